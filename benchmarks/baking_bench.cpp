@@ -17,6 +17,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 #ifdef HAVE_EMBREE
 #include <embree3/rtcore.h>
@@ -100,6 +101,60 @@ void BakeRoom(benchmark::State& state) {
     state.counters["texels"] = static_cast<double>(texels);
 }
 BENCHMARK(BakeRoom)->Name("BakeLightmaps/Brackfen")->Apply(Timed);
+
+// Everything that the dialog "Lighting and Shadows" calculates for a level of 200,000 faces: rooms
+// in a row with a lamp each, and round things in them whose shadows cut the walls and each other.
+struct Level {
+    RenderDevice device;
+    SceneRecord scene;
+    int faceCount = 0;
+
+    Level() {
+        constexpr int rooms = 48, thingsInRoom = 3;
+        constexpr float size = 8;
+        scene.device = &device;
+        for (int room = 0; room < rooms; room++) {
+            const float x = size * static_cast<float>(room % 8), z = size * (room / 8);
+            auto walls = std::make_unique<Object3D>();
+            CreateBoxMesh(*walls, size, size / 2, size);
+            Add(std::move(walls), {x, 0, z}, 0);
+            for (int i = 0; i < thingsInRoom; i++) {
+                auto thing = std::make_unique<Object3D>();
+                CreateSphereMeshClosed(*thing, 0.7f, 26);
+                Add(std::move(thing), {x - 2 + 2.0f * i, 1, z + 1.5f * (i - 1)}, 1);
+            }
+            SetLight(device, room, {x, -1.5f, z}, 0.7f, 0.7f, 0.7f, 0.5f, 12);
+            device.lightCount = ++scene.lightCount;
+        }
+        ComputeObjectBounds(scene);
+        ComputeLightLists(scene);
+    }
+
+    void Add(std::unique_ptr<Object3D> object, const Vec3& position, int status) {
+        InvertFaceOrientationAndNormals(*object); // as all of a world is stored
+        object->x = position.x;
+        object->y = position.y;
+        object->z = position.z;
+        object->status = status;
+        faceCount += FaceCount(*object);
+        scene.worldStates[AddWorldObject(scene, std::move(object))].smoothing = 0;
+    }
+};
+
+void BakeLevel(benchmark::State& state) {
+    Level level;
+    size_t cutFaces = 0;
+    for (auto _ : state) {
+        const std::optional<BakedWorld> baked = BakeWorld(level.scene);
+        cutFaces = 0;
+        for (const ShadowedCopies& copies : baked->copies) {
+            cutFaces += copies.main->faces.size();
+        }
+    }
+    state.counters["faces"] = level.faceCount;
+    state.counters["faces of copies"] = static_cast<double>(cutFaces);
+}
+BENCHMARK(BakeLevel)->Name("BakeWorld/Brackfen")->Apply(Timed)->Iterations(1);
 
 // ---- The shadow samples alone
 

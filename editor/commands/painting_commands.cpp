@@ -4,8 +4,11 @@
 #include "editor/dialogs/painting_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/panel_kit/panel_column.h"
+#include "editor/panels/texture_gallery.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/objects/script_lines.h"
 #include "engine/edit/textures/painting_preparation.h"
+#include "engine/edit/textures/texture_projection.h"
 
 namespace {
 
@@ -37,7 +40,41 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
     }
 }
 
+// Faces show their map only while they are selected.
+void ToggleMapperEdit(EditorProgram& program, const CommandCall&) {
+    SceneRecord& scene = CurrentScene(program);
+    bool& isOn = CurrentEditor(program).modes.mapperEditMode;
+    if (std::exchange(isOn, false) || !MaySwitchOn(program)) {
+        return;
+    }
+    Object3D& mesh = MeshOf(scene, *CurrentObject(scene));
+    if (!HasSelectedFaces(mesh)) {
+        for (ObjectFace& face : mesh.faces) {
+            face.mark = 1;
+        }
+    }
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.keyFlag = 0;
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        for (const int corner : {face.n0, face.n1, face.n2}) {
+            mesh.vertices[corner].keyFlag |= face.mark != 0 ? 1 : 0;
+        }
+    }
+    mesh.changed = isOn = true;
+    ShowPanel(program, "Mapper/Painting");
+    ShowStatusText(program, "MAPPER EDIT");
+}
+
+void ToggleGallery(EditorProgram& program, const CommandCall&) {
+    ToggleTextureGallery(program);
+}
+
 constexpr Command rows[] = {
+    {CommandId::MapperEdit, "Mapper Edit", Needs::Nothing, ToggleMapperEdit},
+    {16567, "Full Texture Gallery", Needs::Nothing, ToggleGallery},
+    {271, "Paste Texture", Needs::SecondObject, PasteTextureProjection},
+    {354, "Selection Context", Needs::AddedObject | Needs::SingleSelection, AddSelectionContext},
     {CommandId::Spray, "Spray Function", Needs::Nothing, ToggleSpraying},
 };
 

@@ -113,9 +113,7 @@ DialogFlow LightingShadowsDialog(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
     BakingView view = {program};
     int method = scene.shadersMethod[0];
-    std::vector<Field> rows = {FieldRow("BSP lights", {}), FieldRow("Lightmaps", {}),
-                               FieldRow("Shadowing", {})};
-    rows = BakingFields(view, -1);
+    std::vector<Field> rows = BakingFields(view, -1);
     rows.insert(rows.begin(), LabelField("BSP lights"));
     rows.insert(rows.begin() + 2, LabelField("Lightmaps"));
     rows.insert(rows.begin() + 4, LabelField("Shadowing"));

@@ -8,6 +8,7 @@
 #include "editor/history/paint_strokes.h"
 #include "editor/history/undo_history.h"
 #include "editor/panel_kit/panel_column.h"
+#include "editor/panels/mapping_window.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "platform/basics/joined_text.h"
@@ -53,7 +54,7 @@ struct FloatingWindow {
 
 // By their ids.
 constexpr FloatingWindow floatingWindows[floatingWindowCount] = {
-    {},
+    {"Mapping Edition", &EditorModes::mapperEditMode, MappingWindowSize, DrawMappingWindow},
     {"Action List", &EditorModes::actionListShown, ActionListSize, DrawActionList},
     {"Spray Colors", &EditorModes::sprayMode, PaintWindowSize, DrawPaintWindow},
 };
@@ -100,8 +101,9 @@ void DragWindow(EditorProgram& program, FloatingWindows& windows, Vec2 pointer) 
         RequestFrame(program);
     }
     windows.windowDragLast = pointer;
-    if (!program.input.mouseButtons[leftButton]) {
+    if (!program.input.mouseButtons[windows.isRightHeld ? rightButton : leftButton]) {
         windows.dragged = windows.held = noFloatingWindow;
+        windows.isRightHeld = false;
     }
 }
 
@@ -124,9 +126,15 @@ WindowMouse UseMouse(EditorProgram& program, FloatingWindows& windows, FloatingW
         }
         RequestFrame(program);
     }
-    mouse.held = windows.held == id;
-    input.panelMouseCapture = input.panelMouseCapture || mouse.isOver || isOnTitle || mouse.held ||
-                              windows.dragged != noFloatingWindow;
+    if (mouse.isOver && std::exchange(input.pressed[rightButton], false)) {
+        mouse.rightPressed = true;
+        windows.held = id;
+        windows.isRightHeld = true;
+    }
+    mouse.held = windows.held == id && !windows.isRightHeld;
+    mouse.rightHeld = windows.held == id && windows.isRightHeld;
+    input.panelMouseCapture = input.panelMouseCapture || mouse.isOver || isOnTitle ||
+                              windows.held == id || windows.dragged != noFloatingWindow;
     return mouse;
 }
 
@@ -161,7 +169,7 @@ void DrawFloatingWindows(EditorProgram& program) {
     const EditorModes& modes = CurrentEditor(program).modes;
     for (int i = 0; i < floatingWindowCount; i++) {
         const FloatingWindow& window = floatingWindows[i];
-        const bool isOpen = window.isOpen != nullptr && modes.*window.isOpen;
+        const bool isOpen = modes.*window.isOpen;
         (isOpen ? FloatingWindowPush : FloatingWindowRemove)(windows,
                                                              static_cast<FloatingWindowId>(i));
     }

@@ -25,7 +25,8 @@ struct FloatingWindows {
     std::array<Vec2, floatingWindowCount> positions; // of the bodies, in pixels, within the view
 
     FloatingWindowId dragged = noFloatingWindow; // by its title bar
-    FloatingWindowId held = noFloatingWindow;    // the button went down in its body, and is down
+    FloatingWindowId held = noFloatingWindow;    // a button went down in its body, and is down
+    bool isRightHeld = false;                    // the right one
     Vec2 windowDragLast;                         // the pointer in the last frame
 };
 
@@ -34,6 +35,7 @@ struct WindowMouse {
     bool isOver = false;  // the pointer is on the body, and on no window before it
     bool pressed = false; // in this frame
     bool held = false;    // since a press in the body, wherever the pointer is now
+    bool rightPressed = false, rightHeld = false;
 };
 
 // It comes to the front, unless it is listed already.

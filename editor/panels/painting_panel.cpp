@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "editor/history/paint_strokes.h"
+#include "editor/panels/mapping_window.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
+#include "editor/tools/alpha_lasso.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/spray_colours.h"
@@ -12,7 +14,7 @@
 
 namespace {
 
-constexpr int paintedMapSwitch = 3;
+constexpr int paintedMapSwitch = 3, alphaLassoLatch = 60;
 constexpr int symmetryRow = 33, fadeRow = 36, slideFadeRow = 41;
 
 struct BrushSlider {
@@ -64,6 +66,11 @@ void StepSlide(EditorProgram& program, int part) {
 
 // ---- Painting
 
+// The program's share.
+struct AlphaLassoLatch {
+    bool isShown = false;
+};
+
 // The program's share: a button that is held takes larger steps after a while.
 struct SprayStepping {
     double lastSeconds = 0;
@@ -106,6 +113,22 @@ void SmoothPaintedBumpMap(EditorProgram& program, int) {
     }
 }
 
+template <MapAction action>
+void EditMap(EditorProgram& program, int) {
+    RunMapAction(program, action);
+}
+
+// A click of the latch switches the lasso, and commands switch it off.
+void SyncAlphaLasso(EditorProgram& program) {
+    PanelItem& latch = Item(program, alphaLassoLatch);
+    const auto isOn = [&] { return CurrentEditor(program).modes.alphaPaintSelectState >= 0; };
+    bool& wasShown = program.shares.Get<AlphaLassoLatch>().isShown;
+    if (IsLatched(latch, 0) != wasShown) {
+        ToggleAlphaLasso(program);
+    }
+    SetButtonPressed(latch, 0, wasShown = isOn());
+}
+
 // One that was latched releases those that it excludes.
 void SyncLatches(EditorProgram& program, SculptBrushState& brush) {
     for (const BrushLatch& latch : brushLatches) {
@@ -127,6 +150,43 @@ std::span<const PanelButton> MapperPaintingButtons() {
         {2, allParts, StepSprayOpacity},
         {paintedMapSwitch, 0},
         {4, 0, SmoothPaintedBumpMap},
+        {6, 1, EditMap<MapAction::ZoomIn>},
+        {6, 2, EditMap<MapAction::ZoomOut>},
+        {7, 1, EditMap<MapAction::Fit>},
+        {7, 2, EditMap<MapAction::Plain>},
+        {7, 3, EditMap<MapAction::Merge>},
+        {8, 1, EditMap<MapAction::Store>},
+        {8, 2, EditMap<MapAction::Read>},
+        {9, 0, EditMap<MapAction::Planar>},
+        {10, 0, EditMap<MapAction::Detach>},
+        {12, 0, 40088},
+        {13, 0, 40157},
+        {14, 0, 40216},
+        {15, 0, 40220},
+        {16, 0, 40217},
+        {17, 0, 40221},
+        {18, 0, 249},
+        {19, 0, 270},
+        {20, 0, 276},
+        {21, 0, 15115},
+        {23, 1, 15500},
+        {23, 2, 15501},
+        {23, 3, 15502},
+        {24, 1, 15510},
+        {24, 2, 15511},
+        {25, 1, 15520},
+        {25, 2, 15521},
+        {26, 1, 15550},
+        {26, 2, 15551},
+        {26, 3, 15552},
+        {27, 1, 15553},
+        {27, 2, 15555},
+        {28, 1, 15561},
+        {28, 2, 15562},
+        {29, 1, 15556},
+        {29, 2, 15557},
+        {30, 0, 15620},
+        {alphaLassoLatch, 0},
         {46, allParts, StepForce},
         {47, allParts, StepSize},
         {45, allParts, StepAngle},
@@ -154,6 +214,7 @@ std::span<const PanelButton> MapperPaintingButtons() {
 
 void SyncPaintingPanel(EditorProgram& program) {
     program.shares.Get<SpraySettings>().paintOnBumpMap = Item(program, paintedMapSwitch).value != 0;
+    SyncAlphaLasso(program);
     SculptBrushState& brush = program.shares.Get<SculptBrushState>();
     SyncRadioRow(Item(program, symmetryRow), brush.symmetry);
     SyncRadioRow(Item(program, fadeRow), brush.fadeMode);

@@ -1,9 +1,136 @@
 #include "editor/panels/texture_strip.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
+#include "editor/dialogs/texture_dialogs.h"
+#include "editor/panel_kit/panel_column.h"
+#include "editor/state/chosen_texture.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/click_pickers.h"
+#include "engine/render/batch_2d.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_record.h"
+#include "platform/basics/joined_text.h"
+
+namespace {
+
+constexpr float cellHeight = 96, cellGap = 16, topGap = 10; // points
+
+struct StripCell {
+    int slot = 0;
+    PixelBox box;
+};
+
+std::vector<StripCell> PlaceCells(EditorProgram& program, float scale) {
+    const SceneRecord& scene = CurrentScene(program);
+    float x = cellGap * scale + program.shares.Get<TextureStrip>().textureStripOffset;
+    const float y = static_cast<float>(program.layout.viewportHeight) + topGap * scale;
+    std::vector<StripCell> cells;
+    for (int slot = 0; slot < textureSlotCount; slot++) {
+        const ImageBuffer& picture = *scene.textureSlots[slot].picture;
+        if (scene.textureSlots[slot].used && picture.height > 0) {
+            const float width = cellHeight * scale * static_cast<float>(picture.width) /
+                                static_cast<float>(picture.height);
+            cells.push_back({slot, {x, y, std::round(width), std::round(cellHeight * scale)}});
+            x += std::round(width) + cellGap * scale;
+        }
+    }
+    return cells;
+}
+
+std::string DescribeTexture(const SceneRecord& scene, int slot) {
+    const ImageBuffer& picture = *scene.textureSlots[slot].picture;
+    std::string text = Joined("TEXTURE ", slot, ":(", picture.width, ",", picture.height, ")");
+    if (scene.bumpSlots[slot].used) {
+        const ImageBuffer& heights = *scene.bumpSlots[slot].picture;
+        text += Joined("\nBUMP:(", heights.width, ",", heights.height, ")");
+    }
+    return text;
+}
+
+void ClickTexture(EditorProgram& program, int slot) {
+    constexpr int texturesCommand = 40082;
+    CurrentEditor(program).modes.currentTexture = slot;
+    if (Keys(program).keyStates[Key::Ctrl] != 0) {
+        SelectObjectByTexture(program, slot);
+    } else if (std::exchange(program.input.doubleClicked, false)) {
+        TexturesDialog(program, texturesCommand, slot);
+    } else {
+        ShowStatusText(program, DescribeTexture(CurrentScene(program), slot));
+    }
+}
+
+void DrawCell(EditorProgram& program, Canvas& canvas, const StripCell& cell, bool isChosen,
+              float scale) {
+    const PixelBox& box = cell.box;
+    if (isChosen) {
+        FillBox(canvas, Inset(box, -5 * scale, -5 * scale), AccentColour());
+    }
+    FillBox(canvas, Inset(box, -1, -1), {255, 255, 255});
+    SetCurrentTexture(program.device, transparencyTexture);
+    DrawQuad2D(program.device, box.x, box.y, box.width, box.height, 0, 0,
+               4 * box.width / box.height, 4, 1, 1, 1);
+    SetCurrentTexture(program.device, cell.slot);
+    DrawQuad2DAlpha(program.device, box.x, box.y, box.width, box.height, 0, 0, 1, 1, 1, 1, 1, 1);
+}
+
+} // namespace
+
+void ToggleTextureStrip(EditorProgram& program) {
+    program.layout.textureStripShown = !program.layout.textureStripShown;
+    RequestFrame(program);
+}
+
+void DrawTextureStrip(EditorProgram& program) {
+    constexpr float labelHeight = 18;
+    const EditorLayout& layout = program.layout;
+    if (!layout.textureStripShown) {
+        return;
+    }
+    TextureStrip& strip = program.shares.Get<TextureStrip>();
+    const PanelMetrics metrics = CurrentPanelMetrics(program);
+    const float scale = metrics.interfaceScale;
+    const float width = static_cast<float>(layout.viewportWidth);
+    const std::vector<StripCell> cells = PlaceCells(program, scale);
+    if (!cells.empty()) { // the last one stays in sight
+        const float end = cells.back().box.x + cells.back().box.width - strip.textureStripOffset;
+        const float least = std::min(width - end - cellGap * scale, 0.0f);
+        strip.textureStripOffset = std::max(strip.textureStripOffset, least);
+    }
+
+    Canvas& canvas = program.shares.Get<Canvas>();
+    BeginCanvas(canvas, program.device);
+    FillBox(canvas,
+            {0, static_cast<float>(layout.viewportHeight), width,
+             static_cast<float>(layout.screenHeight - layout.viewportHeight)},
+            Look::frame);
+    EditorInput& input = program.input;
+    const int current = CurrentEditor(program).modes.currentTexture;
+    for (const StripCell& cell : cells) {
+        if (cell.box.x + cell.box.width < 0 || cell.box.x > width) {
+            continue;
+        }
+        DrawCell(program, canvas, cell, cell.slot == current, scale);
+        DrawLabel(canvas,
+                  {cell.box.x, cell.box.y + cell.box.height + 4 * scale, cell.box.width,
+                   labelHeight * scale},
+                  std::to_string(cell.slot), PanelTextStyle(metrics), Look::frameMuted,
+                  TextAlign::Centre);
+        const bool isHovered =
+            input.cursorRegion == CursorRegion::TextureStrip &&
+            Contains(cell.box, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY));
+        if (isHovered) {
+            ChosenTexture(program) = cell.slot;
+        }
+        if (isHovered && program.workerDone && std::exchange(input.pressed[leftButton], false)) {
+            ClickTexture(program, cell.slot);
+            RequestFrame(program);
+        }
+    }
+    EndCanvas(canvas);
+}
 
 void ScrollTextureStrip(EditorProgram& program) {
     constexpr float speedOfNotch = -15;

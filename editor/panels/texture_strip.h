@@ -1,6 +1,8 @@
 #pragma once
 
-// How far the strip of textures below the 3D view is scrolled.
+// The strip of textures below the 3D view. The pointer chooses the texture that the menu "Options"
+// works on, a click the one that tools put onto faces, and a double click opens the dialog
+// "Textures". Ctrl and a click select the nearest object that shows the texture.
 
 struct EditorProgram;
 
@@ -10,5 +12,8 @@ struct TextureStrip {
     float textureStripVelocity = 0; // in a sixtieth of a second
 };
 
+void ToggleTextureStrip(EditorProgram& program);
+
 // In each frame: takes the wheel and the left and right arrows while the pointer is on the strip.
 void ScrollTextureStrip(EditorProgram& program);
+void DrawTextureStrip(EditorProgram& program);

@@ -8,6 +8,7 @@
 #include "editor/state/active_modes.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/game/game_playing.h"
+#include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/scene_lifecycle.h"

@@ -19,6 +19,7 @@
 #include "editor/state/window_title.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/game/game_playing.h"
+#include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/texture_panel.h"
@@ -106,75 +107,6 @@ void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
 
 // ---- After it
 
-// What the editor's tools left in the objects before they were saved.
-void ClearToolMarks(SceneRecord& scene) {
-    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-        ParallelFor(static_cast<int>(table->size()), 1, [&](int i, int) {
-            for (ObjectFace& face : (*table)[i]->faces) {
-                face.tag = face.mark = 0;
-            }
-            for (ObjectVertex& vertex : (*table)[i]->vertices) {
-                vertex.tag = vertex.keyFlag = 0;
-            }
-        });
-    }
-}
-
-void SanitizeObjectNames(SceneRecord& scene) {
-    for (const auto& object : scene.worldObjects) {
-        SanitizeWorldObjectName(object->name);
-    }
-    for (const auto& object : scene.addedObjects) {
-        SanitizeAddedObjectName(object->name);
-    }
-}
-
-// Nothing of an earlier game is left, and the next one starts from where the objects stand.
-void ResetPlayStateAfterLoad(Session& session) {
-    SceneRecord& scene = *session.scenes->mainScene;
-    StoreAnimationStartPositions(scene.keyframeTrack, AnimatedSceneOf(scene));
-    ResetSceneRunState(scene);
-    ResetObjectDrawSlots(scene);
-    session.lightning.Reset();
-    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-        for (const auto& object : *table) {
-            object->shadowed = true;
-        }
-    }
-    LinkNavigationMarkers(scene);
-    HideMarkers(scene);
-}
-
-// The numbers of the objects that use textures which the scene doesn't have; empty: there are none.
-std::string ObjectsWithoutTextures(const SceneRecord& scene,
-                                   const std::vector<std::unique_ptr<Object3D>>& objects) {
-    std::array<bool, textureSlotCount> isMissing;
-    for (int i = 0; i < textureSlotCount; i++) {
-        isMissing[i] = scene.device != nullptr && !TextureExists(*scene.device, i);
-    }
-    std::vector<uint8_t> usesMissing(objects.size());
-    ParallelFor(static_cast<int>(objects.size()), 1, [&](int i, int) {
-        usesMissing[i] = std::ranges::any_of(objects[i]->faces, [&](const ObjectFace& face) {
-            return IsTextureSlot(face.nt) && isMissing[face.nt];
-        });
-    });
-    std::string numbers;
-    for (size_t i = 0; i < objects.size(); i++) {
-        if (usesMissing[i]) {
-            numbers += " " + std::to_string(i);
-        }
-    }
-    return numbers;
-}
-
-std::string MissingTextures(const SceneRecord& scene) {
-    const std::string world = ObjectsWithoutTextures(scene, scene.worldObjects);
-    const std::string added = ObjectsWithoutTextures(scene, scene.addedObjects);
-    return world.empty() && added.empty()
-               ? ""
-               : "(!!!) ERROR TEXTURES World:" + world + " - Added:" + added;
-}
-
 // The place of the current object; the origin if there is none.
 Vec3 CurrentPlace(const SceneRecord& scene) {
     const auto& objects = scene.editTargetAdded ? scene.addedObjects : scene.worldObjects;
@@ -223,25 +155,6 @@ void TakeJournal(EditorState& editor, SceneRecord& scene) {
     }
 }
 
-// Volumes that scripts and single objects' light ask for.
-void BuildShadows(ProjectOpening& opening, SceneRecord& scene) {
-    constexpr float rangeFactor = 0.5f;
-    ShowProgress(opening, "BSP day light processing...", 900);
-    BuildWorldBspForScene(scene);
-    ShowProgress(opening, "BSP light processing...", 900);
-    ParallelFor(scene.lightCount, 1,
-                [&](int light, int) { BuildLightBsp(scene, light, rangeFactor); });
-    ShowProgress(opening, "exterior shadow maps processing...", 950);
-    RenderVegetalShadowMaps(scene);
-    ComputeEmittanceLighting(scene);
-}
-
-// The project wants baked light, and has none in its file.
-bool NeedsBaking(const SceneRecord& scene, const ProjectPlacement& placement) {
-    return scene.superRender && !placement.bakedLight && !placement.options.merge &&
-           !scene.worldObjects.empty();
-}
-
 // The same for a project that isn't placed yet. Baking reads the pixels of textures.
 bool WillBake(const ProjectOpening& opening) {
     const Project& project = *opening.project;
@@ -257,35 +170,26 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     const ProjectPlacement& placement = opening.placement;
     const std::string& path = opening.paths.front();
 
-    ClearToolMarks(scene);
-    SanitizeObjectNames(scene);
+    SettlePlacedObjects(scene);
     if (placement.bakedLight) {
-        BuildShadows(opening, scene);
+        BuildSceneShadows(scene, [&](std::string_view text, int position) {
+            ShowProgress(opening, text, position);
+        });
     }
     std::vector<std::string> problems;
     if (!placement.options.merge) {
-        const auto describes = [&](std::string_view word) {
-            return scene.description.find(word) != std::string::npos;
-        };
-        session.project = {.previousName = ProjectName(session.project),
-                           .isBase = true,
-                           .splitViewPadMode = describes("SPLITPAD"),
-                           .specialPadMode = describes("SPECIALPAD")};
+        ShowProgress(opening, "Script processing...", 950);
+        TakeProjectFile(session, path);
         SetProjectTitle(program, path);
         const bool isPartial = opening.options.objectsOnly || opening.options.textureDowngrade;
         SessionShare<PartialFile>(session).path = isPartial ? path : "";
         SessionShare<TexturePanel>(session).textureLoadMode =
             opening.options.textureDowngrade ? halvePictures : 0;
-        session.drawing->multiConstant.x = scene.multiFactor;
-        session.drawing->multiConstant.y = scene.shadowPenumbra;
         editor.colours.atLoading = LightingOf(scene);
         TakeJournal(editor, scene);
         editor.scriptErrors = {};
         *editor.effects = {.currentEffectFilePath =
                                JoinPath(ProjectFolder(session.project), "shader.shd")};
-        ShowProgress(opening, "Script processing...", 950);
-        FreeProjectScripts(session);
-        CompileProjectScript(session, compileAllScripts);
         if (!scene.scripts[0].empty() && session.game->scripts.programs[0] == nullptr) {
             problems.emplace_back("Pseudo-C Script is corrupted or unworking.");
         }
@@ -487,19 +391,6 @@ void StopPlaying(EditorProgram& program) {
     AnimatedScene animated = AnimatedSceneOf(scene);
     ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
     scene.keyframeTrack.currentKey = 0;
-}
-
-void ResetRenderSettings(SceneRecord& scene) {
-    constexpr int sunShadowsOfPlants = 18; // of SetSceneOption
-    scene.shadowsInLightmaps = false;
-    SetSceneOption(scene, sunShadowsOfPlants);
-    ResetEffectDetails(scene);
-}
-
-void RemoveSecondaryScenes(Scenes& scenes) {
-    for (int i = static_cast<int>(scenes.secondaryScenes.size()) - 1; i >= 0; i--) {
-        RemoveSecondaryScene(scenes, i);
-    }
 }
 
 void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,

@@ -39,8 +39,6 @@ bool IsSceneBusy(const EditorProgram& program);
 // The scene returns to how it was before anything played in it. The scenes of other tabs go back
 // there, and so does this one if the game of another tab has it.
 void StopPlaying(EditorProgram& program);
-void ResetRenderSettings(SceneRecord& scene);
-void RemoveSecondaryScenes(Scenes& scenes);
 
 // ---- The title
 

@@ -14,6 +14,7 @@
 #include "editor/panels/editor_panels.h"
 #include "editor/panels/floating_windows.h"
 #include "editor/panels/public_parameters.h"
+#include "editor/panels/texture_gallery.h"
 #include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
@@ -208,6 +209,8 @@ void DrawModule(EditorProgram& program) {
 void DrawInterface(EditorProgram& program) {
     PrepareFlatDrawing(program);
     if (!InAnyMode(program, Mode::Module) && !IsCapturingMovie(program)) {
+        DrawTextureGallery(program);
+        DrawTextureStrip(program);
         DrawPublicParameters(program);
         DrawScriptEditor(program);
         DrawShaderEditor(program);

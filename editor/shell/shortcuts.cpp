@@ -7,6 +7,7 @@
 #include "editor/code/shader_editor.h"
 #include "editor/history/run_edit.h"
 #include "editor/panels/public_parameters.h"
+#include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
 #include "editor/shell/bone_posing_keys.h"
 #include "editor/shell/key_stepping.h"
@@ -152,6 +153,7 @@ constexpr Shortcut shortcuts[] = {
     // Projects and their games.
     {'O', ctrl, notEditing, Post, CommandId::Load},
     {'S', ctrl, notEditing, Post, CommandId::Save},
+    {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>},
     {F(3), alone, noPlaying, Just<DoPlayGame>},
     {Key::Space, ctrl, Mode::CodeEditor, TunePublicValues, 0, Fires::Once, In<Mode::Game>},
     {Key::Space, ctrl | shift, Mode::CodeEditor, TunePublicValues, 1, Fires::Once, In<Mode::Game>},
@@ -167,8 +169,8 @@ constexpr Shortcut shortcuts[] = {
     {Key::Right, alone, notEditing, StepVertexKey, 1, Fires::Repeating, With<'Q'>},
 
     // Edits.
-    {'Z', ctrl, Mode::Locked | Mode::Mapper | Mode::CodeEditor | Mode::Sculpt, Post,
-     CommandId::Undo, Fires::Repeating},
+    {'Z', ctrl, Mode::Locked | Mode::CodeEditor | Mode::Sculpt, Post, CommandId::Undo,
+     Fires::Repeating},
     {'C', ctrl, noCtrlKeys | Mode::Vegetals, Just<CopyObjectsToClipboard>},
     {'V', ctrl, noCtrlKeys | Mode::Vegetals | Mode::Rendered, Just<PasteClipboardObjects>},
     {'0', ctrl, noCtrlKeys, Post, CommandId::Merge},

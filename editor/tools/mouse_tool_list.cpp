@@ -1,5 +1,6 @@
 // The tools of the 3D view, in the order in which they get the mouse.
 
+#include "editor/tools/alpha_lasso.h"
 #include "editor/tools/bend_tool.h"
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/face_building.h"
@@ -49,6 +50,7 @@ constexpr MouseTool mouseTools[] = {
     {IsBuildingFaces, ApplySculptTool},
     {IsBrushing, ApplySculptBrush},
     {IsSpraying, ApplySprayTool},
+    {IsAlphaLassoOn, ApplyAlphaPaintLasso},
     {IsMarkingByMapping, ApplyMappingMarks},
     {IsFreeRotationOn, RotateObjectWithMouse},
 

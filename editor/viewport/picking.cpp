@@ -424,6 +424,12 @@ Picked PickVegetalUnderCursor(const SceneRecord& scene, const PickRay& ray) {
     return nearest;
 }
 
+DrawnCopy CopyAsDrawn(SceneRecord& scene, ObjectRef object) {
+    constexpr bool isPosed = true;
+    PickTarget target = TargetOf(scene, object.index, object.added, isPosed);
+    return {std::move(target.posedCopy), target.side};
+}
+
 float FarthestHitAlongLine(const Vec3& point, Object3D& object, const Vec3& translation,
                            const Vec3& direction, const Vec3& rotationDegrees, const Vec3& scale) {
     constexpr float reach = 100;

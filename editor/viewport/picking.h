@@ -7,6 +7,7 @@
 // counts. Picking wakes the sleeping objects that it looks at, and changes nothing else of them.
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -93,6 +94,13 @@ Picked PickWorldObjectForPlacing(SceneRecord& scene, const PickRay& ray, const P
 Picked PickVegetalUnderCursor(const SceneRecord& scene, const PickRay& ray);
 
 // ---- Without the pointer
+
+// The object as it is drawn: calculated vertices and normals in the world, with its bones' pose.
+struct DrawnCopy {
+    std::unique_ptr<Object3D> mesh;
+    float side = 1; // -1: its faces are seen from behind
+};
+DrawnCopy CopyAsDrawn(SceneRecord& scene, ObjectRef object);
 
 // The distance from point - 100 * direction to the farthest face that is met on the way to point +
 // 100 * direction, with the object scaled, turned and moved like this; 0: there is none.

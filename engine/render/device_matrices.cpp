@@ -21,14 +21,41 @@ Mat4 TurnedView(const Mat4& view) {
     return turned;
 }
 
-void SetPerspective(RenderDevice& device, float fovRadians, float aspect) {
+void UseProjection(RenderDevice& device, const Mat4& projection) {
     FlushLineBatch(device);
     Mat4Identity(device.effectWorld);
     Mat4Identity(device.effectView);
-    BuildPerspective(device.projectionMatrix, fovRadians, aspect, device.nearPlane,
-                     device.farPlane);
+    device.projectionMatrix = projection;
     device.effectProjection = device.projectionMatrix;
     device.matricesVersion++;
+}
+
+void SetPerspective(RenderDevice& device, float fovRadians, float aspect) {
+    Mat4 projection;
+    BuildPerspective(projection, fovRadians, aspect, device.nearPlane, device.farPlane);
+    UseProjection(device, projection);
+}
+
+Mat4 ProjectionOfEye(const std::array<float, 4>& frustum, float nearPlane, float farPlane) {
+    const auto [left, right, up, down] = frustum;
+    const float wide = left + right, high = up + down;
+    const float depth = farPlane / (farPlane - nearPlane);
+    return {{2 / wide, 0, 0, 0, 0, 2 / high, 0, 0, (left - right) / wide, (down - up) / high, depth,
+             1, 0, 0, -nearPlane * depth, 0}};
+}
+
+float FovOfHeight(const RenderDevice& device, int height) {
+    return static_cast<float>(2 * std::atan(height / (2.0 * device.projectionDistance)));
+}
+
+// The usual view of the whole screen.
+void SetScreenPerspective(RenderDevice& device, int height, float aspect) {
+    if (device.eyeFrustum) {
+        UseProjection(device,
+                      ProjectionOfEye(*device.eyeFrustum, device.nearPlane, device.farPlane));
+    } else {
+        SetPerspective(device, FovOfHeight(device, height), aspect);
+    }
 }
 
 // Render targets can be square pictures of a wide view.
@@ -36,10 +63,6 @@ float TargetAspect(const RenderDevice& device, float width, float height) {
     const bool isSquare =
         !IsTargetScreen(device) && GetRenderState(device, cachedSquareTargets) == 0;
     return isSquare || !(height > 0) ? 1 : width / height;
-}
-
-float FovOfHeight(const RenderDevice& device, int height) {
-    return static_cast<float>(2 * std::atan(height / (2.0 * device.projectionDistance)));
 }
 
 // A direction of the view, as the point at depth 1 in the world.
@@ -111,8 +134,7 @@ void SetProjectionForSize(RenderDevice& device, int width, int height) {
         device.projectionHeight = height;
         wide += std::trunc(2 * device.viewportMargin);
     }
-    SetPerspective(device, FovOfHeight(device, height),
-                   TargetAspect(device, wide, static_cast<float>(height)));
+    SetScreenPerspective(device, height, TargetAspect(device, wide, static_cast<float>(height)));
     if (IsTargetScreen(device)) {
         Build2DProjection(device.batch2D.projection2D, wide, static_cast<float>(height));
     }
@@ -124,7 +146,7 @@ void UpdateProjection(RenderDevice& device) {
     }
     const float aspect = TargetAspect(device, static_cast<float>(device.screenWidth),
                                       static_cast<float>(device.screenHeight));
-    SetPerspective(device, FovOfHeight(device, device.screenHeight), aspect);
+    SetScreenPerspective(device, device.screenHeight, aspect);
 }
 
 void SetOrthoProjection(RenderDevice& device, float width, float height) {

@@ -133,6 +133,9 @@ struct RenderDevice {
     int projectionWidth = -1;
     int projectionHeight = -1;
     float projectionDistance = 768; // pixels from the eye to the screen
+    // Of an eye in a headset: how far it sees to the left, to the right, up and down at depth 1.
+    // Views of the screen's size are drawn with it.
+    std::optional<std::array<float, 4>> eyeFrustum;
     float nearPlane = 0.1f;
     float farPlane = 3000;
     float deviceFarPlane = 3000; // when the device was created, or last changed its size

@@ -22,6 +22,8 @@ struct GameHost {
     GameInput input;
 
     bool isPlayer = false;
+    // A script asks for another project in the place of its own. Not set: nothing happens.
+    std::function<void(const std::string& path)> openProject;
     ScreenMetrics screen;
 
     // Null: the first script function of sound makes one that plays into memory.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/gpu/gpu_checks.h"
 #include "platform/gpu/vulkan_device.h"
 
 namespace {
@@ -17,38 +18,8 @@ VkRect2D WholeTarget(const GpuTarget& target) {
         {static_cast<uint32_t>(target.color->width), static_cast<uint32_t>(target.color->height)}};
 }
 
-// The part of the area that lies on the target.
-GpuRect ClipToTarget(const std::optional<GpuRect>& area, const GpuTarget& target) {
-    const GpuRect whole{0, 0, target.color->width, target.color->height};
-    if (!area) {
-        return whole;
-    }
-    const int64_t left = std::max(area->x, 0);
-    const int64_t top = std::max(area->y, 0);
-    const int64_t right = std::min<int64_t>(int64_t{area->x} + area->width, whole.width);
-    const int64_t bottom = std::min<int64_t>(int64_t{area->y} + area->height, whole.height);
-    return {static_cast<int>(left), static_cast<int>(top),
-            static_cast<int>(std::max<int64_t>(right - left, 0)),
-            static_cast<int>(std::max<int64_t>(bottom - top, 0))};
-}
-
 const VulkanBuffer* BufferOf(const GpuSlice& slice) {
     return static_cast<const VulkanBuffer*>(slice.buffer);
-}
-
-// Counts come from files: reading behind the end of the indices is refused here, a wrong index is
-// harmless.
-bool HasItsData(const GpuDraw& draw, const VulkanPipeline& pipeline) {
-    for (size_t i = 0; i < draw.vertices.size(); i++) {
-        if (pipeline.readsStream[i] && draw.vertices[i].buffer == nullptr) {
-            return false;
-        }
-    }
-    if (draw.indices.buffer == nullptr) {
-        return true;
-    }
-    const uint64_t end = draw.indices.offset + (uint64_t{draw.first} + draw.count) * 4;
-    return end <= draw.indices.buffer->size;
 }
 
 } // namespace
@@ -82,7 +53,7 @@ void VulkanDevice::Clear(GpuTarget& target, const GpuClear& values) {
 void VulkanDevice::Draw(const GpuDraw& draw) {
     const auto* pipeline = static_cast<const VulkanPipeline*>(draw.pipeline);
     if (draw.target == nullptr || pipeline == nullptr || draw.count == 0 ||
-        !HasItsData(draw, *pipeline)) {
+        !HasItsData(draw, pipeline->readsStream)) {
         return;
     }
     OpenForDrawing(static_cast<const VulkanTarget&>(*draw.target));

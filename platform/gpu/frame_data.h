@@ -2,11 +2,20 @@
 
 // Data that the GPU reads during one frame only, packed into buffers that serve again and again.
 
-#include "platform/gpu/vulkan_objects.h"
+#include "platform/gpu/gpu.h"
+
+// A buffer that the processor writes into.
+struct MappedBuffer {
+    std::unique_ptr<GpuBuffer> buffer; // null: no memory
+    std::byte* bytes = nullptr;
+};
 
 class FrameData {
 public:
-    explicit FrameData(std::shared_ptr<VulkanContext> context);
+    using MakeBuffer = std::function<MappedBuffer(uint32_t size)>;
+
+    // Constants must begin at multiples of the alignment.
+    FrameData(uint64_t alignment, MakeBuffer makeBuffer);
 
     // No buffer in the result: no memory.
     GpuSlice Push(std::span<const std::byte> data);
@@ -19,9 +28,9 @@ public:
 private:
     bool NextBuffer(uint64_t room);
 
-    std::shared_ptr<VulkanContext> context;
     uint64_t alignment;
-    std::vector<std::unique_ptr<VulkanBuffer>> buffers;
+    MakeBuffer makeBuffer;
+    std::vector<MappedBuffer> buffers;
     size_t usedBuffers = 0; // the last of them is being filled
     uint64_t filled = 0;    // bytes of it
 };

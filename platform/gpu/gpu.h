@@ -293,9 +293,10 @@ struct GpuDevice {
 };
 
 struct GpuOptions {
+    bool openGl = false;         // OpenGL in place of Vulkan
     bool validation = false;     // the driver's calls are checked, slowly, and faults are reported
     bool softwareDriver = false; // for tests: the same pixels on every machine
-    // Keeps built pipelines between runs. Empty: nothing is kept.
+    // Keeps built pipelines between runs. Empty: nothing is kept. Drivers of OpenGL have their own.
     std::string pipelineCacheFile = {};
     // Gets the faults, on any thread. None: they go to standard error.
     std::function<void(std::string_view)> onMessage = {};

@@ -4,6 +4,7 @@
 
 #include <unordered_map>
 
+#include "platform/gpu/pipeline_state_hash.h"
 #include "platform/gpu/shader_interface.h"
 #include "platform/gpu/vulkan_context.h"
 
@@ -31,10 +32,6 @@ struct VulkanPipeline : GpuPipeline {
 // Null: no memory, or no SPIR-V.
 std::unique_ptr<VulkanShader> CreateVulkanShader(const std::shared_ptr<VulkanContext>& context,
                                                  std::span<const uint32_t> spirv);
-
-struct PipelineStateHash {
-    size_t operator()(const GpuPipelineState& state) const;
-};
 
 class VulkanPipelines {
 public:

@@ -61,3 +61,13 @@ ShaderInterface ReadShaderInterface(std::span<const uint32_t> spirv) {
     std::sort(result.outputs.begin(), result.outputs.end());
     return result;
 }
+
+std::string FindInterfaceProblem(const ShaderInterface& vertexShader,
+                                 const ShaderInterface& pixelShader) {
+    if (std::includes(vertexShader.outputs.begin(), vertexShader.outputs.end(),
+                      pixelShader.inputs.begin(), pixelShader.inputs.end())) {
+        return {};
+    }
+    return "The pixel shader " + pixelShader.entryPoint + " reads values that the vertex shader " +
+           vertexShader.entryPoint + " doesn't write.";
+}

@@ -14,3 +14,7 @@ struct ShaderInterface {
 };
 
 ShaderInterface ReadShaderInterface(std::span<const uint32_t> spirv);
+
+// Why the two can't draw together; empty: they can.
+std::string FindInterfaceProblem(const ShaderInterface& vertexShader,
+                                 const ShaderInterface& pixelShader);

@@ -6,9 +6,8 @@
 #include <vulkan/vulkan_xcb.h>
 
 #include <algorithm>
-#include <chrono>
-#include <thread>
 
+#include "platform/gpu/frame_pace.h"
 #include "platform/gpu/vulkan_device.h"
 
 struct VulkanSwapChain : GpuSwapChain {
@@ -26,14 +25,12 @@ struct VulkanSwapChain : GpuSwapChain {
     bool outdated = false; // the window has changed
     std::vector<VkImage> images;
     std::vector<VkSemaphore> drawn; // by image: the picture is in it
-    std::chrono::steady_clock::time_point nextFrame = {};
+    FramePace pace;
 };
 
 namespace {
 
 constexpr uint64_t longestWait = 200'000'000; // nanoseconds for an image of a hidden window
-
-constexpr std::chrono::microseconds frameTime(16'667);
 
 // A fresh image: what the window shows may go once the image is ours.
 constexpr ImageUse acquiredUse{VK_IMAGE_LAYOUT_UNDEFINED, VK_PIPELINE_STAGE_2_ALL_TRANSFER_BIT,
@@ -151,14 +148,6 @@ bool FollowWindow(VulkanSwapChain& chain) {
     return CreateImages(chain, capabilities);
 }
 
-// Usually the driver waits for the display. Where nothing does, a view that always moves would keep
-// the processor busy.
-void KeepPace(VulkanSwapChain& chain) {
-    const auto now = std::chrono::steady_clock::now();
-    std::this_thread::sleep_until(chain.nextFrame);
-    chain.nextFrame = std::max(chain.nextFrame, now) + frameTime;
-}
-
 } // namespace
 
 VulkanSwapChain::~VulkanSwapChain() {
@@ -202,7 +191,7 @@ GpuStatus VulkanDevice::Present(GpuSwapChain& swapChain, const GpuTexture& pictu
         Submit();
     }
     if (!index || context->properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU) {
-        KeepPace(chain);
+        chain.pace.Wait();
     }
     return NextFrame();
 }

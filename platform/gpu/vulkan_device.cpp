@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "platform/gpu/gl_device.h"
+
 namespace {
 
 constexpr VkFilter filters[] = {VK_FILTER_LINEAR, VK_FILTER_NEAREST};
@@ -35,6 +37,15 @@ std::vector<VkSampler> CreateSamplers(VulkanContext& context) {
     return samplers;
 }
 
+FrameData CreateFrameData(const std::shared_ptr<VulkanContext>& context) {
+    return {context->properties.limits.minUniformBufferOffsetAlignment,
+            [context](uint32_t size) -> MappedBuffer {
+                auto buffer = CreateVulkanBuffer(context, size, MemoryUse::Upload);
+                std::byte* bytes = buffer != nullptr ? buffer->Mapped() : nullptr;
+                return {std::move(buffer), bytes};
+            }};
+}
+
 int LargestTexture(const VkPhysicalDeviceLimits& limits) {
     return static_cast<int>(std::min({limits.maxImageDimension2D, limits.maxFramebufferWidth,
                                       limits.maxFramebufferHeight, limits.maxViewportDimensions[0],
@@ -46,8 +57,8 @@ int LargestTexture(const VkPhysicalDeviceLimits& limits) {
 VulkanFrame::VulkanFrame(const std::shared_ptr<VulkanContext>& context,
                          std::span<const VkDescriptorSetLayout, 2> layouts)
     : context(context),
-      pushed(context),
-      staging(context),
+      pushed(CreateFrameData(context)),
+      staging(CreateFrameData(context)),
       vertexSets(context, layouts[0]),
       pixelSets(context, layouts[1]) {
     const VkCommandPoolCreateInfo poolInfo{.sType = VK_STRUCTURE_TYPE_COMMAND_POOL_CREATE_INFO,
@@ -211,6 +222,9 @@ GpuStatus VulkanDevice::NextFrame() {
 }
 
 std::unique_ptr<GpuDevice> CreateGpuDevice(const GpuOptions& options, std::string& error) {
+    if (options.openGl) {
+        return CreateGlDevice(options, error);
+    }
     std::shared_ptr<VulkanContext> context = CreateVulkanContext(options, error);
     if (context == nullptr) {
         return nullptr;

@@ -6,6 +6,7 @@
 #include "platform/gpu/frame_data.h"
 #include "platform/gpu/pipelines.h"
 #include "platform/gpu/stage_sets.h"
+#include "platform/gpu/vulkan_objects.h"
 
 struct VulkanFrame {
     explicit VulkanFrame(const std::shared_ptr<VulkanContext>& context,

@@ -64,6 +64,16 @@ Outcome AddPhysicsLine(Edit& edit, const PhysicsLine& line) {
     return AddLine(edit, text + ")");
 }
 
+Outcome AddSelectionContext(Edit& edit) {
+    std::string numbers;
+    for (const ObjectRef object : AllObjects(edit.scene, false)) {
+        if (StateOf(edit.scene, object).selected) {
+            numbers += (numbers.empty() ? "" : " ") + std::to_string(object.index);
+        }
+    }
+    return AddLine(edit, "INIT : CONTEXT (" + numbers + ")");
+}
+
 Outcome AddDeformableLine(Edit& edit, bool inWind) {
     return AddLine(edit, inWind ? "INIT : DYNAMIC ATTACHMENT WIND" : "INIT : DYNAMIC ATTACHMENT");
 }

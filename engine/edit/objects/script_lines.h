@@ -16,6 +16,9 @@ Outcome AddDeformableLine(Edit& edit, bool inWind);
 // The targets stand in the way from the start on.
 Outcome SetBlockingScript(Edit& edit);
 
+// The marked world objects, which the current object's script works on.
+Outcome AddSelectionContext(Edit& edit);
+
 // One of the words about drawing, such as "DRAWAFTER", for the current object.
 Outcome AddDrawingWord(Edit& edit, std::string_view word);
 // The word "DRAWFLAT" of each target.

@@ -1,7 +1,9 @@
 // The project that is played: its name, requests for another one, and how it is played.
 
 #include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -27,6 +29,8 @@ int32_t RequestProject(ScriptCall& call) {
     if (requests.handler) {
         requests.previousName = std::exchange(requests.currentName, call.Text(0));
         RunCallback(*call.session, requests.handler);
+    } else if (HostOf(call).openProject) {
+        HostOf(call).openProject(ScriptPath(call, 0).path);
     }
     return 0;
 }

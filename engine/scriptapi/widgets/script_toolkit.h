@@ -41,6 +41,9 @@ struct WindowingHost {
 };
 
 // Lends the toolkit the program's device and input as they are now.
+// Draws the windows and menus of the running script, and lets it hear of what was used.
+void DrawScriptWindowing(Session& session);
+
 Toolkit& ToolkitOf(Session& session);
 Toolkit& ToolkitOf(const ScriptCall& call);
 

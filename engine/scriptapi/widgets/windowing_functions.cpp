@@ -51,26 +51,7 @@ void RunNativeEvents(Session& session) {
 }
 
 int32_t DrawFrame(ScriptCall& call) {
-    Session& session = *call.session;
-    ScriptToolkit& share = RunShare<ScriptToolkit>(session);
-    if (share.isFrameRunning) {
-        return 0; // an event's function calls it
-    }
-    const ScopedValue running(share.isFrameRunning, true);
-    RenderDevice& device = DeviceOf(call);
-    SetRenderState(device, renderDepth, depthOff);
-    SetRenderState(device, renderCull, cullForget);
-    SetRenderState(device, renderCull, cullBack);
-    RunNativeEvents(session);
-    RunWindowingFrame(
-        ToolkitOf(call),
-        {.interfaceScale = HostOf(call).screen.displayScale,
-         .nativeWindows = HasNativeWindows(session),
-         .runEvents = [&session](WindowingSource source, int owner,
-                                 int id) { RunWindowingEvents(session, source, owner, id); },
-         .setOption = [&session](int resultCode) { SetMessageOption(session, resultCode); }});
-    SetRenderState(device, renderBlend, blendOff);
-    SetRenderState(device, renderDepth, depthOn);
+    DrawScriptWindowing(*call.session);
     return 0;
 }
 
@@ -159,6 +140,28 @@ constexpr ScriptHandler handlers[] = {
 };
 
 } // namespace
+
+void DrawScriptWindowing(Session& session) {
+    ScriptToolkit& share = RunShare<ScriptToolkit>(session);
+    if (share.isFrameRunning) {
+        return; // an event's function calls it
+    }
+    const ScopedValue running(share.isFrameRunning, true);
+    RenderDevice& device = *session.host->device;
+    SetRenderState(device, renderDepth, depthOff);
+    SetRenderState(device, renderCull, cullForget);
+    SetRenderState(device, renderCull, cullBack);
+    RunNativeEvents(session);
+    RunWindowingFrame(
+        ToolkitOf(session),
+        {.interfaceScale = session.host->screen.displayScale,
+         .nativeWindows = HasNativeWindows(session),
+         .runEvents = [&session](WindowingSource source, int owner,
+                                 int id) { RunWindowingEvents(session, source, owner, id); },
+         .setOption = [&session](int resultCode) { SetMessageOption(session, resultCode); }});
+    SetRenderState(device, renderBlend, blendOff);
+    SetRenderState(device, renderDepth, depthOn);
+}
 
 void BindWindowingFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);

@@ -13,7 +13,9 @@ class Drawing : public GpuTest {};
 
 } // namespace
 
-TEST_F(Drawing, ClearedTargetIsReadBack) {
+INSTANTIATE_TEST_SUITE_P(Gpu, Drawing, ::testing::Bool(), BackEndName);
+
+TEST_P(Drawing, ClearedTargetIsReadBack) {
     const auto target = gpu->CreateTarget(64, 48);
     EXPECT_EQ(*gpu->ReadTexture(*target->color), FilledPixels(64 * 48, {0, 0, 0, 0}));
     gpu->Clear(*target, {.color = {{0.2f, 0.4f, 0.6f, 1}}});
@@ -22,7 +24,7 @@ TEST_F(Drawing, ClearedTargetIsReadBack) {
 
 // The upper left quarter of clip space is the upper left quarter of the picture, and its clockwise
 // triangles are front faces.
-TEST_F(Drawing, UpIsUpAndClockwiseFacesAreFront) {
+TEST_P(Drawing, UpIsUpAndClockwiseFacesAreFront) {
     struct Case {
         GpuCull cull;
         bool turnedOver;
@@ -43,7 +45,7 @@ TEST_F(Drawing, UpIsUpAndClockwiseFacesAreFront) {
     }
 }
 
-TEST_F(Drawing, ViewportAndScissorCountFromTheTop) {
+TEST_P(Drawing, ViewportAndScissorCountFromTheTop) {
     const auto target = gpu->CreateTarget(16, 16);
     GpuDraw draw = PlainDraw(*target, PlainState(), Rectangle(-1, 1, 1, 0, 0, red));
     draw.viewport = {4, 2, 8, 8};   // its upper half is drawn: rows 2 to 5
@@ -60,7 +62,7 @@ TEST_F(Drawing, ViewportAndScissorCountFromTheTop) {
 }
 
 // An effect with a red pass and a green one that is added. Drawn twice, it must look the same.
-TEST_F(Drawing, TwoPassesWithBlending) {
+TEST_P(Drawing, TwoPassesWithBlending) {
     const auto target = gpu->CreateTarget(4, 4);
     GpuPipelineState opaque = PlainState();
     GpuPipelineState added = PlainState();
@@ -83,7 +85,7 @@ TEST_F(Drawing, TwoPassesWithBlending) {
     EXPECT_EQ(At(*target->color, 1, 1), (Pixel{215, 235, 0, 255}));
 }
 
-TEST_F(Drawing, DepthRunsFromZeroToOne) {
+TEST_P(Drawing, DepthRunsFromZeroToOne) {
     const auto target = gpu->CreateTarget(4, 4);
     const auto draw = [&](float depth, GpuCompare compare, bool write, std::array<uint8_t, 4> color,
                           float bias = 0) {
@@ -110,7 +112,7 @@ TEST_F(Drawing, DepthRunsFromZeroToOne) {
 
 // One draw counts front faces up and back faces down. The result is looked at with the reference
 // and through the masks.
-TEST_F(Drawing, TwoSidedStencil) {
+TEST_P(Drawing, TwoSidedStencil) {
     const auto target = gpu->CreateTarget(4, 1);
     gpu->Clear(*target, {.stencil = uint8_t{5}});
     GpuPipelineState count = PlainState();
@@ -151,7 +153,7 @@ TEST_F(Drawing, TwoSidedStencil) {
 
 // A picture is drawn, read by another draw, kept, and drawn on. While it is drawn into, draws see
 // no texture in its place.
-TEST_F(Drawing, TargetIsDrawnSampledAndReadBack) {
+TEST_P(Drawing, TargetIsDrawnSampledAndReadBack) {
     const auto first = gpu->CreateTarget(4, 4);
     const auto second = gpu->CreateTarget(4, 4);
     GpuPipelineState textured = PlainState();
@@ -181,7 +183,7 @@ TEST_F(Drawing, TargetIsDrawnSampledAndReadBack) {
 }
 
 // A red and a green texel, read beside the texture and half-way between the two.
-TEST_F(Drawing, Samplers) {
+TEST_P(Drawing, Samplers) {
     const auto target = gpu->CreateTarget(1, 1);
     const auto texture = gpu->CreateTexture(2, 1);
     std::vector<uint8_t> texels = FilledPixels(1, red);
@@ -216,7 +218,7 @@ TEST_F(Drawing, Samplers) {
 }
 
 // Every draw paints one pixel of its own, placed and coloured by constants.
-TEST_F(Drawing, TenThousandDrawsWithTheirOwnConstants) {
+TEST_P(Drawing, TenThousandDrawsWithTheirOwnConstants) {
     constexpr int side = 100;
     const auto target = gpu->CreateTarget(side, side);
     const std::vector<TestVertex> pixel = Rectangle(-1, 1, -1 + 2.0f / side, 1 - 2.0f / side);

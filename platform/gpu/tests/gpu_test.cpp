@@ -32,7 +32,8 @@ const char* texturedPixelText = R"(
 
 void GpuTest::SetUp() {
     std::string error;
-    gpu = CreateGpuDevice({.validation = true,
+    gpu = CreateGpuDevice({.openGl = GetParam(),
+                           .validation = true,
                            .softwareDriver = true,
                            .onMessage =
                                [this](std::string_view message) {

@@ -15,7 +15,8 @@ struct TestVertex {
 
 using Pixel = std::array<int, 4>; // R, G, B, A
 
-class GpuTest : public ::testing::Test {
+// The parameter says whether it is OpenGL: each suite runs on both.
+class GpuTest : public ::testing::TestWithParam<bool> {
 protected:
     void SetUp() override;
     void TearDown() override;
@@ -42,6 +43,10 @@ protected:
     std::unique_ptr<GpuShader> plainPixel;
     std::unique_ptr<GpuShader> texturedPixel; // the texture in t0 alone
 };
+
+inline std::string BackEndName(const ::testing::TestParamInfo<bool>& info) {
+    return info.param ? "OpenGl" : "Vulkan";
+}
 
 // Two triangles that fill the rectangle in clip space, clockwise on the screen.
 std::vector<TestVertex> Rectangle(float left, float top, float right, float bottom, float depth = 0,

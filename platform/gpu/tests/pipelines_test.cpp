@@ -18,7 +18,9 @@ class Pipelines : public GpuTest {};
 
 } // namespace
 
-TEST_F(Pipelines, FoundByTheWholeState) {
+INSTANTIATE_TEST_SUITE_P(Gpu, Pipelines, ::testing::Bool(), BackEndName);
+
+TEST_P(Pipelines, FoundByTheWholeState) {
     const GpuPipelineState plain = PlainState();
     const GpuPipeline* first = gpu->FindPipeline(plain);
     EXPECT_EQ(gpu->FindPipeline(PlainState()), first);
@@ -36,7 +38,7 @@ TEST_F(Pipelines, FoundByTheWholeState) {
 
 // Shaders come and go while an effect is being written. A new one may stand at an old one's
 // address.
-TEST_F(Pipelines, NewShaderNeverGetsAnOldOnesPipeline) {
+TEST_P(Pipelines, NewShaderNeverGetsAnOldOnesPipeline) {
     const auto target = gpu->CreateTarget(1, 1);
     for (int i = 0; i < 10; i++) {
         const auto shader =
@@ -49,7 +51,7 @@ TEST_F(Pipelines, NewShaderNeverGetsAnOldOnesPipeline) {
     }
 }
 
-TEST_F(Pipelines, TwoStreamsAndMissingInputs) {
+TEST_P(Pipelines, TwoStreamsAndMissingInputs) {
     const auto target = gpu->CreateTarget(2, 1);
     GpuPipelineState state = PlainState();
     state.vertexElements[1].stream = 1;
@@ -73,7 +75,7 @@ TEST_F(Pipelines, TwoStreamsAndMissingInputs) {
     EXPECT_EQ(*gpu->ReadTexture(*target->color), FilledPixels(2, {0, 0, 0, 0}));
 }
 
-TEST_F(Pipelines, PixelShaderThatReadsWhatNobodyWritesIsRefused) {
+TEST_P(Pipelines, PixelShaderThatReadsWhatNobodyWritesIsRefused) {
     const auto shader = Compile(ShaderStage::Pixel, R"(
         float4 RenderPassPS0(float4 place : SV_Position, float4 a : COLOR0, float2 b : TEXCOORD0,
                              float4 c : TEXCOORD1) : SV_Target { return a + b.xyxy + c; })");
@@ -84,7 +86,7 @@ TEST_F(Pipelines, PixelShaderThatReadsWhatNobodyWritesIsRefused) {
     messages.clear();
 }
 
-TEST_F(Pipelines, LinesAndWireframe) {
+TEST_P(Pipelines, LinesAndWireframe) {
     const auto target = gpu->CreateTarget(8, 8);
     GpuPipelineState lines = PlainState();
     lines.topology = GpuTopology::Lines;
@@ -107,7 +109,7 @@ TEST_F(Pipelines, LinesAndWireframe) {
     EXPECT_EQ(At(*target->color, 5, 2), noPixel);
 }
 
-TEST_F(Pipelines, IndicesBehindTheEndDrawNothing) {
+TEST_P(Pipelines, IndicesBehindTheEndDrawNothing) {
     const auto target = gpu->CreateTarget(1, 1);
     const std::vector<uint32_t> indices = {0, 1, 2, 3, 4, 5};
     const auto buffer = gpu->CreateBuffer(std::as_bytes(std::span(indices)));
@@ -125,7 +127,10 @@ TEST_F(Pipelines, IndicesBehindTheEndDrawNothing) {
 }
 
 // The cache file is made, read again, and harmless when it is damaged.
-TEST_F(Pipelines, CacheOnDisk) {
+TEST_P(Pipelines, CacheOnDisk) {
+    if (GetParam()) {
+        GTEST_SKIP() << "Drivers of OpenGL have caches of their own";
+    }
     const std::string folder = ::testing::TempDir() + "gpu_pipelines_test";
     std::filesystem::remove_all(folder);
     std::filesystem::create_directories(folder);

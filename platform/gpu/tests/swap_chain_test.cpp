@@ -15,7 +15,6 @@ namespace {
 class SwapChain : public GpuTest {
 protected:
     void SetUp() override {
-        GpuTest::SetUp();
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         server = fork();
@@ -32,6 +31,8 @@ protected:
             display += letter;
         }
         close(ends[0]);
+        setenv("DISPLAY", display.c_str(), 1); // where OpenGL looks for windows
+        GpuTest::SetUp();
         connection = xcb_connect(display.c_str(), nullptr);
         ASSERT_EQ(xcb_connection_has_error(connection), 0) << "Xvfb doesn't start";
         window = xcb_generate_id(connection);
@@ -86,7 +87,9 @@ protected:
 
 } // namespace
 
-TEST_F(SwapChain, FollowsItsWindow) {
+INSTANTIATE_TEST_SUITE_P(Gpu, SwapChain, ::testing::Bool(), BackEndName);
+
+TEST_P(SwapChain, FollowsItsWindow) {
     auto swapChain = gpu->CreateSwapChain({connection, window});
     ASSERT_NE(swapChain, nullptr);
     const auto target = gpu->CreateTarget(60, 40);

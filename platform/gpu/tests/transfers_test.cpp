@@ -27,7 +27,9 @@ protected:
 
 } // namespace
 
-TEST_F(Transfers, PartsOfLevelsChangeAlone) {
+INSTANTIATE_TEST_SUITE_P(Gpu, Transfers, ::testing::Bool(), BackEndName);
+
+TEST_P(Transfers, PartsOfLevelsChangeAlone) {
     const auto texture = gpu->CreateTexture(8, 4, 3);
     ASSERT_NE(texture, nullptr);
     EXPECT_TRUE(gpu->UpdateTexture(*texture, 0, {0, 0, 8, 4}, FilledPixels(32, red)));
@@ -47,7 +49,7 @@ TEST_F(Transfers, PartsOfLevelsChangeAlone) {
     EXPECT_EQ(*gpu->ReadTexture(*target->color), expected);
 }
 
-TEST_F(Transfers, WhatDoesNotFitIsRefused) {
+TEST_P(Transfers, WhatDoesNotFitIsRefused) {
     const auto texture = gpu->CreateTexture(8, 4, 2);
     for (const GpuRect& area : {GpuRect{-1, 0, 1, 1}, GpuRect{0, 0, 9, 1}, GpuRect{8, 0, 1, 1},
                                 GpuRect{1, 4, 1, 1}, GpuRect{2147483647, 0, 1, 1}}) {
@@ -68,7 +70,7 @@ TEST_F(Transfers, WhatDoesNotFitIsRefused) {
 }
 
 // Each draw sees the texture and the vertices as they were when it was recorded.
-TEST_F(Transfers, UpdatesBetweenDrawsOfOneFrame) {
+TEST_P(Transfers, UpdatesBetweenDrawsOfOneFrame) {
     const auto texture = gpu->CreateTexture(1, 1);
     const std::vector<TestVertex> whole = Rectangle(-1, 1, 1, -1, 0, blue);
     const std::vector<TestVertex> left = Rectangle(-1, 1, 0, -1, 0, red);
@@ -97,7 +99,7 @@ TEST_F(Transfers, UpdatesBetweenDrawsOfOneFrame) {
 }
 
 // Objects go while the GPU still has to draw with them, and new ones take their memory.
-TEST_F(Transfers, ObjectsGoAtAnyTime) {
+TEST_P(Transfers, ObjectsGoAtAnyTime) {
     const auto target = gpu->CreateTarget(4, 4);
     for (int i = 0; i < 20; i++) {
         const std::array<uint8_t, 4> color{static_cast<uint8_t>(i), 1, 2, 255};
@@ -119,7 +121,7 @@ TEST_F(Transfers, ObjectsGoAtAnyTime) {
     gpu.reset();
 }
 
-TEST_F(Transfers, MuchDataInOneFrame) {
+TEST_P(Transfers, MuchDataInOneFrame) {
     constexpr int side = 2048; // 16 MiB each
     std::vector<std::unique_ptr<GpuTexture>> textures;
     for (int i = 0; i < 10; i++) {
@@ -134,7 +136,7 @@ TEST_F(Transfers, MuchDataInOneFrame) {
 }
 
 // The largest texture doesn't fit. The frame says so, and the device goes on.
-TEST_F(Transfers, OutOfMemoryIsReported) {
+TEST_P(Transfers, OutOfMemoryIsReported) {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "The sanitizer ends the program when memory runs out";
 #endif

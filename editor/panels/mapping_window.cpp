@@ -1,0 +1,632 @@
+#include "editor/panels/mapping_window.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "editor/history/run_edit.h"
+#include "editor/history/undo_history.h"
+#include "editor/panel_kit/panel_column.h"
+#include "editor/state/editor_program.h"
+#include "editor/tools/selection_regions.h"
+#include "editor/viewport/smooth_lines.h"
+#include "editor/viewport/view_overlays.h"
+#include "editor/viewport/view_space.h"
+#include "engine/edit/core/targets.h"
+#include "engine/edit/meshes/part_edits.h"
+#include "engine/modeller/mapping/map_points.h"
+#include "engine/modeller/painting/paint_surface.h"
+#include "engine/render/batch_2d.h"
+#include "engine/render/builtin_textures.h"
+#include "platform/basics/joined_text.h"
+#include "platform/basics/text_numbers.h"
+
+namespace {
+
+enum class MapDrag { None, Region, ScaleFirst, ScaleLast, Move, Turn };
+
+// The program's share.
+struct MappingEdition {
+    Vec2 uvMin, uvMax = {1, 1}; // that the square shows
+    Vec2 mappingStoredPoint = {0.5f, 0.5f};
+
+    MapDrag drag = MapDrag::None;
+    Vec2 start;              // the pointer at its press
+    std::vector<Vec2> lasso; // with Shift; else empty
+    std::vector<Vec2> saved; // the map at the press
+    MapBox box;              // around the selected points then
+};
+
+Object3D* CurrentMesh(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    return object ? &MeshOf(scene, *object) : nullptr;
+}
+
+// That of the last selected face whose texture exists.
+int ShownTexture(const EditorProgram& program, const Object3D& mesh) {
+    for (size_t i = mesh.faces.size(); i-- > 0;) {
+        if (mesh.faces[i].mark != 0 && TextureExists(program.device, mesh.faces[i].nt)) {
+            return mesh.faces[i].nt;
+        }
+    }
+    return 0;
+}
+
+// ---- What is shown
+
+void ShowMapRange(MappingEdition& edition, Vec2 middle, float side) {
+    constexpr float leastSide = 0.01f, mostSide = 32;
+    const float half = std::clamp(side, leastSide, mostSide) / 2;
+    edition.uvMin = middle - Vec2{half, half};
+    edition.uvMax = middle + Vec2{half, half};
+}
+
+void MoveMapRange(EditorProgram& program, MapAction action) {
+    constexpr float part = 0.05f;
+    MappingEdition& edition = program.shares.Get<MappingEdition>();
+    const float frames = std::clamp(program.input.frameStepFactor, 0.0f, 4.0f);
+    float side = edition.uvMax.x - edition.uvMin.x;
+    Vec2 middle = (edition.uvMin + edition.uvMax) * 0.5f;
+    const float step = part * side * frames;
+    middle.x += action == MapAction::Right ? step : action == MapAction::Left ? -step : 0;
+    middle.y += action == MapAction::Down ? step : action == MapAction::Up ? -step : 0;
+    const float zoom = std::pow(1 - 2 * part, frames);
+    side *= action == MapAction::ZoomIn ? zoom : action == MapAction::ZoomOut ? 1 / zoom : 1;
+    ShowMapRange(edition, middle, side);
+    RequestFrame(program);
+}
+
+void FitMapRange(EditorProgram& program) {
+    constexpr float margin = 1.1f;
+    const Object3D* mesh = CurrentMesh(program);
+    if (const auto box = mesh != nullptr ? BoxOfMapPoints(*mesh) : std::nullopt) {
+        const Vec2 size = box->most - box->least;
+        ShowMapRange(program.shares.Get<MappingEdition>(), box->Middle(),
+                     std::max(size.x, size.y) * margin);
+    }
+}
+
+// ---- Edits
+
+void EditMap(EditorProgram& program, std::string_view tip, std::function<void(Object3D&)> change) {
+    RunEdit(program, CommandId::MapperEdit,
+            [tip = std::string(tip), change = std::move(change)](Edit& edit) {
+                const std::vector<ObjectRef> target = CurrentTarget(edit.scene);
+                if (target.empty() || !BoxOfMapPoints(MeshOf(edit.scene, target.front()))) {
+                    return NothingToDo();
+                }
+                return ChangeMeshes(edit, target, change, tip);
+            },
+            {.refusalAsTip = true});
+}
+
+void AlignToTexels(EditorProgram& program, std::string_view tip, int texels) {
+    const Object3D* mesh = CurrentMesh(program);
+    const int slot = mesh != nullptr ? ShownTexture(program, *mesh) : -1;
+    if (!IsTextureSlot(slot) || !CurrentScene(program).textureSlots[slot].used) {
+        return;
+    }
+    const ImageBuffer& picture = *CurrentScene(program).textureSlots[slot].picture;
+    EditMap(program, tip, [=, width = picture.width, height = picture.height](Object3D& object) {
+        AlignMapPoints(object, width, height, texels);
+    });
+}
+
+void ShrinkMap(EditorProgram& program, std::string_view tip, float factor) {
+    EditMap(program, tip, [factor](Object3D& object) {
+        ScaleMapPoints(object, SaveMap(object), *MeanOfMapPoints(object), {factor, factor});
+    });
+}
+
+void SelectAllPoints(Object3D& mesh) {
+    const std::vector<bool> isShown = ShownMapPoints(mesh);
+    for (size_t i = 0; i < isShown.size(); i++) {
+        mesh.vertices[i].keyFlag = isShown[i] ? 1 : 0;
+    }
+}
+
+// ---- Drags
+
+Vec2 MapAt(const MappingWindow& window, Vec2 pixel) {
+    const Vec2 range = window.viewMax - window.viewMin, way = pixel - window.origin;
+    return window.viewMin + Vec2{way.x * range.x, way.y * range.y} * (1 / window.side);
+}
+
+Vec2 PixelAt(const MappingWindow& window, Vec2 map) {
+    const Vec2 range = window.viewMax - window.viewMin, way = map - window.viewMin;
+    return window.origin + Vec2{way.x / range.x, way.y / range.y} * window.side;
+}
+
+bool IsNear(Vec2 a, Vec2 b, float distance) {
+    return std::hypot(a.x - b.x, a.y - b.y) < distance;
+}
+
+// The handles are the upper left and the lower right corner of the box around the selected points.
+void BeginDrag(EditorProgram& program, MappingEdition& edition, const MappingWindow& window,
+               const Object3D& mesh, const WindowMouse& mouse) {
+    constexpr float reachPoints = 6, leastBoxPoints = 10;
+    const float scale = program.layout.pixelsPerPoint;
+    edition.start = mouse.pointer;
+    edition.lasso.clear();
+    const std::optional<MapBox> box = BoxOfMapPoints(mesh);
+    int handle = 0;
+    if (box) {
+        const Vec2 first = PixelAt(window, box->least), last = PixelAt(window, box->most);
+        if (!IsNear(first, last, leastBoxPoints * scale)) {
+            handle = IsNear(last, mouse.pointer, reachPoints * scale)    ? 2
+                     : IsNear(first, mouse.pointer, reachPoints * scale) ? 1
+                                                                         : 0;
+        }
+    }
+    if (mouse.pressed && handle == 0) {
+        edition.drag = MapDrag::Region;
+        return;
+    }
+    if (!box) {
+        return;
+    }
+    edition.drag = mouse.rightPressed ? (handle != 0 ? MapDrag::Turn : MapDrag::Move)
+                   : handle == 1      ? MapDrag::ScaleFirst
+                                      : MapDrag::ScaleLast;
+    edition.box = *box;
+    edition.saved = SaveMap(mesh);
+    RecordUndoStep(program, CommandId::MapperEdit);
+}
+
+void ScaleByHandle(const EditorProgram&, const KeyTable& keys, const MappingEdition& edition,
+                   Vec2 pointer, Object3D& mesh) {
+    const bool isFirst = edition.drag == MapDrag::ScaleFirst;
+    const Vec2 fixed = isFirst ? edition.box.most : edition.box.least;
+    const Vec2 corner = isFirst ? edition.box.least : edition.box.most;
+    const auto ratio = [](float now, float before) { return before != 0 ? now / before : 1; };
+    Vec2 factors = {ratio(pointer.x - fixed.x, corner.x - fixed.x),
+                    ratio(pointer.y - fixed.y, corner.y - fixed.y)};
+    if (keys.keyStates[Key::Shift] != 0) {
+        factors.x = factors.y = std::min(factors.x, factors.y);
+    }
+    ScaleMapPoints(mesh, edition.saved, fixed, factors);
+}
+
+void MoveByPointer(const KeyTable& keys, const MappingEdition& edition, Vec2 way, Object3D& mesh) {
+    constexpr float grid = 1 / 256.0f;
+    if (keys.keyStates[Key::Shift] != 0) {
+        way.y = 0;
+    } else if (keys.keyStates[Key::Ctrl] != 0) {
+        way.x = 0;
+    } else if (keys.keyStates['W'] != 0) {
+        const Vec2 least = edition.box.least;
+        way = {std::round((least.x + way.x) / grid) * grid - least.x,
+               std::round((least.y + way.y) / grid) * grid - least.y};
+    }
+    MoveMapPoints(mesh, edition.saved, way);
+}
+
+void TurnByPointer(const MappingEdition& edition, Vec2 from, Vec2 to, Object3D& mesh) {
+    const Vec2 middle = edition.box.Middle();
+    const auto angle = [&](Vec2 map) { return std::atan2(map.y - middle.y, map.x - middle.x); };
+    RotateMapPoints(mesh, edition.saved, middle, angle(to) - angle(from));
+}
+
+void SelectInRegion(const EditorProgram& program, const MappingEdition& edition,
+                    const MappingWindow& window, Vec2 end, Object3D& mesh) {
+    constexpr float clickPoints = 3;
+    const float near = clickPoints * program.layout.pixelsPerPoint;
+    const bool isClick = IsNear(edition.start, end, near);
+    const SelectionRegion region = {
+        .shape = edition.lasso.size() > 2 ? RegionShape::Lasso : RegionShape::Rectangle,
+        .start = edition.start,
+        .end = end,
+        .lassoPoints = edition.lasso};
+    const RegionTest isInside(region, program.layout.screenHeight);
+    const std::vector<bool> isShown = ShownMapPoints(mesh);
+    for (size_t i = 0; i < isShown.size(); i++) {
+        ObjectVertex& vertex = mesh.vertices[i];
+        const Vec2 pixel = PixelAt(window, {vertex.u, vertex.v});
+        // A click adds to the selection.
+        const bool isMet =
+            isClick ? vertex.keyFlag != 0 || IsNear(pixel, end, near) : isInside(pixel.x, pixel.y);
+        vertex.keyFlag = isShown[i] && isMet ? 1 : 0;
+    }
+}
+
+void ContinueDrag(EditorProgram& program, MappingEdition& edition, const MappingWindow& window,
+                  Object3D& mesh, const WindowMouse& mouse) {
+    const bool goesOn = mouse.held || mouse.rightHeld;
+    const KeyTable& keys = Keys(program);
+    if (edition.drag == MapDrag::Region) {
+        if (goesOn && (keys.keyStates[Key::Shift] != 0 || !edition.lasso.empty())) {
+            ExtendLasso(edition.lasso, mouse.pointer);
+        } else if (!goesOn) {
+            SelectInRegion(program, edition, window, mouse.pointer, mesh);
+        }
+    } else if (edition.saved.size() == mesh.vertices.size() && goesOn) {
+        const Vec2 from = MapAt(window, edition.start), to = MapAt(window, mouse.pointer);
+        if (edition.drag == MapDrag::Move) {
+            MoveByPointer(keys, edition, to - from, mesh);
+        } else if (edition.drag == MapDrag::Turn) {
+            TurnByPointer(edition, from, to, mesh);
+        } else {
+            ScaleByHandle(program, keys, edition, to, mesh);
+        }
+    }
+    if (!goesOn) {
+        if (std::exchange(edition.drag, MapDrag::None) != MapDrag::Region) {
+            CloseUndoStep(program);
+        }
+    }
+    RequestFrame(program);
+}
+
+// ---- Keys, while the pointer is on the map
+
+struct MapKey {
+    int key;
+    MapAction action;
+    int with = 0; // another one that is held
+};
+// Those with another key come first.
+constexpr MapKey mapKeys[] = {
+    {Key::Left, MapAction::ToLeft, 'W'},
+    {Key::Right, MapAction::ToRight, 'W'},
+    {Key::Up, MapAction::ToTop, 'W'},
+    {Key::Down, MapAction::ToBottom, 'W'},
+    {'P', MapAction::PlanarView, Key::Shift},
+    {'A', MapAction::SelectAll, Key::Ctrl},
+    {Key::PageDown, MapAction::ZoomIn},
+    {Key::PageUp, MapAction::ZoomOut},
+    {Key::Left, MapAction::Left},
+    {Key::Right, MapAction::Right},
+    {Key::Up, MapAction::Up},
+    {Key::Down, MapAction::Down},
+    {'D', MapAction::Detach},
+    {'P', MapAction::Planar},
+    {'O', MapAction::Cylindrical},
+    {'1', MapAction::Align4},
+    {'2', MapAction::Align8},
+    {'3', MapAction::Align16},
+    {'4', MapAction::Align32},
+    {'5', MapAction::Half},
+    {'6', MapAction::Quarter},
+    {'M', MapAction::Merge},
+    {'S', MapAction::Store},
+    {'R', MapAction::Read},
+    {Key::Space, MapAction::Fit},
+    {Key::Return, MapAction::Plain},
+};
+
+void UseKeys(EditorProgram& program) {
+    KeyTable& keys = Keys(program);
+    for (const MapKey& row : mapKeys) {
+        const bool isMeant =
+            row.with != 0 ? keys.keyStates[row.with] != 0 : keys.keyStates[Key::Ctrl] == 0;
+        if (isMeant && std::exchange(keys.keyStates[row.key], 0) != 0) {
+            RunMapAction(program, row.action);
+        }
+    }
+    if (const float notches = std::exchange(program.input.wheelStep, 0.0f); notches != 0) {
+        RunMapAction(program, notches > 0 ? MapAction::ZoomOut : MapAction::ZoomIn);
+    }
+}
+
+// ---- Buttons
+
+struct MapButton {
+    std::string_view icon, text;
+    MapAction action;
+    bool repeats = false;
+};
+constexpr MapButton mapButtons[] = {
+    {"strip-zoom+", "", MapAction::ZoomIn, true},
+    {"strip-zoom-", "", MapAction::ZoomOut, true},
+    {"strip-up", "", MapAction::Up, true},
+    {"strip-down", "", MapAction::Down, true},
+    {"strip-left", "", MapAction::Left, true},
+    {"strip-right", "", MapAction::Right, true},
+    {"strip-detach", "", MapAction::Detach},
+    {"strip-planar", "", MapAction::Planar},
+    {"strip-planar", "", MapAction::Cylindrical},
+    {"", "_4", MapAction::Align4},
+    {"", "_8", MapAction::Align8},
+    {"", "_16", MapAction::Align16},
+    {"", "_32", MapAction::Align32},
+    {"", "/2", MapAction::Half},
+    {"", "/4", MapAction::Quarter},
+};
+
+PixelBox ButtonBox(const PixelBox& body, float scale, int index) {
+    constexpr float width = 25, height = 22;
+    return {body.x + static_cast<float>(index) * width * scale,
+            body.y + body.height - height * scale, width * scale, height * scale};
+}
+
+int ButtonAt(const PixelBox& body, float scale, Vec2 pointer) {
+    for (int i = 0; i < static_cast<int>(std::size(mapButtons)); i++) {
+        if (Contains(ButtonBox(body, scale, i), pointer.x, pointer.y)) {
+            return i;
+        }
+    }
+    return -1;
+}
+
+void DrawButtons(EditorProgram& program, Canvas& canvas, const PixelBox& body, int hovered) {
+    const float scale = CurrentPanelMetrics(program).interfaceScale;
+    const TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
+    for (int i = 0; i < static_cast<int>(std::size(mapButtons)); i++) {
+        const PixelBox box = ButtonBox(body, scale, i);
+        FillFramedBox(canvas, box, i == hovered ? Look::menuChosen : Look::frameRaised, Look::frame,
+                      0);
+        if (mapButtons[i].icon.empty()) {
+            DrawLabel(canvas, box, mapButtons[i].text, style, Look::frameText, TextAlign::Centre);
+        } else {
+            DrawCanvasIcon(canvas, Inset(box, 3 * scale, 3 * scale), mapButtons[i].icon);
+        }
+    }
+}
+
+// ---- The picture
+
+class MapLines {
+public:
+    explicit MapLines(const MappingWindow& window) : window(window) {}
+
+    void AddPixels(Vec2 from, Vec2 to, const LineStyle& style) {
+        // What lies outside the square is cut off.
+        const Vec2 way = to - from;
+        float first = 0, last = 1;
+        for (const auto& [start, along, least] :
+             {std::array{from.x, way.x, window.origin.x}, {from.y, way.y, window.origin.y}}) {
+            const float most = least + window.side;
+            if (along == 0) {
+                last = start < least || start > most ? -1 : last;
+                continue;
+            }
+            const auto [enter, leave] =
+                std::minmax({(least - start) / along, (most - start) / along});
+            first = std::max(first, enter);
+            last = std::min(last, leave);
+        }
+        if (first < last) {
+            const Vec2 a = from + way * first, b = from + way * last;
+            lines.push_back({{a.x, a.y, 0}, {b.x, b.y, 0}, style});
+        }
+    }
+    void Add(Vec2 from, Vec2 to, const LineStyle& style) {
+        AddPixels(PixelAt(window, from), PixelAt(window, to), style);
+    }
+    void AddBox(Vec2 from, Vec2 to, const LineStyle& style) {
+        AddPixels(from, {to.x, from.y}, style);
+        AddPixels({to.x, from.y}, to, style);
+        AddPixels(to, {from.x, to.y}, style);
+        AddPixels({from.x, to.y}, from, style);
+    }
+
+    Lines lines;
+
+private:
+    const MappingWindow& window;
+};
+
+void AddGrid(MapLines& lines, const MappingWindow& window) {
+    constexpr int cellsOfTexture = 4, mostCells = 64;
+    if (window.viewMax.x - window.viewMin.x > mostCells / cellsOfTexture) {
+        return;
+    }
+    const auto cell = [](float value) {
+        return static_cast<int>(std::floor(std::clamp(value, -1e6f, 1e6f) * cellsOfTexture));
+    };
+    const auto style = [](int line) {
+        return line % cellsOfTexture == 0 ? LineStyle{.colour = {0, 0, 0}}
+                                          : LineStyle{.colour = {0.35f, 0.35f, 0.35f}};
+    };
+    for (int i = cell(window.viewMin.x); i <= cell(window.viewMax.x); i++) {
+        const float u = static_cast<float>(i) / cellsOfTexture;
+        lines.Add({u, window.viewMin.y}, {u, window.viewMax.y}, style(i));
+    }
+    for (int i = cell(window.viewMin.y); i <= cell(window.viewMax.y); i++) {
+        const float v = static_cast<float>(i) / cellsOfTexture;
+        lines.Add({window.viewMin.x, v}, {window.viewMax.x, v}, style(i));
+    }
+}
+
+void AddFaces(MapLines& lines, const Object3D& mesh) {
+    constexpr LineStyle magenta = {.colour = {1, 0.33f, 1}};
+    for (const ObjectFace& face : mesh.faces) {
+        for (int corner = 0; corner < 3 && face.mark != 0; corner++) {
+            const ObjectVertex& a = mesh.vertices[Corner(face, corner)];
+            const ObjectVertex& b = mesh.vertices[Corner(face, (corner + 1) % 3)];
+            lines.Add({a.u, a.v}, {b.u, b.v}, magenta);
+        }
+    }
+}
+
+void AddSelection(MapLines& lines, const MappingWindow& window, const Object3D& mesh, float scale) {
+    constexpr LineStyle blue = {.colour = {0.1f, 0.3f, 1}, .width = 1.5f};
+    constexpr LineStyle white = {.colour = {1, 1, 1}};
+    constexpr LineStyle yellow = {.colour = {1, 1, 0}, .width = 2};
+    const float arm = 3 * scale;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        if (vertex.keyFlag != 0) {
+            const Vec2 pixel = PixelAt(window, {vertex.u, vertex.v});
+            lines.AddPixels(pixel - Vec2{arm, 0}, pixel + Vec2{arm, 0}, blue);
+            lines.AddPixels(pixel - Vec2{0, arm}, pixel + Vec2{0, arm}, blue);
+        }
+    }
+    if (const std::optional<MapBox> box = BoxOfMapPoints(mesh)) {
+        const Vec2 first = PixelAt(window, box->least), last = PixelAt(window, box->most);
+        lines.AddBox(first, last, white);
+        for (const Vec2& handle : {first, last}) {
+            lines.AddBox(handle - Vec2{arm, arm}, handle + Vec2{arm, arm}, yellow);
+        }
+    }
+}
+
+void DrawReadout(EditorProgram& program, Canvas& canvas, const PixelBox& place, Vec2 map,
+                 int texture) {
+    const SceneRecord& scene = CurrentScene(program);
+    std::string text = Joined("(", FormatFixed(map.x, 3), ",", FormatFixed(map.y, 3), ")");
+    if (IsTextureSlot(texture) && scene.textureSlots[texture].used &&
+        scene.textureSlots[texture].picture->width > 0) {
+        const ImageBuffer& picture = *scene.textureSlots[texture].picture;
+        const Texel texel = TexelOfMap(map, picture.width, picture.height);
+        text += Joined(" (", texel.x, ",", texel.y, ")");
+        if (!picture.pixels.empty()) {
+            constexpr std::string_view digits = "0123456789ABCDEF";
+            text += " [";
+            for (int i = 0; i < 4; i++) {
+                const uint8_t byte =
+                    picture.pixels[4 * (size_t{1} * texel.y * picture.width + texel.x) + i];
+                text += {digits[byte / 16], digits[byte % 16]};
+            }
+            text += "]";
+        }
+    }
+    const KeyTable& keys = Keys(program);
+    text += keys.keyStates[Key::Ctrl] != 0 ? " -X" : keys.keyStates[Key::Shift] != 0 ? " -Y" : "";
+    FillBox(canvas, place, {}, 0, 0.5f);
+    DrawLabel(canvas, Inset(place, 4, 0), text, PanelTextStyle(CurrentPanelMetrics(program)),
+              {255, 255, 255});
+}
+
+} // namespace
+
+void RunMapAction(EditorProgram& program, MapAction action) {
+    MappingEdition& edition = program.shares.Get<MappingEdition>();
+    Object3D* mesh = CurrentMesh(program);
+    if (mesh == nullptr || !CurrentEditor(program).modes.mapperEditMode) {
+        return;
+    }
+    RequestFrame(program);
+    const EditorCamera& camera = CurrentEditor(program).camera;
+    const Vec3 direction = camera.cameraTarget - camera.cameraEye;
+    switch (action) {
+        case MapAction::ZoomIn:
+        case MapAction::ZoomOut:
+        case MapAction::Up:
+        case MapAction::Down:
+        case MapAction::Left:
+        case MapAction::Right:
+            return MoveMapRange(program, action);
+        case MapAction::Detach:
+            return RunEdit(program, CommandId::MapperEdit, [](Edit& edit) {
+                return ChangeMeshes(edit, CurrentTarget(edit.scene), DetachMapPoints,
+                                    "DETACH VERTICES");
+            });
+        case MapAction::Planar:
+            return EditMap(program, "APPLY PLANAR", MapPointsPlanar);
+        case MapAction::PlanarView:
+            return EditMap(program, "APPLY PLANAR", [direction](Object3D& object) {
+                MapPointsPlanarAlong(object, direction);
+            });
+        case MapAction::Cylindrical:
+            return EditMap(program, "APPLY MAPPING", [direction](Object3D& object) {
+                MapPointsCylindrical(object, direction);
+            });
+        case MapAction::Align4:
+            return AlignToTexels(program, "ALIGN 4 PIXELS", 4);
+        case MapAction::Align8:
+            return AlignToTexels(program, "ALIGN 8 PIXELS", 8);
+        case MapAction::Align16:
+            return AlignToTexels(program, "ALIGN 16 PIXELS", 16);
+        case MapAction::Align32:
+            return AlignToTexels(program, "ALIGN 32 PIXELS", 32);
+        case MapAction::Half:
+            return ShrinkMap(program, "SQUARE /2", 0.5f);
+        case MapAction::Quarter:
+            return ShrinkMap(program, "SQUARE /4", 0.25f);
+        case MapAction::Fit:
+            return FitMapRange(program);
+        case MapAction::Plain:
+            return ShowMapRange(edition, {0.5f, 0.5f}, 1);
+        case MapAction::Merge:
+            return EditMap(program, "", [](Object3D& object) {
+                SetMapPoints(object, *MeanOfMapPoints(object));
+            });
+        case MapAction::Store:
+            edition.mappingStoredPoint =
+                MeanOfMapPoints(*mesh).value_or(edition.mappingStoredPoint);
+            return;
+        case MapAction::Read:
+            return EditMap(program, "", [point = edition.mappingStoredPoint](Object3D& object) {
+                SetMapPoints(object, point);
+            });
+        case MapAction::ToLeft:
+        case MapAction::ToRight:
+            return EditMap(program, "",
+                           [u = action == MapAction::ToRight ? 1.0f : 0.0f](Object3D& object) {
+                               SetMapPointsU(object, u);
+                           });
+        case MapAction::ToTop:
+        case MapAction::ToBottom:
+            return EditMap(program, "",
+                           [v = action == MapAction::ToBottom ? 1.0f : 0.0f](Object3D& object) {
+                               SetMapPointsV(object, v);
+                           });
+        case MapAction::SelectAll:
+            return SelectAllPoints(*mesh);
+    }
+}
+
+Vec2 MappingWindowSize(EditorProgram& program) {
+    constexpr float partOfHeight = 0.8f, partOfWidth = 0.6f;
+    const EditorLayout& layout = program.layout;
+    const float side = std::round(
+        std::min(partOfHeight * static_cast<float>(layout.viewportHeight - layout.viewTop),
+                 partOfWidth * static_cast<float>(layout.viewportWidth)));
+    return {side, side};
+}
+
+void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& body,
+                       const WindowMouse& mouse) {
+    Object3D* mesh = CurrentMesh(program);
+    if (mesh == nullptr) {
+        return;
+    }
+    MappingEdition& edition = program.shares.Get<MappingEdition>();
+    const float scale = CurrentPanelMetrics(program).interfaceScale;
+    const int button = mouse.isOver ? ButtonAt(body, scale, mouse.pointer) : -1;
+    const MappingWindow window = {{body.x, body.y}, body.width, edition.uvMin, edition.uvMax};
+    if (edition.drag != MapDrag::None) {
+        ContinueDrag(program, edition, window, *mesh, mouse);
+    } else if (button >= 0 && (mouse.pressed || (mouse.held && mapButtons[button].repeats))) {
+        RunMapAction(program, mapButtons[button].action);
+    } else if (button < 0 && (mouse.pressed || mouse.rightPressed)) {
+        BeginDrag(program, edition, window, *mesh, mouse);
+    } else if (mouse.isOver) {
+        UseKeys(program);
+    }
+    mesh = CurrentMesh(program); // an edit may have replaced it
+    if (mesh == nullptr) {
+        return;
+    }
+
+    const int texture = ShownTexture(program, *mesh);
+    FillBox(canvas, body, {90, 90, 92});
+    if (TextureExists(program.device, texture)) {
+        SetCurrentTexture(program.device, texture);
+        DrawQuad2D(program.device, body.x, body.y, body.width, body.height, edition.uvMin.x,
+                   edition.uvMin.y, edition.uvMax.x, edition.uvMax.y, 0.7f, 0.7f, 0.7f);
+    }
+    MapLines lines(window);
+    AddGrid(lines, window);
+    AddFaces(lines, *mesh);
+    AddSelection(lines, window, *mesh, scale);
+    if (edition.drag == MapDrag::Region && edition.lasso.empty()) {
+        lines.AddBox(edition.start, mouse.pointer, {.colour = {1, 1, 0}});
+    }
+    for (size_t i = 0; edition.drag == MapDrag::Region && i < edition.lasso.size(); i++) {
+        lines.AddPixels(edition.lasso[i], edition.lasso[(i + 1) % edition.lasso.size()],
+                        {.colour = {1, 1, 0}});
+    }
+    EndCanvas(canvas);
+    DrawScreenLines(program, lines.lines);
+    BeginCanvas(canvas, program.device);
+    DrawButtons(program, canvas, body, button);
+    if (mouse.isOver) {
+        const PixelBox last = ButtonBox(body, scale, static_cast<int>(std::size(mapButtons)));
+        DrawReadout(program, canvas, {last.x, last.y, body.x + body.width - last.x, last.height},
+                    MapAt(window, mouse.pointer), texture);
+        RequestFrame(program);
+    }
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+// Projects the textures of one object onto those of another, like a picture onto a screen.
+
+#include "engine/edit/core/edit.h"
+
+// The second object is the picture, the current one takes it: each texel gets the colour that lies
+// before it, along the normal of the face there. What lies behind the current object's own faces
+// stays as it is, and so does alpha.
+Outcome PasteTextureProjection(Edit& edit);
+
+// Both with their calculated positions. False: nothing lies before the target.
+bool PasteTextureFromObject(SceneRecord& scene, const Object3D& target, const Object3D& source);

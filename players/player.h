@@ -1,0 +1,84 @@
+#pragma once
+
+// Plays one project in a headset, without an editor. A program gives it a device and a headset's
+// frames; what scripts know of eyes and hands is in VrState.
+
+#include <array>
+#include <memory>
+#include <string>
+
+#include "engine/render/program_fonts.h"
+#include "engine/render/render_device.h"
+#include "engine/session/game_host.h"
+#include "engine/session/session.h"
+#include "platform/headset/headset.h"
+#include "players/vr_hands.h"
+
+struct SceneRecord;
+
+// The session's share. Lengths are in the scene's units.
+struct VrState {
+    float vrScaling = 1;      // of the scene around its viewer
+    float vrHandsScaling = 2; // of how far the hands reach
+    bool drawVRHands = false;
+    bool handControllersSeen = false;
+    int eyeBufferWidth = 1024, eyeBufferHeight = 1024;
+    std::array<HeadsetHand, 2> hands;             // left comes first
+    std::array<Mat4, 2> vrHandMatrices;           // in the scene
+    std::array<std::array<Vec3, 4>, 2> handJoint; // tips of three fingers and the wrist, likewise
+    int eyeFrameCounter = 0;
+    int windowingEyePasses = 0; // that still draw the script's windows
+    bool mouseLookUsed = false; // the script has turned the camera in this step
+};
+
+class Player {
+public:
+    Player(const ProgramFolders& folders, GpuOptions gpu = {});
+    ~Player();
+
+    // Before Start, for a mirror of what is seen.
+    void SetWindow(const GpuWindow& window) { SetDeviceWindow(device, window); }
+    // Opens the project and starts its game. False: the error says why it can't be played.
+    [[nodiscard]] bool Start(const std::string& project, int eyeWidth, int eyeHeight,
+                             std::string& error);
+
+    // At most one step of the game in ten milliseconds. False: the game is over.
+    [[nodiscard]] bool PlayerFrame(const HeadsetFrame& frame);
+    // Gives the picture of one eye; it stays until the next eye.
+    const GpuTexture* PlayerRenderEye(const HeadsetEye& eye, int number);
+    // Shows the last eye in the window, if there is one. False: the GPU is gone.
+    [[nodiscard]] bool ShowMirror();
+    void PlayerStop();
+
+    RenderDevice device;
+    GameHost host;
+    KeyTable keys;
+    Session session;
+    std::string error; // of the script that ended the game; empty: it ended by itself
+
+private:
+    [[nodiscard]] bool OpenProject(const std::string& path, std::string& error);
+    void TakeControllers(const HeadsetFrame& frame);
+    void TurnCameraInertia();
+    void DrawWindows(int eye);
+
+    ProgramFonts fonts;
+    VrHands hands;
+    std::string nextProject; // that a script asks for; empty: none
+    std::array<Mat4, 2> handPoses;
+    double lastStep = 0;
+    std::array<float, 2> turnVelocity = {};
+    std::array<bool, 512> controllerKeys = {}; // that controllers hold down
+    bool hasStarted = false;
+};
+
+// The project that `player.conf` in this folder names; empty: it names none.
+std::string ReadPlayerConf(const std::string& folder);
+
+// From the headset's space to that of the device's views, where y points down and z ahead.
+Mat4 EyeViewMatrix(const HeadsetPose& eye);
+// Where the scene stands around the viewer.
+Mat4 VrWorldBase(float vrScaling);
+
+// Over those of the editor.
+void BindPlayerFunctions(Session& session);

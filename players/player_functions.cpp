@@ -1,0 +1,103 @@
+// What scripts learn of the headset. In the editor the camera and the mouse stand in for it.
+
+#include "engine/render/render_device.h"
+#include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/session/game_host.h"
+#include "players/player.h"
+
+namespace {
+
+VrState& Vr(const ScriptCall& call) {
+    return SessionShare<VrState>(call);
+}
+
+// ---- The scene and the eyes
+
+template <float VrState::*scale>
+int32_t SetScale(ScriptCall& call) {
+    Vr(call).*scale = call.Float(0);
+    return 0;
+}
+
+template <int VrState::*value>
+int32_t GetValue(ScriptCall& call) {
+    return Vr(call).*value;
+}
+
+int32_t DrawWindowsLater(ScriptCall& call) {
+    Vr(call).windowingEyePasses = 2;
+    return 0;
+}
+
+// ---- Hands
+
+int32_t ToggleHands(ScriptCall& call) {
+    VrState& vr = Vr(call);
+    vr.drawVRHands = call.Int(0) != 0;
+    return vr.handControllersSeen;
+}
+
+int32_t GetHandMatrix(ScriptCall& call) {
+    const Mat4* hand = ElementAt(call, 0, Vr(call).vrHandMatrices);
+    call.SetMatrix(1, hand != nullptr ? *hand : Mat4());
+    return 0;
+}
+
+int32_t GetHandOrientation(ScriptCall& call) {
+    Mat4 turned;
+    if (const Mat4* hand = ElementAt(call, 0, Vr(call).vrHandMatrices)) {
+        Mat4RotationPart(*hand, turned);
+    }
+    call.SetMatrix(1, turned);
+    return 0;
+}
+
+int32_t GetHandEulers(ScriptCall& call) {
+    Vec3 angles;
+    if (const Mat4* hand = ElementAt(call, 0, Vr(call).vrHandMatrices)) {
+        Mat4ToEulerDegrees(*hand, angles.x, angles.y, angles.z);
+    }
+    call.SetVector(1, angles);
+    return 0;
+}
+
+int32_t GetHandPosition(ScriptCall& call) {
+    const auto* joints = ElementAt(call, 0, Vr(call).handJoint);
+    const Vec3* joint = joints != nullptr ? ElementAt(call, 1, *joints) : nullptr;
+    call.SetVector(2, joint != nullptr ? *joint : Vec3());
+    return 0;
+}
+
+// Finger 0 is the trigger, 1 the pad, 2 the grip.
+int32_t IsFingerDown(ScriptCall& call) {
+    const HeadsetHand* hand = ElementAt(call, 0, Vr(call).hands);
+    const int finger = call.Int(1);
+    return hand != nullptr && (finger == 0   ? hand->trigger
+                               : finger == 1 ? hand->pad
+                                             : finger == 2 && hand->grip);
+}
+
+constexpr ScriptHandler handlers[] = {
+    {"isVR", Answer<1>, Gate::Free},
+    {"isGoogleVR", Answer<1>, Gate::Free},
+    {"isBrackfenEditor", Answer<0>, Gate::Free},
+    {"setVRScaling", SetScale<&VrState::vrScaling>},
+    {"setVRHandsScaling", SetScale<&VrState::vrHandsScaling>},
+    {"renderVRGetWidth", GetValue<&VrState::eyeBufferWidth>},
+    {"renderVRGetHeight", GetValue<&VrState::eyeBufferHeight>},
+    {"getVREye", GetValue<&VrState::eyeFrameCounter>},
+    {"drawAndManageWindowing", DrawWindowsLater},
+    {"toggleDrawVRHands", ToggleHands},
+    {"getVRHandMatrix", GetHandMatrix},
+    {"getVRHandMatrixOrientation", GetHandOrientation},
+    {"getVRHandEulers", GetHandEulers},
+    {"getVRHandsPosition", GetHandPosition},
+    {"getVRHandsInfos", IsFingerDown},
+};
+
+} // namespace
+
+void BindPlayerFunctions(Session& session) {
+    BindHandlers(session, handlers);
+}

@@ -1,0 +1,188 @@
+#include "players/player_window.h"
+
+#include <SDL2/SDL.h>
+#include <SDL2/SDL_syswm.h>
+#include <xcb/xcb.h>
+
+#include <cstdio>
+
+#include "platform/basics/utf8.h"
+
+struct PlayerWindow::State {
+    SDL_Window* window = nullptr;
+    xcb_connection_t* connection = nullptr; // of the GPU: windows are the whole server's
+    uint32_t number = 0;
+    GamePadReader pads;
+};
+
+namespace {
+
+int KeyOf(const SDL_Keysym& key) {
+    struct Row {
+        SDL_Keycode code;
+        int key;
+    };
+    constexpr Row rows[] = {
+        {SDLK_BACKSPACE, Key::Backspace},
+        {SDLK_TAB, Key::Tab},
+        {SDLK_RETURN, Key::Return},
+        {SDLK_ESCAPE, Key::Escape},
+        {SDLK_SPACE, Key::Space},
+        {SDLK_PAGEUP, Key::PageUp},
+        {SDLK_PAGEDOWN, Key::PageDown},
+        {SDLK_END, Key::End},
+        {SDLK_HOME, Key::Home},
+        {SDLK_LEFT, Key::Left},
+        {SDLK_UP, Key::Up},
+        {SDLK_RIGHT, Key::Right},
+        {SDLK_DOWN, Key::Down},
+        {SDLK_INSERT, Key::Insert},
+        {SDLK_DELETE, Key::Delete},
+        {SDLK_LSHIFT, Key::LeftShift},
+        {SDLK_RSHIFT, Key::RightShift},
+        {SDLK_LCTRL, Key::LeftCtrl},
+        {SDLK_RCTRL, Key::RightCtrl},
+        {SDLK_LALT, Key::LeftAlt},
+        {SDLK_RALT, Key::RightAlt},
+        {SDLK_CAPSLOCK, Key::CapsLock},
+    };
+    for (const Row& row : rows) {
+        if (row.code == key.sym) {
+            return row.key;
+        }
+    }
+    if (key.sym >= SDLK_a && key.sym <= SDLK_z) {
+        return key.sym - SDLK_a + 'A';
+    }
+    if (key.sym >= SDLK_F1 && key.sym <= SDLK_F12) {
+        return key.sym - SDLK_F1 + Key::F1;
+    }
+    // By its place, as the characters above the letters differ from layout to layout.
+    if (key.scancode >= SDL_SCANCODE_1 && key.scancode <= SDL_SCANCODE_0) {
+        return key.scancode == SDL_SCANCODE_0 ? '0' : key.scancode - SDL_SCANCODE_1 + '1';
+    }
+    return 0;
+}
+
+// As KeyEvent counts places.
+int ScanCodeOf(SDL_Scancode code) {
+    switch (code) {
+        case SDL_SCANCODE_W:
+            return 17;
+        case SDL_SCANCODE_A:
+            return 30;
+        case SDL_SCANCODE_S:
+            return 31;
+        case SDL_SCANCODE_D:
+            return 32;
+        default:
+            return 0;
+    }
+}
+
+void TakeKey(GameInput& input, const SDL_KeyboardEvent& event) {
+    ApplyKeyEvent(*input.keys, {.key = KeyOf(event.keysym),
+                                .scanCode = ScanCodeOf(event.keysym.scancode),
+                                .down = event.type == SDL_KEYDOWN,
+                                .repeated = event.repeat != 0,
+                                .capsLockOn = (event.keysym.mod & KMOD_CAPS) != 0});
+}
+
+} // namespace
+
+PlayerWindow::PlayerWindow() : state(std::make_unique<State>()) {}
+
+PlayerWindow::~PlayerWindow() {
+    if (state->connection != nullptr) {
+        xcb_disconnect(state->connection);
+    }
+    if (state->window != nullptr) {
+        SDL_DestroyWindow(state->window);
+    }
+}
+
+bool PlayerWindow::Open(const std::string& title, int width, int height, std::string& error) {
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11"); // the GPU draws into X11 windows
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO | SDL_INIT_EVENTS) != 0) {
+        error = std::string("SDL could not initialize! SDL Error: ") + SDL_GetError();
+        return false;
+    }
+    state->window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
+                                     width, height, SDL_WINDOW_SHOWN | SDL_WINDOW_RESIZABLE);
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    if (state->window == nullptr || SDL_GetWindowWMInfo(state->window, &info) == SDL_FALSE ||
+        info.subsystem != SDL_SYSWM_X11) {
+        error = std::string("Window could not be created! SDL Error: ") + SDL_GetError();
+        return false;
+    }
+    state->number = static_cast<uint32_t>(info.info.x11.window);
+    state->connection = xcb_connect(nullptr, nullptr);
+    if (xcb_connection_has_error(state->connection) != 0) {
+        error = "The window system can't be reached.";
+        return false;
+    }
+    SDL_StartTextInput();
+    return true;
+}
+
+GpuWindow PlayerWindow::Surface() const {
+    return {state->connection, state->number};
+}
+
+bool PlayerWindow::PollEvents(GameInput& input) {
+    bool goesOn = true;
+    input.wheelValue = 0;
+    input.doubleClickFlag = false;
+    SDL_Event event;
+    while (SDL_PollEvent(&event) != 0) {
+        switch (event.type) {
+            case SDL_QUIT:
+                goesOn = false;
+                break;
+            case SDL_KEYDOWN:
+            case SDL_KEYUP:
+                TakeKey(input, event.key);
+                goesOn = goesOn && (event.type == SDL_KEYUP || event.key.keysym.sym != SDLK_ESCAPE);
+                break;
+            case SDL_TEXTINPUT:
+                for (const char character : Windows1252FromUtf8(event.text.text)) {
+                    input.keys->typedText += static_cast<unsigned char>(character);
+                }
+                break;
+            case SDL_MOUSEMOTION:
+                if (!input.mouseCentred) {
+                    input.mouseX = event.motion.x;
+                    input.mouseY = event.motion.y;
+                }
+                break;
+            case SDL_MOUSEBUTTONDOWN:
+            case SDL_MOUSEBUTTONUP:
+                if (event.button.button == SDL_BUTTON_LEFT ||
+                    event.button.button == SDL_BUTTON_RIGHT) {
+                    const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
+                    input.mouseButtons[event.button.button == SDL_BUTTON_LEFT ? 0 : 1] =
+                        isDown ? 1 : 0;
+                    input.doubleClickFlag |= isDown && event.button.clicks == 2;
+                }
+                break;
+            case SDL_MOUSEWHEEL:
+                input.wheelValue = event.wheel.y > 0 ? -1 : 1;
+                break;
+            case SDL_WINDOWEVENT:
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
+                    ReleaseKeys(*input.keys);
+                }
+                break;
+            default:
+                break;
+        }
+    }
+    state->pads.Read(input.pads);
+    return goesOn;
+}
+
+void ShowErrorBox(const std::string& title, const std::string& text) {
+    std::fprintf(stderr, "%s: %s\n", title.c_str(), text.c_str());
+    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
+}

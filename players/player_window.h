@@ -1,0 +1,31 @@
+#pragma once
+
+// The window on the desktop that shows what one eye sees. It gives the game its keyboard, mouse and
+// pads.
+
+#include <memory>
+#include <string>
+
+#include "platform/gpu/gpu.h"
+#include "platform/input/game_input.h"
+
+class PlayerWindow {
+public:
+    PlayerWindow();
+    PlayerWindow(const PlayerWindow&) = delete;
+    ~PlayerWindow();
+
+    // False: the error says why there is none.
+    [[nodiscard]] bool Open(const std::string& title, int width, int height, std::string& error);
+    GpuWindow Surface() const;
+
+    // False: the user wants to end the game.
+    [[nodiscard]] bool PollEvents(GameInput& input);
+
+private:
+    struct State;
+    std::unique_ptr<State> state;
+};
+
+// Also before there is a window.
+void ShowErrorBox(const std::string& title, const std::string& text);

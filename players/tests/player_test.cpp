@@ -1,0 +1,68 @@
+#include "players/player.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/game/run_shares.h"
+#include "engine/image/png.h"
+#include "engine/render/render_targets.h"
+#include "engine/session/game_run.h"
+#include "platform/files/files.h"
+#include "platform/headset/simulated_headset.h"
+
+namespace {
+
+struct Players : testing::Test {
+    Players() {
+        folders = FindProgramFolders();
+        folders.data = folders.settings = folder.Path();
+        player.emplace(folders, GpuOptions{.softwareDriver = true});
+    }
+
+    ProgramFolders folders;
+    const TemporaryFolder folder{testing::TempDir()};
+    std::optional<Player> player;
+    SimulatedHeadset headset;
+};
+
+} // namespace
+
+TEST(PlayerViews, StandsInTheScene) {
+    const Mat4 view = EyeViewMatrix({});
+    Mat4 eye;
+    Mat4Multiply(eye, VrWorldBase(1), view);
+    // Turned by half, a point ahead in the headset is ahead of the scene's camera.
+    const Vec3 ahead = Transformed({0, 1, 5}, eye);
+    EXPECT_NEAR(ahead.x, 0, 1e-5);
+    EXPECT_NEAR(ahead.z, 5, 1e-5);
+}
+
+TEST_F(Players, CarouselIsSeenByBothEyes) {
+    std::string error;
+    const std::string project = folders.program + "/projects/carousel.ovq";
+    ASSERT_TRUE(player->Start(project, 320, 360, error)) << error;
+    HeadsetFrame frame;
+    headset.hands[0] = {.isSeen = true, .pose = {.position = {-0.2f, 1.3f, -0.4f}}};
+    headset.hands[1] = {.isSeen = true, .pose = {.position = {0.2f, 1.3f, -0.4f}}, .grip = true};
+    SessionShare<VrState>(player->session).drawVRHands = true;
+    for (int i = 0; i < 3; i++) {
+        ASSERT_EQ(headset.BeginFrame(frame), HeadsetState::Shown);
+        ASSERT_TRUE(player->PlayerFrame(frame)) << player->error;
+        for (int eye = 0; eye < 2; eye++) {
+            const GpuTexture* picture = player->PlayerRenderEye(frame.eyes[eye], eye);
+            ASSERT_NE(picture, nullptr);
+            if (i == 2) {
+                ImageBuffer image;
+                ASSERT_TRUE(ReadBackBuffer(player->device, image));
+                ASSERT_TRUE(
+                    SavePngRgb(folder.Path() + "/eye" + std::to_string(eye) + ".png", image, 1));
+                if (const char* kept = std::getenv("EYE_PICTURES")) {
+                    ASSERT_TRUE(SavePngRgb(
+                        std::string(kept) + "/eye" + std::to_string(eye) + ".png", image, 1));
+                }
+            }
+            headset.SubmitEye(eye, *picture);
+        }
+        ASSERT_TRUE(player->ShowMirror());
+    }
+    EXPECT_EQ(headset.submitted[0], 3);
+}
