@@ -19,6 +19,7 @@ find_package(glslang REQUIRED)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(Deflate REQUIRED IMPORTED_TARGET libdeflate)
 pkg_check_modules(OpenJpeg REQUIRED IMPORTED_TARGET libopenjp2)
+pkg_check_modules(OpenXr REQUIRED IMPORTED_TARGET openxr)
 pkg_check_modules(SpirvCross REQUIRED IMPORTED_TARGET spirv-cross-c-shared)
 pkg_check_modules(VorbisFile REQUIRED IMPORTED_TARGET vorbisfile)
 

@@ -311,9 +311,13 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
     return device.screen != nullptr ? device.screen->color.get() : nullptr;
 }
 
-bool Player::ShowMirror() {
+bool Player::ShowMirror(bool isDue) {
     SetScreenTarget(device);
+    auto window = isDue ? nullptr : std::exchange(device.swapChain, nullptr);
     PresentFrame(device);
+    if (!isDue) {
+        device.swapChain = std::move(window);
+    }
     return device.status != GpuStatus::DeviceLost;
 }
 

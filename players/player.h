@@ -46,8 +46,9 @@ public:
     [[nodiscard]] bool PlayerFrame(const HeadsetFrame& frame);
     // Gives the picture of one eye; it stays until the next eye.
     const GpuTexture* PlayerRenderEye(const HeadsetEye& eye, int number);
-    // Shows the last eye in the window, if there is one. False: the GPU is gone.
-    [[nodiscard]] bool ShowMirror();
+    // Ends the frame and shows the last eye in the window, if there is one. Displays of desktops are
+    // slower than headsets, so not every frame is due there. False: the GPU is gone.
+    [[nodiscard]] bool ShowMirror(bool isDue = true);
     void PlayerStop();
 
     RenderDevice device;

@@ -10,7 +10,9 @@
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
+#include "platform/headset/openxr_headset.h"
 #include "platform/headset/simulated_headset.h"
+#include "platform/system/machine.h"
 #include "players/player.h"
 #include "players/player_window.h"
 
@@ -51,18 +53,24 @@ std::string DataFolder(const PlayerProgram& program) {
     return ResolvePath("data", folder);
 }
 
-std::unique_ptr<Headset> FindHeadset(const PlayerOptions& options, std::string& error) {
+std::unique_ptr<Headset> FindHeadset(const PlayerOptions& options, const std::string& title,
+                                     std::string& error) {
     if (options.isSimulated) {
         return std::make_unique<SimulatedHeadset>();
     }
-    error =
-        "Unable to init VR runtime: there is none. Start the player with -simulated to see its "
-        "game without a headset.";
-    return nullptr;
+    std::string reason;
+    std::unique_ptr<Headset> headset = CreateOpenXrHeadset(title, reason);
+    if (headset == nullptr) {
+        error = "Unable to init VR runtime: " + reason +
+                ". Start the player with -simulated to see its game without a headset.";
+    }
+    return headset;
 }
 
 // Until the game or the user ends it. The error is that of the game's script.
 void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frames) {
+    constexpr double mirrorSeconds = 1.0 / 30;
+    double nextMirror = 0;
     HeadsetFrame frame;
     while (frames-- != 0 && window.PollEvents(player.host.input)) {
         const HeadsetState state = headset.BeginFrame(frame);
@@ -84,7 +92,10 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frame
             }
         }
         headset.EndFrame();
-        if (!player.ShowMirror()) {
+        const double now = ClockSeconds();
+        const bool isMirrorDue = !headset.setsPace || now >= nextMirror;
+        nextMirror = isMirrorDue ? now + mirrorSeconds : nextMirror;
+        if (!player.ShowMirror(isMirrorDue)) {
             player.error = player.device.error.empty() ? "The graphics driver has ended."
                                                        : player.device.error;
             return;
@@ -97,7 +108,7 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frame
 int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& arguments) {
     const PlayerOptions options = ReadOptions(arguments);
     std::string error;
-    const std::unique_ptr<Headset> headset = FindHeadset(options, error);
+    const std::unique_ptr<Headset> headset = FindHeadset(options, program.title, error);
     if (headset == nullptr) {
         ShowErrorBox("VR_Init Failed", error);
         return 1;
@@ -109,10 +120,12 @@ int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& argu
     }
     const std::string data = DataFolder(program);
     const std::string project = ReadPlayerConf(data);
-    Player player(FindProgramFolders(), {.validation = options.isDebug});
+    Player player(FindProgramFolders(),
+                  {.openGl = headset->usesOpenGl, .validation = options.isDebug});
     player.SetWindow(window.Surface());
     if (!player.Start(project.empty() ? "" : ResolvePath(project, data), headset->eyeWidth,
-                      headset->eyeHeight, error)) {
+                      headset->eyeHeight, error) ||
+        !headset->Connect(*player.device.gpu, error)) {
         ShowErrorBox(program.title, error);
         return 1;
     }

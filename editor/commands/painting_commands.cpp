@@ -6,6 +6,7 @@
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/texture_gallery.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/objects/script_lines.h"
 #include "engine/edit/textures/painting_preparation.h"
 #include "engine/edit/textures/texture_projection.h"
@@ -40,30 +41,27 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
     }
 }
 
-// Faces show their map only while they are selected.
-void ToggleMapperEdit(EditorProgram& program, const CommandCall&) {
-    SceneRecord& scene = CurrentScene(program);
-    bool& isOn = CurrentEditor(program).modes.mapperEditMode;
-    if (std::exchange(isOn, false) || !MaySwitchOn(program)) {
-        return;
-    }
-    Object3D& mesh = MeshOf(scene, *CurrentObject(scene));
+// The map shows selected faces: all, if none is. Its points are selected vertices.
+Outcome SelectMapPoints(Edit& edit) {
+    Object3D& mesh = MeshOf(edit.scene, *CurrentObject(edit.scene));
     if (!HasSelectedFaces(mesh)) {
         for (ObjectFace& face : mesh.faces) {
             face.mark = 1;
         }
     }
-    for (ObjectVertex& vertex : mesh.vertices) {
-        vertex.keyFlag = 0;
+    SelectVerticesOfFaces(mesh);
+    mesh.changed = true;
+    return Done("MAPPER EDIT");
+}
+
+void ToggleMapperEdit(EditorProgram& program, const CommandCall& call) {
+    bool& isOn = CurrentEditor(program).modes.mapperEditMode;
+    if (std::exchange(isOn, false) || !MaySwitchOn(program)) {
+        return;
     }
-    for (const ObjectFace& face : mesh.faces) {
-        for (const int corner : {face.n0, face.n1, face.n2}) {
-            mesh.vertices[corner].keyFlag |= face.mark != 0 ? 1 : 0;
-        }
-    }
-    mesh.changed = isOn = true;
+    RunEdit(program, call.id, [](Edit& edit) { return SelectParts(edit, SelectMapPoints); });
+    isOn = true;
     ShowPanel(program, "Mapper/Painting");
-    ShowStatusText(program, "MAPPER EDIT");
 }
 
 void ToggleGallery(EditorProgram& program, const CommandCall&) {

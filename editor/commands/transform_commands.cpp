@@ -5,6 +5,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/path_keys.h"
 #include "engine/edit/objects/positioning.h"
+#include "engine/edit/objects/shape_path.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/edit/objects/vertex_motion.h"
 
@@ -28,7 +29,11 @@ void Arrow(EditorProgram& program, const CommandCall& call) {
     const EditorModes& modes = editor.modes;
     const bool movesShape = modes.shapeSelectMode || modes.shapeEditState == 1;
     const auto step = [options, call, movesShape, movesKeys = modes.pathSelectMode](Edit& edit) {
-        if (movesShape || (movesKeys && options.kind == StepKind::Scale)) {
+        if (movesShape) {
+            return TransformShapePath(edit, {static_cast<ShapeChange>(options.kind), options.axis,
+                                             options.isPositive, options.isCoarse});
+        }
+        if (movesKeys && options.kind == StepKind::Scale) {
             return NothingToDo();
         }
         return movesKeys ? NudgeSelectedAnimationKeys(edit, {call.level, options.isCoarse})

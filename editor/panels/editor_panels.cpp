@@ -176,7 +176,7 @@ void BuildEditorPanels(EditorProgram& program, const std::function<bool(int id)>
     build(bonesEditTitle, BonesEditItems(), BonesEditButtons());
     build(bonesAndPropsTitle, BonesAndPropsItems(), BonesAndPropsButtons());
     build(attributesTitle, AttributesItems(), EventsAnimationsAttribsButtons());
-    build("Metaballs Generation", MetaballsItems(), {});
+    build(metaballsTitle, MetaballsItems(), MetaballsButtons());
     build(animationTitle, AnimationItems(), AnimationButtons());
     LoadPanelScripts(program);
     BuildShortcuts(program, texts);
@@ -197,6 +197,7 @@ void SyncEditorPanels(EditorProgram& program) {
     UpdateKeyboardShortcutsPanel(program);
     SyncAttributesPanel(program);
     SyncBonesPanels(program);
+    SyncMetaballsPanel(program);
 }
 
 void ScrollPanelsByKeys(EditorProgram& program) {

@@ -17,6 +17,7 @@ constexpr std::string_view paintingTitle = "Mapper/Painting";
 constexpr std::string_view attributesTitle = "Events/Animations/Attribs";
 constexpr std::string_view bonesAndPropsTitle = "Bones and Props";
 constexpr std::string_view animationTitle = "Render Parameters / Animations";
+constexpr std::string_view metaballsTitle = "Metaballs Generation";
 constexpr std::string_view contextualTitle = "Contextual Informations";
 
 // The program's share: the texts that items show, and frames rewrite.

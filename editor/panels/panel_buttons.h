@@ -38,6 +38,7 @@ std::span<const PanelButton> BonesEditButtons(); // with the next ones
 std::span<const PanelButton> BoneKeysButtons();
 std::span<const PanelButton> BonesAndPropsButtons();
 std::span<const PanelButton> AnimationButtons();
+std::span<const PanelButton> MetaballsButtons();
 
 // ---- In each frame: items show the state of the editor, and latches and sliders set it.
 
@@ -49,6 +50,7 @@ void DrawOptionsViewerPanel(EditorProgram& program);
 void SyncAttributesPanel(EditorProgram& program);
 void SyncBonesPanels(EditorProgram& program);
 void SyncAnimationPanel(EditorProgram& program);
+void SyncMetaballsPanel(EditorProgram& program);
 
 // After a bank object was chosen: clicks begin or cease to place the replicate. Tells the user
 // when the selection or the panel "Modes" stands in the way.

@@ -9,6 +9,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/shape_path.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
@@ -88,6 +89,7 @@ bool CreateScene(EditorProgram& program) {
     SceneRecord& scene = *session.scenes->mainScene;
     scene.orbitAngles = startOrbit;
     ApplySettingsToSession(program, session);
+    ResetShapePath(*session.workbench);
     if (!tabs.tabs.empty()) {
         const Session& shown = CurrentSession(program);
         session.workbench->banks = shown.workbench->banks;

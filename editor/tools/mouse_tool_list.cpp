@@ -1,6 +1,7 @@
 // The tools of the 3D view, in the order in which they get the mouse.
 
 #include "editor/tools/alpha_lasso.h"
+#include "editor/tools/artist_mesh_tool.h"
 #include "editor/tools/bend_tool.h"
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/face_building.h"
@@ -47,6 +48,7 @@ constexpr MouseTool mouseTools[] = {
     {IsBendingNow, ApplyBendStretchTool},
     {Always, ApplyRightDragOrbit},
     {IsSceneTaken, EndPass},
+    {IsDrawingArtistMesh, DrawArtistMesh},
     {IsBuildingFaces, ApplySculptTool},
     {IsBrushing, ApplySculptBrush},
     {IsSpraying, ApplySprayTool},

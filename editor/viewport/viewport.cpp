@@ -1,4 +1,5 @@
 #include "editor/viewport/viewport.h"
+#include "editor/viewport/shape_path_drawing.h"
 
 #include "editor/viewport/animation_paths.h"
 #include "editor/viewport/face_overlays.h"
@@ -139,6 +140,8 @@ void DrawHelpers(EditorProgram& program, bool fullPass) {
     }
     if (!isGame) {
         DrawAnimationPaths(program);
+        DrawShapePath(program);
+        DrawShapePath(program);
     }
     if (!isGame || inGames.showLights) {
         DrawLightDisplays(program);

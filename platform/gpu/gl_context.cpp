@@ -64,7 +64,8 @@ bool ChooseConfig(GlContext& context) {
 
 bool OpenContext(GlContext& context, bool validation) {
     eglBindAPI(EGL_OPENGL_API);
-    // Wrong indices are harmless and lost devices are reported where the driver can do so.
+    // Wrong indices are harmless where the driver can do so. It isn't asked to report its resets:
+    // runtimes of headsets have contexts that share with this one, and theirs must agree.
     for (const EGLint isRobust : {EGL_TRUE, EGL_FALSE}) {
         const EGLint attributes[] = {
             EGL_CONTEXT_MAJOR_VERSION,
@@ -77,8 +78,6 @@ bool OpenContext(GlContext& context, bool validation) {
             validation ? EGL_TRUE : EGL_FALSE,
             isRobust == EGL_TRUE ? EGL_CONTEXT_OPENGL_ROBUST_ACCESS : EGL_NONE,
             EGL_TRUE,
-            EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY,
-            EGL_LOSE_CONTEXT_ON_RESET,
             EGL_NONE};
         context.handle =
             eglCreateContext(context.display, context.config, EGL_NO_CONTEXT, attributes);

@@ -66,7 +66,7 @@ bool HadNoErrors(GlContext& context);
 // The context of a device over OpenGL, for those who draw with it beside the device, such as the
 // runtimes of headsets; null: the device is of another kind. After their calls they set `bound` to
 // its defaults and call RestoreGlDefaults.
-GlContext* GlContextOf(GpuDevice& device);
+std::shared_ptr<GlContext> GlContextOf(GpuDevice& device);
 // What all draws expect and none sets.
 void RestoreGlDefaults();
 GLuint GlTextureNumber(const GpuTexture& texture);

@@ -377,8 +377,8 @@ GpuStatus GlDevice::EndFrame() {
     GlFrame& frame = frames[frameIndex];
     if (frame.done != nullptr) {
         constexpr GLuint64 longestWait = 10'000'000'000; // nanoseconds; then the driver hangs
-        if (glClientWaitSync(frame.done, GL_SYNC_FLUSH_COMMANDS_BIT, longestWait) ==
-            GL_TIMEOUT_EXPIRED) {
+        const GLenum result = glClientWaitSync(frame.done, GL_SYNC_FLUSH_COMMANDS_BIT, longestWait);
+        if (result == GL_TIMEOUT_EXPIRED || result == GL_WAIT_FAILED) {
             context->status = GpuStatus::DeviceLost;
         }
         glDeleteSync(frame.done);
@@ -386,9 +386,6 @@ GpuStatus GlDevice::EndFrame() {
     }
     frame.pushed.Reset();
     HadNoErrors(*context);
-    if (glGetGraphicsResetStatus() != GL_NO_ERROR) {
-        context->status = GpuStatus::DeviceLost;
-    }
     const GpuStatus status = context->status;
     if (status == GpuStatus::OutOfMemory) {
         context->status = GpuStatus::Ok;
@@ -446,9 +443,9 @@ GpuStatus GlDevice::Present(GpuSwapChain& swapChain, const GpuTexture& picture) 
     return EndFrame();
 }
 
-GlContext* GlContextOf(GpuDevice& device) {
+std::shared_ptr<GlContext> GlContextOf(GpuDevice& device) {
     auto* glDevice = dynamic_cast<GlDevice*>(&device);
-    return glDevice != nullptr ? glDevice->Context().get() : nullptr;
+    return glDevice != nullptr ? glDevice->Context() : nullptr;
 }
 
 std::unique_ptr<GpuDevice> CreateGlDevice(const GpuOptions& options, std::string& error) {

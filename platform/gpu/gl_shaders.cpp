@@ -40,6 +40,15 @@ bool Begin(Translation& translation, std::span<const uint32_t> spirv) {
     return spvc_compiler_install_compiler_options(translation.compiler, options) == SPVC_SUCCESS;
 }
 
+// GLSL has no blocks without members, which shaders without constants have.
+bool DropUnused(Translation& translation) {
+    spvc_set used = nullptr;
+    return spvc_compiler_get_active_interface_variables(translation.compiler, &used) ==
+               SPVC_SUCCESS &&
+           spvc_compiler_set_enabled_interface_variables(translation.compiler, used) ==
+               SPVC_SUCCESS;
+}
+
 // OpenGL has no samplers apart from textures, and compares the names of both stages.
 bool PlaceTextures(Translation& translation) {
     spvc_compiler compiler = translation.compiler;
@@ -106,7 +115,7 @@ bool PutArrayIntoBuffer(std::string& text, bool isPixel) {
 std::string Translate(std::span<const uint32_t> spirv, bool constantsAsArray, std::string& error) {
     Translation translation;
     const char* text = nullptr;
-    if (!Begin(translation, spirv) || !PlaceTextures(translation) ||
+    if (!Begin(translation, spirv) || !DropUnused(translation) || !PlaceTextures(translation) ||
         !PlaceConstants(translation, constantsAsArray) ||
         spvc_compiler_compile(translation.compiler, &text) != SPVC_SUCCESS) {
         error = spvc_context_get_last_error_string(translation.context);

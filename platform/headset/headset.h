@@ -51,6 +51,12 @@ public:
 
     std::string name;
     int eyeWidth = 0, eyeHeight = 0; // of each eye's picture, in pixels
+    bool usesOpenGl = false;         // the device must be made for it
+    bool setsPace = false;           // its display is to be waited for, and no other
+
+    // Once before the first frame, and again with a new device. False: the error says why the
+    // headset can't show its pictures.
+    [[nodiscard]] virtual bool Connect(GpuDevice&, std::string&) { return true; }
 
     // Waits until the next frame is due.
     virtual HeadsetState BeginFrame(HeadsetFrame& frame) = 0;

@@ -5,6 +5,9 @@
 #include "engine/game/run_shares.h"
 #include "engine/image/png.h"
 #include "engine/render/render_targets.h"
+#include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/scene_record.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/headset/simulated_headset.h"
@@ -65,4 +68,46 @@ TEST_F(Players, CarouselIsSeenByBothEyes) {
         ASSERT_TRUE(player->ShowMirror());
     }
     EXPECT_EQ(headset.submitted[0], 3);
+}
+
+namespace {
+
+// What the left eye sees before the game's first step, in each shading method.
+std::vector<ImageBuffer> StartPictures(const GpuOptions& gpu) {
+    const TemporaryFolder folder(testing::TempDir());
+    ProgramFolders folders = FindProgramFolders();
+    folders.data = folders.settings = folder.Path();
+    Player player(folders, gpu);
+    std::string error;
+    if (!player.Start(folders.program + "/projects/carousel.ovq", 320, 360, error)) {
+        ADD_FAILURE() << error;
+        return {};
+    }
+    std::vector<ImageBuffer> pictures(shadingMethodCount);
+    for (int method = 0; method < shadingMethodCount; method++) {
+        SetShadersMethod(*player.session.scenes->mainScene, method);
+        EXPECT_NE(player.PlayerRenderEye({.pose = {.position = {0, 1.6f, 0}}}, 0), nullptr);
+        EXPECT_TRUE(ReadBackBuffer(player.device, pictures[method]));
+    }
+    return pictures;
+}
+
+double MeanDifference(const ImageBuffer& a, const ImageBuffer& b) {
+    double sum = 0;
+    for (size_t i = 0; i < a.pixels.size(); i++) {
+        sum += std::abs(a.pixels[i] - b.pixels[i]);
+    }
+    return sum / static_cast<double>(a.pixels.size());
+}
+
+} // namespace
+
+TEST(PlayerPictures, LookTheSameOverOpenGl) {
+    const std::vector<ImageBuffer> vulkan = StartPictures({.softwareDriver = true});
+    const std::vector<ImageBuffer> openGl = StartPictures({.openGl = true, .softwareDriver = true});
+    ASSERT_EQ(vulkan.size(), openGl.size());
+    for (size_t method = 0; method < vulkan.size(); method++) {
+        ASSERT_EQ(vulkan[method].pixels.size(), openGl[method].pixels.size());
+        EXPECT_LT(MeanDifference(vulkan[method], openGl[method]), 2) << method;
+    }
 }

@@ -218,22 +218,26 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
 }
 
 Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options) {
-    constexpr int smallest = 16, largest = 4096;
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
     if (scene.multiSelectMode || !current || !second || *current == *second ||
         MeshOf(scene, *current).faces.empty()) {
         return NothingToDo();
     }
+    JournalCommand(edit, "COLORMAP",
+                   std::to_string(options.size) + (options.withBones ? " SHIFT" : ""));
+    return ProjectTextureOnto(edit, *current, CopyTurnedOut(scene, *second), options);
+}
+
+Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, std::unique_ptr<Object3D> source,
+                           const ProjectionOptions& options) {
+    constexpr int smallest = 16, largest = 4096;
+    SceneRecord& scene = edit.scene;
     const std::optional<int> texture = FindFreeTexture(scene);
     if (!texture) {
         return NoFreeTexture();
     }
-    JournalCommand(edit, "COLORMAP",
-                   std::to_string(options.size) + (options.withBones ? " SHIFT" : ""));
-
-    const auto target = CopyTurnedOut(scene, *current);
-    const auto source = CopyTurnedOut(scene, *second);
+    const auto target = CopyTurnedOut(scene, object);
     Mat4 fromWorld, intoTarget;
     Mat4Inverse(fromWorld, ObjectPlacement(*target));
     Mat4Multiply(intoTarget, ObjectPlacement(*source), fromWorld);
@@ -250,9 +254,9 @@ Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options) {
     if (!FillTexture(scene, *texture, picture)) {
         return Refused(tooLargeMessage);
     }
-    if (IsStoredInsideOut(scene, *current)) {
+    if (IsStoredInsideOut(scene, object)) {
         TurnFacesRound(*target);
     }
-    TakeGeometry(MeshOf(scene, *current), *target);
+    TakeGeometry(MeshOf(scene, object), *target);
     return Done();
 }

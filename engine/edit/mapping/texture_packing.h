@@ -23,3 +23,6 @@ struct ProjectionOptions {
     bool withBones = false; // its vertices follow the bones of what they show
 };
 Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options);
+// The same for any object, from a mesh that looks outward and stands at its place in the world.
+Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, std::unique_ptr<Object3D> source,
+                           const ProjectionOptions& options);

@@ -206,22 +206,6 @@ Outcome Place(Edit& edit, BakeWork& work) {
     return Done();
 }
 
-std::unique_ptr<SceneRecord> CopyObjects(SceneRecord& scene) {
-    auto copy = std::make_unique<SceneRecord>();
-    for (const bool added : {false, true}) {
-        for (const ObjectRef object : AllObjects(scene, added)) {
-            auto mesh = DuplicateObject3D(MeshOf(scene, object));
-            TransformObjectVertices(*mesh);
-            if (added) {
-                AddAddedObject(*copy, std::move(mesh));
-            } else {
-                AddWorldObject(*copy, std::move(mesh));
-            }
-        }
-    }
-    return copy;
-}
-
 } // namespace
 
 std::string FaultOfTextureScript(const std::string& script) {
@@ -258,11 +242,6 @@ Outcome ApplyTextureScript(Edit& edit, const ProceduralTexture& options) {
             work.bumps[face.nt] = PictureOf(scene, {face.nt, true});
         }
     }
-    const auto mentions = [&](const char* name) {
-        return options.script.find(name) != std::string::npos;
-    };
-    if (mentions("Scene") || mentions("World") || mentions("Added")) {
-        work.objects = CopyObjects(scene);
-    }
+    work.objects = CopyFormulaObjects(scene, options.script);
     return Later("Procedural Texture", std::move(work), Bake, Place);
 }

@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "engine/mesh/nearest_hit.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/script/call.h"
 #include "platform/basics/convert.h"
@@ -332,4 +334,26 @@ int SampleChannel(const ImageBuffer& picture, float x, float y, int channel) {
     const float across = column - std::trunc(column);
     return blend(blend(at(left, top), at(right, top), across),
                  blend(at(left, bottom), at(right, bottom), across), row - std::trunc(row));
+}
+
+std::unique_ptr<SceneRecord> CopyFormulaObjects(SceneRecord& scene, std::string_view formulas) {
+    const auto mentions = [&](std::string_view name) {
+        return formulas.find(name) != formulas.npos;
+    };
+    if (!mentions("Scene") && !mentions("World") && !mentions("Added")) {
+        return nullptr;
+    }
+    auto copy = std::make_unique<SceneRecord>();
+    const auto placed = [](const Object3D& mesh) {
+        auto own = DuplicateObject3D(mesh);
+        TransformObjectVertices(*own);
+        return own;
+    };
+    for (const auto& mesh : scene.worldObjects) {
+        AddWorldObject(*copy, placed(*mesh));
+    }
+    for (const auto& mesh : scene.addedObjects) {
+        AddAddedObject(*copy, placed(*mesh));
+    }
+    return copy;
 }

@@ -12,6 +12,7 @@
 #include "engine/script/auxiliary_programs.h"
 
 struct SceneObjects;
+struct SceneRecord;
 
 AuxiliaryLanguage& FormulaLanguage();
 // Its functions as they are declared, for the user.
@@ -22,10 +23,13 @@ struct FormulaSubjects {
     const ImageBuffer* texture = nullptr;    // of textureR and its kin
     const ImageBuffer* bump = nullptr;       // heights
     const SceneTextures* textures = nullptr; // those with a number
-    // Their calculated positions count, so TransformSceneObjects comes first.
+    // Their calculated positions count, see CopyFormulaObjects.
     const SceneObjects* objects = nullptr;
     int32_t* alpha = nullptr; // that setAlpha writes
 };
+
+// Copies of the scene's objects, with their calculated positions. Null: the formulas ask for none.
+std::unique_ptr<SceneRecord> CopyFormulaObjects(SceneRecord& scene, std::string_view formulas);
 
 // For the formulas that this thread runs, until it ends.
 class UseFormulaSubjects {

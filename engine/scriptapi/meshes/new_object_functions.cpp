@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/game/run_settings.h"
+#include "engine/runtime/formulas/equation_surface.h"
 #include "engine/runtime/volumes/implicit_surface.h"
 #include "engine/scene/object_tables.h"
 #include "engine/script/gate.h"
@@ -140,6 +141,45 @@ int32_t ModifySurface(ScriptCall& call) {
     return object;
 }
 
+// The surface of an equation, in the place of the added object, or as the next one.
+int32_t CreateSurfaceAdded(ScriptCall& call) {
+    SceneRecord& scene = CurrentScene(call);
+    const int object = call.Int(0);
+    if (!IsAddedObject(scene, object) && object != AddedObjectCount(scene)) {
+        return call.Fail(noSuchAddedObject, 0);
+    }
+    const EquationSurface options = {.equation = std::string(call.Text(5)),
+                                     .declarations = std::string(call.Text(6)),
+                                     .divisions = call.Int(1),
+                                     .threshold = call.Int(2)};
+    if (const std::vector<std::string> errors = FindFormulaErrors(options); !errors.empty()) {
+        return call.Fail(errors[0], 0);
+    }
+    const std::unique_ptr<SceneRecord> objects =
+        CopyFormulaObjects(scene, options.equation + options.declarations);
+    std::unique_ptr<Object3D> surface =
+        BuildEquationSurface(options, {.textures = &scene, .objects = objects.get()});
+    if (surface == nullptr) {
+        return call.Fail("The surface has too many faces.", 0);
+    }
+    PlaceObject(*surface, PlaceOf(*surface).position, {});
+    surface->status = 0;
+    surface->status2 = 2;
+    surface->envMapped = call.Int(4) > 0;
+    for (ObjectFace& face : surface->faces) {
+        face.nt = static_cast<int16_t>(call.Int(3));
+        face.nt2 = static_cast<int16_t>(call.Int(4));
+    }
+    surface->sceneId = scene.currentGroup;
+    if (object < AddedObjectCount(scene)) {
+        ReplaceAdded(call, object, std::move(surface));
+    } else if (AppendAdded(call, std::move(surface)) < 0) {
+        return 0;
+    }
+    ShowAdded(call, object, object);
+    return 0;
+}
+
 // ---- Copies
 
 int32_t NewDuplicate(ScriptCall& call) {
@@ -189,6 +229,7 @@ constexpr ScriptHandler handlers[] = {
     {"newSphere", NewSphere},
     {"newNurbs", NewSurface},
     {"modifyNurbs", ModifySurface, Gate::Device},
+    {"createSurfaceAdded", CreateSurfaceAdded, Gate::Device},
     {"newDuplicate", NewDuplicate},
     {"newObjectBank1", NewFromBank<0>},
     {"newObjectBank2", NewFromBank<1>},

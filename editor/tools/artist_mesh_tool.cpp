@@ -1,0 +1,129 @@
+#include "editor/tools/artist_mesh_tool.h"
+
+#include <algorithm>
+
+#include "editor/history/run_edit.h"
+#include "editor/state/command_ids.h"
+#include "editor/viewport/view_state.h"
+#include "engine/edit/shaping/generator_scripts.h"
+#include "engine/scene/scene_record.h"
+#include "platform/files/files.h"
+
+namespace {
+
+constexpr const char* firstScript = "basic.mesh";
+constexpr const char* scriptFolder = "Scripts";
+
+enum ArtistMeshMode { modeOff, modeArmed, modeDrawing };
+
+// The program's share.
+struct ArtistMesh {
+    std::unique_ptr<GeneratorScript> script; // null: none was needed yet
+    std::string meshScriptName = firstScript;
+    MeshStroke meshStroke;
+};
+
+// The user's own goes before one of the same name that ships with the program.
+std::string PathOfScript(const EditorProgram& program, const std::string& name) {
+    const std::string own = JoinPath(JoinPath(program.folders.data, scriptFolder), name);
+    return FileExists(own) ? own : JoinPath(JoinPath(program.folders.program, scriptFolder), name);
+}
+
+// The view draws it with its next picture.
+void ShowStroke(EditorProgram& program, const MeshStroke& stroke) {
+    std::vector<Vec2>& shown = ViewOf(program).shapeStroke;
+    shown.clear();
+    for (const StrokePoint& point : stroke) {
+        shown.push_back({static_cast<float>(point.x), static_cast<float>(point.y)});
+    }
+}
+
+void RunGenerator(MousePass& pass, const MeshStroke& stroke) {
+    constexpr size_t fewestPoints = 4;
+    EditorProgram& program = pass.program;
+    ArtistMesh& artist = program.shares.Get<ArtistMesh>();
+    if (stroke.size() < fewestPoints) {
+        ShowStatusText(program, "DRAW A LONGER LINE");
+        return;
+    }
+    if (pass.scene.editTargetAdded) {
+        ShowMessageText(program, "The line becomes a world object: leave the added objects first.");
+        return;
+    }
+    if (artist.script == nullptr) {
+        LoadGeneratorScript(program, artist.meshScriptName);
+    }
+    if (artist.script == nullptr) {
+        ShowMessageText(program, "There is no such script: " + artist.meshScriptName);
+        return;
+    }
+    RunEdit(program, CommandId::ArtistMeshStep,
+            [&](Edit& edit) { return artist.script->Run(edit, stroke); });
+}
+
+} // namespace
+
+bool IsDrawingArtistMesh(const MousePass& pass) {
+    return pass.modes.artistMeshMode != modeOff;
+}
+
+PassGoes DrawArtistMesh(MousePass& pass) {
+    constexpr int leastStepSquared = 2500; // pixels
+    MeshStroke& stroke = pass.program.shares.Get<ArtistMesh>().meshStroke;
+    int& mode = pass.modes.artistMeshMode;
+    if (mode == modeArmed) {
+        if (!IsPress(pass)) {
+            return PassGoes::On;
+        }
+        mode = modeDrawing;
+        stroke = {{pass.mouse.pressX, pass.mouse.pressY}};
+    }
+    const StrokePoint cursor = {pass.program.input.mouseX, pass.program.input.mouseY};
+    const int x = cursor.x - stroke.back().x, y = cursor.y - stroke.back().y;
+    if (x * x + y * y > leastStepSquared) {
+        stroke.push_back(cursor);
+    }
+    pass.mouse.selectionDragActive = pass.mouse.buttonHeld;
+    pass.mouse.clickCountdown = 0;
+    if (!pass.mouse.buttonHeld) {
+        mode = modeOff;
+        ConsumeClick(pass);
+        RunGenerator(pass, std::exchange(stroke, {}));
+    }
+    ShowStroke(pass.program, stroke);
+    return PassGoes::NoFurther;
+}
+
+std::vector<std::string> FindGeneratorScripts(const EditorProgram& program) {
+    std::vector<std::string> names;
+    for (const std::string& folder : {program.folders.program, program.folders.data}) {
+        for (const FolderEntry& entry :
+             ListFolder(ResolvePath(scriptFolder, folder)).value_or(std::vector<FolderEntry>())) {
+            if (!entry.isFolder && FileExtensionUpper(entry.name) == "MESH") {
+                names.push_back(entry.name);
+            }
+        }
+    }
+    std::ranges::sort(names);
+    names.erase(std::unique(names.begin(), names.end()), names.end());
+    return names;
+}
+
+const std::string& GeneratorScriptName(EditorProgram& program) {
+    return program.shares.Get<ArtistMesh>().meshScriptName;
+}
+
+std::vector<std::string> LoadGeneratorScript(EditorProgram& program, const std::string& name) {
+    const std::optional<std::string> text = ReadTextFile(PathOfScript(program, name));
+    if (!text) {
+        return {"The file \"" + name + "\" can't be read."};
+    }
+    auto script = std::make_unique<GeneratorScript>(*text);
+    if (script->Errors().empty()) {
+        ArtistMesh& artist = program.shares.Get<ArtistMesh>();
+        artist.script = std::move(script);
+        artist.meshScriptName = name;
+        return {};
+    }
+    return script->Errors();
+}

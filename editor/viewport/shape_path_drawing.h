@@ -1,0 +1,7 @@
+#pragma once
+
+// The shape path in the 3D view. It shows unless the user selects or paints something else.
+
+struct EditorProgram;
+
+void DrawShapePath(EditorProgram& program);

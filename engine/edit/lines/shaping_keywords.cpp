@@ -1,0 +1,43 @@
+// Keywords of objects that are made out of others.
+
+#include "engine/edit/lines/keyword.h"
+#include "engine/edit/objects/line_words.h"
+#include "engine/edit/shaping/break_down.h"
+#include "engine/edit/shaping/impostor_textures.h"
+
+namespace {
+
+constexpr int usualIterations = 3, usualPictureSize = 512;
+
+Outcome BreakSelected(Edit& edit, const KeywordCall& call) {
+    return BreakObjects(edit, {call.Int(0, usualIterations), false, call.Has(menuWord)});
+}
+
+template <bool raises>
+Outcome BreakOne(Edit& edit, const KeywordCall& call) {
+    return BreakDownObject(edit, call.Int(0, -1), {call.Int(1, usualIterations), raises});
+}
+
+Outcome BreakOnSurface(Edit& edit, const KeywordCall& call) {
+    return BreakObjectPatch(edit, call.Int(0, -1), call.Int(1, -1), {call.Int(2, usualIterations)});
+}
+
+template <bool isStar>
+Outcome TexturedImpostor(Edit& edit, const KeywordCall& call) {
+    return CreateImpostorTexture(edit, {isStar, call.Int(0, usualPictureSize), call.Has("SHIFT")});
+}
+
+constexpr Keyword rows[] = {
+    {"BROKEN", "ITER", BreakSelected},
+    {"BROKE", "NUM ITER", BreakOne<false>},
+    {"BROKEDOWN", "NUM ITER", BreakOne<true>},
+    {"BROKEPATCH", "TOBROKE ON ITER", BreakOnSurface},
+    {"IMPOSTOR TEXTURE", "SIZE", TexturedImpostor<false>},
+    {"ETOILE TEXTURE", "SIZE", TexturedImpostor<true>},
+};
+
+} // namespace
+
+std::span<const Keyword> ShapingKeywords() {
+    return rows;
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+// The workbench's shape path, which tools sweep sections along and animations follow.
+
+#include "engine/edit/core/edit.h"
+
+// A level circle with a radius of 8; its last point is its first.
+std::vector<Vec3> DefaultShapePath();
+void ResetShapePath(Workbench& bench);
+
+enum class ShapeChange { Move, Turn, Scale };
+struct ShapeStep {
+    ShapeChange change = ShapeChange::Move;
+    int axis = 0;
+    bool isPositive = true; // moves forwards, turns backwards, and makes larger
+    bool isCoarse = false;  // ten times as far
+};
+// Changes the selected points, about the middle of all.
+Outcome TransformShapePath(Edit& edit, const ShapeStep& step);

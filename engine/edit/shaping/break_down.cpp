@@ -1,0 +1,264 @@
+#include "engine/edit/shaping/break_down.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_reduction.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/subdivision.h"
+#include "engine/mesh/transforms.h"
+#include "engine/modeller/cutting/capped_cuts.h"
+#include "engine/modeller/mapping/map_parts.h"
+#include "engine/scene/object_tables.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+constexpr std::array<float, 10> breakAngleTable = {0, 67, 25, 45, 33, 14, 77, 29, 56, 89};
+
+// The object in a box of the size 1 around the origin, so that flat things break as others do.
+struct UnitBox {
+    Vec3 centre, size;
+};
+
+UnitBox MoveIntoUnitBox(Object3D& mesh) {
+    const ObjectBounds bounds = VertexBounds(mesh);
+    UnitBox box = {(bounds.min + bounds.max) * 0.5f, bounds.max - bounds.min};
+    for (float* side : {&box.size.x, &box.size.y, &box.size.z}) {
+        *side = *side > 0 ? *side : 1;
+    }
+    for (ObjectVertex& vertex : mesh.vertices) {
+        const Vec3 p = Position(vertex) - box.centre;
+        SetPosition(vertex, {p.x / box.size.x, p.y / box.size.y, p.z / box.size.z});
+    }
+    ComputeVertexNormals(mesh);
+    mesh.changed = true;
+    return box;
+}
+
+// The piece outward, at its place in the world, with its origin at its mean vertex.
+Mesh PieceInWorld(Object3D& part, const UnitBox& box) {
+    TransformObjectVertices(part);
+    Mesh piece = DuplicateObjectFlipped(part);
+    for (int i = 0; i < VertexCount(*piece); i++) {
+        const Vec3& p = part.vertices[i].calcPosition;
+        SetPosition(piece->vertices[i],
+                    Vec3{p.x * box.size.x, p.y * box.size.y, p.z * box.size.z} + box.centre);
+    }
+    Vec3 centroid;
+    CenterObjectOnCentroid(*piece, centroid);
+    PutObject(*piece, {centroid, {}});
+    ResetFaceMarks(*piece);
+    ComputeVertexNormals(*piece);
+    piece->changed = true;
+    return piece;
+}
+
+Mesh CleanBrokenPiece(const Object3D& piece) {
+    Mesh cleaned = ReduceAndWeldObject(piece);
+    return cleaned != nullptr && !cleaned->faces.empty() ? std::move(cleaned) : nullptr;
+}
+
+struct Cut {
+    Vec3 degrees;
+    Mesh piece;
+    CutPieces halves;
+};
+
+// The world object's pieces; none: it was cancelled, or has no inside.
+std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
+                            JobControl& control) {
+    const Mesh outward = DuplicateObjectFlipped(source);
+    outward->keys.clear();
+    LabelConnectedFaceGroups(*outward);
+    Mesh root = ReduceObjectUntilStable(*outward);
+    if (root == nullptr || root->faces.empty()) {
+        return {};
+    }
+    BakeObjectTransform(*root);
+    PutObject(*root, {});
+    const UnitBox box = MoveIntoUnitBox(*root);
+
+    std::vector<Mesh> pieces;
+    pieces.push_back(std::move(root));
+    float first = 67, second = 25;
+    int turn = 0;
+    for (int level = 0; level <= options.iterations && !control.cancelled; level++) {
+        // The angles depend on the number of pieces before, not on who cuts them.
+        const int places = 1 << level;
+        std::vector<Cut> cuts;
+        for (size_t i = 0; i < pieces.size(); i++) {
+            const float third = breakAngleTable[(turn + i) % breakAngleTable.size()];
+            cuts.push_back({{first, second, third}, std::move(pieces[i]), {}});
+            first = second;
+            second = third;
+        }
+        turn = (turn + places) % static_cast<int>(breakAngleTable.size());
+        const bool isRaised = options.raises && level < 2;
+        const bool isCleaned = level == options.iterations && level >= 2;
+        ParallelFor(static_cast<int>(cuts.size()), 1, [&](int begin, int end) {
+            for (int i = begin; i < end && !control.cancelled; i++) {
+                Cut& cut = cuts[i];
+                const int face = ChooseBreakFace(*cut.piece, cut.degrees, 1);
+                cut.halves = BreakObjectAtFace(*cut.piece, {face, 1, cut.degrees, isRaised});
+                if (cut.halves[0] == nullptr && cut.halves[1] == nullptr) {
+                    cut.halves[0] = std::move(cut.piece);
+                }
+                for (Mesh& half : cut.halves) {
+                    if (Mesh cleaned = isCleaned && half ? CleanBrokenPiece(*half) : nullptr) {
+                        half = std::move(cleaned);
+                    }
+                }
+            }
+        });
+        pieces.clear();
+        for (Cut& cut : cuts) {
+            for (Mesh& half : cut.halves) {
+                if (half != nullptr && !half->faces.empty()) {
+                    pieces.push_back(std::move(half));
+                }
+            }
+        }
+        control.progress =
+            static_cast<float>(level + 1) / static_cast<float>(options.iterations + 1);
+    }
+    for (Mesh& piece : pieces) {
+        piece = PieceInWorld(*piece, box);
+        piece->name = source.name;
+        piece->status = source.status;
+    }
+    return control.cancelled ? std::vector<Mesh>() : std::move(pieces);
+}
+
+// Each piece to the middle of another face.
+void StrewPieces(std::vector<Mesh>& pieces, const Object3D& surface) {
+    Mesh ground = DuplicateObject3D(surface);
+    while (ground->faces.size() < pieces.size()) {
+        ground = Tesselate(*ground);
+    }
+    TransformObjectVertices(*ground);
+    const size_t faceCount = ground->faces.size();
+    for (size_t i = 0; i < pieces.size(); i++) {
+        const std::array<Vec3, 3> corners =
+            FaceCalcCorners(*ground, ground->faces[i * faceCount / pieces.size()]);
+        PutObject(*pieces[i], {(corners[0] + corners[1] + corners[2]) * (1 / 3.0f), {}});
+    }
+}
+
+struct BreakWork {
+    std::vector<ObjectRef> objects;
+    std::vector<Mesh> sources; // copies
+    Mesh surface;              // null: the pieces stay where they are
+    BreakOptions options;
+    std::vector<std::vector<Mesh>> pieces; // of each object
+};
+
+Outcome PlacePieces(Edit& edit, BreakWork& work) {
+    SceneRecord& scene = edit.scene;
+    std::vector<ObjectRef> broken;
+    size_t pieceCount = 0;
+    for (size_t i = 0; i < work.objects.size(); i++) {
+        if (!work.pieces[i].empty()) {
+            broken.push_back(work.objects[i]);
+            pieceCount += work.pieces[i].size();
+        }
+    }
+    if (broken.empty()) {
+        return Refused("The object has no inside that could be broken.");
+    }
+    if (WorldObjectCount(scene) - broken.size() + pieceCount > maximumSceneObjects) {
+        return TooManyObjects(false);
+    }
+    if (!scene.multiSelectMode) {
+        ClearObjectMarks(scene);
+    }
+    DeleteObjects(scene, broken);
+    for (std::vector<Mesh>& pieces : work.pieces) {
+        for (Mesh& piece : pieces) {
+            if (const std::optional<ObjectRef> place =
+                    AddNewObject(scene, false, std::move(piece))) {
+                StateOf(scene, *place).selected = true;
+            }
+        }
+    }
+    scene.multiSelectMode = true;
+    return Done(work.objects.size() > 1 ? "BREAKING OBJECTS" : "BREAKING OBJECT");
+}
+
+Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Object3D* surface,
+                  BreakOptions options) {
+    if (options.iterations > maximumBreakIterations) {
+        return Refused("An object can be broken " + std::to_string(maximumBreakIterations) +
+                       " times at most.");
+    }
+    options.iterations = std::max(options.iterations, 0);
+    const size_t mostPieces = objects.size() << (options.iterations + 1);
+    if (mostPieces + WorldObjectCount(edit.scene) - objects.size() > maximumSceneObjects) {
+        return TooManyObjects(false);
+    }
+    BreakWork work = {.objects = objects, .options = options};
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        EnsureObjectLoaded(mesh);
+        work.sources.push_back(DuplicateObject3D(mesh));
+    }
+    work.surface = surface != nullptr ? DuplicateObject3D(*surface) : nullptr;
+    return Later(
+        "Breaking", std::move(work),
+        [](BreakWork& data, JobControl& control) {
+            for (const Mesh& source : data.sources) {
+                data.pieces.push_back(BreakMesh(*source, data.options, control));
+                if (data.surface != nullptr && !data.pieces.back().empty()) {
+                    StrewPieces(data.pieces.back(), *data.surface);
+                }
+            }
+        },
+        PlacePieces);
+}
+
+bool CanBreak(const SceneRecord& scene, int object) {
+    const ObjectRef place = {false, object};
+    return !scene.editTargetAdded && ObjectExists(scene, place) &&
+           MeshOf(scene, place).status != roomStatus && !MeshOf(scene, place).faces.empty();
+}
+
+} // namespace
+
+Outcome BreakObjects(Edit& edit, const BreakOptions& options) {
+    const SceneRecord& scene = edit.scene;
+    std::vector<ObjectRef> objects = Targets(scene);
+    const bool takesRooms = options.fromMenu && scene.multiSelectMode;
+    std::erase_if(objects, [&](ObjectRef object) {
+        return takesRooms ? object.added || MeshOf(scene, object).faces.empty()
+                          : !CanBreak(scene, object.index);
+    });
+    if (objects.empty()) {
+        return Refused(cannotBreakMessage);
+    }
+    JournalLine(edit,
+                "BROKEN " + std::to_string(options.iterations) + (options.fromMenu ? " MENU" : ""));
+    return BreakEach(edit, objects, nullptr, options);
+}
+
+Outcome BreakDownObject(Edit& edit, int object, const BreakOptions& options) {
+    if (!CanBreak(edit.scene, object)) {
+        return Refused(cannotBreakMessage);
+    }
+    JournalCommandInt2(edit, options.raises ? "BROKEDOWN" : "BROKE", object, options.iterations);
+    return BreakEach(edit, {{false, object}}, nullptr, options);
+}
+
+Outcome BreakObjectPatch(Edit& edit, int object, int surface, const BreakOptions& options) {
+    const ObjectRef ground = {false, surface};
+    if (!CanBreak(edit.scene, object) || !ObjectExists(edit.scene, ground) || object == surface ||
+        MeshOf(edit.scene, ground).faces.empty()) {
+        return Refused("Broke patch function applies only to a dual selected world Object.");
+    }
+    JournalCommandInt3(edit, "BROKEPATCH", object, surface, options.iterations);
+    EnsureObjectLoaded(MeshOf(edit.scene, ground));
+    return BreakEach(edit, {{false, object}}, &MeshOf(edit.scene, ground), options);
+}

@@ -1,0 +1,205 @@
+#include "engine/edit/shaping/navigation_meshes.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/edit/shaping/part_boxes.h"
+#include "engine/mesh/bounding_tree.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+#include "engine/runtime/volumes/metaball_field.h"
+#include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+constexpr int navigationStatus2 = 10; // lit, and throws no shadow
+
+// ---- Markers
+
+// An instance has the mesh of its source.
+const Object3D& ShownMesh(SceneRecord& scene, ObjectRef object) {
+    Object3D& mesh = MeshOf(scene, object);
+    const ObjectRef source = {true, mesh.impostorIndex};
+    Object3D& shown = object.added && ObjectExists(scene, source) ? MeshOf(scene, source) : mesh;
+    EnsureObjectLoaded(shown);
+    return shown;
+}
+
+bool PlaceMarker(SceneRecord& scene, ObjectRef object, Mesh mesh) {
+    const Object3D& source = MeshOf(scene, object);
+    mesh->name = (object.added ? "NAVADD" : "NAV") + std::to_string(object.index);
+    mesh->status = exteriorStatus;
+    mesh->status2 = navigationStatus2;
+    ResetFaceMarks(*mesh);
+    ComputeVertexNormals(*mesh);
+    mesh->sceneId = source.sceneId;
+    mesh->changed = true;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        Object3D& old = MeshOf(scene, {true, i});
+        if (old.name == mesh->name) {
+            PutObject(old, PlaceOf(*mesh));
+            ReplaceAddedObject(scene, i, std::move(mesh));
+            return true;
+        }
+    }
+    const int index = AddAddedObject(scene, std::move(mesh));
+    return index >= 0;
+}
+
+// Markers are for all the selected objects, and never for each other.
+std::vector<ObjectRef> ObjectsToMark(const SceneRecord& scene) {
+    std::vector<ObjectRef> objects = Targets(scene);
+    std::erase_if(objects, [&](ObjectRef object) {
+        return object.added && MeshOf(scene, object).name.starts_with("NAV");
+    });
+    return objects;
+}
+
+// ---- Upright boxes
+
+// The angle around the vertical of the longest side that lies more or less flat.
+float YawOfFaces(const Object3D& mesh) {
+    const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(mesh, 1);
+    float longest = 0, yaw = 0;
+    for (int axis = 0; axis < 3; axis++) {
+        const Vec3& direction = box->axes[axis];
+        const float flat =
+            std::hypot(direction.x, direction.z) * (box->maxExtent[axis] - box->minExtent[axis]);
+        if (flat > longest) {
+            longest = flat;
+            yaw = std::atan2(direction.z, direction.x);
+        }
+    }
+    return yaw;
+}
+
+// Around the vertices that the chosen faces use, in the frame that is turned by the yaw.
+Mesh BuildUprightBox(const std::vector<Vec3>& points, float yaw, float shrink) {
+    const Vec3 along = {std::cos(yaw), 0, std::sin(yaw)}, across = {-along.z, 0, along.x};
+    Vec3 min = {1e30f, 1e30f, 1e30f}, max = min * -1;
+    for (const Vec3& p : points) {
+        const Vec3 q = {Vec3Dot(p, along), p.y, Vec3Dot(p, across)};
+        min = {std::min(min.x, q.x), std::min(min.y, q.y), std::min(min.z, q.z)};
+        max = {std::max(max.x, q.x), std::max(max.y, q.y), std::max(max.z, q.z)};
+    }
+    const Vec3 border = (max - min) * shrink;
+    min += border;
+    max -= border;
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMeshFromCorners(*box, min.x, min.y, min.z, max.x, max.y, max.z);
+    for (ObjectVertex& vertex : box->vertices) {
+        const Vec3 p = Position(vertex);
+        SetPosition(vertex, along * p.x + across * p.z + Vec3{0, p.y, 0});
+    }
+    return box;
+}
+
+Mesh BuildNavigationBox(const Object3D& shown, const Object3D& source,
+                        const NavigationBoxOptions& options) {
+    constexpr float borderShare = 0.1f;
+    Mesh mesh = DuplicateObject3D(shown);
+    PutObject(*mesh, {{}, {source.rx, source.ry, source.rz}});
+    // In the world, but turned back by what the marker keeps of the source's rotation.
+    Mat4 placement = ObjectPlacement(*mesh), uprightTurn, back;
+    Mat4RotateEulerDegrees(uprightTurn, 0, source.ry, 0);
+    Mat4Inverse(back, uprightTurn);
+    Mat4PostMultiply(placement, back);
+    BakeMatricesIntoObject(*mesh, placement, placement);
+    PutObject(*mesh, {});
+
+    const bool takesMarked =
+        options.kind == NavigationBox::SelectedFaces && HasSelectedFaces(*mesh);
+    std::vector<Vec3> points;
+    for (ObjectFace& face : mesh->faces) {
+        const bool isTaken = options.kind == NavigationBox::OtherTextures
+                                 ? face.nt != options.texture
+                                 : !takesMarked || face.mark != 0;
+        face.tag = isTaken ? 1 : 0;
+        if (isTaken) {
+            for (const Vec3& corner : FaceCorners(*mesh, face)) {
+                points.push_back(corner);
+            }
+        }
+    }
+    if (points.empty()) {
+        return nullptr;
+    }
+    const bool isTight = options.kind != NavigationBox::Bounds;
+    Mesh box = BuildUprightBox(points, isTight ? YawOfFaces(*mesh) : 0, isTight ? borderShare : 0);
+    SetAllFaceTextures(*box, noTexture);
+    PutObject(*box, {PlaceOf(source).position, {0, source.ry, 0}});
+    return box;
+}
+
+Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius) {
+    constexpr float strengthShare = 0.6f, potentialShare = 36, cellShare = 1 / 7.0f;
+    MetaballField field = {.potential = potentialShare / radius,
+                           .cellSize = radius * cellShare,
+                           .centreOnMean = false,
+                           .envmap = false};
+    for (const PartBox& place : boxes) {
+        std::array<float, 3> lengths;
+        std::ranges::transform(place.halves, lengths.begin(), Vec3Length);
+        const float longest = *std::ranges::max_element(lengths);
+        for (int axis = 0; axis < 3; axis++) {
+            if (lengths[axis] >= longest) {
+                MetaballAddTube(field, place.centre + place.halves[axis],
+                                place.centre - place.halves[axis], strengthShare * longest,
+                                strengthShare * longest);
+            }
+        }
+    }
+    CalculateMetaballs(field);
+    return field.object.faces.empty() ? nullptr
+                                      : MergeCloseVertices(field.object, TINY_EPSILON, 100, true);
+}
+
+} // namespace
+
+Outcome CreateNavMeshes(Edit& edit, const NavigationBoxOptions& options) {
+    bool isAnyMarked = false;
+    for (const ObjectRef object : ObjectsToMark(edit.scene)) {
+        const Object3D& shown = ShownMesh(edit.scene, object);
+        if (Mesh box = BuildNavigationBox(shown, MeshOf(edit.scene, object), options)) {
+            if (!PlaceMarker(edit.scene, object, std::move(box))) {
+                return TooManyObjects(true);
+            }
+            isAnyMarked = true;
+        }
+    }
+    return isAnyMarked ? Done() : NothingToDo();
+}
+
+Outcome CreateOrientedBoxesNavMesh(Edit& edit, OrientedBoxes detail) {
+    SceneRecord& scene = edit.scene;
+    if (scene.vertexSelectMode) {
+        return NothingToDo();
+    }
+    bool isAnyMarked = false;
+    for (const ObjectRef object :
+         scene.faceSelectMode ? CurrentTarget(scene) : ObjectsToMark(scene)) {
+        Object3D& mesh = MeshOf(scene, object);
+        EnsureObjectLoaded(mesh);
+        if (mesh.impostorIndex >= 0 || mesh.faces.empty()) {
+            continue;
+        }
+        const std::vector<PartBox> boxes = FindPartBoxes(mesh, detail != OrientedBoxes::Low);
+        Mesh shell = detail == OrientedBoxes::Meta ? BuildTubes(boxes, ObjectRadius(mesh))
+                                                   : BuildPartBoxes(boxes, 1);
+        if (shell == nullptr) {
+            continue;
+        }
+        PutObject(*shell, PlaceOf(mesh));
+        if (!PlaceMarker(scene, object, std::move(shell))) {
+            return TooManyObjects(true);
+        }
+        isAnyMarked = true;
+    }
+    return isAnyMarked ? Done() : NothingToDo();
+}

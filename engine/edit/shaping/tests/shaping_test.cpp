@@ -1,0 +1,298 @@
+#include <cmath>
+#include <numbers>
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/shaping/break_down.h"
+#include "engine/edit/shaping/generator_scripts.h"
+#include "engine/edit/shaping/impostors.h"
+#include "engine/edit/shaping/metaball_balls.h"
+#include "engine/edit/shaping/navigation_meshes.h"
+#include "engine/edit/shaping/ribbons.h"
+#include "engine/edit/shaping/voxel_bricks.h"
+#include "engine/edit/shaping/voxel_shells.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_bounds.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
+#include "platform/files/files.h"
+#include "platform/files/program_folders.h"
+
+namespace {
+
+class ShapingTest : public EditTest {
+protected:
+    // Selects it alone.
+    void Take(ObjectRef object) {
+        scene.multiSelectMode = scene.faceSelectMode = scene.vertexSelectMode = false;
+        MakeCurrent(scene, object);
+    }
+    Outcome Run(const Operation& operation) {
+        Outcome outcome = RunToEnd(edit, operation);
+        EXPECT_EQ(FindSceneFaults(scene), "");
+        return outcome;
+    }
+    const Object3D* FindAdded(std::string_view name) const {
+        for (const auto& mesh : scene.addedObjects) {
+            if (mesh->name == name) {
+                return mesh.get();
+            }
+        }
+        return nullptr;
+    }
+};
+
+Vec3 SizeOf(Object3D& mesh) {
+    const ObjectBounds bounds = ComputeObjectWorldBounds(mesh);
+    return bounds.max - bounds.min;
+}
+
+} // namespace
+
+TEST_F(ShapingTest, BrokenObjects) {
+    const double volume = std::abs(EnclosedVolume(Mesh(Sample::block)));
+    for (const int iterations : {0, 1, 2, 3}) {
+        SCOPED_TRACE(iterations);
+        SceneRecord fresh;
+        FillSampleScene(fresh);
+        Edit here = {fresh, bench, &journal};
+        const int before = WorldObjectCount(fresh);
+        const Outcome outcome = RunToEnd(here, [&](Edit& each) {
+            return BreakDownObject(each, Sample::block.index, {.iterations = iterations});
+        });
+        ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+        double sum = 0;
+        int pieces = 0;
+        for (int i = 0; i < WorldObjectCount(fresh); i++) {
+            const Object3D& mesh = MeshOf(fresh, {false, i});
+            if (mesh.name == "BLOCK") {
+                EXPECT_TRUE(IsClosed(mesh));
+                EXPECT_TRUE(StateOf(fresh, {false, i}).selected);
+                sum += std::abs(EnclosedVolume(mesh));
+                pieces++;
+            }
+        }
+        EXPECT_EQ(pieces, 2 << iterations);
+        EXPECT_EQ(WorldObjectCount(fresh), before - 1 + pieces);
+        EXPECT_NEAR(sum, volume, 0.001 * volume);
+    }
+}
+
+TEST_F(ShapingTest, BrokenPatchLiesOnSurface) {
+    const Outcome outcome = Run([](Edit& each) {
+        return BreakObjectPatch(each, Sample::block.index, Sample::ground.index, {.iterations = 2});
+    });
+    ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+    for (const auto& mesh : scene.worldObjects) {
+        if (mesh->name == "BLOCK") {
+            EXPECT_NEAR(mesh->y, 4, 1e-4); // the height of the ground
+        }
+    }
+    EXPECT_FALSE(IsDone(Run([](Edit& each) {
+        return BreakDownObject(each, Sample::room.index, {});
+    }))) << "rooms have no inside";
+    EXPECT_FALSE(IsDone(Run(
+        [](Edit& each) { return BreakDownObject(each, Sample::ball.index, {.iterations = 30}); })));
+}
+
+TEST_F(ShapingTest, NavigationBoxes) {
+    Mesh(Sample::block).ry = 30;
+    Take(Sample::block);
+    for (int run = 0; run < 2; run++) {
+        ASSERT_TRUE(IsDone(Run([](Edit& each) { return CreateNavMeshes(each, {}); })));
+    }
+    const Object3D* marker = FindAdded("NAV2");
+    ASSERT_NE(marker, nullptr);
+    EXPECT_EQ(std::ranges::count_if(scene.addedObjects,
+                                    [](const auto& mesh) { return mesh->name == "NAV2"; }),
+              1);
+    EXPECT_NEAR(std::abs(EnclosedVolume(*marker)), 27, 0.01); // as large as the block
+    ExpectNear(PlaceOf(*marker).position, PlaceOf(Mesh(Sample::block)).position);
+    ExpectNear(SizeOf(const_cast<Object3D&>(*marker)), SizeOf(Mesh(Sample::block)), 0.01f);
+
+    Take(Sample::crate);
+    for (ObjectFace& face : Mesh(Sample::crate).faces) {
+        face.mark = 0; // else the boxes would be around these alone
+    }
+    for (const OrientedBoxes detail :
+         {OrientedBoxes::Low, OrientedBoxes::High, OrientedBoxes::Meta}) {
+        ASSERT_TRUE(
+            IsDone(Run([&](Edit& each) { return CreateOrientedBoxesNavMesh(each, detail); })));
+        marker = FindAdded("NAVADD0");
+        ASSERT_NE(marker, nullptr);
+        EXPECT_TRUE(IsClosed(*marker));
+        EXPECT_GT(EnclosedVolume(*marker), 1) << static_cast<int>(detail);
+    }
+}
+
+TEST_F(ShapingTest, VoxelShells) {
+    for (const bool isHorizontal : {false, true}) {
+        for (const ObjectRef object : {Sample::ball, Sample::ground, Sample::crate}) {
+            SCOPED_TRACE(Mesh(object).name);
+            Take(object);
+            const Outcome outcome = Run([&](Edit& each) {
+                return CreateVoxelNavMesh(each, {8, isHorizontal});
+            });
+            ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+            Object3D& shell =
+                object.added ? *scene.addedObjects.back() : *scene.worldObjects.back();
+            EXPECT_GT(EnclosedVolume(shell), 0.5);
+            const Vec3 size = SizeOf(shell), least = SizeOf(Mesh(object));
+            EXPECT_GT(size.x, 0.9f * least.x);
+            EXPECT_LT(size.x, 2 * least.x + 1);
+        }
+    }
+}
+
+TEST_F(ShapingTest, ImpostorsOfCopies) {
+    const Vec3 place = PlaceOf(Mesh(Sample::flag)).position;
+    Mesh(Sample::flag).keys.clear();
+    const std::unique_ptr<Object3D> flag = DuplicateObject3D(Mesh(Sample::flag));
+    for (int i = 1; i < 4; i++) {
+        auto copy = DuplicateObject3D(*flag);
+        copy->x += static_cast<float>(i);
+        copy->vertices[0].u += i == 3 ? 0.5f : 0; // looks otherwise
+        AddAddedObject(scene, std::move(copy));
+    }
+    const int count = AddedObjectCount(scene);
+    Take(Sample::flag);
+    ASSERT_TRUE(IsDone(Run(GroupSelectedForImpostors)));
+    EXPECT_EQ(Mesh(Sample::flag).name, "FLAG3");
+    EXPECT_EQ(Mesh({true, count - 3}).impostorIndex, Sample::flag.index);
+    EXPECT_EQ(Mesh({true, count - 2}).impostorIndex, Sample::flag.index);
+    EXPECT_EQ(Mesh({true, count - 1}).impostorIndex, -1);
+    EXPECT_EQ(Mesh(Sample::instance).impostorIndex, Sample::crate.index);
+
+    // Those over the ground stand on it, which lies at 4; others stay.
+    Mesh({true, count - 2}).x = 100;
+    const float awayY = Mesh({true, count - 2}).y;
+    Take(Sample::ground);
+    ASSERT_TRUE(IsDone(Run(SetImpostorsToGround)));
+    EXPECT_NEAR(Mesh({true, count - 3}).y, 3.5, 0.001);
+    EXPECT_EQ(Mesh({true, count - 2}).y, awayY);
+
+    ASSERT_TRUE(IsDone(Run(RestoreImpostors)));
+    EXPECT_TRUE(SameGeometry(Mesh({true, count - 3}), *flag));
+    EXPECT_EQ(Mesh({true, count - 3}).x, place.x + 1);
+    EXPECT_TRUE(IsDone(Run(GroupAllForImpostors)));
+}
+
+TEST_F(ShapingTest, PopulatedVertices) {
+    for (const ObjectRef object : {Sample::ball, Sample::figure, Sample::crate}) {
+        SCOPED_TRACE(Mesh(object).name);
+        Take(object);
+        scene.vertexSelectMode = true;
+        const int added = AddedObjectCount(scene), faces = FaceCount(Mesh(object));
+        ASSERT_TRUE(IsDone(Run([](Edit& each) { return PopulateFromReplicate(each, {80}); })));
+        const bool hasBones = object == Sample::figure;
+        EXPECT_EQ(AddedObjectCount(scene) > added, !hasBones);
+        EXPECT_EQ(FaceCount(Mesh(object)) > faces, hasBones);
+    }
+}
+
+TEST_F(ShapingTest, SweptShapes) {
+    std::vector<Vec3> circle, line = {{0, 0, 0}, {0, -1, 0}, {0, -2, 0}, {0, -5, 0}};
+    for (int i = 0; i <= 36; i++) {
+        const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / 18;
+        circle.push_back({8 * std::cos(angle), 0, 8 * std::sin(angle)});
+    }
+    constexpr Vec2 square[] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
+    const auto ring = SweepShapeAlongPath(square, circle);
+    EXPECT_TRUE(IsClosed(*ring));
+    EXPECT_NEAR(EnclosedVolume(*ring), 4 * 16 * std::numbers::pi, 4);
+    const auto column = SweepShapeAlongPath(square, line);
+    EXPECT_TRUE(IsClosed(*column));
+    EXPECT_NEAR(EnclosedVolume(*column), 20, 0.01); // to its last point
+    EXPECT_EQ(SweepShapeAlongPath(square, std::vector<Vec3>{{1, 2, 3}}), nullptr);
+}
+
+TEST_F(ShapingTest, StripOfFaces) {
+    // A road along x, on level ground.
+    Object3D road;
+    constexpr int squares = 20;
+    for (int i = 0; i <= squares; i++) {
+        for (const float z : {-1.f, 1.f}) {
+            SetPosition(road.vertices.emplace_back(), {static_cast<float>(2 * i), 0, z});
+        }
+    }
+    for (int i = 0; i < squares; i++) {
+        AppendFace(road, 2 * i, 2 * i + 1, 2 * i + 3);
+        AppendFace(road, 2 * i, 2 * i + 3, 2 * i + 2);
+    }
+    ComputeVertexNormals(road);
+    const std::vector<Vec3> path = ExtractStripPath(road);
+    ASSERT_GT(path.size(), 15U);
+    EXPECT_GT(Vec3Length(path.back() - path.front()), 35); // from one end to the other
+    const auto ribbon = BuildRibbon(road, 0.5f);
+    const ObjectBounds bounds = VertexBounds(*ribbon);
+    EXPECT_NEAR(bounds.max.z - bounds.min.z, MeanEdgeLength(road), 0.3);
+    EXPECT_GT(bounds.max.x - bounds.min.x, 35);
+}
+
+TEST_F(ShapingTest, Metaballs) {
+    Take(Sample::ball);
+    const int count = WorldObjectCount(scene);
+    ASSERT_TRUE(IsDone(Run(ApproximateWithMetaballs)));
+    EXPECT_GT(WorldObjectCount(scene), count + 4);
+    EXPECT_EQ(Mesh({false, count}).name, "BALL +");
+    scene.multiSelectMode = true;
+    StateOf(scene, Sample::block).selected = true;
+    const int before = WorldObjectCount(scene);
+    ASSERT_TRUE(IsDone(Run(ApproximateWithMetaballs)));
+    EXPECT_EQ(WorldObjectCount(scene), before + 1);
+    ExpectNear(PlaceOf(*scene.worldObjects.back()).position, PlaceOf(Mesh(Sample::block)).position,
+               0.01f);
+}
+
+TEST_F(ShapingTest, GeneratorScripts) {
+    EXPECT_EQ(SmoothStroke({{0, 0}, {-3, 0}}), (MeshStroke{{-1, 0}, {-2, 0}, {-3, 0}}));
+    const MeshStroke triangle = {{100, 100}, {300, 120}, {320, 400}, {90, 380}};
+    const MeshStroke upwards(triangle.rbegin(), triangle.rend());
+    for (const char* name : {"basic", "vase", "beads"}) {
+        for (const MeshStroke& stroke : {triangle, upwards}) {
+            SCOPED_TRACE(name);
+            const std::string path = ShippedFolder() + "/Scripts/" + name + ".mesh";
+            GeneratorScript script(ReadTextFile(path).value_or("missing"));
+            ASSERT_TRUE(script.Errors().empty()) << script.Errors()[0];
+            const int before = WorldObjectCount(scene);
+            const Outcome outcome = Run([&](Edit& each) { return script.Run(each, stroke); });
+            ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+            EXPECT_GT(WorldObjectCount(scene), before);
+            EXPECT_GT(EnclosedVolume(*scene.worldObjects.back()), 0.1);
+        }
+    }
+    // What a script gets wrong never leaves its object.
+    GeneratorScript wild(
+        "int i; SetVertices(0, 1, 1, 1); Init(3, 1); for (i = -2; i < 9; i++) {"
+        "SetFaces(i, i, i + 1, i + 2); SetVertices(i, i, 1, i * i); SetFacesColor(i, 1, 1, 1);"
+        "SetKeyVertices(i, i, 1, 1, 1); SetKeys(i); } Tesselate(); Bevel(); Optimize();");
+    ASSERT_TRUE(wild.Errors().empty()) << wild.Errors()[0];
+    EXPECT_TRUE(IsDone(Run([&](Edit& each) { return wild.Run(each, triangle); })));
+    EXPECT_FALSE(GeneratorScript("Cube(1,").Errors().empty());
+    GeneratorScript endless("while (1) { }");
+    EXPECT_FALSE(IsDone(Run([&](Edit& each) { return endless.Run(each, triangle); })));
+}
+
+TEST(VoxelBricks, ClaimedRuns) {
+    struct Case {
+        std::array<int, 3> occupied; // cells along each axis from the corner on
+        int chance, axis;
+    };
+    for (const Case& c : {Case{{3, 3, 3}, 50, 2}, Case{{3, 3, 3}, 51, 1}, Case{{3, 2, 3}, 50, 3},
+                          Case{{2, 3, 3}, 50, 3}, Case{{2, 3, 3}, 51, 2}, Case{{2, 2, 3}, 99, 3},
+                          Case{{2, 2, 2}, 10, 0}}) {
+        VoxelOccupancyGrid grid = {{3, 3, 3}, std::vector<uint8_t>(27)};
+        for (int i = 0; i < 3; i++) {
+            grid.At(i, 0, 0) |= i < c.occupied[0];
+            grid.At(0, i, 0) |= i < c.occupied[1];
+            grid.At(0, 0, i) |= i < c.occupied[2];
+        }
+        const auto filled = std::ranges::count(grid.cells, 1);
+        EXPECT_EQ(ClaimCubeRun(grid, {0, 0, 0}, 3, c.chance), c.axis);
+        EXPECT_EQ(std::ranges::count(grid.cells, 1), filled - (c.axis > 0 ? 3 : 0));
+        EXPECT_EQ(ClaimCubeRun(grid, {1, 1, 1}, 3, c.chance), 0) << "it would leave the grid";
+    }
+}
