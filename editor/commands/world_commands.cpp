@@ -8,6 +8,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/script_lines.h"
+#include "engine/edit/shaping/bone_impostors.h"
 #include "engine/edit/worlds/object_generators.h"
 #include "engine/edit/worlds/scattered_copies.h"
 
@@ -68,6 +69,11 @@ Outcome Overdose(Edit& edit, const CommandCall& call) {
     return GenerateQuickOverdose(edit, call.level);
 }
 
+// The level is the size of the picture.
+Outcome StandInForFigure(Edit& edit, const CommandCall& call) {
+    return CreateBonesStarImpostor(edit, {.size = call.level, .takesBonesSeen = call.keys.shift});
+}
+
 constexpr Command rows[] = {
     {680, "From Bank1", Needs::Nothing, MakeCopies<GridDialog>, 0},
     {681, "From Bank2", Needs::Nothing, MakeCopies<GridDialog>, 1},
@@ -113,6 +119,11 @@ constexpr Command rows[] = {
     {15726, "From Bank4", Needs::Nothing, Overdose, 3},
     {57150, "Create Added Impostors", Needs::Nothing, Cover<GrassDialog>},
     {57133, "Generate Oriented Fur", Needs::Nothing, Cover<OrientedFurDialog>},
+
+    {16501, "Star Bones Impostor Texture (256)", Needs::Textures, StandInForFigure, 256},
+    {16502, "Star Bones Impostor Texture (512)", Needs::Textures, StandInForFigure, 512},
+    {16503, "Star Bones Impostor Texture (1024)", Needs::Textures, StandInForFigure, 1024},
+    {16504, "Star Bones Impostor Texture (1536)", Needs::Textures, StandInForFigure, 1536},
 
     {40206, "Add", Needs::Nothing, Open<PlantDialog>},
     {15615, "LandScape", Needs::SingleSelection, Open<LandscapeDialog>},
