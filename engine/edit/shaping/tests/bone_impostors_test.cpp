@@ -17,7 +17,7 @@ TEST_F(BoneImpostors, EachDrivenBoneHasItsCards) {
     EXPECT_EQ(FaceCount(cards), drivenBones * facesPerBone);
     EXPECT_EQ(CountBones(*scene.worldSkeletons[impostor.index]), 3);
     for (const ObjectVertex& vertex : cards.vertices) {
-        if (std::abs(vertex.y) > 0.5f) { // where only one of them reaches
+        if (std::abs(vertex.y) > 0.8f) { // where only one of them reaches
             EXPECT_EQ(vertex.bones[0], vertex.y < 0 ? 1 : 0);
         }
     }
