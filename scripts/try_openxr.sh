@@ -40,8 +40,8 @@ fi
 [ -z "${ALONE:-}" ] || ip link set lo up
 
 folder=${KEEP:-$(mktemp -d)}
-screen='' service=''
-trap 'kill $service 2>/dev/null || true; kill $screen 2>/dev/null || true; [ "${KEEP:-}" ] || rm -rf "$folder"; rm -f "$player-xr"' EXIT
+screen='' service='' mover=''
+trap 'kill $mover $service 2>/dev/null || true; kill $screen 2>/dev/null || true; [ "${KEEP:-}" ] || rm -rf "$folder"' EXIT
 mkfifo "$folder/display"
 Xvfb -displayfd 3 -noreset -nolisten tcp -screen 0 1600x1000x24 3>"$folder/display" 2>/dev/null &
 screen=$!
@@ -63,18 +63,22 @@ for _ in $(seq 100); do
 done
 
 # The runtime's library needs its own C library, and so does the player that loads it.
-cp "$player" "$player-xr"
-patchelf --set-interpreter "$loader" --force-rpath --set-rpath "$runtime/lib" "$player-xr"
+cp "$player" "$folder/player"
+patchelf --set-interpreter "$loader" --force-rpath --set-rpath "$runtime/lib" "$folder/player"
 mkdir "$folder/data"
+ln -s "$tools"/../data/* "$folder/data"
 echo "$project" >"$folder/data/player.conf"
 cd "$folder"
-timeout "${LONGEST:-60}" "$player-xr" -gldebug -frames "${FRAMES:-300}" >"$folder/player" 2>&1 &
+timeout "${LONGEST:-60}" ./player -gldebug -frames "${FRAMES:-300}" >"$folder/output" 2>&1 &
 running=$!
-[ -z "${MOVING:-}" ] || python3 "$tools/move_openxr.py"
+if [ "${MOVING:-}" ]; then
+    python3 "$tools/move_openxr.py" &
+    mover=$!
+fi
 sleep "${SECONDS_BEFORE_PICTURE:-15}"
 import -window root "$picture"
 status=0
 wait $running || status=$?
-cat "$folder/player"
+cat "$folder/output"
 [ -z "${VERBOSE:-}" ] || cat "$folder/log"
 exit $status

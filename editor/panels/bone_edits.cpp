@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
-#include "editor/state/editor_program.h"
+#include "editor/history/run_edit.h"
+#include "editor/panels/panel_parts.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -14,8 +17,10 @@ std::optional<int> EditedWorldObject(const SceneRecord& scene) {
                                                                 : std::nullopt;
 }
 
-Outcome RefusedWith(std::string_view message) {
-    return message.empty() ? NothingToDo() : Refused(message);
+int ValueOf(EditorProgram& program, std::string_view title, int id) {
+    EditorPanel* panel = FindPanelByTitle(Panels(program), title);
+    const PanelItem* item = panel != nullptr ? FindPanelItem(*panel, id) : nullptr;
+    return item != nullptr ? item->value : 0;
 }
 
 // The two forms of an object's bones, each with the place where its selected bone is kept.
@@ -49,35 +54,57 @@ int ParentOf(const Skeleton& skeleton, int bone) {
 
 } // namespace
 
-void EditWorldMesh(EditorProgram& program, MeshEdit edit) {
-    RunEdit(program, CommandId::PanelStep, [edit](Edit& step) {
-        const std::optional<int> object = EditedWorldObject(step.scene);
-        return object ? edit(step, *step.scene.worldObjects[*object]) : NothingToDo();
-    });
+BonePress ReadBonePress(EditorProgram& program, int level) {
+    constexpr int angleSlider = 104, framesSlider = 107, amplitudeSlider = 109;
+    const ViewportState& view = ViewOf(program);
+    const auto isDown = [&](int key) { return Keys(program).keyStates[key] != 0; };
+    return {.level = level,
+            .node = view.selectedBoneId,
+            .previousNode = view.previousBoneId,
+            .temporaryNode = view.currentBoneId,
+            .key = CurrentEditor(program).modes.bonesKey,
+            .miniplay = {view.bonePreviewFirstKey, view.bonePreviewLastKey},
+            .degrees = ValueOf(program, bonesAndPropsTitle, angleSlider),
+            .frames = ValueOf(program, bonesAndPropsTitle, framesSlider),
+            .tenths = ValueOf(program, bonesAndPropsTitle, amplitudeSlider),
+            .space = isDown(Key::Space),
+            .leftAlt = isDown(Key::LeftAlt),
+            .leftCtrl = isDown(Key::LeftCtrl),
+            .leftShift = isDown(Key::LeftShift),
+            .rightShift = isDown(Key::RightShift)};
 }
 
-void EditNodes(EditorProgram& program, BoneEdit edit) {
-    RunEdit(program, CommandId::PanelStep, [edit](Edit& step) {
-        const std::optional<int> object = EditedWorldObject(step.scene);
-        Skeleton* nodes = object ? step.scene.worldStates[*object].boneList.get() : nullptr;
-        if (nodes == nullptr || nodes->bones.empty()) {
-            return NothingToDo();
+void ChangeFigure(EditorProgram& program, int level,
+                  const std::function<Outcome(const FigureEdit& figure)>& change) {
+    const BonePress press = ReadBonePress(program, level);
+    RunEdit(program, CommandId::PanelStep, [press, change](Edit& edit) {
+        SceneRecord& scene = edit.scene;
+        const std::optional<int> object = EditedWorldObject(scene);
+        if (!object) {
+            return Cancelled();
         }
-        const Outcome outcome = edit(step, *step.scene.worldObjects[*object], *nodes);
-        if (nodes->bones.empty()) {
-            step.scene.worldStates[*object].boneList.reset();
+        const ObjectRef figure = *CurrentObject(scene);
+        Outcome outcome =
+            change({edit, figure, MeshOf(scene, figure), scene.worldSkeletons[*object],
+                    scene.worldStates[*object].boneList, press});
+        if (const auto now = CurrentObject(scene); now && !now->added) {
+            std::unique_ptr<Skeleton>& nodes = scene.worldStates[now->index].boneList;
+            if (nodes != nullptr && nodes->bones.empty()) {
+                nodes.reset();
+            }
+            if (Skeleton* tree = scene.worldSkeletons[now->index].get(); tree && IsDone(outcome)) {
+                tree->poseCursor = -1;
+            }
         }
         return outcome;
     });
 }
 
-void EditTree(EditorProgram& program, BoneEdit edit, std::string_view noTreeMessage) {
-    RunEdit(program, CommandId::PanelStep, [edit, noTreeMessage](Edit& step) {
-        const std::optional<int> object = EditedWorldObject(step.scene);
-        Skeleton* tree = object ? step.scene.worldSkeletons[*object].get() : nullptr;
-        return tree != nullptr ? edit(step, *step.scene.worldObjects[*object], *tree)
-                               : RefusedWith(noTreeMessage);
-    });
+void ShowNewTree(Object3D& mesh, Skeleton& tree) {
+    tree.skinned = 1;
+    tree.poseCursor = -1;
+    FitBoneShapesToVertices(tree, ObjectPlacement(mesh), mesh, 1);
+    mesh.changed = true;
 }
 
 void StepNode(EditorProgram& program, int step) {
@@ -88,13 +115,13 @@ void StepNode(EditorProgram& program, int step) {
     RequestFrame(program);
 }
 
-void FollowNodes(EditorProgram& program, bool down) {
+void FollowNodes(EditorProgram& program, int way) {
     for (const auto& [skeleton, selectedBone] : BoneForms(program)) {
         int& selected = *selectedBone;
         const Bone* bone = FindBoneById(*skeleton, selected);
         if (bone == nullptr) {
             ShowMessageText(program, "No selected node.");
-        } else if (!down) {
+        } else if (way < 0) {
             const int parent = ParentOf(*skeleton, selected);
             if (parent < 0) {
                 ShowMessageText(program, "Root node.");

@@ -1,27 +1,78 @@
 #pragma once
 
-// Edits by the buttons of the bone panels. Each is one undo step on the current world object, and
-// does nothing in a multiple selection.
+// How the buttons of "Bones Edit" and "Bones and Props" change the current world object: they get
+// its mesh and bones, and what the panels have chosen when they were pressed. Each is one undo
+// step.
 
 #include <functional>
 
-#include "editor/history/run_edit.h"
-#include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+#include "editor/state/editor_program.h"
+#include "engine/animation/key_edits.h"
+#include "engine/edit/core/edit.h"
 
-using MeshEdit = std::function<Outcome(Edit&, Object3D&)>;
-using BoneEdit = std::function<Outcome(Edit&, Object3D&, Skeleton&)>;
+struct BonePress {
+    int level = 0;         // of the button
+    int node = -1;         // of the tree; -1: none
+    int previousNode = -1; // the one picked before it, which Shift poses, too
+    int temporaryNode = -1;
+    int key = 0;
+    KeySpan miniplay;
+    int degrees = 0, frames = 0, tenths = 0; // "Ang", "Frms" and "x10"
+    bool space = false, leftAlt = false, leftCtrl = false, leftShift = false, rightShift = false;
+};
+BonePress ReadBonePress(EditorProgram& program, int level);
 
-void EditWorldMesh(EditorProgram& program, MeshEdit edit);
-// Its temporary nodes. A set that loses its last one goes.
-void EditNodes(EditorProgram& program, BoneEdit edit);
-// Its tree. The message is shown if it has none.
-void EditTree(EditorProgram& program, BoneEdit edit, std::string_view noTreeMessage = {});
+struct FigureEdit {
+    Edit& edit;
+    ObjectRef object;
+    Object3D& mesh;
+    std::unique_ptr<Skeleton>&tree, &nodes; // null: it has none. Nodes go with the last of them.
+    const BonePress& press;
+};
 
-constexpr std::string_view selectPartsMessage = "You must select faces or vertices.";
+// Nothing happens while several objects or added ones are selected.
+void ChangeFigure(EditorProgram& program, int level,
+                  const std::function<Outcome(const FigureEdit& figure)>& change);
+
+// ---- Handlers of buttons
+
+using FigureChange = Outcome (*)(const FigureEdit& figure);
+template <FigureChange change>
+void OnFigure(EditorProgram& program, int level) {
+    ChangeFigure(program, level, change);
+}
+
+// Nothing happens without temporary nodes.
+template <FigureChange change>
+void OnNodes(EditorProgram& program, int level) {
+    ChangeFigure(program, level, [](const FigureEdit& figure) {
+        return figure.nodes != nullptr ? change(figure) : Cancelled();
+    });
+}
+
+// Nothing happens without a tree; the keys or the pose may change, but no bone.
+using TreeChange = Outcome (*)(Skeleton& tree, const BonePress& press);
+template <TreeChange change>
+void OnTree(EditorProgram& program, int level) {
+    ChangeFigure(program, level, [](const FigureEdit& figure) {
+        return figure.tree != nullptr ? change(*figure.tree, figure.press) : Cancelled();
+    });
+}
+// The same with a node of the tree.
+template <TreeChange change>
+void OnNode(EditorProgram& program, int level) {
+    ChangeFigure(program, level, [](const FigureEdit& figure) {
+        return figure.tree != nullptr && FindBoneById(*figure.tree, figure.press.node) != nullptr
+                   ? change(*figure.tree, figure.press)
+                   : Cancelled();
+    });
+}
+
+// The object shows its bones, which are new to it.
+void ShowNewTree(Object3D& mesh, Skeleton& tree);
 
 // ---- Which node the panels work on: one of the tree, and one of the temporary nodes
 
 void StepNode(EditorProgram& program, int step);
-// To the child that has most children itself, or to the parent.
-void FollowNodes(EditorProgram& program, bool down);
+// 1: to the child that has most children itself; -1: to the parent.
+void FollowNodes(EditorProgram& program, int way);

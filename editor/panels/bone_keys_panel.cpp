@@ -6,7 +6,6 @@
 #include "editor/dialogs/model_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/panels/bone_edits.h"
-#include "editor/panels/figure_edits.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/viewport/bone_overlay.h"
@@ -387,24 +386,19 @@ void CopyTurns(EditorProgram& program, int) {
 }
 
 void PasteTurns(EditorProgram& program, int part) {
-    const BonePress press = ReadBonePress(program, part);
-    RunEdit(program, CommandId::PanelStep,
-            [press, turns = program.shares.Get<CopiedTurns>().turns](Edit& edit) {
-                const std::optional<ObjectRef> object = CurrentObject(edit.scene);
-                Skeleton* tree = object && !object->added
-                                     ? edit.scene.worldSkeletons[object->index].get()
-                                     : nullptr;
-                if (tree == nullptr) {
-                    return Cancelled();
-                }
-                if (press.level == 2) {
-                    PasteChainTurns(*tree, press.node, turns);
-                } else {
-                    PasteChainTurnsIntoKeys(*tree, press.node, press.key, turns);
-                }
-                tree->poseCursor = -1;
-                return Done();
-            });
+    ChangeFigure(program, part,
+                 [turns = program.shares.Get<CopiedTurns>().turns](const FigureEdit& figure) {
+                     const BonePress& press = figure.press;
+                     if (figure.tree == nullptr) {
+                         return Cancelled();
+                     }
+                     if (press.level == 2) {
+                         PasteChainTurns(*figure.tree, press.node, turns);
+                     } else {
+                         PasteChainTurnsIntoKeys(*figure.tree, press.node, press.key, turns);
+                     }
+                     return Done();
+                 });
 }
 
 // ---- The range of the mini-play
@@ -461,14 +455,15 @@ void ModifyAnimation(EditorProgram& program, int) {
 
 void UseVirtualGround(EditorProgram& program, int part) {
     const BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();
-    const int node = ViewOf(program).selectedBoneId;
-    const auto fit = part == 2 ? PullToGround : FitToGround;
-    EditTree(program, [=, faces = tools.virtualGroundObject, height = tools.virtualGroundHeight](
-                          Edit&, Object3D& mesh, Skeleton& tree) {
-        const bool isDone = fit(mesh, tree, node, {faces.get(), height});
-        tree.poseCursor = -1;
-        return isDone ? Done() : Cancelled();
-    });
+    ChangeFigure(program, part,
+                 [faces = tools.virtualGroundObject,
+                  height = tools.virtualGroundHeight](const FigureEdit& figure) {
+                     const auto fit = figure.press.level == 2 ? PullToGround : FitToGround;
+                     return figure.tree != nullptr && fit(figure.mesh, *figure.tree,
+                                                          figure.press.node, {faces.get(), height})
+                                ? Done()
+                                : Cancelled();
+                 });
 }
 
 // ---- Files

@@ -5,7 +5,6 @@
 #include "editor/dialogs/animation_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/panels/bone_edits.h"
-#include "editor/panels/figure_edits.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "engine/animation/bones_from_mesh.h"
@@ -148,14 +147,6 @@ Outcome SetSameGroups(const FigureEdit& figure) {
 Outcome SetSelectionBone(const FigureEdit& figure) {
     return AssignSelectionBone(figure.mesh, !figure.edit.scene.vertexSelectMode) ? Done()
                                                                                  : NothingToDo();
-}
-
-void StepToNode(EditorProgram& program, int part) {
-    StepNode(program, part == 1 ? 1 : -1);
-}
-
-void FollowToNode(EditorProgram& program, int part) {
-    FollowNodes(program, part == 1);
 }
 
 // ---- Two or more objects
@@ -319,8 +310,10 @@ std::span<const PanelButton> BonesAndPropsButtons() {
         {87, 2, OnFigure<GetBank>, 1},
         {88, 1, OnFigure<GetBank>, 2},
         {88, 2, OnFigure<GetBank>, 3},
-        {93, allParts, StepToNode},
-        {129, allParts, FollowToNode},
+        {93, 1, StepNode, 1},
+        {93, 2, StepNode, -1},
+        {129, 1, FollowNodes, 1},
+        {129, 2, FollowNodes, -1},
         // Props, clothes and puppets.
         {76, allParts, Graft},
         {71, 0, DressFigure<1, false>},

@@ -13,6 +13,7 @@
 #include "engine/animation/key_ranges.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/animation/skeleton_tools.h"
+#include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/transforms.h"
@@ -31,12 +32,9 @@ constexpr int bonesForPhones = 52; // as many as the shaders of small devices ta
 BoneTools& Tools(EditorProgram& program) {
     return CurrentEditor(program).shares.Get<BoneTools>();
 }
-int SelectedNode(EditorProgram& program) {
-    return ViewOf(program).currentBoneId;
-}
-int CurrentKey(EditorProgram& program) {
-    return CurrentEditor(program).modes.bonesKey;
-}
+
+constexpr std::string_view noNodeMessage = "No selected node.";
+constexpr std::string_view selectPartsMessage = "You must select faces or vertices.";
 
 std::optional<PartKind> SelectionMode(const SceneRecord& scene) {
     return scene.vertexSelectMode ? std::optional(PartKind::Vertices)
@@ -44,28 +42,28 @@ std::optional<PartKind> SelectionMode(const SceneRecord& scene) {
                                   : std::nullopt;
 }
 
+bool HasSelectedNode(const FigureEdit& figure) {
+    return FindBoneById(*figure.nodes, figure.press.temporaryNode) != nullptr;
+}
+
+// The object's tree, or else its temporary nodes, or null.
+const Skeleton* BonesOf(const FigureEdit& figure) {
+    return figure.tree != nullptr ? figure.tree.get() : figure.nodes.get();
+}
+
 Outcome DoneIf(bool isDone) {
     return isDone ? Done() : NothingToDo();
-}
-
-// ---- Which node
-
-void StepToNode(EditorProgram& program, int part) {
-    StepNode(program, part == 1 ? 1 : -1);
-}
-void FollowToNode(EditorProgram& program, int part) {
-    FollowNodes(program, part == 1);
 }
 
 // ---- Links, which the next click on a node makes or ends
 
 void ArmLink(EditorProgram& program, int) {
-    if (SelectedNode(program) >= 0) {
+    if (ViewOf(program).currentBoneId >= 0) {
         Tools(program).createLinkPending = true;
     }
 }
 void ArmLinkEdit(EditorProgram& program, int part) {
-    if (SelectedNode(program) >= 0) {
+    if (ViewOf(program).currentBoneId >= 0) {
         Tools(program).linkEditPending = true;
         Tools(program).linkEditMode = static_cast<BoneTools::LinkEdit>(part - 1);
     }
@@ -73,132 +71,110 @@ void ArmLinkEdit(EditorProgram& program, int part) {
 
 // ---- Weights
 
-void ResetWeights(EditorProgram& program, int) {
-    EditWorldMesh(program, [](Edit&, Object3D& mesh) {
-        BindAllVertices(mesh, 0);
-        return Done();
-    });
+Outcome ResetWeights(const FigureEdit& figure) {
+    BindAllVertices(figure.mesh, 0);
+    return Done();
 }
 
-void AttributeSelection(EditorProgram& program, int) {
-    EditNodes(program, [node = SelectedNode(program)](Edit& edit, Object3D& mesh, Skeleton& nodes) {
-        if (FindBoneById(nodes, node) == nullptr) {
-            return Refused("No selected node.");
-        }
-        if (!SelectionMode(edit.scene)) {
-            return Refused(selectPartsMessage);
-        }
-        if (edit.scene.faceSelectMode) {
-            BindSelection(mesh, node, PartKind::Faces);
-        }
-        if (edit.scene.vertexSelectMode) {
-            BindSelection(mesh, node, PartKind::Vertices);
-        }
-        return Done();
-    });
+Outcome AttributeSelection(const FigureEdit& figure) {
+    const SceneRecord& scene = figure.edit.scene;
+    if (!HasSelectedNode(figure)) {
+        return Refused(noNodeMessage);
+    }
+    if (!SelectionMode(scene)) {
+        return Refused(selectPartsMessage);
+    }
+    if (scene.faceSelectMode) {
+        BindSelection(figure.mesh, figure.press.temporaryNode, PartKind::Faces);
+    }
+    if (scene.vertexSelectMode) {
+        BindSelection(figure.mesh, figure.press.temporaryNode, PartKind::Vertices);
+    }
+    return Done();
 }
 
-void AttributeMapIslands(EditorProgram& program, int) {
-    EditNodes(program, [node = SelectedNode(program)](Edit& edit, Object3D& mesh, Skeleton& nodes) {
-        if (!edit.scene.faceSelectMode || !HasSelectedFaces(mesh)) {
-            return Refused("You must select approximate faces.");
-        }
-        if (FindBoneById(nodes, node) == nullptr) {
-            return Refused("No selected node.");
-        }
-        BindTaggedFacesToBone(mesh, node);
-        return Done();
-    });
+Outcome AttributeMapIslands(const FigureEdit& figure) {
+    if (!figure.edit.scene.faceSelectMode || !HasSelectedFaces(figure.mesh)) {
+        return Refused("You must select approximate faces.");
+    }
+    if (!HasSelectedNode(figure)) {
+        return Refused(noNodeMessage);
+    }
+    BindTaggedFacesToBone(figure.mesh, figure.press.temporaryNode);
+    return Done();
 }
 
 // For buttons that work on the selection of the mode that is on.
 template <void (*change)(Object3D&, PartKind)>
-void ChangeSelectedWeights(EditorProgram& program, int) {
-    EditWorldMesh(program, [](Edit& edit, Object3D& mesh) {
-        const std::optional<PartKind> kind = SelectionMode(edit.scene);
-        if (!kind || !(*kind == PartKind::Faces ? HasSelectedFaces : HasSelectedVertices)(mesh)) {
-            return Refused(selectPartsMessage);
-        }
-        change(mesh, *kind);
-        return Done();
-    });
+Outcome ChangeSelectedWeights(const FigureEdit& figure) {
+    const std::optional<PartKind> kind = SelectionMode(figure.edit.scene);
+    if (!kind ||
+        !(*kind == PartKind::Faces ? HasSelectedFaces : HasSelectedVertices)(figure.mesh)) {
+        return Refused(selectPartsMessage);
+    }
+    change(figure.mesh, *kind);
+    return Done();
 }
 
 template <void (*change)(Object3D&)>
-void ChangeWeights(EditorProgram& program, int) {
-    EditWorldMesh(program, [](Edit&, Object3D& mesh) {
-        change(mesh);
-        return Done();
-    });
+Outcome ChangeWeights(const FigureEdit& figure) {
+    change(figure.mesh);
+    return Done();
 }
 
 template <void (*change)(Object3D&, const Skeleton&)>
-void WeightByNodes(EditorProgram& program, int) {
-    EditNodes(program, [](Edit&, Object3D& mesh, Skeleton& nodes) {
-        change(mesh, nodes);
-        return Done();
-    });
+Outcome WeightByNodes(const FigureEdit& figure) {
+    change(figure.mesh, *figure.nodes);
+    return Done();
 }
 
-WeightScope ScopeOfPart(int part) {
-    return part == 1 ? WeightScope::All : WeightScope::SelectedVertices;
+WeightScope ScopeOf(const BonePress& press) {
+    return press.level == 1 ? WeightScope::All : WeightScope::SelectedVertices;
 }
 
-// Of the tree, or else of the temporary nodes.
-void SmoothByNodes(EditorProgram& program, int part) {
-    EditWorldMesh(program, [part](Edit& edit, Object3D& mesh) {
-        const int object = edit.scene.selectedObjectIndex[0];
-        const Skeleton* bones = edit.scene.worldSkeletons[object] != nullptr
-                                    ? edit.scene.worldSkeletons[object].get()
-                                    : edit.scene.worldStates[object].boneList.get();
-        if (bones == nullptr) {
-            return NothingToDo();
-        }
-        BlendJointWeights(mesh, *bones, ScopeOfPart(part));
-        return Done();
-    });
+Outcome SmoothByNodes(const FigureEdit& figure) {
+    const Skeleton* bones = BonesOf(figure);
+    if (bones == nullptr) {
+        return Cancelled();
+    }
+    BlendJointWeights(figure.mesh, *bones, ScopeOf(figure.press));
+    return Done();
 }
 
-void SmoothPosed(EditorProgram& program, int part) {
-    EditTree(program, [part](Edit&, Object3D& mesh, Skeleton& tree) {
-        BlendPosedJointWeights(mesh, tree, ScopeOfPart(part));
-        return Done();
-    });
+Outcome SmoothPosed(const FigureEdit& figure) {
+    if (figure.tree == nullptr) {
+        return Cancelled();
+    }
+    BlendPosedJointWeights(figure.mesh, *figure.tree, ScopeOf(figure.press));
+    return Done();
 }
 
-void SmoothMore(EditorProgram& program, int) {
-    EditTree(program, [](Edit&, Object3D& mesh, Skeleton& tree) {
-        WeightVerticesBySkeleton(mesh, tree, WeightScope::All);
-        return Done();
-    });
+Outcome SmoothMore(const FigureEdit& figure) {
+    if (figure.tree == nullptr) {
+        return Cancelled();
+    }
+    WeightVerticesBySkeleton(figure.mesh, *figure.tree, WeightScope::All);
+    return Done();
 }
 
 // The left Shift key adds to what is selected.
-void SelectByWeights(EditorProgram& program, int part) {
-    const bool adds = Keys(program).keyStates[Key::LeftShift] != 0;
-    const ViewportState& view = ViewOf(program);
-    EditWorldMesh(program, [part, adds, tree = view.selectedBoneId, node = view.currentBoneId](
-                               Edit& edit, Object3D& mesh) {
-        const int object = edit.scene.selectedObjectIndex[0];
-        const int bone = edit.scene.worldSkeletons[object] != nullptr ? tree : node;
-        (part == 1 ? SelectFacesOfBone : SelectVerticesOfBone)(mesh, bone, adds);
-        return Done();
-    });
+Outcome SelectByWeights(const FigureEdit& figure) {
+    const BonePress& press = figure.press;
+    const int bone = figure.tree != nullptr ? press.node : press.temporaryNode;
+    (press.level == 1 ? SelectFacesOfBone : SelectVerticesOfBone)(figure.mesh, bone,
+                                                                  press.leftShift);
+    return Done();
 }
 
-void CleanBones(EditorProgram& program, int) {
-    EditWorldMesh(program, [](Edit& edit, Object3D& mesh) {
-        const int object = edit.scene.selectedObjectIndex[0];
-        if (Skeleton* nodes = edit.scene.worldStates[object].boneList.get()) {
-            RemoveUnusedBones(mesh, *nodes);
-        }
-        std::vector<int> newIds;
-        if (Skeleton* tree = edit.scene.worldSkeletons[object].get();
-            tree != nullptr && RenumberBones(*tree, newIds)) {
-            RemapVertexBones(mesh, newIds);
-        }
-        return Done();
-    });
+Outcome CleanBones(const FigureEdit& figure) {
+    if (figure.nodes != nullptr) {
+        RemoveUnusedBones(figure.mesh, *figure.nodes);
+    }
+    std::vector<int> newIds;
+    if (figure.tree != nullptr && RenumberBones(*figure.tree, newIds)) {
+        RemapVertexBones(figure.mesh, newIds);
+    }
+    return Done();
 }
 
 void DumpWeights(EditorProgram& program, int) {
@@ -217,51 +193,47 @@ void DumpWeights(EditorProgram& program, int) {
 
 // ---- The set of temporary nodes
 
-void DeleteNodes(EditorProgram& program, int) {
-    EditNodes(program, [](Edit&, Object3D&, Skeleton& nodes) {
-        FreeSkeletonBones(nodes);
-        return Done();
-    });
-    ViewOf(program).currentBoneId = -1;
+// For buttons after which no node is selected, or the first one.
+template <FigureChange change, int selected>
+void OnNodesSelecting(EditorProgram& program, int level) {
+    OnNodes<change>(program, level);
+    int& node = ViewOf(program).currentBoneId;
+    node = std::min(node, selected);
 }
 
-void SplitJoints(EditorProgram& program, int) {
-    EditNodes(program, [](Edit&, Object3D&, Skeleton& nodes) {
-        return SplitBoneJoints(nodes) ? Done() : Refused("An object can not have more nodes.");
-    });
+Outcome DeleteNodes(const FigureEdit& figure) {
+    figure.nodes = nullptr;
+    return Done();
 }
 
-void MergePreviousAndNext(EditorProgram& program, int) {
-    EditNodes(program, [node = SelectedNode(program)](Edit&, Object3D& mesh, Skeleton& nodes) {
-        return DoneIf(RemoveBoneKeepChild(mesh, nodes, node));
-    });
+Outcome SplitJoints(const FigureEdit& figure) {
+    return SplitBoneJoints(*figure.nodes) ? Done() : Refused("An object can not have more nodes.");
 }
 
-void ReduceChain(EditorProgram& program, int part) {
-    EditNodes(program, [part](Edit&, Object3D& mesh, Skeleton& nodes) {
-        return DoneIf(
-            RemoveShortStraightBone(mesh, nodes, part == 1 ? shortBone : ratherShortBone));
-    });
+Outcome MergePreviousAndNext(const FigureEdit& figure) {
+    return DoneIf(RemoveBoneKeepChild(figure.mesh, *figure.nodes, figure.press.temporaryNode));
 }
 
-void DeleteSons(EditorProgram& program, int) {
-    EditNodes(program, [node = SelectedNode(program)](Edit&, Object3D& mesh, Skeleton& nodes) {
-        if (FindBoneById(nodes, node) == nullptr) {
-            return Refused("No selected node.");
-        }
-        CollapseBoneSubtree(mesh, nodes, node);
-        return Done();
-    });
+Outcome ReduceChain(const FigureEdit& figure) {
+    return DoneIf(RemoveShortStraightBone(figure.mesh, *figure.nodes,
+                                          figure.press.level == 1 ? shortBone : ratherShortBone));
 }
 
-Outcome SeparateNode(Edit& edit, Object3D& mesh, int node) {
-    const ObjectRef object = *CurrentObject(edit.scene);
-    std::unique_ptr<Skeleton>& nodes = edit.scene.worldStates[object.index].boneList;
-    if (nodes == nullptr || FindBoneById(*nodes, node) == nullptr) {
-        return Refused("No selected node.");
+Outcome DeleteSons(const FigureEdit& figure) {
+    if (!HasSelectedNode(figure)) {
+        return Refused(noNodeMessage);
+    }
+    CollapseBoneSubtree(figure.mesh, *figure.nodes, figure.press.temporaryNode);
+    return Done();
+}
+
+Outcome SeparateNode(const FigureEdit& figure) {
+    if (!HasSelectedNode(figure)) {
+        return Refused(noNodeMessage);
     }
     SeparatedBones separated;
-    switch (SeparateBoneSubtree(mesh, *nodes, node, separated)) {
+    switch (
+        SeparateBoneSubtree(figure.mesh, *figure.nodes, figure.press.temporaryNode, separated)) {
         case BoneSeparation::IsRoot:
             return Refused("Root node can not be separated.");
         case BoneSeparation::NothingLeft:
@@ -269,230 +241,192 @@ Outcome SeparateNode(Edit& edit, Object3D& mesh, int node) {
         case BoneSeparation::Done:
             break;
     }
-    *nodes = std::move(separated.restBones);
-    ReplaceMesh(edit.scene, object, std::move(separated.rest));
-    const std::optional<ObjectRef> part =
-        AddNewObject(edit.scene, false, std::move(separated.part));
+    SceneRecord& scene = figure.edit.scene;
+    *figure.nodes = std::move(separated.restBones);
+    ReplaceMesh(scene, figure.object, std::move(separated.rest));
+    const std::optional<ObjectRef> part = AddNewObject(scene, false, std::move(separated.part));
     if (!part) {
         return TooManyObjects(false);
     }
-    edit.scene.worldStates[part->index].boneList =
+    scene.worldStates[part->index].boneList =
         std::make_unique<Skeleton>(std::move(separated.partBones));
     return Done();
 }
 
-void SeparateTree(EditorProgram& program, int) {
-    EditWorldMesh(program, [node = SelectedNode(program)](Edit& edit, Object3D& mesh) {
-        return SeparateNode(edit, mesh, node);
-    });
-    ViewOf(program).currentBoneId = -1;
-}
-
-void DefineBase(EditorProgram& program, int) {
-    EditNodes(program, [node = SelectedNode(program)](Edit&, Object3D& mesh, Skeleton& nodes) {
-        if (FindBoneById(nodes, node) == nullptr) {
-            return Refused("No selected node.");
-        }
-        MakeBaseBone(mesh, nodes, node);
-        return Done();
-    });
-    ViewOf(program).currentBoneId = std::min(SelectedNode(program), 0);
+Outcome DefineBase(const FigureEdit& figure) {
+    if (!HasSelectedNode(figure)) {
+        return Refused(noNodeMessage);
+    }
+    MakeBaseBone(figure.mesh, *figure.nodes, figure.press.temporaryNode);
+    return Done();
 }
 
 // Onto the vertical through the object's origin, at the largest y of the other nodes.
-void PutBaseUnder(EditorProgram& program, int) {
-    EditNodes(program, [node = SelectedNode(program)](Edit&, Object3D& mesh, Skeleton& nodes) {
-        if (FindBoneById(nodes, node) == nullptr || CountBones(nodes) < 2) {
-            return NothingToDo();
+Outcome PutBaseUnder(const FigureEdit& figure) {
+    Skeleton& nodes = *figure.nodes;
+    const int node = figure.press.temporaryNode;
+    if (!HasSelectedNode(figure) || CountBones(nodes) < 2) {
+        return Cancelled();
+    }
+    const Mat4 placement = ObjectPlacement(figure.mesh);
+    float lowest = -std::numeric_limits<float>::infinity();
+    for (int other = 0; other < CountBones(nodes); other++) {
+        if (other != node) {
+            lowest = std::max(lowest, Transformed(nodes.bones[other].pivot, placement).y);
         }
-        const Mat4 placement = ObjectPlacement(mesh);
-        float lowest = -std::numeric_limits<float>::infinity();
-        for (int other = 0; other < CountBones(nodes); other++) {
-            if (other != node) {
-                lowest = std::max(lowest, Transformed(nodes.bones[other].pivot, placement).y);
-            }
-        }
-        nodes.bones[node].pivot = Transformed({mesh.x, lowest, mesh.z}, Inverted(placement));
-        return Done();
-    });
+    }
+    nodes.bones[node].pivot =
+        Transformed({figure.mesh.x, lowest, figure.mesh.z}, Inverted(placement));
+    return Done();
 }
 
 // These keep only what is linked to the first node.
-template <typename Reduce>
-void ReduceLinkedNodes(EditorProgram& program, Reduce reduce) {
-    EditNodes(program, [reduce](Edit&, Object3D& mesh, Skeleton& nodes) {
-        if (const std::string loose = LooseNodes(nodes); !loose.empty()) {
-            return Refused("Link these nodes or delete them: " + loose);
-        }
-        const bool isDone = reduce(mesh, nodes);
-        RebuildBoneParents(nodes);
-        return DoneIf(isDone);
-    });
+template <bool (*reduce)(const FigureEdit& figure)>
+Outcome ReduceLinkedNodes(const FigureEdit& figure) {
+    if (const std::string loose = LooseNodes(*figure.nodes); !loose.empty()) {
+        return Refused("Link these nodes or delete them: " + loose);
+    }
+    const bool isDone = reduce(figure);
+    RebuildBoneParents(*figure.nodes);
+    return DoneIf(isDone);
 }
 
-void ReduceForPhones(EditorProgram& program, int part) {
-    ReduceLinkedNodes(program, [part](Object3D& mesh, Skeleton& nodes) {
-        return ReduceBoneTree(mesh, nodes, part == 1 ? bonesForPhones : -1);
-    });
+bool ReduceForPhones(const FigureEdit& figure) {
+    return ReduceBoneTree(figure.mesh, *figure.nodes,
+                          figure.press.level == 1 ? bonesForPhones : -1);
 }
 
-void ReduceEndings(EditorProgram& program, int part) {
-    ReduceLinkedNodes(program, [part](Object3D& mesh, Skeleton& nodes) {
-        return ReduceBoneEndings(mesh, nodes, part > 1, part == 3 ? bonesForPhones : 0);
-    });
+bool ReduceEndings(const FigureEdit& figure) {
+    const int part = figure.press.level;
+    return ReduceBoneEndings(figure.mesh, *figure.nodes, part > 1, part == 3 ? bonesForPhones : 0);
 }
 
-void ReduceEndingsBelow(EditorProgram& program, int part) {
-    ReduceLinkedNodes(program, [part, node = SelectedNode(program)](Object3D& mesh,
-                                                                    Skeleton& nodes) {
-        return FindBoneById(nodes, node) != nullptr &&
-               (part == 1 ? ReduceSelectedBoneEndings : DropSelectedBoneEndings)(mesh, nodes, node);
-    });
+bool ReduceEndingsBelow(const FigureEdit& figure) {
+    const auto reduce =
+        figure.press.level == 1 ? ReduceSelectedBoneEndings : DropSelectedBoneEndings;
+    return HasSelectedNode(figure) &&
+           reduce(figure.mesh, *figure.nodes, figure.press.temporaryNode);
 }
 
 template <bool (*change)(Object3D&, Skeleton&)>
-void ChangeLinkedNodes(EditorProgram& program, int) {
-    ReduceLinkedNodes(program, change);
+bool ChangeNodes(const FigureEdit& figure) {
+    return change(figure.mesh, *figure.nodes);
 }
 
 // ---- Nodes from the shape of the mesh
 
-template <LimbShape shape>
-void AddLimb(EditorProgram& program, int) {
-    EditNodes(program, [node = SelectedNode(program)](Edit& edit, Object3D& mesh, Skeleton& nodes) {
-        if (edit.scene.worldSkeletons[edit.scene.selectedObjectIndex[0]] != nullptr) {
-            return NothingToDo();
-        }
-        const std::optional<PartKind> kind =
-            edit.scene.faceSelectMode ? std::optional(PartKind::Faces) : SelectionMode(edit.scene);
-        LimbPart part = kind ? SelectedPart(mesh, *kind) : WholeMesh(mesh);
-        part.parent = node;
-        return DoneIf(AddLimbBones(mesh, nodes, part, shape));
-    });
-}
-
-void AddJacobiLimb(EditorProgram& program, int part) {
-    (part == 1 ? AddLimb<LimbShape::TwoJoints> : AddLimb<LimbShape::HipShoulder>)(program, part);
+Outcome AddLimb(const FigureEdit& figure) {
+    const SceneRecord& scene = figure.edit.scene;
+    if (figure.tree != nullptr) {
+        return Cancelled();
+    }
+    const std::optional<PartKind> kind =
+        scene.faceSelectMode ? std::optional(PartKind::Faces) : SelectionMode(scene);
+    LimbPart part = kind ? SelectedPart(figure.mesh, *kind) : WholeMesh(figure.mesh);
+    part.parent = figure.press.temporaryNode;
+    return DoneIf(
+        AddLimbBones(figure.mesh, *figure.nodes, part, static_cast<LimbShape>(figure.press.level)));
 }
 
 // ---- Names
 
-void NameNodes(EditorProgram& program, int part) {
-    EditTree(program, [part](Edit&, Object3D& mesh, Skeleton& tree) {
-        if (part == 3) {
-            ResetNodeNames(tree);
-            return Done();
-        }
-        switch (NameBipedNodes(mesh, tree, part == 1 ? LeftSide::Positive : LeftSide::Negative)) {
-            case BipedNaming::NoTorso:
-                return Refused("Can not find 'torso', check Tree Object RXYZ and Apply.");
-            case BipedNaming::Rerooted:
-                return DoneWithMessage("'Basin' node has been replaced as 'root'.");
-            case BipedNaming::Done:
-                break;
-        }
-        return Done();
-    });
+template <LeftSide left>
+Outcome NameNodes(const FigureEdit& figure) {
+    if (figure.tree == nullptr) {
+        return Cancelled();
+    }
+    switch (NameBipedNodes(figure.mesh, *figure.tree, left)) {
+        case BipedNaming::NoTorso:
+            return Refused("Can not find 'torso', check Tree Object RXYZ and Apply.");
+        case BipedNaming::Rerooted:
+            return DoneWithMessage("'Basin' node has been replaced as 'root'.");
+        case BipedNaming::Done:
+            break;
+    }
+    return Done();
+}
+
+Outcome ResetNames(Skeleton& tree, const BonePress&) {
+    ResetNodeNames(tree);
+    return Done();
 }
 
 // ---- Keys
 
-void ResetNode(EditorProgram& program, int) {
-    const int first = CurrentKey(program);
-    EditTree(program,
-             [first, node = ViewOf(program).selectedBoneId](Edit&, Object3D&, Skeleton& tree) {
-                 Bone* bone = FindBoneById(tree, node);
-                 if (bone == nullptr) {
-                     return Refused("No selected node.");
-                 }
-                 static_cast<BonePose&>(*bone) = {.scale = bone->scale};
-                 for (int key = first; key < static_cast<int>(tree.keys.size()); key++) {
-                     if (!KeyPoses(tree, key).empty()) {
-                         EditKeyPose(tree, key, node) = {};
-                     }
-                 }
-                 return Done();
-             });
-}
-
-void CopyKeysOfMiniplay(EditorProgram& program, int) {
-    const BonePreview& range = ViewOf(program);
-    EditTree(program, [start = range.bonePreviewFirstKey, end = range.bonePreviewLastKey,
-                       to = CurrentKey(program)](Edit&, Object3D&, Skeleton& tree) {
-        if (end < start) {
-            return NothingToDo();
+Outcome ResetNode(Skeleton& tree, const BonePress& press) {
+    Bone& bone = tree.bones[press.node];
+    static_cast<BonePose&>(bone) = {.scale = bone.scale};
+    for (int key = press.key; key < static_cast<int>(tree.keys.size()); key++) {
+        if (!KeyPoses(tree, key).empty()) {
+            EditKeyPose(tree, key, press.node) = {};
         }
-        CopyKeyRange(tree, start, to, end - start + 1);
-        return Done();
-    });
-}
-
-void InvertMiniplay(EditorProgram& program, int) {
-    const BonePreview& range = ViewOf(program);
-    EditTree(program, [start = range.bonePreviewFirstKey, end = range.bonePreviewLastKey,
-                       key = CurrentKey(program)](Edit&, Object3D&, Skeleton& tree) {
-        if (start >= end) {
-            return NothingToDo();
-        }
-        ReverseKeyRange(tree, start, end - start);
-        ReadBonesKey(tree, key);
-        return Done();
-    });
-}
-
-void RepeatKeys(EditorProgram& program, int times, int bone) {
-    const BonePreview& range = ViewOf(program);
-    EditTree(
-        program,
-        [=, start = range.bonePreviewFirstKey, end = range.bonePreviewLastKey,
-         key = CurrentKey(program)](Edit&, Object3D&, Skeleton& tree) {
-            if (start >= end) {
-                return Refused("You must select a valid range from Start/End.");
-            }
-            RepeatKeyRange(tree, start, end - start, key, times, bone);
-            ReadBonesKey(tree, key);
-            return Done();
-        },
-        "Must be in edition Bones Tree.");
-}
-void RepeatNodeKeys(EditorProgram& program, int times) {
-    if (const int node = ViewOf(program).selectedBoneId; node >= 0) {
-        RepeatKeys(program, times, node);
-    } else {
-        ShowMessageText(program, "No selected node.");
     }
-}
-void RepeatAllKeys(EditorProgram& program, int times) {
-    RepeatKeys(program, times, allBones);
+    return Done();
 }
 
-void ConvertRotations(EditorProgram& program, int part) {
-    EditTree(program, [part](Edit&, Object3D&, Skeleton& tree) {
-        (part == 1 ? ConvertBonesToEulerOnly : ConvertBonesToQuaternionOnly)(tree);
-        return DoneWithMessage(part == 1 ? "Bones are reseted to Eulers only animation."
-                                         : "Bones are reseted to Quaternions only animation.");
-    });
+Outcome CopyKeysOfMiniplay(Skeleton& tree, const BonePress& press) {
+    const auto [start, end] = press.miniplay;
+    if (end < start) {
+        return Cancelled();
+    }
+    CopyKeyRange(tree, start, press.key, end - start + 1);
+    return Done();
 }
 
-void FixThePose(EditorProgram& program, int) {
-    EditTree(
-        program,
-        [](Edit&, Object3D& mesh, Skeleton& tree) {
-            FixPose(mesh, tree);
-            return Done();
-        },
-        "You must select a *Tree* to render the animation pose.");
+Outcome InvertMiniplay(Skeleton& tree, const BonePress& press) {
+    const auto [start, end] = press.miniplay;
+    if (start >= end) {
+        return NothingToDo();
+    }
+    ReverseKeyRange(tree, start, end - start);
+    ReadBonesKey(tree, press.key);
+    return Done();
 }
 
-void ApplyTransform(EditorProgram& program, int) {
-    EditTree(
-        program,
-        [](Edit&, Object3D& mesh, Skeleton& tree) {
-            TransformSkeleton(tree, TurnMatrix({mesh.rx, mesh.ry, mesh.rz}));
-            mesh.changed = true;
-            return Done();
-        },
-        "You must select a *Tree* to render the transformation pose.");
+template <bool ofAllBones>
+Outcome RepeatKeys(const FigureEdit& figure) {
+    const BonePress& press = figure.press;
+    const auto [start, end] = press.miniplay;
+    if (figure.tree == nullptr) {
+        return Refused("Must be in edition Bones Tree.");
+    }
+    if (!ofAllBones && FindBoneById(*figure.tree, press.node) == nullptr) {
+        return Refused(noNodeMessage);
+    }
+    if (start >= end) {
+        return Refused("You must select a valid range from Start/End.");
+    }
+    RepeatKeyRange(*figure.tree, start, end - start, press.key, press.level,
+                   ofAllBones ? allBones : press.node);
+    ReadBonesKey(*figure.tree, press.key);
+    return Done();
+}
+
+Outcome ConvertToEulers(Skeleton& tree, const BonePress&) {
+    ConvertBonesToEulerOnly(tree);
+    return DoneWithMessage("Bones are reseted to Eulers only animation.");
+}
+Outcome ConvertToQuaternions(Skeleton& tree, const BonePress&) {
+    ConvertBonesToQuaternionOnly(tree);
+    return DoneWithMessage("Bones are reseted to Quaternions only animation.");
+}
+
+Outcome FixThePose(const FigureEdit& figure) {
+    if (figure.tree == nullptr) {
+        return Refused("You must select a *Tree* to render the animation pose.");
+    }
+    FixPose(figure.mesh, *figure.tree);
+    return Done();
+}
+
+Outcome ApplyTransform(const FigureEdit& figure) {
+    Object3D& mesh = figure.mesh;
+    if (figure.tree == nullptr) {
+        return Refused("You must select a *Tree* to render the transformation pose.");
+    }
+    TransformSkeleton(*figure.tree, TurnMatrix({mesh.rx, mesh.ry, mesh.rz}));
+    mesh.changed = true;
+    return Done();
 }
 
 void SetVirtualGround(EditorProgram& program, int) {
@@ -515,8 +449,10 @@ void SetVirtualGround(EditorProgram& program, int) {
 }
 
 constexpr PanelButton ownButtons[] = {
-    {93, allParts, StepToNode},
-    {129, allParts, FollowToNode},
+    {93, 1, StepNode, 1},
+    {93, 2, StepNode, -1},
+    {129, 1, FollowNodes, 1},
+    {129, 2, FollowNodes, -1},
     {11, 0, ArmLink},
     {12, allParts, ArmLinkEdit},
     {hideBonesLatch, 0},
@@ -529,52 +465,56 @@ constexpr PanelButton ownButtons[] = {
     {63, 0},
     {333, 0},
     // Weights.
-    {18, 0, ResetWeights},
-    {19, 0, AttributeSelection},
-    {142, 0, AttributeMapIslands},
-    {145, 1, ChangeWeights<SmoothBoneWeights>},
-    {145, 2, ChangeSelectedWeights<SmoothSelectedBoneWeights>},
-    {146, 0, WeightByNodes<BlendAlongBones>},
-    {143, 1, SmoothPosed, 1},
-    {143, 2, SmoothPosed, 2},
-    {143, 3, ChangeSelectedWeights<HalveWeights>},
-    {144, allParts, SmoothByNodes},
-    {172, 0, SmoothMore},
-    {168, 0, ChangeSelectedWeights<ExchangeFirstBones>},
-    {94, allParts, SelectByWeights},
-    {47, 0, ChangeWeights<KeepFirstBone>},
-    {127, 0, ChangeWeights<KeepTwoStrongestBones>},
-    {57, 0, CleanBones},
+    {18, 0, OnFigure<ResetWeights>},
+    {19, 0, OnNodes<AttributeSelection>},
+    {142, 0, OnNodes<AttributeMapIslands>},
+    {145, 1, OnFigure<ChangeWeights<SmoothBoneWeights>>},
+    {145, 2, OnFigure<ChangeSelectedWeights<SmoothSelectedBoneWeights>>},
+    {146, 0, OnNodes<WeightByNodes<BlendAlongBones>>},
+    {143, 1, OnFigure<SmoothPosed>, 1},
+    {143, 2, OnFigure<SmoothPosed>, 2},
+    {143, 3, OnFigure<ChangeSelectedWeights<HalveWeights>>},
+    {144, allParts, OnFigure<SmoothByNodes>},
+    {172, 0, OnFigure<SmoothMore>},
+    {168, 0, OnFigure<ChangeSelectedWeights<ExchangeFirstBones>>},
+    {94, allParts, OnFigure<SelectByWeights>},
+    {47, 0, OnFigure<ChangeWeights<KeepFirstBone>>},
+    {127, 0, OnFigure<ChangeWeights<KeepTwoStrongestBones>>},
+    {57, 0, OnFigure<CleanBones>},
     {124, 0}, // the vertex brush looks at it
     {48, 1, DumpWeights},
     // The temporary nodes.
-    {14, 0, DeleteNodes},
-    {55, 1, SplitJoints},
-    {55, 2, WeightByNodes<BindVerticesToNearestNodes>},
-    {55, 3, MergePreviousAndNext},
-    {56, allParts, ReduceChain},
-    {69, 0, DeleteSons},
-    {90, 0, SeparateTree},
-    {133, 1, DefineBase},
-    {133, 2, PutBaseUnder},
-    {100, allParts, ReduceForPhones},
-    {139, allParts, ReduceEndings},
-    {151, allParts, ReduceEndingsBelow},
-    {140, 0, ChangeLinkedNodes<SplitCrowdedBones>},
-    {128, 0, ChangeLinkedNodes<CorrectBoneTree>},
-    {66, allParts, AddJacobiLimb},
-    {67, 0, AddLimb<LimbShape::FourJoints>},
-    {68, 0, AddLimb<LimbShape::ArmOrLeg>},
+    {14, 0, OnNodesSelecting<DeleteNodes, -1>},
+    {55, 1, OnNodes<SplitJoints>},
+    {55, 2, OnNodes<WeightByNodes<BindVerticesToNearestNodes>>},
+    {55, 3, OnNodes<MergePreviousAndNext>},
+    {56, allParts, OnNodes<ReduceChain>},
+    {69, 0, OnNodes<DeleteSons>},
+    {90, 0, OnNodesSelecting<SeparateNode, -1>},
+    {133, 1, OnNodesSelecting<DefineBase, 0>},
+    {133, 2, OnNodes<PutBaseUnder>},
+    {100, allParts, OnNodes<ReduceLinkedNodes<ReduceForPhones>>},
+    {139, allParts, OnNodes<ReduceLinkedNodes<ReduceEndings>>},
+    {151, allParts, OnNodes<ReduceLinkedNodes<ReduceEndingsBelow>>},
+    {140, 0, OnNodes<ReduceLinkedNodes<ChangeNodes<SplitCrowdedBones>>>},
+    {128, 0, OnNodes<ReduceLinkedNodes<ChangeNodes<CorrectBoneTree>>>},
+    {66, 1, OnNodes<AddLimb>, static_cast<int>(LimbShape::TwoJoints)},
+    {66, 2, OnNodes<AddLimb>, static_cast<int>(LimbShape::HipShoulder)},
+    {67, 0, OnNodes<AddLimb>, static_cast<int>(LimbShape::FourJoints)},
+    {68, 0, OnNodes<AddLimb>, static_cast<int>(LimbShape::ArmOrLeg)},
     // The tree and its keys.
-    {125, allParts, NameNodes},
-    {170, 0, ResetNode},
-    {171, 0, CopyKeysOfMiniplay},
-    {59, 2, InvertMiniplay},
-    {84, allParts, RepeatNodeKeys},
-    {85, allParts, RepeatAllKeys},
-    {147, allParts, ConvertRotations},
-    {81, 1, FixThePose},
-    {81, 2, ApplyTransform},
+    {125, 1, OnFigure<NameNodes<LeftSide::Positive>>},
+    {125, 2, OnFigure<NameNodes<LeftSide::Negative>>},
+    {125, 3, OnTree<ResetNames>},
+    {170, 0, OnNode<ResetNode>},
+    {171, 0, OnTree<CopyKeysOfMiniplay>},
+    {59, 2, OnTree<InvertMiniplay>},
+    {84, allParts, OnFigure<RepeatKeys<false>>},
+    {85, allParts, OnFigure<RepeatKeys<true>>},
+    {147, 1, OnTree<ConvertToEulers>},
+    {147, 2, OnTree<ConvertToQuaternions>},
+    {81, 1, OnFigure<FixThePose>},
+    {81, 2, OnFigure<ApplyTransform>},
     {114, 1, SetVirtualGround},
 };
 

@@ -1,11 +1,13 @@
 // The panel "Modes".
 
 #include <algorithm>
+#include <utility>
 
 #include "editor/history/run_edit.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/state/impostor_modes.h"
+#include "engine/edit/banks/replicate_patches.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/flattening.h"
 #include "engine/edit/meshes/replicate_edits.h"
@@ -108,6 +110,22 @@ void ChangeToImpostor(EditorProgram& program, int) {
     RunEdit(program, CommandId::PanelStep, ChangeReplicateToImpostor);
 }
 
+void PatchRegions(EditorProgram& program, PatchOptions options) {
+    options.onPoint = HeldKeysOf(Keys(program)).shift;
+    options.cutMode = program.shares.Get<ImpostorModes>().cutMode;
+    RunEdit(program, CommandId::PanelStep,
+            [options](Edit& edit) { return PatchFaceRegions(edit, options); });
+}
+
+void PatchSelected(EditorProgram& program, int part) {
+    PatchRegions(program, {.mirrors = part == 2});
+}
+
+void PatchTurned(EditorProgram& program, int part) {
+    constexpr int spreads[] = {10, 25, 40};
+    PatchRegions(program, {.mirrors = true, .spreadDegrees = spreads[part - 1]});
+}
+
 void FlattenCurrentObject(EditorProgram& program, int) {
     RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
         return ChangeMeshes(edit, CurrentTarget(edit.scene), FlattenVertical);
@@ -139,6 +157,8 @@ std::span<const PanelButton> ModesButtons() {
         {19, allParts, Turn<-90>},
         {21, 1, Change<ReplicateChange::FlipX>},
         {21, 2, Change<ReplicateChange::FlipZ>},
+        {23, allParts, PatchSelected},
+        {24, allParts, PatchTurned},
         {28, 0, FlattenCurrentObject},
     };
     return buttons;
@@ -163,6 +183,9 @@ void SyncModesPanel(EditorProgram& program) {
         modes.segmentPoseMode = 1;
     } else if (modes.segmentPoseMode == 1) {
         modes.segmentPoseMode = 0;
+    }
+    if (std::exchange(modes.pigneBosseUsed, false)) {
+        LatchOnly(Item(program, pigneRow), modes.pigneBosseMode = 0);
     }
     SyncRadioRow(Item(program, pigneRow), modes.pigneBosseMode);
     SyncRadioRow(Item(program, cutRow), modes.cutMode);

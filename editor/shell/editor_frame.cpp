@@ -21,6 +21,7 @@
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tab_bar.h"
+#include "editor/shell/bank_browser.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/frame_labels.h"
 #include "editor/shell/map_key_tools.h"
@@ -38,6 +39,8 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_list.h"
 #include "editor/tools/placing_tools.h"
+#include "editor/tools/replicate_tools.h"
+#include "editor/tools/stock_strips.h"
 #include "editor/tools/vertex_probe.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_guides.h"
@@ -156,6 +159,7 @@ void DrawEditedScene(EditorProgram& program) {
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawPlacingPreviews(program);
+    DrawSegmentPreview(program);
     DrawSculptTool(program);
     DrawMeasuring(program);
     DrawVertexProbe(program);
@@ -217,6 +221,8 @@ void DrawInterface(EditorProgram& program) {
         DrawObjectListPanel(program);
         DrawGroupTabs(program);
         DrawFloatingWindows(program);
+        DrawBankBrowser(program);
+        DrawStockStrip(program);
         DrawCommandLine(program);
         RunAnimationPrompt(program);
         DrawUndoLabel(program);

@@ -57,7 +57,7 @@ void WriteRegistryFolder(const ProgramFolders& folders) {
 
 void ReadBankFiles(EditorProgram& program) {
     for (int bank = 0; auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
-        mesh = ReadObjectBank(program.folders.data, bank++);
+        mesh = ReadStartBank(program.folders.data, program.folders.program, bank++);
     }
 }
 

@@ -22,4 +22,5 @@ struct ImpostorModes {
 
     // The latched button of their row, from 1; 0: none.
     int pigneBosseMode = 0, patchMode = 0, cutMode = 0;
+    bool pigneBosseUsed = false; // by a click: the panel releases its button
 };

@@ -14,6 +14,7 @@
 #include "editor/tools/part_selection.h"
 #include "editor/tools/path_selection.h"
 #include "editor/tools/placing_tools.h"
+#include "editor/tools/replicate_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
 #include "editor/tools/vertex_brush.h"
@@ -71,6 +72,8 @@ constexpr MouseTool mouseTools[] = {
     {IsCreatingFaces, ApplyCreateFacesTool},
     {IsLightClick, ApplyLightClick},
     {IsBoneClick, ApplyBonesEditTool},
+    {IsPullingThorns, ApplyThornClick},
+    {IsPosingSegments, ApplySegmentClick},
     {IsPlacingClick, ApplyPlacingClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},

@@ -4,6 +4,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
 #include "editor/tools/click_pickers.h"
+#include "editor/tools/object_thumbnails.h"
 #include "editor/viewport/selection_glow.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
@@ -21,16 +22,10 @@ namespace {
 // Values of placingMode; the others are no tools of this file.
 constexpr int placingReplicates = 0, placingOnWorldOnly = 4;
 
-struct PreviewBuffer {
-    uint64_t stamp = 0; // of the mesh
-    float radius = 0;
-    std::shared_ptr<VertexBuffer> buffer;
-};
-
 // A tab's share.
 struct PlacingPreviews {
-    PreviewBuffer ghost;
-    std::array<PreviewBuffer, 4> thumbnails;
+    ThumbnailBuffer ghost;
+    std::array<ThumbnailBuffer, 4> thumbnails;
 };
 
 bool PlacesReplicates(const EditorModes& modes) {
@@ -116,54 +111,30 @@ void TakePlacingKeys(EditorProgram& program, ObjectBanks& banks, PlacingSettings
     }
 }
 
-void Refresh(EditorProgram& program, PreviewBuffer& preview, const Object3D& mesh, bool isGhost) {
-    if (preview.stamp != mesh.changed.Stamp()) {
-        preview = {mesh.changed.Stamp(), ObjectRadius(mesh),
-                   MakePreviewBuffer(program, mesh, isGhost)};
-    }
-}
-
-// The object is made small and stands right before an eye of its own, so that nothing of the scene
-// hides it.
-void DrawThumbnail(EditorProgram& program, const PreviewBuffer& preview, int rowsFromBottom) {
-    constexpr float sideOfWidth = 0.05f, pitchOfSide = 1.1f, distanceOfNearPlane = 2.5f;
-    constexpr float groundAlpha = 0.75f, filledPart = 0.7f, largestOfDistance = 0.55f;
-    RenderDevice& device = program.device;
+// Beside the right edge of the view, from its bottom up.
+void DrawReplicate(EditorProgram& program, const ThumbnailBuffer& preview, int rowsFromBottom) {
+    constexpr float sideOfWidth = 0.05f, pitchOfSide = 1.1f, groundAlpha = 0.75f;
     const EditorLayout& layout = program.layout;
     const float side = sideOfWidth * static_cast<float>(layout.viewportWidth);
-    const int pitch = static_cast<int>(pitchOfSide * side), pixels = static_cast<int>(side);
+    const int pitch = static_cast<int>(pitchOfSide * side);
     const int x = layout.viewportWidth - pitch, y = layout.viewportHeight - rowsFromBottom * pitch;
-    if (pixels < 1 || y < layout.viewTop || !(preview.radius > 0)) {
+    if (side < 1 || y < layout.viewTop) {
         return;
     }
+    const PixelBox box = {static_cast<float>(x), static_cast<float>(y), side, side};
     Canvas& canvas = program.shares.Get<Canvas>();
-    BeginCanvas(canvas, device);
-    FillBox(canvas, {static_cast<float>(x), static_cast<float>(y), side, side}, Look::frame,
-            side / 10, groundAlpha);
+    BeginCanvas(canvas, program.device);
+    FillBox(canvas, box, Look::frame, side / 10, groundAlpha);
     EndCanvas(canvas);
-    ResetViewStates(device);
-    SetViewport(device, x, y, x + pixels, y + pixels);
-    SetProjectionForSize(device, layout.viewportWidth, layout.viewportWidth);
-    SetViewMatrix(device, {});
-    const float distance = distanceOfNearPlane * device.nearPlane;
-    const float part = std::min(filledPart / device.projectionMatrix[0], largestOfDistance);
-    const float scale = part * distance / preview.radius;
-    Mat4 world;
-    Mat4Scale(world, scale, scale, scale);
-    Mat4RotateEulerDegrees(world, 0, 30, 0);
-    Mat4RotateEulerDegrees(world, 25, 0, 0);
-    Mat4Translate(world, 0, 0, distance);
-    SetWorldMatrix(device, world);
-    DrawViewBuffer(program, preview.buffer.get());
-    SetEditorView(program);
+    DrawThumbnail(program, preview, box);
 }
 
 void DrawThumbnails(EditorProgram& program, const ObjectBanks& banks) {
     auto& previews = CurrentEditor(program).shares.Get<PlacingPreviews>().thumbnails;
     for (int i = 0; i < std::ssize(previews); i++) {
         if (const auto& mesh = i == 0 ? banks.replicateObject : banks.replicateHistory[i - 1]) {
-            Refresh(program, previews[i], *mesh, false);
-            DrawThumbnail(program, previews[i], static_cast<int>(previews.size()) - i);
+            RefreshThumbnail(program, previews[i], *mesh);
+            DrawReplicate(program, previews[i], static_cast<int>(previews.size()) - i);
         }
     }
 }
@@ -177,8 +148,8 @@ void DrawPlacingPreview(EditorProgram& program) {
     }
     TakePlacingKeys(program, *edit.bench.banks, settings);
     if (const std::optional<Vec3> point = PointUnderCursor(program)) {
-        PreviewBuffer& ghost = CurrentEditor(program).shares.Get<PlacingPreviews>().ghost;
-        Refresh(program, ghost, *ShapeOfReplicate(edit), true);
+        ThumbnailBuffer& ghost = CurrentEditor(program).shares.Get<PlacingPreviews>().ghost;
+        RefreshThumbnail(program, ghost, *ShapeOfReplicate(edit), true);
         Mat4 world;
         Mat4RotateEulerDegrees(world, 0, static_cast<float>(settings.placingYaw), 0);
         Mat4TranslateVec(world, ReplicatePlace(edit, *point, OptionsOfKeys(program)));

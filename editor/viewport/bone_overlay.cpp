@@ -123,10 +123,14 @@ void DrawBonesOverlay(EditorProgram& program, int worldObject, BoneDisplay displ
                 drawing.AddPlainLink(places[bone], places[child]);
             }
         }
-        drawing.AddJoint(places[bone], isSelected ? red : yellow);
         if (isSelected) {
+            for (const float size : {1.0f, 2.0f, 6.0f}) {
+                drawing.AddJoint(places[bone], red, size);
+            }
+        } else if (bone == view.previousBoneId) { // which Shift poses, too
             drawing.AddJoint(places[bone], red, 2);
-            drawing.AddJoint(places[bone], red, 6);
+        } else {
+            drawing.AddJoint(places[bone], yellow);
         }
         if (isSelected && isFull) {
             drawing.AddCross(Transformed(posed.bones[bone].pivot, posed.boneMatrices[bone]));

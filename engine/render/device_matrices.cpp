@@ -53,6 +53,8 @@ void SetScreenPerspective(RenderDevice& device, int height, float aspect) {
     if (device.eyeFrustum) {
         UseProjection(device,
                       ProjectionOfEye(*device.eyeFrustum, device.nearPlane, device.farPlane));
+        // Eyes see farther down than up, and the view's y points down where the effects' points up.
+        device.projectionMatrix[9] *= -1;
     } else {
         SetPerspective(device, FovOfHeight(device, height), aspect);
     }
@@ -71,7 +73,9 @@ Vec3 Unproject(const RenderDevice& device, float x, float y) {
     Mat4 inverse;
     Mat4Inverse(inverse, device.effectView);
     Vec3 point;
-    TransformPointByMatrix(point, {x / projection[0], -y / projection[5], 1}, inverse);
+    const Vec3 seen = {(x - projection[8]) / projection[0], (-y - projection[9]) / projection[5],
+                       1};
+    TransformPointByMatrix(point, seen, inverse);
     return point;
 }
 
@@ -99,7 +103,7 @@ void SetReflectionMatrix(RenderDevice& device, const Mat4& reflection) {
 }
 
 void ComputeViewProjection(const RenderDevice& device, Mat4& out) {
-    Mat4Multiply(out, TurnedView(device.viewMatrix), device.projectionMatrix);
+    Mat4Multiply(out, TurnedView(device.viewMatrix), device.effectProjection);
 }
 
 const Mat4& EffectViewProjection(RenderDevice& device) {
@@ -159,6 +163,11 @@ void SetOrthoProjection(RenderDevice& device, float width, float height) {
 }
 
 void SetViewport(RenderDevice& device, int left, int top, int right, int bottom) {
+    if (device.eyeFrustum && IsScreenCurrent(device)) { // an eye always sees its whole picture
+        left = top = 0;
+        right = device.screenWidth;
+        bottom = device.screenHeight;
+    }
     constexpr int farthest = 1 << 20; // scripts may pass any number
     for (int* edge : {&left, &top, &right, &bottom}) {
         *edge = std::clamp(*edge, -farthest, farthest);
@@ -212,9 +221,13 @@ Vec3 UnprojectViewportPoint(const RenderDevice& device, float x, float y, int wi
 std::array<Vec3, 5> ViewFrustumCorners(const RenderDevice& device) {
     Mat4 inverse;
     Mat4Inverse(inverse, device.viewMatrix);
-    const float x = 1 / device.projectionMatrix[0];
-    const float y = 1 / device.projectionMatrix[5];
-    std::array<Vec3, 5> corners = {{{0, 0, 0}, {-x, -y, 1}, {x, -y, 1}, {x, y, 1}, {-x, y, 1}}};
+    const Mat4& projection = device.projectionMatrix;
+    const float left = (-1 - projection[8]) / projection[0];
+    const float right = (1 - projection[8]) / projection[0];
+    const float top = (-1 - projection[9]) / projection[5];
+    const float bottom = (1 - projection[9]) / projection[5];
+    std::array<Vec3, 5> corners = {
+        {{0, 0, 0}, {left, top, 1}, {right, top, 1}, {right, bottom, 1}, {left, bottom, 1}}};
     for (Vec3& corner : corners) {
         const Vec3 seen = corner;
         TransformPointByMatrix(corner, seen, inverse);

@@ -64,6 +64,18 @@ constexpr ControllerRow controllerRows[] = {
      "thumbstick/click", "thumbstick"},
     {"/interaction_profiles/htc/vive_controller", "trigger/value", "squeeze/click",
      "trackpad/click", "trackpad"}};
+// What counts as a press of the pad, too. Each stands on one controller of a pair or on both.
+struct ButtonRow {
+    const char* profile;
+    std::array<const char*, 4> buttons;
+};
+constexpr ButtonRow buttonRows[] = {
+    {"/interaction_profiles/oculus/touch_controller",
+     {"/user/hand/left/input/x/click", "/user/hand/left/input/y/click",
+      "/user/hand/right/input/a/click", "/user/hand/right/input/b/click"}},
+    {"/interaction_profiles/valve/index_controller",
+     {"/user/hand/left/input/a/click", "/user/hand/left/input/b/click",
+      "/user/hand/right/input/a/click", "/user/hand/right/input/b/click"}}};
 constexpr const char* handPaths[] = {"/user/hand/left", "/user/hand/right"};
 
 class OpenXrHeadset : public Headset {
@@ -205,6 +217,13 @@ bool OpenXrHeadset::MakeActions() {
                                                {HandDirection, "aim/pose"}}) {
                 if (part != nullptr) {
                     bindings.push_back({actions[action], Path(hand + "/input/" + part)});
+                }
+            }
+        }
+        for (const ButtonRow& others : buttonRows) {
+            for (const char* button : others.buttons) {
+                if (std::string_view(others.profile) == row.profile) {
+                    bindings.push_back({actions[Pad], Path(button)});
                 }
             }
         }

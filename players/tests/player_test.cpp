@@ -6,11 +6,13 @@
 #include "engine/image/png.h"
 #include "engine/render/render_targets.h"
 #include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/headset/simulated_headset.h"
+#include "tools/projects/sample_project.h"
 
 namespace {
 
@@ -68,6 +70,33 @@ TEST_F(Players, CarouselIsSeenByBothEyes) {
         ASSERT_TRUE(player->ShowMirror());
     }
     EXPECT_EQ(headset.submitted[0], 3);
+}
+
+// The template for headsets plays, and whoever pulls the left trigger walks.
+TEST_F(Players, TriggerWalksThroughTheVrTemplate) {
+    std::optional<std::string> script =
+        ReadTextFile(folders.program + "/script-templates/first-person-vr.txt");
+    ASSERT_TRUE(script);
+    Project project = MakeSampleProject(*std::move(script));
+    const std::string path = folder.Path() + "/walk.ovq";
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
+    ASSERT_TRUE(player->Start(path, 64, 64, error)) << error;
+    const auto play = [&](int frames) {
+        HeadsetFrame frame;
+        for (int i = 0; i < frames; i++) {
+            headset.BeginFrame(frame);
+            EXPECT_TRUE(player->PlayerFrame(frame)) << player->error;
+            for (int eye = 0; eye < 2; eye++) {
+                EXPECT_NE(player->PlayerRenderEye(frame.eyes[eye], eye), nullptr);
+            }
+        }
+        return player->session.scenes->mainScene->viewMatrix;
+    };
+    const Mat4 landed = play(60);
+    EXPECT_NEAR(play(5)[14], landed[14], 0.01);
+    headset.hands[0].trigger = true;
+    EXPECT_GT(std::abs(play(20)[14] - landed[14]), 0.1); // the depth of what is looked at
 }
 
 namespace {

@@ -4,6 +4,7 @@
 //     projects check FILE...
 //     projects convert [OPTION]... FILE NEW_FILE
 //     projects sample SCRIPT NEW_FILE              the project that ships with Brackfen
+//     projects banks FOLDER                        the objects that ship with it
 //
 // It ends with 0 if all went well, 1 if a file was refused, and 2 if it wasn't understood.
 
@@ -13,6 +14,7 @@
 #include "engine/scene/projects/project_reader.h"
 #include "platform/files/files.h"
 #include "platform/files/program_folders.h"
+#include "tools/projects/bank_projects.h"
 #include "tools/projects/project_tool.h"
 #include "tools/projects/sample_project.h"
 
@@ -23,7 +25,8 @@ int ExplainUse() {
                  "usage: projects list FILE...\n"
                  "       projects check FILE...\n"
                  "       projects convert [OPTION]... FILE NEW_FILE\n"
-                 "       projects sample SCRIPT NEW_FILE\n\n"
+                 "       projects sample SCRIPT NEW_FILE\n"
+                 "       projects banks FOLDER\n\n"
                  "A damaged file:\n"
                  "    --ignore-seal         is converted if its blocks can still be read\n"
                  "What the new file may be:\n%s",
@@ -93,6 +96,12 @@ int MakeSample(std::span<char*> arguments) {
     return 1;
 }
 
+int MakeBanks(std::span<char*> arguments) {
+    const std::string error = WriteBankProjects(PathFromCommandLine(arguments[0]));
+    std::fprintf(stderr, "%s", error.empty() ? "" : (error + "\n").c_str());
+    return error.empty() ? 0 : 1;
+}
+
 } // namespace
 
 int main(int count, char** values) {
@@ -105,5 +114,6 @@ int main(int count, char** values) {
            : command == "check"   ? CheckFiles(arguments.subspan(1))
            : command == "convert" ? Convert(arguments.subspan(1))
            : command == "sample"  ? MakeSample(arguments.subspan(1))
+           : command == "banks"   ? MakeBanks(arguments.subspan(1))
                                   : ExplainUse();
 }

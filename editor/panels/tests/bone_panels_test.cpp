@@ -106,9 +106,9 @@ TEST_F(BonePanels, NodesAreSteppedAndShown) {
     SyncEditorPanels(program);
     EXPECT_EQ(texts.boneSelectionText, "Select: 2 [id:2]/ Nodes: 3");
     EXPECT_EQ(texts.bonePositionText, "(0.0000,-1.0000,0.0000)");
-    FollowNodes(program, true);
+    FollowNodes(program, 1);
     EXPECT_EQ(TakeMessages(), "No single next.");
-    FollowNodes(program, false);
+    FollowNodes(program, -1);
     EXPECT_EQ(ViewOf(program).currentBoneId, 1);
 
     PanelItem& son = ItemOf(program, bonesEditTitle, 333);

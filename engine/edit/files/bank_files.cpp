@@ -136,3 +136,14 @@ std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank) {
     ComputeVertexNormals(*mesh);
     return mesh;
 }
+
+std::unique_ptr<Object3D> ReadStartBank(std::string_view userFolder, std::string_view programFolder,
+                                        int bank) {
+    return FileExists(BankPath(userFolder, bank))
+               ? ReadObjectBank(userFolder, bank)
+               : ReadObjectBank(JoinPath(programFolder, "Banks"), bank);
+}
+
+bool EmptyBankFile(std::string_view userFolder, int bank) {
+    return SaveWholeFile(BankPath(userFolder, bank), {});
+}

@@ -14,6 +14,15 @@
 
 struct Object3D;
 
+constexpr int bankCount = 4;
+
 [[nodiscard]] bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh);
 // Null: the file is missing or damaged.
 std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank);
+
+// What the editor starts with: the user's file or, until there is one, the one that ships with the
+// program. Null: the bank is empty.
+std::unique_ptr<Object3D> ReadStartBank(std::string_view userFolder, std::string_view programFolder,
+                                        int bank);
+// The bank stays empty at the next start, too.
+[[nodiscard]] bool EmptyBankFile(std::string_view userFolder, int bank);

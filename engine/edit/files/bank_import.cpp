@@ -46,12 +46,3 @@ Outcome ImportBankObjects(Edit& edit, const std::string& path, const ModelImport
     JournalLine(edit, "IMPORTBANK CLOSE");
     return FillBank(edit, bank, std::move(mesh));
 }
-
-Outcome CopyObjectToBank(Edit& edit, int bank) {
-    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!current) {
-        return NothingToDo();
-    }
-    JournalCommandInt(edit, "GETBANK", bank);
-    return FillBank(edit, bank, CopyOuterMesh(edit.scene, *current));
-}

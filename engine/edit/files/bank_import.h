@@ -11,6 +11,3 @@ enum class BankOrigin { OfModel, Centroid, Top };
 // The selected names of a model that was read from this path become the bank's one object.
 Outcome ImportBankObjects(Edit& edit, const std::string& path, const ModelImport& model, int bank,
                           BankOrigin origin = BankOrigin::OfModel);
-
-// The bank gets a copy of the current object, as it is seen, at the origin.
-Outcome CopyObjectToBank(Edit& edit, int bank);

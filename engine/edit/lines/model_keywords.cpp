@@ -9,6 +9,7 @@
 #include "engine/edit/files/bank_import.h"
 #include "engine/edit/files/model_placing.h"
 #include "engine/edit/lines/keyword.h"
+#include "engine/edit/objects/bank_objects.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
 
@@ -167,7 +168,7 @@ Outcome CloseBank(Edit& edit) {
 }
 
 Outcome GetBank(Edit& edit, const KeywordCall& call) {
-    return CopyObjectToBank(edit, call.Int(0));
+    return StoreIntoBank(edit, call.Int(0));
 }
 
 constexpr Keyword rows[] = {

@@ -1,7 +1,7 @@
 #include "engine/edit/mapping/mappers.h"
 
 #include <algorithm>
-#include <array>
+#include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
@@ -119,11 +119,10 @@ bool SelectFaces(Object3D& mesh, Test test) {
     return any;
 }
 
-bool ShowsTransparentTexels(const SceneRecord& scene, const Object3D& mesh,
+bool ShowsTransparentTexels(TexturePictures& pictureOf, const Object3D& mesh,
                             const ObjectFace& face) {
-    return IsTextureSlot(face.nt) &&
-           UvTriangleHasTransparentTexels(*scene.textureSlots[face.nt].picture,
-                                          VertexMaps(mesh, face));
+    const ImageBuffer* picture = pictureOf(face.nt);
+    return picture != nullptr && UvTriangleHasTransparentTexels(*picture, VertexMaps(mesh, face));
 }
 
 } // namespace
@@ -154,10 +153,14 @@ Outcome MapWholeWorld(Edit& edit) {
     return ChangeMeshes(
         edit, AllObjects(edit.scene, false),
         [](Object3D& mesh) {
+            std::vector<int16_t> marks; // all faces count, and the selected ones stay so
             for (ObjectFace& face : mesh.faces) {
-                face.mark = 0; // all faces count
+                marks.push_back(std::exchange(face.mark, int16_t{0}));
             }
             AutomaticMapper(mesh, {.bothSides = true});
+            for (int i = 0; i < FaceCount(mesh); i++) {
+                mesh.faces[i].mark = marks[i];
+            }
         },
         "WORLD MAPPER");
 }
@@ -261,15 +264,16 @@ Outcome DispatchTexture(Edit& edit, int texture, int threshold) {
 
 Outcome DispatchTransparent(Edit& edit, int threshold) {
     const SceneRecord& scene = edit.scene;
+    TexturePictures pictureOf = {scene, {}, {}};
     const auto hasTransparentFaces = [&](const Object3D& mesh) {
         return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
-            return ShowsTransparentTexels(scene, mesh, face);
+            return ShowsTransparentTexels(pictureOf, mesh, face);
         });
     };
     const auto dispatch = [&](Object3D& mesh) {
         if (hasTransparentFaces(mesh)) {
             SelectFaces(mesh, [&](const ObjectFace& face) {
-                return ShowsTransparentTexels(scene, mesh, face);
+                return ShowsTransparentTexels(pictureOf, mesh, face);
             });
             Dispatch(edit, mesh, {.threshold = threshold});
         }

@@ -55,21 +55,32 @@ const ImageBuffer* TexturePixels(const SceneRecord& scene, int texture, ImageBuf
     return loaded.pixels.empty() ? nullptr : &loaded;
 }
 
+const ImageBuffer* TexturePictures::operator()(int texture) {
+    const auto [found, isNew] = pictures.try_emplace(texture, nullptr);
+    if (isNew) {
+        found->second = TexturePixels(scene, texture, loaded[texture]);
+    }
+    return found->second;
+}
+
 void PackHeights(SceneRecord& scene, int texture, const AtlasLayout& layout,
                  std::span<const TexturePart> parts) {
-    const auto isFlat = [&](int part) {
-        const KeptTextureSlot& slot = scene.bumpSlots[part];
-        const std::vector<uint8_t>& heights = slot.picture->pixels;
-        return !slot.used ||
-               std::ranges::adjacent_find(heights, std::not_equal_to()) == heights.end();
-    };
-    if (std::ranges::all_of(parts, isFlat, &TexturePart::texture)) {
+    std::map<int, ImageBuffer> heightsOf; // of each texture; empty: it has none
+    for (const TexturePart& part : parts) {
+        if (!heightsOf.contains(part.texture)) {
+            heightsOf[part.texture] = PictureOf(scene, {part.texture, true});
+        }
+    }
+    if (std::ranges::all_of(heightsOf, [](const auto& entry) {
+            return std::ranges::adjacent_find(entry.second.pixels, std::not_equal_to()) ==
+                   entry.second.pixels.end();
+        })) {
         return;
     }
     ImageBuffer atlas = MakeAtlasPicture(layout, true);
     for (int i = 0; i < static_cast<int>(parts.size()) && !atlas.pixels.empty(); i++) {
         const auto& [number, x, y] = parts[i];
-        ImageBuffer heights = PictureOf(scene, {number, true});
+        ImageBuffer heights = heightsOf[number];
         const ImageBuffer& picture = *scene.textureSlots[number].picture;
         ImageResizeNearest(heights, picture.width, picture.height);
         RollPicture(heights, x, y);

@@ -2,6 +2,7 @@
 
 // What operations make of objects and their textures, and how it gets into the scene.
 
+#include <map>
 #include <optional>
 
 #include "engine/edit/core/edit.h"
@@ -17,6 +18,15 @@ Outcome NoFreeTexture();
 // The texture's pixels, RGBA, also if they were let go after loading: `loaded` keeps these. Null:
 // there is no such texture.
 const ImageBuffer* TexturePixels(const SceneRecord& scene, int texture, ImageBuffer& loaded);
+
+// The pixels of the scene's textures, each read once. Afterwards several threads may ask for them.
+struct TexturePictures {
+    const SceneRecord& scene;
+    std::map<int, ImageBuffer> loaded;
+    std::map<int, const ImageBuffer*> pictures;
+
+    const ImageBuffer* operator()(int texture);
+};
 
 // A part of a texture that went into an atlas: the pixel at its upper left corner.
 struct TexturePart {

@@ -1,7 +1,7 @@
 #include "engine/edit/mapping/texture_packing.h"
 
 #include <algorithm>
-#include <map>
+#include <array>
 #include <set>
 
 #include "engine/edit/files/outer_meshes.h"
@@ -17,21 +17,6 @@ namespace {
 
 constexpr const char* tooLargeMessage =
     "What the objects show is too large for one texture, or repeats too often.";
-
-// The pixels of the scene's textures, each read once.
-struct TexturePictures {
-    const SceneRecord& scene;
-    std::map<int, ImageBuffer> loaded;
-    std::map<int, const ImageBuffer*> pictures;
-
-    const ImageBuffer* operator()(int texture) {
-        const auto [found, isNew] = pictures.try_emplace(texture, nullptr);
-        if (isNew) {
-            found->second = TexturePixels(scene, texture, loaded[texture]);
-        }
-        return found->second;
-    }
-};
 
 void TurnFacesRound(Object3D& mesh) {
     for (ObjectFace& face : mesh.faces) {
@@ -68,6 +53,9 @@ Outcome GiveOwnTextures(Edit& edit, ObjectRef object, Object3D& copy, TextureIsl
         if (!FillTexture(scene, *texture, island.picture)) {
             return Refused(tooLargeMessage);
         }
+        PackHeights(scene, *texture,
+                    {island.width, island.height, 0, {{0, 0, island.width, island.height}}},
+                    std::array{TexturePart{island.texture, island.x, island.y}});
         textures.push_back(*texture);
     }
     for (int i = 0; i < FaceCount(copy); i++) {

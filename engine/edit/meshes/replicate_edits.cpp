@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/duplication.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/modelling/border_flattening.h"
@@ -63,10 +64,10 @@ Outcome ChangeReplicate(Edit& edit, const ReplicateOptions& options) {
     std::unique_ptr<Object3D> changed = DuplicateObject3D(*banks.replicateObject);
     Change(*changed, options);
     if (options.keepsHistory) {
-        std::shift_right(banks.replicateHistory.begin(), banks.replicateHistory.end(), 1);
-        banks.replicateHistory.front() = std::move(banks.replicateObject);
+        RememberReplicate(banks, std::move(changed));
+    } else {
+        banks.replicateObject = std::move(changed);
     }
-    banks.replicateObject = std::move(changed);
     return Done();
 }
 

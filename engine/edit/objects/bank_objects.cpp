@@ -1,25 +1,101 @@
 #include "engine/edit/objects/bank_objects.h"
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/creation.h"
+#include "engine/edit/objects/duplication.h"
+
+namespace {
+
+Outcome FillBank(Edit& edit, int bank, std::unique_ptr<Object3D> mesh) {
+    ObjectBanks& banks = *edit.bench.banks;
+    if (bank < 0 || bank >= std::ssize(banks.bankObjects)) {
+        return Refused("There is no bank " + std::to_string(bank) + ": they count from 0 to 3.");
+    }
+    banks.bankChoice = bank;
+    banks.bankObjects[bank] = std::move(mesh);
+    return Done("GET FOR BANK " + std::to_string(bank + 1));
+}
+
+} // namespace
+
+const Object3D* FindStock(const Edit& edit, Stock stock) {
+    return stock == Stock::Replicate ? ShapeOfReplicate(edit)
+                                     : edit.bench.banks->bankObjects[static_cast<int>(stock)].get();
+}
+
+std::unique_ptr<Object3D> CopyOfStock(const Edit& edit, Stock stock, bool isInward) {
+    const Object3D* source = FindStock(edit, stock);
+    if (source == nullptr) {
+        return nullptr;
+    }
+    return isInward ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
+}
 
 Outcome StoreIntoBank(Edit& edit, int bank) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     if (!current) {
         return NothingToDo();
     }
-    // Banks hold their objects turned as rooms are.
     const Object3D& mesh = MeshOf(edit.scene, *current);
-    const bool isSeenFromOutside = !current->added && mesh.status != roomStatus;
+    const bool isStoredInsideOut = !current->added && mesh.status != roomStatus;
     std::unique_ptr<Object3D> copy =
-        isSeenFromOutside ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
-    if (isSeenFromOutside) {
+        isStoredInsideOut ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+    if (isStoredInsideOut) {
         copy->status = roomStatus;
     }
     PutObject(*copy, {});
-    edit.bench.banks->bankChoice = bank;
-    edit.bench.banks->bankObjects[bank] = std::move(copy);
-    return Done("GET FOR BANK " + std::to_string(bank + 1));
+    JournalCommandInt(edit, "GETBANK", bank);
+    return FillBank(edit, bank, std::move(copy));
+}
+
+Outcome StoreReplicateIntoBank(Edit& edit, int bank) {
+    std::unique_ptr<Object3D> copy = CopyOfStock(edit, Stock::Replicate, false);
+    if (copy == nullptr) {
+        return NothingToDo();
+    }
+    PutObject(*copy, {});
+    copy->status = roomStatus;
+    return FillBank(edit, bank, std::move(copy));
+}
+
+Outcome StoreLodIntoBank(Edit& edit, int bank) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (!current || !current->added) {
+        return NothingToDo();
+    }
+    const std::unique_ptr<Object3D>& lod = MeshOf(edit.scene, *current).lod;
+    if (lod == nullptr) {
+        return Refused("This Additionnal does not have L.O.D.");
+    }
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(*lod);
+    copy->status = roomStatus;
+    JournalCommandInt(edit, "GETBANKLOD", bank);
+    return FillBank(edit, bank, std::move(copy));
+}
+
+Outcome SetBankToReplicate(Edit& edit, int bank) {
+    constexpr int replicateStatus = 2;
+    ObjectBanks& banks = *edit.bench.banks;
+    if (banks.bankObjects[bank] == nullptr) {
+        return NothingToDo();
+    }
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(*banks.bankObjects[bank]);
+    PutObject(*copy, {});
+    copy->status = replicateStatus;
+    RememberReplicate(banks, std::move(copy));
+    return Done();
+}
+
+Outcome EmptyBanks(Edit& edit) {
+    edit.bench.banks->bankObjects = {};
+    return Done();
+}
+
+Outcome EmptyReplicates(Edit& edit) {
+    edit.bench.banks->replicateObject = nullptr;
+    edit.bench.banks->replicateHistory = {};
+    return Done();
 }
 
 Outcome CreateFromBank(Edit& edit, int bank) {

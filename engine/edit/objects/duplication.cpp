@@ -120,15 +120,18 @@ Outcome DuplicateSelection(Edit& edit) {
     return (scene.faceSelectMode ? DuplicateFaces : DuplicateVertices)(MeshOf(scene, *current));
 }
 
+void RememberReplicate(ObjectBanks& banks, std::unique_ptr<Object3D> mesh) {
+    std::shift_right(banks.replicateHistory.begin(), banks.replicateHistory.end(), 1);
+    banks.replicateHistory.front() = std::exchange(banks.replicateObject, std::move(mesh));
+}
+
 Outcome StoreReplicate(Edit& edit) {
     ObjectBanks& banks = *edit.bench.banks;
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
         const Object3D& mesh = MeshOf(edit.scene, object);
         const bool isTurned = !object.added && mesh.status != roomStatus;
-        std::shift_right(banks.replicateHistory.begin(), banks.replicateHistory.end(), 1);
-        banks.replicateHistory.front() = std::move(banks.replicateObject);
-        banks.replicateObject = isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+        RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
         PutObject(*banks.replicateObject, {});
     }
     return targets.empty() ? NothingToDo() : Done();

@@ -13,7 +13,10 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options);
 // originals and are selected.
 Outcome DuplicateSelection(Edit& edit);
 
-// Each target in turn becomes the replicate; three earlier ones are remembered.
+struct ObjectBanks;
+// The mesh becomes the replicate; three earlier ones are remembered.
+void RememberReplicate(ObjectBanks& banks, std::unique_ptr<Object3D> mesh);
+// Each target in turn becomes it.
 Outcome StoreReplicate(Edit& edit);
 
 // One object in the place of the marked world objects, with a vertex key for each.

@@ -86,11 +86,16 @@ void WeightVertex(ObjectVertex& vertex, const std::vector<RimEdge>& rim, float b
 } // namespace
 
 std::vector<Mat4> WeightFaceGroupOnEdges(Object3D& object, int group, float bendDistance) {
-    const std::vector<RimEdge> rim = RimOfGroup(object, group);
-    for (ObjectVertex& vertex : object.vertices) {
+    return WeightOnEdgesOf(object, object, group, bendDistance);
+}
+
+std::vector<Mat4> WeightOnEdgesOf(Object3D& bent, const Object3D& surface, int group,
+                                  float bendDistance) {
+    const std::vector<RimEdge> rim = RimOfGroup(surface, group);
+    for (ObjectVertex& vertex : bent.vertices) {
         WeightVertex(vertex, rim, bendDistance);
     }
-    object.changed = true;
+    bent.changed = true;
     std::vector<Mat4> bones(1);
     for (const RimEdge& edge : rim) {
         bones.push_back(FoldAround(edge));

@@ -198,6 +198,9 @@ Vec3 MapDirection(int number) {
 // The first of those that the normal is closest to; -1: it has no direction.
 int NearestDirection(const Vec3& normal, std::span<const Vec3> directions) {
     constexpr float leastCosine = 0.7f;
+    if (!(Vec3LengthSquared(normal) > 0)) {
+        return -1; // also when it is no number
+    }
     // At each height only the two directions beside the normal come into question.
     const float turn = std::atan2(normal.x, normal.z) / directionStep;
     const int before = static_cast<int>(std::floor(turn)) + turnCount;

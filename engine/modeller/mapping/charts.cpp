@@ -294,8 +294,10 @@ int TagFlatCharts(Object3D& object) {
     PrepareFlood(object, true);
     return TagGroups(object, [&](int face, int chart) {
         std::vector<int> faces = {face};
-        SpreadChart(object, faces, chart, [](const ObjectFace& from, const ObjectFace& next) {
-            return Vec3Dot(next.normal, from.normal) > neighbourCosine;
+        const Vec3 first = object.faces[face].normal; // else fine round surfaces would be one chart
+        SpreadChart(object, faces, chart, [&](const ObjectFace& from, const ObjectFace& next) {
+            return Vec3Dot(next.normal, from.normal) > neighbourCosine &&
+                   Vec3Dot(next.normal, first) > wholeCosine;
         });
         const Vec3 mean = MeanNormal(object, faces).value_or(Vec3());
         SpreadChart(object, faces, chart, [&](const ObjectFace&, const ObjectFace& next) {

@@ -19,7 +19,8 @@
 int TagNormalCharts(Object3D& object, float threshold, bool continuous);
 
 // Charts that lie nearly flat, as pictures of surfaces need them: neighbours agree to 10 degrees,
-// and then those within 37 degrees of the whole join. Goes on where vertices were split.
+// and all to 37 degrees with the first; then those within 37 degrees of the whole join. Goes on
+// where vertices were split.
 int TagFlatCharts(Object3D& object);
 
 // Gives the chart's number to the face and to all untagged ones that it reaches. The neighbours

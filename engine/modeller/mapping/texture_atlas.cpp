@@ -267,6 +267,13 @@ void RemapUvsToPackedAtlas(Object3D& object, const AtlasLayout& layout,
     object.changed = true;
 }
 
+std::vector<int> PicturesByTag(const Object3D& object) {
+    std::vector<int> pictures(object.faces.size());
+    std::ranges::transform(object.faces, pictures.begin(),
+                           [](const ObjectFace& face) { return face.tag - 1; });
+    return pictures;
+}
+
 PictureSize MoveToFirstRepeat(ObjectFace& face) {
     PictureSize repeats;
     const auto move = [&](float Vec2::*axis, int& count) {

@@ -69,6 +69,8 @@ Vec2 MapInAtlas(const AtlasLayout& layout, int rectangle, Vec2 map);
 // stays as it is. Set the corner maps before, with CopyVertexMapsToFaces if need be.
 void RemapUvsToPackedAtlas(Object3D& object, const AtlasLayout& layout,
                            std::span<const int> pictureOfFace, int texture);
+// Where the faces' tags number the pictures from 1.
+std::vector<int> PicturesByTag(const Object3D& object);
 
 // Moves the corner maps of a face by whole repeats, so that they begin between 0 and 1. Returns how
 // many repeats of its texture it then reaches over, at least 1 x 1; coordinates that are no numbers

@@ -108,7 +108,8 @@ int IslandOf(const ObjectFace& face, const Sheet& sheet, const CellGrid& grid) {
     return 1;
 }
 
-// The texels near covered ones, so that what is drawn filtered looks as before.
+// The texels near covered ones, so that what is drawn filtered looks as before. Their colours go on
+// over the rest, which shows when the texture is drawn much smaller.
 void CopyIslandPicture(const Sheet& sheet, std::span<const int> faces, const Object3D& object,
                        TextureIsland& island) {
     TexelMask covered = MakeTexelMask(island.width, island.height);
@@ -152,11 +153,10 @@ void CopyIslandPicture(const Sheet& sheet, std::span<const int> faces, const Obj
             if (covered.texels[i] != 0) {
                 std::copy_n(&source.pixels[4 * (row + wrapped(island.x + x, source.width))], 4,
                             texel);
-            } else {
-                texel[3] = 255;
             }
         }
     }
+    FillChartGaps(island.picture, covered, -1);
 }
 
 struct TexelBounds {

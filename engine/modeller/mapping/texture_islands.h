@@ -19,7 +19,7 @@ struct TextureIsland {
     int texture = 0;
     int x = 0, y = 0; // on the texture, which goes on as often as it is repeated
     int width = 0, height = 0;
-    ImageBuffer picture; // texels far from all faces are black
+    ImageBuffer picture; // texels far from all faces have the colours of those near them
 };
 
 struct TextureIslands {

@@ -79,13 +79,6 @@ ImageBuffer PaintCharts(const AtlasLayout& layout, int squareSize, RandomGenerat
     return atlas;
 }
 
-std::vector<int> PicturesByTag(const Object3D& object) {
-    std::vector<int> pictures(object.faces.size());
-    std::ranges::transform(object.faces, pictures.begin(),
-                           [](const ObjectFace& face) { return face.tag - 1; });
-    return pictures;
-}
-
 void ClearTags(Object3D& object) {
     for (ObjectFace& face : object.faces) {
         face.tag = 0;

@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "engine/image/software_raster.h"
@@ -76,6 +77,13 @@ float DepthOf(const Object3D& target, std::span<const int> faces, const Vec3& no
     return high - low;
 }
 
+// Empty; nothing is too far away for it.
+SoftwareRaster MakeViewRaster(int columns, int rows) {
+    SoftwareRaster raster = MakeRaster(columns, rows);
+    ClearRaster(raster, 0, std::numeric_limits<float>::max());
+    return raster;
+}
+
 struct ChartPicture {
     ChartView view;
     ImageBuffer picture;
@@ -84,7 +92,7 @@ struct ChartPicture {
 
 void DrawSource(const Object3D& source, const PictureOfTexture& pictureOf, bool withBones,
                 ChartPicture& chart) {
-    SoftwareRaster colours = MakeRaster(chart.view.columns, chart.view.rows);
+    SoftwareRaster colours = MakeViewRaster(chart.view.columns, chart.view.rows);
     SoftwareRaster faces = withBones ? colours : SoftwareRaster();
     std::vector<Vec3> seen(source.vertices.size());
     std::ranges::transform(source.vertices, seen.begin(), [&](const ObjectVertex& vertex) {
@@ -152,14 +160,6 @@ void MapChart(Object3D& target, std::span<const int> faces, const ChartView& vie
     }
 }
 
-std::vector<int> PicturesByTag(const Object3D& target) {
-    std::vector<int> pictures;
-    for (const ObjectFace& face : target.faces) {
-        pictures.push_back(face.tag - 1);
-    }
-    return pictures;
-}
-
 float DiagonalOf(const Object3D& object) {
     const ObjectBounds box = VertexBounds(object);
     return Vec3Length(box.max - box.min);
@@ -197,7 +197,7 @@ std::vector<int> FacesNearChart(const Object3D& target, std::span<const int> fac
 void DrawNearest(const SurfaceBake& bake, const ChartView& view, std::span<const int> faces,
                  SoftwareRaster& raster) {
     for (const bool fromBehind : {false, true}) {
-        SoftwareRaster side = MakeRaster(raster.width, raster.height);
+        SoftwareRaster side = MakeViewRaster(raster.width, raster.height);
         side.surface = raster.surface;
         for (const int i : faces) {
             const ObjectFace& face = bake.source->faces[i];
@@ -220,7 +220,7 @@ void DrawNearest(const SurfaceBake& bake, const ChartView& view, std::span<const
 // A third of what was there before, but where the new picture is black.
 void MixInPrevious(const SurfaceBake& bake, const ChartView& view, std::span<const int> faces,
                    ImageBuffer& picture) {
-    SoftwareRaster before = MakeRaster(view.columns, view.rows);
+    SoftwareRaster before = MakeViewRaster(view.columns, view.rows);
     before.texture = bake.previousPicture;
     for (const int i : faces) {
         const ObjectFace& face = bake.previous->faces[i];
@@ -244,13 +244,14 @@ void MixInPrevious(const SurfaceBake& bake, const ChartView& view, std::span<con
 void DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const SurfaceBake& bake,
                       float reach, SurfaceChart& chart) {
     const ChartView& view = chart.view;
-    SoftwareRaster own = MakeRaster(view.columns, view.rows); // the numbers of the target's faces
+    SoftwareRaster own =
+        MakeViewRaster(view.columns, view.rows); // the numbers of the target's faces
     for (const int i : faces) {
         RasterTriangle triangle = SeenTriangle(view, target, target.faces[i]);
         triangle.id = i + 1;
         RasterizeTriangle(own, triangle, RasterPaint::Id);
     }
-    SoftwareRaster colours = MakeRaster(view.columns, view.rows);
+    SoftwareRaster colours = MakeViewRaster(view.columns, view.rows);
     colours.surface = &own;
     if (bake.source != nullptr) {
         DrawNearest(bake, view, FacesNearChart(target, faces, *bake.source, reach), colours);
@@ -283,12 +284,22 @@ void DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const 
     FillChartGaps(chart.picture, mask, -1);
 }
 
+// Unknown heights are those beside them, so that charts have no steps at their borders.
 ImageBuffer GreyHeights(const SurfaceChart& chart, float low, float high) {
-    ImageBuffer picture;
-    if (CreateImage(picture, chart.view.columns, chart.view.rows, true)) {
-        std::ranges::transform(chart.heights, picture.pixels.begin(), [&](float height) {
-            return QuantizedHeight(std::isnan(height) ? 0 : height, low, high);
-        });
+    ImageBuffer colours, picture;
+    if (!CreateImage(colours, chart.view.columns, chart.view.rows) ||
+        !CreateImage(picture, chart.view.columns, chart.view.rows, true)) {
+        return picture;
+    }
+    TexelMask known = MakeTexelMask(chart.view.columns, chart.view.rows);
+    for (size_t i = 0; i < chart.heights.size(); i++) {
+        const bool isKnown = !std::isnan(chart.heights[i]);
+        known.texels[i] = isKnown ? 255 : 0;
+        colours.pixels[4 * i] = QuantizedHeight(isKnown ? chart.heights[i] : 0, low, high);
+    }
+    FillChartGaps(colours, known, -1);
+    for (size_t i = 0; i < picture.pixels.size(); i++) {
+        picture.pixels[i] = colours.pixels[4 * i];
     }
     return picture;
 }
@@ -298,8 +309,7 @@ ImageBuffer GreyHeights(const SurfaceChart& chart, float low, float high) {
 ImageBuffer BakeProjectedTexture(Object3D& target, const Object3D& source,
                                  const PictureOfTexture& pictureOf, const ProjectedBake& options,
                                  int texture) {
-    constexpr float threshold = 0.985f;
-    const int end = TagNormalCharts(target, threshold, false);
+    const int end = TagFlatCharts(target);
     if (end == 1) {
         return {};
     }

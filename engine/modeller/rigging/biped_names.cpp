@@ -14,6 +14,8 @@ namespace {
 using LimbNames = std::span<const std::string_view>;
 
 constexpr std::array<std::string_view, 4> armNames = {"clavicle", "shoulder", "elbow", "hand"};
+constexpr std::array<std::string_view, 6> trunkNames = {"basin", "torso", "abdomen",
+                                                        "chest", "neck",  "head"};
 constexpr std::array<std::string_view, 3> legNames = {"hip", "knee", "foot"};
 
 // "Above" is towards smaller y.
@@ -30,7 +32,7 @@ public:
         if (basin < 0 || torso < 0) {
             return BipedNaming::NoTorso;
         }
-        ResetNodeNames(skeleton); // no two bones may have one of these
+        DropBipedNames();
         bones[basin].name = "basin";
         bones[torso].name = "torso";
         MeasureWidth();
@@ -50,6 +52,21 @@ private:
         return looksAlongX ? bones[bone].pivot.z : bones[bone].pivot.x;
     }
     float Offset(int bone) const { return Lateral(bone) - Lateral(basin); }
+
+    // No two bones may have one of these names. Others, such as those of fingers, stay.
+    void DropBipedNames() {
+        for (const int bone : ids) {
+            std::string_view name = bones[bone].name;
+            const bool isOfSide = name.starts_with("L_") || name.starts_with("R_");
+            name.remove_prefix(isOfSide ? 2 : 0);
+            const auto isAmong = [&](LimbNames names) {
+                return std::ranges::count(names, name) > 0;
+            };
+            if (isOfSide ? isAmong(armNames) || isAmong(legNames) : isAmong(trunkNames)) {
+                bones[bone].name = "node" + std::to_string(bone);
+            }
+        }
+    }
 
     // ---- Basin and torso: the joints that branch
 

@@ -304,6 +304,9 @@ void BindTaggedFacesToBone(Object3D& object, int bone) {
     // The flood works on tags, which the user may have set.
     const std::unique_ptr<Object3D> work = DuplicateObject3D(object);
     BuildFaceNeighboursWelded(*work);
+    for (ObjectFace& face : work->faces) {
+        face.tag = 0;
+    }
     for (int face = 0; face < FaceCount(object); face++) {
         if (object.faces[face].mark != 0 && work->faces[face].tag == 0) {
             FloodTagMapConnected(*work, face, face, 1);

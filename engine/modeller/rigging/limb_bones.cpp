@@ -126,9 +126,15 @@ std::vector<Vec3> FindLimbJoints(const Object3D& tagged, const Vec3* root) {
         axis = -axis;
     }
     Limb limb = {middle - axis * reach, middle + axis * reach, {}};
+    std::vector<char> isInside(tagged.vertices.size());
     for (const ObjectFace& face : tagged.faces) {
         for (int corner = 0; corner < 3 && face.tag != 0; corner++) {
-            limb.points.push_back(Position(tagged.vertices[Corner(face, corner)]));
+            isInside[Corner(face, corner)] = true;
+        }
+    }
+    for (size_t i = 0; i < isInside.size(); i++) {
+        if (isInside[i]) {
+            limb.points.push_back(Position(tagged.vertices[i]));
         }
     }
     const Vec3 first = FindJointPlace(limb, limb.start, {0.3f, 0.7f, 13, 0.5f, 0.5f, 0.5f});

@@ -86,26 +86,34 @@ TEST_F(DeviceMatrices, ProjectionsResetWhatEffectsSee) {
     EXPECT_EQ(device.effectWorld[14], 6);
 }
 
-// What is unprojected is seen at the same pixel again.
+// What is unprojected is seen at the same pixel again, also by an eye that doesn't look through the
+// middle of its picture.
 TEST_F(DeviceMatrices, UnprojectedPointsAreSeenWhereTheyWere) {
     SetProjectionFov(device, 70);
-    Mat4 view;
-    Mat4RotateEulerDegrees(view, 20, 30, 40);
-    Mat4Translate(view, 1, -2, 3);
-    SetViewMatrix(device, view);
-    for (const Vec2 pixel : {Vec2{400, 300}, Vec2{0, 0}, Vec2{777, 55}}) {
-        for (const Vec3& point : {UnprojectScreenPoint(device, pixel.x, pixel.y),
-                                  UnprojectViewportPoint(device, pixel.x, pixel.y, 800, 600)}) {
-            EXPECT_NEAR(Seen(point).x, pixel.x, 0.01);
-            EXPECT_NEAR(Seen(point).y, pixel.y, 0.01);
+    for (const bool isEye : {false, true}) {
+        SCOPED_TRACE(isEye);
+        if (isEye) {
+            device.eyeFrustum = {1.2f, 0.9f, 0.8f, 1.1f};
+            SetProjectionForSize(device, 800, 600);
         }
-    }
-    // The corner with the smallest x and y lies at the upper left: up is -y.
-    const std::array<Vec3, 5> corners = ViewFrustumCorners(device);
-    const Vec2 expected[] = {{0, 0}, {800, 0}, {800, 600}, {0, 600}};
-    for (int i = 0; i < 4; i++) {
-        EXPECT_NEAR(Seen(corners[i + 1]).x, expected[i].x, 0.01);
-        EXPECT_NEAR(Seen(corners[i + 1]).y, expected[i].y, 0.01);
+        Mat4 view;
+        Mat4RotateEulerDegrees(view, 20, 30, 40);
+        Mat4Translate(view, 1, -2, 3);
+        SetViewMatrix(device, view);
+        for (const Vec2 pixel : {Vec2{400, 300}, Vec2{0, 0}, Vec2{777, 55}}) {
+            for (const Vec3& point : {UnprojectScreenPoint(device, pixel.x, pixel.y),
+                                      UnprojectViewportPoint(device, pixel.x, pixel.y, 800, 600)}) {
+                EXPECT_NEAR(Seen(point).x, pixel.x, 0.01);
+                EXPECT_NEAR(Seen(point).y, pixel.y, 0.01);
+            }
+        }
+        // The corner with the smallest x and y lies at the upper left: up is -y.
+        const std::array<Vec3, 5> corners = ViewFrustumCorners(device);
+        const Vec2 expected[] = {{0, 0}, {800, 0}, {800, 600}, {0, 600}};
+        for (int i = 0; i < 4; i++) {
+            EXPECT_NEAR(Seen(corners[i + 1]).x, expected[i].x, 0.01);
+            EXPECT_NEAR(Seen(corners[i + 1]).y, expected[i].y, 0.01);
+        }
     }
 }
 

@@ -12,10 +12,13 @@
 #include "engine/edit/mapping/mappers.h"
 #include "engine/edit/mapping/texture_packing.h"
 #include "engine/edit/mapping/unwrapped_objects.h"
+#include "engine/edit/textures/slot_edits.h"
+#include "engine/edit/textures/slot_tools.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_textures.h"
 
 namespace {
 
@@ -158,4 +161,44 @@ TEST_F(RealMaps, MappersAndUnwrapping) {
             EXPECT_EQ(FindSceneFaults(scene), "");
         }
     }
+}
+
+// A reopened project has read its pictures again only where something needs them.
+TEST_F(EditTest, PackedTexturesKeepReliefAfterLoading) {
+    FillSampleScene(scene);
+    FillSampleWorkbench(bench);
+    const int texture = Mesh(Sample::ball).faces[0].nt;
+    ImageBuffer heights;
+    ASSERT_TRUE(CreateImage(heights, 64, 64, true));
+    for (size_t i = 0; i < heights.pixels.size(); i++) {
+        heights.pixels[i] = static_cast<uint8_t>(i % 64 * 4);
+    }
+    ASSERT_TRUE(PutPicture(scene, {texture, true}, heights));
+    StoreAsPng(scene.textureSlots[texture]);
+    StoreAsJp2(scene.bumpSlots[texture], 1);
+    ReleaseLoadData(scene);
+    ASSERT_TRUE(scene.bumpSlots[texture].picture->pixels.empty());
+    scene.multiSelectMode = false;
+    for (const bool separate : {false, true}) {
+        const Outcome outcome = separate ? SeparateTextures(edit, {}) : PackTexturesToSingle(edit);
+        ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+        const int packed = Mesh(Sample::ball).faces[0].nt;
+        EXPECT_NE(packed, texture);
+        const std::vector<uint8_t>& pixels = scene.bumpSlots[packed].picture->pixels;
+        ASSERT_FALSE(pixels.empty());
+        const auto [low, high] = std::ranges::minmax(pixels);
+        EXPECT_GT(high - low, 100);
+    }
+}
+
+TEST_F(EditTest, MappingTheWorldKeepsTheSelection) {
+    FillSampleScene(scene);
+    const auto selected = [&] {
+        return std::ranges::count_if(Mesh(Sample::ball).faces,
+                                     [](const ObjectFace& face) { return face.mark != 0; });
+    };
+    const auto before = selected();
+    ASSERT_GT(before, 0);
+    ASSERT_TRUE(IsDone(MapWholeWorld(edit)));
+    EXPECT_EQ(selected(), before);
 }

@@ -201,42 +201,65 @@ TEST(ViewBaking, TargetShowsTheSource) {
     }
 }
 
-// A ball takes the colours of a finer ball around it, and the heights between them.
-TEST(ViewBaking, SurfacesTakeWhatIsNearest) {
-    Object3D target = Build(shapes[2]), source;
-    CreateSphereMesh(source, 2.05f, 40);
-    ComputeVertexNormals(source);
-    InvertFaceOrientationAndNormals(source); // outward
-    InvertFaceOrientationAndNormals(target);
-    for (ObjectFace& face : source.faces) {
-        face.nt = FaceCorners(source, face)[0].y < 0 ? 1 : 2;
-    }
-    std::array<ImageBuffer, 3> pictures;
-    for (int i = 0; i < 3; i++) {
-        ASSERT_TRUE(CreateImage(pictures[i], 8, 8));
-        std::ranges::fill(pictures[i].pixels, static_cast<uint8_t>(100 * i + 50));
-    }
-    const BakedSurface baked =
-        BakeSurface(target,
-                    {.source = &source,
-                     .pictureOf = [&](int texture) { return &pictures[texture]; },
-                     .size = 256,
-                     .withHeights = true},
-                    5);
-    ASSERT_FALSE(baked.picture.pixels.empty());
-    EXPECT_EQ(baked.heights.width, baked.picture.width);
-    for (const ObjectFace& face : target.faces) {
-        const std::array<Vec3, 3> corners = FaceCorners(target, face);
-        const float y = (corners[0].y + corners[1].y + corners[2].y) / 3;
-        const MapTriangle map = VertexMaps(target, face);
-        const Vec2 middle = (map[0] + map[1] + map[2]) * (1 / 3.0f);
-        const size_t texel =
-            static_cast<size_t>(middle.y * static_cast<float>(baked.picture.height)) *
-                baked.picture.width +
-            static_cast<size_t>(middle.x * static_cast<float>(baked.picture.width));
-        if (std::fabs(y) > 0.6f) {
-            EXPECT_EQ(baked.picture.pixels[4 * texel], y < 0 ? 150 : 250);
+namespace {
+
+const uint8_t* TexelInMiddle(const ImageBuffer& picture, const Object3D& object, int face) {
+    const MapTriangle map = VertexMaps(object, object.faces[face]);
+    const Vec2 middle = (map[0] + map[1] + map[2]) * (1 / 3.0f);
+    const auto x = static_cast<size_t>(middle.x * static_cast<float>(picture.width));
+    const auto y = static_cast<size_t>(middle.y * static_cast<float>(picture.height));
+    return &picture.pixels[(y * picture.width + x) * (picture.grey ? 1 : 4)];
+}
+
+} // namespace
+
+// A ball takes the colours of a finer ball around it, and the heights between them. Fine balls have
+// no edges that part their charts, and in millimetres everything is far away.
+TEST(ViewBaking, BallsTakeWhatIsAroundThem) {
+    struct Case {
+        const char* name;
+        float radius;
+        int segments;
+    };
+    for (const Case& c : {Case{"coarse", 2, 12}, Case{"fine", 2, 60}, Case{"large", 3000, 12}}) {
+        SCOPED_TRACE(c.name);
+        Object3D target, source;
+        CreateSphereMesh(target, c.radius, c.segments);
+        CreateSphereMesh(source, 1.025f * c.radius, 40);
+        for (Object3D* ball : {&target, &source}) {
+            ComputeVertexNormals(*ball);
+            InvertFaceOrientationAndNormals(*ball); // outward
         }
-        EXPECT_GT(baked.heights.pixels[texel], 50);
+        for (ObjectFace& face : source.faces) {
+            face.nt = FaceCorners(source, face)[0].y < 0 ? 1 : 2;
+        }
+        std::array<ImageBuffer, 3> pictures;
+        for (int i = 0; i < 3; i++) {
+            ASSERT_TRUE(CreateImage(pictures[i], 8, 8));
+            std::ranges::fill(pictures[i].pixels, static_cast<uint8_t>(100 * i + 50));
+        }
+        const auto pictureOf = [&](int texture) { return &pictures[texture]; };
+        Object3D projected = std::move(*DuplicateObject3D(target));
+        const ImageBuffer view =
+            BakeProjectedTexture(projected, source, pictureOf, {.size = 256}, 5);
+        const BakedSurface baked = BakeSurface(
+            target, {.source = &source, .pictureOf = pictureOf, .size = 256, .withHeights = true},
+            5);
+        ASSERT_FALSE(view.pixels.empty());
+        ASSERT_FALSE(baked.picture.pixels.empty());
+        EXPECT_EQ(baked.heights.width, baked.picture.width);
+        int wrong = 0, low = 0;
+        for (int i = 0; i < FaceCount(target); i++) {
+            const auto [first, second, third] = FaceCorners(target, target.faces[i]);
+            const float y = (first.y + second.y + third.y) / 3;
+            const int wanted = y < 0 ? 150 : 250;
+            if (std::fabs(y) > 0.3f * c.radius) {
+                wrong += *TexelInMiddle(baked.picture, target, i) != wanted ? 1 : 0;
+                wrong += *TexelInMiddle(view, projected, i) != wanted ? 1 : 0;
+            }
+            low += *TexelInMiddle(baked.heights, target, i) <= 50 ? 1 : 0;
+        }
+        EXPECT_EQ(wrong, 0);
+        EXPECT_EQ(low, 0);
     }
 }

@@ -129,6 +129,27 @@ TEST(BoneWeights, SumToOne) {
     }
 }
 
+// Other tools leave tags on the faces.
+TEST(BoneWeights, MapIslandsIgnoreTags) {
+    Object3D object;
+    AllocateVerticesAndFaces(object, 6, 2);
+    for (int i = 0; i < 6; i++) {
+        SetPosition(object.vertices[i], {static_cast<float>(i), static_cast<float>(i % 3), 0});
+    }
+    object.faces[0].n1 = 1;
+    object.faces[0].n2 = 2;
+    object.faces[1].n0 = 3;
+    object.faces[1].n1 = 4;
+    object.faces[1].n2 = 5;
+    BindAllVertices(object, 0);
+    object.faces[0].mark = 1;
+    object.faces[0].tag = object.faces[1].tag = 1;
+    BindTaggedFacesToBone(object, 7);
+    for (int i = 0; i < 6; i++) {
+        EXPECT_EQ(object.vertices[i].bones[0], i < 3 ? 7 : 0);
+    }
+}
+
 TEST(BoneWeights, AddedPartsFollowTheSurface) {
     const Skeleton bones = MakeChain(3, 2);
     Object3D column = MakeColumn(bones), button;

@@ -58,8 +58,16 @@ TEST(BipedNames, LimbsOfTheTemplate) {
         for (int i = 0; i < CountBones(figure); i++) {
             SetPosition(mesh.vertices[i], figure.bones[i].pivot);
         }
+        const int hand = FindBoneByName(figure, figure.root, "L_hand");
         ResetNodeNames(figure);
         EXPECT_EQ(figure.bones[3].name, "node3");
+        for (const char* name : {"thumb", "finger"}) { // names of other bones stay
+            const int finger = CountBones(figure);
+            Bone& bone = InitBone(figure, hand, finger);
+            bone.name = name;
+            bone.pivot = figure.bones[hand].pivot;
+            AddChildBone(figure.bones[hand], finger);
+        }
         ASSERT_EQ(NameBipedNodes(mesh, figure, left), BipedNaming::Done);
         for (const char* name : {"basin", "torso", "head", "L_shoulder", "L_elbow", "L_hand",
                                  "R_hand", "L_hip", "L_knee", "L_foot", "R_foot"}) {
@@ -69,6 +77,7 @@ TEST(BipedNames, LimbsOfTheTemplate) {
             const bool isTurnedLeft = name[0] == 'L' && left == LeftSide::Negative;
             EXPECT_EQ(figure.bones[bone].pivot.x < 0, isRight || isTurnedLeft) << name;
         }
+        EXPECT_EQ(figure.bones.back().name, "finger");
     }
 }
 

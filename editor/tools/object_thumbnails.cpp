@@ -1,0 +1,49 @@
+#include "editor/tools/object_thumbnails.h"
+
+#include <algorithm>
+
+#include "editor/state/editor_program.h"
+#include "editor/viewport/selection_glow.h"
+#include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_state.h"
+#include "engine/mesh/measures.h"
+
+void RefreshThumbnail(EditorProgram& program, ThumbnailBuffer& thumbnail, const Object3D& mesh,
+                      bool isGhost) {
+    if (thumbnail.stamp != mesh.changed.Stamp()) {
+        thumbnail = {mesh.changed.Stamp(), ObjectRadius(mesh),
+                     MakePreviewBuffer(program, mesh, isGhost)};
+    }
+}
+
+// The object is made small and stands right before an eye of its own, so that nothing of the scene
+// hides it.
+void DrawThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail, const PixelBox& box,
+                   float turnDegrees) {
+    constexpr float distanceOfNearPlane = 2.5f, filledPart = 0.7f, largestOfDistance = 0.55f;
+    RenderDevice& device = program.device;
+    const EditorLayout& layout = program.layout;
+    const int x = static_cast<int>(box.x), y = static_cast<int>(box.y);
+    const int width = static_cast<int>(box.width), height = static_cast<int>(box.height);
+    if (std::min(width, height) < 1 || x < 0 || y < layout.viewTop ||
+        x + width > layout.viewportWidth || y + height > layout.viewportHeight ||
+        !(thumbnail.radius > 0)) {
+        return;
+    }
+    ResetViewStates(device);
+    SetViewport(device, x, y, x + width, y + height);
+    SetProjectionForSize(device, layout.viewportWidth, layout.viewportWidth);
+    SetViewMatrix(device, {});
+    const float distance = distanceOfNearPlane * device.nearPlane;
+    const float part = std::min(filledPart / device.projectionMatrix[0], largestOfDistance);
+    const float scale = part * distance / thumbnail.radius;
+    Mat4 world;
+    Mat4Scale(world, scale, scale, scale);
+    Mat4RotateEulerDegrees(world, 0, turnDegrees, 0);
+    Mat4RotateEulerDegrees(world, 25, 0, 0);
+    Mat4Translate(world, 0, 0, distance);
+    SetWorldMatrix(device, world);
+    DrawViewBuffer(program, thumbnail.buffer.get());
+    SetEditorView(program);
+}

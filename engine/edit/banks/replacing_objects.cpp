@@ -1,0 +1,108 @@
+#include "engine/edit/banks/replacing_objects.h"
+
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/creation.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/object_bounds.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+// Up is -y.
+float HeightOf(const ObjectBounds& bounds, ReplaceHeight height) {
+    return height == ReplaceHeight::Top ? bounds.min.y : bounds.max.y;
+}
+
+// The bones of a figure stay; its root carries all of the new mesh.
+void FollowRoot(Object3D& mesh, const Skeleton* skeleton) {
+    if (skeleton == nullptr || skeleton->root < 0) {
+        return;
+    }
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.weights = {1, 0, 0, 0};
+        vertex.bones = {static_cast<uint16_t>(skeleton->root), 0, 0, 0};
+    }
+}
+
+} // namespace
+
+Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (FindStock(edit, stock) == nullptr || targets.empty()) {
+        return NothingToDo();
+    }
+    // One of the targets may be the shape of the replicate.
+    const std::unique_ptr<Object3D> source = CopyOfStock(edit, stock, false);
+    for (const ObjectRef object : targets) {
+        Object3D& old = MeshOf(scene, object);
+        const bool isStoredInsideOut = !object.added && old.status != roomStatus;
+        std::unique_ptr<Object3D> mesh =
+            isStoredInsideOut ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
+        ObjectPlace place = PlaceOf(old);
+        if (height != ReplaceHeight::Same && !old.vertices.empty() && !mesh->vertices.empty()) {
+            PutObject(*mesh, place);
+            place.position.y += HeightOf(ComputeObjectWorldBounds(old), height) -
+                                HeightOf(ComputeObjectWorldBounds(*mesh), height);
+        }
+        ResetFaceMarks(*mesh);
+        FollowRoot(*mesh, SkeletonOf(scene, object));
+        ReplaceMesh(scene, object, std::move(mesh));
+        MeshOf(scene, object).lod = nullptr; // it shows the old shape
+        PutObject(MeshOf(scene, object), place);
+    }
+    if (stock == Stock::Replicate) {
+        return Done("REPLACE WITH REPLICATE");
+    }
+    const std::string number = std::to_string(static_cast<int>(stock) + 1);
+    JournalLine(edit, "REPLACE" + number);
+    return Done("REPLACE WITH BANK " + number);
+}
+
+Outcome ReplaceByBankGrid(Edit& edit) {
+    constexpr int mostObjects = 2048;
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (scene.multiSelectMode || !current || current->added) {
+        return NothingToDo();
+    }
+    const Object3D* source = FindStock(edit, Stock::Bank1);
+    if (source == nullptr || source->vertices.empty()) {
+        return NoBankObjects();
+    }
+    const ObjectBounds bounds = VertexBounds(*source);
+    const ObjectBounds covered = ComputeObjectWorldBounds(MeshOf(scene, *current));
+    const Vec3 step = bounds.max - bounds.min, size = covered.max - covered.min;
+    const float x = size.x / step.x / 2, z = size.z / step.z / 2;
+    if (!(step.x > 0 && step.z > 0 && x < mostObjects && z < mostObjects)) {
+        return Refused(limitMessage);
+    }
+    const int countX = static_cast<int>(x), countZ = static_cast<int>(z);
+    if ((2 * countX + 1) * (2 * countZ + 1) + WorldObjectCount(scene) >= mostObjects) {
+        return Refused(limitMessage);
+    }
+
+    const Vec3 place = GetPrimitivePlacementPoint(edit);
+    DeleteCurrentWorldObject(scene);
+    ClearObjectMarks(scene);
+    for (int i = -countX; i <= countX; i++) {
+        for (int k = -countZ; k <= countZ; k++) {
+            std::unique_ptr<Object3D> mesh = CopyOfStock(edit, Stock::Bank1, true);
+            mesh->name = "GRID";
+            mesh->status = exteriorStatus;
+            ResetFaceMarks(*mesh);
+            const Vec3 offset = {static_cast<float>(i) * step.x, 0, static_cast<float>(k) * step.z};
+            PutObject(*mesh, {.position = place + offset, .rotation = {}});
+            const std::optional<ObjectRef> added = AddNewObject(scene, false, std::move(mesh));
+            if (!added) {
+                return TooManyObjects(false);
+            }
+            StateOf(scene, *added).selected = true;
+        }
+    }
+    scene.orbitAngles.distance = newObjectOrbitDistance;
+    return Done();
+}

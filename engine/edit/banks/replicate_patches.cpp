@@ -1,0 +1,297 @@
+#include "engine/edit/banks/replicate_patches.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/meshes/volume_booleans.h"
+#include "engine/edit/objects/bank_objects.h"
+#include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/cutting/object_cutters.h"
+#include "engine/modeller/deforming/edge_weights.h"
+#include "engine/modeller/dressing/face_pyramid.h"
+#include "engine/modeller/modelling/border_flattening.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+struct Region {
+    Vec3 normal, centre;
+    std::vector<Vec3> points; // of the patches
+};
+
+// In the world, with the faces as they are seen.
+Mesh SurfaceOf(Edit& edit, ObjectRef object) {
+    const Object3D& mesh = MeshOf(edit.scene, object);
+    Mesh surface =
+        IsTurnedInward(edit.scene, object) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+    BakeObjectTransform(*surface);
+    ComputeVertexNormals(*surface);
+    BuildFaceNeighbours(*surface);
+    constexpr int leftOut = -666;
+    const bool hasSelection = HasSelectedFaces(*surface);
+    for (ObjectFace& face : surface->faces) {
+        face.tag = hasSelection && face.mark == 0 ? leftOut : 0;
+    }
+    return surface;
+}
+
+// Patches overlap by half their size, and reach a little beyond the region.
+Region MakeRegion(const Object3D& surface, int group, const Vec3& size) {
+    constexpr float reach = 1.2f;
+    Region region;
+    std::vector<Vec3> corners;
+    for (const ObjectFace& face : surface.faces) {
+        if (face.tag == group) {
+            const auto [a, b, c] = FaceCorners(surface, face);
+            region.normal += face.normal;
+            corners.insert(corners.end(), {a, b, c});
+        }
+    }
+    for (const Vec3& corner : corners) {
+        region.centre += corner * (1 / static_cast<float>(corners.size()));
+    }
+    if (Vec3Normalize(region.normal) == 0) {
+        return region;
+    }
+    Mat4 turn;
+    Mat4OrientYAlong(turn, {}, -region.normal);
+    const Vec3 across = {turn[0], turn[1], turn[2]}, along = {turn[8], turn[9], turn[10]};
+    const auto extent = [&](const Vec3& axis) {
+        const auto project = [&axis](const Vec3& corner) { return Vec3Dot(corner, axis); };
+        const auto [low, high] = std::ranges::minmax(corners, {}, project);
+        return reach * (project(high) - project(low));
+    };
+    const float x = extent(across), z = extent(along);
+    const bool isSmall = x < size.x && z < size.z;
+    const int countX = isSmall ? 0 : static_cast<int>(std::min(x / size.x, 1000.0f));
+    const int countZ = isSmall ? 0 : static_cast<int>(std::min(z / size.z, 1000.0f));
+    for (int i = -countX; i <= countX; i++) {
+        for (int k = -countZ; k <= countZ; k++) {
+            region.points.push_back(region.centre + across * (static_cast<float>(i) * size.x / 2) +
+                                    along * (static_cast<float>(k) * size.z / 2));
+        }
+    }
+    return region;
+}
+
+Mesh MirroredCopy(const Object3D& shape, int kind) {
+    Mesh copy = DuplicateObject3D(shape);
+    const float x = kind == 1 || kind == 3 ? -1.0f : 1.0f, z = kind >= 2 ? -1.0f : 1.0f;
+    for (ObjectVertex& vertex : copy->vertices) {
+        vertex.x *= x;
+        vertex.z *= z;
+    }
+    if (x * z < 0) {
+        InvertFaceOrientationAndNormals(*copy);
+    }
+    copy->keys.clear();
+    return copy;
+}
+
+void Fold(Object3D& patch, const std::vector<Mat4>& bones) {
+    for (ObjectVertex& vertex : patch.vertices) {
+        Vec3 place;
+        for (size_t i = 0; i < vertex.weights.size(); i++) {
+            if (vertex.weights[i] > 0) {
+                place += Transformed(Position(vertex), bones[vertex.bones[i]]) * vertex.weights[i];
+            }
+        }
+        SetPosition(vertex, place);
+    }
+}
+
+void FlattenFoot(Object3D& patch, int cutMode) {
+    constexpr int flatten = 2, shortFlatten = 3;
+    constexpr float shortZone = 0.015f;
+    if (cutMode == flatten) {
+        FlattenEdges(patch, {.onlyCut = true});
+    } else if (cutMode == shortFlatten) {
+        FlattenEdges(patch, {.zone = shortZone, .onlyCut = true});
+    }
+}
+
+// In the world. Null: nothing of it lies on the region.
+Mesh MakePatch(Mesh patch, const Object3D& surface, int group, const Region& region,
+               const Vec3& point, float yaw, const PatchOptions& options) {
+    constexpr float foldStanding = 0.7f, foldOnPoint = 0.3f, deepest = 0.6f, mainlyFlat = 0.9f;
+    const float foot = MaxVertexY(*patch);
+    Mat4 turn, place;
+    Mat4RotateEulerDegrees(turn, 0, yaw, 0);
+    Mat4OrientYAlong(place, {}, -region.normal);
+    Mat4PostMultiply(turn, place);
+    Mat4TranslateVec(turn, options.onPoint ? point : point + region.normal * foot);
+    BakeMatricesIntoObject(*patch, turn, turn);
+    PutObject(*patch, {});
+    const float depth =
+        std::max(foot * (options.onPoint ? foldOnPoint : foldStanding), SMALL_EPSILON);
+    Fold(*patch, WeightOnEdgesOf(*patch, surface, group, depth));
+
+    for (ObjectFace& face : patch->faces) {
+        const auto isFlat = [&](int vertex) {
+            return patch->vertices[vertex].weights[0] > mainlyFlat;
+        };
+        face.tag = isFlat(face.n0) || isFlat(face.n1) || isFlat(face.n2) ? 1 : 0;
+    }
+    Mesh flat = ExtractTaggedFaces(*patch, 1);
+    const Mesh bent = ExtractTaggedFaces(*patch, 0);
+    if (flat == nullptr) {
+        return nullptr;
+    }
+    FlattenFoot(*flat, options.cutMode);
+    if (bent != nullptr) {
+        const float lowest = Vec3Dot(region.normal, region.centre) - deepest * std::max(foot, 0.0f);
+        const Mesh kept = ClipObjectByPlane(*bent, -region.normal, lowest);
+        MergeObjectInto(*flat, kept.get());
+    }
+    for (ObjectVertex& vertex : flat->vertices) {
+        vertex.weights = {};
+        vertex.bones = {};
+        vertex.tag = vertex.keyFlag = 0;
+    }
+    ResetFaceMarks(*flat);
+    return flat;
+}
+
+bool AddPatch(SceneRecord& scene, const Object3D& patch) {
+    Mesh welded = MergeCloseVerticesWith(patch, TINY_EPSILON, SMALL_EPSILON);
+    if (welded == nullptr) {
+        return true;
+    }
+    Vec3 centre;
+    CenterObjectOnBounds(*welded, centre);
+    PutObject(*welded, {centre, {}});
+    welded->name = "SINGLE";
+    welded->impostorIndex = -1;
+    ComputeVertexNormals(*welded);
+    return AddNewObject(scene, true, std::move(welded)).has_value();
+}
+
+} // namespace
+
+Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> target = CurrentObject(scene);
+    const Mesh shape = CopyOfStock(edit, Stock::Replicate, false);
+    if (!target || shape == nullptr) {
+        return NothingToDo();
+    }
+    const ObjectBounds bounds = VertexBounds(*shape);
+    const Vec3 size = bounds.max - bounds.min;
+    if (!(size.x > 0 && size.z > 0)) {
+        return Refused("The replicate has no width or no depth.");
+    }
+    const Mesh surface = SurfaceOf(edit, *target);
+    const int end = TagGroups(
+        *surface, [&](int face, int tag) { TagCoplanarFaces(*surface, face, face, tag); });
+    std::vector<Region> regions;
+    size_t count = 0;
+    constexpr size_t mostWithoutQuestion = 500;
+    for (int group = 1; group < end; group++) {
+        regions.push_back(MakeRegion(*surface, group, size));
+        count += regions.back().points.size();
+        if (count > maximumSceneObjects) {
+            return Refused("The replicate is too small for this object.");
+        }
+    }
+    if (count > mostWithoutQuestion) {
+        const std::optional<int> answer = TakeAnswer(edit);
+        if (!answer) {
+            return Question("This takes " + std::to_string(count) + " patches.",
+                            {"Go on", "Forget"});
+        }
+        if (*answer != 0) {
+            return Cancelled();
+        }
+    }
+
+    constexpr int copies = 4;
+    const bool joins = edit.bench.shares.Get<PlacingSettings>().groupToSingle;
+    const auto yaw = static_cast<float>(edit.bench.shares.Get<PlacingSettings>().placingYaw);
+    const SceneSelection selection = scene;
+    for (int i = 0; i < std::ssize(regions); i++) {
+        Mesh joined;
+        for (const Vec3& point : regions[i].points) {
+            const int kind = options.mirrors ? NextRandom(edit.bench.random) % copies : 0;
+            const int spread = options.spreadDegrees;
+            const int turn = spread > 0 ? NextRandom(edit.bench.random) % spread - spread / 2 : 0;
+            Mesh patch = MakePatch(MirroredCopy(*shape, kind), *surface, i + 1, regions[i], point,
+                                   yaw + static_cast<float>(turn), options);
+            if (patch == nullptr) {
+                continue;
+            }
+            if (joins && joined != nullptr) {
+                MergeObjectInto(*joined, patch.get());
+            } else if (joins) {
+                joined = std::move(patch);
+            } else if (!AddPatch(scene, *patch)) {
+                return TooManyObjects(true);
+            }
+        }
+        if (joined != nullptr && !AddPatch(scene, *joined)) {
+            return TooManyObjects(true);
+        }
+    }
+    static_cast<SceneSelection&>(scene) = selection;
+    return Done();
+}
+
+Mat4 SegmentPlace(const Object3D& shape, const SegmentPose& options) {
+    const float height = MaxVertexY(shape) - MinVertexY(shape), foot = MaxVertexY(shape);
+    Vec3 way = options.from - options.to; // up is -y
+    const float length = Vec3NormalizeReturnLength(way);
+    Mat4 place, turn;
+    Mat4Translate(place, 0, -foot, 0);
+    if (options.stretches && height > 0 && length > 0) {
+        Mat4Scale(place, 1, length / height, 1);
+    }
+    if (length > 0) {
+        Mat4OrientYAlong(turn, {}, way);
+        Mat4PostMultiply(place, turn);
+    }
+    Mat4TranslateVec(place, options.from);
+    return place;
+}
+
+Outcome PlaceOnSegment(Edit& edit, const SegmentPose& options) {
+    const Mesh copy = CopyOfStock(edit, Stock::Replicate, false);
+    if (copy == nullptr || copy->vertices.empty()) {
+        return NothingToDo();
+    }
+    copy->keys.clear();
+    const Mat4 place = SegmentPlace(*copy, options);
+    BakeMatricesIntoObject(*copy, place, place);
+    PutObject(*copy, {});
+    ResetFaceMarks(*copy);
+    const SceneSelection selection = edit.scene;
+    const bool isAdded = AddPatch(edit.scene, *copy);
+    static_cast<SceneSelection&>(edit.scene) = selection;
+    return isAdded ? Done("POSE ADDED") : TooManyObjects(true);
+}
+
+Outcome PullThorn(Edit& edit, const ThornOptions& options) {
+    constexpr float heightOfRadius = 0.3f * 0.125f;
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (!current || options.face < 0 || options.face >= FaceCount(MeshOf(edit.scene, *current))) {
+        return NothingToDo();
+    }
+    const bool goesBack = IsTurnedInward(edit.scene, *current) != options.isDent;
+    return ChangeMeshes(edit, {*current}, [&](Object3D& mesh) {
+        Mat4 toObject;
+        Mat4Inverse(toObject, ObjectPlacement(mesh));
+        const float height = heightOfRadius * ObjectRadius(mesh);
+        SplitFaceIntoPyramid(mesh, {.face = options.face,
+                                    .point = Transformed(options.point, toObject),
+                                    .height = goesBack ? -height : height,
+                                    .random = &edit.bench.random});
+    });
+}

@@ -1,0 +1,121 @@
+#include "engine/edit/banks/library_objects.h"
+#include "engine/edit/banks/replacing_faces.h"
+#include "engine/edit/banks/replacing_objects.h"
+#include "engine/edit/banks/replicate_fitting.h"
+#include "engine/edit/banks/replicate_patches.h"
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/object_bounds.h"
+#include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+class Banks : public EditTest {
+protected:
+    Banks() {
+        auto box = std::make_unique<Object3D>();
+        CreateBoxMesh(*box, 1, 2, 1);
+        for (ObjectFace& face : box->faces) {
+            face.nt = 0;
+        }
+        bench.banks->bankObjects[0] = DuplicateObject3D(*box);
+        bench.banks->replicateObject = std::move(box);
+        bench.banks->replicateHistory = {};
+    }
+
+    void AddTarget(float x, float y, float z) {
+        auto box = std::make_unique<Object3D>();
+        CreateBoxMesh(*box, x, y, z);
+        ResetFaceMarks(*box);
+        target = *AddNewObject(scene, true, std::move(box));
+    }
+
+    ObjectRef target;
+};
+
+} // namespace
+
+TEST_F(Banks, ReplacedObjectsKeepTheirIdentity) {
+    MakeCurrent(scene, Sample::ball);
+    const std::string name = Mesh(Sample::ball).name;
+    const float top = ComputeObjectWorldBounds(Mesh(Sample::ball)).min.y;
+    ASSERT_TRUE(IsDone(ReplaceObjects(edit, Stock::Replicate, ReplaceHeight::Top)));
+    EXPECT_EQ(Mesh(Sample::ball).name, name);
+    EXPECT_EQ(FaceCount(Mesh(Sample::ball)), 12);
+    EXPECT_NEAR(ComputeObjectWorldBounds(Mesh(Sample::ball)).min.y, top, 1e-4f);
+    bench.banks->bankObjects[0] = nullptr;
+    EXPECT_FALSE(IsDone(ReplaceObjects(edit, Stock::Bank1)));
+}
+
+// Three columns and rows of 3 units cover 10.
+TEST_F(Banks, GridTakesThePlaceOfAnObject) {
+    auto tile = std::make_unique<Object3D>();
+    CreateBoxMesh(*tile, 3, 1, 3);
+    bench.banks->bankObjects[0] = std::move(tile);
+    auto floor = std::make_unique<Object3D>();
+    CreateBoxMesh(*floor, 10, 1, 10);
+    ASSERT_TRUE(AddNewObject(scene, false, std::move(floor)));
+    const int before = WorldObjectCount(scene);
+    ASSERT_TRUE(IsDone(ReplaceByBankGrid(edit)));
+    EXPECT_EQ(WorldObjectCount(scene), before - 1 + 9);
+    EXPECT_EQ(FindSceneFaults(scene), "");
+}
+
+TEST_F(Banks, ReplicatesCoverAnObject) {
+    for (const bool keepsSizes : {true, false}) {
+        AddTarget(4, 4, 4);
+        const int before = AddedObjectCount(scene);
+        ASSERT_TRUE(IsDone(FitReplicates(edit, {.factor = 1, .keepsSizes = keepsSizes})));
+        EXPECT_GT(AddedObjectCount(scene), before + 8);
+        EXPECT_TRUE(scene.multiSelectMode);
+        for (int i = before; i < AddedObjectCount(scene); i++) {
+            const ObjectBounds box = ComputeObjectWorldBounds(*scene.addedObjects[i]);
+            EXPECT_LT(Vec3Length((box.min + box.max) * 0.5f), 4);
+        }
+        scene.multiSelectMode = false;
+    }
+}
+
+// 49 patches on a square of 10 x 10, and one on a small one. What hangs over is folded down.
+TEST_F(Banks, PatchesFoldOverRegions) {
+    auto mat = std::make_unique<Object3D>();
+    CreateGridMesh(*mat, 4, 4, 8);
+    for (ObjectVertex& vertex : mat->vertices) {
+        vertex.y = 0;
+    }
+    bench.banks->replicateObject = std::move(mat);
+    for (const auto& [size, count] : {std::pair{10.0f, 49}, std::pair{3.0f, 1}}) {
+        AddTarget(size, size, size);
+        for (ObjectFace& face : Mesh(target).faces) {
+            face.mark = face.normal.y < -0.9f ? 1 : 0;
+        }
+        const int before = AddedObjectCount(scene);
+        ASSERT_TRUE(IsDone(PatchFaceRegions(edit, {.onPoint = true})));
+        EXPECT_GT(AddedObjectCount(scene), before);
+        EXPECT_LE(AddedObjectCount(scene), before + count);
+        EXPECT_EQ(CurrentObject(scene), target);
+        for (int i = before; i < AddedObjectCount(scene); i++) {
+            EXPECT_GT(ComputeObjectWorldBounds(*scene.addedObjects[i]).min.y, -size / 2 - 0.01f);
+        }
+    }
+}
+
+TEST_F(Banks, LibraryObjectsBringTheirTexturesOnce) {
+    SceneRecord library;
+    FillSampleScene(library);
+    const auto countTextures = [&] {
+        return std::ranges::count_if(scene.textureSlots, &SceneTextureSlot::used);
+    };
+    const auto before = countTextures();
+    ASSERT_TRUE(IsDone(TakeLibraryObject(edit, library, Sample::crate.index, {})));
+    EXPECT_EQ(countTextures(), before); // the same picture is there
+    ImageBuffer other;
+    ASSERT_TRUE(CreateImage(other, 128, 128));
+    ASSERT_TRUE(TextureImageSet(library, 0, other, {}));
+    for (int i = 0; i < 2; i++) {
+        ASSERT_TRUE(IsDone(TakeLibraryObject(edit, library, Sample::crate.index, {})));
+        EXPECT_EQ(countTextures(), before + 1);
+        EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, 2);
+    }
+}

@@ -1,0 +1,41 @@
+// Keywords that put the objects of the banks into the place of others.
+
+#include "engine/edit/banks/replacing_faces.h"
+#include "engine/edit/banks/replacing_objects.h"
+#include "engine/edit/lines/keyword.h"
+
+namespace {
+
+Outcome Replace(Edit& edit, const KeywordCall& call) {
+    return ReplaceObjects(edit, static_cast<Stock>(call.level));
+}
+
+Outcome GetLod(Edit& edit, const KeywordCall& call) {
+    return StoreLodIntoBank(edit, call.Int(0));
+}
+
+Outcome Carve(Edit& edit, const KeywordCall& call) {
+    return CarveBankDetails(edit, call.level,
+                            {.keepsMapping = call.Int(0) == 1,
+                             .scale = call.Int(1),
+                             .grid = call.Int(2),
+                             .decal = call.Int(3)});
+}
+
+constexpr Keyword rows[] = {
+    {"REPLACE1", "", Replace, 0},
+    {"REPLACE2", "", Replace, 1},
+    {"REPLACE3", "", Replace, 2},
+    {"REPLACE4", "", Replace, 3},
+    {"GETBANKLOD", "BANK", GetLod},
+    {"PROCEDURALBANK1", "KEEP SCALE GRID DECAL", Carve, 0},
+    {"PROCEDURALBANK2", "KEEP SCALE GRID DECAL", Carve, 1},
+    {"PROCEDURALBANK3", "KEEP SCALE GRID DECAL", Carve, 2},
+    {"PROCEDURALBANK4", "KEEP SCALE GRID DECAL", Carve, 3},
+};
+
+} // namespace
+
+std::span<const Keyword> BankKeywords() {
+    return rows;
+}
