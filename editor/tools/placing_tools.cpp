@@ -7,6 +7,7 @@
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/object_thumbnails.h"
 #include "editor/tools/surface_placing_tool.h"
+#include "editor/tools/texture_patch_tools.h"
 #include "editor/viewport/selection_glow.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
@@ -208,7 +209,11 @@ void DrawPlacingPreviews(EditorProgram& program) {
         // Each time that the mode is switched on, a new group begins.
         CurrentSession(program).workbench->shares.Get<PlacingSettings>().singleGroup = 0;
     }
-    if (!InAnyMode(program, Mode::Pasting) || InAnyMode(program, Mode::Locked)) {
+    if (InAnyMode(program, Mode::Locked)) {
+        return;
+    }
+    DrawTexturePatchPreview(program);
+    if (!InAnyMode(program, Mode::Pasting)) {
         return;
     }
     ResetViewStates(program.device);

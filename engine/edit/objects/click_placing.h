@@ -34,6 +34,9 @@ Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options
 Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options);
 // The group that copies have joined gets the current object's origin, or else its own middle.
 Outcome FinishPlacedGroup(Edit& edit);
+// A mesh that stands in the world, with its faces turned to who looks at the current object. It
+// joins that object, or with joinsGroup and groupToSingle the group.
+Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, bool joinsGroup);
 Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point);
 // A little in front of the face.
 Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal);

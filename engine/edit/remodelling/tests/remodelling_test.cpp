@@ -3,7 +3,9 @@
 #include "engine/edit/remodelling/detail_levels.h"
 #include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/separating.h"
+#include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/tesselations.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/scene/object_tables.h"
 
@@ -120,4 +122,20 @@ TEST_F(RemodellingTest, CloudsAreThinnedEvenly) {
     for (int i = 0; i < count / 10; i++) {
         EXPECT_EQ(Mesh(*object).vertices[i].z, static_cast<float>(10 * i));
     }
+}
+
+TEST_F(RemodellingTest, AnObjectBecomesSymmetric) {
+    Object3D& ball = Mesh(Sample::ball);
+    const int faceCount = FaceCount(ball);
+    for (ObjectVertex& vertex : ball.vertices) {
+        vertex.x *= vertex.x < 0 ? 3 : 1;
+    }
+    ASSERT_TRUE(IsDone(SymetrizeObject(edit, 0)));
+    const ObjectBounds box = VertexBounds(Mesh(Sample::ball));
+    EXPECT_FLOAT_EQ(box.min.x, -box.max.x);
+    EXPECT_NEAR(FaceCount(Mesh(Sample::ball)), faceCount, 0.2 * faceCount);
+    for (ObjectVertex& vertex : Mesh(Sample::ball).vertices) {
+        vertex.x -= 100;
+    }
+    EXPECT_EQ(SymetrizeObject(edit, 0).kind, OutcomeKind::Refused);
 }
