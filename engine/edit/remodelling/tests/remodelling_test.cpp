@@ -97,6 +97,7 @@ TEST_F(RemodellingTest, NoObjectIsEmptied) {
         {"OPTIMIZE", [](Edit& e) { return OptimizeObjects(e, Optimizing::Optimize, false); }},
         {"REMESH", [](Edit& e) { return RebuildObject(e, false); }},
         {"OEF", [](Edit& e) { return EpurateObjects(e, 50); }},
+        {"DEGEN", [](Edit& e) { return EliminateDegeneratedFaces(e, true); }},
         {"BEVEL", [](Edit& e) { return BevelObjects(e, {}); }}};
     for (const auto& [name, operation] : operations) {
         SCOPED_TRACE(name);
