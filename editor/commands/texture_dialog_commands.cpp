@@ -32,11 +32,13 @@ void SetTexture(EditorProgram& program, const CommandCall& call) {
 void SetTextureOfObject(EditorProgram& program, const CommandCall& call) {
     const SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    const bool ofFaces =
-        !scene.multiSelectMode && current && HasSelectedFaces(MeshOf(scene, *current));
-    TextureSetDialog(
-        program, call.id,
-        {.target = ofFaces ? TextureTarget::Faces : TextureTarget::Objects, .fromMenu = true});
+    if (scene.multiSelectMode) {
+        SetTexture<TextureTarget::AllWorldObjects>(program, call);
+    } else if (current && HasSelectedFaces(MeshOf(scene, *current))) {
+        SetTexture<TextureTarget::Faces>(program, call);
+    } else {
+        SetTexture<TextureTarget::Objects>(program, call);
+    }
 }
 
 DialogFlow AskForSortedTexture(EditorProgram& program, int id) {

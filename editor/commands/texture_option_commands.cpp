@@ -158,7 +158,8 @@ Outcome NoiseOnSlopes(Edit& edit, int slot, const CommandCall&) {
 // A module of that name edits the heights. Without it nothing happens.
 void EditHeights(EditorProgram& program, const CommandCall&) {
     const int module = FindModuleByName(*program.modules, "Bump Mapping");
-    if (ChosenTexture(program) >= 0 && module >= 0) {
+    if (const int slot = ChosenTexture(program); slot >= 0 && module >= 0) {
+        CurrentEditor(program).modes.currentTexture = slot; // the module asks for it
         LoadModuleByIndex(program, module);
     }
 }

@@ -8,6 +8,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 
@@ -44,22 +45,11 @@ const SceneTextureSlot* ShownSlot(const TextureView& view) {
                                              : &scene.textureSlots[slot];
 }
 
-RgbaPicture PreviewOf(const SceneTextureSlot& slot) {
-    ImageBuffer stored;
-    const ImageBuffer& picture = *slot.picture;
-    if (!picture.pixels.empty()) {
-        return PictureForDialog(picture, previewSide);
-    }
-    // Its pixels were let go.
-    const bool read = picture.grey ? LoadStoredHeights(slot, stored)
-                                   : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), stored);
-    return read ? PictureForDialog(stored, previewSide) : RgbaPicture();
-}
-
 void ShowSlot(TextureView& view) {
     const int slot = SlotOf(view);
     const SceneTextureSlot* shown = ShownSlot(view);
-    view.preview = shown != nullptr ? PreviewOf(*shown) : RgbaPicture();
+    view.preview =
+        shown != nullptr ? PictureForDialog(PictureOf(*shown), previewSide) : RgbaPicture();
     if (slot >= 0) {
         const SceneTextureSlot& texture = CurrentScene(view.program).textureSlots[slot];
         view.settings = TextureSettingsOf(texture);
@@ -336,6 +326,7 @@ DialogFlow TexturesDialog(EditorProgram& program, int id, int texture) {
             ShowMessageText(program, Joined("The module \"", name, "\" is not installed."));
             return;
         }
+        CurrentEditor(program).modes.currentTexture = SlotOf(view); // what the module works on
         module = name;
         CloseForm(view.form);
     };

@@ -51,7 +51,7 @@ std::string DescribeTexture(const SceneRecord& scene, int slot) {
 }
 
 void ClickTexture(EditorProgram& program, int slot) {
-    constexpr int texturesCommand = 40082;
+    constexpr int texturesCommand = 40083;
     CurrentEditor(program).modes.currentTexture = slot;
     if (Keys(program).keyStates[Key::Ctrl] != 0) {
         SelectObjectByTexture(program, slot);
@@ -107,6 +107,12 @@ void DrawTextureStrip(EditorProgram& program) {
              static_cast<float>(layout.screenHeight - layout.viewportHeight)},
             Look::frame);
     EditorInput& input = program.input;
+    const bool isInStrip = input.cursorRegion == CursorRegion::TextureStrip;
+    // A command of the menu over the strip works on the texture that the menu was opened on.
+    const bool mayChoose = isInStrip && program.postedCommands.empty();
+    if (mayChoose) {
+        ChosenTexture(program) = -1; // between the textures: "Paste" makes a new one
+    }
     const int current = CurrentEditor(program).modes.currentTexture;
     for (const StripCell& cell : cells) {
         if (cell.box.x + cell.box.width < 0 || cell.box.x > width) {
@@ -118,10 +124,9 @@ void DrawTextureStrip(EditorProgram& program) {
                    labelHeight * scale},
                   std::to_string(cell.slot), PanelTextStyle(metrics), Look::frameMuted,
                   TextAlign::Centre);
-        const bool isHovered =
-            input.cursorRegion == CursorRegion::TextureStrip &&
-            Contains(cell.box, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY));
-        if (isHovered) {
+        const bool isHovered = isInStrip && Contains(cell.box, static_cast<float>(input.mouseX),
+                                                     static_cast<float>(input.mouseY));
+        if (isHovered && mayChoose) {
             ChosenTexture(program) = cell.slot;
         }
         if (isHovered && program.workerDone && std::exchange(input.pressed[leftButton], false)) {

@@ -6,7 +6,7 @@
 #include "editor/state/editor_program.h"
 
 struct TextureChoice {
-    int chosenTexture = -1; // its number; -1: none
+    int chosenTexture = -1; // its number; -1: none, or the pointer went between them
 };
 
 // Each tab has its own.

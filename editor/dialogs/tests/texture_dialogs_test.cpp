@@ -103,4 +103,16 @@ TEST_F(TextureDialogsTest, SetGivesTheChosenTexture) {
     EXPECT_TRUE(Scene().textureSlots[2].used);
 }
 
+TEST_F(TextureDialogsTest, OneUndoBringsBackTheWholeWorld) {
+    const std::vector<uint8_t> before = SavedBytes();
+    for (const char* button : {"Set", "Create New"}) {
+        SCOPED_TRACE(button);
+        TextureSetDialog(program, 441, {.target = TextureTarget::AllWorldObjects});
+        Press(button);
+        EXPECT_TRUE(SavedBytes() != before);
+        EXPECT_TRUE(UndoLastStep(program));
+        EXPECT_TRUE(SavedBytes() == before);
+    }
+}
+
 } // namespace

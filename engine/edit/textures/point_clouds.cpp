@@ -1,18 +1,10 @@
 #include "engine/edit/textures/point_clouds.h"
 
 #include <cmath>
-#include <map>
+
+#include "engine/edit/meshes/slot_pictures.h"
 
 namespace {
-
-// Pixels that were let go are read again.
-ImageBuffer PixelsOf(const SceneTextureSlot& slot) {
-    if (!slot.used || !slot.picture->pixels.empty()) {
-        return *slot.picture;
-    }
-    ImageBuffer picture;
-    return LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture) ? picture : ImageBuffer();
-}
 
 int Texel(float coordinate, int size) {
     const float part = coordinate - std::floor(coordinate);
@@ -33,13 +25,10 @@ Vec4 ColourAt(const ImageBuffer& picture, const ObjectVertex& vertex) {
 } // namespace
 
 void BakeVertexTextureColours(const SceneTextures& textures, Object3D& mesh) {
-    std::map<int, ImageBuffer> pictures;
+    SlotPictures pictures(textures);
     for (const ObjectFace& face : mesh.faces) {
         if (!IsTextureSlot(face.nt)) {
             continue;
-        }
-        if (!pictures.contains(face.nt)) {
-            pictures[face.nt] = PixelsOf(textures.textureSlots[face.nt]);
         }
         const ImageBuffer& picture = pictures[face.nt];
         for (const int corner : {face.n0, face.n1, face.n2}) {

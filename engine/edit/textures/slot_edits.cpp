@@ -18,16 +18,19 @@ bool IsSlotUsed(const SceneRecord& scene, PixelMap map) {
 }
 
 ImageBuffer PictureOf(const SceneRecord& scene, PixelMap map) {
-    if (!IsSlotUsed(scene, map)) {
-        return {};
-    }
-    const SceneTextureSlot& slot = (map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot];
+    return IsSlotUsed(scene, map)
+               ? PictureOf((map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot])
+               : ImageBuffer();
+}
+
+ImageBuffer PictureOf(const SceneTextureSlot& slot) {
     if (!slot.picture->pixels.empty()) {
         return *slot.picture;
     }
     ImageBuffer picture;
-    const bool isRead = map.bump ? LoadStoredHeights(slot, picture)
-                                 : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture);
+    const bool isRead = slot.picture->grey
+                            ? LoadStoredHeights(slot, picture)
+                            : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture);
     return isRead ? picture : ImageBuffer();
 }
 
@@ -71,6 +74,13 @@ void ShowPicture(SceneRecord& scene, PixelMap map) {
         return;
     }
     SceneTextureSlot& slot = SlotOf(scene, map);
+    if (slot.picture->pixels.empty()) { // it is a copy of one that had let them go
+        ImageBuffer picture = PictureOf(slot);
+        if (picture.pixels.empty()) {
+            return;
+        }
+        slot.picture = std::move(picture);
+    }
     MakeSlotPreview(slot);
     slot.detailsState = 1;
     if (map.bump) {

@@ -17,6 +17,7 @@
 bool IsSlotUsed(const SceneRecord& scene, PixelMap map);
 // With its pixels: those that were let go are read again. Empty: there is none.
 ImageBuffer PictureOf(const SceneRecord& scene, PixelMap map);
+ImageBuffer PictureOf(const SceneTextureSlot& slot);
 
 // False: there is no picture.
 bool ChangePicture(SceneRecord& scene, PixelMap map,

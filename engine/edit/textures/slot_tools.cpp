@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/geometry/depth_map.h"
 #include "engine/image/jp2.h"
@@ -20,8 +21,6 @@
 
 namespace {
 
-constexpr std::string_view noFreeSlotMessage = "All textures are in use.";
-
 bool IsUsedTexture(const SceneRecord& scene, int slot) {
     return IsTextureSlot(slot) && scene.textureSlots[slot].used;
 }
@@ -30,24 +29,15 @@ bool IsUsedBump(const SceneRecord& scene, int slot) {
     return IsTextureSlot(slot) && scene.bumpSlots[slot].used;
 }
 
-// Pixels may have been let go.
-ImageBuffer PixelsOf(const SceneTextureSlot& slot) {
-    ImageBuffer picture = *slot.picture;
-    if (picture.pixels.empty()) {
-        const bool read = picture.grey
-                              ? LoadStoredHeights(slot, picture)
-                              : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture);
-        picture = read ? std::move(picture) : ImageBuffer();
+void FitHeightsToTexture(SceneRecord& scene, int slot) {
+    const ImageBuffer& texture = *scene.textureSlots[slot].picture;
+    const ImageBuffer& bump = *scene.bumpSlots[slot].picture;
+    if (scene.bumpSlots[slot].used &&
+        (bump.width != texture.width || bump.height != texture.height)) {
+        ChangePicture(scene, {slot, true}, [&](ImageBuffer& heights) {
+            ImageResizeNearest(heights, texture.width, texture.height);
+        });
     }
-    return picture;
-}
-
-void SetHeights(SceneRecord& scene, int slot, ImageBuffer heights) {
-    SceneTextureSlot bump;
-    bump.used = true;
-    bump.picture = std::move(heights);
-    scene.bumpSlots[slot] = std::move(bump);
-    SetBumpMapFromHeights(scene, slot, *scene.bumpSlots[slot].picture);
 }
 
 Outcome CantRead(const std::string& path) {
@@ -91,7 +81,7 @@ std::string FreeDumpName(const std::string& folder, std::string_view name) {
 }
 
 Outcome Dump(const SceneTextureSlot& slot, const std::string& folder, std::string_view name) {
-    const ImageBuffer picture = PixelsOf(slot);
+    const ImageBuffer picture = PictureOf(slot);
     const std::string path = FreeDumpName(folder, name);
     if (!SavePngRgba(path, picture, 0)) {
         return Refused("\"" + path + "\" can't be written.");
@@ -160,7 +150,7 @@ std::optional<int> CreateBlankTexture(SceneRecord& scene, int size) {
 }
 
 Outcome CreateNewTexture(Edit& edit) {
-    return CreateBlankTexture(edit.scene) ? Done("NEW TEXTURE") : Refused(noFreeSlotMessage);
+    return CreateBlankTexture(edit.scene) ? Done("NEW TEXTURE") : Refused(allTexturesUsedMessage);
 }
 
 Outcome EraseTexture(Edit& edit, int slot) {
@@ -254,19 +244,15 @@ Outcome LoadTextureFile(Edit&, const TextureFile& file) {
     const auto place = [](Edit& edit, Loading& data) {
         SceneRecord& scene = edit.scene;
         const int slot = data.file.slot;
-        if (!data.read || !TextureImageSet(scene, slot, data.picture, data.file.settings)) {
-            return CantRead(data.file.path);
-        }
-        scene.slotExtras[slot].slotDecoded = true;
-        const ImageBuffer& picture = *scene.textureSlots[slot].picture;
-        SceneTextureSlot& bump = scene.bumpSlots[slot];
-        if (bump.used &&
-            (bump.picture->width != picture.width || bump.picture->height != picture.height)) {
-            ImageBuffer heights = PixelsOf(bump);
-            ImageResizeNearest(heights, picture.width, picture.height);
-            SetHeights(scene, slot, std::move(heights));
-        }
-        return Done("TEXTURE " + std::to_string(slot));
+        bool isSet = false;
+        ChangeTogether(scene, slot, [&] {
+            isSet = data.read && TextureImageSet(scene, slot, data.picture, data.file.settings);
+            if (isSet) {
+                scene.slotExtras[slot].slotDecoded = true;
+                FitHeightsToTexture(scene, slot);
+            }
+        });
+        return isSet ? Done("TEXTURE " + std::to_string(slot)) : CantRead(data.file.path);
     };
     return Later("Loading...", Loading{file}, read, place);
 }
@@ -288,7 +274,7 @@ Outcome LoadBumpFile(Edit&, const std::string& path, int slot) {
         if (!data.read) {
             return CantRead(data.path);
         }
-        SetHeights(edit.scene, data.slot, std::move(data.heights));
+        PutPicture(edit.scene, {data.slot, true}, std::move(data.heights));
         return Done("BUMP " + std::to_string(data.slot));
     };
     return Later("Loading...", Loading{path, slot}, read, place);
@@ -337,19 +323,17 @@ Outcome FitTextureToBump(Edit& edit, int slot) {
     if (!IsUsedTexture(scene, slot) || !IsUsedBump(scene, slot)) {
         return NothingToDo();
     }
-    ImageBuffer picture = PixelsOf(scene.textureSlots[slot]);
-    ImageBuffer heights = PixelsOf(scene.bumpSlots[slot]);
+    ImageBuffer picture = PictureOf(scene.textureSlots[slot]);
+    const ImageBuffer heights = PictureOf(scene.bumpSlots[slot]);
     if (picture.pixels.empty() || heights.pixels.empty() ||
         (picture.width == heights.width && picture.height == heights.height)) {
         return NothingToDo();
     }
     if (heights.width == heights.height) {
         ImageResizeNearest(picture, heights.width, heights.height);
-        EditSlotPixels(scene.textureSlots[slot]) = std::move(picture);
-        TextureImageEncodePng(scene, slot);
+        PutPicture(scene, {slot}, std::move(picture));
     } else {
-        ImageResizeNearest(heights, picture.width, picture.height);
-        SetHeights(scene, slot, std::move(heights));
+        FitHeightsToTexture(scene, slot);
     }
     return Done("FIT TEXTURE");
 }
@@ -368,7 +352,7 @@ Outcome DumpBumpMap(Edit& edit, int slot, const std::string& folder) {
 
 void StoreAsJp2(SceneTextureSlot& slot, int rate) {
     FinishPngEncoding(slot);
-    const ImageBuffer picture = PixelsOf(slot);
+    const ImageBuffer picture = PictureOf(slot);
     std::vector<uint8_t> packed = EncodeJp2Memory(picture, rate);
     if (picture.pixels.empty() || packed.empty()) {
         return; // the copy that it has is all there is, or as good
@@ -383,7 +367,7 @@ void StoreAsPng(SceneTextureSlot& slot) {
     if (slot.jp2Data.empty() && (slot.picture->grey || !slot.encodedData.empty())) {
         return;
     }
-    ImageBuffer picture = PixelsOf(slot);
+    ImageBuffer picture = PictureOf(slot);
     if (picture.pixels.empty()) {
         return;
     }
@@ -432,7 +416,7 @@ Outcome BumpFromObject(Edit& edit, int slot) {
     EnsureObjectLoaded(mesh);
     const int width = scene.textureSlots[slot].picture->width;
     const int height = scene.textureSlots[slot].picture->height;
-    SetHeights(scene, slot,
+    PutPicture(scene, {slot, true},
                {.pixels = RenderObjectHeightMap(mesh, width, height),
                 .width = width,
                 .height = height,
@@ -443,7 +427,7 @@ Outcome BumpFromObject(Edit& edit, int slot) {
 Outcome BumpToObject(Edit& edit, const BumpGrid& grid) {
     constexpr int smallestSide = 2, largestSide = 1024;
     const ImageBuffer heights = IsUsedBump(edit.scene, grid.slot)
-                                    ? PixelsOf(edit.scene.bumpSlots[grid.slot])
+                                    ? PictureOf(edit.scene.bumpSlots[grid.slot])
                                     : ImageBuffer();
     if (heights.pixels.empty()) {
         return Refused("No bump defined.");

@@ -1,8 +1,11 @@
 #include "engine/edit/textures/texture_assignment.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "engine/edit/objects/line_words.h"
+#include "engine/mesh/face_tree.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -27,19 +30,43 @@ std::vector<ObjectRef> ObjectsOf(const SceneRecord& scene, TextureTarget target)
     return objects;
 }
 
-bool IsChosen(const ObjectFace& face, TextureTarget target) {
-    constexpr float steepest = -0.5f; // cosine to the vertical
-    switch (target) {
-        case TextureTarget::Faces:
-            return face.mark != 0;
-        case TextureTarget::GroundFaces:
-            return face.normal.y < steepest;
-        default:
-            return true;
+// Which faces of the mesh the target means.
+std::function<bool(const ObjectFace&)> FacesOf(const Object3D& mesh, TextureTarget target) {
+    if (target == TextureTarget::Faces) {
+        return [](const ObjectFace& face) { return face.mark != 0; };
+    }
+    if (target == TextureTarget::GroundFaces) {
+        constexpr float steepest = -0.5f; // cosine to the vertical
+        Mat4 turn;
+        Mat4RotationPart(ObjectPlacement(mesh), turn);
+        return
+            [turn](const ObjectFace& face) { return Transformed(face.normal, turn).y < steepest; };
+    }
+    return [](const ObjectFace&) { return true; };
+}
+
+// Baked light shows copies of the object, whose faces are parts of its own.
+void ShowOnBakedCopies(WorldObjectState& state, const Object3D& mesh) {
+    constexpr float skin = 0.001f;
+    const FaceTree tree = BuildFaceTree(mesh, FacePositions::Stored);
+    for (Object3D* copy : {state.precalculated.get(), state.precalculatedBump.get()}) {
+        if (copy == nullptr) {
+            continue;
+        }
+        for (ObjectFace& face : copy->faces) {
+            const auto [a, b, c] = FaceCorners(*copy, face);
+            const Vec3 middle = (a + b + c) * (1.0f / 3);
+            Vec3 way = Cross(b - a, c - a);
+            Vec3Normalize(way);
+            const FaceMeeting source =
+                FindNearestFace(tree, MakeFaceProbe(middle - way * skin, middle + way * skin));
+            face.nt = source.face >= 0 ? mesh.faces[source.face].nt : face.nt;
+        }
+        copy->changed = true;
     }
 }
 
-std::string JournalLineOf(const TextureAssignment& assignment) {
+std::string JournalLineOf(const TextureAssignment& assignment, bool ofUsualObjects) {
     const bool ofFaces = assignment.target == TextureTarget::Faces;
     const bool ofGround = assignment.target == TextureTarget::GroundFaces;
     std::string line = ofGround                 ? "FACES TEXTURE GROUND "
@@ -49,7 +76,7 @@ std::string JournalLineOf(const TextureAssignment& assignment) {
     line += std::to_string(assignment.texture);
     line += WordIf((ofFaces || ofGround) && assignment.environment, "ENV");
     line += WordIf(ofFaces && assignment.fromMenu, menuWord);
-    return line + WordIf(assignment.target == TextureTarget::AllWorldObjects, everyObjectWord);
+    return line + WordIf(!ofUsualObjects, everyObjectWord);
 }
 
 bool ObjectUsesTexture(const SceneRecord& scene, int object, int texture) {
@@ -85,7 +112,7 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
         (ofFaces && ofMany && !assignment.fromMenu)) {
         return NothingToDo();
     }
-    JournalLine(edit, JournalLineOf(assignment));
+    JournalLine(edit, JournalLineOf(assignment, objects == Targets(scene)));
     // The ground of marked objects gets its second texture in any case.
     const bool second = assignment.environment || (ofGround && ofMany);
     for (const ObjectRef object : objects) {
@@ -95,21 +122,28 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
             state.envMappingFactor = ofFaces ? 255 : state.envMappingFactor;
         }
     }
-    return ChangeMeshes(edit, objects, [&](Object3D& mesh) {
+    const Outcome outcome = ChangeMeshes(edit, objects, [&](Object3D& mesh) {
+        const auto isChosen = FacesOf(mesh, assignment.target);
         for (ObjectFace& face : mesh.faces) {
-            if (IsChosen(face, assignment.target)) {
+            if (isChosen(face)) {
                 (second ? face.nt2 : face.nt) = static_cast<int16_t>(assignment.texture);
             }
         }
     });
+    for (const ObjectRef object : objects) {
+        if (!object.added && scene.worldStates[object.index].precalculated != nullptr) {
+            ShowOnBakedCopies(scene.worldStates[object.index], MeshOf(scene, object));
+        }
+    }
+    return outcome;
 }
 
 int TextureOfTarget(const SceneRecord& scene, const TextureAssignment& assignment) {
     for (const ObjectRef object : ObjectsOf(scene, assignment.target)) {
-        for (const ObjectFace& face : MeshOf(scene, object).faces) {
-            if (IsChosen(face, assignment.target)) {
-                return face.nt;
-            }
+        const Object3D& mesh = MeshOf(scene, object);
+        const auto found = std::ranges::find_if(mesh.faces, FacesOf(mesh, assignment.target));
+        if (found != mesh.faces.end()) {
+            return found->nt;
         }
     }
     return -1;

@@ -8,8 +8,8 @@ enum class TextureTarget {
     Objects,         // all faces of the targets
     Faces,           // their selected faces
     GroundFaces,     // their faces that look up, like a room's floor
-    AllWorldObjects, // without a multiple selection: every world object. If nothing is marked in
-                     // one: the objects with the current one's name
+    AllWorldObjects, // without a multiple selection: every world object. In one: the marked
+                     // objects or, if there are none, all with the current one's name
 };
 
 struct TextureAssignment {

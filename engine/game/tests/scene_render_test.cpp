@@ -115,6 +115,25 @@ protected:
         PrepareSceneView(scene);
     }
 
+    // A block on one bone, as imported figures are.
+    int AddFigure(const Vec3& place, int texture) {
+        auto mesh = std::make_unique<Object3D>();
+        CreateBoxMesh(*mesh, 2, 2, 2);
+        InvertFaceOrientationAndNormals(*mesh);
+        Place(*mesh, place, texture);
+        mesh->status = exteriorStatus;
+        for (ObjectVertex& vertex : mesh->vertices) {
+            vertex.weights = {1, 0, 0, 0};
+        }
+        const int figure = AddWorldObject(scene, std::move(mesh));
+        auto tree = std::make_unique<Skeleton>();
+        InitBone(*tree, -1, 0);
+        tree->root = 0;
+        tree->skinned = 1;
+        scene.worldSkeletons[figure] = std::move(tree);
+        return figure;
+    }
+
     void StartGame(const Vec3& eye = {0, -4, -10}, const Vec3& target = {0, -2, 8}) {
         game.Run("");
         RunShare<CameraRules>(session).animated = CameraKey{.eye = eye, .target = target};
@@ -180,6 +199,30 @@ TEST_F(SceneRenderTest, LoadedProjectShowsPlantsTheirShadowsAndWater) {
     const int without = darkPlaces("above");
     SessionShare<ViewSwitches>(session).shadowsEnabled = 1;
     EXPECT_GT(darkPlaces("shadows"), without + 3);
+}
+
+// Scripts only move and hide them; no call draws them.
+TEST_F(SceneRenderTest, FiguresStandInGamesAndFollowTheirBones) {
+    BuildLandscape();
+    const Vec3 place = {-3, -2, 2}, moved = {0, -2, 2};
+    const int figure = AddFigure(place, red);
+    PrepareSceneView(scene);
+    StartGame();
+    const auto isRed = [&](const Vec3& point) {
+        const Color color = ColorAt(point);
+        return color[0] > 2 * color[1] && color[0] > 40;
+    };
+    Draw("figure");
+    EXPECT_TRUE(isRed(place));
+    EXPECT_FALSE(isRed(moved));
+    scene.worldSkeletons[figure]->bones[0].translation = {3, 0, 0};
+    scene.worldSkeletons[figure]->poseCursor = -1;
+    Draw("figure_posed");
+    EXPECT_FALSE(isRed(place));
+    EXPECT_TRUE(isRed(moved));
+    scene.worldStates[figure].visible = false;
+    Draw("figure_hidden");
+    EXPECT_FALSE(isRed(moved));
 }
 
 TEST_F(SceneRenderTest, SkySunFogAndGlow) {

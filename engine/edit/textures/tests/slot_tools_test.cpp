@@ -5,8 +5,10 @@
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/textures/texture_assignment.h"
 #include "engine/edit/textures/texture_numbers.h"
+#include "engine/edit/textures/texture_shaping.h"
 #include "engine/image/png.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/subdivision.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_textures.h"
 #include "platform/files/files.h"
@@ -74,6 +76,10 @@ TEST_F(SlotToolsTest, FilesAndDumps) {
     EXPECT_EQ(Run([&](Edit& e) { return LoadTextureFile(e, {path, 0}); }), OutcomeKind::Done);
     EXPECT_EQ(scene.textureSlots[0].picture->width, 256);
     EXPECT_EQ(scene.bumpSlots[0].picture->height, 128) << "its heights follow";
+    EXPECT_EQ(UndoTextureChange(edit, 0).kind, OutcomeKind::Done);
+    EXPECT_EQ(scene.textureSlots[0].picture->width, 64);
+    EXPECT_EQ(scene.bumpSlots[0].picture->width, 64);
+    EXPECT_EQ(Run([&](Edit& e) { return LoadTextureFile(e, {path, 0}); }), OutcomeKind::Done);
     EXPECT_EQ(Run([&](Edit& e) { return LoadBumpFile(e, path, 1); }), OutcomeKind::Done);
     EXPECT_EQ(scene.bumpSlots[1].picture->pixels.size(), 256U * 128);
     EXPECT_EQ(scene.bumpSlots[1].picture->pixels[0], 30);
@@ -165,6 +171,52 @@ TEST_F(SlotToolsTest, TexturesGoToTheTarget) {
         EXPECT_EQ(TextureOf(Sample::room, 5) == 5, c.others);
         EXPECT_EQ(journal.back(), c.line);
     }
+}
+
+TEST_F(SlotToolsTest, TheGroundOfATurnedObjectIsWhatLooksUpNow) {
+    Object3D& block = Mesh(Sample::block);
+    block.rz = 180;
+    scene.selectedObjectIndex[0] = Sample::block.index;
+    const TextureAssignment ground = {.texture = 5, .target = TextureTarget::GroundFaces};
+    ASSERT_EQ(ApplyTextureToSelection(edit, ground).kind, OutcomeKind::Done);
+    EXPECT_EQ(std::ranges::count(block.faces, 5, &ObjectFace::nt), 2);
+    for (const ObjectFace& face : block.faces) {
+        EXPECT_EQ(face.nt == 5, face.normal.y > 0.5f);
+    }
+}
+
+// Baked copies have other faces, in another order.
+TEST_F(SlotToolsTest, TexturesShowOnBakedLight) {
+    std::unique_ptr<Object3D>& baked = scene.worldStates[Sample::block.index].precalculated;
+    baked = Tesselate(Mesh(Sample::block));
+    std::ranges::reverse(baked->faces);
+    scene.selectedObjectIndex[0] = Sample::block.index;
+    ASSERT_EQ(ApplyTextureToSelection(edit, {.texture = 5, .target = TextureTarget::Faces}).kind,
+              OutcomeKind::Done);
+    const auto count = [](const Object3D& mesh) {
+        return std::ranges::count(mesh.faces, 5, &ObjectFace::nt);
+    };
+    EXPECT_GT(count(Mesh(Sample::block)), 0);
+    EXPECT_EQ(count(*baked), 4 * count(Mesh(Sample::block)));
+}
+
+TEST_F(SlotToolsTest, WithoutMarksObjectsOfTheSameNameGetTheTexture) {
+    scene.multiSelectMode = true;
+    ClearObjectMarks(scene);
+    Mesh(Sample::block).name = Mesh(Sample::ball).name;
+    const TextureAssignment assignment = {.texture = 5, .target = TextureTarget::AllWorldObjects};
+    ASSERT_EQ(ApplyTextureToSelection(edit, assignment).kind, OutcomeKind::Done);
+    EXPECT_EQ(TextureOf(Sample::ball), 5);
+    EXPECT_EQ(TextureOf(Sample::block), 5);
+    EXPECT_EQ(TextureOf(Sample::room), 0);
+    EXPECT_EQ(journal.back(), "TEXTURE 5 ALL");
+
+    scene.worldStates[Sample::room.index].selected = true;
+    ASSERT_EQ(ApplyTextureToSelection(edit, {6, TextureTarget::AllWorldObjects}).kind,
+              OutcomeKind::Done);
+    EXPECT_EQ(TextureOf(Sample::room), 6);
+    EXPECT_EQ(TextureOf(Sample::ball), 5);
+    EXPECT_EQ(journal.back(), "TEXTURE 6");
 }
 
 TEST_F(SlotToolsTest, ObjectsWithTheTextureStandBehindTheOthers) {
