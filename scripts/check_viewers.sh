@@ -1,9 +1,10 @@
 #!/usr/bin/env bash
 # Starts the small programs on a screen in memory, each with a file, and types into it: the text has
-# to appear.
-#  check_viewers.sh FOLDER_OF_PROGRAMS
+# to appear. Then both players show a game to a simulated headset.
+#  check_viewers.sh FOLDER_OF_PROGRAMS FOLDER_OF_PLAYERS
 set -euo pipefail
 programs=$1
+players=$2
 data=$(dirname "$0")/../data
 folder=$(mktemp -d)
 export XDG_CACHE_HOME=$folder XDG_CONFIG_HOME=$folder XDG_DATA_HOME=$folder XDG_RUNTIME_DIR=$folder
@@ -67,4 +68,19 @@ check Peekwell "$data/projects/carousel.ovq"
 for version in 11 10; do
     cp "$data/effects/BUMP MAPPING.txt" "$folder/effect.txt"
     check "ShaderDebugger$version" "$folder/effect.txt"
+done
+
+mkdir "$folder/game"
+cp "$data/projects/carousel.ovq" "$folder/game"
+echo carousel.ovq >"$folder/game/player.conf"
+for program in OVQPlayerOculus OVQPlayerPCVR; do
+    photograph before
+    "$players/$program" -simulated -data "$folder/game" &
+    viewer=$!
+    disown
+    wait_for_change 100000 "shows no game"
+    kill -KILL "$viewer"
+    "$players/$program" -simulated -data "$folder/game" -frames 30 >/dev/null ||
+        fail "$program doesn't end as it should."
+    echo "$program plays a game."
 done

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <utility>
 
 #include "platform/gpu/frame_pace.h"
 #include "platform/gpu/gl_shaders.h"
@@ -52,6 +53,7 @@ struct GlSwapChain : GpuSwapChain {
     std::shared_ptr<GlContext> context;
     uint32_t window = 0;
     EGLSurface surface = EGL_NO_SURFACE;
+    int width = 0, height = 0; // of the window, when it was last drawn
     FramePace pace;
 };
 
@@ -436,12 +438,17 @@ GpuStatus GlDevice::Present(GpuSwapChain& swapChain, const GpuTexture& picture) 
         context->bound.framebuffer = 0;
         glDrawBuffer(GL_BACK);
         glDisable(GL_SCISSOR_TEST);
-        // A window's rows run from bottom to top.
-        glBlitFramebuffer(0, 0, picture.width, picture.height, 0, state->height, state->width, 0,
-                          GL_COLOR_BUFFER_BIT, sameSize ? GL_NEAREST : GL_LINEAR);
+        // The driver notices a window's new size only after it has shown the next picture.
+        const bool isResized = std::exchange(chain.width, state->width) != state->width ||
+                               std::exchange(chain.height, state->height) != state->height;
+        for (int pass = isResized ? 0 : 1; pass < 2; pass++) {
+            // A window's rows run from bottom to top.
+            glBlitFramebuffer(0, 0, picture.width, picture.height, 0, state->height, state->width,
+                              0, GL_COLOR_BUFFER_BIT, sameSize ? GL_NEAREST : GL_LINEAR);
+            eglSwapBuffers(context->display, chain.surface);
+        }
         glEnable(GL_SCISSOR_TEST);
         glNamedFramebufferTexture(shownPicture, GL_COLOR_ATTACHMENT0, 0, 0);
-        eglSwapBuffers(context->display, chain.surface);
         eglMakeCurrent(context->display, EGL_NO_SURFACE, EGL_NO_SURFACE, context->handle);
     }
     if (!isShown || isSoftware) {
