@@ -10,6 +10,7 @@
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/editor_program.h"
 #include "editor/tools/selection_regions.h"
+#include "editor/viewport/face_overlays.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
@@ -203,10 +204,10 @@ void MoveByPointer(const KeyTable& keys, const MappingEdition& edition, Vec2 way
     MoveMapPoints(mesh, edition.saved, way);
 }
 
-void TurnByPointer(const MappingEdition& edition, Vec2 from, Vec2 to, Object3D& mesh) {
+float TurnOfDrag(const MappingEdition& edition, Vec2 from, Vec2 to) {
     const Vec2 middle = edition.box.Middle();
     const auto angle = [&](Vec2 map) { return std::atan2(map.y - middle.y, map.x - middle.x); };
-    RotateMapPoints(mesh, edition.saved, middle, angle(to) - angle(from));
+    return angle(to) - angle(from);
 }
 
 void SelectInRegion(const EditorProgram& program, const MappingEdition& edition,
@@ -246,7 +247,8 @@ void ContinueDrag(EditorProgram& program, MappingEdition& edition, const Mapping
         if (edition.drag == MapDrag::Move) {
             MoveByPointer(keys, edition, to - from, mesh);
         } else if (edition.drag == MapDrag::Turn) {
-            TurnByPointer(edition, from, to, mesh);
+            RotateMapPoints(mesh, edition.saved, edition.box.Middle(),
+                            TurnOfDrag(edition, from, to));
         } else {
             ScaleByHandle(program, keys, edition, to, mesh);
         }
@@ -280,6 +282,7 @@ constexpr MapKey mapKeys[] = {
     {Key::Right, MapAction::Right},
     {Key::Up, MapAction::Up},
     {Key::Down, MapAction::Down},
+    {'A', MapAction::Gather},
     {'D', MapAction::Detach},
     {'P', MapAction::Planar},
     {'O', MapAction::Cylindrical},
@@ -441,6 +444,43 @@ void AddFaces(MapLines& lines, const Object3D& mesh) {
     }
 }
 
+// Those that the pointer is on in the view.
+void AddMetFaces(MapLines& lines, const Object3D& mesh, const std::vector<int>& faces) {
+    constexpr LineStyle red = {.colour = {1, 0, 0}, .width = 1.5f};
+    for (const int face : faces) {
+        // An edit may have taken faces away since the view was drawn.
+        for (int corner = 0; corner < 3 && face < FaceCount(mesh); corner++) {
+            const ObjectVertex& a = mesh.vertices[Corner(mesh.faces[face], corner)];
+            const ObjectVertex& b = mesh.vertices[Corner(mesh.faces[face], (corner + 1) % 3)];
+            lines.Add({a.u, a.v}, {b.u, b.v}, red);
+        }
+    }
+}
+
+// The box from which a drag began, as it is turned or scaled now.
+void AddDraggedBox(MapLines& lines, const MappingWindow& window, const MappingEdition& edition,
+                   Vec2 pointer) {
+    constexpr LineStyle red = {.colour = {1, 0, 0}};
+    const Vec2 least = edition.box.least, most = edition.box.most;
+    if (edition.drag == MapDrag::ScaleFirst || edition.drag == MapDrag::ScaleLast) {
+        const Vec2 fixed = edition.drag == MapDrag::ScaleFirst ? most : least;
+        lines.AddBox(PixelAt(window, fixed), pointer, red);
+    } else if (edition.drag == MapDrag::Turn) {
+        const Vec2 middle = edition.box.Middle();
+        const float angle =
+            TurnOfDrag(edition, MapAt(window, edition.start), MapAt(window, pointer));
+        const float c = std::cos(angle), s = std::sin(angle);
+        std::array<Vec2, 4> corners = {{least, {most.x, least.y}, most, {least.x, most.y}}};
+        for (Vec2& corner : corners) {
+            const Vec2 way = corner - middle;
+            corner = middle + Vec2{way.x * c - way.y * s, way.x * s + way.y * c};
+        }
+        for (int i = 0; i < 4; i++) {
+            lines.Add(corners[i], corners[(i + 1) % 4], red);
+        }
+    }
+}
+
 void AddSelection(MapLines& lines, const MappingWindow& window, const Object3D& mesh, float scale) {
     constexpr LineStyle blue = {.colour = {0.1f, 0.3f, 1}, .width = 1.5f};
     constexpr LineStyle white = {.colour = {1, 1, 1}};
@@ -551,6 +591,13 @@ void RunMapAction(EditorProgram& program, MapAction action) {
             return EditMap(program, "", [point = edition.mappingStoredPoint](Object3D& object) {
                 SetMapPoints(object, point);
             });
+        case MapAction::Gather:
+            return RunEdit(
+                program, CommandId::MapperEdit, [point = edition.mappingStoredPoint](Edit& edit) {
+                    return ChangeMeshes(edit, CurrentTarget(edit.scene), [point](Object3D& object) {
+                        GatherFaceMaps(object, point);
+                    });
+                });
         case MapAction::ToLeft:
         case MapAction::ToRight:
             return EditMap(program, "",
@@ -611,7 +658,9 @@ void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& b
     MapLines lines(window);
     AddGrid(lines, window);
     AddFaces(lines, *mesh);
+    AddMetFaces(lines, *mesh, CurrentEditor(program).shares.Get<MetFaces>().faces);
     AddSelection(lines, window, *mesh, scale);
+    AddDraggedBox(lines, window, edition, mouse.pointer);
     if (edition.drag == MapDrag::Region && edition.lasso.empty()) {
         lines.AddBox(edition.start, mouse.pointer, {.colour = {1, 1, 0}});
     }

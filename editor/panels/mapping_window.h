@@ -23,11 +23,12 @@ enum class MapAction {
     Align32,
     Half, // as large, around their middle
     Quarter,
-    Fit,   // shows the selected points
-    Plain, // shows the whole texture
-    Merge, // to one place
-    Store, // remembers their middle
-    Read,  // moves them there
+    Fit,    // shows the selected points
+    Plain,  // shows the whole texture
+    Merge,  // to one place
+    Store,  // remembers their middle
+    Read,   // moves them there
+    Gather, // all selected faces as small triangles there
     ToLeft,
     ToRight,
     ToTop,

@@ -1,6 +1,5 @@
 // The panel "Modes".
 
-#include <algorithm>
 #include <utility>
 
 #include "editor/history/run_edit.h"
@@ -38,13 +37,13 @@ PanelItem& Item(EditorProgram& program, int id) {
     return ItemOf(program, modesTitle, id);
 }
 
+// Moving the slider chooses a texture as a click in the strip does.
 void SyncImpostorTexture(EditorProgram& program, ImpostorModes& modes) {
-    const int slot = modes.impostorTextureSlot = Item(program, textureSlider).value;
-    const std::vector<SceneTextureSlot>& slots = CurrentScene(program).textureSlots;
-    modes.selectedStripTexture =
-        slots[slot].used ? static_cast<int>(std::ranges::count_if(
-                               slots.begin(), slots.begin() + slot, &SceneTextureSlot::used))
-                         : -1;
+    const int slot = Item(program, textureSlider).value;
+    if (std::exchange(modes.impostorTextureSlot, slot) != slot) {
+        const bool isUsed = CurrentScene(program).textureSlots[slot].used;
+        CurrentEditor(program).modes.currentTexture = isUsed ? slot : -1;
+    }
 }
 
 // The program's share. A mode that needs a replicate waits here until there is one.

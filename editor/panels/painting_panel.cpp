@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "editor/history/paint_strokes.h"
+#include "editor/history/run_edit.h"
 #include "editor/panels/mapping_window.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/tools/alpha_lasso.h"
+#include "engine/edit/remodelling/surface_edits.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/spray_colours.h"
@@ -62,6 +64,12 @@ void StepSlide(EditorProgram& program, int part) {
     constexpr float step = 0.01f, most = 0.2f;
     float& slide = program.shares.Get<SculptBrushState>().slide;
     slide = std::clamp(slide + (part == 1 ? step : -step), 0.0f, most);
+}
+
+template <int axis>
+void Symetrize(EditorProgram& program, int) {
+    RunEdit(program, CommandId::BrushStep, [](Edit& edit) { return SymetrizeObject(edit, axis); },
+            {.refusalAsTip = true});
 }
 
 // ---- Painting
@@ -208,6 +216,9 @@ std::span<const PanelButton> MapperPaintingButtons() {
         {55, 0},
         {56, 0},
         {58, 0},
+        {50, 0, Symetrize<0>},
+        {51, 0, Symetrize<1>},
+        {52, 0, Symetrize<2>},
     };
     return buttons;
 }

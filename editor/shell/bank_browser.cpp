@@ -200,7 +200,8 @@ void DrawCells(Canvas& canvas, CellRow& row, const PixelBox& box, float cell, si
 }
 
 void DrawContents(EditorProgram& program, OpenBank& bank, const BrowserLayout& place, float angle) {
-    constexpr float turnOfEach = 55.8f; // so that neighbours don't look alike
+    // Their light turns with them, so they only swing, each a little later than the one before.
+    constexpr float front = 25, swing = 40, later = 0.6f, radians = 0.0174533f;
     const BankScope scope(program.device, bank);
     for (size_t i = 0; i < bank.textures.size(); i++) {
         if (const auto box = CellBox(bank.textureRow, place.textures, place.textureCell, i)) {
@@ -214,8 +215,8 @@ void DrawContents(EditorProgram& program, OpenBank& bank, const BrowserLayout& p
     for (size_t i = 0; i < bank.thumbnails.size(); i++) {
         if (const auto box = CellBox(bank.objectRow, place.objects, place.cell, i)) {
             RefreshThumbnail(program, bank.thumbnails[i], *bank.scene->addedObjects[i]);
-            DrawThumbnail(program, bank.thumbnails[i], *box,
-                          angle + turnOfEach * static_cast<float>(i));
+            const float phase = angle * radians - later * static_cast<float>(i);
+            DrawThumbnail(program, bank.thumbnails[i], *box, front + swing * std::sin(phase));
         }
     }
 }
@@ -287,7 +288,7 @@ std::vector<BankProject> ReadBankList(std::string_view folder) {
 }
 
 void DrawBankBrowser(EditorProgram& program) {
-    constexpr float degreesOfFrame = 0.2f;
+    constexpr float degreesOfFrame = 0.8f;
     if (!CurrentEditor(program).modes.bankBrowserOpen) {
         return;
     }

@@ -23,6 +23,7 @@
 #include "editor/viewport/bone_overlay.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
+#include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -82,6 +83,18 @@ void OpenProperties(EditorProgram& program, int) {
     } else if (CurrentObject(scene)) {
         Post(program, attributesCommand);
     }
+}
+
+void ChangeSpraySize(EditorProgram& program, int texels) {
+    int& size = program.shares.Get<SpraySettings>().spraySize;
+    size = std::clamp(size + texels, smallestSpray, largestSpray);
+    RequestFrame(program);
+}
+
+void ChangeSprayOpacity(EditorProgram& program, int percent) {
+    float& opacity = program.shares.Get<SpraySettings>().sprayOpacity;
+    opacity = std::clamp(opacity + static_cast<float>(percent) / 100, 0.0f, 1.0f);
+    RequestFrame(program);
 }
 
 // ---- When
@@ -167,6 +180,12 @@ constexpr Shortcut shortcuts[] = {
     {Key::PageDown, alone, notEditing, StepAnimationKey, 1, Fires::Repeating, With<'J'>},
     {Key::Left, alone, notEditing, StepVertexKey, -1, Fires::Repeating, With<'Q'>},
     {Key::Right, alone, notEditing, StepVertexKey, 1, Fires::Repeating, With<'Q'>},
+
+    // The brush of the spray.
+    {Key::Up, alone, notEditing, ChangeSpraySize, -1, Fires::Repeating, With<'B'>},
+    {Key::Down, alone, notEditing, ChangeSpraySize, 1, Fires::Repeating, With<'B'>},
+    {Key::Left, alone, notEditing, ChangeSprayOpacity, -1, Fires::Repeating, With<'B'>},
+    {Key::Right, alone, notEditing, ChangeSprayOpacity, 1, Fires::Repeating, With<'B'>},
 
     // Edits.
     {'Z', ctrl, Mode::Locked | Mode::CodeEditor | Mode::Sculpt, Post, CommandId::Undo,

@@ -15,8 +15,7 @@ enum class ImpostorMode {
 
 struct ImpostorModes {
     ImpostorMode impostorTextureMode = ImpostorMode::Replicates;
-    int impostorTextureSlot = -1;
-    int selectedStripTexture = -1; // its place among the slots in use; -1: it is free
+    int impostorTextureSlot = -1; // of the slider
     int segmentPoseMode = 0;       // 1: on; the tool counts on from there
     bool spouzeFormMode = false;
 

@@ -7,6 +7,7 @@
 #include "editor/tools/face_building.h"
 #include "editor/tools/face_creation_tool.h"
 #include "editor/tools/free_rotation.h"
+#include "editor/tools/map_point_picking.h"
 #include "editor/tools/mapping_marks.h"
 #include "editor/tools/mouse_tools.h"
 #include "editor/tools/object_clicks.h"
@@ -17,6 +18,8 @@
 #include "editor/tools/replicate_tools.h"
 #include "editor/tools/sculpting_tool.h"
 #include "editor/tools/spray_tool.h"
+#include "editor/tools/surface_placing_tool.h"
+#include "editor/tools/texture_patch_tools.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/scene_record.h"
@@ -65,6 +68,7 @@ constexpr MouseTool mouseTools[] = {
     {IsSelectingPaths, ApplyPathSelectTool},
     {IsVertexBrushOn, ApplyVertexBrush},
     {IsSelectingVertices, ApplyVertexSelectTool},
+    {IsPickingMapPoints, PickMapPoints},
     {IsSelectingFaces, ApplyFaceSelectTool},
     {Always, ApplyLeftDragOrbit},
 
@@ -75,6 +79,8 @@ constexpr MouseTool mouseTools[] = {
     {IsPullingThorns, ApplyThornClick},
     {IsPosingSegments, ApplySegmentClick},
     {IsPlacingClick, ApplyPlacingClick},
+    {IsSurfacePlacingClick, ApplySurfacePlacingClick},
+    {IsTexturePatchClick, ApplyTexturePatchClick},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},
 };

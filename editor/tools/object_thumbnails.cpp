@@ -12,8 +12,11 @@
 void RefreshThumbnail(EditorProgram& program, ThumbnailBuffer& thumbnail, const Object3D& mesh,
                       bool isGhost) {
     if (thumbnail.stamp != mesh.changed.Stamp()) {
-        thumbnail = {mesh.changed.Stamp(), ObjectRadius(mesh),
-                     MakePreviewBuffer(program, mesh, isGhost)};
+        const ObjectBounds box = VertexBounds(mesh);
+        thumbnail = {.stamp = mesh.changed.Stamp(),
+                     .radius = Vec3Length(box.max - box.min) / 2,
+                     .centre = (box.min + box.max) * 0.5f,
+                     .buffer = MakePreviewBuffer(program, mesh, isGhost)};
     }
 }
 
@@ -21,7 +24,7 @@ void RefreshThumbnail(EditorProgram& program, ThumbnailBuffer& thumbnail, const 
 // hides it.
 void DrawThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail, const PixelBox& box,
                    float turnDegrees) {
-    constexpr float distanceOfNearPlane = 2.5f, filledPart = 0.7f, largestOfDistance = 0.55f;
+    constexpr float distanceOfNearPlane = 5, filledPart = 0.95f, largestOfDistance = 0.75f;
     RenderDevice& device = program.device;
     const EditorLayout& layout = program.layout;
     const int x = static_cast<int>(box.x), y = static_cast<int>(box.y);
@@ -33,15 +36,17 @@ void DrawThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail, con
     }
     ResetViewStates(device);
     SetViewport(device, x, y, x + width, y + height);
-    SetProjectionForSize(device, layout.viewportWidth, layout.viewportWidth);
+    const int seen = std::max(layout.viewportWidth / 3, 1); // through a longer lens than the view
+    SetProjectionForSize(device, seen, seen);
     SetViewMatrix(device, {});
     const float distance = distanceOfNearPlane * device.nearPlane;
     const float part = std::min(filledPart / device.projectionMatrix[0], largestOfDistance);
     const float scale = part * distance / thumbnail.radius;
     Mat4 world;
+    Mat4TranslateVec(world, -thumbnail.centre);
     Mat4Scale(world, scale, scale, scale);
     Mat4RotateEulerDegrees(world, 0, turnDegrees, 0);
-    Mat4RotateEulerDegrees(world, 25, 0, 0);
+    Mat4RotateEulerDegrees(world, -25, 0, 0);
     Mat4Translate(world, 0, 0, distance);
     SetWorldMatrix(device, world);
     DrawViewBuffer(program, thumbnail.buffer.get());

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "editor/canvas/canvas.h"
+#include "engine/math/vectors.h"
 
 struct EditorProgram;
 struct Object3D;
@@ -12,7 +13,8 @@ struct VertexBuffer;
 
 struct ThumbnailBuffer {
     uint64_t stamp = 0; // of the mesh
-    float radius = 0;
+    float radius = 0; // around the middle of its box
+    Vec3 centre;
     std::shared_ptr<VertexBuffer> buffer;
 };
 

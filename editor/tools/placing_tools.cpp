@@ -3,8 +3,11 @@
 #include "editor/canvas/canvas.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/impostor_modes.h"
 #include "editor/tools/click_pickers.h"
 #include "editor/tools/object_thumbnails.h"
+#include "editor/tools/surface_placing_tool.h"
+#include "editor/tools/texture_patch_tools.h"
 #include "editor/viewport/selection_glow.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
@@ -206,7 +209,11 @@ void DrawPlacingPreviews(EditorProgram& program) {
         // Each time that the mode is switched on, a new group begins.
         CurrentSession(program).workbench->shares.Get<PlacingSettings>().singleGroup = 0;
     }
-    if (!InAnyMode(program, Mode::Pasting) || InAnyMode(program, Mode::Locked)) {
+    if (InAnyMode(program, Mode::Locked)) {
+        return;
+    }
+    DrawTexturePatchPreview(program);
+    if (!InAnyMode(program, Mode::Pasting)) {
         return;
     }
     ResetViewStates(program.device);
@@ -214,6 +221,10 @@ void DrawPlacingPreviews(EditorProgram& program) {
         DrawVegetalPreview(program);
     } else if (PlacesReplicates(modes)) {
         DrawPlacingPreview(program);
+    } else if (modes.placingMode == static_cast<int>(ImpostorMode::SillyImpostors)) {
+        DrawSurfacePlacing(program);
+        ResetViewStates(program.device);
+        DrawThumbnails(program, *CurrentSession(program).workbench->banks);
     }
     ResetViewStates(program.device);
 }

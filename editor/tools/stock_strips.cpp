@@ -1,5 +1,6 @@
 #include "editor/tools/stock_strips.h"
 
+#include <algorithm>
 #include <array>
 #include <utility>
 #include <vector>
@@ -11,6 +12,8 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/bank_files.h"
 #include "engine/edit/objects/bank_objects.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/render/builtin_textures.h"
 
 namespace {
 
@@ -78,6 +81,23 @@ DialogFlow AskAndClean(EditorProgram& program, StockStrip strip) {
     }
 }
 
+// An object whose textures the scene lacks is shown in white.
+void RefreshStockThumbnail(EditorProgram& program, const StripEntry& entry) {
+    const Object3D& mesh = *entry.mesh;
+    const SceneRecord& scene = CurrentScene(program);
+    const bool lacksTextures = std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
+        return IsTextureSlot(face.nt) && !scene.textureSlots[face.nt].used;
+    });
+    if (!lacksTextures) {
+        RefreshThumbnail(program, *entry.thumbnail, mesh);
+    } else if (entry.thumbnail->stamp != mesh.changed.Stamp()) {
+        const std::unique_ptr<Object3D> white = DuplicateObject3D(mesh);
+        SetAllFaceTextures(*white, whiteTexture);
+        RefreshThumbnail(program, *entry.thumbnail, *white);
+        entry.thumbnail->stamp = mesh.changed.Stamp();
+    }
+}
+
 void Draw(EditorProgram& program, const std::vector<StripEntry>& entries, const StripLayout& place,
           std::string_view title, bool isCleanHovered) {
     constexpr float groundAlpha = 0.85f;
@@ -94,7 +114,7 @@ void Draw(EditorProgram& program, const std::vector<StripEntry>& entries, const 
     DrawLabel(canvas, place.clean, "Clean", {pixels}, ReadableOn(button), TextAlign::Centre);
     EndCanvas(canvas);
     for (size_t i = 0; i < entries.size(); i++) {
-        RefreshThumbnail(program, *entries[i].thumbnail, *entries[i].mesh);
+        RefreshStockThumbnail(program, entries[i]);
         DrawThumbnail(program, *entries[i].thumbnail,
                       {place.firstX + static_cast<float>(i) * place.pitch, place.ground.y,
                        place.side, place.side});

@@ -89,37 +89,49 @@ void DrawMarkedFacesOverlay(EditorProgram& program, ObjectRef object, std::span<
     DrawFaces(program, object, faces, {1, 1, 0, 0.3f});
 }
 
-void DrawFacesUnderCursor(EditorProgram& program) {
+std::vector<int> SelectedFacesUnderCursor(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> object = CurrentObject(scene);
     if (!object || program.input.panelMouseCapture ||
         program.input.cursorRegion != CursorRegion::Viewport) {
-        return;
+        return {};
     }
+    const Object3D& mesh = MeshOf(scene, *object);
     const Object3D& shape = ShownShape(program, *object);
-    const Mat4 world = DrawnPlacement(MeshOf(scene, *object));
     Mat4 toObject;
-    Mat4Inverse(toObject, world);
+    Mat4Inverse(toObject, DrawnPlacement(mesh));
     const PickRay ray = CursorRay(program);
     const Vec3 from = Transformed(ray.eye, toObject), to = Transformed(ray.end, toObject);
     const float side = CullingOf(scene, *object) == cullBack ? 1 : -1;
-
     std::vector<int> faces;
-    Lines edges;
     for (const FaceMeeting& meeting : FindFacesOnSegment(shape, from, to)) {
-        const ObjectFace& face = shape.faces[meeting.face];
-        if (MeshOf(scene, *object).faces[meeting.face].mark != 0 &&
-            Vec3Dot(face.normal, to - from) * side < 0) {
+        if (mesh.faces[meeting.face].mark != 0 &&
+            Vec3Dot(shape.faces[meeting.face].normal, to - from) * side < 0) {
             faces.push_back(meeting.face);
-            const std::array<Vec3, 3> corners = FaceCorners(shape, face);
-            for (int i = 0; i < 3; i++) {
-                edges.push_back({Transformed(corners[i], world),
-                                 Transformed(corners[(i + 1) % 3], world),
-                                 {.colour = {1, 0, 0}, .width = 1.5f}});
-            }
         }
     }
-    DrawMarkedFacesOverlay(program, *object, faces);
+    return faces;
+}
+
+void DrawFacesUnderCursor(EditorProgram& program) {
+    std::vector<int>& faces = CurrentEditor(program).shares.Get<MetFaces>().faces;
+    faces = SelectedFacesUnderCursor(program);
+    if (faces.empty()) {
+        return;
+    }
+    const ObjectRef object = *CurrentObject(CurrentScene(program));
+    const Object3D& shape = ShownShape(program, object);
+    const Mat4 world = DrawnPlacement(MeshOf(CurrentScene(program), object));
+    Lines edges;
+    for (const int face : faces) {
+        const std::array<Vec3, 3> corners = FaceCorners(shape, shape.faces[face]);
+        for (int i = 0; i < 3; i++) {
+            edges.push_back({Transformed(corners[i], world),
+                             Transformed(corners[(i + 1) % 3], world),
+                             {.colour = {1, 0, 0}, .width = 1.5f}});
+        }
+    }
+    DrawMarkedFacesOverlay(program, object, faces);
     DrawSceneLines(program, edges, LineDepth::Ignored);
 }
 

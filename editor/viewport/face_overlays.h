@@ -3,6 +3,7 @@
 // What shows the faces and vertices that are being worked on, over the surface of their object.
 
 #include <span>
+#include <vector>
 
 #include "engine/scene/scene_objects.h"
 
@@ -13,7 +14,13 @@ void DrawSelectedFacesOverlay(EditorProgram& program, ObjectRef object);
 void DrawBoneInfluenceFaces(EditorProgram& program, int worldObject);
 // For the faces that a tool has in mind.
 void DrawMarkedFacesOverlay(EditorProgram& program, ObjectRef object, std::span<const int> faces);
-// For the mapper: the selected faces of the current object that the pointer is on.
+// For the mapper: the selected faces of the current object that the pointer is on, and that are
+// turned to the eye.
+std::vector<int> SelectedFacesUnderCursor(EditorProgram& program);
+// A tab's share: those of the last DrawFacesUnderCursor, for what is drawn without the view.
+struct MetFaces {
+    std::vector<int> faces;
+};
 void DrawFacesUnderCursor(EditorProgram& program);
 
 void DrawVertices(EditorProgram& program, ObjectRef object, std::span<const int> vertices,

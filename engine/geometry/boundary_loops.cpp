@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr size_t maximumLoops = 2;
-
 struct OpenEdge {
     int from = 0, to = 0; // vertices
     bool used = false;
@@ -76,7 +74,7 @@ std::vector<int> WalkLoop(std::vector<OpenEdge>& edges, int firstEdge,
 
 } // namespace
 
-std::vector<BoundaryLoop> FindBoundaryLoops(const Object3D& source) {
+std::vector<BoundaryLoop> FindBoundaryLoops(const Object3D& source, size_t most) {
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
     Object3D& object = *copy;
     if (!EnsureObjectLoaded(object)) {
@@ -105,13 +103,13 @@ std::vector<BoundaryLoop> FindBoundaryLoops(const Object3D& source) {
     }
 
     std::vector<BoundaryLoop> loops;
-    for (int i = 0; i < static_cast<int>(edges.size()) && loops.size() < maximumLoops; i++) {
+    for (int i = 0; i < static_cast<int>(edges.size()) && loops.size() < most; i++) {
         if (edges[i].used) {
             continue;
         }
         const std::vector<int> vertices = WalkLoop(edges, i, edgesAtPlace, places);
         if (vertices.empty()) {
-            return {};
+            return loops.size() < 2 ? std::vector<BoundaryLoop>() : loops;
         }
         if (vertices.size() < 3) {
             continue; // a crack that is too narrow to count

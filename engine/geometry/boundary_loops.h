@@ -13,8 +13,8 @@ struct BoundaryLoop {
     std::vector<Vec3> normals; // one for each point; reversed unless the object's status is 0
 };
 
-// The first two loops that the open edges between marked vertices (keyFlag) form, in the order of
-// the faces. Empty: there are none, or a row of edges doesn't close.
-std::vector<BoundaryLoop> FindBoundaryLoops(const Object3D& object);
+// The loops that the open edges between marked vertices (keyFlag) form, in the order of the faces,
+// and no more than `most`. Empty: there are none, or one of the first two doesn't close.
+std::vector<BoundaryLoop> FindBoundaryLoops(const Object3D& object, size_t most = 2);
 
 Vec3 LoopCentroid(const BoundaryLoop& loop);

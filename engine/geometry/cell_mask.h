@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/mesh/packed_mesh.h"
+#include "platform/basics/convert.h"
 
 // 64 cells along each axis of a region, one bit each. Any thread may add boxes.
 class CellMask {
@@ -54,10 +55,11 @@ private:
             return {};
         }
         const auto cellAt = [](float offset, float cellsPerUnit) {
-            return static_cast<int>(std::clamp(offset * cellsPerUnit, 0.0f, side - 1.0f));
+            return TruncateToRange(offset * cellsPerUnit, 0, side - 1); // 0 for no number
         };
         const Vec3 low = box.min - region.min, high = box.max - region.min;
-        const int fromX = cellAt(low.x, cellsPerUnit.x), toX = cellAt(high.x, cellsPerUnit.x);
+        const int fromX = cellAt(low.x, cellsPerUnit.x);
+        const int toX = std::max(fromX, cellAt(high.x, cellsPerUnit.x));
         return {cellAt(low.y, cellsPerUnit.y), cellAt(high.y, cellsPerUnit.y),
                 cellAt(low.z, cellsPerUnit.z), cellAt(high.z, cellsPerUnit.z),
                 ~uint64_t{0} >> (side - 1 - (toX - fromX)) << fromX};

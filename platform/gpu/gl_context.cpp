@@ -9,6 +9,9 @@
 
 namespace {
 
+// Of this thread. Asking EGL costs a system call, which each of a frame's draws would pay.
+thread_local const GlContext* currentContext = nullptr;
+
 bool HasExtension(EGLDisplay display, std::string_view name) {
     const char* text = eglQueryString(display, EGL_EXTENSIONS);
     const std::string extensions = " " + std::string(text != nullptr ? text : "") + " ";
@@ -102,6 +105,9 @@ void APIENTRY ReceiveMessage(GLenum, GLenum type, GLuint, GLenum, GLsizei length
 } // namespace
 
 GlContext::~GlContext() {
+    if (currentContext == this) {
+        currentContext = nullptr;
+    }
     if (handle != EGL_NO_CONTEXT) {
         if (eglGetCurrentContext() == handle) {
             eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
@@ -130,6 +136,7 @@ std::shared_ptr<GlContext> CreateGlContext(const GpuOptions& options, std::strin
         error = "The GPU's driver doesn't support OpenGL 4.5.";
         return nullptr;
     }
+    currentContext = context.get();
     if (options.validation) {
         glEnable(GL_DEBUG_OUTPUT);
         glEnable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
@@ -140,6 +147,13 @@ std::shared_ptr<GlContext> CreateGlContext(const GpuOptions& options, std::strin
 }
 
 void MakeCurrent(GlContext& context) {
+    if (currentContext != &context) {
+        TakeBackThread(context);
+    }
+}
+
+void TakeBackThread(GlContext& context) {
+    currentContext = &context;
     if (eglGetCurrentContext() != context.handle) {
         eglBindAPI(EGL_OPENGL_API);
         eglMakeCurrent(context.display, EGL_NO_SURFACE, EGL_NO_SURFACE, context.handle);

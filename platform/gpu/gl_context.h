@@ -23,6 +23,14 @@ struct GlPipeline;
 
 constexpr int glTextureUnits = 2 * gpuTextureCount; // of the vertex stage, then of the pixel stage
 
+struct GlConstants {
+    GLuint buffer = 0;
+    uint32_t offset = 0;
+    uint32_t size = 0;
+
+    bool operator==(const GlConstants&) const = default;
+};
+
 // What the context has been told, so that draws only tell what differs. OpenGL gives the numbers of
 // deleted objects to new ones, so whoever deletes one takes it out of here.
 struct GlBoundState {
@@ -30,6 +38,7 @@ struct GlBoundState {
     GLuint framebuffer = 0;
     std::array<GLuint, glTextureUnits> textures{};
     std::array<GLuint, glTextureUnits> samplers{};
+    std::array<GlConstants, 2> constants; // vertex, pixel
     std::optional<GpuViewport> viewport;
     std::optional<GpuRect> scissor;
     std::optional<uint8_t> stencilReference;
@@ -57,8 +66,10 @@ struct GlContext {
 // Null: there is no usable GPU, and error says why.
 std::shared_ptr<GlContext> CreateGlContext(const GpuOptions& options, std::string& error);
 
-// Before any call of OpenGL: the thread may have used another context meanwhile.
+// Before any call of OpenGL: the thread may have used another device meanwhile.
 void MakeCurrent(GlContext& context);
+// The same after others than this library may have used OpenGL on the thread.
+void TakeBackThread(GlContext& context);
 
 // Notes failures since the last call for the frame's status. True: there were none.
 bool HadNoErrors(GlContext& context);

@@ -311,17 +311,24 @@ void GlDevice::BindStages(const GpuDraw& draw) {
     GLuint unit = 0;
     GLuint stage = 0;
     for (const GpuStageInput* input : {&draw.vertex, &draw.pixel}) {
-        const GpuSlice& constants = input->constants;
-        const bool isGiven = constants.buffer != nullptr;
-        // Pushed data always has room for all constants behind its start.
-        glBindBufferRange(GL_UNIFORM_BUFFER, stage++, isGiven ? NumberOf(constants) : zeros->handle,
-                          isGiven ? constants.offset : 0, gpuConstantBytes);
+        // Some drivers copy all that is bound. Pushed data has room behind its end.
+        const GpuSlice& given = input->constants;
+        const GlConstants constants =
+            given.buffer != nullptr && given.size > 0
+                ? GlConstants{NumberOf(given), given.offset, (given.size + 15) / 16 * 16}
+                : GlConstants{zeros->handle, 0, gpuConstantBytes};
+        if (bound.constants[stage] != constants) {
+            bound.constants[stage] = constants;
+            glBindBufferRange(GL_UNIFORM_BUFFER, stage, constants.buffer, constants.offset,
+                              constants.size);
+        }
+        stage++;
         const GLuint sampler = samplers[SamplerIndex(input->sampler)];
-        for (const GpuTexture* given : input->textures) {
+        for (const GpuTexture* own : input->textures) {
             // A picture can't be read while it is drawn into.
-            const GLuint texture = given == nullptr || given == draw.target->color.get()
+            const GLuint texture = own == nullptr || own == draw.target->color.get()
                                        ? blackPixel->handle
-                                       : static_cast<const GlTexture*>(given)->handle;
+                                       : static_cast<const GlTexture*>(own)->handle;
             if (bound.textures[unit] != texture) {
                 bound.textures[unit] = texture;
                 glBindTextureUnit(unit, texture);

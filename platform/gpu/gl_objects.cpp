@@ -4,6 +4,11 @@
 
 GlBuffer::~GlBuffer() {
     MakeCurrent(*context);
+    for (GlConstants& constants : context->bound.constants) {
+        if (constants.buffer == handle) {
+            constants = {};
+        }
+    }
     glDeleteBuffers(1, &handle);
 }
 

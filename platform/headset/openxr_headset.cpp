@@ -246,7 +246,7 @@ bool OpenXrHeadset::OpenSession(std::string& error) {
     if (context == nullptr) {
         return false;
     }
-    MakeCurrent(*context);
+    TakeBackThread(*context);
 
     // The runtime wants to be asked what it needs.
     PFN_xrGetOpenGLGraphicsRequirementsKHR getRequirements = nullptr;
@@ -289,7 +289,7 @@ bool OpenXrHeadset::OpenSession(std::string& error) {
             xrCreateActionSpace(session, &spaceInfo, space);
         }
     }
-    MakeCurrent(*context);
+    TakeBackThread(*context);
     glCreateFramebuffers(2, framebuffers);
     error.clear();
     return true;
@@ -334,10 +334,10 @@ void OpenXrHeadset::CloseSession() {
     if (session == XR_NULL_HANDLE || context == nullptr) {
         return;
     }
-    MakeCurrent(*context);
+    TakeBackThread(*context);
     glDeleteFramebuffers(2, framebuffers);
     xrDestroySession(session); // with its spaces and pictures
-    MakeCurrent(*context);
+    TakeBackThread(*context);
     session = XR_NULL_HANDLE;
     seat = floor = XR_NULL_HANDLE;
     pictures = {};
@@ -474,7 +474,7 @@ void OpenXrHeadset::SubmitEye(int eye, const GpuTexture& picture) {
         return;
     }
     const bool isReady = XR_SUCCEEDED(xrWaitSwapchainImage(own.chain, &wait));
-    MakeCurrent(*context);
+    TakeBackThread(*context);
     if (isReady) {
         glDisable(GL_SCISSOR_TEST);
         glNamedFramebufferTexture(framebuffers[0], GL_COLOR_ATTACHMENT0, GlTextureNumber(picture),
@@ -488,7 +488,7 @@ void OpenXrHeadset::SubmitEye(int eye, const GpuTexture& picture) {
     }
     areSubmitted[static_cast<size_t>(eye)] =
         XR_SUCCEEDED(xrReleaseSwapchainImage(own.chain, nullptr)) && isReady;
-    MakeCurrent(*context);
+    TakeBackThread(*context);
     context->bound = {};
     RestoreGlDefaults();
 }
@@ -513,7 +513,7 @@ void OpenXrHeadset::EndFrame() {
     const XrFrameEndInfo info{XR_TYPE_FRAME_END_INFO,           nullptr,           displayTime,
                               XR_ENVIRONMENT_BLEND_MODE_OPAQUE, isDrawn ? 1u : 0u, &layers};
     isLost = xrEndFrame(session, &info) == XR_ERROR_SESSION_LOST || isLost;
-    MakeCurrent(*context);
+    TakeBackThread(*context);
 }
 
 } // namespace

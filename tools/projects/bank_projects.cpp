@@ -11,6 +11,7 @@
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/shapes/primitives.h"
@@ -296,9 +297,9 @@ std::string WriteBankProjects(const std::string& folder) {
                 isUsed[face.nt] = true;
             }
             if (&model == &bank.models.front()) {
-                // Banks keep no pictures: the first texture of any scene serves.
+                // Banks keep no pictures.
                 const std::unique_ptr<Object3D> plain = DuplicateObject3D(*mesh);
-                SetAllFaceTextures(*plain, 0);
+                SetAllFaceTextures(*plain, whiteTexture);
                 if (!WriteObjectBank(folder, number++, *plain)) {
                     return "A bank could not be written.";
                 }

@@ -16,6 +16,7 @@
 #include "editor/viewport/view_state.h"
 #include "engine/game/project_scripts.h"
 #include "engine/image/png.h"
+#include "engine/modeller/painting/spray_colours.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -282,6 +283,15 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());
     EXPECT_NE(TakeMessages(), "");
+}
+
+TEST_F(Shell, TheSprayBrushFollowsBAndTheArrows) {
+    const SpraySettings& spray = program.shares.Get<SpraySettings>();
+    const int size = spray.spraySize;
+    Type({'B', Key::Down});
+    EXPECT_EQ(spray.spraySize, size + 1);
+    Type({'B', Key::Left});
+    EXPECT_FLOAT_EQ(spray.sprayOpacity, 0.99f);
 }
 
 TEST_F(Shell, ScreenshotsFillGaps) {

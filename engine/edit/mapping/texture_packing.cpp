@@ -238,7 +238,7 @@ Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, std::unique_ptr<Object3
     }
     const ImageBuffer picture = BakeProjectedTexture(
         *target, *source, std::ref(pictureOf),
-        {std::clamp(options.size, smallest, largest), options.withBones}, *texture);
+        {std::clamp(options.size, smallest, largest), options.withBones, options.reach}, *texture);
     if (!FillTexture(scene, *texture, picture)) {
         return Refused(tooLargeMessage);
     }

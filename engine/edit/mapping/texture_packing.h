@@ -21,6 +21,7 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options);
 struct ProjectionOptions {
     int size = 256;         // pixels across the object
     bool withBones = false; // its vertices follow the bones of what they show
+    float reach = 0;        // what lies this far before it is seen at least
 };
 Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options);
 // The same for any object, from a mesh that looks outward and stands at its place in the world.

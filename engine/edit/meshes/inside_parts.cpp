@@ -245,6 +245,9 @@ Outcome ScaleObjectsInside(Edit& edit, const PartScaling& scaling) {
 }
 
 Outcome RotateObjectsInside(Edit& edit, float degrees) {
+    if (!(degrees > 0)) {
+        return NothingToDo();
+    }
     return TransformInside(edit, PartCentre::Middle, "ROTATION INSIDE", [&] {
         return TurnMatrix({0, degrees * RandomFactor(edit), 0});
     });

@@ -27,6 +27,11 @@ RandomCursor CursorFor(const Object3D& mesh) {
     return {static_cast<uint16_t>(sum ^ sum >> 16)};
 }
 
+// From -10 to 9.
+int DrawSteps(RandomCursor& random) {
+    return NextTableRandom(random) % 20 - 10;
+}
+
 int ShortestAxis(const Vec3& size) {
     const int axis = size.x <= size.y ? 0 : 1;
     return size.z < AxisValue(size, axis) ? 2 : axis;
@@ -58,8 +63,7 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
         } else {
             RandomCursor random = CursorFor(mesh);
             random.position = static_cast<uint16_t>(random.position + object.index);
-            const int draw = NextTableRandom(random) % 20 - 10;
-            MoveObjects(edit, {object}, ShiftMatrix(UnitAxis(axis) * (step * draw)));
+            MoveObjects(edit, {object}, ShiftMatrix(UnitAxis(axis) * (step * DrawSteps(random))));
         }
     }
     return objects.empty() ? NothingToDo() : Done();
@@ -83,23 +87,19 @@ std::vector<std::vector<int>> VerticesOfParts(const Object3D& mesh) {
     return parts;
 }
 
+// By -10 to 9 times the amount. Scaled ones stretch away from the object's origin.
 void ScatterParts(Object3D& mesh, float amount, const Vec3& direction, bool scales) {
+    constexpr float leastScale = 0.1f; // none is turned inside out
     RandomCursor random = CursorFor(mesh);
     for (const std::vector<int>& part : VerticesOfParts(mesh)) {
         if (part.empty()) {
             continue;
         }
-        const float share =
-            2 * static_cast<float>(NextTableRandom(random)) / randomMaximum - 1; // from -1 to 1
-        Vec3 middle;
-        for (const int vertex : part) {
-            middle += Position(mesh.vertices[vertex]) * (1 / static_cast<float>(part.size()));
-        }
+        const float change = amount * static_cast<float>(DrawSteps(random));
         for (const int vertex : part) {
             const Vec3 place = Position(mesh.vertices[vertex]);
             const float length =
-                scales ? Vec3Dot(place - middle, direction) * std::max(share * amount, -0.9f)
-                       : share * amount;
+                scales ? Vec3Dot(place, direction) * std::max(change, leastScale - 1) : change;
             SetPosition(mesh.vertices[vertex], place + direction * length);
             for (VertexKey& key : mesh.keys) {
                 key.vertices[vertex].position += direction * length;

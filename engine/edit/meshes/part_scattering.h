@@ -7,7 +7,7 @@
 struct ScatterOptions {
     int axis = -1; // 0 to 2; -1: where the faces look to, or the shortest side of marked objects
     bool scales = false;
-    float amount = 0;       // in units for the parts of the current object; else of the next line's
+    float amount = 0;       // a tenth of the largest change; see the next line
     bool isRelative = true; // to the object's shortest side
 };
 // The marked objects, or else the connected parts of the current one.

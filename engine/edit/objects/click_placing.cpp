@@ -6,6 +6,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
+#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -153,22 +154,19 @@ Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options
     return place;
 }
 
-Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options) {
-    SceneRecord& scene = edit.scene;
+std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit) {
     const Object3D* shape = ShapeOfReplicate(edit);
     if (shape == nullptr) {
-        return NothingToDo();
+        return nullptr;
     }
-    PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
     const bool isInstance = shape != edit.bench.banks->replicateObject.get();
-    std::unique_ptr<Object3D> copy = isInstance ? InstanceOf(*shape) : SingleCopyOf(*shape);
-    const Vec3 place = ReplicatePlace(edit, point, options);
-    copy->x = place.x;
-    copy->y = place.y;
-    copy->z = place.z;
-    copy->rx = copy->rz = 0;
-    copy->ry = static_cast<float>(settings.placingYaw);
+    return isInstance ? InstanceOf(*shape) : SingleCopyOf(*shape);
+}
 
+Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy) {
+    SceneRecord& scene = edit.scene;
+    PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
+    const bool isInstance = copy->objectText.starts_with("IMPOSTORNAME");
     if (const std::optional<ObjectRef> group = GroupOf(scene, settings); group && !isInstance) {
         JoinGroup(MeshOf(scene, *group), *copy);
         return Done("POSE ADDED");
@@ -185,6 +183,16 @@ Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& opti
     return Done("POSE ADDED");
 }
 
+Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options) {
+    std::unique_ptr<Object3D> copy = CopyOfReplicate(edit);
+    if (copy == nullptr) {
+        return NothingToDo();
+    }
+    const auto yaw = static_cast<float>(edit.bench.shares.Get<PlacingSettings>().placingYaw);
+    PutObject(*copy, {ReplicatePlace(edit, point, options), {0, yaw, 0}});
+    return AddPlacedCopy(edit, std::move(copy));
+}
+
 Outcome FinishPlacedGroup(Edit& edit) {
     SceneRecord& scene = edit.scene;
     if (const auto group = GroupOf(scene, edit.bench.shares.Get<PlacingSettings>())) {
@@ -194,6 +202,51 @@ Outcome FinishPlacedGroup(Edit& edit) {
         MovePivot(edit, *group, {origin, {}});
     }
     return Done();
+}
+
+Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, bool joinsGroup) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> target = CurrentObject(scene);
+    if (!target) {
+        return NothingToDo();
+    }
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(patch);
+    PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
+    for (ObjectFace& face : MeshOf(scene, *target).faces) {
+        face.mark = 0;
+    }
+    if (!joinsGroup || !settings.groupToSingle) {
+        Object3D& mesh = MeshOf(scene, *target);
+        if (!target->added && mesh.status != roomStatus) {
+            InvertFaceOrientationAndNormals(*copy);
+            CopyVertexMapsToFaces(*copy);
+        }
+        JoinGroup(mesh, *copy);
+        return Done("POSE TEXTURE");
+    }
+    if (const std::optional<ObjectRef> group = GroupOf(scene, settings)) {
+        JoinGroup(MeshOf(scene, *group), *copy);
+        return Done("POSE TEXTURE");
+    }
+    // It stands where the current object does.
+    const Object3D& mesh = MeshOf(std::as_const(scene), *target);
+    auto group = std::make_unique<Object3D>();
+    group->name = "SINGLE";
+    group->x = mesh.x;
+    group->y = mesh.y;
+    group->z = mesh.z;
+    group->rx = mesh.rx;
+    group->ry = mesh.ry;
+    group->rz = mesh.rz;
+    JoinGroup(*group, *copy);
+    const SceneSelection selection = scene;
+    const std::optional<ObjectRef> placed = AddNewObject(scene, true, std::move(group));
+    static_cast<SceneSelection&>(scene) = selection;
+    if (!placed) {
+        return TooManyObjects(true);
+    }
+    settings.singleGroup = StateOf(scene, *placed).id;
+    return Done("POSE TEXTURE");
 }
 
 Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point) {

@@ -23,6 +23,10 @@ float HighestVertexY(const Object3D& object);
 
 // The replicate, or the added object that it is an instance of. Null: there is none.
 const Object3D* ShapeOfReplicate(const Edit& edit);
+// An instance, if it is one; else a mesh named "SINGLE". Null: there is no replicate.
+std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit);
+// Meshes join the one that was placed last, if the settings say so.
+Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy);
 // Where a copy would go after a click on this point. There must be a replicate.
 Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options);
 
@@ -30,6 +34,9 @@ Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options
 Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options);
 // The group that copies have joined gets the current object's origin, or else its own middle.
 Outcome FinishPlacedGroup(Edit& edit);
+// A mesh that stands in the world, with its faces turned to who looks at the current object. It
+// joins that object, or with joinsGroup and groupToSingle the group.
+Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, bool joinsGroup);
 Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point);
 // A little in front of the face.
 Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal);

@@ -248,10 +248,8 @@ Vec3 PositionOfCurrent(SceneRecord& scene) {
 
 Outcome AddMarker(Edit& edit, std::string name, std::string text, const Vec3& position,
                   std::string_view tip) {
-    constexpr float markerSize = 0.5f, markerOrbitDistance = 8;
-    auto mesh = std::make_unique<Object3D>();
-    CreateBoxMeshShared(*mesh, markerSize, markerSize, markerSize);
-    SetAllFaceTextures(*mesh, noTexture);
+    constexpr float markerOrbitDistance = 8;
+    Mesh mesh = MarkerMesh();
     mesh->name = std::move(name);
     mesh->objectText = std::move(text);
     PutObject(*mesh, {position, {}});
@@ -397,6 +395,14 @@ Outcome CreateClouds(Edit& edit, const CloudOptions& clouds, std::optional<Vec3>
         position ? newObjectOrbitDistance : edit.scene.orbitAngles.distance;
     return AddNewObject(edit.scene, false, std::move(mesh)) ? Done("CREATE CLOUDS")
                                                             : TooManyObjects(false);
+}
+
+std::unique_ptr<Object3D> MarkerMesh() {
+    constexpr float markerSize = 0.5f;
+    auto mesh = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*mesh, markerSize, markerSize, markerSize);
+    SetAllFaceTextures(*mesh, noTexture);
+    return mesh;
 }
 
 Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position) {

@@ -62,6 +62,9 @@ Outcome CreateClouds(Edit& edit, const CloudOptions& clouds, std::optional<Vec3>
 // Faces whose textures name empty slots get texture 0.
 void ResetUnloadedTextureNumbers(const SceneRecord& scene, Object3D& mesh);
 
+// The small box of added objects that only mark a place.
+std::unique_ptr<Object3D> MarkerMesh();
+
 // Added objects that only mark a place. Without a position the tag stands at the current object.
 Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position);
 Outcome CreateImpostor(Edit& edit); // an instance of the current added object

@@ -34,25 +34,33 @@ std::vector<Mesh> ShapesInWorld(SceneRecord& scene, const std::vector<ObjectRef>
 // Of each object the loop that comes closest to the middle between one loop of each.
 Loops ClosestLoops(const std::vector<Loops>& loops) {
     const size_t count = loops.size();
-    Loops closest(count);
+    std::vector<std::vector<Vec3>> centres(count);
+    size_t choices = 1;
+    for (size_t i = 0; i < count; i++) {
+        std::ranges::transform(loops[i], std::back_inserter(centres[i]), LoopCentroid);
+        choices *= loops[i].size();
+    }
+    std::vector<size_t> closest(count), chosen(count);
     std::vector<float> distances(count, std::numeric_limits<float>::infinity());
-    for (size_t choice = 0; choice < size_t{1} << count; choice++) {
-        const auto chosen = [&](size_t i) -> const BoundaryLoop& {
-            return loops[i][(choice >> i & 1) % loops[i].size()];
-        };
+    for (size_t choice = 0; choice < choices; choice++) {
         Vec3 middle;
-        for (size_t i = 0; i < count; i++) {
-            middle += LoopCentroid(chosen(i)) * (1 / static_cast<float>(count));
+        for (size_t i = 0, rest = choice; i < count; rest /= loops[i].size(), i++) {
+            chosen[i] = rest % loops[i].size();
+            middle += centres[i][chosen[i]] * (1 / static_cast<float>(count));
         }
         for (size_t i = 0; i < count; i++) {
-            const float distance = Vec3Length(LoopCentroid(chosen(i)) - middle);
+            const float distance = Vec3Length(centres[i][chosen[i]] - middle);
             if (distance < distances[i]) {
                 distances[i] = distance;
-                closest[i] = chosen(i);
+                closest[i] = chosen[i];
             }
         }
     }
-    return closest;
+    Loops result;
+    for (size_t i = 0; i < count; i++) {
+        result.push_back(loops[i][closest[i]]);
+    }
+    return result;
 }
 
 void SelectOnlyLoop(Object3D& mesh, const BoundaryLoop& loop) {
@@ -110,12 +118,13 @@ void SortForFork(std::vector<Mesh>& shapes) {
 
 // Null: there is no junction.
 Mesh JoinClosestBorders(std::vector<Mesh>& shapes, const JobControl& control) {
+    constexpr size_t mostBorders = 64; // all ways to choose one of each are compared
     std::vector<Loops> loops;
     for (const Mesh& shape : shapes) {
         for (ObjectVertex& vertex : shape->vertices) {
             vertex.keyFlag = 1;
         }
-        loops.push_back(FindBoundaryLoops(*shape));
+        loops.push_back(FindBoundaryLoops(*shape, mostBorders));
         if (loops.back().empty()) {
             return nullptr;
         }

@@ -153,6 +153,24 @@ Outcome SelectRelativeImpostors(Edit& edit) {
     return Done();
 }
 
+Outcome SelectLinkedInstances(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (!scene.editTargetAdded || targets.empty()) {
+        return NothingToDo();
+    }
+    if (!scene.multiSelectMode) {
+        ClearObjectMarks(scene);
+        StateOf(scene, targets.front()).selected = true;
+        scene.multiSelectMode = true;
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const int source = SourceOfInstance(scene, i);
+        scene.addedStates[i].selected |= source >= 0 && scene.addedStates[source].selected;
+    }
+    return Done();
+}
+
 Outcome InvertSelection(Edit& edit) {
     for (const ObjectRef object : AllObjects(edit.scene, edit.scene.editTargetAdded)) {
         bool& selected = StateOf(edit.scene, object).selected;

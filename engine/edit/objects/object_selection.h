@@ -36,6 +36,8 @@ Outcome SelectObjects(Edit& edit, const SelectOptions& options);
 // The source of the current instance becomes current; the second marks it and all its instances.
 Outcome SelectBaseFromImpostor(Edit& edit);
 Outcome SelectRelativeImpostors(Edit& edit);
+// The instances of the targets join them.
+Outcome SelectLinkedInstances(Edit& edit);
 
 Outcome InvertSelection(Edit& edit);
 Outcome ToggleObjectMark(Edit& edit, int index);

@@ -143,3 +143,19 @@ Outcome AppendLineToObjects(Edit& edit, std::string_view line) {
     }
     return Done();
 }
+
+Outcome ResetObjectTexts(Edit& edit) {
+    SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (!scene.editTargetAdded || targets.empty()) {
+        return NothingToDo();
+    }
+    for (const ObjectRef object : targets) {
+        Object3D& mesh = MeshOf(scene, object);
+        if (scene.multiSelectMode || mesh.name != "TAG") {
+            mesh.objectText.clear();
+        }
+    }
+    ParseAllNameTags(scene);
+    return Done("RESET SCRIPT");
+}

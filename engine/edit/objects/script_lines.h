@@ -29,3 +29,6 @@ Outcome AddTextToObjects(Edit& edit, std::string_view text);
 
 // Another line at the end of the targets' texts, whatever they hold.
 Outcome AppendLineToObjects(Edit& edit, std::string_view line);
+
+// The targets among the added objects lose their texts. A single marker named "TAG" keeps its own.
+Outcome ResetObjectTexts(Edit& edit);

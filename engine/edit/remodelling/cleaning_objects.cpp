@@ -18,7 +18,10 @@ struct Cleaning {
     std::unique_ptr<Object3D> mesh; // null afterwards: no face is left
 };
 
-Outcome PlaceCleaned(Edit& edit, std::vector<Cleaning>& cleanings) {
+Outcome PlaceCleaned(Edit& edit, std::vector<Cleaning>& cleanings, bool deletesEmptied) {
+    if (!deletesEmptied && cleanings.front().mesh == nullptr) {
+        return NothingToDo();
+    }
     std::vector<ObjectRef> emptied;
     for (Cleaning& cleaning : cleanings) {
         if (cleaning.mesh != nullptr) {
@@ -46,6 +49,7 @@ Outcome EpurateObjects(Edit& edit, int scale) {
 
 Outcome EliminateDegeneratedFaces(Edit& edit, bool fromMenu) {
     const SceneRecord& scene = edit.scene;
+    const bool isSingle = fromMenu && !scene.multiSelectMode; // then the object stays in any case
     std::vector<Cleaning> cleanings;
     for (const ObjectRef object : fromMenu ? Targets(scene) : AllObjects(scene, false)) {
         const Object3D& mesh = MeshOf(scene, object);
@@ -65,7 +69,9 @@ Outcome EliminateDegeneratedFaces(Edit& edit, bool fromMenu) {
                 control.progress = static_cast<float>(i + 1) / static_cast<float>(all.size());
             }
         },
-        PlaceCleaned);
+        [isSingle](Edit& then, std::vector<Cleaning>& all) {
+            return PlaceCleaned(then, all, !isSingle);
+        });
 }
 
 Outcome CleanBuggyFacesOfSelection(Edit& edit) {

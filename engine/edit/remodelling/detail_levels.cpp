@@ -4,6 +4,8 @@
 #include <set>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "platform/jobs/jobs.h"
 
@@ -30,6 +32,7 @@ struct Levels {
     int percent = 0;
     ReduceProfile profile = ReduceProfile::WithBorders;
     bool onlySelected = false;
+    float mapDistance = SMALL_EPSILON; // of map coordinates that count as the same
     std::string tip;
 };
 
@@ -40,6 +43,9 @@ void ReduceLevels(Levels& levels, JobControl& control) {
             const bool hasSelected = levels.onlySelected && HasSelectedFaces(*mesh);
             mesh = hasSelected ? ReduceFacesInSelection(*mesh, levels.percent, levels.profile)
                                : ReduceFaces(*mesh, levels.percent, levels.profile);
+            if (mesh != nullptr) {
+                mesh = MergeCloseVertices(*mesh, WeldDistance(*mesh), levels.mapDistance, true);
+            }
         }
         control.progress = static_cast<float>(i + 1) / static_cast<float>(levels.all.size());
     }
@@ -81,6 +87,7 @@ Outcome CreateDetailLevels(Edit& edit, const DetailOptions& options) {
         .percent = options.percent,
         .profile = options.keepsBorders ? ReduceProfile::Aggressive : ReduceProfile::WithBorders,
         .onlySelected = onlySelected,
+        .mapDistance = options.fromActual ? SMALL_EPSILON : COARSE_EPSILON,
         .tip = TipOf(options)};
     for (const ObjectRef object : Targets(scene)) {
         const Object3D& mesh = MeshOf(scene, object);
@@ -170,11 +177,9 @@ bool ObjectUsesTransparentTexture(const SceneRecord& scene, const Object3D& obje
     for (const ObjectFace& face : object.faces) {
         textures.insert(face.nt);
     }
+    SlotPictures pictures(scene);
     return std::ranges::any_of(textures, [&](int texture) {
-        if (!IsTextureSlot(texture) || !scene.textureSlots[texture].used) {
-            return false;
-        }
-        const ImageBuffer& picture = *scene.textureSlots[texture].picture;
+        const ImageBuffer& picture = pictures[texture];
         for (size_t i = 3; i < picture.pixels.size() && !picture.grey; i += 4) {
             if (picture.pixels[i] < opaque) {
                 return true;

@@ -1,6 +1,12 @@
 #include "engine/edit/remodelling/surface_edits.h"
 
+#include <utility>
+
 #include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/math/axes.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/modelling/raccordable_edges.h"
 #include "engine/modeller/modelling/thickness.h"
 #include "engine/modeller/modelling/unseen_faces.h"
@@ -34,6 +40,36 @@ Outcome MakeBordersRaccordable(Edit& edit) {
     }
     const char* const reason = MakeEdgesRaccordable(*mesh);
     return reason == nullptr ? Done("ON EDGES RACCORDABLE") : Refused(reason);
+}
+
+Outcome SymetrizeObject(Edit& edit, int axis) {
+    return RebuildMeshes(
+        edit, CurrentTarget(edit.scene), [axis](Object3D& copy) -> std::unique_ptr<Object3D> {
+            const auto isAbove = [&](int vertex) {
+                const Vec3 position = Position(copy.vertices[vertex]);
+                return AxisValue(position, axis) > TINY_EPSILON;
+            };
+            for (ObjectFace& face : copy.faces) {
+                face.tag = isAbove(face.n0) || isAbove(face.n1) || isAbove(face.n2) ? 1 : 0;
+            }
+            std::unique_ptr<Object3D> half = ExtractTaggedFaces(copy, 1);
+            if (half == nullptr) {
+                return nullptr;
+            }
+            Vec3 scale = {1, 1, 1};
+            AxisValue(scale, axis) = -1;
+            Mat4 mirror;
+            Mat4ScaleVec(mirror, scale);
+            const std::unique_ptr<Object3D> mirrored = DuplicateObject3D(*half);
+            BakeMatricesIntoObject(*mirrored, mirror, mirror);
+            InvertFaceOrientation(*mirrored, false);
+            for (ObjectFace& face : mirrored->faces) {
+                std::swap(face.map[1], face.map[2]);
+            }
+            MergeObjectInto(*half, mirrored.get());
+            ComputeVertexNormals(*half);
+            return half;
+        });
 }
 
 Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {

@@ -13,6 +13,10 @@ Outcome FlattenBorderOriented(Edit& edit, bool strict);
 // So that copies of a terrain fit side by side.
 Outcome MakeBordersRaccordable(Edit& edit);
 
+// The half of the object where this coordinate (0 to 2: x, y, z) is above 0 also takes the place of
+// the other half, as in a mirror.
+Outcome SymetrizeObject(Edit& edit, int axis);
+
 Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded);
 
 // Of the side that is drawn: world objects that are no rooms are stored inside out.

@@ -5,6 +5,7 @@
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/shaping/part_boxes.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
@@ -58,5 +59,10 @@ Outcome CreateImpostorTexture(Edit& edit, const ImpostorTextureOptions& options)
         return TooManyObjects(true);
     }
     scene.multiSelectMode = false;
-    return ProjectTextureOnto(edit, *impostor, std::move(source), {.size = options.size});
+    // Cards stand in the middle of the object, boxes close around it.
+    constexpr float reachOfBoxes = 0.02f;
+    const ObjectBounds bounds = VertexBounds(*source);
+    const float reach = Vec3Length(bounds.max - bounds.min) * (options.isStar ? 1 : reachOfBoxes);
+    return ProjectTextureOnto(edit, *impostor, std::move(source),
+                              {.size = options.size, .reach = reach});
 }

@@ -137,27 +137,26 @@ Mesh BuildNavigationBox(const Object3D& shown, const Object3D& source,
     return box;
 }
 
+// Each tube is about as thick as its box.
 Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius) {
-    constexpr float strengthShare = 0.6f, potentialShare = 36, cellShare = 1 / 7.0f;
+    constexpr float potentialShare = 36, cellShare = 0.1f, mapDistance = 100;
     MetaballField field = {.potential = potentialShare / radius,
                            .cellSize = radius * cellShare,
                            .centreOnMean = false,
                            .envmap = false};
-    for (const PartBox& place : boxes) {
+    for (const PartBox& box : boxes) {
         std::array<float, 3> lengths;
-        std::ranges::transform(place.halves, lengths.begin(), Vec3Length);
-        const float longest = *std::ranges::max_element(lengths);
-        for (int axis = 0; axis < 3; axis++) {
-            if (lengths[axis] >= longest) {
-                MetaballAddTube(field, place.centre + place.halves[axis],
-                                place.centre - place.halves[axis], strengthShare * longest,
-                                strengthShare * longest);
-            }
-        }
+        std::ranges::transform(box.halves, lengths.begin(), Vec3Length);
+        const size_t main = std::ranges::max_element(lengths) - lengths.begin();
+        const float thickness = std::max(lengths[(main + 1) % 3], lengths[(main + 2) % 3]);
+        const float strength = field.potential * thickness * thickness;
+        MetaballAddTube(field, box.centre + box.halves[main], box.centre - box.halves[main],
+                        strength, strength);
     }
     CalculateMetaballs(field);
-    return field.object.faces.empty() ? nullptr
-                                      : MergeCloseVertices(field.object, TINY_EPSILON, 100, true);
+    return field.object.faces.empty()
+               ? nullptr
+               : MergeCloseVertices(field.object, TINY_EPSILON, mapDistance, true);
 }
 
 } // namespace

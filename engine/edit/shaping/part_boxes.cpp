@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "engine/animation/keyframe_track.h"
+#include "engine/math/axes.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
@@ -70,14 +71,75 @@ Nodes ChooseBoxes(const BoundingTreeNode& root, bool isDeep) {
     return taken;
 }
 
-std::unique_ptr<BoundingTreeNode> BuildPartsTree(const Object3D& object, bool isDeep) {
-    const Mesh mesh = DuplicateObject3D(object);
-    const bool hasSelection =
-        std::ranges::any_of(mesh->faces, [](const ObjectFace& face) { return face.mark != 0; });
-    for (ObjectFace& face : mesh->faces) {
-        face.tag = !hasSelection || face.mark != 0 ? 1 : 0;
+float VolumeOf(const BoundingTreeNode& box) {
+    float volume = 1;
+    for (int axis = 0; axis < 3; axis++) {
+        volume *= box.maxExtent[axis] - box.minExtent[axis] + SMALL_EPSILON;
     }
-    return BuildBoundingTree(*mesh, 1, isDeep ? 4 : 2);
+    return volume;
+}
+
+// Between the points that stand for a surface.
+float PointStep(const Object3D& mesh) {
+    constexpr float stepsOfDiagonal = 60;
+    const ObjectBounds bounds = VertexBounds(mesh);
+    return std::max(Vec3Length(bounds.max - bounds.min) / stepsOfDiagonal, 1e-6f);
+}
+
+// Points all over the faces, about as dense everywhere, so that parts have a volume.
+std::vector<Vec3> PointsOfSurface(const Object3D& mesh) {
+    constexpr int mostSteps = 64;
+    const bool hasSelection =
+        std::ranges::any_of(mesh.faces, [](const ObjectFace& face) { return face.mark != 0; });
+    const float step = PointStep(mesh);
+    std::vector<Vec3> points;
+    for (const ObjectFace& face : mesh.faces) {
+        if (hasSelection && face.mark == 0) {
+            continue;
+        }
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        const float longest = std::max({Vec3Length(b - a), Vec3Length(c - a), Vec3Length(c - b)});
+        const int steps = std::clamp(static_cast<int>(longest / step) + 1, 1, mostSteps);
+        const float share = 1 / static_cast<float>(steps);
+        for (int u = 0; u <= steps; u++) {
+            for (int v = 0; u + v <= steps; v++) {
+                points.push_back(a + (b - a) * (static_cast<float>(u) * share) +
+                                 (c - a) * (static_cast<float>(v) * share));
+            }
+        }
+    }
+    return points;
+}
+
+std::unique_ptr<BoundingTreeNode> BuildPartsTree(std::span<Vec3> points, int levels) {
+    std::unique_ptr<BoundingTreeNode> node = FitSmallestBox(points);
+    if (levels == 0) {
+        return node;
+    }
+    const int axis = LongestAxis(*node);
+    const float middle = (node->maxExtent[axis] + node->minExtent[axis]) / 2;
+    const auto second = std::ranges::partition(points, [&](const Vec3& point) {
+        return Vec3Dot(point - node->centre, node->axes[axis]) > middle;
+    });
+    const size_t count = points.size() - second.size();
+    if (count > 0 && !second.empty()) {
+        node->isLeaf = false;
+        node->front = BuildPartsTree(points.first(count), levels - 1);
+        node->back = BuildPartsTree(points.subspan(count), levels - 1);
+    }
+    return node;
+}
+
+void WidenToPoints(BoundingTreeNode& box, std::span<const Vec3> points) {
+    box.minExtent.fill(points.empty() ? 0 : 1e30f);
+    box.maxExtent.fill(points.empty() ? 0 : -1e30f);
+    for (const Vec3& point : points) {
+        for (int axis = 0; axis < 3; axis++) {
+            const float along = Vec3Dot(point - box.centre, box.axes[axis]);
+            box.minExtent[axis] = std::min(box.minExtent[axis], along);
+            box.maxExtent[axis] = std::max(box.maxExtent[axis], along);
+        }
+    }
 }
 
 PartBox PlaceOfNode(const BoundingTreeNode& node) {
@@ -113,11 +175,46 @@ void AddCard(Object3D& cards, PointAt pointAt) {
 
 } // namespace
 
+std::unique_ptr<BoundingTreeNode> FitSmallestBox(std::span<const Vec3> points) {
+    auto upright = std::make_unique<BoundingTreeNode>();
+    auto principal = std::make_unique<BoundingTreeNode>();
+    for (const Vec3& point : points) {
+        upright->centre += point * (1 / static_cast<float>(points.size()));
+    }
+    principal->centre = upright->centre;
+    Mat4 spread = {};
+    for (const Vec3& point : points) {
+        const Vec3 way = point - upright->centre;
+        for (int i = 0; i < 9; i++) {
+            spread[4 * (i / 3) + i % 3] += AxisValue(way, i / 3) * AxisValue(way, i % 3);
+        }
+    }
+    Mat4 directions;
+    Mat4SymmetricEigenvectors(directions, spread);
+    for (int axis = 0; axis < 3; axis++) {
+        Vec3& direction = principal->axes[axis];
+        direction = {directions[4 * axis], directions[4 * axis + 1], directions[4 * axis + 2]};
+        Vec3Normalize(direction);
+    }
+    WidenToPoints(*upright, points);
+    WidenToPoints(*principal, points);
+    // Equal ones differ by rounding: the upright box goes before.
+    constexpr float clearlyLess = 0.98f;
+    return VolumeOf(*principal) < clearlyLess * VolumeOf(*upright) ? std::move(principal)
+                                                                   : std::move(upright);
+}
+
 std::vector<PartBox> FindPartBoxes(const Object3D& object, bool isDeep) {
-    const std::unique_ptr<BoundingTreeNode> tree = BuildPartsTree(object, isDeep);
+    std::vector<Vec3> points = PointsOfSurface(object);
+    const std::unique_ptr<BoundingTreeNode> tree = BuildPartsTree(points, isDeep ? 4 : 2);
     std::vector<PartBox> boxes;
     for (const BoundingTreeNode* node : ChooseBoxes(*tree, isDeep)) {
-        boxes.push_back(PlaceOfNode(*node));
+        PartBox& box = boxes.emplace_back(PlaceOfNode(*node));
+        // Neighbours meet between their points.
+        for (Vec3& half : box.halves) {
+            const float length = Vec3Length(half);
+            half *= length > 0 ? 1 + PointStep(object) / (2 * length) : 1;
+        }
     }
     return boxes;
 }
@@ -163,8 +260,7 @@ std::unique_ptr<Object3D> BuildStarCards(const Object3D& object) {
 }
 
 std::unique_ptr<Object3D> BuildCarrierBoxes(const Object3D& object) {
-    constexpr float carrierScale = 0.75f;
-    Mesh boxes = BuildPartBoxes(FindPartBoxes(object, true), carrierScale);
+    Mesh boxes = BuildPartBoxes(FindPartBoxes(object, true), 1);
     PutObject(*boxes, PlaceOf(object));
     return boxes;
 }

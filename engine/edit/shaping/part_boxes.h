@@ -5,9 +5,16 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "engine/mesh/object3d.h"
+
+struct BoundingTreeNode;
+
+// Around these points: along their principal directions or, if that takes less room, along the axes
+// of their space.
+std::unique_ptr<BoundingTreeNode> FitSmallestBox(std::span<const Vec3> points);
 
 struct PartBox {
     Vec3 centre;                // in the object's space
@@ -24,7 +31,7 @@ std::unique_ptr<Object3D> BuildPartBoxes(const std::vector<PartBox>& boxes, floa
 
 // Four crossed cards, seen from both sides.
 std::unique_ptr<Object3D> BuildStarCards(const Object3D& object);
-// The boxes of its parts, a quarter smaller than these.
+// The boxes of its parts.
 std::unique_ptr<Object3D> BuildCarrierBoxes(const Object3D& object);
 
 // Two crossed cards through the box of the faces with a tag, which lies the way they do or, with

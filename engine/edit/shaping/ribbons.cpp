@@ -292,8 +292,8 @@ std::unique_ptr<Object3D> SweepShapeAlongPath(std::span<const Vec2> section,
         AddCap(*mesh, section, 0, false);
         AddCap(*mesh, section, (rings - 1) * sides, true);
     }
-    SplitVerticesByFaceMaps(*mesh);
     ComputeVertexNormals(*mesh);
+    ShareVerticesByFaceMaps(*mesh);
     mesh->name = "SHAPEDFIG";
     return mesh;
 }

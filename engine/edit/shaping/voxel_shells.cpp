@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <unordered_map>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/shaping/part_boxes.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_tags.h"
@@ -167,8 +169,8 @@ Mesh BuildVoxelShell(const VoxelGrid& grid) {
 }
 
 struct VoxelWork {
-    Mesh source; // in the world, around its middle
-    Vec3 centre;
+    Mesh source;
+    ObjectPlace place; // of the source and the result
     VoxelNavOptions options;
     bool added = false;
     bool isTooLarge = false;
@@ -179,10 +181,10 @@ void ComputeVoxelMesh(VoxelWork& work, JobControl& control) {
     Object3D& source = *work.source;
     Mat4 axes;
     if (!work.options.isHorizontal) {
-        for (ObjectFace& face : source.faces) {
-            face.tag = 1;
-        }
-        const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(source, 1);
+        std::vector<Vec3> points;
+        std::ranges::transform(source.vertices, std::back_inserter(points),
+                               [](const ObjectVertex& vertex) { return Position(vertex); });
+        const std::unique_ptr<BoundingTreeNode> box = FitSmallestBox(points);
         std::array<Vec3, 3> rows = box->axes;
         rows[2] = Cross(rows[0], rows[1]);
         for (int row = 0; row < 3; row++) {
@@ -231,7 +233,7 @@ Outcome PlaceVoxelMesh(Edit& edit, VoxelWork& work) {
     mesh.name = "VOXELNAV";
     mesh.status = roomStatus;
     mesh.status2 = 2;
-    PutObject(mesh, {work.centre, {}});
+    PutObject(mesh, work.place);
     mesh.sceneId = edit.scene.currentGroup;
     mesh.changed = true;
     const int index = work.added ? AddAddedObject(edit.scene, std::move(work.result))
@@ -243,18 +245,28 @@ Outcome PlaceVoxelMesh(Edit& edit, VoxelWork& work) {
 
 Outcome CreateVoxelNavMesh(Edit& edit, const VoxelNavOptions& options) {
     SceneRecord& scene = edit.scene;
+    const std::vector<ObjectRef> objects = Targets(scene);
+    VoxelWork work = {.options = options, .added = scene.editTargetAdded};
+    // One object has axes of its own. The others are taken as they stand in the world.
+    work.options.isHorizontal = options.isHorizontal || objects.size() > 1;
     MeshMerger merger;
-    for (const ObjectRef object : Targets(scene)) {
+    for (const ObjectRef object : objects) {
         Object3D& mesh = MeshOf(scene, object);
         EnsureObjectLoaded(mesh);
-        MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(mesh));
+        if (work.options.isHorizontal) {
+            MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(mesh));
+        } else {
+            MeshMergerAddObject(merger, mesh);
+            work.place = PlaceOf(mesh);
+        }
     }
-    VoxelWork work = {
-        .source = MeshMergerToObject(merger), .options = options, .added = scene.editTargetAdded};
+    work.source = MeshMergerToObject(merger);
     if (work.source == nullptr || work.source->faces.empty()) {
         return NothingToDo();
     }
-    CenterObjectOnCentroid(*work.source, work.centre);
+    if (work.options.isHorizontal) {
+        CenterObjectOnCentroid(*work.source, work.place.position);
+    }
     PutObject(*work.source, {});
     return Later(options.isHorizontal ? "Horizontal Voxel..." : "Voxel...", std::move(work),
                  ComputeVoxelMesh, PlaceVoxelMesh);

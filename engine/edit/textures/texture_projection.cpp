@@ -86,7 +86,7 @@ bool IsCovered(const Object3D& target, const Vec3& point, const Vec3& onSource) 
 
 std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFace& face,
                                           const ImageBuffer& picture,
-                                          const std::vector<SourceFace>& sources) {
+                                          const std::vector<SourceFace>& sources, int clearAlpha) {
     const std::array<Vec3, 3> corners = FaceCalcCorners(target, face);
     std::vector<const SourceFace*> before;
     for (const SourceFace& source : sources) {
@@ -123,7 +123,9 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
         const Vec2 map = nearest->map[0] * (1 - share.x - share.y) + nearest->map[1] * share.x +
                          nearest->map[2] * share.y;
         const uint8_t* colour = TexelAt(*nearest->picture, map);
-        texels.push_back({x, y, {colour[0], colour[1], colour[2]}});
+        if (colour[3] > clearAlpha) {
+            texels.push_back({x, y, {colour[0], colour[1], colour[2]}});
+        }
     };
     ForEachTexel(VertexMaps(target, face), picture.width, picture.height, visit);
     return texels;
@@ -145,15 +147,20 @@ Pictures PicturesOf(const SceneRecord& scene, const Object3D& object) {
 } // namespace
 
 bool PasteTextureFromObject(SceneRecord& scene, const Object3D& target, const Object3D& source) {
-    const Pictures sourcePictures = PicturesOf(scene, source);
-    const std::vector<SourceFace> sources = MakeSourceFaces(source, sourcePictures);
+    return ProjectPictures(scene, target, source, PicturesOf(scene, source), -1);
+}
+
+bool ProjectPictures(SceneRecord& scene, const Object3D& target, const Object3D& source,
+                     const Pictures& pictures, int clearAlpha) {
+    const std::vector<SourceFace> sources = MakeSourceFaces(source, pictures);
     const Pictures before = PicturesOf(scene, target);
     std::vector<std::vector<PaintedTexel>> texels(target.faces.size());
     ParallelFor(static_cast<int>(target.faces.size()), 8, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const auto picture = before.find(target.faces[i].nt);
             if (picture != before.end()) {
-                texels[i] = ProjectOntoFace(target, target.faces[i], picture->second, sources);
+                texels[i] =
+                    ProjectOntoFace(target, target.faces[i], picture->second, sources, clearAlpha);
             }
         }
     });

@@ -2,7 +2,10 @@
 
 // Projects the textures of one object onto those of another, like a picture onto a screen.
 
+#include <map>
+
 #include "engine/edit/core/edit.h"
+#include "engine/image/image_buffer.h"
 
 // The second object is the picture, the current one takes it: each texel gets the colour that lies
 // before it, along the normal of the face there. What lies behind the current object's own faces
@@ -11,3 +14,8 @@ Outcome PasteTextureProjection(Edit& edit);
 
 // Both with their calculated positions. False: nothing lies before the target.
 bool PasteTextureFromObject(SceneRecord& scene, const Object3D& target, const Object3D& source);
+
+// The same with these pictures, by the textures of the source's faces. Their texels with an alpha
+// up to this one paint nothing.
+bool ProjectPictures(SceneRecord& scene, const Object3D& target, const Object3D& source,
+                     const std::map<int, ImageBuffer>& pictures, int clearAlpha);

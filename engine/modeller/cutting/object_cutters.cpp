@@ -84,6 +84,17 @@ std::optional<Quad> FindQuad(const Object3D& object, int faceNumber,
     return std::nullopt;
 }
 
+// In their order. Neighbours join first, so that many small pieces don't take long.
+Mesh JoinPieces(std::vector<Mesh> pieces) {
+    for (size_t step = 1; step < pieces.size(); step *= 2) {
+        for (size_t i = 0; i + step < pieces.size(); i += 2 * step) {
+            MergeObjectInto(*pieces[i], pieces[i + step].get());
+            pieces[i + step] = nullptr;
+        }
+    }
+    return pieces.empty() ? nullptr : std::move(pieces.front());
+}
+
 Mesh CutByFaces(const Object3D& object, const Object3D& other, bool joinsPairs) {
     if (object.faces.empty()) {
         return nullptr;
@@ -95,7 +106,7 @@ Mesh CutByFaces(const Object3D& object, const Object3D& other, bool joinsPairs) 
     const auto isTagged = [](const ObjectFace& face) { return face.tag == 1; };
     joinsPairs &= std::ranges::count_if(other.faces, isTagged) == 2;
 
-    Mesh result;
+    std::vector<Mesh> pieces;
     std::vector<bool> used(cutter->faces.size());
     for (int i = 0; i < FaceCount(*cutter); i++) {
         if (!isTagged(other.faces[i]) || used[i]) {
@@ -109,14 +120,11 @@ Mesh CutByFaces(const Object3D& object, const Object3D& other, bool joinsPairs) 
         } else {
             BuildFacePrismTree(tree, *cutter, i);
         }
-        Mesh piece = TakeInside(tree, *placed);
-        if (result != nullptr) {
-            MergeObjectInto(*result, piece.get());
-        } else {
-            result = std::move(piece);
+        if (Mesh piece = TakeInside(tree, *placed)) {
+            pieces.push_back(std::move(piece));
         }
     }
-    return result;
+    return JoinPieces(std::move(pieces));
 }
 
 } // namespace

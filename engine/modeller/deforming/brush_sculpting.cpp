@@ -9,6 +9,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/subdivision.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
@@ -70,8 +71,7 @@ void LockVertices(SculptSurface& surface, const Object3D& mesh, SculptSelection 
 template <typename Found>
 void FindPointsNear(const PointGrid& grid, const Vec3& centre, float reach, Found found) {
     const auto cellAt = [&](float offset, int count) {
-        return static_cast<int>(
-            std::clamp(offset / grid.cellSize, 0.0f, static_cast<float>(count - 1)));
+        return TruncateToRange(offset / grid.cellSize, 0, count - 1);
     };
     const Vec3 corner = Vec3{reach, reach, reach};
     const Vec3 low = centre - corner - grid.min, high = centre + corner - grid.min;

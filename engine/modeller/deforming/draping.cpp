@@ -11,6 +11,7 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_grid.h"
+#include "platform/basics/convert.h"
 
 namespace {
 
@@ -264,8 +265,7 @@ public:
     int First(const Vec3& point) const {
         const auto range = [this](float at, float low, int count) {
             const auto cell = [&](float place) {
-                const float number = std::floor((place - low) / grid.cellSize);
-                return static_cast<int>(std::clamp(number, 0.0f, static_cast<float>(count - 1)));
+                return TruncateToRange((place - low) / grid.cellSize, 0, count - 1);
             };
             return std::pair(cell(at - radius), cell(at + radius));
         };

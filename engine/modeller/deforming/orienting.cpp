@@ -11,6 +11,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "platform/basics/convert.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -40,7 +41,7 @@ int CoverTriangle(OverlapGrid& grid, Vec2 a, Vec2 b, Vec2 c) {
     };
     const float turn = side(a, b, c) < 0 ? -1.0f : 1.0f;
     const auto cell = [](float value) {
-        return static_cast<int>(std::clamp(value, 0.0f, gridSize - 1.0f));
+        return TruncateToRange(value, 0, gridSize - 1); // 0 for no number
     };
     const auto [left, right] = std::minmax({a.x, b.x, c.x});
     const auto [top, bottom] = std::minmax({a.y, b.y, c.y});

@@ -194,10 +194,16 @@ HoleResult CloseSelectedHole(Object3D& object, bool staysFlat) {
         return HoleResult::Failed;
     }
     if (staysFlat) {
+        // With all vertices at their places: seams stay closed.
+        const std::vector<int> places = PlacesOf(object);
+        std::vector<char> moves(places.size());
+        for (int i = 0; i < VertexCount(object); i++) {
+            moves[places[i]] |= isSelected(object.vertices[i]) ? 1 : 0;
+        }
         for (int i = 0; i < VertexCount(object); i++) {
             ObjectVertex& vertex = object.vertices[i];
             const Vec3 move = normal * Vec3Dot(normal, middle - Position(vertex));
-            if (!isSelected(vertex)) {
+            if (moves[places[i]] == 0) {
                 continue;
             }
             SetPosition(vertex, Position(vertex) + move);

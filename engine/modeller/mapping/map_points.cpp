@@ -216,6 +216,19 @@ void DetachMapPoints(Object3D& object) {
     object.changed = true;
 }
 
+void GatherFaceMaps(Object3D& object, Vec2 point) {
+    constexpr float size = 0.05f;
+    constexpr std::array<Vec2, 3> corners = {{{0, -size}, {size, size}, {-size, size}}};
+    for (ObjectFace& face : object.faces) {
+        for (int i = 0; i < 3 && face.mark != 0; i++) {
+            ObjectVertex& vertex = object.vertices[Corner(face, i)];
+            vertex.u = point.x + corners[i].x;
+            vertex.v = point.y + corners[i].y;
+        }
+    }
+    CopyVertexMapsToFaces(object);
+}
+
 void SelectPointsOfFaces(Object3D& object, const std::vector<int>& faces) {
     for (const int number : faces) {
         const ObjectFace& face = object.faces[number];

@@ -41,5 +41,8 @@ void AlignMapPoints(Object3D& object, int width, int height, int texels);
 // Selected points that other faces share get a copy for these, so that moving them tears the map.
 void DetachMapPoints(Object3D& object);
 
+// Each selected face gets the same small triangle around this point.
+void GatherFaceMaps(Object3D& object, Vec2 point);
+
 // Selects the vertices of these faces, and no others unless they were before.
 void SelectPointsOfFaces(Object3D& object, const std::vector<int>& faces);

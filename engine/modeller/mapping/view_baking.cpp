@@ -318,7 +318,8 @@ ImageBuffer BakeProjectedTexture(Object3D& target, const Object3D& source,
     std::vector<ChartPicture> charts(end - 1);
     ParallelFor(end - 1, 1, [&](int i, int) {
         const Vec3 normal = FitChartPlane(target, faces[i + 1]).normal;
-        const float reach = 0.02f * diagonal + DepthOf(target, faces[i + 1], normal);
+        const float reach =
+            std::max(options.reach, 0.02f * diagonal + DepthOf(target, faces[i + 1], normal));
         charts[i].view = ViewChart(target, faces[i + 1], options.size, diagonal, reach);
         DrawSource(source, pictureOf, options.withBones, charts[i]);
         MapChart(target, faces[i + 1], charts[i].view);

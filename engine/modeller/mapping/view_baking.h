@@ -19,6 +19,7 @@
 struct ProjectedBake {
     int size = 256;         // pixels of a chart as long as the target's diagonal
     bool withBones = false; // the target's vertices follow the bones of what they show
+    float reach = 0;        // what lies this far before a chart is seen at least
 };
 
 // The source stands in the target's space, and its faces look the same way. Where nothing of it is

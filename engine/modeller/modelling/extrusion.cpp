@@ -28,11 +28,15 @@ Vec2 AcrossOnMap(const DirectedEdge& edge) {
     return {-way.y, way.x};
 }
 
-// The edges around the selected faces. Seams inside don't count.
-std::vector<DirectedEdge> FindOutline(const Object3D& object) {
+std::vector<int> FindPlaces(const Object3D& object) {
     WeldRules rules;
     rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
-    const std::vector<int> places = FindWeldTargets(object, rules);
+    return FindWeldTargets(object, rules);
+}
+
+// The edges around the selected faces. Seams inside don't count.
+std::vector<DirectedEdge> FindOutline(const Object3D& object) {
+    const std::vector<int> places = FindPlaces(object);
     std::unordered_set<uint64_t> sides;
     for (const ObjectFace& face : object.faces) {
         for (int edge = 0; edge < 3 && face.mark != 0; edge++) {
@@ -128,13 +132,15 @@ void ExtrudeFaces(Object3D& object) {
 bool ExtrudeEdges(Object3D& object) {
     RemoveFacesWithMissingVertices(object);
     const auto isSelected = [&](int vertex) { return object.vertices[vertex].keyFlag != 0; };
+    const std::vector<int> places = FindPlaces(object);
     std::vector<DirectedEdge> edges;
-    std::unordered_set<uint64_t> taken;
+    std::unordered_set<uint64_t> taken; // by places: a seam gets one strip, too
     for (const ObjectFace& face : object.faces) {
         for (int edge = 0; edge < 3; edge++) {
             const int next = (edge + 1) % 3, a = Corner(face, edge), b = Corner(face, next);
-            if (a != b && isSelected(a) && isSelected(b) &&
-                taken.insert(EdgeKey(std::min(a, b), std::max(a, b))).second) {
+            const auto [low, high] = std::minmax(places[a], places[b]);
+            if (low != high && isSelected(a) && isSelected(b) &&
+                taken.insert(EdgeKey(low, high)).second) {
                 const ObjectVertex &from = object.vertices[a], &to = object.vertices[b];
                 edges.push_back({a, b, {from.u, from.v}, {to.u, to.v}});
             }

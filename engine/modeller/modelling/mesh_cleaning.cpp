@@ -237,6 +237,15 @@ void DropBackToBack(Object3D& object) {
     }
 }
 
+// Whether they stand on a common corner and look in opposite directions.
+bool IsFinOn(const Object3D& object, const ObjectFace& face, const ObjectFace& other) {
+    const std::array<Vec3, 3> corners = FaceCalcCorners(object, other);
+    return Vec3Dot(face.normal, other.normal) < 0 &&
+           std::ranges::any_of(FaceCalcCorners(object, face),
+                               [&](const Vec3& corner) { return SharesCorner(corners, corner); });
+}
+
+// Only faces with open edges go.
 void DropCrossing(Object3D& object) {
     const FaceTree tree = BuildFaceTree(object);
     for (int i = 0; i < FaceCount(object); i++) {
@@ -247,10 +256,13 @@ void DropCrossing(Object3D& object) {
         const ProbeBox box = BoxOfFace(FaceCalcCorners(object, face));
         for (const int other : FindFacesInBox(tree, box)) {
             ObjectFace& second = object.faces[other];
-            if (other > i && HasOpenEdge(second) && Vec3LengthSquared(second.normal) > 0 &&
+            const bool isOpen = HasOpenEdge(second);
+            if ((isOpen ? other > i : IsFinOn(object, face, second)) &&
+                Vec3LengthSquared(second.normal) > 0 &&
                 std::ranges::find(face.neighbour, other) == face.neighbour.end() &&
                 FacesCross(object, face, second)) {
-                face.tag = second.tag = 0;
+                face.tag = 0;
+                second.tag = isOpen ? 0 : second.tag;
             }
         }
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "engine/math/axes.h"
@@ -36,6 +37,29 @@ bool CoversItsBox(const Object3D& object, const ObjectBounds& bounds) {
         }
     }
     return true;
+}
+
+struct BorderEdge {
+    int a, b; // the first vertices at its ends
+};
+
+// Leaves those that hang together with the one farthest in -x: holes and cracks stay as they are.
+void KeepOuterBorder(const Object3D& object, std::vector<BorderEdge>& border) {
+    std::vector<int> leader(object.vertices.size());
+    std::iota(leader.begin(), leader.end(), 0);
+    const auto leaderOf = [&](int place) {
+        while (leader[place] != place) {
+            place = leader[place] = leader[leader[place]];
+        }
+        return place;
+    };
+    for (const BorderEdge& edge : border) {
+        leader[leaderOf(edge.a)] = leaderOf(edge.b);
+    }
+    const auto farthest = std::ranges::min_element(
+        border, {}, [&](const BorderEdge& edge) { return object.vertices[edge.a].x; });
+    const int outer = leaderOf(farthest->a);
+    std::erase_if(border, [&](const BorderEdge& edge) { return leaderOf(edge.a) != outer; });
 }
 
 // A side of the terrain: the places at its border, in the order along it.
@@ -148,22 +172,25 @@ const char* MakeEdgesRaccordable(Object3D& object) {
     const std::vector<int> places = FindWeldTargets(object, rules);
 
     // Each border edge belongs to the side along which it runs.
-    std::vector<std::pair<int, int>> border;
-    Vec3 middle;
-    double length = 0;
+    std::vector<BorderEdge> border;
     for (const ObjectFace& face : object.faces) {
         for (int edge = 0; edge < 3; edge++) {
             if (face.neighbour[edge] < 0) {
-                const int a = places[Corner(face, edge)], b = places[Corner(face, (edge + 1) % 3)];
-                const Vec3 start = Position(object.vertices[a]), end = Position(object.vertices[b]);
-                border.push_back({a, b});
-                middle += (start + end) * 0.5f;
-                length += Vec3Length(end - start);
+                border.push_back(
+                    {places[Corner(face, edge)], places[Corner(face, (edge + 1) % 3)]});
             }
         }
     }
     if (border.empty()) {
         return "nb==0";
+    }
+    KeepOuterBorder(object, border);
+    Vec3 middle;
+    double length = 0;
+    for (const auto& [a, b] : border) {
+        const Vec3 start = Position(object.vertices[a]), end = Position(object.vertices[b]);
+        middle += (start + end) * 0.5f;
+        length += Vec3Length(end - start);
     }
     middle *= 1 / static_cast<float>(border.size());
     const auto width = static_cast<float>(length / static_cast<double>(border.size()));
@@ -172,6 +199,9 @@ const char* MakeEdgesRaccordable(Object3D& object) {
     for (const auto& [a, b] : border) {
         const Vec3 start = Position(object.vertices[a]);
         const Vec3 way = Position(object.vertices[b]) - start;
+        if (std::abs(way.x) == std::abs(way.z)) {
+            continue; // it cuts a corner off
+        }
         const int across = std::abs(way.x) > std::abs(way.z) ? axisZ : axisX;
         const bool isHigh = AxisValue(start, across) > AxisValue(middle, across);
         std::vector<int>& side = sides[(across == axisZ ? 0 : 2) + (isHigh ? 1 : 0)].places;

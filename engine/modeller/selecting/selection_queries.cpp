@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
@@ -47,6 +48,13 @@ void SelectCoincidentVertices(Object3D& target, Object3D& source) {
 }
 
 bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int faceIndex) {
+    std::vector<int> faces(object.faces.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    return IsBorderEdge(object, a, b, faceIndex, faces);
+}
+
+bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int faceIndex,
+                  std::span<const int> faces) {
     constexpr float oppositeCosine = -0.99f;
     const float length = Vec3Length(b - a);
     const auto runsBack = [&](const Vec3& p, const Vec3& q) {
@@ -57,13 +65,10 @@ bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int face
         return otherLength > TINY_EPSILON &&
                Vec3Dot(b - a, q - p) < oppositeCosine * length * otherLength;
     };
-    for (int i = 0; i < FaceCount(object) && length > TINY_EPSILON; i++) {
-        const auto [p0, p1, p2] = FaceCorners(object, object.faces[i]);
-        if (i != faceIndex && (runsBack(p0, p1) || runsBack(p1, p2) || runsBack(p2, p0))) {
-            return false;
-        }
-    }
-    return true;
+    return length <= TINY_EPSILON || std::ranges::none_of(faces, [&](int i) {
+               const auto [p0, p1, p2] = FaceCorners(object, object.faces[i]);
+               return i != faceIndex && (runsBack(p0, p1) || runsBack(p1, p2) || runsBack(p2, p0));
+           });
 }
 
 bool PointListsHaveClosePoints(std::span<const WholePoint> first,

@@ -17,6 +17,9 @@ void SelectCoincidentVertices(Object3D& target, Object3D& source);
 // Of the edge from a to b of this face: false when an edge of another face touches one of its ends
 // and runs the opposite way. Looks through all faces.
 bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int faceIndex);
+// The same for callers that know the faces at its ends.
+bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int faceIndex,
+                  std::span<const int> faces);
 
 // Whether a point of each list, such as a colour, differ by less than the limit in all.
 using WholePoint = std::array<int, 3>;

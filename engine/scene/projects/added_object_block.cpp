@@ -2,7 +2,7 @@
 
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/mesh_forms.h"
-#include "engine/scene/projects/texture_blocks.h"
+#include "engine/scene/texture_storage_tags.h"
 
 namespace {
 

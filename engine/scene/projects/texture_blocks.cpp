@@ -303,34 +303,6 @@ bool WriteSlots(ProjectWriter& writer, std::span<const SceneTextureSlot> slots,
     return true;
 }
 
-// ---- Texts of objects
-
-bool HasText(const std::string& text, std::initializer_list<const char*> words) {
-    return std::ranges::any_of(
-        words, [&](const char* word) { return text.find(word) != std::string::npos; });
-}
-
-struct DetailsRequest {
-    unsigned texture = 0, bump = 0; // bit 0: a preview; more: what scripts may not do
-};
-
-DetailsRequest RequestOf(const std::string& text) {
-    DetailsRequest request;
-    if (HasText(text, {"TEXTURE AND BUMP COMPRESSED", "TEXTURE BUMP COMPRESSED"})) {
-        request = {1, 1};
-    } else if (HasText(text, {"TEXTURE COMPRESSED"})) {
-        request.texture = 1;
-    } else if (HasText(text, {"BUMP COMPRESSED"})) {
-        request.bump = 1;
-    }
-    for (const bool isForbidden :
-         {HasText(text, {"NO PEEK", "UNPEEKABLE"}), HasText(text, {"NO POKE", "UNPOKABLE"})}) {
-        request.texture += isForbidden ? 2 : 0;
-        request.bump += isForbidden ? 2 : 0;
-    }
-    return request;
-}
-
 } // namespace
 
 bool ReadTextures(ProjectReader& reader) {
@@ -409,24 +381,4 @@ bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& opti
         }
     });
     return true;
-}
-
-void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object) {
-    const DetailsRequest request = RequestOf(object.objectText);
-    if (request.texture == 0 && request.bump == 0) {
-        return;
-    }
-    for (const ObjectFace& face : object.faces) {
-        if (!IsTextureSlot(face.nt)) {
-            continue;
-        }
-        // The first object that asks for something gets it.
-        TextureSlotExtra& extra = scene.slotExtras[face.nt];
-        if (extra.textureDetailsRequest == 0) {
-            extra.textureDetailsRequest = request.texture;
-        }
-        if (extra.bumpDetailsRequest == 0) {
-            extra.bumpDetailsRequest = request.bump;
-        }
-    }
 }

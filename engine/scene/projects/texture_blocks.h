@@ -19,6 +19,3 @@ void PlaceTextures(SceneRecord& scene, Project& project, const ProjectPlacement&
 // picture.
 [[nodiscard]] bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& options,
                                             std::string& error);
-
-// What the object's text says about the textures of its faces: whether they are shown by previews.
-void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object);

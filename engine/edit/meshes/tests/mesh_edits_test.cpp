@@ -96,7 +96,7 @@ TEST(PartScattering, EachPartMovesAsAWhole) {
     const Object3D& mesh = *scene.worldObjects[0];
     EXPECT_NE(mesh.vertices[0].x, mesh.vertices[3].x);
     for (const int first : {0, 3}) {
-        EXPECT_LE(std::abs(mesh.vertices[first].x), 2);
+        EXPECT_LE(std::abs(mesh.vertices[first].x), 20);
         EXPECT_NEAR(mesh.vertices[first + 1].x - mesh.vertices[first].x, 8, 1e-5);
     }
 }

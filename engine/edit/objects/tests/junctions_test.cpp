@@ -76,3 +76,18 @@ TEST_F(Junctions, ForkToTwoBoxes) {
     StateOf(scene, fork).selected = true;
     EXPECT_EQ(RunToEnd(edit, JunctionEdgesClosing).kind, OutcomeKind::Refused);
 }
+
+TEST_F(Junctions, LeadFromTheClosestOfManyBorders) {
+    const ObjectRef row = AddBox(false, {}, 1), upper = AddBox(false, {20, 5, 0}, -1);
+    const auto box = DuplicateObject3D(Mesh(row));
+    for (int i = 0; i < 2; i++) {
+        for (ObjectVertex& vertex : box->vertices) {
+            vertex.x += 10;
+        }
+        MergeObjectInto(Mesh(row), box.get());
+    }
+    scene.multiSelectMode = true;
+    StateOf(scene, row).selected = StateOf(scene, upper).selected = true;
+    ASSERT_TRUE(IsDone(RunToEnd(edit, JunctionEdgesClosing)));
+    EXPECT_EQ(OpenEdges({row, upper, {false, upper.index + 1}}), 2 * 4);
+}

@@ -3,7 +3,10 @@
 #include "engine/edit/remodelling/detail_levels.h"
 #include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/separating.h"
+#include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/tesselations.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -53,6 +56,21 @@ TEST_F(RemodellingTest, LevelsOfDetailComeAndGo) {
     EXPECT_FALSE(run(DeleteDetailLevels));
 }
 
+TEST_F(RemodellingTest, TexturesWhosePixelsWereLetGoCanBeTransparent) {
+    constexpr int slot = 3;
+    Object3D pane = MakeGrid(1);
+    pane.faces[0].nt = slot;
+    for (const int alpha : {249, 250}) {
+        ImageBuffer glass;
+        ASSERT_TRUE(CreateImage(glass, 128, 128));
+        FillImageAlpha(glass, static_cast<uint8_t>(alpha));
+        glass.hasAlpha = true;
+        ASSERT_TRUE(TextureImageSet(scene, slot, glass, {}));
+        scene.textureSlots[slot].picture.Edit().pixels.clear(); // as after loading
+        EXPECT_EQ(ObjectUsesTransparentTexture(scene, pane), alpha < 250);
+    }
+}
+
 TEST_F(RemodellingTest, DetachingLosesNoFacesInAFullScene) {
     FillSampleScene(scene);
     MakeCurrent(scene, Sample::ground);
@@ -79,6 +97,7 @@ TEST_F(RemodellingTest, NoObjectIsEmptied) {
         {"OPTIMIZE", [](Edit& e) { return OptimizeObjects(e, Optimizing::Optimize, false); }},
         {"REMESH", [](Edit& e) { return RebuildObject(e, false); }},
         {"OEF", [](Edit& e) { return EpurateObjects(e, 50); }},
+        {"DEGEN", [](Edit& e) { return EliminateDegeneratedFaces(e, true); }},
         {"BEVEL", [](Edit& e) { return BevelObjects(e, {}); }}};
     for (const auto& [name, operation] : operations) {
         SCOPED_TRACE(name);
@@ -104,4 +123,20 @@ TEST_F(RemodellingTest, CloudsAreThinnedEvenly) {
     for (int i = 0; i < count / 10; i++) {
         EXPECT_EQ(Mesh(*object).vertices[i].z, static_cast<float>(10 * i));
     }
+}
+
+TEST_F(RemodellingTest, AnObjectBecomesSymmetric) {
+    Object3D& ball = Mesh(Sample::ball);
+    const int faceCount = FaceCount(ball);
+    for (ObjectVertex& vertex : ball.vertices) {
+        vertex.x *= vertex.x < 0 ? 3 : 1;
+    }
+    ASSERT_TRUE(IsDone(SymetrizeObject(edit, 0)));
+    const ObjectBounds box = VertexBounds(Mesh(Sample::ball));
+    EXPECT_FLOAT_EQ(box.min.x, -box.max.x);
+    EXPECT_NEAR(FaceCount(Mesh(Sample::ball)), faceCount, 0.2 * faceCount);
+    for (ObjectVertex& vertex : Mesh(Sample::ball).vertices) {
+        vertex.x -= 100;
+    }
+    EXPECT_EQ(SymetrizeObject(edit, 0).kind, OutcomeKind::Refused);
 }

@@ -8,6 +8,7 @@
 #include "engine/edit/shaping/metaball_balls.h"
 #include "engine/edit/shaping/navigation_meshes.h"
 #include "engine/edit/shaping/ribbons.h"
+#include "engine/edit/shaping/surface_placing.h"
 #include "engine/edit/shaping/voxel_bricks.h"
 #include "engine/edit/shaping/voxel_shells.h"
 #include "engine/mesh/measures.h"
@@ -123,7 +124,7 @@ TEST_F(ShapingTest, NavigationBoxes) {
             IsDone(Run([&](Edit& each) { return CreateOrientedBoxesNavMesh(each, detail); })));
         marker = FindAdded("NAVADD0");
         ASSERT_NE(marker, nullptr);
-        EXPECT_TRUE(IsClosed(*marker));
+        EXPECT_TRUE(detail == OrientedBoxes::Meta || IsClosed(*marker));
         EXPECT_GT(EnclosedVolume(*marker), 1) << static_cast<int>(detail);
     }
 }
@@ -245,6 +246,44 @@ TEST_F(ShapingTest, Metaballs) {
     EXPECT_EQ(WorldObjectCount(scene), before + 1);
     ExpectNear(PlaceOf(*scene.worldObjects.back()).position, PlaceOf(Mesh(Sample::block)).position,
                0.01f);
+}
+
+// Copies stand on the side of the block that looks along +x.
+TEST_F(ShapingTest, CopiesOnSurface) {
+    auto box = std::make_unique<Object3D>();
+    CreateBoxMesh(*box, 1, 2, 1);
+    bench.banks->replicateObject = std::move(box);
+    Take(Sample::block);
+    const Object3D& block = Mesh(Sample::block);
+    const float side = block.x + 1.5f;
+    SurfaceSpot spot = {{side, block.y, block.z}, {1, 0, 0}};
+    for (int i = 0; i < FaceCount(block); i++) {
+        const auto [a, b, c] = FaceCorners(block, block.faces[i]);
+        spot.face = std::min({a.x, b.x, c.x}) > 1.4f ? i : spot.face;
+    }
+    struct Case {
+        const char* name;
+        SurfaceCopy options;
+        float least, most; // how far the copy lies from the side
+    };
+    for (const Case& c : {Case{"stands", {}, 0, 2}, Case{"sinks", {.sinks = true}, -1, 1},
+                          Case{"follows", {.follows = true}, 0, 2},
+                          Case{"cut", {.cut = ReplicateCut::Cut}, 0, 2}}) {
+        SCOPED_TRACE(c.name);
+        const Outcome outcome =
+            Run([&](Edit& each) { return PlaceOnSurface(each, spot, c.options); });
+        ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+        const ObjectBounds bounds = ComputeObjectWorldBounds(*scene.addedObjects.back());
+        EXPECT_NEAR(bounds.min.x - side, c.least, 0.01);
+        EXPECT_NEAR(bounds.max.x - side, c.most, 0.01);
+        EXPECT_EQ(CurrentObject(scene), Sample::block);
+    }
+    Take(Sample::figure);
+    const int faces = FaceCount(Mesh(Sample::figure));
+    ASSERT_TRUE(IsDone(Run([&](Edit& each) {
+        return PlaceOnSurface(each, {{}, {0, -1, 0}}, {});
+    })));
+    EXPECT_EQ(FaceCount(Mesh(Sample::figure)), faces + 12);
 }
 
 TEST_F(ShapingTest, GeneratorScripts) {

@@ -10,6 +10,7 @@
 #include "engine/modeller/cutting/capped_cuts.h"
 #include "engine/modeller/cutting/local_cuts.h"
 #include "engine/modeller/cutting/object_cutters.h"
+#include "engine/modeller/cutting/texture_patches.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 
@@ -157,4 +158,50 @@ TEST(LocalCuts, OfCrossedFacesTheFirstStays) {
     const auto rest = RemoveCrossedFaces(crossed);
     ASSERT_EQ(FaceCount(*rest), 1);
     EXPECT_FLOAT_EQ(Position(rest->vertices[0]).x, -2);
+}
+
+// A square that stands over the edge of a side ends there, however its diagonal lies.
+TEST(TexturePatches, SquaresEndWithTheirPart) {
+    Object3D box;
+    CreateBoxMesh(box, 2, 2, 2);
+    const std::vector<int> parts = LabelSurfaceParts(box);
+    for (int face = 0; face < FaceCount(box); face++) {
+        const Vec3 normal = box.faces[face].normal;
+        const Vec3 across = {normal.y, normal.z, normal.x};
+        for (const float away : {0.0f, 0.5f, -0.5f}) {
+            const auto patch = MakeFlatPatch(box, {face, normal + across * away}, {},
+                                             {.parts = parts, .eye = normal * 5});
+            ASSERT_NE(patch, nullptr);
+            float area = 0;
+            for (const ObjectFace& part : patch->faces) {
+                const std::array<Vec3, 3> ends = FaceCorners(*patch, part);
+                area += Vec3Length(Cross(ends[1] - ends[0], ends[2] - ends[0])) / 2;
+                EXPECT_GT(Vec3Dot(part.normal, normal), 0.99f);
+            }
+            EXPECT_NEAR(area, away == 0 ? 4 : 3, 0.01f) << face << " " << away;
+        }
+    }
+}
+
+// Near the edge of a box it goes on round the corner, as far as the eye sees it.
+TEST(TexturePatches, SquaresContinueOnOtherParts) {
+    Object3D box;
+    CreateBoxMesh(box, 2, 2, 2);
+    const std::vector<int> parts = LabelSurfaceParts(box);
+    const auto face = std::ranges::find_if(
+        box.faces, [](const ObjectFace& side) { return side.normal.z > 0.9f; });
+    const PatchSpot spot = {static_cast<int>(face - box.faces.begin()), {0.7f, 0, 1}};
+    for (const float eyeX : {5.0f, -5.0f}) {
+        const auto patch =
+            MakeFlatPatch(box, spot, {}, {.parts = parts, .continues = true, .eye = {eyeX, 0, 5}});
+        float front = 0, round = 0;
+        for (const ObjectFace& part : patch->faces) {
+            const std::array<Vec3, 3> ends = FaceCorners(*patch, part);
+            const float area = Vec3Length(Cross(ends[1] - ends[0], ends[2] - ends[0])) / 2;
+            (part.normal.z > 0.9f ? front : round) += area;
+            EXPECT_TRUE(part.normal.z > 0.9f || part.normal.x > 0.9f);
+        }
+        EXPECT_NEAR(front, 2.6f, 0.01f);
+        EXPECT_EQ(round > 0.1f, eyeX > 0);
+    }
 }

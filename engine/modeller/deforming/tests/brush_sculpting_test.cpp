@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "engine/mesh/normals.h"
 #include "engine/shapes/primitives.h"
@@ -179,4 +180,10 @@ TEST_F(Sculpting, JoinedFacesStayTogether) {
         EXPECT_EQ(corners[0] == corners[1] && corners[1] == corners[2], isJoined);
         EXPECT_NE(corners[0], (Vec3{1, 1, 1}));
     }
+}
+
+TEST_F(Sculpting, AVertexMayBeInfinitelyFarAway) {
+    ball.vertices[40].x = -std::numeric_limits<float>::infinity();
+    const SculptSurface surface = MakeSculptSurface(ball, brush, SculptSelection::Any);
+    EXPECT_FALSE(FindFootprint(surface, ball, brush, touch).nodes.empty());
 }

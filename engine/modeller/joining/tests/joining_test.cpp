@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <limits>
+
+#include "engine/geometry/close_faces.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/joining/border_bands.h"
 #include "engine/modeller/joining/fusion.h"
@@ -72,6 +76,13 @@ std::unique_ptr<Object3D> Tube(float side, float height, const Vec3& middle, flo
     tube->y = middle.y;
     tube->z = middle.z;
     return tube;
+}
+
+TEST(CloseFaces, PlacesMayBeNoNumbers) {
+    Object3D grid = MakeGrid(4);
+    grid.vertices[0].x = std::numeric_limits<float>::infinity();
+    const Surface surface = MakeSurface(grid);
+    EXPECT_FALSE(FindClosePairs(surface, surface, 0.1f).empty());
 }
 
 TEST(BorderBands, CloseAHole) {

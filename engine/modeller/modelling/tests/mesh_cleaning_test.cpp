@@ -61,3 +61,20 @@ TEST(MeshCleaning, ADoubledSideOfABoxIsDropped) {
     EXPECT_TRUE(IsClosed(box));
     EXPECT_FALSE(RemoveDoubleFaceArtefacts(box));
 }
+
+TEST(MeshCleaning, AFinThatPiercesABoxIsDropped) {
+    int dropped = 0;
+    for (const bool isTurned : {false, true}) {
+        Object3D box = MakeSplitCube();
+        for (const Vec3& corner : {Vec3{1, 1, 1}, Vec3{0.5f, 0, 0.3f}, Vec3{1.5f, 0, 0.1f}}) {
+            SetPosition(box.vertices.emplace_back(), corner);
+        }
+        const int first = VertexCount(box) - 3;
+        SetFaceIndices(box.faces.emplace_back(), first, first + (isTurned ? 2 : 1),
+                       first + (isTurned ? 1 : 2));
+        ComputeVertexNormals(box);
+        dropped += RemoveDoubleFaceArtefacts(box) ? 1 : 0;
+        EXPECT_GE(FaceCount(box), 12);
+    }
+    EXPECT_EQ(dropped, 1); // the one that looks against the side which it pierces
+}

@@ -82,6 +82,13 @@ TEST(Extrusion, AnEdgeGetsOneStrip) {
     EXPECT_TRUE(ExtrudeEdges(grid));
     EXPECT_EQ(FaceCount(grid), 8 + 2);
     EXPECT_EQ(CountSelected(grid), 2);
+
+    Object3D cube = WithNormals(MakeSplitCube()); // its sides have vertices of their own
+    for (ObjectVertex& vertex : cube.vertices) {
+        vertex.keyFlag = vertex.x > 0 && vertex.y > 0 ? 1 : 0;
+    }
+    EXPECT_TRUE(ExtrudeEdges(cube));
+    EXPECT_EQ(FaceCount(cube), 12 + 2);
 }
 
 TEST(Thickness, ASheetBecomesAClosedBody) {
@@ -193,6 +200,18 @@ TEST(RaccordableEdges, CopiesOfATerrainFitSideBySide) {
         area += std::abs(Cross(p1 - p0, p2 - p0).y) / 2;
     }
     EXPECT_NEAR(area, size.x * size.z, 0.01);
+
+    Object3D holed = MakeGrid(10);
+    std::erase_if(holed.faces, [&](const ObjectFace& face) {
+        const auto [p0, p1, p2] = FaceCorners(holed, face);
+        return Vec3Length((p0 + p1 + p2) * (1 / 3.0f) - Vec3{5, 0, 5}) < 1.5f;
+    });
+    ComputeVertexNormals(holed);
+    const auto before = DuplicateObject3D(holed);
+    ASSERT_EQ(MakeEdgesRaccordable(holed), nullptr);
+    for (int i = 0; i < VertexCount(*before); i++) {
+        ExpectNear(Position(holed.vertices[i]), Position(before->vertices[i]));
+    }
 
     Object3D cube = WithNormals(MakeSplitCube());
     EXPECT_NE(MakeEdgesRaccordable(cube), nullptr);

@@ -208,33 +208,6 @@ TEST(TextureBlocks, PlacedBehindThoseOfTheScene) {
     EXPECT_FALSE(reader.project.scene->textureSlots[3].used);
 }
 
-TEST(TextureBlocks, DetailsThatTextsAskFor) {
-    struct Case {
-        const char* text;
-        unsigned texture, bump;
-    };
-    for (const Case& c : {Case{"TEXTURE COMPRESSED NO POKE", 3, 2},
-                          {"BUMP COMPRESSED UNPEEKABLE", 2, 3},
-                          {"TEXTURE BUMP COMPRESSED", 1, 1},
-                          {"NO PEEK NO POKE", 4, 4},
-                          {"texture compressed", 0, 0}}) {
-        SceneRecord scene;
-        Object3D object;
-        object.objectText = c.text;
-        object.faces.resize(3);
-        object.faces[0].nt = 5;
-        object.faces[1].nt = -1;
-        object.faces[2].nt = textureSlotCount;
-        ApplyTextureStorageTags(scene, object);
-        EXPECT_EQ(scene.slotExtras[5].textureDetailsRequest, c.texture) << c.text;
-        EXPECT_EQ(scene.slotExtras[5].bumpDetailsRequest, c.bump) << c.text;
-        // The first object that asks for something gets it.
-        object.objectText = "TEXTURE AND BUMP COMPRESSED UNPEEKABLE";
-        ApplyTextureStorageTags(scene, object);
-        EXPECT_EQ(scene.slotExtras[5].textureDetailsRequest, c.texture == 0 ? 3 : c.texture);
-    }
-}
-
 // Their pixels were let go before the project was saved.
 TEST(TextureBlocks, EmptyRawPictures) {
     MemoryWriteStream stream;

@@ -1,0 +1,155 @@
+#include "editor/tools/texture_patch_tools.h"
+
+#include <cstdlib>
+
+#include "editor/state/impostor_modes.h"
+#include "editor/tools/tests/view_fixture.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/click_placing.h"
+#include "engine/image/png.h"
+#include "engine/mesh/measures.h"
+
+// They click on the middle of the left box, whose sides share no vertices.
+class TexturePatchTest : public MouseTest {
+protected:
+    static constexpr int slot = 3;
+
+    void SetUp() override {
+        MouseTest::SetUp();
+        ImageBuffer red;
+        ASSERT_TRUE(CreateImage(red, 16, 16));
+        for (size_t i = 0; i < red.pixels.size(); i += 4) {
+            red.pixels[i] = 255;
+        }
+        ASSERT_TRUE(TextureImageSet(Scene(), slot, red, {}));
+        CurrentEditor(program).modes.currentTexture = slot;
+        CurrentEditor(program).modes.poseAddedMode = true;
+    }
+    // Solid objects are stored with their normals inwards.
+    void MakeSolid() {
+        Mesh(left).status = 1;
+        InvertFaceOrientationAndNormals(Mesh(left));
+        Mesh(left).changed = true;
+        Frame();
+        ResetUndoHistory(program);
+    }
+    void Choose(ImpostorMode mode) {
+        CurrentEditor(program).modes.placingMode = static_cast<int>(mode);
+    }
+    // With what the tools show before a click.
+    void Preview(const std::string& name) {
+        BeginFrame(program.device);
+        ClearTarget(program.device, 0, 0, 0, 1);
+        SetEditorView(program);
+        DrawViewport(program, true);
+        DrawTexturePatchPreview(program);
+        ASSERT_TRUE(ReadBackBuffer(program.device, picture));
+        PresentFrame(program.device);
+        if (const char* pictures = std::getenv("BRACKFEN_PICTURES")) {
+            EXPECT_TRUE(SavePngRgb(JoinPath(pictures, name + ".png"), picture, 1));
+        }
+    }
+    float Area(const Object3D& mesh) const {
+        float area = 0;
+        for (const ObjectFace& face : mesh.faces) {
+            const std::array<Vec3, 3> ends = FaceCorners(mesh, face);
+            area +=
+                face.nt == slot ? Vec3Length(Cross(ends[1] - ends[0], ends[2] - ends[0])) / 2 : 0;
+        }
+        return area;
+    }
+};
+
+TEST_F(TexturePatchTest, EachClickIsOneStepAndFacesTheEye) {
+    struct Case {
+        const char* name;
+        ImpostorMode mode;
+        std::initializer_list<int> keys;
+        float area; // of the patch
+        Vec3 point = {0, 0, 1};
+    };
+    const Case cases[] = {
+        {"sponge", ImpostorMode::SpongeTexture, {}, 20},
+        {"square", ImpostorMode::FlatTexture, {}, 4},
+        {"square at the edge", ImpostorMode::FlatTexture, {}, 4, {0.5f, 0, 1}},
+        {"ends with its side",
+         ImpostorMode::FlatTexture,
+         {Key::Shift, Key::LeftShift},
+         3,
+         {0.5f, 0, 1}},
+    };
+    for (const bool isSolid : {false, true}) {
+        if (isSolid) {
+            MakeSolid();
+        }
+        for (const Case& c : cases) {
+            SCOPED_TRACE(c.name);
+            Object3D& mesh = Mesh(left);
+            Choose(c.mode);
+            Hold(c.keys);
+            Frame();
+            ResetUndoHistory(program);
+            Click(c.point);
+            EXPECT_NEAR(Area(mesh), c.area, 0.1f);
+            EXPECT_EQ(UndoStepIds(program).size(), 1u);
+            if (const char* pictures = std::getenv("BRACKFEN_PICTURES")) {
+                const std::string name = std::string(c.name) + (isSolid ? " solid" : "") + ".png";
+                EXPECT_TRUE(SavePngRgb(JoinPath(pictures, name), picture, 1));
+            }
+            EXPECT_TRUE(UndoLastStep(program));
+            EXPECT_EQ(FaceCount(Mesh(left)), 12);
+            Keys(program).keyStates = {};
+        }
+    }
+}
+
+TEST_F(TexturePatchTest, TheObjectIsInflatedOutAndIn) {
+    MakeSolid();
+    Choose(ImpostorMode::Inflate);
+    PointAt({0.9f, 0.9f, 1});
+    Preview("inflate");
+    for (const bool pushesIn : {false, true}) {
+        Keys(program).keyStates[Key::LeftShift] = pushesIn ? 1 : 0;
+        Click({0.9f, 0.9f, 1});
+        const ObjectBounds box = VertexBounds(Mesh(left));
+        EXPECT_EQ(box.max.z > 1.1f, !pushesIn);
+        EXPECT_TRUE(UndoLastStep(program));
+    }
+}
+
+TEST_F(TexturePatchTest, SquaresJoinOneGroupAndTheStampIsPressed) {
+    Workbench& bench = *CurrentSession(program).workbench;
+    bench.shares.Get<PlacingSettings>().groupToSingle = true;
+    MakeSolid();
+    Choose(ImpostorMode::FlatTexture);
+    PointAt({0, 0, 1});
+    Preview("flat");
+    const int added = AddedObjectCount(Scene());
+    Click({0, 0, 1});
+    Click({0.3f, 0, 1});
+    ASSERT_EQ(AddedObjectCount(Scene()), added + 1);
+    EXPECT_NEAR(Area(Mesh({true, added})), 8, 0.1f);
+    EXPECT_EQ(FaceCount(Mesh(left)), 12);
+
+    Choose(ImpostorMode::SpongeTexture);
+    Preview("sponge");
+    bench.banks->replicateObject = std::make_unique<Object3D>();
+    CreateBoxMesh(*bench.banks->replicateObject, 1, 0.5f, 1);
+    SetAllFaceTextures(*bench.banks->replicateObject, slot);
+    constexpr int painted = 7;
+    ImageBuffer grey;
+    ASSERT_TRUE(CreateImage(grey, 64, 64));
+    std::ranges::fill(grey.pixels, uint8_t{100});
+    ASSERT_TRUE(TextureImageSet(Scene(), painted, grey, {}));
+    SetAllFaceTextures(Mesh(left), painted);
+    program.shares.Get<ImpostorModes>().patchMode = 1;
+    Choose(ImpostorMode::SillyImpostors);
+    Preview("stamp");
+    Click({0, 0, 1});
+    int red = 0;
+    const std::vector<uint8_t>& pixels = Scene().textureSlots[painted].picture->pixels;
+    for (size_t i = 0; i < pixels.size(); i += 4) {
+        red += pixels[i] > 200 && pixels[i + 1] < 50 ? 1 : 0;
+    }
+    EXPECT_NEAR(red, 64 * 64 / 4, 64 * 8);
+}

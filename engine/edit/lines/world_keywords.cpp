@@ -1,0 +1,135 @@
+// Keywords that generate worlds: copies of objects, grass, fur, and what takes the place of plants.
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/lines/keyword.h"
+#include "engine/edit/worlds/grass.h"
+#include "engine/edit/worlds/object_generators.h"
+#include "engine/edit/worlds/replaced_plants.h"
+#include "engine/edit/worlds/scattered_copies.h"
+
+namespace {
+
+// ---- Copies of a bank's or the current object. A number that is missing stays as it was last.
+
+struct LastOptions {
+    FractalOptions fractal;
+    PopulatedOptions populated;
+};
+
+int BankOf(Edit& edit, const KeywordCall& call, int word) {
+    int& bank = edit.bench.banks->bankChoice;
+    return bank = call.Int(word, bank);
+}
+
+Outcome Grid(Edit& edit, const KeywordCall& call) {
+    const ObjectGridOptions usual;
+    return GenerateGrid(edit, {.x = call.Int(1, usual.x),
+                               .y = call.Int(2, usual.y),
+                               .z = call.Int(3, usual.z),
+                               .percent = call.Int(5, usual.percent),
+                               .bank = BankOf(edit, call, 6)});
+}
+
+Outcome Populated(Edit& edit, const KeywordCall& call) {
+    PopulatedOptions& last = edit.bench.shares.Get<LastOptions>().populated;
+    last = {.scale = call.Int(0, last.scale),
+            .count = call.Int(1, last.count),
+            .density = call.Int(2, last.density),
+            .seed = call.Int(3, last.seed),
+            .bank = BankOf(edit, call, 4)};
+    return GeneratePopulated(edit, last);
+}
+
+Outcome Fractal(Edit& edit, const KeywordCall& call) {
+    FractalOptions& last = edit.bench.shares.Get<LastOptions>().fractal;
+    last = {.depth = call.Int(0, last.depth),
+            .branches = call.Int(1, last.branches),
+            .percent = call.Int(2, last.percent),
+            .seed = call.Int(3, last.seed),
+            .isWide = call.Int(4, 0) == 1,
+            .bank = BankOf(edit, call, 5)};
+    return GenerateFractal(edit, last);
+}
+
+Outcome Shaped(Edit& edit, const KeywordCall& call) {
+    const ShapedOptions usual;
+    return GenerateShaped(edit, {.bank = BankOf(edit, call, 0),
+                                 .percent = call.Int(1, usual.percent),
+                                 .orientation = call.Int(2, 0)});
+}
+
+// ---- What covers a ground. The level is 1 if little stands under objects.
+
+Outcome Grass(Edit& edit, const KeywordCall& call) {
+    const GrassOptions usual;
+    return GenerateGrassBlades(edit, {.texture = call.Int(0, usual.texture),
+                                      .widthPercent = call.Int(1, usual.widthPercent),
+                                      .heightPercent = call.Int(2, usual.heightPercent),
+                                      .density = call.Int(3, usual.density),
+                                      .partition = call.Int(4, usual.partition),
+                                      .sideX = call.Int(5, 1) != 0,
+                                      .sideZ = call.Int(6, 1) != 0,
+                                      .force = call.Int(7, usual.force),
+                                      .isThinUnderObjects = call.level == 1});
+}
+
+template <CopyStance stance>
+Outcome Scatter(Edit& edit, const KeywordCall& call) {
+    const ScatterBankOptions usual;
+    return ScatterBankObject(edit, {.bank = call.Int(0, -1),
+                                    .stance = stance,
+                                    .density = call.Int(3, usual.density),
+                                    .partition = call.Int(4, usual.partition),
+                                    .force = call.Int(5, usual.force),
+                                    .isThinUnderObjects = call.level == 1,
+                                    .standsOnBase = call.Has("GROUNDBASE"),
+                                    .sizePercent = {call.Int(1, 100), call.Int(2, 100)}});
+}
+
+Outcome Fur(Edit& edit, const KeywordCall& call) {
+    const FurOptions usual;
+    return GenerateOrientedFur(edit,
+                               {.direction = call.Point(0),
+                                .texture = call.Int(3, usual.texture),
+                                .percent = {call.Int(4, 100), call.Int(5, 100)},
+                                .density = call.Int(6, usual.density),
+                                .size = {call.Int(7, usual.size[0]), call.Int(8, usual.size[1])},
+                                .hasFourAxes = call.level == 4});
+}
+
+Outcome ReplacePlants(Edit& edit, const KeywordCall& call) {
+    return ReplaceVegetals(edit, call.level == 1);
+}
+
+constexpr std::string_view copyArguments = "N PERCENTSIZE PERCENTSIZEHEIGHT DENSITY ITER RANDOM";
+constexpr std::string_view grassArguments =
+    "NTEXTURE PERCENTSIZE PERCENTSIZEHEIGHT DENSITY ITER TAGX TAGZ RANDOM";
+constexpr std::string_view furArguments = "X Y Z NT PC1 PC2 DENSITY SIZEX SIZEY";
+
+constexpr Keyword rows[] = {
+    {"GRID", "XYZ NBX NBY NBZ PC PC BANK", Grid},
+    {"POPULATED", "SCALE NB DENSITY SEED BANK", Populated},
+    {"FRACTAL", "DEPTH NB PC SEED ORIENTATION BANK", Fractal},
+    {"SHAPED", "BANK PC ORIENTATION", Shaped},
+
+    {"IMPOSTORS", grassArguments, Grass, 1},
+    {"IMPOSTORSNOUNDER", grassArguments, Grass, 0},
+    {"IMPOSTORS BANK", copyArguments, Scatter<CopyStance::AlongGround>, 1},
+    {"IMPOSTORSNOUNDER BANK", copyArguments, Scatter<CopyStance::AlongGround>, 0},
+    {"VERTICALIMPOSTORS BANK", copyArguments, Scatter<CopyStance::Upright>, 1},
+    {"VERTICALIMPOSTORSNOUNDER BANK", copyArguments, Scatter<CopyStance::Upright>, 0},
+    {"VERTICALSINGLEIMPOSTORS BANK", copyArguments, Scatter<CopyStance::Instances>, 1},
+    {"VERTICALSINGLEIMPOSTORSNOUNDER BANK", copyArguments, Scatter<CopyStance::Instances>, 0},
+    {"PLUME", furArguments, Fur, 1},
+    {"PLUME4", furArguments, Fur, 4},
+
+    {"REPLACE VEGETALS", "", ReplacePlants, 0},
+    {"REPLACE VEGETALS AS ADDED", "", ReplacePlants, 1},
+    {"REPLACE LIGHTS", "", ReplaceLights},
+};
+
+} // namespace
+
+std::span<const Keyword> WorldKeywords() {
+    return rows;
+}

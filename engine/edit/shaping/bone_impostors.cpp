@@ -1,0 +1,101 @@
+#include "engine/edit/shaping/bone_impostors.h"
+
+#include <algorithm>
+
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/edit/mapping/texture_packing.h"
+#include "engine/edit/shaping/part_boxes.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+// In the space of the first one, whose bones it follows.
+Mesh JoinFigures(SceneRecord& scene, ObjectRef figure, const std::vector<ObjectRef>& objects) {
+    Mesh first = CopyOuterMesh(scene, figure);
+    const ObjectPlace place = PlaceOf(*first);
+    Mat4 fromWorld;
+    Mat4Inverse(fromWorld, ObjectPlacement(*first));
+    MeshMerger merger;
+    MeshMergerAddObject(merger, *first);
+    for (const ObjectRef object : objects) {
+        if (object != figure) {
+            const Mesh copy = CopyOuterMesh(scene, object);
+            Mat4 matrix;
+            Mat4Multiply(matrix, ObjectPlacement(*copy), fromWorld);
+            MeshMergerAddObjectTransformed(merger, *copy, matrix);
+        }
+    }
+    Mesh joined = MeshMergerToObject(merger);
+    PutObject(*joined, place);
+    return joined;
+}
+
+// A face between bones is covered by the cards of each.
+Mesh BuildCards(Object3D& source) {
+    uint16_t lastBone = 0;
+    for (const ObjectVertex& vertex : source.vertices) {
+        lastBone = std::max(lastBone, vertex.bones[0]);
+    }
+    MeshMerger merger;
+    for (int bone = 0; bone <= lastBone; bone++) {
+        const auto isDriven = [&](int vertex) { return source.vertices[vertex].bones[0] == bone; };
+        for (ObjectFace& face : source.faces) {
+            face.tag = isDriven(face.n0) || isDriven(face.n1) || isDriven(face.n2) ? 1 : 0;
+        }
+        const Mesh cards = CreateStarImpostorCards(bone == 0, source);
+        if (cards == nullptr) {
+            continue;
+        }
+        for (ObjectVertex& vertex : cards->vertices) {
+            vertex.bones = {static_cast<uint16_t>(bone), 0, 0, 0};
+            vertex.weights = {1, 0, 0, 0};
+        }
+        PutObject(*cards, {});
+        MeshMergerAddObject(merger, *cards);
+    }
+    return MeshMergerToObject(merger);
+}
+
+} // namespace
+
+Outcome CreateBonesStarImpostor(Edit& edit, const BoneImpostorOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> figure = CurrentObject(scene);
+    if (!figure || figure->added) {
+        return NothingToDo();
+    }
+    const Skeleton* skeleton = scene.worldSkeletons[figure->index].get();
+    if (skeleton == nullptr || skeleton->root < 0) {
+        return Refused("This processing can be done only on Bones Tree Meshes.");
+    }
+    const std::string name = MeshOf(scene, *figure).name;
+    Mesh source = JoinFigures(scene, *figure, Targets(scene));
+    Mesh cards = BuildCards(*source);
+    if (cards->faces.empty()) {
+        return NothingToDo();
+    }
+    PutObject(*cards, PlaceOf(*source));
+    ComputeVertexNormals(*cards);
+    ResetFaceMarks(*cards);
+    // World objects are stored with their faces turned inward.
+    InvertFaceOrientationAndNormals(*cards);
+    cards->name = "IMP" + name;
+    cards->status = exteriorStatus;
+    cards->status2 = 10; // lit, and throws no shadow
+    cards->sceneId = scene.currentGroup;
+    const int index =
+        AddWorldObject(scene, std::move(cards), std::make_unique<Skeleton>(*skeleton));
+    if (index < 0) {
+        return TooManyObjects(false);
+    }
+    const ObjectRef impostor = {false, index};
+    MakeCurrent(scene, impostor);
+    return ProjectTextureOnto(edit, impostor, std::move(source),
+                              {.size = options.size, .withBones = options.takesBonesSeen});
+}

@@ -1,0 +1,171 @@
+#include "engine/edit/shaping/surface_placing.h"
+
+#include <algorithm>
+
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/cutting/object_cutters.h"
+#include "engine/modeller/deforming/draping.h"
+#include "engine/modeller/modelling/border_flattening.h"
+
+namespace {
+
+using Mesh = std::unique_ptr<Object3D>;
+
+// What goes into the vertices of a copy.
+Mat4 OwnShape(const SurfacePlacing& settings) {
+    Mat4 matrix;
+    Mat4Scale(matrix, settings.toolScale, settings.toolScale, settings.toolScale);
+    Mat4Translate(matrix, settings.toolOffsetX, 0, settings.toolOffsetZ);
+    return matrix;
+}
+
+// How the copy stands: its own +y points into the surface.
+Mat4 Stand(Edit& edit, const SurfaceSpot& spot, bool sinks) {
+    const SurfacePlacing& settings = edit.bench.shares.Get<SurfacePlacing>();
+    const float height = sinks ? 0 : HighestVertexY(*ShapeOfReplicate(edit)) * settings.toolScale;
+    Mat4 turn, stand;
+    Mat4RotateEulerDegrees(turn, settings.toolAngleX, settings.toolAngleY, 0);
+    Mat4OrientYAlong(stand, spot.point + spot.normal * height, -spot.normal);
+    return Chained(turn, stand);
+}
+
+// The faces in the plane of this one that are near the copy, as one flat region. Null: none.
+Mesh FindRegion(const Object3D& surface, const SurfaceSpot& spot, float reach, bool wholePart) {
+    constexpr int mostFaces = 12; // before the region is simplified
+    Mesh copy = DuplicateObject3D(surface);
+    ComputeVertexNormals(*copy);
+    TransformObjectVertices(*copy);
+    for (ObjectFace& face : copy->faces) {
+        face.tag = 0;
+    }
+    if (wholePart) {
+        BuildFaceNeighbours(*copy);
+        TagFacesRecursive(*copy, spot.face, spot.face, 1);
+    } else {
+        const ObjectFace& hit = copy->faces[spot.face];
+        const Vec3 normal = hit.normal, corner = Position(copy->vertices[hit.n0]);
+        for (ObjectFace& face : copy->faces) {
+            const std::array<Vec3, 3> corners = FaceCalcCorners(*copy, face);
+            const bool isNear = std::ranges::any_of(corners, [&](const Vec3& each) {
+                return Vec3Length(each - spot.point) < 2 * reach;
+            });
+            const Vec3 way = Position(copy->vertices[face.n0]) - corner;
+            const bool isInPlane = Vec3Dot(face.normal, normal) > 1 - SMALL_EPSILON &&
+                                   std::abs(Vec3Dot(way, normal)) < SMALL_EPSILON;
+            face.tag = isNear && isInPlane ? 1 : 0;
+        }
+        copy->faces[spot.face].tag = 1;
+    }
+    Mesh region = ExtractTaggedFaces(*copy, 1);
+    if (FaceCount(*region) > mostFaces) {
+        for (ObjectFace& face : region->faces) {
+            face.tag = 0;
+        }
+        ComputeVertexNormals(*region);
+        if (Mesh simple = MergeCoplanarFaces(*region); simple && !simple->faces.empty()) {
+            region = std::move(simple);
+        }
+        for (ObjectFace& face : region->faces) {
+            face.tag = 1;
+        }
+    }
+    return region;
+}
+
+// It takes the copy's place in the world, with the origin in the middle of its box.
+Mesh CutToRegion(const Object3D& copy, const Object3D& region, ReplicateCut kind) {
+    constexpr float shortZone = 0.025f, weldMapDistance = 0.001f;
+    Mesh cut = CutObjectByTaggedRegion(copy, region);
+    if (cut == nullptr || cut->faces.empty()) {
+        return nullptr;
+    }
+    Vec3 centre;
+    CenterObjectOnBounds(*cut, centre);
+    PutObject(*cut, {centre, {}});
+    if (kind == ReplicateCut::Flatten) {
+        FlattenEdges(*cut, {});
+    } else if (kind == ReplicateCut::ShortFlatten) {
+        FlattenEdges(*cut, {.zone = shortZone});
+    }
+    Mesh welded = MergeCloseVerticesWith(*cut, TINY_EPSILON, weldMapDistance);
+    if (welded != nullptr) {
+        PutObject(*welded, PlaceOf(*cut));
+    }
+    return welded;
+}
+
+Outcome JoinFigure(Edit& edit, ObjectRef figure, const SurfaceSpot& spot, Object3D& copy) {
+    Object3D& mesh = MeshOf(edit.scene, figure);
+    const Mat4 toFigure = Chained(ObjectPlacement(copy), Inverted(ObjectPlacement(mesh)));
+    BakeMatricesIntoObject(copy, toFigure, toFigure);
+    if (IsStoredInsideOut(edit.scene, figure)) {
+        InvertFaceOrientationAndNormals(copy);
+    }
+    const uint16_t bone = mesh.vertices[mesh.faces[spot.face].n0].bones[0];
+    for (ObjectVertex& vertex : copy.vertices) {
+        vertex.bones = {bone, 0, 0, 0};
+        vertex.weights = {1, 0, 0, 0};
+    }
+    MergeObjectInto(mesh, &copy);
+    mesh.changed = true;
+    return Done("POSE ADDED");
+}
+
+} // namespace
+
+Mat4 SurfacePlacement(Edit& edit, const SurfaceSpot& spot, bool sinks) {
+    return Chained(OwnShape(edit.bench.shares.Get<SurfacePlacing>()), Stand(edit, spot, sinks));
+}
+
+Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& options) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    Mesh copy = CopyOfReplicate(edit);
+    if (!current || copy == nullptr) {
+        return NothingToDo();
+    }
+    const ObjectRef shown = ShownObject(edit.scene, *current);
+    if (spot.face < 0 || spot.face >= FaceCount(MeshOf(edit.scene, shown))) {
+        return NothingToDo();
+    }
+    const Mat4 stand = Stand(edit, spot, options.sinks);
+    PutObject(*copy, {TranslationOf(stand), {}});
+    SetObjectRotationFromMatrix(*copy, stand);
+    if (!copy->objectText.empty()) {
+        return AddPlacedCopy(edit, std::move(copy)); // an instance has its source's size
+    }
+    BakeMatricesIntoObject(*copy, OwnShape(edit.bench.shares.Get<SurfacePlacing>()), {});
+
+    if (!current->added && (SkeletonOf(edit.scene, *current) != nullptr ||
+                            BoneListOf(edit.scene, *current) != nullptr)) {
+        return JoinFigure(edit, *current, spot, *copy);
+    }
+    const Mesh surface = DuplicateObject3D(MeshOf(edit.scene, shown));
+    PutObject(*surface, PlaceOf(MeshOf(edit.scene, *current)));
+    if (options.cut != ReplicateCut::None) {
+        const Mesh region = FindRegion(*surface, spot, 2 * ObjectRadius(*copy), options.wholePart);
+        copy = CutToRegion(*copy, *region, options.cut);
+        if (copy == nullptr) {
+            return Refused("Nothing of the replicate lies over this part.");
+        }
+        copy->name = "SINGLE";
+    } else if (options.follows) {
+        const float side = IsStoredInsideOut(edit.scene, *current) ? -1 : 1;
+        if (!DrapeVerticesOnSurface(*copy, ObjectPlacement(*copy), spot.normal, {*surface, side})) {
+            return Refused("Nothing of the replicate lies over the surface.");
+        }
+        ComputeVertexNormals(*copy);
+    }
+    copy->changed = true;
+    return AddPlacedCopy(edit, std::move(copy));
+}

@@ -1,0 +1,71 @@
+#include "engine/edit/textures/impostor_stamp.h"
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/textures/slot_edits.h"
+#include "engine/mesh/face_tags.h"
+#include "engine/scene/scene_textures.h"
+#include "engine/shapes/primitives.h"
+
+namespace {
+
+class ImpostorStampTest : public EditTest {
+protected:
+    static constexpr int green = 5, grey = 6;
+
+    void PutPlainTexture(int slot, std::array<uint8_t, 4> colour) {
+        ImageBuffer picture;
+        ASSERT_TRUE(CreateImage(picture, 64, 64));
+        for (size_t i = 0; i < picture.pixels.size(); i++) {
+            picture.pixels[i] = colour[i % 4];
+        }
+        ASSERT_TRUE(PutPicture(scene, {slot}, picture));
+    }
+    // The share of the texture that is green.
+    float GreenShare(int slot) {
+        const ImageBuffer picture = PictureOf(scene, {slot});
+        int count = 0;
+        for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+            count += picture.pixels[i + 1] > 200 && picture.pixels[i] < 50 ? 1 : 0;
+        }
+        return static_cast<float>(4 * count) / static_cast<float>(picture.pixels.size());
+    }
+};
+
+} // namespace
+
+// A block of half the size is pressed into the middle of a plate from above.
+TEST_F(ImpostorStampTest, PaintsAndRaisesWhatItCovers) {
+    PutPlainTexture(green, {0, 255, 0, 255});
+    Object3D block;
+    CreateBoxMesh(block, 2, 1, 2);
+    SetAllFaceTextures(block, green);
+    const ImpostorStamp stamp = RenderImpostorImage(scene, block, 64, 64);
+    EXPECT_NEAR(stamp.impostorHeight, 1, 0.01f);
+    EXPECT_NEAR(RasterCellDepth(stamp.raster, 32, 32), 1, 0.01f);
+
+    for (const bool isAdded : {false, true}) {
+        PutPlainTexture(grey, {100, 100, 100, 255});
+        auto plate = std::make_unique<Object3D>();
+        CreateGridMesh(*plate, 4, 4, 8);
+        SetAllFaceTextures(*plate, grey);
+        plate->status = 1;
+        // World objects are stored with their normals inwards.
+        if ((plate->faces[0].normal.y < 0) != isAdded) {
+            InvertFaceOrientationAndNormals(*plate);
+        }
+        plate->x = 7;
+        const std::optional<ObjectRef> object = AddNewObject(scene, isAdded, std::move(plate));
+        ASSERT_TRUE(object);
+        StampOptions options;
+        Mat4Translate(options.placement, 7, -3, 0);
+        EXPECT_TRUE(IsDone(ApplyImpostorStamp(edit, stamp, options)));
+        EXPECT_NEAR(GreenShare(grey), 0.25f, 0.03f);
+        float highest = 0, lowest = 0;
+        for (const ObjectVertex& vertex : MeshOf(scene, *object).vertices) {
+            highest = std::min(highest, vertex.y);
+            lowest = std::max(lowest, vertex.y);
+        }
+        EXPECT_NEAR(highest, -1, 0.01f);
+        EXPECT_EQ(lowest, 0);
+    }
+}

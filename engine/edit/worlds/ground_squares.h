@@ -1,0 +1,12 @@
+#pragma once
+
+// What covers a ground comes into the scene in squares, which are culled and drawn on their own.
+
+#include "engine/edit/core/edit.h"
+
+constexpr int maximumSquareDepth = 8;
+
+// The mesh becomes added objects named "GRASS": one, or for each depth up to four times as many.
+// Its faces come in runs of `facesPerPiece`, which stay together. The first of the new objects is
+// the current one, and seen from near.
+Outcome AddGroundSquares(Edit& edit, std::unique_ptr<Object3D> mesh, int facesPerPiece, int depth);

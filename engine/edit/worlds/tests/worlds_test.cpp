@@ -1,0 +1,209 @@
+#include <algorithm>
+
+#include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/worlds/grass.h"
+#include "engine/edit/worlds/landscapes.h"
+#include "engine/edit/worlds/object_generators.h"
+#include "engine/edit/worlds/replaced_plants.h"
+#include "engine/edit/worlds/scattered_copies.h"
+#include "engine/mesh/measures.h"
+#include "engine/scene/vegetation_object.h"
+
+namespace {
+
+class Worlds : public EditTest {
+protected:
+    Worlds() { MakeCurrent(scene, Sample::ground); }
+
+    int FacesNamed(std::string_view name) {
+        int faces = 0;
+        for (const ObjectRef object : AllObjects(scene, true)) {
+            faces += Mesh(object).name == name ? FaceCount(Mesh(object)) : 0;
+        }
+        return faces;
+    }
+
+    const float groundHeight = 4; // of the sample's; up is -y
+    const int worldCount = WorldObjectCount(scene), addedCount = AddedObjectCount(scene);
+};
+
+} // namespace
+
+TEST_F(Worlds, GrassStandsUprightOnTheGround) {
+    ASSERT_TRUE(IsDone(GenerateGrassBlades(edit, {.widthPercent = 10, .density = 200})));
+    const Object3D& grass = Mesh(*CurrentObject(scene));
+    EXPECT_EQ(grass.name, "GRASS");
+    ASSERT_GT(VertexCount(grass), 160);
+    for (int i = 0; i < VertexCount(grass); i++) {
+        const float height = groundHeight - (grass.y + grass.vertices[i].y);
+        if (i % 4 < 2) {
+            EXPECT_NEAR(height, 0, 0.001f);
+        } else {
+            EXPECT_GT(height, 1);
+        }
+    }
+}
+
+// The crates and the flag stand over it.
+TEST_F(Worlds, FewBladesGrowUnderObjects) {
+    GrassOptions options = {.widthPercent = 10, .density = 500, .force = 0};
+    ASSERT_TRUE(IsDone(GenerateGrassBlades(edit, options)));
+    const int thin = FacesNamed("GRASS");
+    MakeCurrent(scene, Sample::ground);
+    options.isThinUnderObjects = false;
+    ASSERT_TRUE(IsDone(GenerateGrassBlades(edit, options)));
+    EXPECT_GT(FacesNamed("GRASS") - thin, thin);
+}
+
+TEST_F(Worlds, PartsHaveAllPiecesWhole) {
+    constexpr int bankFaces = 12;
+    ScatterBankOptions options = {.density = 200};
+    ASSERT_TRUE(IsDone(ScatterBankObject(edit, options)));
+    const int whole = FacesNamed("GRASS");
+    const int first = AddedObjectCount(scene);
+    MakeCurrent(scene, Sample::ground);
+    options.partition = 2;
+    // The first field lies on the ground now, too.
+    options.isThinUnderObjects = false;
+    ASSERT_TRUE(IsDone(ScatterBankObject(edit, options)));
+    EXPECT_EQ(AddedObjectCount(scene) - first, 16);
+    EXPECT_GE(FacesNamed("GRASS") - whole, whole);
+    for (int i = first; i < AddedObjectCount(scene); i++) {
+        const Object3D& part = Mesh({true, i});
+        EXPECT_EQ(FaceCount(part) % bankFaces, 0);
+        EXPECT_LT(ObjectExtentAlongAxis(part, 0), 5.5f); // a quarter of 16, and half a copy
+    }
+}
+
+TEST_F(Worlds, InstancesShareTheFirstCopy) {
+    ASSERT_TRUE(IsDone(
+        ScatterBankObject(edit, {.bank = 2, .stance = CopyStance::Instances, .density = 50})));
+    ASSERT_GT(AddedObjectCount(scene), addedCount + 10);
+    EXPECT_EQ(Mesh({true, addedCount}).name, "BASEIMP" + std::to_string(addedCount));
+    float widestTurn = 0;
+    for (int i = addedCount + 1; i < AddedObjectCount(scene); i++) {
+        EXPECT_EQ(Mesh({true, i}).impostorIndex, addedCount);
+        widestTurn = std::max(widestTurn, Mesh({true, i}).ry);
+    }
+    EXPECT_GT(widestTurn, 45);
+}
+
+TEST_F(Worlds, FurGrowsOutOfTheGround) {
+    ASSERT_TRUE(IsDone(GenerateOrientedFur(edit, {.direction = {1, 0, 0}, .hasFourAxes = true})));
+    ASSERT_EQ(AddedObjectCount(scene), addedCount + 4);
+    for (int i = addedCount; i < addedCount + 4; i++) {
+        const Object3D& fur = Mesh({true, i});
+        EXPECT_NEAR(fur.y + MaxVertexY(fur), groundHeight, 0.01f);
+        EXPECT_LT(fur.y + MinVertexY(fur), groundHeight - 0.5f);
+    }
+}
+
+TEST_F(Worlds, OverdoseCoversTheGroundFromAbove) {
+    ASSERT_TRUE(IsDone(GenerateQuickOverdose(edit, 0)));
+    const Object3D& field = Mesh(*CurrentObject(scene));
+    EXPECT_EQ(field.name, "POPULATED");
+    EXPECT_NEAR(ObjectExtentAlongAxis(field, 0), 16, 1);
+    EXPECT_NEAR(MaxVertexY(field), groundHeight + 0.25f, 0.01f);
+}
+
+// None may take long or much memory to find out.
+TEST_F(Worlds, EndlessCountsAreRefused) {
+    const struct {
+        const char* name;
+        Operation run;
+    } cases[] = {
+        {"grass", [](Edit& e) { return GenerateGrassBlades(e, {.density = 2'000'000'000}); }},
+        {"thin grass", [](Edit& e) { return GenerateGrassBlades(e, {.widthPercent = 0}); }},
+        {"copies", [](Edit& e) { return ScatterBankObject(e, {.density = 2'000'000'000}); }},
+        {"no bank", [](Edit& e) { return ScatterBankObject(e, {.bank = 7}); }},
+        {"fur", [](Edit& e) { return GenerateOrientedFur(e, {.density = 2'000'000'000}); }},
+        {"fractal", [](Edit& e) { return GenerateFractal(e, {.depth = 60, .percent = 300}); }},
+        {"no fractal", [](Edit& e) { return GenerateFractal(e, {.depth = 0}); }},
+        {"grid", [](Edit& e) { return GenerateGrid(e, {.x = -1}); }},
+        {"populated", [](Edit& e) { return GeneratePopulated(e, {.count = 11}); }},
+        {"shaped", [](Edit& e) { return GenerateShaped(e, {.percent = -100}); }},
+        {"landscape", [](Edit& e) { return GenerateLandscape(e, {}, {}); }},
+        {"plant", [](Edit& e) { return AddPlant(e, {.depth = 10}); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(RunToEnd(edit, c.run).kind, OutcomeKind::Refused);
+    }
+    EXPECT_EQ(WorldObjectCount(scene), worldCount);
+    EXPECT_EQ(AddedObjectCount(scene), addedCount);
+}
+
+TEST_F(Worlds, CopiesStopWhereTheSceneIsFull) {
+    const ObjectGridOptions many = {.x = 20, .y = 20, .z = 20, .bank = 0};
+    EXPECT_EQ(GenerateGrid(edit, many).kind, OutcomeKind::Question);
+    EXPECT_EQ(WorldObjectCount(scene), worldCount);
+    edit.answers = {1};
+    EXPECT_EQ(GenerateGrid(edit, many).kind, OutcomeKind::Cancelled);
+    edit.answers = {0};
+    EXPECT_TRUE(IsDone(GenerateGrid(edit, many)));
+    EXPECT_EQ(WorldObjectCount(scene), maximumSceneObjects);
+}
+
+TEST_F(Worlds, CopiesTakeThePlaceOfTheirSource) {
+    const struct {
+        const char* name;
+        Operation run;
+        int count;
+    } cases[] = {
+        {"FRACTAL", [](Edit& e) { return GenerateFractal(e, {.depth = 1}); }, 1},
+        {"FRACTAL", [](Edit& e) { return GenerateFractal(e, {.depth = 3, .branches = 4}); }, 21},
+        {"GRID",
+         [](Edit& e) {
+             return GenerateGrid(e, {0, 0, 0});
+         },
+         1},
+        {"GRID",
+         [](Edit& e) {
+             return GenerateGrid(e, {1, 0, 2});
+         },
+         15},
+        {"POPULATED", [](Edit& e) { return GeneratePopulated(e, {.count = 5}); }, 12},
+        {"SHAPED", [](Edit& e) { return GenerateShaped(e, {.percent = 0}); }, 4},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.name << " " << c.count);
+        MakeCurrent(scene, Sample::ball);
+        const float radius = ObjectRadius(Mesh(Sample::ball));
+        const int before = WorldObjectCount(scene);
+        ASSERT_TRUE(IsDone(c.run(edit)));
+        EXPECT_EQ(WorldObjectCount(scene), before - 1 + c.count);
+        const Object3D& first = Mesh({false, before - 1});
+        EXPECT_EQ(first.name, c.name);
+        EXPECT_NEAR(ObjectRadius(first), radius, 0.51f * radius);
+        // The next case finds a ball in the first one's place.
+        MakeCurrent(scene, {false, before - 1});
+        std::swap(Mesh(Sample::ball), Mesh({false, before - 1}));
+    }
+}
+
+TEST_F(Worlds, SampledCopiesAreTheSelection) {
+    ASSERT_TRUE(IsDone(PlaceSampledCopies(edit, 1)));
+    const std::vector<ObjectRef> marked = MarkedObjects(scene);
+    ASSERT_EQ(marked.size(), bench.shapePath.size() - 1);
+    for (size_t i = 0; i < marked.size(); i++) {
+        const Object3D& copy = Mesh(marked[i]);
+        EXPECT_EQ(copy.name, "SMAPLE" + std::to_string(addedCount));
+        EXPECT_EQ((Vec3{copy.x, copy.y, copy.z}), bench.shapePath[i]);
+    }
+}
+
+TEST_F(Worlds, PlantsAndLampsBecomeObjects) {
+    ASSERT_TRUE(IsDone(AddPlant(edit, {})));
+    ASSERT_EQ(scene.vegetals.size(), 1u);
+    ASSERT_TRUE(IsDone(ReplaceVegetals(edit, true)));
+    EXPECT_TRUE(scene.vegetals.empty());
+    const Object3D& plant = Mesh({true, addedCount});
+    EXPECT_EQ(plant.name, "VEGETAL");
+    EXPECT_NEAR(MaxVertexY(plant), 0, 1); // it grows upwards
+    EXPECT_LT(MinVertexY(plant), -5);
+
+    ASSERT_TRUE(IsDone(ReplaceLights(edit)));
+    EXPECT_EQ(scene.lightCount, 0);
+    EXPECT_EQ(Mesh({true, addedCount + 2}).objectText,
+              "INIT : LIGHT CENTER 0.60 0.50 0.40 RANGE 30.00 ATT 0.050 MEDIUMD PENUMBRA2 NOTTHIS");
+}

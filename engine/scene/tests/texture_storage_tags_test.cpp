@@ -1,0 +1,54 @@
+#include "engine/scene/texture_storage_tags.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
+
+TEST(TextureStorageTags, DetailsThatTextsAskFor) {
+    struct Case {
+        const char* text;
+        unsigned texture, bump;
+    };
+    for (const Case& c : {Case{"TEXTURE COMPRESSED NO POKE", 3, 2},
+                          {"BUMP COMPRESSED UNPEEKABLE", 2, 3},
+                          {"TEXTURE BUMP COMPRESSED", 1, 1},
+                          {"NO PEEK NO POKE", 4, 4},
+                          {"texture compressed", 0, 0}}) {
+        SceneRecord scene;
+        Object3D object;
+        object.objectText = c.text;
+        object.faces.resize(3);
+        object.faces[0].nt = 5;
+        object.faces[1].nt = -1;
+        object.faces[2].nt = textureSlotCount;
+        ApplyTextureStorageTags(scene, object);
+        EXPECT_EQ(scene.slotExtras[5].textureDetailsRequest, c.texture) << c.text;
+        EXPECT_EQ(scene.slotExtras[5].bumpDetailsRequest, c.bump) << c.text;
+        // The first object that asks for something gets it.
+        object.objectText = "TEXTURE AND BUMP COMPRESSED UNPEEKABLE";
+        ApplyTextureStorageTags(scene, object);
+        EXPECT_EQ(scene.slotExtras[5].textureDetailsRequest, c.texture == 0 ? 3 : c.texture);
+    }
+}
+
+TEST(TextureStorageTags, ANewTextShowsLargeTexturesByPreviews) {
+    SceneRecord scene;
+    for (const int slot : {3, 4}) {
+        ImageBuffer picture;
+        ASSERT_TRUE(CreateImage(picture, slot == 3 ? 2048 : 1024, 2048));
+        ASSERT_TRUE(TextureImageSet(scene, slot, picture, {}));
+        auto object = std::make_unique<Object3D>();
+        object->faces.resize(1);
+        object->faces[0].nt = static_cast<int16_t>(slot);
+        AddAddedObject(scene, std::move(object));
+    }
+    for (const char* text : {"TEXTURE COMPRESSED", ""}) {
+        for (const int object : {0, 1}) {
+            scene.addedObjects[object]->objectText = text;
+            ApplyAddedTextureStorageModes(scene, object);
+        }
+        EXPECT_EQ(scene.textureSlots[3].preview.width, *text != 0 ? 512 : 0);
+        EXPECT_EQ(scene.textureSlots[4].preview.width, 0);
+    }
+}

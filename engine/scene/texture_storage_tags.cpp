@@ -1,0 +1,85 @@
+#include "engine/scene/texture_storage_tags.h"
+
+#include <algorithm>
+#include <string>
+
+#include "engine/scene/texture_loading.h"
+
+namespace {
+
+bool HasText(const std::string& text, std::initializer_list<const char*> words) {
+    return std::ranges::any_of(
+        words, [&](const char* word) { return text.find(word) != std::string::npos; });
+}
+
+struct DetailsRequest {
+    unsigned texture = 0, bump = 0; // bit 0: a preview; more: what scripts may not do
+};
+
+DetailsRequest RequestOf(const std::string& text) {
+    DetailsRequest request;
+    if (HasText(text, {"TEXTURE AND BUMP COMPRESSED", "TEXTURE BUMP COMPRESSED"})) {
+        request = {1, 1};
+    } else if (HasText(text, {"TEXTURE COMPRESSED"})) {
+        request.texture = 1;
+    } else if (HasText(text, {"BUMP COMPRESSED"})) {
+        request.bump = 1;
+    }
+    for (const bool isForbidden :
+         {HasText(text, {"NO PEEK", "UNPEEKABLE"}), HasText(text, {"NO POKE", "UNPOKABLE"})}) {
+        request.texture += isForbidden ? 2 : 0;
+        request.bump += isForbidden ? 2 : 0;
+    }
+    return request;
+}
+
+} // namespace
+
+void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object) {
+    const DetailsRequest request = RequestOf(object.objectText);
+    if (request.texture == 0 && request.bump == 0) {
+        return;
+    }
+    for (const ObjectFace& face : object.faces) {
+        if (!IsTextureSlot(face.nt)) {
+            continue;
+        }
+        // The first object that asks for something gets it.
+        TextureSlotExtra& extra = scene.slotExtras[face.nt];
+        if (extra.textureDetailsRequest == 0) {
+            extra.textureDetailsRequest = request.texture;
+        }
+        if (extra.bumpDetailsRequest == 0) {
+            extra.bumpDetailsRequest = request.bump;
+        }
+    }
+}
+
+void ApplyAddedTextureStorageModes(SceneRecord& scene, int object) {
+    if (!IsAddedObject(scene, object)) {
+        return;
+    }
+    std::vector<bool> isShown(textureSlotCount);
+    for (const ObjectFace& face : scene.addedObjects[object]->faces) {
+        if (IsTextureSlot(face.nt)) {
+            isShown[face.nt] = true;
+        }
+    }
+    const std::vector<TextureSlotExtra> before = scene.slotExtras;
+    for (TextureSlotExtra& extra : scene.slotExtras) {
+        extra.textureDetailsRequest = extra.bumpDetailsRequest = 0;
+    }
+    for (const auto& other : scene.addedObjects) {
+        ApplyTextureStorageTags(scene, *other);
+    }
+    for (int slot = 0; slot < textureSlotCount; slot++) {
+        TextureSlotExtra& extra = scene.slotExtras[slot];
+        if (!isShown[slot]) {
+            extra.textureDetailsRequest = before[slot].textureDetailsRequest;
+            extra.bumpDetailsRequest = before[slot].bumpDetailsRequest;
+        } else if (extra.textureDetailsRequest != before[slot].textureDetailsRequest ||
+                   extra.bumpDetailsRequest != before[slot].bumpDetailsRequest) {
+            ShowDecodedSlot(scene, slot, 0);
+        }
+    }
+}

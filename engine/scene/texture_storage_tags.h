@@ -1,0 +1,13 @@
+#pragma once
+
+// What the texts of added objects say about the textures of their faces: "TEXTURE COMPRESSED" and
+// "BUMP COMPRESSED" show large ones by small previews, and scripts may not read or write the pixels
+// of others.
+
+#include "engine/scene/scene_record.h"
+
+// Asks for it, for when the textures are decoded. The first object that asks for something gets it.
+void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object);
+
+// After the text of this object has changed: its textures are shown as all texts ask for now.
+void ApplyAddedTextureStorageModes(SceneRecord& scene, int object);

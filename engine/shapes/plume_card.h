@@ -1,0 +1,9 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/mesh/object3d.h"
+
+// A strand of fur or a feather: a strip that rises over its first third and goes on level, towards
+// z. It can be seen from both sides.
+std::unique_ptr<Object3D> BuildPlumeCard(float width, float height);
