@@ -6,8 +6,6 @@
 #include "editor/panels/panel_parts.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
-#include "engine/mesh/transforms.h"
-#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -98,13 +96,6 @@ void ChangeFigure(EditorProgram& program, int level,
         }
         return outcome;
     });
-}
-
-void ShowNewTree(Object3D& mesh, Skeleton& tree) {
-    tree.skinned = 1;
-    tree.poseCursor = -1;
-    FitBoneShapesToVertices(tree, ObjectPlacement(mesh), mesh, 1);
-    mesh.changed = true;
 }
 
 void StepNode(EditorProgram& program, int step) {

@@ -68,9 +68,6 @@ void OnNode(EditorProgram& program, int level) {
     });
 }
 
-// The object shows its bones, which are new to it.
-void ShowNewTree(Object3D& mesh, Skeleton& tree);
-
 // ---- Which node the panels work on: one of the tree, and one of the temporary nodes
 
 void StepNode(EditorProgram& program, int step);

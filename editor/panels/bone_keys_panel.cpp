@@ -16,6 +16,7 @@
 #include "engine/animation/node_motion.h"
 #include "engine/animation/skeleton_tools.h"
 #include "engine/edit/files/animation_files.h"
+#include "engine/edit/rigging/bone_trees.h"
 #include "engine/edit/rigging/figure_copies.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
@@ -91,6 +92,7 @@ void ConvertToNodes(EditorProgram& program, int level) {
         if (nodes == nullptr) {
             return Refused(noRoomMessage);
         }
+        KeepOutsideOfFigure(figure.mesh);
         figure.nodes = std::move(nodes);
         figure.tree = nullptr;
         figure.mesh.changed = true;

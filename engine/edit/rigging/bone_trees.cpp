@@ -1,19 +1,31 @@
 #include "engine/edit/rigging/bone_trees.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 
 #include "engine/animation/bones_from_mesh.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/rigging/bone_removal.h"
 #include "engine/modeller/rigging/bone_set.h"
 #include "engine/modeller/rigging/bone_weights.h"
+#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
 std::optional<ObjectRef> CurrentWorldObject(const SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
     return current && !current->added && !scene.multiSelectMode ? current : std::nullopt;
+}
+
+// Until an object has a tree, its vertices may keep colours and other things in these places.
+bool IsBoundToBones(const ObjectVertex& vertex, int boneCount) {
+    constexpr float rounding = 1e-3f;
+    const float sum = std::accumulate(vertex.weights.begin(), vertex.weights.end(), 0.0f);
+    return std::abs(sum - 1) < rounding &&
+           std::ranges::all_of(vertex.bones, [=](uint16_t bone) { return bone < boneCount; });
 }
 
 template <bool (*fit)(Object3D&, std::unique_ptr<Skeleton>&)>
@@ -27,14 +39,12 @@ Outcome FitNewTree(Edit& edit) {
     if (!fit(mesh, tree)) {
         return NothingToDo();
     }
-    // Until now the vertices may have kept other things in the places of their bones.
-    const auto namesBone = [&](uint16_t bone) { return bone < CountBones(*tree); };
     if (!std::ranges::all_of(mesh.vertices, [&](const ObjectVertex& vertex) {
-            return std::ranges::all_of(vertex.bones, namesBone);
+            return IsBoundToBones(vertex, CountBones(*tree));
         })) {
         BindAllVertices(mesh, tree->root);
     }
-    mesh.changed = true;
+    ShowNewTree(mesh, *tree);
     return Done();
 }
 
@@ -54,6 +64,25 @@ Outcome ChangeNodes(Edit& edit, int parent, int child, Change change) {
 
 } // namespace
 
+void ShowTree(Object3D& mesh, Skeleton& tree) {
+    tree.skinned = 1;
+    tree.poseCursor = -1;
+    FitBoneShapesToVertices(tree, ObjectPlacement(mesh), mesh, 1);
+    mesh.changed = true;
+}
+
+void ShowNewTree(Object3D& mesh, Skeleton& tree) {
+    if (mesh.status == roomStatus) {
+        InvertFaceOrientationAndNormals(mesh);
+        mesh.status = exteriorStatus;
+    }
+    ShowTree(mesh, tree);
+}
+
+void KeepOutsideOfFigure(Object3D& mesh) {
+    mesh.status = mesh.status == roomStatus ? exteriorStatus : mesh.status;
+}
+
 Outcome NewBiped(Edit& edit) {
     return FitNewTree<FitBipedSkeleton>(edit);
 }
@@ -68,8 +97,9 @@ Outcome WeightByTree(Edit& edit) {
     if (tree == nullptr) {
         return NothingToDo();
     }
-    WeightVerticesByDistance(MeshOf(edit.scene, *object), *tree);
-    tree->poseCursor = -1;
+    Object3D& mesh = MeshOf(edit.scene, *object);
+    WeightVerticesByDistance(mesh, *tree);
+    ShowTree(mesh, *tree);
     return Done();
 }
 
@@ -78,8 +108,10 @@ Outcome DeleteTree(Edit& edit) {
     if (!object || SkeletonOf(edit.scene, *object) == nullptr) {
         return NothingToDo();
     }
+    Object3D& mesh = MeshOf(edit.scene, *object);
+    KeepOutsideOfFigure(mesh);
     edit.scene.worldSkeletons[object->index].reset();
-    MeshOf(edit.scene, *object).changed = true;
+    mesh.changed = true;
     return Done();
 }
 

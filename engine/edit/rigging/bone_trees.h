@@ -8,6 +8,14 @@
 Outcome NewBiped(Edit& edit);
 Outcome NewQuadruped(Edit& edit);
 
+// Its object moves with the tree: renderings and games leave out figures without this mark.
+void ShowTree(Object3D& mesh, Skeleton& tree);
+// The same if the object had none. Meshes with a tree are stored inside out, so a room, which
+// isn't, is turned round and becomes an exterior.
+void ShowNewTree(Object3D& mesh, Skeleton& tree);
+// Before the object loses its tree: a room would be seen from inside.
+void KeepOutsideOfFigure(Object3D& mesh);
+
 // Every vertex follows its nearest bones.
 Outcome WeightByTree(Edit& edit);
 Outcome DeleteTree(Edit& edit);

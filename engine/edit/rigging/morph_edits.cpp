@@ -6,12 +6,12 @@
 #include <numbers>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
 #include "engine/modeller/rigging/morph_bones.h"
-#include "engine/scene/skinned_vertices.h"
 #include "platform/basics/random_table.h"
 
 namespace {
@@ -204,9 +204,9 @@ Outcome MakeBonesOfMorph(Edit& edit) {
                 mesh.vertices[i].bones = work.mesh->vertices[i].bones;
                 mesh.vertices[i].weights = work.mesh->vertices[i].weights;
             }
-            FitBoneShapesToVertices(*work.skeleton, ObjectPlacement(mesh), mesh, 1);
-            step.scene.worldSkeletons[work.object.index] = std::move(work.skeleton);
-            mesh.changed = true;
+            std::unique_ptr<Skeleton>& tree = step.scene.worldSkeletons[work.object.index];
+            (tree == nullptr ? ShowNewTree : ShowTree)(mesh, *work.skeleton);
+            tree = std::move(work.skeleton);
             return Done();
         });
 }

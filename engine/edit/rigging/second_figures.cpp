@@ -2,6 +2,7 @@
 
 #include "engine/animation/key_ranges.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
@@ -10,7 +11,6 @@
 #include "engine/modeller/rigging/node_patterns.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/scene/object_tables.h"
-#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -37,13 +37,10 @@ std::optional<TwoObjects> FindTwoObjects(SceneRecord& scene) {
                       scene.worldSkeletons[second->index]};
 }
 
-void ShowBones(Object3D& mesh, Skeleton& tree) {
+void ShowBones(Object3D& mesh, Skeleton& tree, bool isNew) {
     tree.origin = PlaceOf(mesh).position;
     tree.originExtra = {};
-    tree.skinned = 1;
-    tree.poseCursor = -1;
-    FitBoneShapesToVertices(tree, ObjectPlacement(mesh), mesh, 1);
-    mesh.changed = true;
+    (isNew ? ShowNewTree : ShowTree)(mesh, tree);
 }
 
 void TakeNearestWeights(Object3D& mesh, const Object3D& source, bool byNormals) {
@@ -125,7 +122,8 @@ Outcome HangOnSecondsNode(Edit& edit, int node) {
     }
     MovePivot(edit, objects->first,
               {Transformed(bone->pivot, ObjectPlacement(objects->secondMesh)), {}});
-    if (objects->tree == nullptr) {
+    const bool isNew = objects->tree == nullptr;
+    if (isNew) {
         objects->tree = std::make_unique<Skeleton>();
         InitBone(*objects->tree, -1, 0);
         objects->tree->root = 0;
@@ -133,7 +131,7 @@ Outcome HangOnSecondsNode(Edit& edit, int node) {
             BindVertexToBone(vertex, 0);
         }
     }
-    ShowBones(objects->mesh, *objects->tree);
+    ShowBones(objects->mesh, *objects->tree, isNew);
     return Done();
 }
 
@@ -153,7 +151,7 @@ Outcome TakeBonesOfSecond(Edit& edit, const SharedBonesOptions& options) {
         TakeNearestWeights(objects->mesh, objects->secondMesh, options.byNormals);
     }
     objects->tree = std::make_unique<Skeleton>(*objects->secondTree);
-    ShowBones(objects->mesh, *objects->tree);
+    ShowBones(objects->mesh, *objects->tree, true);
     return Done();
 }
 

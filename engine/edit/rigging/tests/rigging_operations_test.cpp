@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/rigging/bone_trees.h"
 #include "engine/edit/rigging/figure_copies.h"
 #include "engine/edit/rigging/prop_trees.h"
 #include "engine/edit/rigging/second_figures.h"
@@ -67,6 +68,25 @@ TEST_F(Rigging, PropsThatTouchAreLinked) {
     EXPECT_EQ(LooseNodes(nodes), "");
     EXPECT_THAT(nodes.bones[0].children, ElementsAre(2));
     EXPECT_NEAR(nodes.bones[2].pivot.y, 1.5f, 1e-4f);
+}
+
+// Renderings and games leave out figures that aren't marked as skinned, and show the inner side of
+// those that aren't stored inside out.
+TEST_F(Rigging, NewBipedsAreSeenFromOutside) {
+    const ObjectRef box = AddBox({0, 0, 0});
+    Mesh(box).status = roomStatus;
+    for (ObjectVertex& vertex : Mesh(box).vertices) {
+        vertex.weights = {1, 1, 1, 1}; // its colour
+    }
+    const Vec3 normal = Mesh(box).faces[0].normal;
+    MakeCurrent(scene, box);
+    ASSERT_TRUE(IsDone(NewBiped(edit)));
+    EXPECT_EQ(scene.worldSkeletons[box.index]->skinned, 1);
+    EXPECT_EQ(Mesh(box).vertices[0].weights, (std::array<float, 4>{1, 0, 0, 0}));
+    EXPECT_EQ(Mesh(box).status, exteriorStatus);
+    EXPECT_EQ(Mesh(box).faces[0].normal, -normal);
+    ASSERT_TRUE(IsDone(DeleteTree(edit)));
+    EXPECT_EQ(Mesh(box).faces[0].normal, -normal);
 }
 
 TEST_F(Rigging, AnObjectKeepsItsPlaceOnANode) {
