@@ -488,7 +488,7 @@ constexpr PanelButton ownButtons[] = {
     {55, 1, OnNodes<SplitJoints>},
     {55, 2, OnNodes<WeightByNodes<BindVerticesToNearestNodes>>},
     {55, 3, OnNodes<MergePreviousAndNext>},
-    {56, allParts, OnNodes<ReduceChain>},
+    {56, allParts, OnNodesSelecting<ReduceChain, 0>},
     {69, 0, OnNodes<DeleteSons>},
     {90, 0, OnNodesSelecting<SeparateNode, -1>},
     {133, 1, OnNodesSelecting<DefineBase, 0>},

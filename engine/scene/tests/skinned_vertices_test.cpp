@@ -52,7 +52,7 @@ TEST(SkinnedVertices, NearestBones) {
     EXPECT_THAT(points.vertices[0].bones, ElementsAre(1, 0, 0, 0));
 }
 
-// A vertex follows its first two bones; those that don't exist stand for the first one.
+// A vertex follows all of its bones; those that don't exist stand for the first one.
 TEST(SkinnedVertices, FollowThePose) {
     Skeleton skeleton = MakeChain({0, 2});
     skeleton.bones[1].euler = {0, 0, 90};
