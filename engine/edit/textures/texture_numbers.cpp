@@ -118,7 +118,7 @@ void ShowMovedSlot(SceneRecord& scene, int slot) {
     SceneTextureSlot &texture = scene.textureSlots[slot], &bump = scene.bumpSlots[slot];
     // Pixels may have been let go; their textures were the other slot's.
     if (texture.used && texture.picture->pixels.empty()) {
-        (void)DecodeTextureSlot(texture, 0, false); // a damaged copy shows a placeholder
+        (void)DecodeTextureSlot(texture, 0, false); // damaged ones get a picture, too
     }
     if (bump.used && bump.picture->pixels.empty()) {
         (void)DecodeBumpSlot(bump, 0);

@@ -240,7 +240,7 @@ void FinishTracedScene(TracedScene& traced) {
     ParallelFor(textureSlotCount, 1, [&](int i, int) {
         SceneTextureSlot &texture = traced.textures[i], &bump = traced.bumps[i];
         if (isShown[i] && texture.used && texture.picture->pixels.empty()) {
-            (void)DecodeTextureSlot(texture, 0, false); // damaged ones show a placeholder
+            (void)DecodeTextureSlot(texture, 0, false); // damaged ones get a picture, too
         }
         if (isShown[i] && bump.used && bump.picture->pixels.empty() && !DecodeBumpSlot(bump, 0)) {
             bump = {};
