@@ -80,6 +80,7 @@ Outcome AddInstances(Edit& edit, const Object3D& source, const std::vector<Stand
     if (base + std::ssize(places) > maximumSceneObjects) {
         return TooManyObjects(true);
     }
+    const SceneSelection selection = scene;
     for (const StandingPlace& place : places) {
         constexpr float boxSize = 0.5f;
         SkipTableRandom(random, 3 + force);
@@ -102,6 +103,7 @@ Outcome AddInstances(Edit& edit, const Object3D& source, const std::vector<Stand
     for (int i = base; i < AddedObjectCount(scene); i++) {
         ParseObjectNameTags(scene, i);
     }
+    static_cast<SceneSelection&>(scene) = selection;
     return Done();
 }
 
