@@ -131,6 +131,37 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
     return texels;
 }
 
+// Paints the texels, and what no face of the target covers up to 4 texels beside them: otherwise
+// the old colours would show along the edges of the charts.
+void PaintTexels(ImageBuffer& picture, const Object3D& target, int slot,
+                 const std::vector<std::vector<PaintedTexel>>& texels) {
+    constexpr int border = 4;
+    constexpr uint8_t kept = 2, painted = 255;
+    TexelMask mask = MakeTexelMask(picture.width, picture.height);
+    const auto indexOf = [&](int x, int y) { return size_t{1} * y * picture.width + x; };
+    for (const ObjectFace& face : target.faces) {
+        if (face.nt == slot) {
+            ForEachTexel(VertexMaps(target, face), picture.width, picture.height,
+                         [&](int x, int y, const auto&) { mask.texels[indexOf(x, y)] = kept; });
+        }
+    }
+    for (size_t i = 0; i < texels.size(); i++) {
+        if (target.faces[i].nt != slot) {
+            continue;
+        }
+        for (const PaintedTexel& texel : texels[i]) {
+            const size_t index = indexOf(texel.x, texel.y);
+            std::ranges::copy(texel.colour, &picture.pixels[4 * index]);
+            mask.texels[index] = painted;
+        }
+    }
+    const std::vector<uint8_t> before = picture.pixels;
+    FillChartGaps(picture, mask, border);
+    for (size_t alpha = 3; alpha < before.size(); alpha += 4) {
+        picture.pixels[alpha] = before[alpha];
+    }
+}
+
 Pictures PicturesOf(const SceneRecord& scene, const Object3D& object) {
     Pictures pictures;
     for (const ObjectFace& face : object.faces) {
@@ -168,15 +199,7 @@ bool ProjectPictures(SceneRecord& scene, const Object3D& target, const Object3D&
     bool isAny = false;
     for (const auto& [slot, picture] : before) {
         const auto paint = [&](ImageBuffer& painted) {
-            for (size_t i = 0; i < texels.size(); i++) {
-                for (const PaintedTexel& texel : texels[i]) {
-                    if (target.faces[i].nt == slot) {
-                        std::ranges::copy(
-                            texel.colour,
-                            &painted.pixels[4 * (size_t{1} * texel.y * painted.width + texel.x)]);
-                    }
-                }
-            }
+            PaintTexels(painted, target, slot, texels);
         };
         const auto isPainted = [&](size_t i) {
             return target.faces[i].nt == slot && !texels[i].empty();

@@ -2,7 +2,9 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/edit/textures/texture_projection.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/shapes/primitives.h"
 
@@ -68,4 +70,25 @@ TEST_F(ImpostorStampTest, PaintsAndRaisesWhatItCovers) {
         EXPECT_NEAR(highest, -1, 0.01f);
         EXPECT_EQ(lowest, 0);
     }
+}
+
+// Otherwise the old colour shows along the edges of the faces.
+TEST_F(ImpostorStampTest, PaintsBesideTheChartsToo) {
+    PutPlainTexture(green, {0, 255, 0, 255});
+    PutPlainTexture(grey, {100, 100, 100, 70});
+    Object3D source, target;
+    CreateGridMesh(source, 8, 8, 1);
+    SetAllFaceTextures(source, green);
+    CreateGridMesh(target, 4, 4, 1);
+    SetAllFaceTextures(target, grey);
+    for (ObjectVertex& vertex : target.vertices) {
+        vertex.u = vertex.x > 0 ? 0.75f : 0.25f;
+        vertex.v = vertex.z > 0 ? 0.75f : 0.25f;
+    }
+    for (Object3D* object : {&source, &target}) {
+        TransformObjectVertices(*object);
+    }
+    EXPECT_TRUE(PasteTextureFromObject(scene, target, source));
+    EXPECT_EQ(GreenShare(grey), 40 * 40 / (64 * 64.0f)); // 32 and 4 on each side
+    EXPECT_EQ(PictureOf(scene, {grey}).pixels[4 * (64 * 14 + 14) + 3], 70);
 }
