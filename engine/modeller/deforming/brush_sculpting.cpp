@@ -446,8 +446,9 @@ std::unique_ptr<Object3D> SculptNodes(SculptSurface& surface, Object3D& mesh,
     }
     Vec3 sharedWay;
     if (brush.averageNormal) {
-        sharedWay = touch.byFaceNormals ? NormalOfFootprint(surface, mesh, faces, footprint)
-                                        : Unit(touch.point);
+        sharedWay = touch.byFaceNormals || brush.thickness
+                        ? NormalOfFootprint(surface, mesh, faces, footprint)
+                        : Unit(touch.point);
     }
     const Vec3 stampWay = brush.useReplicate
                               ? NormalOfFootprint(surface, mesh, faces, footprint) * touch.side

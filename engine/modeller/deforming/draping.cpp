@@ -112,6 +112,8 @@ Drape FindDrape(const Object3D& object, const Mat4& placement, const Vec3& away,
         drape.someLanded |= draped.landing != Landing::Missed;
         drape.vertices.push_back(draped);
     }
+    // Then none is cut away, however far they went.
+    drape.someLanded |= drape.allLanded && !drape.vertices.empty();
     return drape;
 }
 

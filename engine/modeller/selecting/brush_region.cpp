@@ -54,6 +54,19 @@ bool BrushFlood::IsPassable(int from, int to) const {
     return options.side * Vec3Dot(way, normal) > inFront;
 }
 
+// Also of faces that the flood didn't reach.
+void AddCornersOfFacesAround(const Object3D& object, std::vector<int>& vertices) {
+    std::vector<bool> isReached(object.vertices.size());
+    for (const int vertex : vertices) {
+        isReached[vertex] = true;
+    }
+    for (const ObjectFace& face : object.faces) {
+        if (isReached[face.n0] || isReached[face.n1] || isReached[face.n2]) {
+            vertices.insert(vertices.end(), {face.n0, face.n1, face.n2});
+        }
+    }
+}
+
 } // namespace
 
 std::vector<int> FindBrushVertices(const Object3D& object, int face,
@@ -74,10 +87,13 @@ std::vector<int> FindBrushVertices(const Object3D& object, int face,
     for (const int taken : faces) {
         for (int corner = 0; corner < 3; corner++) {
             const int vertex = Corner(object.faces[taken], corner);
-            if (options.mainAxis || flood.IsNear(vertex)) {
+            if (flood.IsNear(vertex)) {
                 vertices.push_back(vertex);
             }
         }
+    }
+    if (options.mainAxis) {
+        AddCornersOfFacesAround(object, vertices);
     }
     std::ranges::sort(vertices);
     vertices.erase(std::ranges::unique(vertices).begin(), vertices.end());

@@ -66,6 +66,17 @@ TEST(Draping, AnObjectFollowsTheGroundAndLosesWhatHangsOver) {
     }
 }
 
+TEST(Draping, FromFarAwayNothingIsCut) {
+    Object3D ground, box;
+    MakeGround(ground, 4, 0);
+    CreateBoxMeshShared(box, 1, 1, 1);
+    const float side = ground.faces[0].normal.y < 0 ? 1 : -1;
+    Mat4 placement;
+    Mat4Translate(placement, 0, -60, 0);
+    ASSERT_TRUE(DrapeVerticesOnSurface(box, placement, up, {ground, side, true}));
+    EXPECT_EQ(FaceCount(box), 12);
+}
+
 TEST(Draping, ALargeClothIsCutAtTheBorder) {
     Object3D ground, cloth, group;
     MakeGround(ground, 4, 0);
