@@ -52,10 +52,16 @@ struct GlSwapChain : GpuSwapChain {
 
     std::shared_ptr<GlContext> context;
     uint32_t window = 0;
+    xcb_connection_t* owner = nullptr; // whose requests change the window
     EGLSurface surface = EGL_NO_SURFACE;
     int width = 0, height = 0; // of the window, when it was last drawn
     FramePace pace;
 };
+
+// Until the server has done what this connection has asked for.
+void AwaitServer(xcb_connection_t* connection) {
+    std::free(xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
+}
 
 // The server's answers about a window. Nothing: it is gone, or on another server.
 struct WindowState {
@@ -94,6 +100,18 @@ EGLConfig ConfigOfVisual(EGLDisplay display, uint32_t visual) {
         }
     }
     return nullptr;
+}
+
+// Drivers notice a window's new size some frames too late, but a new surface has it.
+void FitSurface(const GlContext& context, GlSwapChain& chain, const WindowState& state) {
+    const bool isFirst = chain.width == 0;
+    const bool isResized = std::exchange(chain.width, state.width) != state.width ||
+                           std::exchange(chain.height, state.height) != state.height;
+    if (isResized && !isFirst) {
+        eglDestroySurface(context.display, chain.surface);
+        chain.surface = eglCreatePlatformWindowSurface(
+            context.display, ConfigOfVisual(context.display, state.visual), &chain.window, nullptr);
+    }
 }
 
 } // namespace
@@ -406,17 +424,15 @@ std::unique_ptr<GpuSwapChain> GlDevice::CreateSwapChain(const GpuWindow& window)
     if (context->connection == nullptr || window.connection == nullptr) {
         return nullptr;
     }
-    // The window may just have been made.
-    xcb_get_input_focus_reply_t* answer = xcb_get_input_focus_reply(
-        static_cast<xcb_connection_t*>(window.connection),
-        xcb_get_input_focus(static_cast<xcb_connection_t*>(window.connection)), nullptr);
-    std::free(answer);
+    auto* owner = static_cast<xcb_connection_t*>(window.connection);
+    AwaitServer(owner); // the window may just have been made
     const std::optional<WindowState> state = AskForWindow(*context, window.window);
     if (!state) {
         return nullptr;
     }
     auto chain = std::make_unique<GlSwapChain>(context);
     chain->window = window.window;
+    chain->owner = owner;
     chain->surface = eglCreatePlatformWindowSurface(
         context->display, ConfigOfVisual(context->display, state->visual), &chain->window, nullptr);
     return chain->surface != EGL_NO_SURFACE ? std::move(chain) : nullptr;
@@ -425,7 +441,11 @@ std::unique_ptr<GpuSwapChain> GlDevice::CreateSwapChain(const GpuWindow& window)
 GpuStatus GlDevice::Present(GpuSwapChain& swapChain, const GpuTexture& picture) {
     MakeCurrent(*context);
     auto& chain = static_cast<GlSwapChain&>(swapChain);
+    AwaitServer(chain.owner); // it may just have been resized
     const std::optional<WindowState> state = AskForWindow(*context, chain.window);
+    if (state) {
+        FitSurface(*context, chain, *state);
+    }
     const bool isShown =
         state && state->isShown &&
         eglMakeCurrent(context->display, chain.surface, chain.surface, context->handle) == EGL_TRUE;
@@ -438,15 +458,10 @@ GpuStatus GlDevice::Present(GpuSwapChain& swapChain, const GpuTexture& picture) 
         context->bound.framebuffer = 0;
         glDrawBuffer(GL_BACK);
         glDisable(GL_SCISSOR_TEST);
-        // The driver notices a window's new size only after it has shown the next picture.
-        const bool isResized = std::exchange(chain.width, state->width) != state->width ||
-                               std::exchange(chain.height, state->height) != state->height;
-        for (int pass = isResized ? 0 : 1; pass < 2; pass++) {
-            // A window's rows run from bottom to top.
-            glBlitFramebuffer(0, 0, picture.width, picture.height, 0, state->height, state->width,
-                              0, GL_COLOR_BUFFER_BIT, sameSize ? GL_NEAREST : GL_LINEAR);
-            eglSwapBuffers(context->display, chain.surface);
-        }
+        // A window's rows run from bottom to top.
+        glBlitFramebuffer(0, 0, picture.width, picture.height, 0, state->height, state->width, 0,
+                          GL_COLOR_BUFFER_BIT, sameSize ? GL_NEAREST : GL_LINEAR);
+        eglSwapBuffers(context->display, chain.surface);
         glEnable(GL_SCISSOR_TEST);
         glNamedFramebufferTexture(shownPicture, GL_COLOR_ATTACHMENT0, 0, 0);
         eglMakeCurrent(context->display, EGL_NO_SURFACE, EGL_NO_SURFACE, context->handle);
