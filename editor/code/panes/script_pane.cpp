@@ -245,7 +245,9 @@ void DrawFunctionHeader(const ScriptPane& view, const ScriptStructure& structure
                         const TextEditor& editor, Canvas& canvas) {
     const TextPane& pane = view.pane;
     const FunctionEntry* function = FunctionAtLine(structure, CursorLine(editor));
-    if (function != nullptr) {
+    const bool isCovered = std::ssize(pane.rows) >= editor.visibleLines &&
+                           pane.rows[editor.visibleLines - 1].line < 0; // by hints
+    if (function != nullptr && !isCovered) {
         const float y = pane.textBox.y + pane.textBox.height - pane.rowHeight;
         const PixelBox row = {pane.textBox.x, y, pane.textBox.width - pane.cellWidth,
                               pane.rowHeight};

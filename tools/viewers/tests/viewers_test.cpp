@@ -105,24 +105,29 @@ TEST_F(Viewers, ClicksMoveTheCursorAndDragsSelect) {
 }
 
 TEST_F(Viewers, HintsFillThePaneAndScrollToTheLast) {
-    Peekwell viewer(Save("a.ovq", ProjectWith({"ge", "", "", ""})));
-    viewer.PressKey({.key = Key::Right, .down = true}, {});
-    Draw(viewer);
-    EXPECT_EQ(viewer.view.hints.size(), 0U) << "the first letter may be any word's";
-    viewer.PressKey({.key = Key::Right, .down = true}, {});
-    Draw(viewer);
-    ASSERT_GT(viewer.view.hints.size(), 100U);
+    Peekwell viewer(Save("a.ovq", ProjectWith({"", "", "", ""})));
+    const auto type = [&](std::u32string_view text) {
+        for (const char32_t character : text) {
+            viewer.PressKey({.down = true, .text = std::u32string(1, character)}, {});
+        }
+        Draw(viewer);
+    };
+    const std::vector<const CompletionEntry*>& hints = viewer.view.hints;
+    type(U"L");
+    EXPECT_EQ(hints.size(), 0U) << "one letter fits too many";
+    type(U"ight");
+    ASSERT_GT(std::ssize(hints), viewer.editor.visibleLines);
     EXPECT_EQ(viewer.editor.extraRows, viewer.editor.visibleLines - 1);
 
     const TextPane& pane = viewer.view.pane;
-    for (size_t i = 0; i < viewer.view.hints.size(); i++) {
-        viewer.window.input.mouseX = static_cast<int>(pane.textBox.x + 20);
+    for (size_t i = 0; i < hints.size(); i++) {
+        viewer.window.input.mouseX = static_cast<int>(pane.textBox.x) + 20;
         viewer.window.input.mouseY = static_cast<int>(pane.rowHeight * 1.5f);
         viewer.window.input.wheelStep = 1;
         Draw(viewer);
     }
-    EXPECT_EQ(pane.rows.back().note.id, static_cast<int>(viewer.view.hints.size()) - 1);
-    EXPECT_GT(viewer.editor.extraRows, viewer.editor.visibleLines - 3);
+    EXPECT_EQ(pane.rows.back().note.id, std::ssize(hints) - 1);
+    EXPECT_EQ(viewer.editor.extraRows, viewer.editor.visibleLines - 1);
 }
 
 TEST_F(Viewers, DebuggerFindsAndSaves) {
@@ -170,9 +175,11 @@ TEST_F(Viewers, DebuggersCompileTheProgramsEffects) {
     const auto files = ListFolder(effects);
     ASSERT_TRUE(files && !files->empty());
     for (const ShaderModel model : {ShaderModel::Four, ShaderModel::Five}) {
+        ShaderDebugger debugger("", model);
+        Draw(debugger);
         for (const FolderEntry& effect : *files) {
-            ShaderDebugger debugger(JoinPath(effects, effect.name), model);
-            Draw(debugger);
+            SetEditorText(debugger.source,
+                          ReadTextFile(JoinPath(effects, effect.name)).value_or(""));
             debugger.PressKey({.key = F(7), .down = true}, {});
             EXPECT_EQ(debugger.message.document.text, "No error !") << effect.name;
         }
