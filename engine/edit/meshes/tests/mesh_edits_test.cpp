@@ -54,12 +54,14 @@ TEST(BatchWelding, TransparentFacesKeepTheirVertices) {
         ImageBuffer leaves;
         ASSERT_TRUE(CreateImage(leaves, 8, 8));
         FillImageAlpha(leaves, static_cast<uint8_t>(alpha));
+        leaves.hasAlpha = true;
         ASSERT_TRUE(TextureImageSet(scene, 3, leaves, {}));
         // Four triangles in a fan; the last one shows leaves, and only its first corner can join.
         const Vec3 e = {4, 4, 4};
         auto fan = Triangles({a, b, c, a, c, d, a, d, e, a, e, b});
         fan->faces[3].nt = 3;
-        fan->vertices[10].u = fan->vertices[11].v = 0.9f;
+        fan->vertices[10].v = fan->vertices[11].u = 0.5f;
+        fan->vertices[10].u = fan->vertices[11].v = 0.1f;
         ASSERT_EQ(AddAddedObject(scene, std::move(fan)), 0);
         EXPECT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) {
             return LinearizeAddedObjects(run, WeldedFaces::WithoutTransparent);
