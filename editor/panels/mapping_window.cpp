@@ -472,7 +472,7 @@ private:
 void AddGrid(MapLines& lines, const MappingWindow& window) {
     constexpr int cellsOfTexture = 4;
     constexpr float lastCell = 64; // in each direction
-    const auto cell = [](float value) {
+    const auto cell = [&](float value) {
         return TruncateToInt(
             std::clamp(std::floor(value * cellsOfTexture), -lastCell - 1, lastCell));
     };
