@@ -68,7 +68,7 @@ TEST_F(EditorPanels, LatchesOfModesExcludeEachOther) {
     // "Segment Pose" ends with the mode that it belongs to.
     for (const bool isPasting : {true, false}) {
         CurrentEditor(program).modes.poseAddedMode = isPasting;
-        latch(26, isPasting ? 1 : 0);
+        latch(26, 0);
         EXPECT_EQ(modes.segmentPoseMode, isPasting ? 1 : 0);
     }
 }

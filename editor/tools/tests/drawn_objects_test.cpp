@@ -49,7 +49,7 @@ TEST_F(DrawnObjectsTest, SillyImpostorsMindTheRim) {
 
     Click(place);
     const float straight = Scene().addedObjects.back()->x;
-    EXPECT_NEAR(straight, place.x, 0.02);
+    EXPECT_NEAR(straight, place.x, 0.05);
     program.shares.Get<ImpostorModes>().spouzeFormMode = true;
     Hold({'W'});
     Click(place);

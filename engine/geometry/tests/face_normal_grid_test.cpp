@@ -8,27 +8,31 @@
 #include "engine/mesh/transforms.h"
 #include "engine/shapes/primitives.h"
 
-// Of a box in the same place all faces are covered, of one elsewhere or inside out none.
-TEST(FaceNormalGrid, UncoveredFacesOfOverlappingBoxes) {
+// Of two sheets in the same place one covers the other; not if it lies elsewhere or looks the other
+// way.
+TEST(FaceNormalGrid, FacesOfOverlappingSheets) {
     struct Case {
         const char* name;
         float moved;
         bool isInsideOut;
         int uncovered;
     };
-    for (const Case& c : {Case{"same place", 0, false, 0}, Case{"aside", 40, false, 12},
-                          Case{"inside out", 0, true, 12}}) {
+    for (const Case& c : {Case{"same place", 0, false, 0}, Case{"aside", 40, false, 32},
+                          Case{"half aside", 5, false, 16}, Case{"inside out", 0, true, 32}}) {
         SCOPED_TRACE(c.name);
-        Object3D cover, box;
-        CreateBoxMesh(cover, 10, 10, 10);
-        CreateBoxMesh(box, 10, 10, 10);
-        box.x = c.moved;
+        Object3D cover, sheet;
+        CreateGridMesh(cover, 10, 10, 4);
+        CreateGridMesh(sheet, 10, 10, 4);
+        for (Object3D* mesh : {&cover, &sheet}) {
+            ComputeVertexNormals(*mesh);
+        }
+        sheet.x = c.moved;
         if (c.isInsideOut) {
-            InvertFaceOrientationAndNormals(box);
+            InvertFaceOrientationAndNormals(sheet);
         }
         TransformObjectVertices(cover);
-        TransformObjectVertices(box);
-        TagUncoveredFaces(box, cover);
-        EXPECT_EQ(std::ranges::count(box.faces, 1, &ObjectFace::tag), c.uncovered);
+        TransformObjectVertices(sheet);
+        TagUncoveredFaces(sheet, cover);
+        EXPECT_EQ(std::ranges::count(sheet.faces, 1, &ObjectFace::tag), c.uncovered);
     }
 }

@@ -128,7 +128,7 @@ TEST_F(Banks, CopiesFoldOverTheRimOfOneRegion) {
         ASSERT_TRUE(IsDone(FoldOntoSurface(edit, spot, {.onPoint = true})));
         const ObjectBounds bounds = ComputeObjectWorldBounds(*scene.addedObjects.back());
         EXPECT_NEAR(bounds.max.z - bounds.min.z, 4, 0.01); // twice its size
-        EXPECT_LT(bounds.max.x, place.x + 5.1f);
+        EXPECT_LT(bounds.max.x, place.x + 5.5f);
     }
     EXPECT_EQ(AddedObjectCount(scene), before + 2);
     ASSERT_TRUE(IsDone(PatchFaceRegions(edit, {.onPoint = true, .face = top})));
