@@ -259,6 +259,32 @@ void FillUnknown(DistanceField& field, JobControl* control) {
     }
 }
 
+// Behind the points of an open scan there is a second surface, which meets the first one beyond the
+// border. Closed clouds have none, and keep the faces over gaps between their points.
+void DropBacks(Object3D& surface, const OrientedPoints& points, const NearestPointTree& tree,
+               float reach) {
+    constexpr float farOnGrid = 1.2f; // cells
+    const float far = std::max(farOnGrid, reach > leastReach ? reach / 2 : 0);
+    ParallelFor(FaceCount(surface), 1024, [&](int begin, int end) {
+        std::vector<NearPoint> near;
+        for (int i = begin; i < end; i++) {
+            ObjectFace& face = surface.faces[i];
+            const auto [a, b, c] = FaceCorners(surface, face);
+            tree.Nearest((a + b + c) * (1 / 3.0f), 1, near);
+            const bool isBack = Vec3Dot(face.normal, points.normals[near[0].number]) < 0;
+            face.tag = near[0].distanceSquared <= far * far ? 0 : isBack ? 2 : 1;
+        }
+    });
+    constexpr int leastShare = 20; // one face in so many: there is a second surface
+    const auto backs = std::ranges::count(surface.faces, 2, &ObjectFace::tag);
+    if (backs * leastShare > FaceCount(surface)) {
+        std::erase_if(surface.faces, [](const ObjectFace& face) { return face.tag != 0; });
+    }
+    for (ObjectFace& face : surface.faces) {
+        face.tag = 0;
+    }
+}
+
 } // namespace
 
 std::unique_ptr<Object3D> RemeshByVolume(const Object3D& cloud, int quality, JobControl* control) {
@@ -289,16 +315,7 @@ std::unique_ptr<Object3D> RemeshByVolume(const Object3D& cloud, int quality, Job
         return nullptr;
     }
 
-    // Beside the border of an open scan the surface would run back behind it.
-    ParallelFor(FaceCount(*surface), 1024, [&](int begin, int end) {
-        std::vector<NearPoint> near;
-        for (int i = begin; i < end; i++) {
-            const auto [a, b, c] = FaceCorners(*surface, surface->faces[i]);
-            tree.Nearest((a + b + c) * (1 / 3.0f), 1, near);
-            surface->faces[i].tag = near[0].distanceSquared > reach * reach / 4 ? 1 : 0;
-        }
-    });
-    std::erase_if(surface->faces, [](const ObjectFace& face) { return face.tag != 0; });
+    DropBacks(*surface, points, tree, reach);
     if (surface->faces.empty()) {
         return nullptr;
     }

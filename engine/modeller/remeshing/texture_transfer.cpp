@@ -15,7 +15,9 @@ int SizeFor(const TextureTransfer& transfer) {
         return largeSize;
     }
     if (transfer.fromPoints) {
-        return largestOfTextures;
+        constexpr double texelsBesidePoint = 8; // along the diagonal
+        const double side = std::sqrt(static_cast<double>(transfer.source->vertices.size()));
+        return static_cast<int>(std::min<double>(texelsBesidePoint * side, largestOfTextures));
     }
     std::set<int> textures;
     for (const ObjectFace& face : transfer.source->faces) {

@@ -88,16 +88,36 @@ void ShrinkOntoMesh(Object3D& surface, const Object3D& mesh, const VoxelGrid& gr
         }
     });
 
-    // Where that would fold faces over, their vertices only give back the swelling, or stay.
+    // Where that would fold faces over, their vertices only give back the swelling, and then go to
+    // the middle of their neighbours.
     const auto normalOf = [](const std::vector<Vec3>& places, const ObjectFace& face) {
         return Cross(places[face.n2] - places[face.n0], places[face.n1] - places[face.n0]);
     };
-    for (const std::vector<Vec3>* retreat : {&plain, &plain, &former, &former}) {
+    constexpr int rounds = 8;
+    std::vector<Vec3> sums(moved.size());
+    std::vector<int> counts(moved.size());
+    for (int round = 0; round < rounds; round++) {
+        std::vector<char> isFolded(moved.size());
         for (const ObjectFace& face : surface.faces) {
             if (Vec3Dot(normalOf(former, face), normalOf(moved, face)) < 0) {
-                for (int corner = 0; corner < 3; corner++) {
-                    moved[Corner(face, corner)] = (*retreat)[Corner(face, corner)];
-                }
+                isFolded[face.n0] = isFolded[face.n1] = isFolded[face.n2] = 1;
+            }
+        }
+        if (std::ranges::count(isFolded, 1) == 0) {
+            break;
+        }
+        std::ranges::fill(sums, Vec3());
+        std::ranges::fill(counts, 0);
+        for (const ObjectFace& face : surface.faces) {
+            for (int corner = 0; corner < 3; corner++) {
+                const int vertex = Corner(face, corner);
+                sums[vertex] += moved[Corner(face, (corner + 1) % 3)];
+                counts[vertex]++;
+            }
+        }
+        for (size_t i = 0; i < moved.size(); i++) {
+            if (isFolded[i] != 0) {
+                moved[i] = round == 0 ? plain[i] : sums[i] * (1 / static_cast<float>(counts[i]));
             }
         }
     }

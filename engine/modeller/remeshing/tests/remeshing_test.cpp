@@ -21,15 +21,22 @@ void AddBox(Object3D& object, const Vec3& min, const Vec3& max) {
     Object3D box;
     const Vec3 size = max - min, middle = (min + max) * 0.5f;
     CreateBoxMesh(box, size.x, size.y, size.z);
+    if (EnclosedVolume(box) < 0) {
+        InvertFaceOrientationAndNormals(box);
+    }
     Vec3 centre;
     ObjectBoundsCenter(box, centre);
     for (ObjectVertex& vertex : box.vertices) {
         SetPosition(vertex, Position(vertex) - centre + middle);
     }
-    if (EnclosedVolume(box) < 0) {
-        InvertFaceOrientationAndNormals(box);
-    }
     MergeObjectInto(object, &box);
+}
+
+// This place becomes the origin.
+void MoveOriginTo(Object3D& object, const Vec3& place) {
+    for (ObjectVertex& vertex : object.vertices) {
+        SetPosition(vertex, Position(vertex) - place);
+    }
 }
 
 // By the numbers of the vertices.
@@ -157,11 +164,12 @@ TEST(VoxelSurface, IsClosedAndLiesOnTheOldOne) {
         const auto surface = BuildVoxelSurface(mesh, {.n = 50});
         ASSERT_NE(surface, nullptr);
         EXPECT_TRUE(IsWatertight(*surface));
-        EXPECT_NEAR(EnclosedVolume(*surface) / c.volume, 1, 0.1);
         const ObjectBounds was = VertexBounds(mesh), is = VertexBounds(*surface);
-        const float cell = Vec3Length(was.max - was.min) / 35;
+        const float cell = Vec3Length(GridAround(mesh, 50, 0.2f).step);
         EXPECT_LT(Vec3Length(is.min - was.min), cell);
         EXPECT_LT(Vec3Length(is.max - was.max), cell);
+        MoveOriginTo(*surface, (was.min + was.max) * 0.5f);
+        EXPECT_NEAR(EnclosedVolume(*surface) / c.volume, 1, 0.1);
     }
     EXPECT_EQ(BuildVoxelSurface(MakeGrid(3), {.n = 20}), nullptr); // encloses nothing
 }
@@ -184,10 +192,11 @@ TEST(CloudVolume, RunsThroughThePoints) {
         const auto surface = RemeshByVolume(cloud, c.quality);
         ASSERT_NE(surface, nullptr);
         EXPECT_TRUE(IsWatertight(*surface));
+        MoveOriginTo(*surface, c.centre);
         EXPECT_GT(EnclosedVolume(*surface), 0);
         float farthest = 0;
         for (const ObjectVertex& vertex : surface->vertices) {
-            const float distance = Vec3Length(Position(vertex) - c.centre) - c.radius;
+            const float distance = Vec3Length(Position(vertex)) - c.radius;
             farthest = std::max(farthest, std::fabs(distance) / c.radius);
         }
         EXPECT_LT(farthest, c.points < 1000 ? 0.1f : 0.02f);
@@ -210,7 +219,7 @@ TEST(CloudVolume, ScanOfOneSideStaysOneSheet) {
         area += Vec3Length(Cross(b - a, c - a)) / 2;
         EXPECT_LT(std::fabs(a.y), 0.5f);
     }
-    EXPECT_NEAR(area, 99 * 99, 800);
+    EXPECT_NEAR(area, 99 * 99, 700);
 }
 
 TEST(TextureTransfer, GivesACloudsMeshItsColours) {
@@ -225,7 +234,7 @@ TEST(TextureTransfer, GivesACloudsMeshItsColours) {
         const auto [a, b, c] = FaceCorners(*mesh, face);
         const Vec3 middle = (a + b + c) * (1 / 3.0f);
         const TexelColour colour = SampleFaceTexel(*mesh, face, middle, &baked.picture).colour;
-        wrong += std::fabs(middle.x) > 0.05f && (colour[0] > 127) != (middle.x > 0) ? 1 : 0;
+        wrong += std::fabs(middle.x) > 0.1f && (colour[0] > 127) != (middle.x > 0) ? 1 : 0;
     }
     EXPECT_EQ(wrong, 0);
 }
