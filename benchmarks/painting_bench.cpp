@@ -12,6 +12,7 @@
 #include "editor/projects/scene_tabs.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/modeller/painting/paint_dabs.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/shapes/primitives.h"
