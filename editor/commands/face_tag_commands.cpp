@@ -30,7 +30,8 @@ Outcome FullAlpha(Edit& edit, const CommandCall&) {
 }
 
 Outcome Random(Edit& edit, const CommandCall& call) {
-    return SetTagRandom(edit, call.level);
+    return SetTagRandom(
+        edit, {.divisor = call.level, .seed = NextRandom(edit.bench.random), .fromMenu = true});
 }
 
 Outcome NormalRadius(Edit& edit, const CommandCall&) {

@@ -125,7 +125,7 @@ constexpr Keyword rows[] = {
     {"RANDOMIZ4", "", Randomize, 8}, // in old journals
     {"NORMALIZE", "", NormalizeObject},
     {"EXTRACT", "", ExtractSelectedFaces},
-    {"DETACH", "", DetachSelectedFaces},
+    {"DETACH", "", DetachIntoWorld},
     {"DETACH ADDED", "", DetachSelectedFaces},
     {"FACES DEL", "", DeleteSelectedFaces},
 };

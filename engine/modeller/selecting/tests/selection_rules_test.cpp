@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <numeric>
+
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
@@ -97,17 +99,33 @@ TEST(FaceRules, MapsEndSelectionsAtSeams) {
     EXPECT_EQ(strip.faces[0].tag, 9);
 }
 
-TEST(FaceRules, RandomFacesAreAsManyAsAskedFor) {
-    for (const int count : {4, 10, 20'000}) {
+// Stored lines hold nothing but the cursor: this is the shuffle that they were written for.
+TEST(FaceRules, RandomChoiceFollowsTheWholeShuffle) {
+    for (const int count : {0, 1, 4, 10, 63, 64, 65, 128, 300, 1000}) {
         SCOPED_TRACE(count);
-        Object3D strip = MakeStrip(count), again = MakeStrip(count);
-        SelectRandomFaces(strip, 5, {77});
-        SelectRandomFaces(again, 5, {77});
-        EXPECT_EQ(std::ssize(SelectedFaces(strip)), count / 5);
-        EXPECT_EQ(SelectedFaces(strip), SelectedFaces(again));
+        constexpr int divisor = 5;
+        RandomCursor cursor = {65'000}, other = cursor;
+        Numbers pool(count), order;
+        std::iota(pool.begin(), pool.end(), 0);
+        for (; !pool.empty(); pool.pop_back()) {
+            int& drawn = pool[NextTableRandom(cursor) % pool.size()];
+            order.push_back(drawn);
+            drawn = pool.back();
+        }
+        for (int p = 0; p < count; p++) {
+            for (int q = 0; q < count; q++) {
+                if ((NextTableRandom(cursor) & 0xFF) > 128) {
+                    std::swap(order[p], order[q]);
+                }
+            }
+        }
+        std::vector<char> expected(count);
+        for (int i = 0; i < count / divisor; i++) {
+            expected[order[i]] = 1;
+        }
+        EXPECT_EQ(ChooseAtRandom(count, divisor, other), expected);
+        EXPECT_EQ(other.position, cursor.position);
     }
-    Object3D empty;
-    SelectRandomFaces(empty, 5, {});
 }
 
 TEST(FaceRules, LengthsAndStretch) {
