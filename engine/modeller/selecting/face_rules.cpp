@@ -47,7 +47,7 @@ std::vector<char> VerticesInside(Object3D& object, Object3D& volume, float side)
 // place, 64 at a time: a sum carries bits over the places that the row leaves out. The places stand
 // in backward order, since carries move up.
 std::vector<char> FindFirstOfShuffled(int count, int kept, RandomCursor& cursor,
-                                      const JobControl* control) {
+                                      JobControl* control) {
     constexpr int swapAbove = 128;
     constexpr uint32_t tableWords = randomTableSize / 64;
     std::array<uint64_t, tableWords> swaps = {}; // the table, backwards
@@ -66,6 +66,7 @@ std::vector<char> FindFirstOfShuffled(int count, int kept, RandomCursor& cursor,
     // Of the row's last place, which has the first bit.
     uint32_t start = randomTableSize - cursor.position - length * length;
     for (int row = 0; row < count && !IsCancelled(control); row++, start += length) {
+        ReportProgress(control, static_cast<float>(row) / static_cast<float>(count));
         const size_t ownWord = row / 64;
         const uint64_t ownBit = uint64_t{1} << row % 64;
         uint64_t carry = (bits[ownWord] & ownBit) != 0 ? 1 : 0;
@@ -133,7 +134,7 @@ void SelectStretchedFaces(Object3D& object) {
 }
 
 std::vector<char> ChooseAtRandom(int count, int divisor, RandomCursor& cursor,
-                                 const JobControl* control) {
+                                 JobControl* control) {
     std::vector<int> order, pool(count);
     std::iota(pool.begin(), pool.end(), 0);
     while (!pool.empty()) {

@@ -23,9 +23,9 @@ void SelectFacesUnderLength(Object3D& object, float length);
 void SelectStretchedFaces(Object3D& object);
 
 // One in `divisor` of so many faces. Stored operations hold only the cursor, so the same one must
-// choose the same faces for ever. The time grows with the square of the count: 100,000 take 0.2 s.
+// choose the same faces for ever. The time grows with the square of the count: 100,000 take 0.5 s.
 std::vector<char> ChooseAtRandom(int count, int divisor, RandomCursor& cursor,
-                                 const JobControl* control = nullptr);
+                                 JobControl* control = nullptr);
 // Selects the chosen faces and no others; larger objects repeat the choice, which isn't empty.
 void SelectPattern(Object3D& object, std::span<const char> isChosen);
 
