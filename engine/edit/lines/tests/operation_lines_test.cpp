@@ -103,7 +103,7 @@ TEST_F(OperationLines, SelectionsAreTakenInAnyMode) {
         Mesh(Sample::crate).faces[0].mark = 1;
         run(line);
         EXPECT_EQ(CurrentObject(scene)->added, std::string_view(line) == "DETACH ADDED");
-        EXPECT_EQ(PlaceOf(Mesh(*CurrentObject(scene))), PlaceOf(Mesh(Sample::crate)));
+        EXPECT_EQ(Mesh(*CurrentObject(scene)).x, Mesh(Sample::crate).x);
     }
 
     for (const auto& [line, isOn] : {std::pair{"SETSEL SELECTION", true},

@@ -138,6 +138,7 @@ TEST(FaceRules, LengthsAndStretch) {
         vertex.u = vertex.x;
         vertex.v = vertex.z;
     }
+    SelectFacesUnderLength(strip, 0);
     SelectStretchedFaces(strip);
     EXPECT_THAT(SelectedFaces(strip), IsEmpty());
     strip.vertices[5].u = 6;
