@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/selecting/edge_loops.h"
@@ -72,6 +73,24 @@ TEST(FaceRules, SameNormalsStopAtEdges) {
     cube.faces[0].mark = 1;
     TagSameNormalFaces(cube);
     EXPECT_EQ(SelectedFaces(cube).size(), 2u);
+}
+
+TEST(FaceRules, SmallPartsAreThoseOfTheSelection) {
+    struct Case {
+        Numbers selected, small;
+    };
+    for (const Case& c : {Case{{}, {12}}, Case{{0}, {0}}, Case{{12}, {12}}}) {
+        Object3D cube = MakeSplitCube(), triangle = MakeStrip(1);
+        for (ObjectVertex& vertex : triangle.vertices) {
+            vertex.x += 50;
+        }
+        MergeObjectInto(cube, &triangle);
+        for (const int face : c.selected) {
+            cube.faces[face].mark = 1;
+        }
+        SelectSmallFaceParts(cube, 1);
+        EXPECT_EQ(SelectedFaces(cube), c.small);
+    }
 }
 
 TEST(FaceRules, MapsEndSelectionsAtSeams) {
