@@ -270,7 +270,9 @@ void UseMouse(ScriptPane& view, TextEditor& editor, EditorInput& input) {
             input.wheelStep = 0;
         }
     }
+    const int cursor = editor.cursor;
     const PaneClick click = UseMouseInTextPane(view.pane, editor, input);
+    view.hintScroll = editor.cursor == cursor ? view.hintScroll : 0;
     if (click.clickedNote >= 0 && click.clickedNote < std::ssize(view.hints)) {
         const std::string& name = view.hints[click.clickedNote]->name;
         if (name != HintedWord(view, editor)) {
@@ -306,7 +308,8 @@ bool UseSectionListKey(ScriptOutline& outline, const KeyEvent& event, bool ctrl)
         return true;
     }
     if (event.key < 'A' || event.key > 'Z' || ctrl) {
-        return !ctrl && !event.text.empty() && event.text[0] >= ' ';
+        const std::vector<TextKeyPress> presses = TextKeysOf(event, false, ctrl);
+        return !ctrl && !presses.empty() && presses[0].key == TextKey::Character;
     }
     for (int i = outline.sectionListTop + 2; i < count; i++) {
         const std::string& label = sections[i].label;
