@@ -110,6 +110,8 @@ PassGoes ApplySurfacePlacingClick(MousePass& pass) {
     if (const std::optional<SurfaceSpot> spot = SpotUnderCursor(pass.program)) {
         const SurfaceCopy options = {.sinks = IsKeyDown(pass, Key::Shift),
                                      .follows = modes.spouzeFormMode,
+                                     .reachesFar = IsKeyDown(pass, Key::LeftShift),
+                                     .mindsGroup = IsKeyDown(pass, 'X'),
                                      .cut = static_cast<ReplicateCut>(modes.cutMode),
                                      .wholePart = IsKeyDown(pass, 'C')};
         RunEdit(pass.program, CommandId::AddAddedStep,
