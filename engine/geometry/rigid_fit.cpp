@@ -4,9 +4,10 @@
 #include <array>
 #include <cassert>
 #include <cmath>
-#include <limits>
 #include <numeric>
+#include <vector>
 
+#include "engine/geometry/point_tree.h"
 #include "engine/math/axes.h"
 
 namespace {
@@ -55,54 +56,6 @@ Row4 LargestEigenvector(std::array<Row4, 4> matrix) {
 }
 
 } // namespace
-
-NearestPointTree::NearestPointTree(std::span<const Vec3> all) : points(all.begin(), all.end()) {
-    assert(!points.empty());
-    order.resize(points.size());
-    std::iota(order.begin(), order.end(), 0);
-    Sort(0, static_cast<int>(order.size()), 0);
-}
-
-void NearestPointTree::Sort(int first, int end, int axis) {
-    if (end - first < 2) {
-        return;
-    }
-    const int middle = first + (end - first) / 2;
-    std::nth_element(
-        order.begin() + first, order.begin() + middle, order.begin() + end,
-        [&](int a, int b) { return AxisValue(points[a], axis) < AxisValue(points[b], axis); });
-    Sort(first, middle, (axis + 1) % 3);
-    Sort(middle + 1, end, (axis + 1) % 3);
-}
-
-void NearestPointTree::Search(const Vec3& place, int first, int end, int axis, int& nearest,
-                              float& best) const {
-    if (first >= end) {
-        return;
-    }
-    const int middle = first + (end - first) / 2;
-    const Vec3 way = points[order[middle]] - place;
-    if (const float distance = Vec3Dot(way, way); distance < best) {
-        best = distance;
-        nearest = order[middle];
-    }
-    const float across = AxisValue(way, axis);
-    const bool isBelow = across > 0;
-    const int next = (axis + 1) % 3;
-    isBelow ? Search(place, first, middle, next, nearest, best)
-            : Search(place, middle + 1, end, next, nearest, best);
-    if (across * across < best) {
-        isBelow ? Search(place, middle + 1, end, next, nearest, best)
-                : Search(place, first, middle, next, nearest, best);
-    }
-}
-
-int NearestPointTree::Nearest(const Vec3& place) const {
-    int nearest = 0;
-    float best = std::numeric_limits<float>::infinity();
-    Search(place, 0, static_cast<int>(order.size()), 0, nearest, best);
-    return nearest;
-}
 
 // Horn's closed solution with unit quaternions.
 Mat4 FitPairsRigid(std::span<const Vec3> points, std::span<const Vec3> targets) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <numeric>
 
+#include "engine/geometry/point_tree.h"
 #include "engine/geometry/rigid_fit.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"

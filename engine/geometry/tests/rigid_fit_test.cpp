@@ -25,8 +25,4 @@ TEST(RigidFit, FindsTheWayBack) {
     for (size_t i = 0; i < points.size(); i++) {
         ExpectNear(Transformed(points[i], fit), targets[i], 1e-2f);
     }
-    const NearestPointTree tree(points);
-    for (size_t i = 0; i < points.size(); i++) {
-        EXPECT_EQ(tree.Nearest(points[i] + Vec3{0.01f, 0, 0.02f}), static_cast<int>(i));
-    }
 }

@@ -1,0 +1,185 @@
+#include "engine/modeller/clouds/point_normals.h"
+
+#include <algorithm>
+#include <cassert>
+#include <cmath>
+#include <numeric>
+
+#include "engine/geometry/point_tree.h"
+#include "engine/modeller/clouds/decompositions.h"
+
+namespace {
+
+constexpr int grain = 1024; // points of a job
+
+// Surfaces that grow together from the likest neighbours on. Each point knows whether its normal
+// has to be turned to agree with that of its surface's first point.
+class GrowingSurfaces {
+public:
+    explicit GrowingSurfaces(size_t count) : next(count), turned(count), sizes(count, 1) {
+        std::iota(next.begin(), next.end(), 0);
+    }
+
+    struct Place {
+        int surface;
+        bool turned;
+    };
+    Place Find(int point) {
+        int surface = point;
+        bool isTurned = false;
+        while (next[surface] != surface) {
+            isTurned ^= turned[surface] != 0;
+            surface = next[surface];
+        }
+        // Every point on the way then reaches the surface in one step.
+        for (bool rest = isTurned; next[point] != surface && point != surface;) {
+            const int after = next[point];
+            const bool restAfter = rest ^ (turned[point] != 0);
+            next[point] = surface;
+            turned[point] = rest;
+            point = after;
+            rest = restAfter;
+        }
+        return {surface, isTurned};
+    }
+
+    void Join(int a, int b, bool agree) {
+        Place first = Find(a), second = Find(b);
+        if (first.surface == second.surface) {
+            return;
+        }
+        if (sizes[first.surface] < sizes[second.surface]) {
+            std::swap(first, second);
+        }
+        next[second.surface] = first.surface;
+        turned[second.surface] = first.turned ^ second.turned ^ !agree;
+        sizes[first.surface] += sizes[second.surface];
+    }
+
+private:
+    std::vector<int> next; // a point of the same surface, nearer to its first one
+    std::vector<uint8_t> turned;
+    std::vector<int> sizes;
+};
+
+struct Link {
+    float bend; // 0: the normals lie on one line
+    int a, b;
+};
+
+std::vector<Link> LinkNeighbours(std::span<const Vec3> points, std::span<const Vec3> normals,
+                                 JobControl* control) {
+    constexpr int neighbours = 9; // the point itself among them
+    const NearestPointTree tree(points);
+    const int count = static_cast<int>(points.size());
+    std::vector<std::vector<Link>> parts((points.size() + grain - 1) / grain);
+    ParallelFor(count, grain, [&](int begin, int end) {
+        std::vector<NearPoint> found;
+        std::vector<Link>& links = parts[begin / grain];
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            tree.Nearest(points[i], neighbours, found);
+            for (const NearPoint& near : found) {
+                if (near.number != i) {
+                    const float likeness = std::abs(Vec3Dot(normals[i], normals[near.number]));
+                    links.push_back({1 - (likeness > 0 ? likeness : 0), i, near.number});
+                }
+            }
+        }
+    });
+    std::vector<Link> links;
+    for (std::vector<Link>& part : parts) {
+        links.insert(links.end(), part.begin(), part.end());
+        part = {};
+    }
+    return links;
+}
+
+// False: cancelled.
+bool GrowSurfaces(GrowingSurfaces& surfaces, std::span<const Vec3> points,
+                  std::span<const Vec3> normals, JobControl* control) {
+    assert(points.size() == normals.size());
+    std::vector<Link> links = LinkNeighbours(points, normals, control);
+    if (IsCancelled(control)) {
+        return false;
+    }
+    std::ranges::stable_sort(links, {}, &Link::bend);
+    for (const Link& link : links) {
+        surfaces.Join(link.a, link.b, Vec3Dot(normals[link.a], normals[link.b]) >= 0);
+    }
+    return !IsCancelled(control);
+}
+
+} // namespace
+
+std::vector<Vec3> EstimateNormals(std::span<const Vec3> points, int neighbours,
+                                  JobControl* control) {
+    const NearestPointTree tree(points);
+    std::vector<Vec3> normals(points.size());
+    ParallelFor(static_cast<int>(points.size()), grain, [&](int begin, int end) {
+        std::vector<NearPoint> found;
+        std::vector<Vec3> places;
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            tree.Nearest(points[i], neighbours, found);
+            places.clear();
+            for (const NearPoint& near : found) {
+                places.push_back(points[near.number]);
+            }
+            normals[i] = NormalOfPoints(places);
+        }
+    });
+    return IsCancelled(control) ? std::vector<Vec3>() : normals;
+}
+
+bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
+                        JobControl* control) {
+    GrowingSurfaces surfaces(points.size());
+    if (!GrowSurfaces(surfaces, points, normals, control)) {
+        return false;
+    }
+    struct Bulge {
+        std::array<double, 3> middle = {};
+        double count = 0, outward = 0;
+    };
+    std::vector<Bulge> bulges(points.size());
+    for (int i = 0; i < static_cast<int>(points.size()); i++) {
+        const auto place = surfaces.Find(i);
+        normals[i] = place.turned ? -normals[i] : normals[i];
+        Bulge& bulge = bulges[place.surface];
+        bulge.count++;
+        bulge.middle[0] += points[i].x;
+        bulge.middle[1] += points[i].y;
+        bulge.middle[2] += points[i].z;
+    }
+    for (int i = 0; i < static_cast<int>(points.size()); i++) {
+        Bulge& bulge = bulges[surfaces.Find(i).surface];
+        bulge.outward += (points[i].x - bulge.middle[0] / bulge.count) * normals[i].x +
+                         (points[i].y - bulge.middle[1] / bulge.count) * normals[i].y +
+                         (points[i].z - bulge.middle[2] / bulge.count) * normals[i].z;
+    }
+    for (int i = 0; i < static_cast<int>(points.size()); i++) {
+        if (bulges[surfaces.Find(i).surface].outward < 0) {
+            normals[i] = -normals[i];
+        }
+    }
+    return true;
+}
+
+std::vector<uint8_t> FindOpposedNormals(std::span<const Vec3> points, std::span<const Vec3> normals,
+                                        JobControl* control) {
+    GrowingSurfaces surfaces(points.size());
+    if (!GrowSurfaces(surfaces, points, normals, control)) {
+        return {};
+    }
+    const int count = static_cast<int>(points.size());
+    std::vector<int> excess(points.size()); // of each surface: turned ones more than others
+    for (int i = 0; i < count; i++) {
+        const auto place = surfaces.Find(i);
+        excess[place.surface] += place.turned ? 1 : -1;
+    }
+    std::vector<uint8_t> opposed(points.size());
+    for (int i = 0; i < count; i++) {
+        const auto place = surfaces.Find(i);
+        opposed[i] = normals[i] != Vec3() && place.turned == (excess[place.surface] < 0);
+    }
+    return opposed;
+}

@@ -1,0 +1,44 @@
+#include "engine/modeller/clouds/point_normals.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/modeller/clouds/tests/cloud_fixtures.h"
+
+TEST(PointNormals, PointOutOfClosedShapes) {
+    for (const float noise : {0.0f, 0.01f}) {
+        const SampledCloud egg = SampleEgg(20000, noise);
+        std::vector<Vec3> points = egg.points;
+        for (const Vec3& point : egg.points) {
+            points.push_back(point + Vec3{50, 0, 0}); // a second one, far away
+        }
+        std::vector<Vec3> normals = EstimateNormals(points, 12);
+        ASSERT_TRUE(TurnNormalsOutward(points, normals));
+        int wrong = 0;
+        for (size_t i = 0; i < normals.size(); i++) {
+            EXPECT_NEAR(Vec3Length(normals[i]), 1, 1e-4f);
+            wrong += Vec3Dot(normals[i], egg.normals[i % egg.normals.size()]) < 0.3f ? 1 : 0;
+        }
+        EXPECT_LT(wrong, 40000 / 100); // the sides of the nose
+    }
+}
+
+TEST(PointNormals, OfPlanesLieAcrossThem) {
+    std::vector<Vec3> points;
+    for (int i = 0; i < 100; i++) {
+        points.push_back({static_cast<float>(i % 10), static_cast<float>(i / 10), 0});
+    }
+    for (const Vec3& normal : EstimateNormals(points, 10)) {
+        EXPECT_NEAR(std::abs(normal.z), 1, 1e-5f);
+    }
+}
+
+// A patch is turned inward, and so are some points here and there.
+TEST(PointNormals, TurnedPatchIsFound) {
+    SampledCloud egg = SampleEgg(10000);
+    std::vector<uint8_t> turned;
+    for (size_t i = 0; i < egg.points.size(); i++) {
+        turned.push_back(egg.points[i].y < -1.2f || i % 50 == 0);
+        egg.normals[i] = turned[i] != 0 ? -egg.normals[i] : egg.normals[i];
+    }
+    EXPECT_EQ(FindOpposedNormals(egg.points, egg.normals), turned);
+}
