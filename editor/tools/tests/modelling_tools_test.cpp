@@ -126,9 +126,8 @@ TEST_F(ModellingToolsTest, EachButtonBeginsWithTheShapeAsItIs) {
         const ObjectBounds bounds = VertexBounds(Mesh(left));
         return bounds.max.y - bounds.min.y;
     };
-    axis = 1;
-    Press({'X'}); // the next falloff, which also deforms
     program.input.mouseX = program.layout.viewportWidth * 7 / 10;
+    program.input.mouseY = program.layout.viewportHeight * 6 / 10;
     for (const float expected : {4.0f, 8.0f}) { // twice as wide each time
         axis = 1;
         Frame();

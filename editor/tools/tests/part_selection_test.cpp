@@ -8,14 +8,14 @@
 
 class PartSelectionTest : public MouseTest {
 protected:
-    // With the space bar held, from one corner of the view to the other.
-    void DragOverAll() {
-        program.input.mouseX = 1;
-        program.input.mouseY = program.layout.viewTop + 1;
+    // With the space bar held, from near one corner of the view to near the other.
+    void DragOverAll(int margin = 1) {
+        program.input.mouseX = margin;
+        program.input.mouseY = program.layout.viewTop + margin;
         Frame();
         Button(leftButton, true);
-        program.input.mouseX = program.layout.viewportWidth - 2;
-        program.input.mouseY = program.layout.viewportHeight - 2;
+        program.input.mouseX = program.layout.viewportWidth - 1 - margin;
+        program.input.mouseY = program.layout.viewportHeight - 1 - margin;
         Frame();
         program.input.seconds += 1; // faster ones count as clicks that slipped
         Button(leftButton, false);
@@ -137,7 +137,7 @@ TEST_F(PartSelectionTest, ARegionOfTheTextureSelectsFaces) {
     ToggleMappingMarks(program);
     ASSERT_TRUE(CurrentEditor(program).modes.tagMappingMode);
     Hold({Key::Space});
-    DragOverAll();
+    DragOverAll(50);
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
     Hold({Key::Escape});
     Frame();
@@ -208,6 +208,7 @@ TEST_F(PartSelectionTest, OnlyFacesConnectedWithTheFirstOneIfAskedFor) {
         Button(leftButton, true);
         PointAt({4.5f, 1.2f, -1});
         Frame();
+        program.input.seconds += 1;
         Button(leftButton, false);
         const auto isOfOther = [&](const ObjectFace& face) {
             return face.mark != 0 && face.n0 >= VertexCount(Mesh(right));
