@@ -117,8 +117,9 @@ void FitParts(Object3D& object, TexturePictures& pictureOf) {
         if (points.empty()) {
             continue;
         }
+        const Vec3 sight = parts[i].centre + moved->centre; // around the origin it has no direction
         Mat4 view;
-        Mat4LookAlong(view, {}, parts[i].centre + moved->centre, 0);
+        Mat4LookAlong(view, {}, Vec3LengthSquared(sight) > 0 ? sight : Vec3{0, 0, 1}, 0);
         const Mat4 fit = FitTranslationInViewPlane(points, goal, partOfWay, view);
         for (const int vertex : moved->vertices) {
             SetPosition(object.vertices[vertex],

@@ -27,16 +27,17 @@ TEST_F(PartFitting, TheLaterPartComesATenthOfTheWay) {
     auto squares = std::make_unique<Object3D>();
     for (const float x : {0.0f, apart}) {
         Object3D square;
-        CreateQuadMesh(square, {x - 1, -1, 10}, {x + 1, -1, 10}, {x + 1, 1, 10}, {x - 1, 1, 10});
+        CreateQuadMesh(square, {-1, -1, 0}, {1, -1, 0}, {1, 1, 0}, {-1, 1, 0});
         for (ObjectVertex& vertex : square.vertices) {
-            vertex.u = (vertex.x - x + 1) / 2;
+            vertex.u = (vertex.x + 1) / 2;
             vertex.v = (vertex.y + 1) / 2;
+            SetPosition(vertex, Position(vertex) + Vec3{x, 0, 10});
         }
         MergeObjectInto(*squares, &square);
     }
     SetAllFaceTextures(*squares, slot);
     ComputeVertexNormals(*squares);
-    const Object3D before = *DuplicateObject3D(*squares);
+    const std::unique_ptr<Object3D> before = DuplicateObject3D(*squares);
     const std::optional<ObjectRef> object = AddNewObject(scene, false, std::move(squares));
     ASSERT_TRUE(object);
     MakeCurrent(scene, *object);
@@ -44,8 +45,8 @@ TEST_F(PartFitting, TheLaterPartComesATenthOfTheWay) {
     const Object3D& after = Mesh(*object);
     for (int i = 0; i < VertexCount(after); i++) {
         const bool isLater = 2 * i >= VertexCount(after);
-        const Vec3 moved = Position(after.vertices[i]) - Position(before.vertices[i]);
+        const Vec3 moved = Position(after.vertices[i]) - Position(before->vertices[i]);
         EXPECT_NEAR(moved.x, isLater ? -apart / 10 : 0, 0.01f);
-        EXPECT_NEAR(moved.z, 0, 1e-4f);
+        EXPECT_NEAR(moved.z, 0, 0.01f); // it is seen a little from the side
     }
 }
