@@ -265,6 +265,10 @@ const Object3D& ShownShape(EditorProgram& program, ObjectRef object) {
     return posed != nullptr ? *posed : MeshOf(CurrentScene(program), object);
 }
 
+uint64_t StampOfShownShape(EditorProgram& program, ObjectRef object) {
+    return BuffersOf(program, object).shapeStamp;
+}
+
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const Object3D& mesh = MeshOf(scene, object);

@@ -169,8 +169,15 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
         }
         copy->name = "SINGLE";
     } else if (options.follows) {
-        const float side = IsStoredInsideOut(edit.scene, *current) ? -1 : 1;
-        if (!DrapeVerticesOnSurface(*copy, ObjectPlacement(*copy), spot.normal, {*surface, side})) {
+        const DrapeSurface ground = {.object = *surface,
+                                     .side = IsStoredInsideOut(edit.scene, *current) ? -1.0f : 1.0f,
+                                     .whole = options.reachesFar};
+        const std::optional<ObjectRef> group =
+            options.mindsGroup ? PlacedGroup(edit) : std::nullopt;
+        const Mat4 placement = ObjectPlacement(*copy);
+        if (!(group ? DrapeIntoSingleGroup(*copy, placement, spot.normal, ground,
+                                           MeshOf(edit.scene, *group))
+                    : DrapeVerticesOnSurface(*copy, placement, spot.normal, ground))) {
             return Refused("Nothing of the replicate lies over the surface.");
         }
         ComputeVertexNormals(*copy);

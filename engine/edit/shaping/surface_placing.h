@@ -25,6 +25,8 @@ enum class ReplicateCut { None, Cut, Flatten, ShortFlatten };
 struct SurfaceCopy {
     bool sinks = false;                    // its origin lies on the point, and not its underside
     bool follows = false;                  // it follows the relief
+    bool reachesFar = false;               // also where that lies far from the copy
+    bool mindsGroup = false;               // and gives way to what its group has there
     ReplicateCut cut = ReplicateCut::None; // it ends with the flat part that it stands on
     bool wholePart = false;                // with all that is connected to the face
 };
