@@ -118,10 +118,6 @@ struct Shading {
     float red = 1, alpha = 1;
 };
 
-bool IsNavigationMesh(const Object3D& mesh) {
-    return mesh.name.starts_with("NAV");
-}
-
 Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
     const Object3D& mesh = MeshOf(scene, object);
     const bool isInsideOut = !object.added && !IsNavigationMesh(mesh) &&
@@ -241,6 +237,10 @@ void ForgetGoneObjects(const SceneRecord& scene, ViewBuffers& buffers) {
 }
 
 } // namespace
+
+bool IsNavigationMesh(const Object3D& mesh) {
+    return mesh.name.starts_with("NAV");
+}
 
 void SyncSceneObjectsAfterEdit(EditorProgram& program) {
     if (IsGameShown(program)) {

@@ -17,6 +17,8 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program);
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object);
 // Another one, whose positions and colours the caller writes before each draw.
 VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object);
+// It is drawn translucent.
+bool IsNavigationMesh(const Object3D& mesh);
 // The object's vertices and faces as they are seen, in its own space: posed, if it has a skeleton.
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object);
 // Another one whenever that has changed.

@@ -71,7 +71,9 @@ void MindNeighbours(const SceneRecord& scene, const Object3D& shape, int yawDegr
         const Object3D& other = *scene.addedObjects[i];
         const int source = SourceOfInstance(scene, i);
         const Object3D& shown = source >= 0 ? *scene.addedObjects[source] : other;
-        if (!(std::hypot(other.x - place.x, other.z - place.z) < 2 * shown.radius)) {
+        const bool isNavigationMesh = other.name.starts_with("NAV"); // nothing stands on it
+        if (isNavigationMesh ||
+            !(std::hypot(other.x - place.x, other.z - place.z) < 2 * shown.radius)) {
             continue;
         }
         place.y = std::min(place.y, FirstLevelBelow(shown, ObjectPlacement(other), top, 2 * reach));

@@ -12,6 +12,7 @@ struct SurfacePlacing {
     float toolScale = 1;
     float toolAngleX = 0, toolAngleY = 0;   // degrees
     float toolOffsetX = 0, toolOffsetZ = 0; // along the surface
+    uint64_t optimizedObject = 0;           // the user knows that its surface is simplified
 };
 
 // Where a copy goes: a point of the current object's surface in the world.
