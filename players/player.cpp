@@ -101,7 +101,9 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
     host.fonts = &fonts;
     host.input.keys = &keys;
     host.isPlayer = true;
-    host.openProject = [this](const std::string& path) { nextProject = path; };
+    host.openProject = [this](const std::string& name) {
+        nextProject = name.empty() ? "" : ResolvePath(name, ProjectFolder(session.project));
+    };
     host.mixer = std::make_shared<Mixer>(std::make_unique<AudioDevice>());
     session.folders = folders;
     InitGameSession(session, host);
