@@ -5,6 +5,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/clouds/object_fits.h"
 #include "engine/edit/clouds/point_editing.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/image_quarters.h"
 #include "engine/session/session.h"
@@ -74,6 +75,7 @@ constexpr Command rows[] = {
     {16295, "Fit to Cloudly Transformation with Colors", one | Needs::Textures,
      Fit<ObjectFit::Colours>},
     {16296, "Fit to Cloudly Translation only Frustum", one, Fit<ObjectFit::Frustum>},
+    {16294, "Fit Sequential Point Cloud", Needs::WorldObject, FitSequentialPointClouds},
     {16293, "Fit Sequential Translate Point Cloud", Needs::WorldObject, FitSequentialTranslate},
     {16481, "Fit Color Translate Point Cloud", Needs::WorldObject | Needs::Textures,
      FitSequentialColourTranslate},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/edit/clouds/aligned_scans.h"
 #include "engine/edit/clouds/fitted_objects.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/meshes/slot_pictures.h"
@@ -159,17 +160,16 @@ Sequence CopySequence(const SceneRecord& scene) {
     return sequence;
 }
 
-Outcome DoneWithSequence(const Sequence& sequence) {
-    if (sequence.failed.empty()) {
+Outcome DoneWithFits(const std::vector<std::string>& failed, size_t fits) {
+    if (failed.empty()) {
         return Done();
     }
     std::string names;
-    for (const std::string& name : sequence.failed) {
+    for (const std::string& name : failed) {
         names += (names.empty() ? "" : ", ") + name;
     }
     const std::string message = "These could not be fitted and stay where they are: " + names;
-    return sequence.failed.size() + 1 < sequence.objects.size() ? DoneWithMessage(message)
-                                                                : Refused(message);
+    return failed.size() < fits ? DoneWithMessage(message) : Refused(message);
 }
 
 Outcome PlaceSequence(Edit& edit, const Sequence& sequence) {
@@ -180,7 +180,7 @@ Outcome PlaceSequence(Edit& edit, const Sequence& sequence) {
             MoveObjectTo(edit, sequence.objects[i], place);
         }
     }
-    return DoneWithSequence(sequence);
+    return DoneWithFits(sequence.failed, sequence.objects.size() - 1);
 }
 
 // Fits each object to the next one, from the end on. `fit` gives both new places.
@@ -202,6 +202,43 @@ Outcome FitFromTheEnd(Sequence sequence, const FitPair& fit) {
         }
     };
     return Later(fitCaption, std::move(sequence), compute, PlaceSequence);
+}
+
+// In the world, of the corners of all faces; of the points without any.
+Vec3 MiddleOfScan(const Object3D& mesh) {
+    std::array<double, 3> sum = {};
+    double count = 0;
+    const auto add = [&](const ObjectVertex& vertex) {
+        sum[0] += vertex.x;
+        sum[1] += vertex.y;
+        sum[2] += vertex.z;
+        count++;
+    };
+    for (const ObjectFace& face : mesh.faces) {
+        add(mesh.vertices[face.n0]);
+        add(mesh.vertices[face.n1]);
+        add(mesh.vertices[face.n2]);
+    }
+    if (mesh.faces.empty()) {
+        std::ranges::for_each(mesh.vertices, add);
+    }
+    const double share = 1 / std::max(count, 1.0);
+    return Transformed({static_cast<float>(sum[0] * share), static_cast<float>(sum[1] * share),
+                        static_cast<float>(sum[2] * share)},
+                       ObjectPlacement(mesh));
+}
+
+Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects,
+                          AlignedScans& aligned) {
+    for (size_t i = 0; i < objects.size(); i++) {
+        const ObjectPlace place = PlaceOfObject(*aligned.scans[i]);
+        if (aligned.turns[i] != Mat4()) {
+            TransformShape(edit, objects[i], aligned.turns[i]); // its bones turn, too
+        }
+        ReplaceMesh(edit.scene, objects[i], std::move(aligned.scans[i]));
+        MoveObjectTo(edit, objects[i], place);
+    }
+    return DoneWithFits(aligned.failed, objects.size());
 }
 
 } // namespace
@@ -268,4 +305,25 @@ Outcome FitSequentialColourTranslate(Edit& edit) {
         }
         return fit.has_value();
     });
+}
+
+Outcome FitSequentialPointClouds(Edit& edit) {
+    const std::vector<ObjectRef> objects = SequenceOf(edit.scene);
+    if (objects.size() < 2) {
+        return NothingToDo();
+    }
+    Vec3 middle;
+    for (const ObjectRef object : objects) {
+        middle +=
+            MiddleOfScan(MeshOf(edit.scene, object)) * (1 / static_cast<float>(objects.size()));
+    }
+    AlignedScans aligned;
+    for (const ObjectRef object : objects) {
+        MovePivot(edit, object, {middle, {}});
+        aligned.scans.push_back(DuplicateObject3D(MeshOf(edit.scene, object)));
+    }
+    return Later(fitCaption, std::move(aligned), AlignScans,
+                 [objects](Edit& later, AlignedScans& done) {
+                     return PlaceAlignedScans(later, objects, done);
+                 });
 }

@@ -6,6 +6,7 @@
 #include "engine/edit/clouds/point_editing.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 
@@ -115,6 +116,37 @@ TEST_F(CloudsTest, SequencesEndAtTheLastScan) {
         ExpectNear({Mesh(scans[0]).x, Mesh(scans[0]).y, Mesh(scans[0]).z}, {8.8f, -0.2f, 9}, 0.1f);
         scene.multiSelectMode = false;
     }
+}
+
+// Three scans of one strip, each half over the one before it.
+TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
+    ClearObjectMarks(scene);
+    std::vector<ObjectRef> scans;
+    int faceCount = 0;
+    for (int i = 0; i < 3; i++) {
+        scans.push_back(AddScan(true, {}, {9, 0, 9}));
+        Object3D& scan = Mesh(scans.back());
+        const float from = static_cast<float>(i) - 2;
+        std::erase_if(scan.faces, [&](const ObjectFace& face) {
+            const float x = scan.vertices[face.n0].x;
+            return x < from || x > from + 2;
+        });
+        CompactObjectVertices(scan);
+        ComputeVertexNormals(scan);
+        faceCount += FaceCount(scan);
+        scan.ry = 0;
+        StateOf(scene, scans.back()).selected = true;
+    }
+    scene.multiSelectMode = true;
+    ASSERT_TRUE(IsDone(RunToEnd(edit, FitSequentialPointClouds)));
+    int rest = 0;
+    for (const ObjectRef scan : scans) {
+        rest += FaceCount(Mesh(scan));
+        ExpectNear({Mesh(scan).rx, Mesh(scan).ry, Mesh(scan).rz}, {}, 1e-5f);
+    }
+    EXPECT_LT(rest, 0.8 * faceCount);
+    EXPECT_GT(rest, 0.6 * faceCount);
+    EXPECT_EQ(FindSceneFaults(scene), "");
 }
 
 TEST_F(CloudsTest, EstimatedNormalsPointOut) {
