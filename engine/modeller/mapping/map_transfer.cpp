@@ -134,10 +134,7 @@ void ContinueMaps(const Transfer& transfer, Object3D& mesh, const std::vector<ui
     });
 }
 
-} // namespace
-
-std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& mesh,
-                                       JobControl* control) {
+Transfer MakeTransfer(const Object3D& source) {
     constexpr float reachOfRadius = 0.2f;
     Transfer transfer = {DuplicateObject3D(source), reachOfRadius * ObjectRadius(source)};
     for (ObjectVertex& vertex : transfer.source->vertices) {
@@ -147,7 +144,14 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
         face.mark = 0; // else only marked ones get a tag
     }
     TagConnectedParts(*transfer.source);
+    return transfer;
+}
 
+} // namespace
+
+std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& mesh,
+                                       JobControl* control) {
+    const Transfer transfer = MakeTransfer(source);
     std::unique_ptr<Object3D> mapped = DuplicateObject3D(mesh);
     CopyVertexMapsToFaces(*mapped);
     if (!(transfer.reach > 0) || source.faces.empty()) {
@@ -169,6 +173,22 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
         CopyVertexMapsToFaces(*mapped);
         isDone = ProjectFaces(transfer, *mapped, control);
         ContinueMaps(transfer, *mapped, isDone, control);
+    }
+    ShareVerticesByFaceMaps(*mapped);
+    mapped->changed = true;
+    return mapped;
+}
+
+std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& mesh,
+                                      JobControl* control) {
+    const Transfer transfer = MakeTransfer(source);
+    std::unique_ptr<Object3D> mapped = DuplicateObject3D(mesh);
+    CopyVertexMapsToFaces(*mapped);
+    if (transfer.reach > 0 && !source.faces.empty()) {
+        ContinueMaps(transfer, *mapped, ProjectFaces(transfer, *mapped, control), control);
+        for (size_t i = 0; i < mesh.faces.size(); i++) {
+            TakeTextures(mapped->faces[i], mesh.faces[i]);
+        }
     }
     ShareVerticesByFaceMaps(*mapped);
     mapped->changed = true;

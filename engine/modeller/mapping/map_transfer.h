@@ -11,3 +11,7 @@
 // Faces over a seam of the source are divided; what lies far from it keeps its own.
 std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& mesh,
                                        JobControl* control = nullptr);
+
+// The same for a mesh that keeps its faces and their textures: only the map coordinates are taken.
+std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& mesh,
+                                      JobControl* control = nullptr);

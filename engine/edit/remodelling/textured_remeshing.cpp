@@ -1,0 +1,127 @@
+#include "engine/edit/remodelling/textured_remeshing.h"
+
+#include <array>
+#include <mutex>
+
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/edit/mapping/new_textures.h"
+#include "engine/edit/textures/slot_edits.h"
+#include "engine/geometry/point_tree.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object_swap.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+// The scene's textures as they are when the work begins. The slots share their pixels with it.
+class TextureCopies {
+public:
+    explicit TextureCopies(const SceneTextures& textures) : slots(textures.textureSlots.size()) {
+        for (size_t i = 0; i < slots.size(); i++) {
+            static_cast<KeptTextureSlot&>(slots[i]) = textures.textureSlots[i];
+        }
+    }
+
+    const ImageBuffer* Picture(int texture) {
+        if (!IsTextureSlot(texture) || !slots[texture].used) {
+            return nullptr;
+        }
+        const ImageBuffer& picture = *slots[texture].picture;
+        if (!picture.pixels.empty()) {
+            return &picture;
+        }
+        std::call_once(isRead[texture], [&] { read[texture] = PictureOf(slots[texture]); });
+        return read[texture].pixels.empty() ? nullptr : &read[texture];
+    }
+
+private:
+    std::vector<SceneTextureSlot> slots;
+    std::array<std::once_flag, textureSlotCount> isRead;
+    std::array<ImageBuffer, textureSlotCount> read; // pictures that had let their pixels go
+};
+
+std::vector<std::unique_ptr<Object3D>> CopyAddedObjects(SceneRecord& scene, ObjectRef object) {
+    Mat4 fromWorld;
+    Mat4Inverse(fromWorld, ObjectPlacement(MeshOf(scene, object)));
+    std::vector<std::unique_ptr<Object3D>> copies;
+    for (const ObjectRef added : AllObjects(scene, true)) {
+        EnsureObjectLoaded(MeshOf(scene, added));
+        std::unique_ptr<Object3D> copy = CopyOuterMesh(scene, added);
+        Mat4 intoObject;
+        Mat4Multiply(intoObject, ObjectPlacement(MeshOf(scene, added)), fromWorld);
+        for (ObjectVertex& vertex : copy->vertices) {
+            SetPosition(vertex, Transformed(Position(vertex), intoObject));
+        }
+        ComputeVertexNormals(*copy);
+        copies.push_back(std::move(copy));
+    }
+    return copies;
+}
+
+void TakeBonesOfNearest(Object3D& mesh, const Object3D& old) {
+    std::vector<Vec3> places;
+    for (const ObjectVertex& vertex : old.vertices) {
+        places.push_back(Position(vertex));
+    }
+    const NearestPointTree tree(places);
+    for (ObjectVertex& vertex : mesh.vertices) {
+        if (const int nearest = tree.Nearest(Position(vertex)); nearest >= 0) {
+            vertex.weights = old.vertices[nearest].weights;
+            vertex.bones = old.vertices[nearest].bones;
+        }
+    }
+}
+
+struct RemeshData {
+    std::unique_ptr<Object3D> copy;
+    std::vector<std::unique_ptr<Object3D>> quads;
+    std::shared_ptr<TextureCopies> textures;
+    Remeshed result;
+};
+
+} // namespace
+
+Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& remesh,
+                            const RemeshOptions& options) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<int> texture = FindFreeTexture(scene);
+    if (!texture && options.needsTexture) {
+        return NoFreeTexture();
+    }
+    EnsureObjectLoaded(MeshOf(scene, object));
+    RemeshData data = {
+        DuplicateObject3D(MeshOf(scene, object)), {}, std::make_shared<TextureCopies>(scene), {}};
+    if (options.withQuads) {
+        data.quads = CopyAddedObjects(scene, object);
+    }
+    const auto compute = [remesh, texture](RemeshData& data, JobControl& control) {
+        const auto pictureOf = [textures = data.textures](int number) {
+            return textures->Picture(number);
+        };
+        RemeshWork work = {*data.copy, std::move(data.quads), pictureOf, texture.value_or(-1),
+                           control};
+        data.result = remesh(work);
+    };
+    const auto place = [object, texture, tip = options.tip](Edit& later, RemeshData& data) {
+        Remeshed& result = data.result;
+        if (result.mesh == nullptr) {
+            return result.message.empty() ? NothingToDo() : Refused(result.message);
+        }
+        if (texture && !result.baked.picture.pixels.empty()) {
+            if (!FillTexture(later.scene, *texture, result.baked.picture)) {
+                return Refused("The new texture is too large.");
+            }
+            if (!result.baked.heights.pixels.empty()) {
+                (void)PutPicture(later.scene, {*texture, true}, std::move(result.baked.heights));
+            }
+        }
+        if (SkeletonOf(later.scene, object) != nullptr) {
+            TakeBonesOfNearest(*result.mesh, MeshOf(later.scene, object));
+        }
+        ReplaceMesh(later.scene, object, std::move(result.mesh));
+        Outcome done = Done(tip);
+        done.message = result.message;
+        return done;
+    };
+    return Later(options.tip + "...", std::move(data), compute, place);
+}
