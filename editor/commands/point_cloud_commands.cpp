@@ -16,6 +16,15 @@ Outcome SparsePoints(Edit& edit, const CommandCall& call) {
     return SelectSparsePoints(edit, call.level);
 }
 
+// The level is the quality.
+Outcome CorrectByMeshing(Edit& edit, const CommandCall& call) {
+    return CorrectNormalsByMeshing(edit, {call.level});
+}
+
+Outcome OpposedByMeshing(Edit& edit, const CommandCall& call) {
+    return SelectOpposedNormalsByMeshing(edit, {call.level});
+}
+
 template <ObjectFit fit>
 Outcome Fit(Edit& edit) {
     return FitToSecondObject(edit, {fit, edit.scene.faceSelectMode});
@@ -65,7 +74,11 @@ constexpr Command rows[] = {
     {16516, "Estimate Normals", oneOfWorld, EstimateCloudNormals},
     {16523, "Invert Normals", oneOfWorld, InvertCloudNormals},
     {16517, "By Voxel Neighborhood", oneOfWorld, CorrectCloudNormals},
+    {16536, "By Meshing Steps", oneOfWorld, CorrectByMeshing, 1},
+    {16546, "By Meshing Steps (slim)", oneOfWorld, CorrectByMeshing, 2},
     {16537, "Select Opposites Normals", oneOfWorld, Selects<SelectOpposedNormals>},
+    {16544, "Select Opposites Normals (meshing)", oneOfWorld, Selects<OpposedByMeshing>, 1},
+    {16547, "Select Opposites Normals (meshing x2)", oneOfWorld, Selects<OpposedByMeshing>, 2},
     {16538, "Select Vertices Density", oneOfWorld, Selects<SparsePoints>, 7},
     {16543, "Select Vertices Density (x2)", oneOfWorld, Selects<SparsePoints>, 13},
     {16508, "Delete Selected", one, DeleteSelectedPoints},

@@ -1,9 +1,14 @@
 #include "engine/edit/clouds/point_editing.h"
 
+#include <algorithm>
+
+#include "engine/edit/core/fixed_messages.h"
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/cloud_cells.h"
 #include "engine/modeller/clouds/point_normals.h"
+#include "engine/modeller/remeshing/cloud_volume.h"
 
 namespace {
 
@@ -19,7 +24,7 @@ std::optional<ObjectRef> CurrentCloud(const SceneRecord& scene) {
 
 struct CloudWork {
     std::vector<Vec3> points, normals;
-    std::vector<uint8_t> chosen;
+    std::vector<uint8_t> chosen; // empty: it could not be found out
 };
 
 using ComputeCloud = std::function<void(CloudWork&, JobControl&)>;
@@ -53,6 +58,34 @@ Outcome SelectChosen(Edit& edit, Object3D& mesh, const std::vector<uint8_t>& cho
     }
     SelectVerticesFromNowOn(edit.scene);
     return Done(tip);
+}
+
+Outcome SelectOpposed(Edit& edit, Object3D& mesh, const CloudWork& work) {
+    return work.chosen.empty() ? Refused(cannotApplyMessage)
+                               : SelectChosen(edit, mesh, work.chosen, "FALSE NORMALS POINT CLOUD");
+}
+
+// Empty: no surface comes of the cloud, or the operation was cancelled.
+std::vector<uint8_t> FindAgainstMeshing(const CloudWork& work, const CloudMeshing& meshing,
+                                        int cellsOfShortestSide, float limit, JobControl& control) {
+    // The faces look the way of the normals, so these have to agree with each other.
+    const std::vector<uint8_t> opposed = FindOpposedNormals(work.points, work.normals, &control);
+    if (opposed.empty()) {
+        return {};
+    }
+    Object3D cloud;
+    cloud.vertices.resize(work.points.size());
+    for (size_t i = 0; i < work.points.size(); i++) {
+        SetPosition(cloud.vertices[i], work.points[i]);
+        cloud.vertices[i].normal = opposed[i] != 0 ? -work.normals[i] : work.normals[i];
+    }
+    const std::unique_ptr<Object3D> surface = RemeshByVolume(cloud, meshing.quality, &control);
+    if (surface == nullptr) {
+        return {};
+    }
+    ComputeVertexNormals(*surface);
+    return FindNormalsAgainstSurface(work.points, work.normals, *surface, cellsOfShortestSide,
+                                     limit);
 }
 
 void FindOpposed(CloudWork& work, JobControl& control) {
@@ -123,6 +156,33 @@ Outcome CorrectCloudNormals(Edit& edit) {
     });
 }
 
+Outcome CorrectNormalsByMeshing(Edit& edit, const CloudMeshing& meshing) {
+    const auto correct = [meshing](CloudWork& work, JobControl& control) {
+        constexpr int rounds = 4, cells = 128;
+        constexpr float limit = -0.1f;
+        for (int round = 0; round < rounds && !control.cancelled; round++) {
+            work.chosen = FindAgainstMeshing(work, meshing, cells, limit, control);
+            for (size_t i = 0; i < work.chosen.size(); i++) {
+                work.normals[i] = work.chosen[i] != 0 ? -work.normals[i] : work.normals[i];
+            }
+            control.progress = static_cast<float>(round + 1) / rounds;
+            if (std::ranges::count(work.chosen, 1) == 0) {
+                break; // so the next rounds would find none either
+            }
+        }
+    };
+    return ChangeCloudLater(edit, correct, [](Edit&, Object3D& mesh, const CloudWork& work) {
+        if (work.chosen.empty()) {
+            return Refused(cannotApplyMessage);
+        }
+        for (size_t i = 0; i < work.normals.size(); i++) {
+            mesh.vertices[i].normal = work.normals[i];
+        }
+        mesh.changed = true;
+        return Done("MESH NORMALS CORRECTION");
+    });
+}
+
 Outcome SelectSparsePoints(Edit& edit, int limit) {
     const auto find = [limit](CloudWork& work, JobControl&) {
         work.chosen = FindSparsePoints(work.points, limit);
@@ -133,10 +193,16 @@ Outcome SelectSparsePoints(Edit& edit, int limit) {
 }
 
 Outcome SelectOpposedNormals(Edit& edit) {
-    const auto select = [](Edit& later, Object3D& mesh, const CloudWork& work) {
-        return SelectChosen(later, mesh, work.chosen, "FALSE NORMALS POINT CLOUD");
+    return ChangeCloudLater(edit, FindOpposed, SelectOpposed);
+}
+
+Outcome SelectOpposedNormalsByMeshing(Edit& edit, const CloudMeshing& meshing) {
+    const auto find = [meshing](CloudWork& work, JobControl& control) {
+        constexpr int cells = 100;
+        constexpr float limit = -0.42f;
+        work.chosen = FindAgainstMeshing(work, meshing, cells, limit, control);
     };
-    return ChangeCloudLater(edit, FindOpposed, select);
+    return ChangeCloudLater(edit, find, SelectOpposed);
 }
 
 Outcome DeleteSelectedPoints(Edit& edit) {

@@ -15,12 +15,20 @@ Outcome InvertCloudNormals(Edit& edit);
 // Long work. Turns normals that oppose those around them.
 Outcome CorrectCloudNormals(Edit& edit);
 
+// Compares normals with a surface that is made of the cloud.
+struct CloudMeshing {
+    int quality = 1; // 1 or 2
+};
+// Long work. Turns those that oppose it, and makes it again, four times.
+Outcome CorrectNormalsByMeshing(Edit& edit, const CloudMeshing& meshing);
+
 // ---- Selections. They add to what is selected; from then on vertices are.
 
 // Points whose surroundings hold no more than so many, as strays do.
 Outcome SelectSparsePoints(Edit& edit, int limit);
 // Long work.
 Outcome SelectOpposedNormals(Edit& edit);
+Outcome SelectOpposedNormalsByMeshing(Edit& edit, const CloudMeshing& meshing);
 
 // ---- Points
 

@@ -9,6 +9,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ protected:
         constexpr int side = 40;
         auto scan = std::make_unique<Object3D>();
         AllocateVerticesAndFaces(*scan, side * side, withFaces ? 2 * (side - 1) * (side - 1) : 0);
-        const float offset = static_cast<float>(scans++) * 0.3f;
+        const float offset = static_cast<float>(scanCount++) * 0.3f;
         for (int i = 0; i < side * side; i++) {
             const float x = (static_cast<float>(i % side) + offset) * 0.1f - 2;
             const float z = (static_cast<float>(i / side) + offset) * 0.1f - 2;
@@ -40,7 +41,7 @@ protected:
         return AddNewObject(scene, false, std::move(scan)).value();
     }
 
-    int scans = 0;
+    int scanCount = 0;
 };
 
 } // namespace
@@ -124,6 +125,7 @@ TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
     std::vector<ObjectRef> scans;
     int faceCount = 0;
     for (int i = 0; i < 3; i++) {
+        scanCount = 0; // the same points
         scans.push_back(AddScan(true, {}, {9, 0, 9}));
         Object3D& scan = Mesh(scans.back());
         const float from = static_cast<float>(i) - 2;
@@ -176,6 +178,36 @@ TEST_F(CloudsTest, EstimatedNormalsPointOut) {
     }
     ASSERT_TRUE(IsDone(RunToEnd(edit, CorrectCloudNormals)));
     EXPECT_EQ(countInward(), VertexCount(cloud));
+}
+
+// A patch of a ball looks inward.
+TEST_F(CloudsTest, NormalsAreCorrectedByMeshing) {
+    Object3D& cloud = Mesh(Sample::cloud);
+    CreateSphereMeshClosed(cloud, 2, 60);
+    cloud.faces.clear();
+    int turnedCount = 0;
+    const auto isTurned = [](const ObjectVertex& vertex) { return vertex.y > 1.7f; };
+    for (ObjectVertex& vertex : cloud.vertices) {
+        vertex.normal = Position(vertex) * (isTurned(vertex) ? -0.5f : 0.5f);
+        vertex.keyFlag = 0;
+        turnedCount += isTurned(vertex) ? 1 : 0;
+    }
+    ASSERT_GT(turnedCount, 50);
+    const Operation select = [](Edit& run) { return SelectOpposedNormalsByMeshing(run, {}); };
+    ASSERT_TRUE(IsDone(RunToEnd(edit, select)));
+    int found = 0, wrong = 0;
+    for (const ObjectVertex& vertex : cloud.vertices) {
+        (isTurned(vertex) ? found : wrong) += vertex.keyFlag;
+    }
+    EXPECT_LT(wrong, VertexCount(cloud) / 50);
+    EXPECT_GT(found, 0.9 * turnedCount);
+    const Operation correct = [](Edit& run) { return CorrectNormalsByMeshing(run, {}); };
+    ASSERT_TRUE(IsDone(RunToEnd(edit, correct)));
+    int inward = 0;
+    for (const ObjectVertex& vertex : cloud.vertices) {
+        inward += Vec3Dot(vertex.normal, Position(vertex)) < 0 ? 1 : 0;
+    }
+    EXPECT_LT(inward, 0.1 * turnedCount);
 }
 
 TEST_F(CloudsTest, PointsComeAndGoWithTheirKeysAndFaces) {
