@@ -262,6 +262,8 @@ void SelectClickedFace(MousePass& pass, Object3D& mesh, int face) {
 void WriteSelection(MousePass& pass, TaggedParts parts) {
     Edit edit = CurrentEdit(pass.program);
     JournalLine(edit, "TAGS RESET");
+    // What "TAG" selects depends on the mode.
+    JournalLine(edit, parts == TaggedParts::Faces ? "SELECTION FACES" : "SELECTION VERTICES");
     JournalSelection(edit, parts, "TAG");
 }
 

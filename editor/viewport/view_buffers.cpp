@@ -102,7 +102,7 @@ ObjectViewBuffers& StoredBuffersOf(EditorProgram& program, ObjectRef object) {
 ObjectViewBuffers& BuffersOf(EditorProgram& program, ObjectRef object) {
     SceneRecord& scene = CurrentScene(program);
     ObjectViewBuffers& buffers = StoredBuffersOf(program, object);
-    const Skeleton* skeleton = SkeletonOf(scene, object);
+    const Skeleton* skeleton = BendingSkeleton(scene, object);
     const uint64_t stamp = HashNumbers(MeshOf(std::as_const(scene), object).changed.Stamp(),
                                        skeleton != nullptr ? HashOfPose(*skeleton) : 0);
     if (std::exchange(buffers.shapeStamp, stamp) != stamp) {
