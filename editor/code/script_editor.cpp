@@ -22,12 +22,12 @@
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/input/keyboard.h"
+#include "platform/system/machine.h"
 #include "platform/ui/application.h"
 
 namespace {
 
 constexpr float slideFrames = 6; // 60ths of a second that it takes to come and to go
-constexpr RgbColour flashColour = {77, 77, 77};
 
 ProjectScripts& ScriptsOf(EditorProgram& program) {
     return CurrentSession(program).game->scripts;
@@ -123,7 +123,7 @@ void DrawFlash(EditorProgram& program, Canvas& canvas) {
     constexpr float flashFrames = 10;
     float& flash = View(program).flash;
     if (flash > 0) {
-        FillBox(canvas, View(program).pane.box, flashColour, 0, flash);
+        DrawPaneFlash(View(program).pane, canvas, flash);
         flash -= program.input.frameStepFactor / flashFrames;
         RequestFrame(program);
     }
@@ -345,7 +345,7 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event) {
     const bool ctrl = held.ctrl && Keys(program).keyStates[Key::RightAlt] == 0;
     const bool isTaken = RunEditorKey(program, event.key, ctrl) ||
                          PressScriptPaneKey(View(program), OutlineOf(program), ShownScript(program),
-                                            event, held.shift, ctrl, program.input.seconds);
+                                            event, held.shift, ctrl, ClockSeconds());
     if (isTaken) {
         RequestFrame(program);
     }
@@ -367,6 +367,7 @@ void DrawScriptEditor(EditorProgram& program) {
         return;
     }
     ScriptEditorView& view = View(program);
+    view.pane.isShiftHeld = HeldKeysOf(Keys(program)).shift;
     SyncScriptTexts(program);
     TextEditor& editor = ShownScript(program);
     ShowScriptText(view, OutlineOf(program), editor, CurrentEditor(program).scriptErrors.lines);

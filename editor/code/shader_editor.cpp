@@ -18,6 +18,7 @@
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/input/keyboard.h"
+#include "platform/system/machine.h"
 
 namespace {
 
@@ -41,8 +42,7 @@ ShaderEditorView& View(EditorProgram& program) {
 
 ShaderEditor& Shader(EditorProgram& program) {
     ShaderEditor& editor = CurrentEditor(program).shares.Get<ShaderEditor>();
-    editor.source.rules = {
-        .searchMindsCase = true, .ctrlArrowsMove = false, .searchTakesLetters = true};
+    editor.source.rules = shaderSourceRules;
     editor.message.rules.isReadOnly = true;
     return editor;
 }
@@ -297,7 +297,7 @@ bool HandleShaderEditorKey(EditorProgram& program, const KeyEvent& event) {
         PressTextKey(editor, press, EditorClipboard());
     }
     if (!presses.empty()) {
-        pane.lastKeySeconds = program.input.seconds;
+        pane.lastKeySeconds = ClockSeconds();
         ShowCursorColumn(pane, editor);
     }
     return !presses.empty();

@@ -3,7 +3,9 @@
 
 #include "editor/commands/command.h"
 #include "editor/dialogs/bank_dialogs.h"
+#include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "editor/state/requests.h"
 #include "editor/tools/stock_strips.h"
 #include "engine/edit/banks/replacing_faces.h"
 #include "engine/edit/banks/replacing_objects.h"
@@ -70,7 +72,11 @@ Outcome Fit(Edit& edit, const CommandCall& call) {
 }
 
 void Carve(EditorProgram& program, const CommandCall& call) {
-    ProceduralMeshDialog(program, call.id, call.level);
+    if (FindStock(CurrentEdit(program), StockOf(call)) != nullptr) {
+        ProceduralMeshDialog(program, call.id, call.level);
+    } else {
+        ShowMessageText(program, bankNotSetMessage);
+    }
 }
 
 Outcome Recenter(Edit& edit, const CommandCall& call) {

@@ -63,7 +63,7 @@ void ReflectionTexture(EditorProgram& program, const CommandCall& call) {
             }
         }
         const int slot = SaveReflection(CurrentSession(program), sum * (1 / corners), normal,
-                                        program.folders.program);
+                                        program.folders.captures);
         return slot >= 0 ? Done() : Refused(cannotApplyMessage);
     });
 }

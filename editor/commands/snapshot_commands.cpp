@@ -1,4 +1,5 @@
-// The popup "SnapShots": pictures of the selected objects, which become textures and files.
+// The popup "SnapShots": pictures of the selected objects, which become textures and files; and
+// what is seen from them.
 
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
@@ -7,6 +8,8 @@
 
 namespace {
 
+constexpr const char* noPictureMessage =
+    "No picture could be taken, or all texture numbers are in use.";
 constexpr int fromCamera = 0, alongAxes = 1, fitted = 2;
 
 Outcome TakeShots(EditorProgram& program, Edit& edit, const CommandCall& call) {
@@ -27,7 +30,7 @@ Outcome TakeShots(EditorProgram& program, Edit& edit, const CommandCall& call) {
     for (const Vec3& eye : eyes) {
         shot.eye = eye;
         if (SaveDirectionShot(CurrentSession(program), shot, program.folders.captures) < 0) {
-            return Refused("No picture could be taken, or all texture numbers are in use.");
+            return Refused(noPictureMessage);
         }
     }
     return Done();
@@ -38,6 +41,25 @@ void Shoot(EditorProgram& program, const CommandCall& call) {
             [&program, call](Edit& edit) { return TakeShots(program, edit, call); });
 }
 
+// All that is seen from the middle of the selected objects.
+void CreateProbeImage(EditorProgram& program, const CommandCall& call) {
+    RunEdit(program, call.id, [&program](Edit& edit) {
+        const std::vector<ObjectRef> objects = Targets(edit.scene);
+        if (objects.empty()) {
+            return NothingToDo();
+        }
+        Vec3 sum;
+        for (const ObjectRef object : objects) {
+            const Object3D& mesh = MeshOf(edit.scene, object);
+            sum += {mesh.x, mesh.y, mesh.z};
+        }
+        const int slot =
+            SaveProbe(CurrentSession(program), sum * (1 / static_cast<float>(objects.size())),
+                      program.folders.captures);
+        return slot >= 0 ? Done() : Refused(noPictureMessage);
+    });
+}
+
 constexpr unsigned needs = Needs::Object | Needs::Textures;
 
 constexpr Command rows[] = {
@@ -45,6 +67,7 @@ constexpr Command rows[] = {
     {16034, "Shot Selected Object /XYZ", needs, Shoot, alongAxes},
     {16079, "Shot Bounded Selected Object", needs, Shoot, fitted},
     {16080, "Shot Bounded Selected Object /XYZ", needs, Shoot, fitted | alongAxes},
+    {15109, "Create Probe Image", needs, CreateProbeImage},
 };
 
 } // namespace

@@ -178,7 +178,11 @@ void SyncModesPanel(EditorProgram& program) {
     Item(program, continuousSwitch).value =
         CurrentEditor(program).modes.continuousFaceSelection ? 1 : 0;
     SyncImpostorTexture(program, modes);
-    if (IsLatched(Item(program, segmentLatch), 0)) {
+    PanelItem& segment = Item(program, segmentLatch);
+    if (IsLatched(segment, 0) && !CurrentEditor(program).modes.poseAddedMode) {
+        SetButtonPressed(segment, 0, false);
+    }
+    if (IsLatched(segment, 0)) {
         modes.segmentPoseMode = 1;
     } else if (modes.segmentPoseMode == 1) {
         modes.segmentPoseMode = 0;

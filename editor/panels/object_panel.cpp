@@ -68,6 +68,7 @@ std::span<const PanelButton> ObjectFunctionsButtons() {
         {19, 0, CloseSelectedFaces},
         // All added objects.
         {21, 0, Linearize<WeldedFaces::All>},
+        {22, 0, Linearize<WeldedFaces::WithoutTransparent>},
         {23, 0, Linearize<WeldedFaces::WithoutDoubles>},
         {27, 0, DispatchAlpha, 500},
         {28, 0, DispatchAlpha, 750},

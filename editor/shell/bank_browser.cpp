@@ -7,10 +7,13 @@
 #include <utility>
 
 #include "editor/history/run_edit.h"
+#include "editor/panel_kit/panel_column.h"
+#include "editor/panels/item_tables.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/state/editor_program.h"
 #include "editor/tools/object_thumbnails.h"
 #include "engine/edit/banks/library_objects.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/game/game_device.h"
 #include "engine/render/batch_2d.h"
 #include "engine/render/draw_selection.h"
@@ -150,6 +153,15 @@ bool DrawButton(Canvas& canvas, const PixelBox& box, std::string_view text, int 
     return isHovered && mouse.clicked;
 }
 
+// -1 and 1: the pointer is on the strip at the left or right end of the row.
+int StripSide(const BrowserMouse& mouse, const PixelBox& box, float cell) {
+    const float strip = cell / 8;
+    return !IsOver(mouse, box)                   ? 0
+           : mouse.x < box.x + strip             ? -1
+           : mouse.x > box.x + box.width - strip ? 1
+                                                 : 0;
+}
+
 // The strips at its ends push it while the button is held, and so does the wheel.
 void SlideRow(EditorProgram& program, CellRow& row, const PixelBox& box, float cell, size_t count,
               const BrowserMouse& mouse) {
@@ -158,11 +170,9 @@ void SlideRow(EditorProgram& program, CellRow& row, const PixelBox& box, float c
     const float most = std::max(static_cast<float>(count) * (cell + gap) - gap - box.width, 0.0f);
     if (IsOver(mouse, box)) {
         row.speed += mouse.wheel * wheelPush;
-        const float strip = cell / 8;
-        if (mouse.held && mouse.x < box.x + strip) {
-            row.speed -= push;
-        } else if (mouse.held && mouse.x > box.x + box.width - strip) {
-            row.speed += push;
+        if (mouse.held) {
+            row.speed += push * static_cast<float>(StripSide(mouse, box, cell)) *
+                         program.input.frameStepFactor;
         }
     }
     const float wanted = row.offset + row.speed * program.input.frameStepFactor;
@@ -180,12 +190,13 @@ std::optional<PixelBox> CellBox(const CellRow& row, const PixelBox& box, float c
 // Draws the grounds of the cells, and takes a click on one.
 void DrawCells(Canvas& canvas, CellRow& row, const PixelBox& box, float cell, size_t count,
                const BrowserMouse& mouse) {
+    const int side = StripSide(mouse, box, cell);
     for (size_t i = 0; i < count; i++) {
         const std::optional<PixelBox> place = CellBox(row, box, cell, i);
         if (!place) {
             continue;
         }
-        const bool isHovered = IsOver(mouse, *place),
+        const bool isHovered = IsOver(mouse, *place) && side == 0,
                    isSelected = row.selected == static_cast<int>(i);
         FillBox(canvas, Inset(*place, -3, -3),
                 isSelected  ? AccentColour()
@@ -221,6 +232,26 @@ void DrawContents(EditorProgram& program, OpenBank& bank, const BrowserLayout& p
     }
 }
 
+void DrawStripArrow(Canvas& canvas, const PixelBox& row, float cell, const BrowserMouse& mouse) {
+    if (const int side = StripSide(mouse, row, cell); side != 0) {
+        const float strip = cell / 8;
+        const float x = side < 0 ? row.x : row.x + row.width - strip;
+        FillBox(canvas, {x, row.y, strip, row.height}, Look::frame, 3, 0.5f);
+        DrawLabel(canvas, {x, row.y, strip, row.height}, side < 0 ? "‹" : "›",
+                  {static_cast<int>(strip * 1.5f)}, ReadableOn(Look::frame), TextAlign::Centre);
+    }
+}
+
+// The panel "Modes" has what can be done with the replicate.
+void Close(EditorProgram& program, OpenBank& bank) {
+    bank.textureRow.selected = -1;
+    CurrentEditor(program).modes.bankBrowserOpen = false;
+    program.input.mouseButtons[leftButton] = false;
+    if (CurrentSession(program).workbench->banks->replicateObject != nullptr) {
+        ShowPanel(program, modesTitle);
+    }
+}
+
 void TakeObject(EditorProgram& program, const OpenBank& bank) {
     const std::optional<int> texture = bank.textureRow.selected >= 0
                                            ? std::optional(bank.textures[bank.textureRow.selected])
@@ -229,7 +260,6 @@ void TakeObject(EditorProgram& program, const OpenBank& bank) {
             [library = bank.scene, object = bank.objectRow.selected, texture](Edit& edit) {
                 return TakeLibraryObject(edit, *library, object, texture);
             });
-    CurrentEditor(program).modes.bankBrowserOpen = false;
     const SceneRecord& scene = CurrentScene(program);
     if (!scene.editTargetAdded && CurrentObject(scene) &&
         !CurrentEditor(program).modes.poseAddedMode) {
@@ -261,7 +291,7 @@ BrowserMouse TakeMouse(EditorProgram& program, const PixelBox& panel) {
                  Contains(panel, mouse.x, mouse.y);
     if (mouse.isIn) {
         mouse.clicked = std::exchange(input.pressed[leftButton], false);
-        mouse.held = std::exchange(input.mouseButtons[leftButton], false);
+        mouse.held = input.mouseButtons[leftButton];
         mouse.wheel = std::exchange(input.wheelStep, 0.0f);
         input.panelMouseCapture = true;
     }
@@ -338,20 +368,24 @@ void DrawBankBrowser(EditorProgram& program) {
     const bool goesOn = DrawButton(canvas, place.next, "Next Bank", place.pixels, below);
     EndCanvas(canvas);
     DrawContents(program, *bank, place, browser.angle);
+    BeginCanvas(canvas, program.device);
+    DrawStripArrow(canvas, place.objects, place.cell, below);
+    DrawStripArrow(canvas, place.textures, place.textureCell, below);
     if (browser.isListOpen) {
-        BeginCanvas(canvas, program.device);
         DrawBankList(canvas, browser, place, mouse);
-        EndCanvas(canvas);
-    } else if (isTitleHovered && below.clicked) {
+    }
+    EndCanvas(canvas);
+    if (isTitleHovered && below.clicked) {
         browser.isListOpen = true;
     }
     if (goesBack || goesOn) {
         browser.current = (browser.current + (goesOn ? 1 : count - 1)) % count;
     }
-    if (closes) {
-        CurrentEditor(program).modes.bankBrowserOpen = false;
-    } else if (takes) {
+    if (takes) {
         TakeObject(program, *bank);
+    }
+    if (takes || closes) {
+        Close(program, *bank);
     }
     RequestFrame(program);
 }

@@ -160,7 +160,7 @@ void DrawEditedScene(EditorProgram& program) {
     DrawGroundGrid(program);
     DrawViewport(program, true);
     DrawPlacingPreviews(program);
-    DrawSegmentPreview(program);
+    DrawReplicateTools(program);
     DrawSculptTool(program);
     DrawMeasuring(program);
     DrawVertexProbe(program);

@@ -75,10 +75,14 @@ void LaunchVr(EditorProgram& program) {
     }
     constexpr float savedPart = 0.25f;
     SetProgress(launch.progress, savedPart);
+    std::string scripts;
+    for (const std::string& script : CurrentScene(program).scripts) {
+        scripts += script + "\n";
+    }
     launch.job =
-        StartThread([&program, folder, script = CurrentScene(program).scripts[0],
+        StartThread([&program, folder, scripts = std::move(scripts),
                      from = WorkFolder(CurrentSession(program).project)](JobControl& control) {
-            CopyReferencedDataFiles(script, from, folder, &control);
+            CopyReferencedDataFiles(scripts, from, folder, &control);
             RunOnInterfaceThread([&program, folder] { StartPlayer(program, folder); });
         });
 }
@@ -113,5 +117,7 @@ bool WriteVrProject(EditorProgram& program, const std::string& folder, std::stri
     }
     SceneRecord& scene = CurrentScene(program);
     const ScopedValue thumbnail(scene.thumbnailPng, {});
-    return SaveProjectFile(scene, JoinPath(folder, temporaryProject), {}, error);
+    // Large, but quickly written and opened.
+    return SaveProjectFile(scene, JoinPath(folder, temporaryProject),
+                           {.unpackedBlocks = true, .rawTextures = true}, error);
 }

@@ -16,10 +16,15 @@ enum class ImpostorMode {
 struct ImpostorModes {
     ImpostorMode impostorTextureMode = ImpostorMode::Replicates;
     int impostorTextureSlot = -1; // of the slider
-    int segmentPoseMode = 0;       // 1: on; the tool counts on from there
+    int segmentPoseMode = 0;      // 1: on; the tool counts on from there
     bool spouzeFormMode = false;
 
     // The latched button of their row, from 1; 0: none.
     int pigneBosseMode = 0, patchMode = 0, cutMode = 0;
     bool pigneBosseUsed = false; // by a click: the panel releases its button
 };
+
+// They come before the tools that place copies.
+inline bool HasReplicateTool(const ImpostorModes& modes) {
+    return modes.segmentPoseMode != 0 || modes.pigneBosseMode != 0;
+}

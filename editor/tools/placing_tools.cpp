@@ -209,7 +209,7 @@ void DrawPlacingPreviews(EditorProgram& program) {
         // Each time that the mode is switched on, a new group begins.
         CurrentSession(program).workbench->shares.Get<PlacingSettings>().singleGroup = 0;
     }
-    if (InAnyMode(program, Mode::Locked)) {
+    if (InAnyMode(program, Mode::Locked) || HasReplicateTool(program.shares.Get<ImpostorModes>())) {
         return;
     }
     DrawTexturePatchPreview(program);

@@ -8,6 +8,7 @@
 #include "editor/tools/object_thumbnails.h"
 #include "editor/viewport/picking.h"
 #include "editor/viewport/selection_glow.h"
+#include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
@@ -37,8 +38,7 @@ SegmentPose PoseTo(EditorProgram& program, const Vec3& from, const Vec3& to) {
 
 bool IsPullingThorns(const MousePass& pass) {
     const ImpostorModes& modes = pass.program.shares.Get<ImpostorModes>();
-    return IsClick(pass) && pass.modes.poseAddedMode && modes.pigneBosseMode != 0 &&
-           modes.segmentPoseMode == 0;
+    return IsClick(pass) && modes.pigneBosseMode != 0 && modes.segmentPoseMode == 0;
 }
 
 PassGoes ApplyThornClick(MousePass& pass) {
@@ -77,22 +77,33 @@ PassGoes ApplySegmentClick(MousePass& pass) {
     return PassGoes::NoFurther;
 }
 
-void DrawSegmentPreview(EditorProgram& program) {
+void DrawReplicateTools(EditorProgram& program) {
     SegmentStart& segment = CurrentEditor(program).shares.Get<SegmentStart>();
-    if (!segment.point) {
-        return;
-    }
-    const bool isOn = CurrentEditor(program).modes.poseAddedMode &&
-                      program.shares.Get<ImpostorModes>().segmentPoseMode != 0;
-    const Object3D* shape = FindStock(CurrentEdit(program), Stock::Replicate);
-    if (!isOn || shape == nullptr || program.input.mouseButtons[rightButton]) {
+    const ImpostorModes& modes = program.shares.Get<ImpostorModes>();
+    const bool posesSegments =
+        CurrentEditor(program).modes.poseAddedMode && modes.segmentPoseMode != 0;
+    if (!posesSegments || program.input.mouseButtons[rightButton]) {
         segment = {};
+    }
+    if (InAnyMode(program, Mode::Locked) || program.input.cursorRegion != CursorRegion::Viewport ||
+        program.input.panelMouseCapture) {
         return;
     }
-    if (program.input.cursorRegion != CursorRegion::Viewport || program.input.panelMouseCapture) {
+    if (!posesSegments) {
+        const Picked picked = modes.pigneBosseMode != 0
+                                  ? PickCurrentObjectHits(CurrentScene(program), CursorRay(program))
+                                  : Picked();
+        if (picked.object >= 0) {
+            DrawCursorRing(program, picked.grabPoint);
+        }
         return;
     }
-    if (const std::optional<Vec3> point = PointUnderCursor(program)) {
+    const std::optional<Vec3> point = PointUnderCursor(program);
+    if (!point) {
+        return;
+    }
+    const Object3D* shape = FindStock(CurrentEdit(program), Stock::Replicate);
+    if (segment.point && shape != nullptr) {
         RefreshThumbnail(program, segment.preview, *shape, true);
         ResetViewStates(program.device);
         SetWorldMatrix(program.device,
@@ -101,4 +112,5 @@ void DrawSegmentPreview(EditorProgram& program) {
         DrawViewBuffer(program, segment.preview.buffer.get());
         ResetViewStates(program.device);
     }
+    DrawCursorRing(program, *point);
 }

@@ -10,5 +10,6 @@ PassGoes ApplyThornClick(MousePass& pass);
 
 bool IsPosingSegments(const MousePass& pass);
 PassGoes ApplySegmentClick(MousePass& pass);
-// In every frame, after the view: where the second click would put it.
-void DrawSegmentPreview(EditorProgram& program);
+// In every frame, after the view: where the next click acts, and where the second one of a segment
+// would put the replicate.
+void DrawReplicateTools(EditorProgram& program);

@@ -8,8 +8,10 @@
 #include "editor/viewport/selection_glow.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/banks/replicate_patches.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/shaping/surface_placing.h"
@@ -25,7 +27,104 @@ struct SurfacePlacingView {
     std::shared_ptr<VertexBuffer> buffer;
 };
 
-std::optional<SurfaceSpot> SpotUnderCursor(EditorProgram& program) {
+struct FoundSpot {
+    SurfaceSpot spot;
+    // What the copy has turned to, in the world.
+    std::optional<Vec3> corner;
+    std::optional<std::pair<Vec3, Vec3>> edge;
+};
+
+struct FaceSurroundings {
+    std::array<std::optional<Vec3>, 3> beyondEdges; // normals of the faces across
+    std::array<Vec3, 3> atCorners;                  // those of all faces there, added up
+};
+
+FaceSurroundings LookAround(const Object3D& shape, int face) {
+    const std::array<Vec3, 3> corners = FaceCorners(shape, shape.faces[face]);
+    FaceSurroundings found;
+    for (int i = 0; i < FaceCount(shape); i++) {
+        const std::array<Vec3, 3> others = FaceCorners(shape, shape.faces[i]);
+        const auto shares = [&](int corner) {
+            return std::ranges::any_of(others, [&](const Vec3& other) {
+                return Vec3Length(other - corners[corner]) < TINY_EPSILON;
+            });
+        };
+        for (int k = 0; k < 3; k++) {
+            if (shares(k)) {
+                found.atCorners[k] += shape.faces[i].normal;
+                if (i != face && shares((k + 1) % 3)) {
+                    found.beyondEdges[k] = shape.faces[i].normal;
+                }
+            }
+        }
+    }
+    return found;
+}
+
+// The copy leans over the edge or the corner that is near the pointer.
+void SnapToRim(EditorProgram& program, const Object3D& shape, const Mat4& placement, float side,
+               FoundSpot& found) {
+    constexpr float edgeReach = 42, cornerReach = 21, sharpEdge = 0.9f; // points
+    Mat4 turn;
+    Mat4RotationPart(placement, turn);
+    const auto inWorld = [&](const Vec3& normal) {
+        Vec3 turned = Transformed(normal, turn) * side;
+        Vec3Normalize(turned);
+        return turned;
+    };
+    const std::array<Vec3, 3> corners = FaceCorners(shape, shape.faces[found.spot.face]);
+    const FaceSurroundings around = LookAround(shape, found.spot.face);
+    const Projector project(program.device, placement);
+    std::array<Vec3, 3> seen;
+    for (int k = 0; k < 3; k++) {
+        const ScreenPoint point = project(corners[k]);
+        if (point.distance <= 0) {
+            return;
+        }
+        seen[k] = {point.x, point.y, 0};
+    }
+    const float pixels = program.layout.pixelsPerPoint;
+    const Vec3 mouse = {static_cast<float>(program.input.mouseX),
+                        static_cast<float>(program.input.mouseY), 0};
+    const Vec3 faceNormal = found.spot.normal;
+
+    int edge = -1, corner = 0;
+    float edgeDistance = 0;
+    for (int k = 0; k < 3; k++) {
+        Vec3 way = seen[(k + 1) % 3] - seen[k];
+        if (around.beyondEdges[k] && Vec3Normalize(way) > 0) {
+            const float distance = Vec3Length(Cross(mouse - seen[k], way)) / pixels;
+            if (edge < 0 || distance < edgeDistance) {
+                edge = k;
+                edgeDistance = distance;
+            }
+        }
+        if (Vec3Length(mouse - seen[k]) < Vec3Length(mouse - seen[corner])) {
+            corner = k;
+        }
+    }
+    Vec3& normal = found.spot.normal;
+    if (edge >= 0) {
+        const Vec3 beyond = inWorld(*around.beyondEdges[edge]);
+        const float share = std::max(0.5f - edgeDistance / (2 * edgeReach), 0.0f);
+        normal = faceNormal * (1 - share) + beyond * share;
+        Vec3Normalize(normal);
+        if (Vec3Dot(faceNormal, beyond) < sharpEdge) {
+            found.edge = {Transformed(corners[edge], placement),
+                          Transformed(corners[(edge + 1) % 3], placement)};
+        }
+    }
+    const float cornerDistance = Vec3Length(mouse - seen[corner]) / pixels;
+    if (cornerDistance < cornerReach) {
+        const float share = 1 - cornerDistance / cornerReach;
+        normal = normal * (1 - share) + inWorld(around.atCorners[corner]) * share;
+        Vec3Normalize(normal);
+        found.corner = Transformed(corners[corner], placement);
+        found.edge.reset();
+    }
+}
+
+std::optional<FoundSpot> SpotUnderCursor(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
     if (program.input.cursorRegion != CursorRegion::Viewport || program.input.panelMouseCapture ||
         !CurrentObject(scene)) {
@@ -39,12 +138,18 @@ std::optional<SurfaceSpot> SpotUnderCursor(EditorProgram& program) {
     const ObjectRef object = {picked.pickedTableAdded, picked.object};
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     const Object3D& shape = ShownShape(program, source >= 0 ? ObjectRef{true, source} : object);
+    const Mat4 placement = DrawnPlacement(MeshOf(scene, object));
     Mat4 turn;
-    Mat4RotationPart(DrawnPlacement(MeshOf(scene, object)), turn);
+    Mat4RotationPart(placement, turn);
     Vec3 normal = Transformed(shape.faces[picked.pickedFaceIndex].normal, turn);
     Vec3Normalize(normal);
-    normal *= Vec3Dot(normal, ray.end - ray.eye) < 0 ? 1.0f : -1.0f;
-    return SurfaceSpot{picked.grabPoint, normal, picked.pickedFaceIndex};
+    const float side = Vec3Dot(normal, ray.end - ray.eye) < 0 ? 1.0f : -1.0f;
+    FoundSpot found = {.spot = {picked.grabPoint, normal * side, picked.pickedFaceIndex}};
+    const auto& keys = Keys(program).keyStates;
+    if (program.shares.Get<ImpostorModes>().spouzeFormMode && (keys['W'] != 0 || keys['X'] != 0)) {
+        SnapToRim(program, shape, placement, side, found);
+    }
+    return found;
 }
 
 void TakeKeys(EditorProgram& program, SurfacePlacing& placing, SurfacePlacingView& view,
@@ -107,13 +212,26 @@ bool IsSurfacePlacingClick(const MousePass& pass) {
 
 PassGoes ApplySurfacePlacingClick(MousePass& pass) {
     const ImpostorModes& modes = pass.program.shares.Get<ImpostorModes>();
-    if (const std::optional<SurfaceSpot> spot = SpotUnderCursor(pass.program)) {
-        const SurfaceCopy options = {.sinks = IsKeyDown(pass, Key::Shift),
-                                     .follows = modes.spouzeFormMode,
-                                     .cut = static_cast<ReplicateCut>(modes.cutMode),
-                                     .wholePart = IsKeyDown(pass, 'C')};
-        RunEdit(pass.program, CommandId::AddAddedStep,
-                [&](Edit& edit) { return PlaceOnSurface(edit, *spot, options); },
+    if (const std::optional<FoundSpot> found = SpotUnderCursor(pass.program)) {
+        const bool sinks = IsKeyDown(pass, Key::Shift), wholePart = IsKeyDown(pass, 'C');
+        Operation operation = [=, spot = found->spot, follows = modes.spouzeFormMode,
+                               cut = modes.cutMode](Edit& edit) {
+            return PlaceOnSurface(edit, spot,
+                                  {.sinks = sinks,
+                                   .follows = follows,
+                                   .cut = static_cast<ReplicateCut>(cut),
+                                   .wholePart = wholePart});
+        };
+        if (IsKeyDown(pass, Key::Ctrl) && IsKeyDown(pass, 'D')) {
+            operation = [=, face = found->spot.face, cut = modes.cutMode](Edit& edit) {
+                return PatchFaceRegions(edit, {.onPoint = sinks, .cutMode = cut, .face = face});
+            };
+        } else if (IsKeyDown(pass, Key::Ctrl)) {
+            operation = [=, spot = found->spot, cut = modes.cutMode](Edit& edit) {
+                return FoldOntoSurface(edit, spot, {sinks, cut, wholePart});
+            };
+        }
+        RunEdit(pass.program, CommandId::AddAddedStep, std::move(operation),
                 {.refusalAsTip = true});
         CurrentEditor(pass.program).animationPlayState = animationKeysOutdated;
     }
@@ -123,30 +241,34 @@ PassGoes ApplySurfacePlacingClick(MousePass& pass) {
 
 void DrawSurfacePlacing(EditorProgram& program) {
     constexpr int bias = 8;
-    constexpr float ringPoints = 40;
+    constexpr LineStyle rim = {.colour = {0, 0.4f, 1}, .width = 3};
     Edit edit = CurrentEdit(program);
     if (!IsToolOn(CurrentEditor(program).modes) || edit.bench.banks->replicateObject == nullptr) {
         return;
     }
     SurfacePlacingView& view = CurrentEditor(program).shares.Get<SurfacePlacingView>();
     TakeKeys(program, edit.bench.shares.Get<SurfacePlacing>(), view, *edit.bench.banks);
-    const std::optional<SurfaceSpot> spot = SpotUnderCursor(program);
-    if (!spot || program.shares.Get<ImpostorModes>().patchMode != 0) {
+    const std::optional<FoundSpot> found = SpotUnderCursor(program);
+    if (!found || program.shares.Get<ImpostorModes>().patchMode != 0) {
         return;
     }
     const Object3D& shape = *ShapeOfReplicate(edit);
     if (std::exchange(view.madeFrom, shape.changed.Stamp()) != shape.changed.Stamp()) {
         view.buffer = MakePreviewBuffer(program, shape, true);
     }
-    SetWorldMatrix(program.device, SurfacePlacement(edit, *spot, HeldKeysOf(Keys(program)).shift));
+    SetWorldMatrix(program.device,
+                   SurfacePlacement(edit, found->spot, HeldKeysOf(Keys(program)).shift));
     SetRenderState(program.device, renderBlend, blendAlpha);
     SetRenderState(program.device, renderDepthBias, bias);
     DrawViewBuffer(program, view.buffer.get());
     ResetViewStates(program.device);
 
-    Lines ring;
-    const ScreenPoint seen = Projector(program.device)(spot->point);
-    AddCircle(ring, {seen.x, seen.y, 0}, ringPoints * program.layout.pixelsPerPoint, 48,
-              {.colour = {1, 1, 0}, .width = 2, .alpha = 0.7f});
-    DrawScreenLines(program, ring);
+    if (found->corner) {
+        DrawCursorRing(program, *found->corner, 6, rim.colour);
+    } else if (found->edge) {
+        const std::array edge = {SmoothLine{found->edge->first, found->edge->second, rim}};
+        DrawSceneLines(program, edge, LineDepth::Ignored);
+    }
+    const Vec3 colour = {found->corner ? 0.0f : 1.0f, 1, 0};
+    DrawCursorRing(program, found->spot.point, 40, colour);
 }

@@ -2,7 +2,9 @@
 
 // "Silly Impostors": clicks put copies of the replicate onto the current object, standing along its
 // surface. Page up and down scale them, the arrows turn them, or with L move them along the
-// surface; Y turns by a quarter, space begins anew, and with Shift they sink into the surface.
+// surface; Y turns by a quarter, space begins anew, and with Shift they sink into the surface. With
+// "Spouze Form", W or X lets them lean over the next edge. Ctrl folds a copy over the rim of the
+// flat region under the pointer, and with D covers the whole region.
 
 #include "editor/tools/mouse_tools.h"
 

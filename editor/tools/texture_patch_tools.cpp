@@ -9,6 +9,7 @@
 #include "editor/viewport/selection_glow.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_buffers.h"
+#include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/workbench.h"
@@ -155,15 +156,6 @@ std::unique_ptr<Object3D> MakePatch(EditorProgram& program, TexturePatchTools& t
 }
 
 // ---- Previews
-
-void DrawRing(EditorProgram& program, const Vec3& point, float radius) {
-    constexpr LineStyle ring = {.colour = {1, 1, 0}, .width = 1.5f, .alpha = 0.75f};
-    const ScreenPoint seen = FindScreenPoint(program.device, point, {});
-    Lines lines;
-    AddCircle(lines, {seen.x, seen.y, seen.depth}, radius * program.layout.pixelsPerPoint, 48,
-              ring);
-    DrawScreenLines(program, lines);
-}
 
 void DrawPatch(EditorProgram& program, const Object3D& patch, bool fades) {
     constexpr int bias = 8;
@@ -313,7 +305,7 @@ void DrawTexturePatchPreview(EditorProgram& program) {
     }
     if (ModeOf(modes) == ImpostorMode::Inflate) {
         DrawCursorSphere(program, picked->grabPoint, tools.textureBrushSize);
-        DrawRing(program, picked->grabPoint, ringRadius * tools.textureBrushSize);
+        DrawCursorRing(program, picked->grabPoint, ringRadius * tools.textureBrushSize);
         return;
     }
     if (ModeOf(modes) == ImpostorMode::SillyImpostors) {
@@ -321,5 +313,5 @@ void DrawTexturePatchPreview(EditorProgram& program) {
     } else if (const auto patch = MakePatch(program, tools, *picked, texture)) {
         DrawPatch(program, *patch, ModeOf(modes) == ImpostorMode::SpongeTexture);
     }
-    DrawRing(program, picked->grabPoint, ringRadius);
+    DrawCursorRing(program, picked->grabPoint, ringRadius);
 }

@@ -171,3 +171,14 @@ void DrawLightDisplays(EditorProgram& program) {
     }
     ResetViewStates(program.device);
 }
+
+void DrawCursorRing(EditorProgram& program, const Vec3& point, float radiusPoints,
+                    const Vec3& colour) {
+    const ScreenPoint seen = FindScreenPoint(program.device, point, {});
+    if (seen.distance > 0) {
+        Lines ring;
+        AddCircle(ring, {seen.x, seen.y, 0}, radiusPoints * program.layout.pixelsPerPoint, 48,
+                  {.colour = colour, .width = 1.5f, .alpha = 0.75f});
+        DrawScreenLines(program, ring);
+    }
+}

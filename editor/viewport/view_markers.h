@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "engine/math/vectors.h"
 #include "engine/scene/scene_objects.h"
 
 struct EditorProgram;
@@ -18,3 +19,7 @@ std::optional<int> MarkerUnderCursor(EditorProgram& program);
 
 // The glow, the reach and the icon of every lamp, and the icons of those that objects carry.
 void DrawLightDisplays(EditorProgram& program);
+
+// Where the click of a tool would act.
+void DrawCursorRing(EditorProgram& program, const Vec3& point, float radiusPoints = 40,
+                    const Vec3& colour = {1, 1, 0});

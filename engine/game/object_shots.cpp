@@ -13,34 +13,43 @@
 #include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/scene_pass.h"
 #include "engine/session/game_host.h"
+#include "platform/basics/joined_text.h"
 
 namespace {
 
-constexpr std::string_view shotSource =
+constexpr std::string_view shotHead =
     "[VERTEXFORMAT] XYZ DIFFUSE TEX0 "
     "[DEFINES] TEXTURE Tex; MATRIX WORLD; MATRIX VIEWPROJ; "
     "[TECHNIQUE] Model3 [PASS0] "
     "[POSITION] pos = iPos *4 WORLD; oPos = pos *4 VIEWPROJ; "
     "[DIFFUSE] oDiffuse = iDiffuse; "
     "[MAPPING0] oTexture0.xy = iTexture0.xy; "
-    "[SHADER] Out = sample(0,Tex0); if (Out.a<0.625) discard; Out.rgb = Out.rgb * Diffuse.rgb; "
+    "[SHADER] Out = sample(0,Tex0); ";
+
+constexpr std::string_view colourTail =
+    "if (Out.a<0.625) discard; Out.rgb = Out.rgb * Diffuse.rgb; "
     "[RENDER_STATE] Blend True SrcBlend SrcAlpha DstBlend InvSrcAlpha "
     "Texture[0] Tex TextureCoordinate[0] TexCoo0 "
     "AlphaTest True AlphaRef 0x0F AlphaFunc Greater [END]";
 
+// Adds to the picture's alpha and leaves its colour, also where the texture is half clear.
+constexpr std::string_view coverageTail =
+    "if (Out.a<0.3) discard; Out=vec4(0,0,0,1); "
+    "[RENDER_STATE] Blend True SrcBlend One DstBlend One "
+    "Texture[0] Tex TextureCoordinate[0] TexCoo0 [END]";
+
 // A session share.
-struct ShotEffect {
-    std::shared_ptr<VertexBuffer> shotColourEffect;
+struct ShotEffects {
+    std::shared_ptr<VertexBuffer> shotCoverageEffect, shotColourEffect;
 };
 
-VertexBuffer* EnsureShotEffect(Session& session) {
-    RenderDevice& device = *session.host->device;
-    std::shared_ptr<VertexBuffer>& effect = SessionShare<ShotEffect>(session).shotColourEffect;
+VertexBuffer* EnsureShotEffect(RenderDevice& device, std::shared_ptr<VertexBuffer>& effect,
+                               std::string_view tail) {
     if (effect == nullptr || effect->device != &device) {
         effect = std::make_shared<VertexBuffer>();
         VertexBufferSetDevice(*effect, device);
         effect->name = "object shot";
-        SetProgramEffect(*effect, shotSource);
+        SetProgramEffect(*effect, Joined(shotHead, tail));
         SetEffectTextureName(*effect, "Tex", 1);
     }
     return effect.get();
@@ -79,14 +88,22 @@ void DrawObjectForShot(Session& session, const SceneRecord& scene, const Object3
     if (buffer == nullptr) {
         return;
     }
-    VertexBuffer* effect = EnsureShotEffect(session);
     SetRenderState(device, renderCull, place.added || object.status == 0 ? cullBack : cullFront);
     SetWorldMatrix(device, ObjectPlacement(object));
-    SetEffectWorld(effect, "WORLD");
-    SetEffectViewProj(effect, "VIEWPROJ");
-    SetCurrentEffectBuffer(device, effect);
-    SetCurrentVertexBuffer(device, buffer.get());
-    DrawVertexBuffer(device);
+    const auto draw = [&](std::shared_ptr<VertexBuffer>& kept, std::string_view tail) {
+        VertexBuffer* effect = EnsureShotEffect(device, kept, tail);
+        SetEffectWorld(effect, "WORLD");
+        SetEffectViewProj(effect, "VIEWPROJ");
+        SetCurrentEffectBuffer(device, effect);
+        SetCurrentVertexBuffer(device, buffer.get());
+        DrawVertexBuffer(device);
+    };
+    ShotEffects& effects = SessionShare<ShotEffects>(session);
+    const KeyTable* keys = session.host->input.keys;
+    if (keys != nullptr && keys->keyStates['W'] != 0) {
+        draw(effects.shotCoverageEffect, coverageTail);
+    }
+    draw(effects.shotColourEffect, colourTail);
     device.frameTempBuffers.push_back(buffer);
 }
 

@@ -20,7 +20,8 @@ struct ObjectShot {
     bool fits = false; // the eye moves until all of them is in the picture
 };
 
-// As large as the target of captures. False: there is none, or no object.
+// As large as the target of captures. While W is held, texels of little alpha count as covered,
+// too. False: there is no target, or no object.
 [[nodiscard]] bool RenderObjectShot(Session& session, const ObjectShot& shot, ImageBuffer& picture);
 
 // "shot(0_0_-255)", by the direction of the view.

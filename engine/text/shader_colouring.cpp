@@ -309,6 +309,17 @@ constexpr std::string_view controlWords[] = {
     "iter", "rep", "endrep", "break", "continue", "discard", "if", "else", "return",
 };
 
+// What the editor proposes, and what the debuggers do if it begins alike.
+constexpr std::pair<std::string_view, std::string_view> debuggerWords[] = {
+    {"BoundsViewIntegrate", "BoundsView"},
+    {"BothZ", "Both"},
+    {"QuarterInterpolate", "QuarterInterpolateSin"},
+    {"RGBToSignedValue16", "RGBToSignedValue"},
+    {"SignedValue16ToRGB", "SignedValueToRGB"},
+    {"RGBToValue16", "RGBToValue"},
+    {"Value16ToRGB", "ValueToRGB"},
+};
+
 using WordTable = std::unordered_map<std::string_view, ShaderColour>;
 
 const WordTable& ShaderWords() {
@@ -379,7 +390,7 @@ void ColourShaderLine(std::string_view line, std::vector<ShaderColour>& colours)
     }
 }
 
-std::string_view ShaderWordCompletion(std::string_view prefix) {
+std::string_view ShaderWordCompletion(std::string_view prefix, ShaderWordOrder order) {
     const auto fits = [&](std::string_view word) {
         return !prefix.empty() && word.starts_with(prefix);
     };
@@ -388,9 +399,15 @@ std::string_view ShaderWordCompletion(std::string_view prefix) {
           std::span<const std::string_view>(functionWords),
           std::span<const std::string_view>(sectionWords)}) {
         const auto found = std::ranges::find_if(words, fits);
-        if (found != words.end()) {
-            return *found;
+        if (found == words.end()) {
+            continue;
         }
+        for (const auto& [ofEditor, ofDebuggers] : debuggerWords) {
+            if (order == ShaderWordOrder::Debuggers && *found == ofEditor && fits(ofDebuggers)) {
+                return ofDebuggers;
+            }
+        }
+        return *found;
     }
     return {};
 }

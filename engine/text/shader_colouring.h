@@ -25,5 +25,9 @@ extern const std::array<TextColour, 10> shaderColours;
 ShaderColour ClassifyShaderCharacter(std::string_view line, int column);
 void ColourShaderLine(std::string_view line, std::vector<ShaderColour>& colours);
 
+// Who proposes words: of two with the same beginning the debuggers prefer the shorter one.
+enum class ShaderWordOrder { Editor, Debuggers };
+
 // The first known word that begins with this one; empty: there is none.
-std::string_view ShaderWordCompletion(std::string_view prefix);
+std::string_view ShaderWordCompletion(std::string_view prefix,
+                                      ShaderWordOrder order = ShaderWordOrder::Editor);

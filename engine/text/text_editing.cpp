@@ -80,7 +80,9 @@ bool MoveInFindText(TextEditor& editor, const TextKeyPress& press) {
             return true;
         case TextKey::Up:
         case TextKey::Down:
-            return true;
+        case TextKey::PageUp:
+        case TextKey::PageDown:
+            return !press.ctrl || !editor.rules.ctrlNavigates;
         default:
             return false;
     }
@@ -96,10 +98,12 @@ bool MoveWithCtrl(TextEditor& editor, TextKey key) {
             MoveCursor(editor, TextLength(editor));
             return true;
         case TextKey::PageUp:
-            NavigatePositionHistory(editor, true);
-            return true;
         case TextKey::PageDown:
-            NavigatePositionHistory(editor, false);
+            if (editor.rules.ctrlNavigates) {
+                NavigatePositionHistory(editor, key == TextKey::PageUp);
+            } else {
+                MoveByLines(editor, key == TextKey::PageUp ? -pageLines : pageLines);
+            }
             return true;
         case TextKey::Left:
         case TextKey::Right:
@@ -109,7 +113,7 @@ bool MoveWithCtrl(TextEditor& editor, TextKey key) {
         default:
             return false;
     }
-    if (editor.rules.ctrlArrowsMove) {
+    if (editor.rules.ctrlNavigates) {
         if (key == TextKey::Left) {
             MoveCursorTo(editor, line, 0);
         } else if (key == TextKey::Right) {
@@ -165,12 +169,19 @@ bool MoveAndSelect(TextEditor& editor, const TextKeyPress& press) {
     if (!Move(editor, press)) {
         return false;
     }
+    if (editor.findActive) {
+        ShowMatch(editor);
+        return true;
+    }
     if (!press.shift) {
         editor.isExtending = false;
-        if (!press.ctrl) {
+        if (!press.ctrl || !editor.rules.ctrlNavigates) {
             ClearSelection(editor);
         }
         return true;
+    }
+    if (!editor.isExtending && GetSelectionRange(editor)) {
+        return true; // what the mouse or the search has selected stays
     }
     if (!editor.isExtending) {
         editor.isExtending = true;

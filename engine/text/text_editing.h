@@ -16,9 +16,12 @@
 struct TextEditorRules {
     bool isReadOnly = false;
     bool searchMindsCase = false;
-    bool ctrlArrowsMove = true;      // to the ends of the line, and by lines
-    int shortestFoundWord = 1;       // that Ctrl+F takes from the cursor
-    bool searchTakesLetters = false; // and no digits or '_'
+    bool searchTakesLetters = false; // from the cursor, and no digits or '_'
+    int shortestFoundWord = 1;       // that Ctrl+F takes from there; 0: also none
+    bool searchCounts = true;        // and shows how often it finds its text
+    // With Ctrl the arrows move by lines and to their ends, and the page keys through the places
+    // where the cursor has been.
+    bool ctrlNavigates = true;
 };
 
 struct TextPosition {

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr RgbColour background = {43, 102, 102}, flashColour = {77, 77, 77};
+constexpr RgbColour background = {43, 102, 102};
 constexpr double flashSeconds = 10.0 / 60;
 constexpr float windowHeight = 800.0f / 1080, widthOfHeight = 1.5f;
 
@@ -25,6 +25,10 @@ Peekwell::Peekwell(std::string path)
     }
     InitScriptState(script);
     LearnScriptApi(view, script.api, window.folders.program);
+    view.shortestHintedWord = 2;
+    view.hintless = "{}[]\"'(),.";
+    view.showsFunctionType = true;
+    editor.rules.shortestFoundWord = 2;
     ShowText(0);
 }
 
@@ -54,7 +58,9 @@ void Peekwell::Draw() {
     const double seconds = window.input.seconds;
     const PixelBox area = window.Area();
     FillBox(window.canvas, area, background);
-    ZoomText(window.zoom, view.pane, window.input, HeldKeysOf(window.input.keysWithoutWindow).ctrl);
+    const HeldKeys held = HeldKeysOf(window.input.keysWithoutWindow);
+    view.pane.isShiftHeld = held.shift;
+    ZoomText(window.zoom, view.pane, window.input, held.ctrl);
     ShowScriptText(view, outline, editor, problems);
     view.pane.content.firstNumber = 0;
     LayoutTextPane(view.pane, window.canvas, editor, area, window.zoom, window.PixelsPerPoint());
@@ -63,7 +69,7 @@ void Peekwell::Draw() {
     view.pane.content = {}; // it speaks of records that may go
     const double age = seconds - flashStart;
     if (flashStart >= 0 && age < flashSeconds) {
-        FillBox(window.canvas, area, flashColour, 0, static_cast<float>(1 - age / flashSeconds));
+        DrawPaneFlash(view.pane, window.canvas, static_cast<float>(1 - age / flashSeconds));
         window.RequestFrame();
     }
     if (IsCursorBlinking(view.pane, seconds) || view.pane.drag != PaneDrag::None) {

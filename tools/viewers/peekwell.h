@@ -25,6 +25,7 @@ public:
 
     ToolWindow window;
     TextEditor editor;
+    ScriptPane view;
 
 private:
     void ShowText(int index);
@@ -35,7 +36,6 @@ private:
     std::vector<ScriptErrorLine> problems; // of reading the project
     int shownText = 0;
     ScriptState script; // knows the engine's functions
-    ScriptPane view;
     ScriptOutline outline;
     double flashStart = -1; // clock; another text has come
 };

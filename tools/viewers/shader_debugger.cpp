@@ -48,7 +48,7 @@ ShaderDebugger::ShaderDebugger(std::string path, ShaderModel model)
               .closing = [this] { return MayClose(); }}),
       sourcePath(std::move(path)),
       model(model) {
-    source.rules = {.searchMindsCase = true, .ctrlArrowsMove = false, .searchTakesLetters = true};
+    source.rules = shaderSourceRules;
     message.rules.isReadOnly = true;
     const std::optional<std::string> text = ReadTextFile(sourcePath);
     SetEditorText(source, text.value_or(""));
@@ -70,7 +70,8 @@ bool ShaderDebugger::Open(std::string& error) {
 }
 
 void ShaderDebugger::PressKey(const KeyEvent& event, const HeldKeys& held) {
-    if (event.key == Key::F1 || (held.ctrl && event.key == 'S')) {
+    const bool savesWithCtrl = event.key == 'S' || event.key == Key::F1 + 3;
+    if (event.key == Key::F1 || (held.ctrl && savesWithCtrl)) {
         SaveSource();
     } else if (event.key == Key::F1 + 6) {
         CompileEditedEffect();
@@ -87,7 +88,8 @@ void ShaderDebugger::PressKey(const KeyEvent& event, const HeldKeys& held) {
         }
     }
     // A mark of F7 stays until the text is another one.
-    if (std::exchange(checkedRevision, source.document.revision) != checkedRevision) {
+    if (checkedRevision != source.document.revision) {
+        checkedRevision = source.document.revision;
         checkTimer = Timer(
             checkMilliseconds, [this] { CheckEffectSyntax(); }, true);
     }
@@ -101,6 +103,7 @@ void ShaderDebugger::CheckEffectSyntax() {
 }
 
 void ShaderDebugger::CompileEditedEffect() {
+    window.SetPointer(PointerShape::Wait);
     checkTimer = {};
     const auto state = std::make_shared<EffectCompilerState>();
     EffectFailure failure;
@@ -116,6 +119,7 @@ void ShaderDebugger::CompileEditedEffect() {
     }
     errorLine = isCompiled ? -1 : failure.line;
     ShowMessageText(isCompiled ? "No error !" : failure.text, isCompiled);
+    window.SetPointer(PointerShape::Arrow);
 }
 
 bool ShaderDebugger::SaveSource() {
@@ -151,7 +155,7 @@ void ShaderDebugger::Draw() {
     const float scale = window.PixelsPerPoint();
     FillBox(canvas, area, background);
     ZoomText(window.zoom, sourcePane, input, HeldKeysOf(input.keysWithoutWindow).ctrl);
-    ShowShaderText(sourcePane.content, source, errorLine);
+    ShowShaderText(sourcePane.content, source, errorLine, ShaderWordOrder::Debuggers);
     ShowShaderText(messagePane.content, message, -1);
 
     const float smallZoom = 1 + zoomOfMessage * (window.zoom - 1);

@@ -74,13 +74,16 @@ MainWindowEvents ToolWindow::WindowEvents() {
                 if (event.down) {
                     HeldKeys held = HeldKeysOf(window.Keys());
                     held.ctrl = held.ctrl && window.Keys().keyStates[Key::RightAlt] == 0; // AltGr
+                    input.seconds = ClockSeconds(); // the last frame may be long ago
                     events.key(event, held);
+                    hasNews = true;
                     RequestFrame();
                 }
             },
         .mouse =
             [this](const MouseEvent& event) {
                 AddMouseEvent(input, event);
+                hasNews = true;
                 RequestFrame();
             },
         .activated = [this](bool) { RequestFrame(); },
@@ -106,6 +109,10 @@ bool ToolWindow::DrawFrame(int width, int height) {
         RequestFrame();
     }
     EndInputFrame(input);
+    // What the mouse does to a text that has been drawn is seen in the next frame.
+    if (std::exchange(hasNews, false)) {
+        RequestFrame();
+    }
     return true;
 }
 

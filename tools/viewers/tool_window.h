@@ -31,6 +31,7 @@ public:
     [[nodiscard]] bool DrawWithoutWindow(int width, int height, std::string& error);
     void Close() { window.Close(); }
     void RequestFrame() { window.RequestFrame(); }
+    void SetPointer(PointerShape shape) { window.SetPointer(shape); }
 
     PixelBox Area() const; // that is drawn into
     float PixelsPerPoint() const;
@@ -50,4 +51,5 @@ private:
     ToolWindowEvents events;
     MainWindow window;
     bool canDraw = false;
+    bool hasNews = false; // keys or the mouse, since the last frame
 };

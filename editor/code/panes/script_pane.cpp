@@ -20,8 +20,9 @@ constexpr RgbColour hintText = {26, 255, 255}, descriptionText = {255, 217, 26};
 constexpr RgbColour errorBand = {255, 0, 0}, errorText = {255, 90, 90};
 constexpr RgbColour guideColour = {153, 255, 255};
 constexpr RgbColour headerText = {153, 178, 178};
-constexpr RgbColour sectionBox = {0, 102, 128}, sectionText = {0, 255, 255};
-constexpr RgbColour chosenSection = {255, 217, 51}, entryText = {191, 191, 191};
+constexpr RgbColour sectionBox = {0, 102, 128}, sectionDots = {0, 255, 255};
+constexpr RgbColour chosenSection = {255, 217, 51}, chosenEntry = {255, 217, 102};
+constexpr RgbColour entryText = {191, 191, 191};
 
 // ---- Hints
 
@@ -35,25 +36,29 @@ void ReadDescriptions(CompletionList& list, std::string_view programFolder) {
     }
 }
 
-std::string_view WordAtCursor(const TextEditor& editor) {
+// For which there are hints; empty: there is none.
+std::string_view HintedWord(const ScriptPane& view, const TextEditor& editor) {
     const std::string_view line = LineText(editor.document, CursorLine(editor));
     const int column = CursorColumn(editor);
-    constexpr std::string_view notHere = "{}\"'(),.";
-    if (column < std::ssize(line) && notHere.find(line[column]) != notHere.npos) {
+    const bool isHintless =
+        column < std::ssize(line) && view.hintless.find(line[column]) != view.hintless.npos;
+    if (!view.hintsEnabled || view.hintsDismissed || isHintless) {
         return {};
     }
     const std::string_view word = WordBeforeColumn(line, column);
+    const std::string_view behind = IdentifierAtIndex(line, column); // with the word, if it goes on
     const bool isNumber = word.find_first_not_of("0123456789.") == word.npos;
-    return isNumber ? std::string_view() : word;
+    const bool isLongEnough = std::max(word.size(), behind.size()) >= view.shortestHintedWord;
+    return isNumber || !isLongEnough ? std::string_view() : word;
 }
 
-void FindHints(ScriptPane& view, const TextEditor& editor) {
-    const std::string_view word = WordAtCursor(editor);
+void FindHints(ScriptPane& view, std::string_view word) {
     view.hints.clear();
-    if (view.hintsEnabled && !view.hintsDismissed && !word.empty() && !editor.findActive) {
+    if (!word.empty()) {
         view.hints = FindCompletions(view.completions, word);
     }
-    view.hintScroll = std::clamp(view.hintScroll, 0, static_cast<int>(view.hints.size()));
+    const int last = std::max(static_cast<int>(view.hints.size()) - 1, 0);
+    view.hintScroll = std::clamp(view.hintScroll, 0, last);
 }
 
 // ---- What the pane shows
@@ -67,14 +72,15 @@ void AddErrorNotes(const std::vector<ScriptErrorLine>& errors, int line,
     }
 }
 
-void AddHintNotes(const ScriptPane& view, std::string_view word, std::vector<PaneNote>& notes) {
-    constexpr size_t mostHints = 12;
-    for (size_t i = view.hintScroll; i < view.hints.size() && notes.size() < mostHints; i++) {
+// `most`: notes that the pane has room for.
+void AddHintNotes(const ScriptPane& view, std::string_view word, int most,
+                  std::vector<PaneNote>& notes) {
+    for (int i = view.hintScroll; i < std::ssize(view.hints) && std::ssize(notes) < most; i++) {
         const CompletionEntry& hint = *view.hints[i];
-        notes.push_back({hint.signature, hintText, hintBands[static_cast<int>(hint.kind)], 0.25f,
-                         true, static_cast<int>(i)});
+        notes.push_back(
+            {hint.signature, hintText, hintBands[static_cast<int>(hint.kind)], 0.25f, true, i});
         if (hint.name == word && !hint.description.empty()) {
-            notes.push_back({hint.description, descriptionText, descriptionText, 0.15f});
+            notes.push_back({hint.description, descriptionText, descriptionText, 0.15f, true, i});
         }
     }
 }
@@ -122,7 +128,8 @@ SectionListLayout LayoutSectionList(Canvas& canvas, const TextPane& pane,
                                     const ScriptStructure& structure) {
     constexpr float part = 0.95f; // of the pane's height
     const auto count = static_cast<int>(structure.sections.size());
-    const int rows = std::min(count, static_cast<int>(pane.box.height * part / pane.rowHeight));
+    const int room = std::max(static_cast<int>(pane.box.height * part / pane.rowHeight), 1);
+    const int rows = std::min(count, room);
     float width = 0;
     for (const SectionEntry& section : structure.sections) {
         width = std::max(width, TextWidth(canvas, section.label, pane.style));
@@ -131,6 +138,24 @@ SectionListLayout LayoutSectionList(Canvas& canvas, const TextPane& pane,
     const float height = static_cast<float>(rows) * pane.rowHeight;
     const PixelBox corner = SectionCorner(pane);
     return {{corner.x - width, corner.y - height, width, height}, rows};
+}
+
+// The one before the last section above the cursor comes first.
+int FirstListedSection(const ScriptStructure& structure, int cursorLine) {
+    const std::vector<SectionEntry>& sections = structure.sections;
+    const auto above =
+        std::find_if(sections.rbegin(), sections.rend(),
+                     [=](const SectionEntry& section) { return section.firstLine < cursorLine; });
+    return std::max(static_cast<int>(sections.rend() - above) - 2, 0);
+}
+
+RgbColour ColourOfSection(const SectionEntry& section, bool isUnderPointer) {
+    const bool isEntryFunction = section.label.starts_with('[');
+    if (isUnderPointer) {
+        return isEntryFunction ? chosenEntry : chosenSection;
+    }
+    const int level = std::max(255 - 32 * section.depth, 0);
+    return isEntryFunction ? entryText : RgbColour{0, level, level};
 }
 
 void RunSectionList(const TextPane& pane, ScriptOutline& outline, TextEditor& editor,
@@ -143,12 +168,10 @@ void RunSectionList(const TextPane& pane, ScriptOutline& outline, TextEditor& ed
             isOverCorner || outline.sectionListOpen ? 0.5f : 0.2f);
     if (isOverCorner && std::exchange(input.pressed[leftButton], false)) {
         outline.sectionListOpen = !outline.sectionListOpen;
-        PushPosition(editor);
-        // The section of the cursor is the second row.
-        const int line = CursorLine(editor);
-        const auto behind = std::ranges::count_if(
-            structure.sections, [line](const SectionEntry& s) { return s.firstLine < line; });
-        outline.sectionListTop = std::max(static_cast<int>(behind) - 2, 0);
+        if (outline.sectionListOpen) {
+            PushPosition(editor);
+            outline.sectionListTop = FirstListedSection(structure, CursorLine(editor));
+        }
     }
     if (!outline.sectionListOpen || structure.sections.empty()) {
         return;
@@ -156,10 +179,10 @@ void RunSectionList(const TextPane& pane, ScriptOutline& outline, TextEditor& ed
 
     const auto [box, rows] = LayoutSectionList(canvas, pane, structure);
     const int last = static_cast<int>(structure.sections.size()) - rows;
-    if (input.wheelStep != 0) {
-        outline.sectionListTop +=
-            static_cast<int>(std::lround(std::exchange(input.wheelStep, 0.0f)));
-    }
+    constexpr float farStep = 5;
+    const float step = pane.isShiftHeld && x >= box.x ? farStep : 1;
+    outline.sectionListTop +=
+        static_cast<int>(std::lround(step * std::exchange(input.wheelStep, 0.0f)));
     outline.sectionListTop = std::clamp(outline.sectionListTop, 0, last);
     FillBox(canvas, box, sectionBox, 4, 0.95f);
     for (int i = 0; i < rows; i++) {
@@ -167,11 +190,14 @@ void RunSectionList(const TextPane& pane, ScriptOutline& outline, TextEditor& ed
         const PixelBox row = {box.x + pane.cellWidth,
                               box.y + static_cast<float>(i) * pane.rowHeight,
                               box.width - pane.cellWidth, pane.rowHeight};
+        // Dots stand for what lies before and behind.
+        if ((i == 0 && outline.sectionListTop > 0) ||
+            (i == rows - 1 && outline.sectionListTop < last)) {
+            DrawLabel(canvas, row, "...", pane.style, sectionDots, TextAlign::Centre);
+            continue;
+        }
         const bool isUnderPointer = Contains(row, x, y);
-        DrawLabel(canvas, row, section.label, pane.style,
-                  isUnderPointer                   ? chosenSection
-                  : section.label.starts_with('[') ? entryText
-                                                   : sectionText);
+        DrawLabel(canvas, row, section.label, pane.style, ColourOfSection(section, isUnderPointer));
         if (isUnderPointer && std::exchange(input.pressed[leftButton], false)) {
             editor.topLine = section.firstLine;
             MoveCursorTo(editor, section.firstLine, 0);
@@ -195,8 +221,9 @@ void RunFoldGuides(const TextPane& pane, const ScriptStructure& structure, TextE
         }
         const float place = pane.textBox.x - pane.scrollX +
                             (static_cast<float>(block.indentColumn) + 0.5f) * pane.cellWidth;
-        const float from = std::max(TopOfLine(pane, block.firstLine), top);
-        const float to = std::min(TopOfLine(pane, block.lastLine), bottom);
+        const float start = TopOfLine(pane, block.firstLine);
+        const float end = TopOfLine(pane, block.lastLine);
+        const float from = std::max(start, top), to = std::min(end, bottom);
         if (place < pane.textBox.x || to <= from) {
             continue;
         }
@@ -205,7 +232,7 @@ void RunFoldGuides(const TextPane& pane, const ScriptStructure& structure, TextE
         FillBox(canvas, {place, from, std::max(pane.cellWidth / 8, 1.0f), to - from}, guideColour,
                 0, isUnderPointer ? 0.6f : 0.17f);
         if (isUnderPointer && std::exchange(input.pressed[leftButton], false)) {
-            const bool isNearTop = y < from + (to - from) / 5;
+            const bool isNearTop = y < start + (end - start) / 5;
             editor.topLine =
                 isNearTop ? block.lastLine - editor.visibleLines + 2 : block.firstLine - 2;
             KeepViewInText(editor);
@@ -214,14 +241,18 @@ void RunFoldGuides(const TextPane& pane, const ScriptStructure& structure, TextE
     }
 }
 
-void DrawFunctionHeader(const TextPane& pane, const ScriptStructure& structure,
+void DrawFunctionHeader(const ScriptPane& view, const ScriptStructure& structure,
                         const TextEditor& editor, Canvas& canvas) {
+    const TextPane& pane = view.pane;
     const FunctionEntry* function = FunctionAtLine(structure, CursorLine(editor));
-    if (function != nullptr) {
+    const bool isCovered = std::ssize(pane.rows) >= editor.visibleLines &&
+                           pane.rows[editor.visibleLines - 1].line < 0; // by hints
+    if (function != nullptr && !isCovered) {
         const float y = pane.textBox.y + pane.textBox.height - pane.rowHeight;
         const PixelBox row = {pane.textBox.x, y, pane.textBox.width - pane.cellWidth,
                               pane.rowHeight};
-        DrawLabel(canvas, row, function->name + function->parameters, pane.style, headerText,
+        const std::string type = view.showsFunctionType ? function->type + ' ' : "";
+        DrawLabel(canvas, row, type + function->name + function->parameters, pane.style, headerText,
                   TextAlign::Right);
     }
 }
@@ -231,12 +262,20 @@ void DrawFunctionHeader(const TextPane& pane, const ScriptStructure& structure,
 void UseMouse(ScriptPane& view, TextEditor& editor, EditorInput& input) {
     const TextPaneRow* row = RowUnderPointer(view.pane, input);
     if (row != nullptr && row->note.id >= 0 && input.wheelStep != 0) {
-        view.hintScroll += input.wheelStep > 0 ? 1 : -1;
-        input.wheelStep = 0;
+        const auto last = static_cast<int>(view.hints.size()) - 1;
+        const bool hasMore = std::ranges::none_of(
+            view.pane.rows, [last](const TextPaneRow& shown) { return shown.note.id == last; });
+        if (hasMore || view.hintScroll > 0) {
+            view.hintScroll += input.wheelStep < 0 ? -1 : hasMore ? 1 : 0;
+            input.wheelStep = 0;
+        }
     }
     const PaneClick click = UseMouseInTextPane(view.pane, editor, input);
     if (click.clickedNote >= 0 && click.clickedNote < std::ssize(view.hints)) {
-        CompleteWord(editor, view.hints[click.clickedNote]->name);
+        const std::string& name = view.hints[click.clickedNote]->name;
+        if (name != HintedWord(view, editor)) {
+            CompleteWord(editor, name);
+        }
         view.hintScroll = 0;
     }
     if (click.isDouble) {
@@ -260,14 +299,14 @@ bool UseSectionListKey(ScriptOutline& outline, const KeyEvent& event, bool ctrl)
     const auto count = static_cast<int>(sections.size());
     if (event.key == Key::Escape) {
         outline.sectionListOpen = false;
-        return true;
+        return false; // it also closes the search
     }
     if (event.key == Key::PageUp || event.key == Key::PageDown) {
         outline.sectionListTop = event.key == Key::PageUp ? 0 : count;
         return true;
     }
     if (event.key < 'A' || event.key > 'Z' || ctrl) {
-        return false;
+        return !ctrl && !event.text.empty() && event.text[0] >= ' ';
     }
     for (int i = outline.sectionListTop + 2; i < count; i++) {
         const std::string& label = sections[i].label;
@@ -291,10 +330,10 @@ void LearnScriptApi(ScriptPane& view, const ScriptApi& api, std::string_view pro
 void ShowScriptText(ScriptPane& view, ScriptOutline& outline, const TextEditor& editor,
                     const std::vector<ScriptErrorLine>& errors) {
     UpdateStructure(outline.structure, editor.document);
-    FindHints(view, editor);
     const ScriptStructure& structure = outline.structure;
     const int cursorLine = CursorLine(editor);
-    const std::string word(WordAtCursor(editor));
+    const std::string word(HintedWord(view, editor));
+    FindHints(view, word);
 
     TextPaneContent& content = view.pane.content;
     content.colourLine = [&](int line, std::vector<TextColour>& colours) {
@@ -305,11 +344,10 @@ void ShowScriptText(ScriptPane& view, ScriptOutline& outline, const TextEditor& 
             colours[i] = scriptColours[static_cast<size_t>(classes[i])];
         }
     };
-    content.notesBelow = [&view, &errors, cursorLine, word](int line,
-                                                            std::vector<PaneNote>& notes) {
+    content.notesBelow = [&, cursorLine, word](int line, std::vector<PaneNote>& notes) {
         AddErrorNotes(errors, line, notes);
         if (line == cursorLine) {
-            AddHintNotes(view, word, notes);
+            AddHintNotes(view, word, editor.visibleLines, notes);
         }
     };
     content.bandBehind = [&](int line) { return SectionBand(structure, line); };
@@ -336,10 +374,12 @@ void RunScriptPane(ScriptPane& view, ScriptOutline& outline, TextEditor& editor,
         UseMouse(view, editor, input);
     }
     if (editor.findActive) {
-        DrawFindBar(view.pane, canvas, editor, InlineCompletion(outline.structure, editor.findText),
+        const bool isLongEnough = editor.findText.size() >= view.shortestHintedWord;
+        DrawFindBar(view.pane, canvas, editor,
+                    isLongEnough ? InlineCompletion(outline.structure, editor.findText) : "",
                     alpha);
-    } else {
-        DrawFunctionHeader(view.pane, outline.structure, editor, canvas);
+    } else if (!outline.sectionListOpen) {
+        DrawFunctionHeader(view, outline.structure, editor, canvas);
     }
 }
 

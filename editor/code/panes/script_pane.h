@@ -31,6 +31,9 @@ struct ScriptPane {
     TextPane pane;
     ScriptWords words;
     CompletionList completions;
+    size_t shortestHintedWord = 1;
+    std::string_view hintless = "{}\"'(),."; // there are no hints before such a character
+    bool showsFunctionType = false;          // in the corner, with the function at the cursor
     bool hintsEnabled = true, hintsDismissed = false;
     int hintScroll = 0;
     std::vector<const CompletionEntry*> hints; // for the word at the cursor

@@ -40,7 +40,7 @@ std::vector<TextKeyPress> TextKeysOf(const KeyEvent& event, bool shift, bool ctr
             AppendUtf8(text, character);
         }
         for (const char character : Windows1252FromUtf8(text)) {
-            presses.push_back({TextKey::Character, character});
+            presses.push_back({TextKey::Character, character, shift});
         }
     }
     return presses;

@@ -5,6 +5,7 @@
 
 #include "editor/state/editor_input.h"
 #include "engine/render/render_device.h"
+#include "engine/render/render_states.h"
 #include "platform/basics/utf8.h"
 
 namespace {
@@ -19,7 +20,7 @@ constexpr float spareColumns = 16; // behind the longest line
 
 constexpr RgbColour white = {255, 255, 255}, black = {0, 0, 0};
 constexpr RgbColour selectionColour = {255, 0, 255}, numberColour = {0, 255, 0};
-constexpr RgbColour errorColour = {255, 0, 0}, completionColour = {128, 128, 128};
+constexpr RgbColour errorColour = {255, 0, 0}, flashColour = {77, 77, 77};
 constexpr RgbColour findText = {0, 255, 255}, findBox = {0, 102, 128}, findLabel = {26, 128, 153};
 
 RgbColour ColourOf(const TextColour& colour) {
@@ -131,8 +132,7 @@ struct RowPainter {
     }
 
     // Glyphs are a little wider than their cells.
-    void DrawCharacter(int cell, float y, char character, RgbColour colour, bool isSlanted,
-                       float strength = 1) const {
+    void DrawCharacter(int cell, float y, char character, RgbColour colour, bool isSlanted) const {
         PixelBox box = CellBox(cell, y);
         if (character == ' ' || character == '\t' || box.x + box.width < pane.textBox.x ||
             box.x > pane.textBox.x + pane.textBox.width) {
@@ -142,7 +142,7 @@ struct RowPainter {
         TextStyle style = pane.style;
         style.face = isSlanted ? Typeface::CodeSlanted : Typeface::Code;
         const std::string text = Utf8FromWindows1252({&character, 1});
-        DrawLabel(canvas, box, text, style, colour, TextAlign::Centre, alpha * strength);
+        DrawLabel(canvas, box, text, style, colour, TextAlign::Centre, alpha);
     }
 
     void DrawGutter(int line, float y) const {
@@ -162,6 +162,8 @@ struct RowPainter {
         if (pane.content.bandBehind) {
             const PaneBand band = pane.content.bandBehind(line);
             FillBox(canvas, row, band.colour, 0, band.alpha * alpha);
+            DrawLabel(canvas, Inset(row, pane.cellWidth, 0), band.mark, pane.style, band.markColour,
+                      TextAlign::Right, alpha);
         }
         colours.assign(text.size(), {});
         if (pane.content.colourLine) {
@@ -197,7 +199,7 @@ struct RowPainter {
         }
         if (line == CursorLine(editor)) {
             for (const char character : pane.content.completion) {
-                DrawCharacter(cell++, y, character, completionColour, false, 0.6f);
+                DrawCharacter(cell++, y, character, pane.content.completionColour, false);
             }
         }
     }
@@ -262,9 +264,14 @@ const TextPaneRow* RowUnderPointer(const TextPane& pane, const EditorInput& inpu
 }
 
 float TopOfLine(const TextPane& pane, int line) {
-    const auto row = std::ranges::find_if(
-        pane.rows, [line](const TextPaneRow& shown) { return shown.line >= line; });
-    return pane.textBox.y + static_cast<float>(row - pane.rows.begin()) * pane.rowHeight;
+    int row = 0, shownLine = line; // the nearest line before it that is seen, or else the first one
+    for (int i = 0; i < std::ssize(pane.rows); i++) {
+        if (pane.rows[i].line >= 0 && (pane.rows[i].line <= line || i == 0)) {
+            row = i;
+            shownLine = pane.rows[i].line;
+        }
+    }
+    return pane.textBox.y + static_cast<float>(row + line - shownLine) * pane.rowHeight;
 }
 
 bool ZoomText(float& zoom, const TextPane& pane, EditorInput& input, bool ctrl) {
@@ -272,8 +279,8 @@ bool ZoomText(float& zoom, const TextPane& pane, EditorInput& input, bool ctrl) 
         !Contains(pane.box, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY))) {
         return false;
     }
-    constexpr float step = 1.05f;
-    zoom = std::clamp(input.wheelStep > 0 ? zoom * step : zoom / step, 1.0f, 2.0f);
+    constexpr float larger = 1.05f, smaller = 0.95f;
+    zoom = std::clamp(zoom * (input.wheelStep > 0 ? larger : smaller), 1.0f, 2.0f);
     input.wheelStep = 0;
     return true;
 }
@@ -318,19 +325,20 @@ PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& in
             click = {};
         } else if (row != nullptr && row->line < 0) {
             click.clickedNote = row->note.id;
-        } else if (place) {
+        } else if (place && !editor.rules.isReadOnly) {
             pane.drag = PaneDrag::Text;
             pane.lastKeySeconds = input.seconds;
-            editor.cursor = *place;
             SelectText(editor, *place, *place);
             click.isDouble = input.doubleClicked;
         }
     } else if (pane.drag == PaneDrag::Text && place && hasMoved && !input.doubleClicked) {
-        editor.cursor = editor.selectionEnd = *place;
+        editor.selectionEnd = *place;
     }
     ScrollTo(pane, editor, x, y);
-    if (!input.mouseButtons[leftButton]) {
+    if (!input.mouseButtons[leftButton] || click.isDouble) {
+        // A click moves the cursor, and a drag only selects.
         if (pane.drag == PaneDrag::Text && !GetSelectionRange(editor)) {
+            editor.cursor = editor.selectionEnd;
             ClearSelection(editor);
         }
         pane.drag = PaneDrag::None;
@@ -405,8 +413,10 @@ void DrawFindBar(const TextPane& pane, Canvas& canvas, const TextEditor& editor,
                           pane.rowHeight + 4};
     const PixelBox label = {bar.x - 6 * pane.cellWidth, bar.y, 6 * pane.cellWidth, bar.height};
     FillBox(canvas, bar, findBox, 0, 0.9f * alpha);
-    FillBox(canvas, label, findLabel, 0, alpha);
-    DrawLabel(canvas, label, "FIND>", pane.style, findText, TextAlign::Centre, alpha);
+    if (editor.rules.searchCounts) {
+        FillBox(canvas, label, findLabel, 0, alpha);
+        DrawLabel(canvas, label, "FIND>", pane.style, findText, TextAlign::Centre, alpha);
+    }
 
     RowPainter painter = {pane, canvas, editor, alpha};
     const PixelBox text = Inset(bar, pane.cellWidth / 2, 0);
@@ -422,8 +432,14 @@ void DrawFindBar(const TextPane& pane, Canvas& canvas, const TextEditor& editor,
     const float behind = widthOf(editor.findText);
     DrawLabel(canvas, {text.x + behind, text.y, text.width - behind, text.height}, completion,
               pane.style, findText, TextAlign::Left, 0.4f * alpha);
-    if (!editor.findText.empty()) {
+    if (editor.rules.searchCounts && !editor.findText.empty()) {
         DrawLabel(canvas, text, "x" + std::to_string(editor.findMatchCount), pane.style, findText,
                   TextAlign::Right, alpha);
     }
+}
+
+void DrawPaneFlash(const TextPane& pane, Canvas& canvas, float strength) {
+    SetRenderState(*canvas.device, renderBlend, blendAlphaAdd);
+    FillBox(canvas, pane.box, flashColour, 0, strength);
+    SetRenderState(*canvas.device, renderBlend, blendAlpha);
 }

@@ -10,6 +10,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "editor/canvas/canvas.h"
@@ -30,6 +31,8 @@ struct PaneNote {
 struct PaneBand {
     RgbColour colour;
     float alpha = 0;
+    std::string_view mark = {}; // a word at its right end
+    RgbColour markColour = {};
 };
 
 // What the pane asks its owner while it lays out and draws. Those that aren't set add nothing.
@@ -42,6 +45,7 @@ struct TextPaneContent {
     std::function<int(int line)> titleStart;
     int firstNumber = 1;    // of the lines, as the compiler counts them
     std::string completion; // faint text behind the line of the cursor
+    RgbColour completionColour = {77, 77, 77};
 };
 
 struct TextPaneRow {
@@ -55,6 +59,7 @@ struct TextPane {
     TextPaneContent content;
     float scrollX = 0;
     double lastKeySeconds = 0; // the cursor blinks for a while after it
+    bool isShiftHeld = false;  // in this frame
     PaneDrag drag = PaneDrag::None;
     float grabbedAt = 0; // of the thumb that is dragged
     int dragX = 0, dragY = 0;
@@ -98,3 +103,6 @@ bool IsCursorBlinking(const TextPane& pane, double seconds);
 // The bar that edits the searched text, at the pane's top.
 void DrawFindBar(const TextPane& pane, Canvas& canvas, const TextEditor& editor,
                  std::string_view completion, float alpha = 1);
+
+// Adds light to the pane, since another text has come. `strength` falls from 1 to 0.
+void DrawPaneFlash(const TextPane& pane, Canvas& canvas, float strength);

@@ -64,6 +64,13 @@ TEST_F(EditorPanels, LatchesOfModesExcludeEachOther) {
     latch(7, 1);
     EXPECT_EQ(modes.cutMode, 1);
     EXPECT_FALSE(IsLatched(ItemOf(program, modesTitle, 7), 3));
+
+    // "Segment Pose" ends with the mode that it belongs to.
+    for (const bool isPasting : {true, false}) {
+        CurrentEditor(program).modes.poseAddedMode = isPasting;
+        latch(26, 0);
+        EXPECT_EQ(modes.segmentPoseMode, isPasting ? 1 : 0);
+    }
 }
 
 TEST_F(EditorPanels, TheActionListIsDraggedAndClosed) {

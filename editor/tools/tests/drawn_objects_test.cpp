@@ -36,6 +36,35 @@ TEST_F(DrawnObjectsTest, SillyImpostorsStandOnTheSurface) {
     EXPECT_GT(placing.toolAngleY, 0);
 }
 
+// Near an edge it leans over it, and with Ctrl it folds down behind it.
+TEST_F(DrawnObjectsTest, SillyImpostorsMindTheRim) {
+    Workbench& bench = *CurrentSession(program).workbench;
+    bench.banks->replicateObject = std::make_unique<Object3D>();
+    CreateBoxMesh(*bench.banks->replicateObject, 0.4f, 0.4f, 0.4f);
+    EditorModes& modes = CurrentEditor(program).modes;
+    modes.poseAddedMode = true;
+    modes.placingMode = static_cast<int>(ImpostorMode::SillyImpostors);
+    const float side = CurrentEditor(program).camera.cameraEye.z > 0 ? 1.f : -1.f;
+    const Vec3 place = {0.9f, 0.05f, side};
+
+    Click(place);
+    const float straight = Scene().addedObjects.back()->x;
+    EXPECT_NEAR(straight, place.x, 0.05);
+    program.shares.Get<ImpostorModes>().spouzeFormMode = true;
+    Hold({'W'});
+    Click(place);
+    EXPECT_GT(Scene().addedObjects.back()->x, straight + 0.02f);
+
+    Keys(program).keyStates['W'] = 0;
+    Hold({Key::Ctrl});
+    const int count = AddedObjectCount(Scene());
+    Click(place);
+    EXPECT_EQ(AddedObjectCount(Scene()), count + 1) << TakeMessages();
+    Hold({'D'});
+    Click(place);
+    EXPECT_GT(AddedObjectCount(Scene()), count + 2) << TakeMessages();
+}
+
 TEST_F(DrawnObjectsTest, ArtistMesh) {
     Resize(900, 700);
     Frame();

@@ -155,7 +155,7 @@ Outcome CarveBankDetails(Edit& edit, int bank, ReliefOptions options) {
     }
     const Object3D* relief = FindStock(edit, static_cast<Stock>(bank));
     if (relief == nullptr) {
-        return Refused("You must set Bank object relative.");
+        return Refused(bankNotSetMessage);
     }
     options.isInward = IsTurnedInward(edit.scene, target.front());
     auto made = AddBankDetails(MeshOf(edit.scene, target.front()), *relief, options);

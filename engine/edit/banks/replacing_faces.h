@@ -26,5 +26,7 @@ struct InsideFill {
 };
 Outcome FillFaceGroups(Edit& edit, const InsideFill& options);
 
+constexpr std::string_view bankNotSetMessage = "You must set Bank object relative.";
+
 // The relief of the bank's object in the whole surface of the current one.
 Outcome CarveBankDetails(Edit& edit, int bank, ReliefOptions options);

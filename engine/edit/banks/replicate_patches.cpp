@@ -36,13 +36,29 @@ Mesh SurfaceOf(Edit& edit, ObjectRef object) {
         IsTurnedInward(edit.scene, object) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
     BakeObjectTransform(*surface);
     ComputeVertexNormals(*surface);
-    BuildFaceNeighbours(*surface);
-    constexpr int leftOut = -666;
-    const bool hasSelection = HasSelectedFaces(*surface);
     for (ObjectFace& face : surface->faces) {
-        face.tag = hasSelection && face.mark == 0 ? leftOut : 0;
+        face.tag = 0;
     }
     return surface;
+}
+
+// Tags the regions from 1, and returns the number after the last.
+int TagRegions(Object3D& surface, int onlyFace) {
+    if (onlyFace >= 0) {
+        BuildFaceNeighboursWelded(surface);
+        TagCoplanarFaces(surface, onlyFace, onlyFace, 1);
+        surface.faces[onlyFace].tag = 1;
+        return 2;
+    }
+    constexpr int leftOut = -666;
+    BuildFaceNeighbours(surface);
+    if (HasSelectedFaces(surface)) {
+        for (ObjectFace& face : surface.faces) {
+            face.tag = face.mark == 0 ? leftOut : 0;
+        }
+    }
+    return TagGroups(surface,
+                     [&](int face, int tag) { TagCoplanarFaces(surface, face, face, tag); });
 }
 
 // Patches overlap by half their size, and reach a little beyond the region.
@@ -120,16 +136,26 @@ void FlattenFoot(Object3D& patch, int cutMode) {
     }
 }
 
+struct PatchPlace {
+    Vec3 point;
+    bool onPoint = false;
+    int cutMode = 0;
+    SurfacePlacing tool;
+};
+
 // In the world. Null: nothing of it lies on the region.
 Mesh MakePatch(Mesh patch, const Object3D& surface, int group, const Region& region,
-               const Vec3& point, float yaw, const PatchOptions& options) {
+               const PatchPlace& options) {
     constexpr float foldStanding = 0.7f, foldOnPoint = 0.3f, deepest = 0.6f, mainlyFlat = 0.9f;
-    const float foot = MaxVertexY(*patch);
+    const SurfacePlacing& tool = options.tool;
+    const float foot = MaxVertexY(*patch) * tool.toolScale;
     Mat4 turn, place;
-    Mat4RotateEulerDegrees(turn, 0, yaw, 0);
+    Mat4Scale(turn, tool.toolScale, tool.toolScale, tool.toolScale);
+    Mat4Translate(turn, tool.toolOffsetX, 0, tool.toolOffsetZ);
+    Mat4RotateEulerDegrees(turn, tool.toolAngleX, tool.toolAngleY, 0);
     Mat4OrientYAlong(place, {}, -region.normal);
     Mat4PostMultiply(turn, place);
-    Mat4TranslateVec(turn, options.onPoint ? point : point + region.normal * foot);
+    Mat4TranslateVec(turn, options.onPoint ? options.point : options.point + region.normal * foot);
     BakeMatricesIntoObject(*patch, turn, turn);
     PutObject(*patch, {});
     const float depth =
@@ -162,10 +188,11 @@ Mesh MakePatch(Mesh patch, const Object3D& surface, int group, const Region& reg
     return flat;
 }
 
-bool AddPatch(SceneRecord& scene, const Object3D& patch) {
+// With its origin in the middle of its box. Null: no face is left.
+Mesh FinishPatch(const Object3D& patch) {
     Mesh welded = MergeCloseVerticesWith(patch, TINY_EPSILON, SMALL_EPSILON);
     if (welded == nullptr) {
-        return true;
+        return nullptr;
     }
     Vec3 centre;
     CenterObjectOnBounds(*welded, centre);
@@ -173,7 +200,20 @@ bool AddPatch(SceneRecord& scene, const Object3D& patch) {
     welded->name = "SINGLE";
     welded->impostorIndex = -1;
     ComputeVertexNormals(*welded);
-    return AddNewObject(scene, true, std::move(welded)).has_value();
+    return welded;
+}
+
+// False: there is no room.
+bool AddPatch(Edit& edit, const Object3D& patch) {
+    Mesh finished = FinishPatch(patch);
+    if (finished == nullptr) {
+        return true;
+    }
+    const std::optional<ObjectRef> added = AddNewObject(edit.scene, true, std::move(finished));
+    if (added) {
+        edit.bench.shares.Get<PlacingSettings>().singleGroup = StateOf(edit.scene, *added).id;
+    }
+    return added.has_value();
 }
 
 } // namespace
@@ -191,8 +231,10 @@ Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
         return Refused("The replicate has no width or no depth.");
     }
     const Mesh surface = SurfaceOf(edit, *target);
-    const int end = TagGroups(
-        *surface, [&](int face, int tag) { TagCoplanarFaces(*surface, face, face, tag); });
+    if (options.face >= FaceCount(*surface)) {
+        return NothingToDo();
+    }
+    const int end = TagRegions(*surface, options.face);
     std::vector<Region> regions;
     size_t count = 0;
     constexpr size_t mostWithoutQuestion = 500;
@@ -215,8 +257,9 @@ Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
     }
 
     constexpr int copies = 4;
+    SurfacePlacing tool = edit.bench.shares.Get<SurfacePlacing>();
+    tool.toolOffsetX = tool.toolOffsetZ = 0;
     const bool joins = edit.bench.shares.Get<PlacingSettings>().groupToSingle;
-    const auto yaw = static_cast<float>(edit.bench.shares.Get<PlacingSettings>().placingYaw);
     const SceneSelection selection = scene;
     for (int i = 0; i < std::ssize(regions); i++) {
         Mesh joined;
@@ -224,8 +267,12 @@ Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
             const int kind = options.mirrors ? NextRandom(edit.bench.random) % copies : 0;
             const int spread = options.spreadDegrees;
             const int turn = spread > 0 ? NextRandom(edit.bench.random) % spread - spread / 2 : 0;
-            Mesh patch = MakePatch(MirroredCopy(*shape, kind), *surface, i + 1, regions[i], point,
-                                   yaw + static_cast<float>(turn), options);
+            Mesh source = MirroredCopy(*shape, kind);
+            Mat4 turned;
+            Mat4RotateEulerDegrees(turned, 0, static_cast<float>(turn), 0);
+            BakeMatricesIntoObject(*source, turned, turned);
+            Mesh patch = MakePatch(std::move(source), *surface, i + 1, regions[i],
+                                   {point, options.onPoint, options.cutMode, tool});
             if (patch == nullptr) {
                 continue;
             }
@@ -233,16 +280,38 @@ Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
                 MergeObjectInto(*joined, patch.get());
             } else if (joins) {
                 joined = std::move(patch);
-            } else if (!AddPatch(scene, *patch)) {
+            } else if (!AddPatch(edit, *patch)) {
                 return TooManyObjects(true);
             }
         }
-        if (joined != nullptr && !AddPatch(scene, *joined)) {
+        if (joined != nullptr && !AddPatch(edit, *joined)) {
             return TooManyObjects(true);
         }
     }
     static_cast<SceneSelection&>(scene) = selection;
     return Done();
+}
+
+Outcome FoldOntoSurface(Edit& edit, const SurfaceSpot& spot, const FoldOptions& options) {
+    const std::optional<ObjectRef> target = CurrentObject(edit.scene);
+    const Mesh shape = CopyOfStock(edit, Stock::Replicate, false);
+    if (!target || shape == nullptr || spot.face < 0 ||
+        spot.face >= FaceCount(MeshOf(edit.scene, *target))) {
+        return NothingToDo();
+    }
+    const Mesh surface = SurfaceOf(edit, *target);
+    if (options.wholePart) {
+        BuildFaceNeighbours(*surface);
+        TagFacesRecursive(*surface, spot.face, spot.face, 1);
+    } else {
+        TagRegions(*surface, spot.face);
+    }
+    const Mesh patch = MakePatch(
+        MirroredCopy(*shape, 0), *surface, 1, {.normal = spot.normal, .centre = spot.point},
+        {spot.point, options.onPoint, options.cutMode, edit.bench.shares.Get<SurfacePlacing>()});
+    Mesh finished = patch != nullptr ? FinishPatch(*patch) : nullptr;
+    return finished != nullptr ? AddPlacedCopy(edit, std::move(finished))
+                               : Refused("Nothing of the replicate lies over this part.");
 }
 
 Mat4 SegmentPlace(const Object3D& shape, const SegmentPose& options) {
@@ -272,10 +341,8 @@ Outcome PlaceOnSegment(Edit& edit, const SegmentPose& options) {
     BakeMatricesIntoObject(*copy, place, place);
     PutObject(*copy, {});
     ResetFaceMarks(*copy);
-    const SceneSelection selection = edit.scene;
-    const bool isAdded = AddPatch(edit.scene, *copy);
-    static_cast<SceneSelection&>(edit.scene) = selection;
-    return isAdded ? Done("POSE ADDED") : TooManyObjects(true);
+    Mesh finished = FinishPatch(*copy);
+    return finished != nullptr ? AddPlacedCopy(edit, std::move(finished)) : NothingToDo();
 }
 
 Outcome PullThorn(Edit& edit, const ThornOptions& options) {

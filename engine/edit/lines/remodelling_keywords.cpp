@@ -73,6 +73,10 @@ Outcome CompleteBody(Edit& edit, const KeywordCall& call) {
     return CompleteThicknessOf(edit, call.level, !call.Has("PLAIN"));
 }
 
+Outcome Normalize(Edit& edit, const KeywordCall& call) {
+    return call.Has("NEGATIVE") ? InvertRadii(edit) : NormalizeObject(edit);
+}
+
 // The level is in halves.
 Outcome Randomize(Edit& edit, const KeywordCall& call) {
     return RandomizeObjects(edit, static_cast<float>(call.level) / 2);
@@ -123,7 +127,7 @@ constexpr Keyword rows[] = {
     {"RANDOMIZE2", "", Randomize, 4},
     {"RANDOMIZE4", "", Randomize, 8},
     {"RANDOMIZ4", "", Randomize, 8}, // in old journals
-    {"NORMALIZE", "", NormalizeObject},
+    {"NORMALIZE", "", Normalize},
     {"EXTRACT", "", ExtractSelectedFaces},
     {"DETACH", "", DetachSelectedFaces},
     {"DETACH ADDED", "", DetachSelectedFaces},

@@ -18,14 +18,6 @@ namespace {
 constexpr const char* tooLargeMessage =
     "What the objects show is too large for one texture, or repeats too often.";
 
-void TurnFacesRound(Object3D& mesh) {
-    for (ObjectFace& face : mesh.faces) {
-        std::swap(face.n1, face.n2);
-        std::swap(face.map[1], face.map[2]);
-        face.normal = -face.normal;
-    }
-}
-
 bool IsTransparent(const SceneRecord& scene, int texture) {
     return !HasPlainAlpha(scene.textureSlots[texture]) || scene.textureSlots[texture].opacity < 100;
 }

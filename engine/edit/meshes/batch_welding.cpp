@@ -1,8 +1,10 @@
 #include "engine/edit/meshes/batch_welding.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 
+#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/weld.h"
@@ -15,6 +17,15 @@ struct Welding {
     std::unique_ptr<Object3D> mesh;
 };
 
+// Selects all faces but those that show transparent texels.
+void MarkFacesWithoutAlpha(Object3D& object, SlotPictures& pictures) {
+    for (ObjectFace& face : object.faces) {
+        const bool isTransparent =
+            UvTriangleHasTransparentTexels(pictures[face.nt], VertexMapOf(object, face));
+        face.mark = isTransparent ? 0 : 1;
+    }
+}
+
 // The selection is only a means here: the result has none.
 std::unique_ptr<Object3D> Weld(Object3D& mesh, WeldedFaces faces, float mapDistance) {
     const auto deselect = [](Object3D& object) {
@@ -22,7 +33,10 @@ std::unique_ptr<Object3D> Weld(Object3D& mesh, WeldedFaces faces, float mapDista
             face.mark = 0;
         }
     };
-    const bool isPartial = faces == WeldedFaces::WithoutDoubles && MarkFacesWithoutDoubles(mesh);
+    const bool isPartial =
+        (faces == WeldedFaces::WithoutDoubles && MarkFacesWithoutDoubles(mesh)) ||
+        (faces == WeldedFaces::WithoutTransparent &&
+         std::ranges::any_of(mesh.faces, [](const ObjectFace& face) { return face.mark == 0; }));
     if (!isPartial) {
         deselect(mesh);
     }
@@ -51,19 +65,27 @@ void WeldAll(std::vector<Welding>& weldings, WeldedFaces faces, JobControl& cont
 
 Outcome LinearizeAddedObjects(Edit& edit, WeldedFaces faces) {
     std::vector<Welding> weldings;
+    SlotPictures pictures(edit.scene);
     for (const ObjectRef object : AllObjects(edit.scene, true)) {
         const Object3D& mesh = MeshOf(edit.scene, object);
         if (mesh.impostorIndex < 0 && !mesh.name.starts_with("NAV") && mesh.keys.empty()) {
             weldings.push_back({object, CopyWholeObject(mesh)});
+            // Textures can only be read here, and the welding runs on another thread.
+            for (Object3D* copy = weldings.back().mesh.get();
+                 copy != nullptr && faces == WeldedFaces::WithoutTransparent;
+                 copy = copy->lod.get()) {
+                MarkFacesWithoutAlpha(*copy, pictures);
+            }
         }
     }
     if (weldings.empty()) {
         return NothingToDo();
     }
+    constexpr std::array captions = {"Linerarize additionnals...",
+                                     "Linerarize additionnals with no alpha...",
+                                     "Linerarize additionnals with no double faces..."};
     return Later(
-        faces == WeldedFaces::All ? "Linerarize additionnals..."
-                                  : "Linerarize additionnals with no double faces...",
-        std::move(weldings),
+        captions[static_cast<size_t>(faces)], std::move(weldings),
         [faces](std::vector<Welding>& all, JobControl& control) { WeldAll(all, faces, control); },
         [](Edit& later, std::vector<Welding>& all) {
             for (Welding& welding : all) {

@@ -4,7 +4,7 @@
 
 #include "engine/edit/core/edit.h"
 
-enum class WeldedFaces { All, WithoutDoubles };
+enum class WeldedFaces { All, WithoutTransparent, WithoutDoubles };
 
 // Long work, also on their versions of lower detail. Instances, navigation markers and objects with
 // keys stay.

@@ -96,6 +96,25 @@ Outcome NormalizeObject(Edit& edit) {
                          [](Object3D& copy) { return ProjectVerticesOnSphere(copy); });
 }
 
+Outcome InvertRadii(Edit& edit) {
+    JournalLine(edit, "NORMALIZE NEGATIVE");
+    return RebuildMeshes(edit, SingleTarget(edit.scene), [](Object3D& copy) {
+        std::unique_ptr<Object3D> inverted = DuplicateObjectFlipped(copy);
+        float least = INFINITY, most = 0;
+        for (const ObjectVertex& vertex : inverted->vertices) {
+            least = std::min(least, Vec3Length(Position(vertex)));
+            most = std::max(most, Vec3Length(Position(vertex)));
+        }
+        for (ObjectVertex& vertex : inverted->vertices) {
+            const float distance = Vec3Length(Position(vertex));
+            if (distance > 0) {
+                SetPosition(vertex, Position(vertex) * ((least + most - distance) / distance));
+            }
+        }
+        return inverted;
+    });
+}
+
 Outcome PackPositions(Edit& edit) {
     std::vector<ObjectRef> empty;
     for (const bool added : {false, true}) {

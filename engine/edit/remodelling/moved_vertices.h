@@ -11,6 +11,9 @@ Outcome RandomizeObjects(Edit& edit, float strength);
 
 // All as far from the object's origin as the farthest. Outside a multiple selection.
 Outcome NormalizeObject(Edit& edit);
+// The farthest come as close to its origin as the closest are, and the other way round; the faces
+// look the other way.
+Outcome InvertRadii(Edit& edit);
 
 // To places that 16 bits for each axis can tell apart, in all objects and keys, and deletes objects
 // that have no vertices.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/animation/posed_vertices.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/objects/click_placing.h"
@@ -107,12 +108,16 @@ Mesh CutToRegion(const Object3D& copy, const Object3D& region, ReplicateCut kind
 
 Outcome JoinFigure(Edit& edit, ObjectRef figure, const SurfaceSpot& spot, Object3D& copy) {
     Object3D& mesh = MeshOf(edit.scene, figure);
-    const Mat4 toFigure = Chained(ObjectPlacement(copy), Inverted(ObjectPlacement(mesh)));
+    const ObjectVertex& corner = mesh.vertices[mesh.faces[spot.face].n0];
+    Mat4 toFigure = Chained(ObjectPlacement(copy), Inverted(ObjectPlacement(mesh)));
+    if (const Skeleton* skeleton = SkeletonOf(edit.scene, figure)) {
+        toFigure = Chained(toFigure, Inverted(FirstBoneMatrix(*skeleton, corner)));
+    }
     BakeMatricesIntoObject(copy, toFigure, toFigure);
     if (IsStoredInsideOut(edit.scene, figure)) {
         InvertFaceOrientationAndNormals(copy);
     }
-    const uint16_t bone = mesh.vertices[mesh.faces[spot.face].n0].bones[0];
+    const uint16_t bone = corner.bones[0];
     for (ObjectVertex& vertex : copy.vertices) {
         vertex.bones = {bone, 0, 0, 0};
         vertex.weights = {1, 0, 0, 0};
@@ -165,6 +170,9 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
             return Refused("Nothing of the replicate lies over the surface.");
         }
         ComputeVertexNormals(*copy);
+    }
+    if (options.cut == ReplicateCut::None && options.sinks) {
+        FlattenEdges(*copy, {});
     }
     copy->changed = true;
     return AddPlacedCopy(edit, std::move(copy));

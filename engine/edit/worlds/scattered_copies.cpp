@@ -259,6 +259,10 @@ Outcome GenerateOrientedFur(Edit& edit, const FurOptions& options) {
     }
     std::vector<Vec3> directions = {direction};
     if (options.hasFourAxes) {
+        // It stands upright, and the four directions cross, so some of it faces every viewer.
+        Mat4 upright;
+        Mat4RotateEulerDegrees(upright, 90, 0, 0);
+        BakeMatricesIntoObject(*strand, upright, upright);
         Vec3 side;
         Vec3PerpendicularBasis(side, direction, 1);
         directions = {side, -side, direction, -direction};

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/image/png.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -27,6 +28,21 @@ TEST(SavedViews, FilesAndSlots) {
     };
     EXPECT_THAT(pixel(box, box.width / 2, box.height / 2), testing::ElementsAre(255, 0, 0, 255));
     EXPECT_EQ(pixel(box, 1, 1)[3], 0);
+
+    // With W, half clear texels are seen by the alpha alone.
+    game.keys.keyStates['W'] = 1;
+    for (const auto& [alpha, red] : {std::pair(uint8_t{255}, 255), std::pair(uint8_t{120}, 0)}) {
+        ImageBuffer picture;
+        std::vector<uint8_t> pixels;
+        for (int i = 0; i < 128 * 128; i++) {
+            pixels.insert(pixels.end(), {255, 0, 0, alpha});
+        }
+        ASSERT_TRUE(TextureImageFromPixels(game.scene, 1, pixels, 128, 128, {}));
+        ASSERT_TRUE(RenderObjectShot(game.session, shot, picture));
+        EXPECT_THAT(pixel(picture, picture.width / 2, picture.height / 2),
+                    testing::ElementsAre(red, 0, 0, 255));
+    }
+    game.keys.keyStates['W'] = 0;
 
     EXPECT_EQ(SaveProbe(game.session, {0, 0, 4}, folder), 3);
     EXPECT_EQ(load("probe_polaris.png").width, 2048);

@@ -1,6 +1,7 @@
 #include "engine/runtime/formulas/formula_language.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <vector>
 
@@ -262,6 +263,13 @@ std::vector<std::string_view> FormulaSignatures() {
         signatures.push_back(function.signature);
     }
     return signatures;
+}
+
+ScriptFloatHandler FormulaFunction(std::string_view name) {
+    const ScriptApi& api = FormulaLanguage().api;
+    const auto found = api.functionIndices.find(name);
+    assert(found != api.functionIndices.end() && api.functions[found->second].floatHandler);
+    return api.functions[found->second].floatHandler;
 }
 
 UseFormulaSubjects::UseFormulaSubjects(const FormulaSubjects& subjects) : outer(subjectsInUse) {

@@ -17,6 +17,8 @@ struct SceneRecord;
 AuxiliaryLanguage& FormulaLanguage();
 // Its functions as they are declared, for the user.
 std::vector<std::string_view> FormulaSignatures();
+// Those with a float result are handlers for games, too. They ask for what UseFormulaSubjects gives.
+ScriptFloatHandler FormulaFunction(std::string_view name);
 
 // What the functions see. Whatever is null isn't there.
 struct FormulaSubjects {

@@ -51,19 +51,38 @@ void SampleLayer(Sweep& sweep, int x) {
     }
 }
 
-Vec3 FindSurfacePointOnEdge(Sweep& sweep, Vec3 low, Vec3 high) {
-    constexpr int mostHalvings = 17;
-    constexpr float bisectionEpsilon = 1e-6f;
-    Vec3 middle = low;
-    for (int i = 0; i < mostHalvings && low != high; i++) {
-        middle = (low + high) * 0.5f;
-        const float above = sweep.Evaluate(middle) - sweep.builder.isoLevel;
-        if (std::abs(above) <= bisectionEpsilon) {
+// First where a straight line between the values at the ends meets the level, of which one that has
+// stayed counts half; that takes a third of the calls that halving takes. Functions that jump need
+// the halves.
+Vec3 FindSurfacePointOnEdge(Sweep& sweep, const Node& lowNode, const Node& highNode) {
+    constexpr int mostCuts = 8, mostSteps = 24;
+    constexpr float smallestValue = 1e-6f, smallestStep = 1e-5f;
+    const Vec3 from = sweep.PlaceOf(lowNode), way = sweep.PlaceOf(highNode) - from;
+    float low = 0, high = 1, part = 0;
+    float below = sweep.ValueOf(lowNode) - sweep.builder.isoLevel,
+          above = sweep.ValueOf(highNode) - sweep.builder.isoLevel;
+    int stayed = 0; // -1: the lower end, 1: the higher one
+    for (int i = 0; i < mostSteps && lowNode != highNode; i++) {
+        const float before = part;
+        const float cut = low + (high - low) * below / (below - above);
+        part = i < mostCuts && cut > low && cut < high ? cut : (low + high) / 2;
+        const float value = sweep.Evaluate(from + way * part) - sweep.builder.isoLevel;
+        if (std::abs(value) <= smallestValue || std::abs(part - before) <= smallestStep) {
             break;
         }
-        (above >= 0 ? high : low) = middle;
+        if (value >= 0) {
+            high = part;
+            above = value;
+            below = stayed == -1 ? below / 2 : below;
+            stayed = -1;
+        } else {
+            low = part;
+            below = value;
+            above = stayed == 1 ? above / 2 : above;
+            stayed = 1;
+        }
     }
-    return middle;
+    return from + way * part;
 }
 
 // A node that lies on the surface is the one vertex of all its edges.
@@ -74,7 +93,7 @@ int VertexOnEdge(Sweep& sweep, const Node& cell, const CellEdge& edge) {
     const auto [found, isNew] =
         sweep.vertexOfEdge.try_emplace({low, high}, VertexCount(*sweep.object));
     if (isNew) {
-        const Vec3 point = FindSurfacePointOnEdge(sweep, sweep.PlaceOf(low), sweep.PlaceOf(high));
+        const Vec3 point = FindSurfacePointOnEdge(sweep, low, high);
         SetPosition(sweep.object->vertices.emplace_back(), point);
     }
     return found->second;

@@ -54,6 +54,10 @@ TEST(ShaderColouring, Lines) {
         EXPECT_EQ(Digits(colours), c.colours);
     }
     EXPECT_EQ(ShaderWordCompletion("sam"), "sample");
+    EXPECT_EQ(ShaderWordCompletion("Bou"), "BoundsViewIntegrate");
+    EXPECT_EQ(ShaderWordCompletion("Bou", ShaderWordOrder::Debuggers), "BoundsView");
+    EXPECT_EQ(ShaderWordCompletion("BoundsViewI", ShaderWordOrder::Debuggers),
+              "BoundsViewIntegrate");
 }
 
 TEST(CompletionList, ProposesInOrder) {

@@ -97,6 +97,39 @@ TEST_F(TextEditingTest, SearchWrapsAndFindsTheLastWord) {
     EXPECT_EQ(editor.findMatchCount, 1);
 }
 
+TEST_F(TextEditingTest, SearchTakesTheWordAtTheCursor) {
+    struct Case {
+        int cursor, shortestWord;
+        const char* found;
+    };
+    for (const auto& [cursor, shortestWord, found] :
+         {Case{0, 1, "ab"}, Case{3, 1, "c"}, Case{3, 2, "old"}, Case{2, 1, "old"},
+          Case{2, 0, ""}}) {
+        SCOPED_TRACE(std::to_string(cursor) + " " + std::to_string(shortestWord));
+        SetEditorText(editor, "ab c");
+        editor.rules.shortestFoundWord = shortestWord;
+        editor.findActive = false;
+        editor.findText = "old";
+        MoveCursor(editor, cursor);
+        PressCtrl('f');
+        EXPECT_EQ(editor.findText, found);
+    }
+}
+
+TEST_F(TextEditingTest, KeysThatMoveWhileSearching) {
+    SetEditorText(editor, "ab\nab\nab\nab");
+    PressCtrl('f');
+    Press(TextKey::PageDown);
+    Press(TextKey::Down);
+    EXPECT_EQ(CursorLine(editor), 0);
+    Press(TextKey::Down, false, true);
+    EXPECT_EQ(CursorLine(editor), 1);
+    EXPECT_EQ(SelectedText(editor), "ab");
+    editor.rules.ctrlNavigates = false;
+    Press(TextKey::Down, false, true);
+    EXPECT_EQ(CursorLine(editor), 1);
+}
+
 TEST_F(TextEditingTest, OverwritingEndsWithTheLine) {
     SetEditorText(editor, "ab\nc");
     Press(TextKey::Insert);

@@ -81,6 +81,55 @@ TEST_F(Viewers, PeekwellGoesThroughTheScripts) {
     EXPECT_EQ(damaged.editor.extraRows, 1) << "it says why there is none";
 }
 
+TEST_F(Viewers, ClicksMoveTheCursorAndDragsSelect) {
+    Peekwell viewer(Save("a.ovq", ProjectWith({"one\nsecond line", "", "", ""})));
+    Draw(viewer);
+    const auto holdAt = [&](int column, bool isHeld) {
+        const TextPane& pane = viewer.view.pane;
+        EditorInput& input = viewer.window.input;
+        input.mouseX = static_cast<int>(pane.textBox.x + pane.cellWidth * (column + 0.1f));
+        input.mouseY = static_cast<int>(pane.textBox.y + pane.rowHeight * 1.5f);
+        input.pressed[leftButton] = isHeld && !input.mouseButtons[leftButton];
+        input.mouseButtons[leftButton] = isHeld;
+        Draw(viewer);
+    };
+    holdAt(0, true);
+    holdAt(6, true);
+    holdAt(6, false);
+    EXPECT_EQ(SelectedText(viewer.editor), "second");
+    EXPECT_EQ(viewer.editor.cursor, 0);
+    holdAt(6, true);
+    holdAt(6, false);
+    EXPECT_EQ(SelectedText(viewer.editor), "");
+    EXPECT_EQ(CursorColumn(viewer.editor), 6);
+}
+
+TEST_F(Viewers, HintsFillThePaneAndScrollToTheLast) {
+    Peekwell viewer(Save("a.ovq", ProjectWith({"", "", "", ""})));
+    const auto type = [&](std::u32string_view text) {
+        for (const char32_t character : text) {
+            viewer.PressKey({.down = true, .text = std::u32string(1, character)}, {});
+        }
+        Draw(viewer);
+    };
+    const std::vector<const CompletionEntry*>& hints = viewer.view.hints;
+    type(U"L");
+    EXPECT_EQ(hints.size(), 0U) << "one letter fits too many";
+    type(U"ight");
+    ASSERT_GT(std::ssize(hints), viewer.editor.visibleLines);
+    EXPECT_EQ(viewer.editor.extraRows, viewer.editor.visibleLines - 1);
+
+    const TextPane& pane = viewer.view.pane;
+    for (size_t i = 0; i < hints.size(); i++) {
+        viewer.window.input.mouseX = static_cast<int>(pane.textBox.x) + 20;
+        viewer.window.input.mouseY = static_cast<int>(pane.rowHeight * 1.5f);
+        viewer.window.input.wheelStep = 1;
+        Draw(viewer);
+    }
+    EXPECT_EQ(pane.rows.back().note.id, std::ssize(hints) - 1);
+    EXPECT_EQ(viewer.editor.extraRows, viewer.editor.visibleLines - 1);
+}
+
 TEST_F(Viewers, DebuggerFindsAndSaves) {
     const std::string source =
         "[VERTEXFORMAT] XYZ TEX0\r\n[DEFINES] TEXTURE Tex;\r\n"
@@ -121,15 +170,18 @@ TEST_F(Viewers, DebuggerFindsAndSaves) {
     EXPECT_TRUE(lost.HasUnsavedText());
 }
 
-TEST_F(Viewers, DebuggersTakeTheProgramsEffects) {
+TEST_F(Viewers, DebuggersCompileTheProgramsEffects) {
     const std::string effects = JoinPath(ShippedFolder(), "effects");
     const auto files = ListFolder(effects);
     ASSERT_TRUE(files && !files->empty());
-    for (const FolderEntry& effect : *files) {
-        for (const ShaderModel model : {ShaderModel::Four, ShaderModel::Five}) {
-            ShaderDebugger debugger(JoinPath(effects, effect.name), model);
-            debugger.CheckEffectSyntax();
-            EXPECT_EQ(debugger.message.document.text, "No error.") << effect.name;
+    for (const ShaderModel model : {ShaderModel::Four, ShaderModel::Five}) {
+        ShaderDebugger debugger("", model);
+        Draw(debugger);
+        for (const FolderEntry& effect : *files) {
+            SetEditorText(debugger.source,
+                          ReadTextFile(JoinPath(effects, effect.name)).value_or(""));
+            debugger.PressKey({.key = F(7), .down = true}, {});
+            EXPECT_EQ(debugger.message.document.text, "No error !") << effect.name;
         }
     }
 }

@@ -4,6 +4,7 @@
 #include "engine/edit/banks/replicate_fitting.h"
 #include "engine/edit/banks/replicate_patches.h"
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/scene/object_tables.h"
@@ -99,6 +100,48 @@ TEST_F(Banks, PatchesFoldOverRegions) {
             EXPECT_GT(ComputeObjectWorldBounds(*scene.addedObjects[i]).min.y, -size / 2 - 0.01f);
         }
     }
+}
+
+// On the top of a box: the whole region of a face, or one copy at its rim, which folds down there.
+TEST_F(Banks, CopiesFoldOverTheRimOfOneRegion) {
+    auto mat = std::make_unique<Object3D>();
+    CreateGridMesh(*mat, 2, 2, 8);
+    for (ObjectVertex& vertex : mat->vertices) {
+        vertex.y = 0;
+    }
+    bench.banks->replicateObject = std::move(mat);
+    bench.shares.Get<SurfacePlacing>().toolScale = 2;
+    AddTarget(10, 10, 10);
+    const Object3D& box = Mesh(target);
+    int top = 0;
+    for (int i = 0; i < FaceCount(box); i++) {
+        top = std::abs(FaceCorners(box, box.faces[i])[0].y + 5) < 0.01f &&
+                      std::abs(box.faces[i].normal.y) > 0.9f
+                  ? i
+                  : top;
+    }
+    const int before = AddedObjectCount(scene);
+    const Vec3 place = {box.x, box.y - 5, box.z};
+    for (const float aside : {0.0f, 5.0f}) {
+        SCOPED_TRACE(aside);
+        const SurfaceSpot spot = {place + Vec3{aside, 0, 0}, {0, -1, 0}, top};
+        ASSERT_TRUE(IsDone(FoldOntoSurface(edit, spot, {.onPoint = true})));
+        const ObjectBounds bounds = ComputeObjectWorldBounds(*scene.addedObjects.back());
+        EXPECT_NEAR(bounds.max.z - bounds.min.z, 4, 0.01); // twice its size
+        EXPECT_LT(bounds.max.x, place.x + 5.5f);
+    }
+    EXPECT_EQ(AddedObjectCount(scene), before + 2);
+    ASSERT_TRUE(IsDone(PatchFaceRegions(edit, {.onPoint = true, .face = top})));
+    for (int i = before; i < AddedObjectCount(scene); i++) {
+        EXPECT_LT(ComputeObjectWorldBounds(*scene.addedObjects[i]).min.y, place.y + 0.1f);
+    }
+
+    // Segments join the copy before.
+    bench.shares.Get<PlacingSettings>().groupToSingle = true;
+    const int count = AddedObjectCount(scene), faces = FaceCount(*scene.addedObjects.back());
+    ASSERT_TRUE(IsDone(PlaceOnSegment(edit, {.from = {0, 0, 0}, .to = {0, -5, 0}})));
+    EXPECT_EQ(AddedObjectCount(scene), count);
+    EXPECT_GT(FaceCount(*scene.addedObjects.back()), faces);
 }
 
 TEST_F(Banks, LibraryObjectsBringTheirTexturesOnce) {

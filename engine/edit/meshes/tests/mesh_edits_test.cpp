@@ -46,6 +46,30 @@ TEST(BatchWelding, FacesBackToBackKeepTheirVertices) {
     }
 }
 
+TEST(BatchWelding, TransparentFacesKeepTheirVertices) {
+    for (const auto& [alpha, vertices] : {std::pair(0, 8), {255, 7}}) {
+        SceneRecord scene;
+        Workbench bench;
+        Edit edit = {scene, bench};
+        ImageBuffer leaves;
+        ASSERT_TRUE(CreateImage(leaves, 8, 8));
+        FillImageAlpha(leaves, static_cast<uint8_t>(alpha));
+        leaves.hasAlpha = true;
+        ASSERT_TRUE(TextureImageSet(scene, 3, leaves, {}));
+        // Four triangles in a fan; the last one shows leaves, and only its first corner can join.
+        const Vec3 e = {4, 4, 4};
+        auto fan = Triangles({a, b, c, a, c, d, a, d, e, a, e, b});
+        fan->faces[3].nt = 3;
+        fan->vertices[10].v = fan->vertices[11].u = 0.5f;
+        fan->vertices[10].u = fan->vertices[11].v = 0.1f;
+        ASSERT_EQ(AddAddedObject(scene, std::move(fan)), 0);
+        EXPECT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) {
+            return LinearizeAddedObjects(run, WeldedFaces::WithoutTransparent);
+        })));
+        EXPECT_EQ(VertexCount(*scene.addedObjects[0]), vertices);
+    }
+}
+
 TEST(Flattening, VerticesGoToNearFacesOnly) {
     const auto mesh = Triangles({a, b, c, {5, -0.5f, 1}, {6, -0.5f, 1}, {6, -3, 2}});
     FlattenVertical(*mesh);

@@ -96,6 +96,17 @@ TEST_F(Worlds, FurGrowsOutOfTheGround) {
         EXPECT_NEAR(fur.y + MaxVertexY(fur), groundHeight, 0.01f);
         EXPECT_LT(fur.y + MinVertexY(fur), groundHeight - 0.5f);
     }
+    // Lying strands are flat, standing ones face four ways.
+    Vec3 facing[4];
+    for (int i = 0; i < 4; i++) {
+        for (const ObjectFace& face : Mesh({true, addedCount + i}).faces) {
+            const Vec3& normal = face.normal;
+            facing[i] += {std::abs(normal.x), std::abs(normal.y), std::abs(normal.z)};
+        }
+        EXPECT_LT(facing[i].y, std::max(facing[i].x, facing[i].z));
+    }
+    EXPECT_GT(facing[0].z, facing[0].x);
+    EXPECT_GT(facing[2].x, facing[2].z);
 }
 
 TEST_F(Worlds, OverdoseCoversTheGroundFromAbove) {

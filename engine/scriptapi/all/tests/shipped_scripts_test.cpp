@@ -11,10 +11,16 @@
 #include "engine/game/run_shares.h"
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/all/script_functions.h"
 #include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
+#include "engine/shapes/primitives.h"
 #include "engine/sound/tests/test_sounds.h"
 #include "engine/text/script_pieces.h"
 #include "platform/files/files.h"
@@ -173,6 +179,33 @@ TEST_P(ShippedClass, ServesAnotherScript) {
 INSTANTIATE_TEST_SUITE_P(All, ShippedClass,
                          testing::Values("additionnals-class", "network-class", "dialog-class"),
                          [](const auto& info) { return FileName(info.param); });
+
+// Who has a landscape walks on it, around what stands there.
+TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
+    TestGame game(Options());
+    FurnishScene(game);
+    auto land = std::make_unique<Object3D>();
+    CreateGridMesh(*land, 60, 60, 30);
+    for (ObjectVertex& vertex : land->vertices) {
+        vertex.y = 0.2f * vertex.x; // up is -y
+    }
+    land->name = "LANDSCAPE";
+    ComputeVertexNormals(*land);
+    TransformObjectVertices(*land);
+    AddWorldObject(game.scene, std::move(land));
+    RebuildObjectBuffersAll(game.scene);
+    PrepareSceneView(game.scene);
+    auto script = ReadScriptTemplate(game.session.folders.program, "open-world");
+    ASSERT_TRUE(script);
+    Replace(*script, "void CLOSE()\n{",
+            "void CLOSE()\n{ LOGi(own); LOGi(abs(feet.y - 0.2 * feet.x) < 0.01); "
+            "LOGi(abs(feet.x) + abs(feet.z) > 3);");
+    game.Compile(*script);
+    game.Start();
+    PlayFrames(game, "open-world-own");
+    game.Stop();
+    EXPECT_THAT(game.logged, testing::ElementsAre("2", "1", "1"));
+}
 
 // Two players on machines of their own find each other.
 TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {

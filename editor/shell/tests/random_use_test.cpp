@@ -1,0 +1,270 @@
+// Somebody who does anything in any order: commands, clicks, drags, keys, undo, tabs and games.
+// What is left must be a sound project that saves and reopens as it is. By default a short run with
+// a fixed seed; another one, here with the seed 17 and 5,000 steps, prints each step before it does
+// it:
+//
+//     BRACKFEN_RANDOM_USE=17,5000 editor_shell_tests --gtest_filter='RandomUse.*'
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+
+#include "editor/commands/command.h"
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/dialog_kit/dialog_check.h"
+#include "editor/history/undo_history.h"
+#include "editor/projects/game_commands.h"
+#include "editor/projects/scene_tabs.h"
+#include "editor/shell/editor_frame.h"
+#include "editor/shell/window_input.h"
+#include "editor/state/active_modes.h"
+#include "engine/scene/projects/project_loading.h"
+#include "engine/scene/updating/scene_update.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+// They leave the program, or open a browser.
+constexpr int commandsNotUsed[] = {CommandId::Exit, 635, 340, 57004, 380};
+
+constexpr int width = 320, height = 240;
+constexpr int mostFaces = 20'000; // of a scene: more only make the run slower
+
+int CountFaces(const SceneRecord& scene) {
+    int count = 0;
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            count += FaceCount(MeshOf(scene, object));
+        }
+    }
+    return count;
+}
+
+class RandomUse : public CommandTest {
+protected:
+    int Pick(int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); }
+
+    template <typename Range>
+    auto PickOf(const Range& range) {
+        return range[static_cast<size_t>(Pick(static_cast<int>(std::size(range))))];
+    }
+
+    void Say(const std::string& text) {
+        lastSteps = text;
+        if (isLoud) {
+            std::fprintf(stderr, "%d: %s\n", step, text.c_str());
+        }
+    }
+
+    void Frame() { EXPECT_TRUE(DrawEditorFrame(program, width, height)); }
+
+    // ---- What somebody does
+
+    void UseCommand() {
+        const Command& command = PickOf(AllCommands());
+        if (std::ranges::find(commandsNotUsed, command.id) != std::end(commandsNotUsed)) {
+            return;
+        }
+        const HeldKeys keys = {.shift = Pick(8) == 0, .ctrl = Pick(8) == 0};
+        Say("command " + std::to_string(command.id) + " " + std::string(command.text) +
+            (keys.ctrl ? " with Ctrl" : "") + (keys.shift ? " with Shift" : ""));
+        CommandExecutor(program, command.id, keys);
+        RunPostedCommands(program);
+    }
+
+    void AnswerDialogs() {
+        while (TopDialog() != nullptr) {
+            Say("leaves \"" + TopDialog()->Title() + "\"");
+            LeaveDialogs(Pick(3) == 0 ? LeaveBy::Forget : LeaveBy::Ok);
+            RunPostedCommands(program);
+        }
+    }
+
+    // Most long work comes to its end; some is given up.
+    void AwaitWork() {
+        if (program.workerDone) {
+            return;
+        }
+        if (Pick(3) == 0) {
+            Frame();
+            Say("Esc");
+            CancelLongEdit(program);
+        }
+        FinishCommands();
+    }
+
+    void Point(int x, int y) { TakeMouseEvent(program, {.x = x, .y = y}); }
+
+    void Drag() {
+        const auto button =
+            PickOf(std::array{MouseButton::Left, MouseButton::Left, MouseButton::Left,
+                              MouseButton::Right, MouseButton::Middle});
+        const int key = PickOf(std::array<int, 6>{0, 0, 0, Key::LeftShift, Key::LeftCtrl, 'D'});
+        const int moves = Pick(2) == 0 ? 0 : 1 + Pick(5);
+        int x = Pick(width), y = Pick(height);
+        Say("drag from " + std::to_string(x) + " " + std::to_string(y) + ", " +
+            std::to_string(moves) + " moves, button " + std::to_string(static_cast<int>(button)) +
+            ", key " + std::to_string(key));
+        SendKey(key, true);
+        Point(x, y);
+        Frame();
+        TakeMouseEvent(program, {.action = MouseAction::Press, .button = button, .x = x, .y = y});
+        Frame();
+        for (int i = 0; i < moves; i++) {
+            x = std::clamp(x + Pick(81) - 40, 0, width - 1);
+            y = std::clamp(y + Pick(81) - 40, 0, height - 1);
+            Point(x, y);
+            Frame();
+        }
+        TakeMouseEvent(program, {.action = MouseAction::Release, .button = button, .x = x, .y = y});
+        Frame();
+        SendKey(key, false);
+    }
+
+    void SendKey(int key, bool down) {
+        if (key != 0) {
+            const KeyEvent event = {.key = key, .down = down};
+            ApplyKeyEvent(Keys(program), event);
+            TakeKeyEvent(program, event);
+        }
+    }
+
+    void PressKeys() {
+        constexpr std::array<int, 26> others = {
+            Key::Delete, Key::Space,  Key::Up,     Key::Down,   Key::Left,     Key::Right, Key::F1,
+            Key::F1 + 1, Key::F1 + 3, Key::F1 + 4, Key::F1 + 5, Key::F1 + 7,   '0',        '1',
+            '2',         '3',         '4',         '5',         '6',           '7',        '8',
+            '9',         Key::Escape, Key::Tab,    Key::Return, Key::Backspace};
+        const int key = Pick(2) == 0 ? 'A' + Pick(26) : PickOf(others);
+        const int held = PickOf(std::array<int, 4>{0, 0, Key::LeftCtrl, Key::LeftShift});
+        Say("key " + std::to_string(key) + " with " + std::to_string(held));
+        SendKey(held, true);
+        SendKey(key, true);
+        Frame();
+        SendKey(key, false);
+        SendKey(held, false);
+        Frame();
+    }
+
+    void StepThroughHistory() {
+        const int steps = 1 + Pick(4);
+        Say("undo " + std::to_string(steps));
+        for (int i = 0; i < steps; i++) {
+            CommandExecutor(program, CommandId::Undo, {});
+            FinishCommands();
+        }
+    }
+
+    void ChangeTabs() {
+        const int count = static_cast<int>(program.tabs.tabs.size());
+        switch (Pick(count < 3 ? 3 : 2)) {
+            case 0:
+                Say("shows a tab");
+                ShowSceneTab(program, Pick(count));
+                break;
+            case 1:
+                Say("closes a tab");
+                CloseSceneTab(program, Pick(count));
+                break;
+            default:
+                Say("new tab");
+                EXPECT_TRUE(CreateScene(program));
+                CurrentSession(program).project.startFolder = folder.Path();
+                FillScene();
+                break;
+        }
+    }
+
+    void PlayGame() {
+        Say("plays");
+        CommandExecutor(program, CommandId::Play, {});
+        FinishCommands();
+        for (int i = Pick(10); i > 0; i--) {
+            Frame();
+        }
+    }
+
+    void FillScene() {
+        FillSampleScene(Scene());
+        UpdateScene(Scene());
+        ResetUndoHistory(program);
+    }
+
+    void DoAnything() {
+        if (InAnyMode(program, Mode::Game) && Pick(4) == 0) {
+            Say("stops the game");
+            StopGame(program);
+        }
+        const int choice = Pick(100);
+        if (choice < 55) {
+            UseCommand();
+        } else if (choice < 75) {
+            Drag();
+        } else if (choice < 86) {
+            PressKeys();
+        } else if (choice < 94) {
+            StepThroughHistory();
+        } else if (choice < 97) {
+            ChangeTabs();
+        } else {
+            PlayGame();
+        }
+        AnswerDialogs();
+        AwaitWork();
+        AnswerDialogs();
+    }
+
+    // ---- What must be true afterwards
+
+    void CheckSaving() {
+        Say("saves");
+        StopGame(program);
+        CloseUndoStep(program);
+        UpdateScene(Scene());
+        const std::vector<uint8_t> saved = SavedBytes();
+        SceneRecord reopened;
+        const ProjectLoadResult result =
+            LoadProjectFile(reopened, JoinPath(folder.Path(), "compared.ovq"), {});
+        EXPECT_EQ(result.error, "");
+        EXPECT_EQ(WorldObjectCount(reopened), WorldObjectCount(Scene()));
+        EXPECT_EQ(AddedObjectCount(reopened), AddedObjectCount(Scene()));
+        EXPECT_EQ(CountFaces(reopened), CountFaces(Scene()));
+    }
+
+    void Run(unsigned seed, int steps) {
+        random.seed(seed);
+        for (step = 0; step < steps && !HasFailure(); step++) {
+            DoAnything();
+            EXPECT_EQ(FindSceneFaults(Scene()), "");
+            if (step % 50 == 49) {
+                CheckSaving();
+                if (CountFaces(Scene()) > mostFaces || AllObjects(Scene(), false).size() < 2) {
+                    Say("begins anew");
+                    StartWithSample();
+                }
+            }
+            if (HasFailure()) {
+                ADD_FAILURE() << "in step " << step << " of seed " << seed << ": " << lastSteps;
+            }
+        }
+    }
+
+    std::minstd_rand random;
+    std::string lastSteps;
+    int step = 0;
+    bool isLoud = false;
+};
+
+} // namespace
+
+TEST_F(RandomUse, LeavesAProjectThatSavesAndReopens) {
+    unsigned seed = 1;
+    int steps = 150;
+    if (const char* wanted = std::getenv("BRACKFEN_RANDOM_USE")) {
+        isLoud = std::sscanf(wanted, "%u,%d", &seed, &steps) == 2;
+    }
+    Run(seed, steps);
+}

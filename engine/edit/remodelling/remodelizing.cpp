@@ -1,0 +1,214 @@
+#include "engine/edit/remodelling/remodelizing.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/edit/files/outer_meshes.h"
+#include "engine/edit/mapping/new_textures.h"
+#include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/edit/remodelling/textured_remeshing.h"
+#include "engine/mesh/mapping.h"
+#include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/mapping/map_transfer.h"
+#include "engine/modeller/modelling/reducing.h"
+#include "engine/modeller/remeshing/cloud_volume.h"
+#include "engine/modeller/remeshing/texture_transfer.h"
+#include "engine/modeller/remeshing/voxel_surface.h"
+
+namespace {
+
+constexpr const char* noCharts = "Object is obsolete with this triangulation";
+
+// The mesh with a new texture. Without one it keeps its shape, and the user is told.
+Remeshed WithTexture(std::unique_ptr<Object3D> mesh, TextureTransfer transfer, RemeshWork& work) {
+    if (mesh == nullptr) {
+        return {};
+    }
+    transfer.pictureOf = work.pictureOf;
+    transfer.control = &work.control;
+    const std::unique_ptr<Object3D> plain = DuplicateObject3D(*mesh);
+    BakedSurface baked = TransferTexturesAfterRemesh(*mesh, transfer, work.texture);
+    if (IsCancelled(&work.control)) {
+        return {};
+    }
+    if (baked.picture.pixels.empty()) {
+        return {DuplicateObject3D(*plain), {}, noCharts};
+    }
+    ComputeVertexNormals(*mesh);
+    return {std::move(mesh), std::move(baked), {}};
+}
+
+std::vector<const Object3D*> Pointers(const std::vector<std::unique_ptr<Object3D>>& objects) {
+    std::vector<const Object3D*> pointers;
+    for (const auto& object : objects) {
+        pointers.push_back(object.get());
+    }
+    return pointers;
+}
+
+// Vertices at one place are one, whatever the old map was.
+std::unique_ptr<Object3D> Welded(const Object3D& mesh) {
+    return MergeCloseVertices(mesh, WeldDistance(mesh), -1, true);
+}
+
+std::optional<ObjectRef> CurrentMesh(const SceneRecord& scene) {
+    const std::vector<ObjectRef> target = SingleTarget(scene);
+    return target.empty() || MeshOf(scene, target[0]).faces.empty() ? std::nullopt
+                                                                    : std::optional(target[0]);
+}
+
+Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
+    constexpr std::array<int, 4> resolutions = {50, 100, 150, 200};
+    const int level = std::clamp(options.level, 0, 3);
+    const bool hangs = options.look != VoxelLook::Colours;
+    RemoveInvalidGeometry(work.copy);
+    std::unique_ptr<Object3D> surface = BuildVoxelSurface(
+        work.copy, {resolutions[level], hangs ? VoxelVote::TwoAxesOrHanging : VoxelVote::TwoAxes},
+        &work.control);
+    if (surface == nullptr) {
+        return {};
+    }
+    switch (options.look) {
+        case VoxelLook::Texture:
+            return WithTexture(std::move(surface),
+                               {.source = &work.copy, .withHeights = options.withHeights}, work);
+        case VoxelLook::Map:
+            for (ObjectFace& face : surface->faces) {
+                face.nt = work.copy.faces[0].nt;
+            }
+            return {TransferMaps(work.copy, *surface, &work.control), {}, {}};
+        case VoxelLook::Colours:
+            break;
+    }
+    constexpr int sizeOfLowest = 64;
+    MapSpherical(*surface);
+    for (ObjectFace& face : surface->faces) {
+        face.nt = static_cast<int16_t>(work.texture);
+    }
+    ImageBuffer colours =
+        PaintSphericalColours(work.copy, sizeOfLowest * (level + 1), work.pictureOf);
+    return {std::move(surface), {std::move(colours), {}}, {}};
+}
+
+} // namespace
+
+Outcome RemodelizeVoxels(Edit& edit, const VoxelRemeshOptions& options) {
+    const std::optional<ObjectRef> object = CurrentMesh(edit.scene);
+    if (!object) {
+        return NothingToDo();
+    }
+    return RemeshTexturedLater(
+        edit, *object, [options](RemeshWork& work) { return BuildFromVoxels(work, options); },
+        {.tip = options.look == VoxelLook::Colours ? "RE-MODELIZE" : "RE-MODELIZE TEXTURE"});
+}
+
+Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {
+    const std::optional<ObjectRef> object = CurrentMesh(edit.scene);
+    if (!object) {
+        return NothingToDo();
+    }
+    const auto reduce = [options](RemeshWork& work) -> Remeshed {
+        ClearMeshSelection(work.copy);
+        const std::unique_ptr<Object3D> reduced = ReduceFaces(
+            work.copy, options.percent,
+            options.withEdges ? ReduceProfile::WithBorders : ReduceProfile::KeepBorders);
+        return reduced == nullptr || IsCancelled(&work.control)
+                   ? Remeshed()
+                   : WithTexture(Welded(*reduced),
+                                 {.source = &work.copy, .withHeights = options.withHeights}, work);
+    };
+    return RemeshTexturedLater(edit, *object, reduce, {.tip = "RE-MODELIZE REDUCE"});
+}
+
+Outcome CalculateTextureFromTopology(Edit& edit) {
+    const std::optional<ObjectRef> object = CurrentMesh(edit.scene);
+    if (!object) {
+        return NothingToDo();
+    }
+    const auto build = [](RemeshWork& work) {
+        ClearMeshSelection(work.copy);
+        return WithTexture(DuplicateObject3D(work.copy), {.source = &work.copy, .isLarge = true},
+                           work);
+    };
+    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE"});
+}
+
+Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
+    SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> object = CurrentMesh(scene), second = SecondObject(scene);
+    if (!object || !second || *object == *second) {
+        return NothingToDo();
+    }
+    // Both look outward, and the second stands in the first one's space.
+    std::shared_ptr<Object3D> source = CopyOuterMesh(scene, *second);
+    Mat4 fromWorld, intoObject;
+    Mat4Inverse(fromWorld, ObjectPlacement(MeshOf(scene, *object)));
+    Mat4Multiply(intoObject, ObjectPlacement(MeshOf(scene, *second)), fromWorld);
+    for (ObjectVertex& vertex : source->vertices) {
+        SetPosition(vertex, Transformed(Position(vertex), intoObject));
+    }
+    source->changed = true;
+    const bool isInsideOut = IsStoredInsideOut(scene, *object);
+    const auto build = [source, isInsideOut, withHeights](RemeshWork& work) {
+        ClearMeshSelection(work.copy);
+        std::unique_ptr<Object3D> target = Welded(work.copy);
+        if (target != nullptr && isInsideOut) {
+            TurnFacesRound(*target);
+        }
+        Remeshed result = WithTexture(std::move(target),
+                                      {.source = source.get(),
+                                       .fromPoints = source->faces.empty(),
+                                       .withHeights = withHeights},
+                                      work);
+        if (result.mesh != nullptr && isInsideOut) {
+            TurnFacesRound(*result.mesh);
+        }
+        return result;
+    };
+    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE"});
+}
+
+Outcome TextureFromAddedObjects(Edit& edit) {
+    const std::optional<ObjectRef> object = CurrentMesh(edit.scene);
+    if (!object || object->added) {
+        return NothingToDo();
+    }
+    const bool isInsideOut = IsStoredInsideOut(edit.scene, *object);
+    const auto build = [isInsideOut](RemeshWork& work) {
+        std::unique_ptr<Object3D> target = DuplicateObject3D(work.copy);
+        if (isInsideOut) {
+            TurnFacesRound(*target);
+        }
+        Remeshed result =
+            WithTexture(std::move(target), {.takenPictures = Pointers(work.quads)}, work);
+        if (result.mesh != nullptr && isInsideOut) {
+            TurnFacesRound(*result.mesh);
+        }
+        return result;
+    };
+    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE", .withQuads = true});
+}
+
+Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty() || target[0].added || MeshOf(edit.scene, target[0]).vertices.empty()) {
+        return NothingToDo();
+    }
+    const bool isInsideOut = IsStoredInsideOut(edit.scene, target[0]);
+    const auto build = [options, isInsideOut](RemeshWork& work) {
+        TextureTransfer transfer = {.source = &work.copy, .fromPoints = true};
+        transfer.takenPictures = Pointers(work.quads);
+        Remeshed result =
+            WithTexture(RemeshByVolume(work.copy, options.quality, &work.control), transfer, work);
+        if (result.mesh != nullptr && isInsideOut) {
+            TurnFacesRound(*result.mesh);
+        }
+        return result;
+    };
+    return RemeshTexturedLater(
+        edit, target[0], build,
+        {.tip = "MODELIZE POINT CLOUD", .withQuads = options.fromAddedObjects});
+}

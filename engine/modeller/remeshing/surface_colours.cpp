@@ -1,0 +1,176 @@
+#include "engine/modeller/remeshing/surface_colours.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "engine/mesh/face_probe.h"
+#include "engine/modeller/mapping/chart_texels.h"
+#include "platform/basics/convert.h"
+
+TexelColour SampleTexel(const ImageBuffer* picture, Vec2 map) {
+    if (picture == nullptr || picture->pixels.empty()) {
+        return {255, 255, 255, 255};
+    }
+    const auto texel = [](float coordinate, int size) {
+        const float inside = coordinate - std::floor(coordinate);
+        return static_cast<size_t>(TruncateToRange(inside * static_cast<float>(size), 0, size - 1));
+    };
+    const size_t pixel =
+        texel(map.y, picture->height) * picture->width + texel(map.x, picture->width);
+    if (picture->grey) {
+        const uint8_t grey = picture->pixels[pixel];
+        return {grey, grey, grey, 255};
+    }
+    const uint8_t* bytes = &picture->pixels[pixel * 4];
+    return {bytes[0], bytes[1], bytes[2], bytes[3]};
+}
+
+std::array<float, 3> CornerWeights(const std::array<Vec3, 3>& corners, const Vec3& point) {
+    const Vec3 toSecond = corners[1] - corners[0], toThird = corners[2] - corners[0];
+    const Vec3 normal = Cross(toSecond, toThird);
+    const float area = Vec3LengthSquared(normal);
+    if (!(area > 0)) {
+        return {1 / 3.0f, 1 / 3.0f, 1 / 3.0f};
+    }
+    const Vec3 way = point - corners[0];
+    const float second = Vec3Dot(Cross(way, toThird), normal) / area;
+    const float third = Vec3Dot(Cross(toSecond, way), normal) / area;
+    return {1 - second - third, second, third};
+}
+
+FaceTexel SampleFaceTexel(const Object3D& object, const ObjectFace& face, const Vec3& point,
+                          const ImageBuffer* picture) {
+    const std::array<float, 3> weights = CornerWeights(FaceCorners(object, face), point);
+    Vec2 map;
+    for (int corner = 0; corner < 3; corner++) {
+        const ObjectVertex& vertex = object.vertices[Corner(face, corner)];
+        map += Vec2{vertex.u, vertex.v} * weights[corner];
+    }
+    return {map, SampleTexel(picture, map)};
+}
+
+namespace {
+
+std::vector<Vec3> PositionsOf(const Object3D& cloud) {
+    std::vector<Vec3> positions;
+    positions.reserve(cloud.vertices.size());
+    for (const ObjectVertex& vertex : cloud.vertices) {
+        positions.push_back(Position(vertex));
+    }
+    return positions;
+}
+
+uint8_t ColourByte(float value) {
+    return static_cast<uint8_t>(TruncateToRange(value * 255 + 0.5f, 0, 255));
+}
+
+} // namespace
+
+CloudColours::CloudColours(const Object3D& cloud) : tree(PositionsOf(cloud)) {
+    for (const ObjectVertex& vertex : cloud.vertices) {
+        const Vec4 colour = VertexColour(vertex);
+        colours.push_back({colour.x, colour.y, colour.z});
+    }
+}
+
+std::optional<TexelColour> CloudColours::At(const Vec3& place) const {
+    constexpr int mixed = 4;
+    thread_local std::vector<NearPoint> near;
+    tree.Nearest(place, mixed, near);
+    if (near.empty()) {
+        return std::nullopt;
+    }
+    // The farthest of them counts least, so that colours change without steps.
+    const float reach = near.back().distanceSquared * 1.1f + 1e-20f;
+    Vec3 sum;
+    float total = 0;
+    for (const NearPoint& point : near) {
+        const float weight = reach / (point.distanceSquared + reach * 1e-3f) - 0.9f;
+        sum += colours[point.number] * weight;
+        total += weight;
+    }
+    sum = sum * (1 / total);
+    return TexelColour{ColourByte(sum.x), ColourByte(sum.y), ColourByte(sum.z), 255};
+}
+
+std::vector<TakenPicture> FindTakenPictures(std::span<const Object3D* const> objects,
+                                            const PictureOfTexture& pictureOf) {
+    std::vector<TakenPicture> pictures;
+    for (const Object3D* object : objects) {
+        if (object->faces.empty()) {
+            continue;
+        }
+        TakenPicture taken = {Position(object->vertices[0]), {}};
+        for (const ObjectFace& face : object->faces) {
+            TakenPicture::Face& known = taken.faces.emplace_back();
+            known.corners = FaceCorners(*object, face);
+            known.map = VertexMaps(*object, face);
+            known.normal = face.normal;
+            known.picture = pictureOf ? pictureOf(face.nt) : nullptr;
+        }
+        pictures.push_back(std::move(taken));
+    }
+    return pictures;
+}
+
+std::optional<TexelColour> SampleTakenPictures(std::span<const TakenPicture> pictures,
+                                               const Vec3& point, const Vec3& outward) {
+    constexpr int mostMixed = 5;
+    constexpr float leastFacing = 0.3f; // cosine between the picture and the surface
+    struct Hit {
+        float distance = 0, weight = 0;
+        TexelColour colour = {};
+    };
+    std::array<Hit, mostMixed + 1> hits;
+    int count = 0;
+    for (const TakenPicture& taken : pictures) {
+        std::optional<FaceProbe> probe;
+        for (const TakenPicture::Face& face : taken.faces) {
+            if (!(Vec3Dot(face.normal, outward) < -leastFacing)) {
+                continue;
+            }
+            if (!probe) {
+                probe = MakeFaceProbe(taken.eye, point);
+            }
+            float along = 0;
+            if (!MeetsTriangle(*probe, face.corners, along) || !(along > 0)) {
+                continue;
+            }
+            const Vec3 place = taken.eye + probe->direction * along;
+            const std::array<float, 3> weights = CornerWeights(face.corners, place);
+            Vec2 map;
+            for (int corner = 0; corner < 3; corner++) {
+                map += face.map[corner] * weights[corner];
+            }
+            const float fromMiddle = std::min(
+                std::hypot(map.x - 0.5f, map.y - 0.5f) * std::numbers::sqrt2_v<float>, 1.0f);
+            const float weight = std::clamp(
+                std::sin(2 * std::numbers::pi_v<float> * fromMiddle) + 1 - fromMiddle, 0.0f, 1.0f);
+            const Hit hit = {Vec3Length(place - point), weight, SampleTexel(face.picture, map)};
+            int slot = count;
+            for (; slot > 0 && hits[slot - 1].distance > hit.distance; slot--) {
+                hits[slot] = hits[slot - 1];
+            }
+            hits[slot] = hit;
+            count = std::min(count + 1, mostMixed);
+        }
+    }
+    if (count == 0) {
+        return std::nullopt;
+    }
+    float total = 0;
+    for (int i = 0; i < count; i++) {
+        total += hits[i].weight;
+    }
+    TexelColour colour = {0, 0, 0, 255};
+    for (int channel = 0; channel < 3; channel++) {
+        float sum = 0;
+        for (int i = 0; i < count; i++) {
+            const float share = total > 0 ? hits[i].weight / total : 1 / static_cast<float>(count);
+            sum += static_cast<float>(hits[i].colour[channel]) * share;
+        }
+        colour[channel] = static_cast<uint8_t>(TruncateToRange(sum + 0.01f, 0, 255));
+    }
+    return colour;
+}

@@ -1,0 +1,36 @@
+// The functions that games share with the language of formulas: comparisons, waves, and what lies
+// inside the objects of the scene.
+
+#include "engine/runtime/formulas/formula_language.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/scriptapi/arguments/handlers.h"
+
+namespace {
+
+constexpr char added[] = "Added", world[] = "World", scene[] = "Scene";
+
+// The objects of the main scene, as they were last calculated.
+template <const char* name>
+float TestObjects(ScriptCall& call) {
+    static const ScriptFloatHandler test = FormulaFunction(name);
+    const FormulaSubjects subjects = {.objects = call.session->scenes->mainScene.get()};
+    const UseFormulaSubjects use(subjects);
+    return test(call);
+}
+
+constexpr ScriptHandler objectHandlers[] = {
+    {added, TestObjects<added>}, {world, TestObjects<world>}, {scene, TestObjects<scene>}};
+
+constexpr std::string_view sharedNames[] = {"sup",  "inf",  "interval", "tanh",       "sinh",
+                                            "cosh", "fact", "exp",      "log",        "floor",
+                                            "pow",  "inv",  "square",   "triangular", "dirac"};
+
+} // namespace
+
+void BindFormulaFunctions(Session& session) {
+    for (const std::string_view name : sharedNames) {
+        BindHandlers(session, {{ScriptHandler(name, FormulaFunction(name))}}, Gate::Free);
+    }
+    BindHandlers(session, {{ScriptHandler("modf", FormulaFunction("mod"))}}, Gate::Free);
+    BindHandlers(session, objectHandlers);
+}
