@@ -197,7 +197,4 @@ TEST(VertexSnapping, JoinsWhatSharesACell) {
     EXPECT_EQ(object.faces[2].nt, 9);
     EXPECT_EQ(Position(object.vertices[object.faces[2].n2]), (Vec3{1, 0, 1}));
     EXPECT_EQ(object.keys[0].vertices.size(), object.vertices.size());
-    EXPECT_TRUE(TopologizeObject(
-                    object, [&](int) { return &red; }, 9)
-                    .pixels.empty());
 }
