@@ -6,6 +6,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "editor/tools/mapping_marks.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/face_selections.h"
 #include "engine/edit/meshes/face_tagging.h"
 #include "engine/image/texture_slots.h"
@@ -30,7 +31,8 @@ Outcome FullAlpha(Edit& edit, const CommandCall&) {
 }
 
 Outcome Random(Edit& edit, const CommandCall& call) {
-    return SetTagRandom(edit, call.level);
+    return SetTagRandom(
+        edit, {.divisor = call.level, .seed = NextRandom(edit.bench.random), .fromMenu = true});
 }
 
 Outcome NormalRadius(Edit& edit, const CommandCall&) {

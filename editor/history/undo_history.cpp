@@ -93,6 +93,9 @@ bool CloseUndoStep(EditorProgram& program) {
     history.last = TakeSnapshot(scene, slot.before);
     const SceneChanges changes = CompareSnapshots(slot.before, history.last);
     MarkChangedMeshes(scene, changes);
+    if (DropOutdatedBakedCopies(scene, changes)) {
+        history.last = TakeSnapshot(scene, history.last);
+    }
     UpdateScene(scene);
     RequestFrame(program);
     if (!ChangesProject(changes)) {

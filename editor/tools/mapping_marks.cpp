@@ -1,6 +1,7 @@
 #include "editor/tools/mapping_marks.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "editor/state/requests.h"
@@ -19,6 +20,7 @@ namespace {
 // A tab's share.
 struct MappingMarks {
     bool isDragged = false;
+    bool hasMarked = false; // in this drag
     SelectionRegion region;
 };
 
@@ -27,6 +29,12 @@ struct MapSquare {
     float side = 0;
 
     Vec2 Place(Vec2 map) const { return corner + map * side; }
+    // A little around it, too.
+    bool Reaches(Vec2 place) const {
+        constexpr float reach = 0.7f;
+        const Vec2 way = place - Place({0.5f, 0.5f});
+        return std::max(std::abs(way.x), std::abs(way.y)) < reach * side;
+    }
 };
 
 MapSquare SquareInView(const EditorProgram& program) {
@@ -83,19 +91,26 @@ void SelectFaces(EditorProgram& program, const MapSquare& square, const Selectio
 
 void DragRegion(MousePass& pass, const MapSquare& square, Object3D& mesh) {
     MappingMarks& marks = CurrentEditor(pass.program).shares.Get<MappingMarks>();
-    const bool isLasso = IsKeyDown(pass, Key::Shift);
-    if (!pass.mouse.buttonHeld || (!isLasso && !IsKeyDown(pass, Key::Space))) {
-        mesh.changed = mesh.changed || std::exchange(marks.isDragged, false);
+    const Vec2 pointer = {static_cast<float>(pass.program.input.mouseX),
+                          static_cast<float>(pass.program.input.mouseY)};
+    if (!pass.mouse.buttonHeld || !square.Reaches(pointer)) {
+        marks.isDragged = false;
+        if (std::exchange(marks.hasMarked, false)) {
+            mesh.changed = true;
+        }
         return;
     }
     SelectionRegion& region = marks.region;
     if (!std::exchange(marks.isDragged, true)) {
-        region = {.start = {static_cast<float>(pass.mouse.pressX),
-                            static_cast<float>(pass.mouse.pressY)}};
+        region = {.start = pointer};
     }
+    const bool isLasso = IsKeyDown(pass, Key::Shift);
+    if (!isLasso && !IsKeyDown(pass, Key::Space)) {
+        return;
+    }
+    marks.hasMarked = true;
     region.shape = isLasso ? RegionShape::Lasso : RegionShape::Rectangle;
-    region.end = {static_cast<float>(pass.program.input.mouseX),
-                  static_cast<float>(pass.program.input.mouseY)};
+    region.end = pointer;
     ExtendLasso(region.lassoPoints, region.end);
     SelectFaces(pass.program, square, region, mesh);
     DrawSelectionRegion(pass.program, region);

@@ -36,7 +36,7 @@ void DrawVertexProbe(EditorProgram& program) {
         return;
     }
     Object3D& mesh = MeshOf(scene, *current);
-    Skeleton* skeleton = current->added ? nullptr : scene.worldSkeletons[current->index].get();
+    Skeleton* skeleton = BendingSkeleton(scene, *current);
     if (skeleton != nullptr) {
         ApplySkeletonPoseToObject(mesh, *skeleton);
     } else {

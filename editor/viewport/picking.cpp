@@ -97,8 +97,9 @@ PickTarget TargetOf(SceneRecord& scene, int object, bool isAdded, bool isPosed =
     Object3D& own = *(isAdded ? scene.addedObjects : scene.worldObjects)[object];
     Object3D& mesh = source >= 0 ? *scene.addedObjects[source] : own;
     EnsureObjectLoaded(mesh);
-    const Skeleton* const skeleton = isAdded ? nullptr : scene.worldSkeletons[object].get();
-    const bool isSeenFromBehind = !isAdded && (skeleton != nullptr || mesh.status != roomStatus);
+    const Skeleton* const skeleton = BendingSkeleton(scene, {isAdded, object});
+    const bool isSeenFromBehind =
+        !isAdded && (scene.worldSkeletons[object] != nullptr || mesh.status != roomStatus);
     PickTarget target = {.mesh = &mesh,
                          .placement = DrawnPlacement(own),
                          .isPosed = isPosed || skeleton != nullptr,

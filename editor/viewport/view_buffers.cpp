@@ -102,7 +102,7 @@ ObjectViewBuffers& StoredBuffersOf(EditorProgram& program, ObjectRef object) {
 ObjectViewBuffers& BuffersOf(EditorProgram& program, ObjectRef object) {
     SceneRecord& scene = CurrentScene(program);
     ObjectViewBuffers& buffers = StoredBuffersOf(program, object);
-    const Skeleton* skeleton = SkeletonOf(scene, object);
+    const Skeleton* skeleton = BendingSkeleton(scene, object);
     const uint64_t stamp = HashNumbers(MeshOf(std::as_const(scene), object).changed.Stamp(),
                                        skeleton != nullptr ? HashOfPose(*skeleton) : 0);
     if (std::exchange(buffers.shapeStamp, stamp) != stamp) {
@@ -117,10 +117,6 @@ struct Shading {
     Vec3 towards; // normals that point this way are the brightest
     float red = 1, alpha = 1;
 };
-
-bool IsNavigationMesh(const Object3D& mesh) {
-    return mesh.name.starts_with("NAV");
-}
 
 Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
     const Object3D& mesh = MeshOf(scene, object);
@@ -242,6 +238,10 @@ void ForgetGoneObjects(const SceneRecord& scene, ViewBuffers& buffers) {
 
 } // namespace
 
+bool IsNavigationMesh(const Object3D& mesh) {
+    return mesh.name.starts_with("NAV");
+}
+
 void SyncSceneObjectsAfterEdit(EditorProgram& program) {
     if (IsGameShown(program)) {
         return; // its scripts say what is brought up to date
@@ -263,6 +263,10 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object) {
     const Object3D* posed = BuffersOf(program, object).posed.get();
     return posed != nullptr ? *posed : MeshOf(CurrentScene(program), object);
+}
+
+uint64_t StampOfShownShape(EditorProgram& program, ObjectRef object) {
+    return BuffersOf(program, object).shapeStamp;
 }
 
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {

@@ -131,6 +131,11 @@ void BindVerticesToNearestBones(Object3D& object, const Skeleton& skeleton) {
     object.changed = true;
 }
 
+Skeleton* BendingSkeleton(const SceneRecord& scene, ObjectRef object) {
+    Skeleton* skeleton = object.added ? nullptr : scene.worldSkeletons[object.index].get();
+    return skeleton != nullptr && skeleton->skinned == 1 ? skeleton : nullptr;
+}
+
 void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton) {
     const Mat4 placement = ObjectPlacement(object);
     ComputeBoneMatrices(skeleton, placement, skeleton.root);

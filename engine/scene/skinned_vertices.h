@@ -9,6 +9,9 @@
 // 0.1. With fewer bones, the nearest one takes the others' weights; without any nothing changes.
 void BindVerticesToNearestBones(Object3D& object, const Skeleton& skeleton);
 
+// The skeleton that bends the object; null: it stands as it is, with or without bones.
+Skeleton* BendingSkeleton(const SceneRecord& scene, ObjectRef object);
+
 // Puts the calculated vertices where the skeleton's current pose moves them, as
 // TransformObjectVertices does for objects without bones.
 void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton);

@@ -39,7 +39,7 @@ std::vector<TextKeyPress> TextKeysOf(const KeyEvent& event, bool shift, bool ctr
         for (const char32_t character : event.text) {
             AppendUtf8(text, character);
         }
-        for (const char character : Windows1252FromUtf8(text)) {
+        for (const char character : CleanPastedText(Windows1252FromUtf8(text))) {
             presses.push_back({TextKey::Character, character, shift});
         }
     }

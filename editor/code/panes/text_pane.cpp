@@ -59,9 +59,11 @@ struct ScrollBar {
 ScrollBar VerticalBar(const TextPane& pane, const TextEditor& editor) {
     const PixelBox track = {pane.box.x + pane.box.width - pane.barWidth, pane.box.y, pane.barWidth,
                             pane.box.height - pane.barWidth};
-    const auto count = static_cast<float>(LineCount(editor.document) + editor.extraRows);
-    return {track, track.height, static_cast<float>(editor.topLine) / count,
-            static_cast<float>(editor.visibleLines) / count};
+    const auto count = static_cast<float>(LineCount(editor.document));
+    const float seen = static_cast<float>(editor.visibleLines) / count;
+    // Rows between the lines can move the last lines further up.
+    const float first = std::min(static_cast<float>(editor.topLine) / count, 1 - seen);
+    return {track, track.height, std::max(first, 0.0f), seen};
 }
 
 ScrollBar HorizontalBar(const TextPane& pane, const TextEditor& editor) {

@@ -133,6 +133,7 @@ TEST_F(Picking, ObjectsAreMetWhereTheyAreDrawn) {
     auto skeleton = std::make_unique<Skeleton>();
     InitBone(*skeleton, -1, 0).translation = {-4, 0, 0};
     skeleton->root = 0;
+    skeleton->skinned = 1;
     scene.worldSkeletons[mass] = std::move(skeleton);
     scene.worldObjects[mass]->x = 4;
     scene.worldObjects[mass]->radius = 1.8f;

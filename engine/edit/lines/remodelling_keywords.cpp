@@ -129,7 +129,7 @@ constexpr Keyword rows[] = {
     {"RANDOMIZ4", "", Randomize, 8}, // in old journals
     {"NORMALIZE", "", Normalize},
     {"EXTRACT", "", ExtractSelectedFaces},
-    {"DETACH", "", DetachSelectedFaces},
+    {"DETACH", "", DetachIntoWorld},
     {"DETACH ADDED", "", DetachSelectedFaces},
     {"FACES DEL", "", DeleteSelectedFaces},
 };

@@ -1,5 +1,7 @@
 // Keywords that select faces and vertices, and edit the selected ones.
 
+#include <utility>
+
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/meshes/face_sorting.h"
 #include "engine/edit/meshes/face_tagging.h"
@@ -39,7 +41,10 @@ Outcome TagAlpha(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome TagRandom(Edit& edit, const KeywordCall& call) {
-    return SetTagRandom(edit, call.level, call.Int(0));
+    const int seed = call.Int(0, -1);
+    return SetTagRandom(edit, {.divisor = call.level,
+                               .seed = seed >= 0 ? std::optional(seed) : std::nullopt,
+                               .fromMenu = call.Has("MENU")});
 }
 
 // The level is the axis, and 3 more for the lower side.
@@ -84,9 +89,25 @@ Outcome CloseFaces(Edit& edit) {
                         [](Object3D& mesh) { CloseSelectedFaces(mesh, usualFactor); });
 }
 
+// These keywords take the selected vertices also while faces or objects are selected.
+template <typename Change>
+Outcome WithVertices(Edit& edit, const Change& change) {
+    const bool mode = std::exchange(edit.scene.vertexSelectMode, true);
+    Outcome outcome = change();
+    edit.scene.vertexSelectMode = mode;
+    return outcome;
+}
+
 Outcome MergeVertices(Edit& edit, const KeywordCall& call) {
-    return MergeVerticesToSingle(edit,
-                                 {.keepsMap = call.Has("SHIFT"), .bridges = call.Has("CONTROL")});
+    return WithVertices(edit, [&] {
+        return MergeVerticesToSingle(
+            edit, {.keepsMap = call.Has("SHIFT"), .bridges = call.Has("CONTROL")});
+    });
+}
+
+template <Outcome (*change)(Edit&)>
+Outcome OnVertices(Edit& edit) {
+    return WithVertices(edit, [&] { return change(edit); });
 }
 
 Outcome AlphaTessellate(Edit& edit, const KeywordCall& call) {
@@ -104,10 +125,11 @@ Outcome SetSelection(Edit& edit, const KeywordCall& call) {
     const std::string_view word = call.Word(0);
     scene.faceSelectMode = scene.vertexSelectMode = false;
     ClearObjectMarks(scene);
-    if (word == "ADDED" || word == "WORLD") {
+    const bool namesTable = word == "ADDED" || word == "WORLD";
+    if (namesTable) {
         scene.editTargetAdded = word == "ADDED";
     }
-    if (!word.empty()) {
+    if (namesTable || word == "SELECTION" || word == "NOSELECTION") {
         scene.multiSelectMode = word == "SELECTION";
     }
     const int count = scene.editTargetAdded ? AddedObjectCount(scene) : WorldObjectCount(scene);
@@ -140,8 +162,8 @@ constexpr Keyword rows[] = {
     {"SELECT CONTOURS", "", SelectContours},
 
     {"VERTICES MERGE", "SINGLE", MergeVertices},
-    {"VERTICES SPLIT", "", SplitSelectedEdges},
-    {"VERTICES DUPLICATE", "", DuplicateVertices},
+    {"VERTICES SPLIT", "", OnVertices<SplitSelectedEdges>},
+    {"VERTICES DUPLICATE", "", OnVertices<DuplicateVertices>},
     {"DISPATCHVERTICES", "", DispatchVertices},
     {"DOUBLE", "", DoubleFaces},
     {"ALPHATESS", "", AlphaTessellate, 0},

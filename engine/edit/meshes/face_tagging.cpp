@@ -183,12 +183,38 @@ Outcome SetTagFullAlpha(Edit& edit) {
     });
 }
 
-Outcome SetTagRandom(Edit& edit, int divisor, std::optional<int> seed) {
-    return TagFaces(edit, [&](Object3D& mesh, float) {
-        const int cursor = seed ? *seed : NextRandom(edit.bench.random);
-        JournalCommandInt(edit, "SETTAG1" + std::to_string(divisor), cursor);
-        SelectRandomFaces(mesh, divisor, {static_cast<uint16_t>(cursor)});
-    });
+Outcome SetTagRandom(Edit& edit, const RandomTagOptions& options) {
+    constexpr int longestPattern = 10'000;
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (target.empty() || MeshOf(edit.scene, target.front()).faces.empty()) {
+        return NothingToDo();
+    }
+    const int faceCount = FaceCount(MeshOf(edit.scene, target.front()));
+    const bool repeats = options.fromMenu && faceCount > longestPattern;
+    RandomCursor& random = edit.bench.shares.Get<RandomCursor>();
+    random.position = static_cast<uint16_t>(options.seed.value_or(random.position));
+    JournalLine(edit, "SETTAG1" + std::to_string(options.divisor) + " " +
+                          std::to_string(random.position) + (repeats ? " MENU" : ""));
+
+    struct Choice {
+        RandomCursor random;
+        std::vector<char> faces;
+    };
+    const auto choose = [count = repeats ? longestPattern : faceCount, divisor = options.divisor](
+                            Choice& choice, JobControl& control) {
+        choice.faces = ChooseAtRandom(count, divisor, choice.random, &control);
+    };
+    const auto select = [](Edit& later, const Choice& choice) {
+        later.bench.shares.Get<RandomCursor>() = choice.random;
+        return TagFaces(later, [&](Object3D& mesh, float) { SelectPattern(mesh, choice.faces); });
+    };
+    if (faceCount > longestPattern && !repeats) {
+        return Later("SELECT FACES", Choice{random, {}}, choose, select);
+    }
+    Choice choice = {random, {}};
+    JobControl control;
+    choose(choice, control);
+    return select(edit, choice);
 }
 
 Outcome SetTagNormalRadius(Edit& edit) {

@@ -18,8 +18,13 @@ Outcome SetTagAlpha(Edit& edit, const TransparencyOptions& options);
 // Leaves the result in the faces' tags: 1 where nothing can be seen.
 Outcome SetTagFullAlpha(Edit& edit);
 
-// One in `divisor` faces. No seed: others each time.
-Outcome SetTagRandom(Edit& edit, int divisor, std::optional<int> seed = {});
+// One in `divisor` faces.
+struct RandomTagOptions {
+    int divisor = 5;
+    std::optional<int> seed; // none: goes on where the last one ended
+    bool fromMenu = false;   // on large objects the choice repeats, which takes no time
+};
+Outcome SetTagRandom(Edit& edit, const RandomTagOptions& options);
 // Faces that look away from the object's origin, in a room towards it.
 Outcome SetTagNormalRadius(Edit& edit);
 Outcome SetTagUnderLength(Edit& edit, float length);

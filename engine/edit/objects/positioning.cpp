@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -250,6 +251,7 @@ Outcome AddSecondToCurrent(Edit& edit) {
     }
     MergeObjectInto(mesh, copy.get());
     mesh.changed = true;
+    std::swap(edit.scene.selectedObjectIndex[0], edit.scene.selectedObjectIndex[1]);
     JournalLine(edit, "ADDTOSELECTED");
     return Done();
 }

@@ -173,7 +173,7 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
 
 Outcome TextureFromAddedObjects(Edit& edit) {
     const std::optional<ObjectRef> object = CurrentMesh(edit.scene);
-    if (!object || object->added) {
+    if (!object || object->added || AllObjects(edit.scene, true).empty()) {
         return NothingToDo();
     }
     const bool isInsideOut = IsStoredInsideOut(edit.scene, *object);

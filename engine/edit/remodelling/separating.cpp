@@ -28,9 +28,8 @@ std::optional<Parts> SplitCurrentObject(const SceneRecord& scene) {
     return parts;
 }
 
-// Where the object is, as one of its kind.
-Outcome AddPart(Edit& edit, Parts& parts, const char* line) {
-    const bool added = parts.object.added;
+// Where the object is.
+Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
     const int group = MeshOf(edit.scene, parts.object).sceneId;
     const std::optional<ObjectRef> part =
         AddNewObject(edit.scene, added, std::move(parts.selected));
@@ -49,10 +48,12 @@ Outcome ExtractSelectedFaces(Edit& edit) {
         return Refused(selectFacesMessage);
     }
     JournalLine(edit, "EXTRACT");
-    return AddPart(edit, *parts, "EXTRACT");
+    return AddPart(edit, *parts, parts->object.added, "EXTRACT");
 }
 
-Outcome DetachSelectedFaces(Edit& edit) {
+namespace {
+
+Outcome Detach(Edit& edit, bool intoWorld) {
     std::optional<Parts> parts = SplitCurrentObject(edit.scene);
     if (!parts) {
         return Refused(selectFacesMessage);
@@ -60,13 +61,27 @@ Outcome DetachSelectedFaces(Edit& edit) {
     if (parts->rest == nullptr) {
         return NothingToDo(); // all faces are selected
     }
-    const char* const line = parts->object.added ? "DETACH ADDED" : "DETACH";
+    const bool staysAdded = parts->object.added && !intoWorld;
+    const char* const line = staysAdded ? "DETACH ADDED" : "DETACH";
     JournalLine(edit, line);
-    Outcome outcome = AddPart(edit, *parts, line);
+    if (parts->object.added && intoWorld) {
+        parts->selected->status = roomStatus;
+    }
+    Outcome outcome = AddPart(edit, *parts, staysAdded, line);
     if (IsDone(outcome)) { // otherwise the object keeps its faces
         ReplaceMesh(edit.scene, parts->object, std::move(parts->rest));
     }
     return outcome;
+}
+
+} // namespace
+
+Outcome DetachSelectedFaces(Edit& edit) {
+    return Detach(edit, false);
+}
+
+Outcome DetachIntoWorld(Edit& edit) {
+    return Detach(edit, true);
 }
 
 Outcome DeleteSelectedFaces(Edit& edit) {

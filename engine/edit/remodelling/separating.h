@@ -8,4 +8,5 @@
 Outcome ExtractSelectedFaces(Edit& edit);
 // The faces leave the object.
 Outcome DetachSelectedFaces(Edit& edit);
+Outcome DetachIntoWorld(Edit& edit); // those of an added object become a world object
 Outcome DeleteSelectedFaces(Edit& edit);

@@ -1,5 +1,7 @@
 #include "engine/edit/remodelling/welding_objects.h"
 
+#include <utility>
+
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/vertex_helpers.h"
@@ -18,6 +20,19 @@ constexpr LinearityText linearities[] = {{"LINEAR", "LINEAR", 0.0001f},
                                          {"LINEARMESH", "LINEAR MESH", 100},
                                          {"LINEARIZE", "LINEAR APPROX", 0.04f},
                                          {"LINEARIZE MORE", "LINEAR APPROX", 0.08f}};
+
+void WeldDetailLevels(SceneRecord& scene, const std::vector<ObjectRef>& objects,
+                      const Remodel& weld) {
+    for (const ObjectRef object : objects) {
+        std::unique_ptr<Object3D>& level = MeshOf(scene, object).lod;
+        std::unique_ptr<Object3D> welded =
+            object.added && level != nullptr && level->keys.empty() ? weld(*level) : nullptr;
+        if (welded != nullptr && !welded->faces.empty()) {
+            CopyObjectHeader(*welded, *level);
+            level = std::move(welded);
+        }
+    }
+}
 
 } // namespace
 
@@ -48,7 +63,7 @@ Outcome LinearizeObjects(Edit& edit, const LinearizeOptions& options) {
         }
         return MergeCloseVertices(copy, distance, mapDistance, true);
     };
-    return RemodelObjects(
+    Outcome outcome = RemodelObjects(
         edit, objects,
         [=](Object3D& copy) {
             if (takesSelected) {
@@ -58,4 +73,11 @@ Outcome LinearizeObjects(Edit& edit, const LinearizeOptions& options) {
             return weld(copy);
         },
         text.tip);
+    const bool withLevels = options.fromMenu && options.kind == Linearity::Linear && !takesSelected;
+    return withLevels ? Then(edit, std::move(outcome),
+                             [=](Edit& later, Outcome welded) {
+                                 WeldDetailLevels(later.scene, objects, weld);
+                                 return welded;
+                             })
+                      : std::move(outcome);
 }

@@ -41,17 +41,36 @@ Mesh TakeInside(FacePartitionTree& tree, const Object3D& placed) {
     return BuildCutObject(tree, placed, inside);
 }
 
-Mesh TakeFront(const Object3D& placed, const Vec3& normal, float distance) {
-    const float length = Vec3Length(normal);
+struct Plane {
+    Vec3 normal;
+    float distance = 0;
+};
+enum class PlaneSide { Front, Back }; // faces in the plane count as behind it
+
+Mesh TakeSide(const Object3D& placed, const Plane& plane, PlaneSide side) {
+    const float length = Vec3Length(plane.normal);
     if (!(length > 0) || placed.faces.empty()) {
         return nullptr;
     }
+    const bool takesFront = side == PlaneSide::Front;
     FacePartitionTree tree;
-    tree.nodes = {{.normal = normal * (1 / length),
-                   .distance = distance / length,
-                   .front = insideLeaf,
-                   .back = outsideLeaf}};
+    tree.nodes = {{.normal = plane.normal * (1 / length),
+                   .distance = plane.distance / length,
+                   .front = takesFront ? insideLeaf : outsideLeaf,
+                   .back = takesFront ? outsideLeaf : insideLeaf}};
     return TakeInside(tree, placed);
+}
+
+// In the object's own space.
+Mesh ClipObject(const Object3D& object, const Plane& plane, PlaneSide side) {
+    const Mesh copy = DuplicateObject3D(object);
+    ClearPlace(*copy);
+    TransformObjectVertices(*copy);
+    Mesh piece = TakeSide(*copy, plane, side);
+    if (piece != nullptr) {
+        static_cast<ObjectBasics&>(*piece) = object;
+    }
+    return piece;
 }
 
 // The corners of the face and of a neighbour in its plane, round their outline.
@@ -130,7 +149,7 @@ Mesh CutByFaces(const Object3D& object, const Object3D& other, bool joinsPairs) 
 } // namespace
 
 Mesh CutObjectByPlane(const Object3D& object, const Vec3& normal, float distance) {
-    return TakeFront(*CopyInWorld(object), normal, distance);
+    return TakeSide(*CopyInWorld(object), {normal, distance}, PlaneSide::Front);
 }
 
 Mesh CutObjectByTaggedFaces(const Object3D& object, const Object3D& other) {
@@ -142,14 +161,7 @@ Mesh CutObjectByTaggedRegion(const Object3D& object, const Object3D& other) {
 }
 
 Mesh ClipObjectByPlane(const Object3D& object, const Vec3& normal, float distance) {
-    const Mesh copy = DuplicateObject3D(object);
-    ClearPlace(*copy);
-    TransformObjectVertices(*copy);
-    Mesh piece = TakeFront(*copy, -normal, -distance);
-    if (piece != nullptr) {
-        static_cast<ObjectBasics&>(*piece) = object;
-    }
-    return piece;
+    return ClipObject(object, {normal, distance}, PlaneSide::Back);
 }
 
 std::array<Mesh, 9> CutObject3x3(const Object3D& object, const GridCutSizes& sizes) {
@@ -167,13 +179,14 @@ std::array<Mesh, 9> CutObject3x3(const Object3D& object, const GridCutSizes& siz
     const auto stretch = [](float dimension, float extent) {
         return extent > TINY_EPSILON && dimension > 0 ? dimension / extent : 1;
     };
-    const auto clip = [](const Mesh& mesh, const Vec3& normal, float distance) {
-        return mesh != nullptr ? ClipObjectByPlane(*mesh, normal, distance) : nullptr;
+    const auto clip = [](const Mesh& mesh, const Vec3& axis, float cut, PlaneSide side) {
+        return mesh != nullptr ? ClipObject(*mesh, {axis, -cut}, side) : nullptr;
     };
     const auto inThree = [&](const Mesh& mesh, const Vec3& axis, std::pair<float, float> cuts) {
-        const Mesh rest = clip(mesh, -axis, cuts.first);
-        return std::array{clip(mesh, axis, -cuts.first), clip(rest, axis, -cuts.second),
-                          clip(rest, -axis, cuts.second)};
+        const Mesh rest = clip(mesh, axis, cuts.first, PlaneSide::Front);
+        return std::array{clip(mesh, axis, cuts.first, PlaneSide::Back),
+                          clip(rest, axis, cuts.second, PlaneSide::Back),
+                          clip(rest, axis, cuts.second, PlaneSide::Front)};
     };
 
     Mat4 scale;

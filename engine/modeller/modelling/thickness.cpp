@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/thickness.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 
 #include "engine/math/axes.h"
@@ -185,9 +186,12 @@ struct Ring {
     std::vector<float> distances;
 };
 
-Ring ReachNextRing(const Object3D& object, const Places& places, const std::vector<int>& frontier,
+// A vertex that several of the frontier reach goes back to the last of them.
+Ring ReachNextRing(const Object3D& object, const Places& places, std::vector<int> frontier,
                    const VolumOptions& options, std::vector<int>& originOf) {
     Ring ring;
+    std::ranges::sort(frontier, std::greater(),
+                      [&](int place) { return places.vertices[place].back(); });
     for (const int place : frontier) {
         for (const int corner : places.corners[place]) {
             for (int i = 1; i < 3; i++) {
@@ -199,7 +203,6 @@ Ring ReachNextRing(const Object3D& object, const Places& places, const std::vect
             }
         }
     }
-    std::ranges::sort(ring.places);
     for (const int place : ring.places) {
         const Vec3 way =
             Position(object.vertices[place]) - Position(object.vertices[originOf[place]]);

@@ -181,7 +181,7 @@ void MarkKnown(const OrientedPoints& points, float reach, DistanceField& field) 
     });
 }
 
-// From the planes of the nearest points that face the same way as the very nearest.
+// From the planes of the nearest points, without those of the other side of thin parts.
 float SignedDistance(const OrientedPoints& points, std::span<const NearPoint> near,
                      const Vec3& place) {
     const float scale = near.back().distanceSquared * 0.3f + 1e-6f;
@@ -189,7 +189,8 @@ float SignedDistance(const OrientedPoints& points, std::span<const NearPoint> ne
     float sum = 0, total = 0;
     for (const NearPoint& point : near) {
         const Vec3& normal = points.normals[point.number];
-        const float agreement = Vec3Dot(normal, facing);
+        constexpr float acrossSharpEdge = 0.7f;
+        const float agreement = std::min(Vec3Dot(normal, facing) + acrossSharpEdge, 1.0f);
         if (agreement > 0) {
             const float weight =
                 agreement * std::exp(-(point.distanceSquared - near[0].distanceSquared) / scale);

@@ -94,6 +94,30 @@ std::optional<TexelColour> CloudColours::At(const Vec3& place) const {
     return TexelColour{ColourByte(sum.x), ColourByte(sum.y), ColourByte(sum.z), 255};
 }
 
+namespace {
+
+void FindCone(TakenPicture& taken) {
+    std::vector<Vec3> directions;
+    for (const TakenPicture::Face& face : taken.faces) {
+        for (const Vec3& corner : face.corners) {
+            Vec3 direction = corner - taken.eye;
+            if (Vec3Normalize(direction) > 0) {
+                directions.push_back(direction);
+                taken.middle += direction;
+            }
+        }
+    }
+    Vec3Normalize(taken.middle);
+    constexpr float rounding = 1e-4f;
+    taken.cosine = 1;
+    for (const Vec3& direction : directions) {
+        taken.cosine = std::min(taken.cosine, Vec3Dot(direction, taken.middle) - rounding);
+    }
+    taken.cosine = taken.cosine > 0 ? taken.cosine : -1; // wider ones aren't convex
+}
+
+} // namespace
+
 std::vector<TakenPicture> FindTakenPictures(std::span<const Object3D* const> objects,
                                             const PictureOfTexture& pictureOf) {
     std::vector<TakenPicture> pictures;
@@ -101,15 +125,14 @@ std::vector<TakenPicture> FindTakenPictures(std::span<const Object3D* const> obj
         if (object->faces.empty()) {
             continue;
         }
-        TakenPicture taken = {Position(object->vertices[0]), {}};
+        TakenPicture& taken = pictures.emplace_back();
+        taken.eye = Position(object->vertices[0]);
         for (const ObjectFace& face : object->faces) {
-            TakenPicture::Face& known = taken.faces.emplace_back();
-            known.corners = FaceCorners(*object, face);
-            known.map = VertexMaps(*object, face);
-            known.normal = face.normal;
-            known.picture = pictureOf ? pictureOf(face.nt) : nullptr;
+            taken.faces.push_back({FaceCorners(*object, face), VertexMaps(*object, face),
+                                   face.normal, pictureOf ? pictureOf(face.nt) : nullptr});
         }
-        pictures.push_back(std::move(taken));
+        taken.tree = BuildFaceTree(*object, FacePositions::Stored);
+        FindCone(taken);
     }
     return pictures;
 }
@@ -125,19 +148,17 @@ std::optional<TexelColour> SampleTakenPictures(std::span<const TakenPicture> pic
     std::array<Hit, mostMixed + 1> hits;
     int count = 0;
     for (const TakenPicture& taken : pictures) {
-        std::optional<FaceProbe> probe;
-        for (const TakenPicture::Face& face : taken.faces) {
-            if (!(Vec3Dot(face.normal, outward) < -leastFacing)) {
+        const Vec3 way = point - taken.eye;
+        if (Vec3Dot(way, taken.middle) < taken.cosine * Vec3Length(way)) {
+            continue;
+        }
+        const FaceProbe probe = MakeFaceProbe(taken.eye, point);
+        for (const FaceMeeting& meeting : FindAllFaces(taken.tree, probe)) {
+            const TakenPicture::Face& face = taken.faces[meeting.face];
+            if (!(Vec3Dot(face.normal, outward) < -leastFacing) || !(meeting.distance > 0)) {
                 continue;
             }
-            if (!probe) {
-                probe = MakeFaceProbe(taken.eye, point);
-            }
-            float along = 0;
-            if (!MeetsTriangle(*probe, face.corners, along) || !(along > 0)) {
-                continue;
-            }
-            const Vec3 place = taken.eye + probe->direction * along;
+            const Vec3 place = taken.eye + probe.direction * meeting.distance;
             const std::array<float, 3> weights = CornerWeights(face.corners, place);
             Vec2 map;
             for (int corner = 0; corner < 3; corner++) {

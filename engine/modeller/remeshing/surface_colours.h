@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/geometry/point_tree.h"
+#include "engine/mesh/face_tree.h"
 #include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/texture_islands.h"
 
@@ -53,6 +54,11 @@ struct TakenPicture {
     };
     Vec3 eye;
     std::vector<Face> faces;
+    FaceTree tree; // over them
+
+    // All of them lie within a cone from the eye.
+    Vec3 middle;       // its axis
+    float cosine = -1; // of half its angle
 };
 // By stored positions; objects without faces are left out.
 std::vector<TakenPicture> FindTakenPictures(std::span<const Object3D* const> objects,

@@ -10,25 +10,39 @@ namespace {
 
 constexpr int largeSize = 6144, largestOfTextures = 4096; // pixels along the target's diagonal
 
-int SizeFor(const TextureTransfer& transfer) {
-    if (transfer.source == nullptr || transfer.isLarge || !transfer.takenPictures.empty()) {
-        return largeSize;
-    }
-    if (transfer.fromPoints) {
-        constexpr double texelsBesidePoint = 8; // along the diagonal
-        const double side = std::sqrt(static_cast<double>(transfer.source->vertices.size()));
-        return static_cast<int>(std::min<double>(texelsBesidePoint * side, largestOfTextures));
-    }
+// As large as one picture of all textures that the objects show.
+double SideOfTextures(const TextureTransfer& transfer, std::vector<const Object3D*> objects) {
     std::set<int> textures;
-    for (const ObjectFace& face : transfer.source->faces) {
-        textures.insert(face.nt);
+    for (const Object3D* object : objects) {
+        for (const ObjectFace& face : object->faces) {
+            textures.insert(face.nt);
+        }
     }
     double texels = 0;
     for (const int texture : textures) {
         const ImageBuffer* picture = transfer.pictureOf ? transfer.pictureOf(texture) : nullptr;
         texels += picture != nullptr ? double{1} * picture->width * picture->height : 0;
     }
-    return static_cast<int>(std::min<double>(2 * std::sqrt(texels), largestOfTextures));
+    return std::sqrt(texels);
+}
+
+int SizeFor(const TextureTransfer& transfer) {
+    // More would only repeat what the textures, or the points, tell.
+    constexpr double finest = 8;
+    double size = 0;
+    if (!transfer.takenPictures.empty()) {
+        size =
+            std::min<double>(finest * SideOfTextures(transfer, transfer.takenPictures), largeSize);
+    }
+    if (transfer.source != nullptr && transfer.fromPoints) {
+        const double points = std::sqrt(static_cast<double>(transfer.source->vertices.size()));
+        size = std::max(size, std::min<double>(finest * points, largestOfTextures));
+    } else if (transfer.source != nullptr) {
+        const double side = SideOfTextures(transfer, {transfer.source});
+        size = std::max(size, transfer.isLarge ? std::min<double>(finest * side, largeSize)
+                                               : std::min<double>(2 * side, largestOfTextures));
+    }
+    return static_cast<int>(size);
 }
 
 } // namespace

@@ -177,7 +177,6 @@ void SetTagDepthSelection(Object3D& object, std::span<const float> depths) {
 
 void SelectSmallFaceParts(Object3D& object, int largest) {
     const std::unique_ptr<Object3D> parts = DuplicateObject3D(object);
-    ResetFaceMarks(*parts);
     std::vector<int> sizes(TagConnectedPartsWelded(*parts));
     for (const ObjectFace& face : parts->faces) {
         sizes[face.tag]++;

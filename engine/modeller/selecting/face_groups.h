@@ -32,5 +32,6 @@ std::vector<float> PrecalculateDepthSelection(const Object3D& object);
 // Adds the faces that can be reached from the selected ones over deeper and deeper faces.
 void SetTagDepthSelection(Object3D& object, std::span<const float> depths);
 
-// Selects the connected parts with at most this many faces, and no others.
+// Selects the connected parts with at most this many faces, and no others. While faces are selected
+// only they have parts, and all others are one.
 void SelectSmallFaceParts(Object3D& object, int largest);

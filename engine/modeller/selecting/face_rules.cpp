@@ -38,6 +38,60 @@ std::vector<char> VerticesInside(Object3D& object, Object3D& volume, float side)
     return isInside;
 }
 
+// The second shuffle of ChooseAtRandom. Each place in turn is swapped with every place for which
+// the table says so, count * count numbers in all. Tells which places hold what ends among the
+// first `kept` ones.
+//
+// The swaps of one place move what it holds to the first place of its row, that on to the next one,
+// and the last one's back. So the rows are undone from the last to the first on one bit for each
+// place, 64 at a time: a sum carries bits over the places that the row leaves out. The places stand
+// in backward order, since carries move up.
+std::vector<char> FindFirstOfShuffled(int count, int kept, RandomCursor& cursor,
+                                      JobControl* control) {
+    constexpr int swapAbove = 128;
+    constexpr uint32_t tableWords = randomTableSize / 64;
+    std::array<uint64_t, tableWords> swaps = {}; // the table, backwards
+    for (uint32_t i = 0; i < randomTableSize; i++) {
+        const bool isSwap = (RandomTable()[randomTableSize - 1 - i] & 0xFF) > swapAbove;
+        swaps[i / 64] |= uint64_t{isSwap} << i % 64;
+    }
+
+    std::vector<uint64_t> bits((count + 63) / 64);
+    const auto bitOf = [&](int place) { return count - 1 - place; };
+    for (int place = 0; place < kept; place++) {
+        bits[bitOf(place) / 64] |= uint64_t{1} << bitOf(place) % 64;
+    }
+    const uint64_t lastWord = ~uint64_t{0} >> (64 - count % 64) % 64;
+    const auto length = static_cast<uint32_t>(count);
+    // Of the row's last place, which has the first bit.
+    uint32_t start = randomTableSize - cursor.position - length * length;
+    for (int row = 0; row < count && !IsCancelled(control); row++, start += length) {
+        ReportProgress(control, static_cast<float>(row) / static_cast<float>(count));
+        const size_t ownWord = row / 64;
+        const uint64_t ownBit = uint64_t{1} << row % 64;
+        uint64_t carry = (bits[ownWord] & ownBit) != 0 ? 1 : 0;
+        for (size_t i = 0; i < bits.size(); i++) {
+            const uint32_t from = start / 64 + static_cast<uint32_t>(i);
+            uint64_t places = swaps[from % tableWords] >> start % 64 |
+                              swaps[(from + 1) % tableWords] << 1 << (63 - start % 64);
+            places &= i == ownWord ? ~ownBit : ~uint64_t{0};
+            places &= i + 1 == bits.size() ? lastWord : ~uint64_t{0};
+            const uint64_t moving = bits[i] & places, moved = moving << 1 | carry;
+            const uint64_t sum = moved + ~places;
+            carry = moving >> 63 | (sum < moved ? 1 : 0);
+            bits[i] = (bits[i] & ~places) | (sum & places);
+        }
+        bits[ownWord] = (bits[ownWord] & ~ownBit) | (carry != 0 ? ownBit : 0);
+    }
+    cursor.position = static_cast<uint16_t>(cursor.position + length * length);
+
+    std::vector<char> isFirst;
+    for (int place = 0; place < count; place++) {
+        isFirst.push_back(static_cast<char>(bits[bitOf(place) / 64] >> bitOf(place) % 64 & 1));
+    }
+    return isFirst;
+}
+
 } // namespace
 
 void SelectFacesBy(Object3D& object, KeepSelected keep,
@@ -66,7 +120,7 @@ void SelectFacesUnderLength(Object3D& object, float length) {
 
 void SelectStretchedFaces(Object3D& object) {
     constexpr float mostStretch = 3;
-    SelectFacesBy(object, KeepSelected::No, [&](const ObjectFace& face) {
+    SelectFacesBy(object, KeepSelected::Yes, [&](const ObjectFace& face) {
         std::array<float, 3> densities = EdgeLengths(object, face);
         for (int edge = 0; edge < 3; edge++) {
             const ObjectVertex& from = object.vertices[Corner(face, edge)];
@@ -79,21 +133,27 @@ void SelectStretchedFaces(Object3D& object) {
     });
 }
 
-void SelectRandomFaces(Object3D& object, int divisor, RandomCursor cursor) {
-    // Large objects repeat a pattern of this many faces: the table's numbers end at 32,767.
-    constexpr int longestPattern = 10'000;
-    const int length = std::min(FaceCount(object), longestPattern);
-    std::vector<int> left(length);
-    std::iota(left.begin(), left.end(), 0);
-    std::vector<char> isChosen(length);
-    for (int i = 0; i < length / divisor; i++) {
-        int& taken = left[NextTableRandom(cursor) % left.size()];
-        isChosen[taken] = 1;
-        taken = left.back();
-        left.pop_back();
+std::vector<char> ChooseAtRandom(int count, int divisor, RandomCursor& cursor,
+                                 JobControl* control) {
+    std::vector<int> order, pool(count);
+    std::iota(pool.begin(), pool.end(), 0);
+    while (!pool.empty()) {
+        int& drawn = pool[NextTableRandom(cursor) % pool.size()];
+        order.push_back(drawn);
+        drawn = pool.back();
+        pool.pop_back();
     }
+    const std::vector<char> isFirst = FindFirstOfShuffled(count, count / divisor, cursor, control);
+    std::vector<char> isChosen(count);
+    for (int i = 0; i < count; i++) {
+        isChosen[order[i]] = isFirst[i];
+    }
+    return isChosen;
+}
+
+void SelectPattern(Object3D& object, std::span<const char> isChosen) {
     for (int i = 0; i < FaceCount(object); i++) {
-        object.faces[i].mark = isChosen[i % length];
+        object.faces[i].mark = isChosen[i % isChosen.size()];
     }
     object.changed = true;
 }

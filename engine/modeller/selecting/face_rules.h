@@ -3,10 +3,12 @@
 // Which faces a rule selects by what they are, wherever their neighbours lie.
 
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "engine/mesh/object3d.h"
 #include "platform/basics/random_table.h"
+#include "platform/jobs/jobs.h"
 
 enum class KeepSelected { No, Yes };
 // Selects the faces for which the rule holds. KeepSelected::Yes: and those that were selected.
@@ -17,10 +19,15 @@ void SelectFacesBy(Object3D& object, KeepSelected keep,
 void SelectOutwardFaces(Object3D& object, float side);
 // All of their edges are shorter.
 void SelectFacesUnderLength(Object3D& object, float length);
-// On one edge the texture is more than 3 times as dense as on another.
+// Adds those where the texture is more than 3 times as dense on one edge as on another.
 void SelectStretchedFaces(Object3D& object);
-// One in `divisor` faces, always the same ones for a cursor.
-void SelectRandomFaces(Object3D& object, int divisor, RandomCursor cursor);
+
+// One in `divisor` of so many faces. Stored operations hold only the cursor, so the same one must
+// choose the same faces for ever. The time grows with the square of the count: 100,000 take 0.5 s.
+std::vector<char> ChooseAtRandom(int count, int divisor, RandomCursor& cursor,
+                                 JobControl* control = nullptr);
+// Selects the chosen faces and no others; larger objects repeat the choice, which isn't empty.
+void SelectPattern(Object3D& object, std::span<const char> isChosen);
 
 // ---- Inside or outside of another object, which is closed. With the side -1 its faces look
 // inward. What is selected stays so. Both objects get their calculated positions.

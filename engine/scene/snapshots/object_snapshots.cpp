@@ -111,6 +111,22 @@ bool HaveSameGeometry(const MeshSnapshot& a, const MeshSnapshot& b) {
            std::ranges::equal(a.versions, b.versions, sameVersions);
 }
 
+bool HaveSameCorners(const KeptFace& a, const KeptFace& b) {
+    return a.n0 == b.n0 && a.n1 == b.n1 && a.n2 == b.n2;
+}
+
+// What baked copies of an object show of it.
+bool LookAlike(const MeshSnapshot& a, const MeshSnapshot& b) {
+    const auto sameVertex = [](const KeptVertex& x, const KeptVertex& y) {
+        return x.x == y.x && x.y == y.y && x.z == y.z && x.u == y.u && x.v == y.v;
+    };
+    const auto sameFace = [](const KeptFace& x, const KeptFace& y) {
+        return HaveSameCorners(x, y) && x.nt == y.nt;
+    };
+    return AreAllAlike(a.vertices, b.vertices, sameVertex) &&
+           AreAllAlike(a.faces, b.faces, sameFace);
+}
+
 bool HaveSameVerticesAndFaces(const MeshSnapshot& a, const MeshSnapshot& b) {
     return HaveSameElements(a.vertices, b.vertices) && HaveSameElements(a.faces, b.faces);
 }
@@ -135,6 +151,10 @@ void CompareObjects(const ObjectSnapshot& a, const ObjectSnapshot& b, SceneChang
     const ObjectId id = b.state.id;
     if (!HaveSameGeometry(*a.mesh, *b.mesh)) {
         changes.meshes.push_back(id);
+        if (b.precalculated != nullptr && b.precalculated == a.precalculated &&
+            !LookAlike(*a.mesh, *b.mesh)) {
+            changes.outdated.push_back(id);
+        }
     } else if (!HaveSameVerticesAndFaces(*a.mesh, *b.mesh)) {
         changes.selection = true;
     }
@@ -223,10 +243,6 @@ std::shared_ptr<const ObjectSnapshot> TakeObject(
 }
 
 // ---- Restoring
-
-bool HaveSameCorners(const KeptFace& a, const KeptFace& b) {
-    return a.n0 == b.n0 && a.n1 == b.n1 && a.n2 == b.n2;
-}
 
 // What was found out about the geometry no longer holds.
 void ForgetCalculated(Object3D& mesh, bool withNeighbours) {

@@ -227,6 +227,18 @@ void MarkChangedMeshes(SceneRecord& scene, const SceneChanges& changes) {
     }
 }
 
+bool DropOutdatedBakedCopies(SceneRecord& scene, const SceneChanges& changes) {
+    for (WorldObjectState& state : scene.worldStates) {
+        if (std::ranges::count(changes.outdated, state.id) > 0) {
+            state.precalculated.reset();
+            state.precalculatedBump.reset();
+            state.vegetalShadowBuffer.reset();
+            state.emittanceBuffer.reset();
+        }
+    }
+    return !changes.outdated.empty();
+}
+
 SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
                              const RestoreOptions& options) {
     const SnapshotContents& wanted = ContentsOf(snapshot);

@@ -7,6 +7,9 @@
 //     last = TakeSnapshot(scene, before);
 //     const SceneChanges changes = CompareSnapshots(before, last);
 //     MarkChangedMeshes(scene, changes);
+//     if (DropOutdatedBakedCopies(scene, changes)) {
+//         last = TakeSnapshot(scene, last);
+//     }
 //     if (ChangesProject(changes)) { ... keep `before` as a step ... }
 //
 //     RestoreSnapshot(scene, before, ChangedByStep(changes));
@@ -34,6 +37,7 @@ struct SceneChanges {
     bool tables = false;             // objects came or went, or have other numbers
     std::vector<ObjectId> meshes;    // vertices, faces, keys or other versions
     std::vector<ObjectId> objects;   // place, name, settings or baked copies
+    std::vector<ObjectId> outdated;  // their baked copies still have the shape or map from before
     std::vector<ObjectId> skeletons; // bones or poses
     std::vector<int> textures;       // slots of textures or bump maps
     bool lights = false;             // lamps, daylight or the settings of baking
@@ -62,6 +66,8 @@ SceneChanges CompareSnapshots(const SceneSnapshot& before, const SceneSnapshot& 
 
 // Sets `changed` of these meshes, in case the edit forgot it.
 void MarkChangedMeshes(SceneRecord& scene, const SceneChanges& changes);
+// These objects are shown as they are until their light is baked again. False: there are none.
+bool DropOutdatedBakedCopies(SceneRecord& scene, const SceneChanges& changes);
 
 // What users also change outside of steps. False: it stays as it is.
 struct RestoreOptions {

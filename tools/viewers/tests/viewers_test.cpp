@@ -170,18 +170,25 @@ TEST_F(Viewers, DebuggerFindsAndSaves) {
     EXPECT_TRUE(lost.HasUnsavedText());
 }
 
+// Those of scenes are put together from pieces, which are no effects by themselves.
 TEST_F(Viewers, DebuggersCompileTheProgramsEffects) {
-    const std::string effects = JoinPath(ShippedFolder(), "effects");
-    const auto files = ListFolder(effects);
-    ASSERT_TRUE(files && !files->empty());
+    std::vector<std::string> effects;
+    for (const char* name : {"effects", "effects/editor"}) {
+        const std::string folder = JoinPath(ShippedFolder(), name);
+        for (const FolderEntry& entry : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+            if (!entry.isFolder) {
+                effects.push_back(JoinPath(folder, entry.name));
+            }
+        }
+    }
+    EXPECT_GT(effects.size(), 44U) << "those of the render device, and others";
     for (const ShaderModel model : {ShaderModel::Four, ShaderModel::Five}) {
         ShaderDebugger debugger("", model);
         Draw(debugger);
-        for (const FolderEntry& effect : *files) {
-            SetEditorText(debugger.source,
-                          ReadTextFile(JoinPath(effects, effect.name)).value_or(""));
+        for (const std::string& path : effects) {
+            SetEditorText(debugger.source, ReadTextFile(path).value_or("is missing"));
             debugger.PressKey({.key = F(7), .down = true}, {});
-            EXPECT_EQ(debugger.message.document.text, "No error !") << effect.name;
+            EXPECT_EQ(debugger.message.document.text, "No error !") << path;
         }
     }
 }

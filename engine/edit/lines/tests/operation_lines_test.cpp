@@ -81,6 +81,40 @@ TEST_F(OperationLines, AttributesReplayAsTheyWereSet) {
     }
 }
 
+TEST_F(OperationLines, SelectionsAreTakenInAnyMode) {
+    const auto run = [&](const char* line) {
+        EXPECT_THAT(RunOperationLines(edit, Lines{line}), testing::IsEmpty());
+    };
+    MakeCurrent(scene, Sample::ball);
+    scene.faceSelectMode = true;
+    scene.vertexSelectMode = scene.multiSelectMode = false;
+    Object3D& ball = Mesh(Sample::ball);
+    for (int i = 0; i < VertexCount(ball); i++) {
+        ball.vertices[i].keyFlag = i < 3 ? 1 : 0;
+    }
+    const int count = VertexCount(ball);
+    run("VERTICES DUPLICATE");
+    EXPECT_EQ(VertexCount(Mesh(Sample::ball)), count + 3);
+    EXPECT_FALSE(scene.vertexSelectMode);
+
+    // Menus keep the parts of added objects with them; plain lines make world objects.
+    for (const char* line : {"DETACH ADDED", "DETACH"}) {
+        MakeCurrent(scene, Sample::crate);
+        Mesh(Sample::crate).faces[0].mark = 1;
+        run(line);
+        EXPECT_EQ(CurrentObject(scene)->added, std::string_view(line) == "DETACH ADDED");
+        EXPECT_EQ(Mesh(*CurrentObject(scene)).x, Mesh(Sample::crate).x);
+    }
+
+    for (const auto& [line, isOn] : {std::pair{"SETSEL SELECTION", true},
+                                     {"SETSEL X", true},
+                                     {"SETSEL", true},
+                                     {"SETSEL NOSELECTION", false}}) {
+        run(line);
+        EXPECT_EQ(scene.multiSelectMode, isOn) << line;
+    }
+}
+
 TEST(Keywords, NoPhraseHasTwoRows) {
     const auto twin = std::ranges::adjacent_find(AllKeywords(), {}, &Keyword::phrase);
     EXPECT_EQ(twin, AllKeywords().end()) << twin->phrase;

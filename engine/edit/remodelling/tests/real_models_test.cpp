@@ -25,6 +25,7 @@
 #include "engine/modeller/modelling/reducing.h"
 #include "engine/modeller/modelling/thickness.h"
 #include "engine/modeller/modelling/unseen_faces.h"
+#include "engine/modeller/remeshing/voxel_surface.h"
 
 namespace {
 
@@ -62,6 +63,10 @@ Mesh Thicken(const Object3D& source) {
 Mesh RoundBack(const Object3D& source) {
     Mesh copy = DuplicateObject3D(source);
     return VolumThickness(*copy, {.axis = 1}) ? std::move(copy) : nullptr;
+}
+
+Mesh FromVoxels(const Object3D& source) {
+    return BuildVoxelSurface(source, {.n = 100});
 }
 
 Mesh CleanLarge(const Object3D& source) {
@@ -149,6 +154,7 @@ constexpr MeshOperation operations[] = {
     {"extrude", Extrude},
     {"thickness", Thicken},
     {"round_back", RoundBack, false},
+    {"voxels", FromVoxels},
 };
 
 // Edges with more faces on one side than on the other.

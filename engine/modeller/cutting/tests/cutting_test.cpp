@@ -89,6 +89,18 @@ TEST(ObjectCutters, NineTilesMakeTheObject) {
     EXPECT_NEAR(area, Area(*box), 1e-3);
 }
 
+// Faces in the plane of a cut belong to the part behind it, and to no other.
+TEST(ObjectCutters, FacesInThePlaneAreKeptOnce) {
+    EXPECT_NEAR(Area(*ClipObjectByPlane(*Box(1, 1, 1), {0, 1, 0}, -0.5f)), 6, 1e-4);
+    const auto box = Box(6, 1, 3), inner = Box(2, 1, 1); // whose sides lie in the cuts
+    MergeObjectInto(*box, inner.get());
+    double area = 0;
+    for (const auto& piece : CutObject3x3(*box, {.dimensionX = 6, .dimensionZ = 3})) {
+        area += Area(*piece);
+    }
+    EXPECT_NEAR(area, Area(*box), 1e-3);
+}
+
 TEST(CappedCuts, BothPartsAreClosed) {
     for (const bool isInward : {false, true}) {
         const auto box = Box(2, 4, 6);

@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <numeric>
+
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/selecting/edge_loops.h"
@@ -72,6 +75,24 @@ TEST(FaceRules, SameNormalsStopAtEdges) {
     EXPECT_EQ(SelectedFaces(cube).size(), 2u);
 }
 
+TEST(FaceRules, SmallPartsAreThoseOfTheSelection) {
+    struct Case {
+        Numbers selected, small;
+    };
+    for (const Case& c : {Case{{}, {12}}, Case{{0}, {0}}, Case{{12}, {12}}}) {
+        Object3D cube = MakeSplitCube(), triangle = MakeStrip(1);
+        for (ObjectVertex& vertex : triangle.vertices) {
+            vertex.x += 50;
+        }
+        MergeObjectInto(cube, &triangle);
+        for (const int face : c.selected) {
+            cube.faces[face].mark = 1;
+        }
+        SelectSmallFaceParts(cube, 1);
+        EXPECT_EQ(SelectedFaces(cube), c.small);
+    }
+}
+
 TEST(FaceRules, MapsEndSelectionsAtSeams) {
     Object3D strip = MakeStrip(6);
     for (ObjectVertex& vertex : strip.vertices) {
@@ -97,17 +118,33 @@ TEST(FaceRules, MapsEndSelectionsAtSeams) {
     EXPECT_EQ(strip.faces[0].tag, 9);
 }
 
-TEST(FaceRules, RandomFacesAreAsManyAsAskedFor) {
-    for (const int count : {4, 10, 20'000}) {
+// Stored lines hold nothing but the cursor: this is the shuffle that they were written for.
+TEST(FaceRules, RandomChoiceFollowsTheWholeShuffle) {
+    for (const int count : {0, 1, 4, 10, 63, 64, 65, 128, 300, 1000}) {
         SCOPED_TRACE(count);
-        Object3D strip = MakeStrip(count), again = MakeStrip(count);
-        SelectRandomFaces(strip, 5, {77});
-        SelectRandomFaces(again, 5, {77});
-        EXPECT_EQ(std::ssize(SelectedFaces(strip)), count / 5);
-        EXPECT_EQ(SelectedFaces(strip), SelectedFaces(again));
+        constexpr int divisor = 5;
+        RandomCursor cursor = {65'000}, other = cursor;
+        Numbers pool(count), order;
+        std::iota(pool.begin(), pool.end(), 0);
+        for (; !pool.empty(); pool.pop_back()) {
+            int& drawn = pool[NextTableRandom(cursor) % pool.size()];
+            order.push_back(drawn);
+            drawn = pool.back();
+        }
+        for (int p = 0; p < count; p++) {
+            for (int q = 0; q < count; q++) {
+                if ((NextTableRandom(cursor) & 0xFF) > 128) {
+                    std::swap(order[p], order[q]);
+                }
+            }
+        }
+        std::vector<char> expected(count);
+        for (int i = 0; i < count / divisor; i++) {
+            expected[order[i]] = 1;
+        }
+        EXPECT_EQ(ChooseAtRandom(count, divisor, other), expected);
+        EXPECT_EQ(other.position, cursor.position);
     }
-    Object3D empty;
-    SelectRandomFaces(empty, 5, {});
 }
 
 TEST(FaceRules, LengthsAndStretch) {
@@ -120,6 +157,7 @@ TEST(FaceRules, LengthsAndStretch) {
         vertex.u = vertex.x;
         vertex.v = vertex.z;
     }
+    SelectFacesUnderLength(strip, 0);
     SelectStretchedFaces(strip);
     EXPECT_THAT(SelectedFaces(strip), IsEmpty());
     strip.vertices[5].u = 6;
@@ -194,7 +232,7 @@ TEST(VertexRules, FollowFacesAndBorders) {
              Case{"just close", SelectJustCloseVertices, {0, 1, 2}},
              Case{"only close", SelectOnlyCloseVertices, {1, 2}},
              Case{"unclosed", [](Object3D& mesh) { SelectUnclosed(mesh); }, {0, 1, 2, 3, 4, 5}},
-             Case{"of faces", [](Object3D& mesh) { SelectUnclosed(mesh, true); }, {0, 1, 2}},
+             Case{"of faces", [](Object3D& mesh) { SelectUnclosed(mesh, {true}); }, {0, 1, 2}},
              Case{"ends of borders", KeepOnlyBorderEdgeVertices, {}},
              Case{"map", [](Object3D& mesh) { SelectVerticesByMapV(mesh, true, false); }, {0, 5}},
          }) {

@@ -189,6 +189,39 @@ TEST(SceneSnapshot, EachEditIsSeenAndUndone) {
     }
 }
 
+// Baked copies would go on showing the old shape, unless the edit changed them as well.
+TEST(SceneSnapshot, BakedCopiesGoWithTheShapeTheyWereMadeFrom) {
+    struct Case {
+        const char* name;
+        void (*run)(SceneRecord&);
+        bool isOutdated;
+    };
+    for (const Case& c :
+         {Case{"moved", [](SceneRecord& s) { s.worldObjects[1]->vertices[3].x += 1; }, true},
+          Case{"textured", [](SceneRecord& s) { s.worldObjects[1]->faces[0].nt = 9; }, true},
+          Case{"selected", [](SceneRecord& s) { s.worldObjects[1]->faces[0].tag = 9; }, false},
+          Case{"shown on the copy",
+               [](SceneRecord& s) {
+                   s.worldObjects[1]->faces[0].nt = s.worldStates[1].precalculated->faces[0].nt = 9;
+               },
+               false}}) {
+        SCOPED_TRACE(c.name);
+        OpenScene open;
+        SceneRecord& scene = open.scene;
+        Bake(scene);
+        UpdateScene(scene);
+        const SceneSnapshot before = TakeSnapshot(scene, {});
+        c.run(scene);
+        EXPECT_EQ(DropOutdatedBakedCopies(scene, ChangesSince(before, scene)), c.isOutdated);
+        EXPECT_EQ(scene.worldStates[1].precalculated == nullptr, c.isOutdated);
+        EXPECT_NE(scene.worldStates[0].precalculated, nullptr);
+        UpdateScene(scene);
+        EXPECT_NE(scene.worldStates[1].buffer, nullptr);
+        RestoreSnapshot(scene, before);
+        EXPECT_NE(scene.worldStates[1].precalculated, nullptr);
+    }
+}
+
 // Many steps back, and to any earlier or later state at once.
 TEST(SceneSnapshot, RandomChangesOfTheTables) {
     OpenScene open;
