@@ -1,6 +1,7 @@
 #include "editor/tools/mapping_marks.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -56,11 +57,23 @@ void DrawSquare(EditorProgram& program, const MapSquare& square, int texture, co
                     0, 1, 1, colour.x, colour.y, colour.z, alpha);
 }
 
+Lines FrameAround(const MapSquare& square) {
+    const Vec2 least = square.corner - Vec2{1, 1};
+    const Vec2 most = square.corner + Vec2{square.side + 1, square.side + 1};
+    const std::array<Vec2, 4> corners = {{least, {most.x, least.y}, most, {least.x, most.y}}};
+    Lines lines;
+    for (size_t i = 0; i < corners.size(); i++) {
+        const Vec2 from = corners[i], to = corners[(i + 1) % corners.size()];
+        lines.push_back({{from.x, from.y, 0}, {to.x, to.y, 0}, {.colour = {0, 0, 0}}});
+    }
+    return lines;
+}
+
 void DrawMap(EditorProgram& program, const MapSquare& square, const Object3D& mesh) {
-    constexpr Vec3 magenta = {1, 0, 1}, yellow = {1, 1, 0};
+    constexpr Vec3 magenta = {1, 0, 1}, darkMagenta = {0.5f, 0, 0.5f};
     DrawSquare(program, square, whiteTexture, {}, 0.7f);
     DrawSquare(program, square, mesh.faces.front().nt, {1, 1, 1}, 0.5f);
-    Lines lines, selected; // those over the others
+    Lines lines = FrameAround(square), selected; // those over the others
     for (const ObjectFace& face : mesh.faces) {
         for (int corner = 0; corner < 3; corner++) {
             const Vec2 from = square.Place(MapOf(mesh.vertices[Corner(face, corner)]));
@@ -69,7 +82,7 @@ void DrawMap(EditorProgram& program, const MapSquare& square, const Object3D& me
             (isSelected ? selected : lines)
                 .push_back({{from.x, from.y, 0},
                             {to.x, to.y, 0},
-                            {.colour = isSelected ? yellow : magenta}});
+                            {.colour = isSelected ? darkMagenta : magenta}});
         }
     }
     lines.insert(lines.end(), selected.begin(), selected.end());
