@@ -12,6 +12,7 @@
 #include "engine/game/scene_services.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/all/script_functions.h"
@@ -21,6 +22,7 @@
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/jobs/jobs.h"
 #include "platform/system/machine.h"
 
 namespace {
@@ -117,7 +119,10 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
     host.input.keys = &keys;
     host.isPlayer = true;
     host.openProject = [this](const std::string& name) {
-        nextProject = name.empty() ? "" : ResolvePath(name, ProjectFolder(session.project));
+        if (!name.empty()) {
+            nextProject = ResolvePath(name, startFolder);
+            session.project.isBase = false;
+        }
     };
     host.mixer = std::make_shared<Mixer>(std::make_unique<AudioDevice>());
     session.folders = folders;
@@ -139,6 +144,9 @@ bool Player::Start(const std::string& project, int eyeWidth, int eyeHeight, std:
     VrState& vr = SessionShare<VrState>(session);
     vr.eyeBufferWidth = eyeWidth;
     vr.eyeBufferHeight = eyeHeight;
+    EnvironmentPictures environment;
+    Job environmentJob =
+        StartJob([&environment](JobControl&) { environment = MakeEnvironmentPictures(); });
     StartProgramFonts(fonts);
     if (!CreateGameDevice(device, eyeWidth, eyeHeight)) {
         problem = device.error;
@@ -157,11 +165,14 @@ bool Player::Start(const std::string& project, int eyeWidth, int eyeHeight, std:
     host.input.mouseX = eyeWidth / 2;
     host.input.mouseY = eyeHeight / 2;
     EnsureBuiltInTextures(device);
+    environmentJob.Join();
+    ShowEnvironment(device, environment);
     CreateProgramFonts(device, fonts);
     SceneRecord& scene = *session.scenes->mainScene;
     InitEditorDefaults(scene, device);
     scene.shadersMethod.fill(fullShadowMaps);
     hasStarted = true;
+    startFolder = FolderOfPath(project);
     return OpenProject(project, false, problem);
 }
 
@@ -255,10 +266,7 @@ bool Player::AnswerRequests() {
         return OpenProject(path, true, error);
     }
     if (std::exchange(keys.keyStates[Key::Tab], 0) != 0) {
-        if (!StopGameRun(session)) {
-            error = session.game->error;
-            return false;
-        }
+        StopGameRun(session);
         return StartGame(error);
     }
     return true;
@@ -282,6 +290,7 @@ bool Player::PlayerFrame(const HeadsetFrame& frame) {
     device.eyeFrustum.reset(); // scripts choose views of their own
     SceneRecord& scene = *session.scenes->mainScene;
     scene.baseMatrix = {};
+    TurnOrbit();
     UpdateSceneCamera(session, scene);
 
     // Where the hands are in the scene, for scripts.
@@ -303,14 +312,26 @@ bool Player::PlayerFrame(const HeadsetFrame& frame) {
     {
         const ScopedValue step(game.fixedFrameStep, quietSteps > 0 ? 1 : game.fixedFrameStep);
         quietSteps = std::max(quietSteps - 1, 0);
-        if (!RunGameFrame(session)) {
-            error = game.error;
-        }
+        static_cast<void>(RunGameFrame(session)); // errors don't end the game
     }
     Flush2DBatch(device);
-    isOver = isStopAsked || !error.empty() || !AnswerRequests();
+    isOver = isStopAsked || !AnswerRequests();
     PollSceneLoading(session);
     return !isOver;
+}
+
+// With the right button and the wheel over the mirror, for games without a camera of their own.
+void Player::TurnOrbit() {
+    SceneRecord& scene = *session.scenes->mainScene;
+    const GameInput& input = host.input;
+    const std::array<int, 2> place = {input.mouseX, input.mouseY};
+    const bool isDragged = input.mouseButtons[1] != 0;
+    if (isDragged && dragPlace) {
+        OrbitScene(scene, place[0] - (*dragPlace)[0], place[1] - (*dragPlace)[1]);
+    }
+    dragPlace = isDragged ? std::optional(place) : std::nullopt;
+    GlideZoom(scene, zoomSpeed, static_cast<float>(input.wheelValue),
+              session.game->frameStepFactor);
 }
 
 // Each has its picture, as the window shows the left one after both are drawn.

@@ -2,9 +2,13 @@
 
 // Plays one project in a headset, without an editor. A program gives it a device and a headset's
 // frames; what scripts know of eyes and hands is in VrState. Tab starts the game anew.
+//
+// An error of the script doesn't end the game, as nobody could mend it: the run's `error` keeps the
+// first one, and the next call goes on.
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "engine/math/vectors.h"
@@ -59,24 +63,28 @@ public:
     GameHost host;
     KeyTable keys;
     Session session;
-    std::string error; // of the script that ended the game; empty: it ended by itself
+    std::string error; // why the game couldn't go on; empty: it ended by itself
 
 private:
     [[nodiscard]] bool OpenProject(const std::string& path, bool isNext, std::string& error);
     [[nodiscard]] bool StartGame(std::string& error);
     [[nodiscard]] bool AnswerRequests();
     void TakeControllers(const HeadsetFrame& frame);
+    void TurnOrbit();
     void DrawOnEye(int number);
     void DrawWindows(int eye);
 
     ProgramFonts fonts;
     VrHands hands;
+    std::string startFolder; // of the first project: the names of the next ones begin there
     std::string nextProject; // that a script asks for; empty: none
     std::array<Mat4, 2> handPoses;
     double lastStep = 0;
     int quietSteps = 4;                        // at the start, which is slow: they last one frame
     std::array<bool, 512> controllerKeys = {}; // that controllers and pads hold down
     bool padClicks = false;
+    std::optional<std::array<int, 2>> dragPlace; // of the pointer, while it turns the view
+    float zoomSpeed = 0;
     std::unique_ptr<GpuTarget> otherEye; // the device's screen is that of `shownEye`
     int shownEye = 0;
     bool hasStarted = false, isOver = false;

@@ -7,6 +7,8 @@
 #include <memory>
 #include <thread>
 
+#include "engine/scriptapi/arguments/script_paths.h"
+#include "engine/session/game_run.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
@@ -83,13 +85,13 @@ std::string PosesOf(const HeadsetFrame& frame, bool isHeadSeen) {
     return Joined("PoseCount:", classes.size(), "(", classes, ") Controllers:", controllers);
 }
 
-// Until the game or the user ends it. The error is that of the game's script.
+// Until the game or the user ends it. What is wrong with its script stands in the title.
 void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const PlayerProgram& program,
                const PlayerOptions& options) {
     constexpr double mirrorSeconds = 1.0 / 30;
     double nextMirror = 0;
     HeadsetFrame frame;
-    std::string lastPoses;
+    std::string lastPoses, shownError;
     int frames = options.frames;
     while (frames-- != 0 && window.PollEvents(player.host.input)) {
         const GameInput& input = player.host.input;
@@ -110,6 +112,14 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const Pla
         }
         if ((isShown || !program.isOculus) && !player.PlayerFrame(frame)) {
             return;
+        }
+        if (const std::string& scriptError = player.session.game->error;
+            shownError != scriptError) {
+            shownError = scriptError;
+            window.SetTitle(shownError.empty()
+                                ? program.title
+                                : Joined(program.title, " - ", Utf8OfScriptText(shownError)));
+            std::fprintf(stderr, "%s\n", shownError.c_str());
         }
         if (isShown) {
             for (int eye = 0; eye < 2; eye++) {

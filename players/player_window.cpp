@@ -133,6 +133,10 @@ void PlayerWindow::SetPictureSize(int width, int height) {
     state->pictureHeight = height;
 }
 
+void PlayerWindow::SetTitle(const std::string& title) {
+    SDL_SetWindowTitle(state->window, title.c_str());
+}
+
 void PlayerWindow::SetEndsByCtrlQ(bool isOn) {
     state->endsByCtrlQ = isOn;
 }

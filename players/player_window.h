@@ -21,6 +21,7 @@ public:
     // Of what the window shows, whatever its own size: games count pixels there.
     void SetPictureSize(int width, int height);
     void SetEndsByCtrlQ(bool isOn);
+    void SetTitle(const std::string& title);
     void ShowPointer(bool isShown);
 
     // False: the user wants to end the game.

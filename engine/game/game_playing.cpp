@@ -235,7 +235,9 @@ bool RunGameFrame(Session& session) {
         return StopGameRun(session);
     }
     RunGameHooks(session, GameMoment::BeforeLoop);
-    RunEntry(session, &ScriptProgram::LOOP);
+    if (game.options.executeScript || !session.host->isPlayer) {
+        RunEntry(session, &ScriptProgram::LOOP);
+    }
     RunObjectMethods(session, *session.scenes->mainScene);
     FinishScriptFrame(session);
     return !StopGameOnScriptError(session);

@@ -154,7 +154,7 @@ TEST_F(Players, TabStartsAnewAndAGameGoesOnInTheNextProject) {
     std::filesystem::create_directory(folder.Path() + "/levels");
     SaveGame("levels/second.ovq",
              "void OPEN() { keyboardSet(401, 2 - isBaseOVQ()); }\n"
-             "void LOOP() {}\nvoid CLOSE() {}\n");
+             "void LOOP() { if (keyState(300)) executeOVQ(\"first.ovq\"); }\nvoid CLOSE() {}\n");
     const std::string first = SaveGame("first.ovq", R"(
 void OPEN() { keyboardSet(400, keyState(400) + 1); }
 void LOOP() { if (keyState(300)) executeOVQ("levels/second.ovq"); }
@@ -171,6 +171,11 @@ void CLOSE() {}
     EXPECT_EQ(player->keys.keyStates[401], 2);
     EXPECT_EQ(WorkFolder(player->session.project), folder.Path()); // its files are found as before
     EXPECT_EQ(player->session.project.previousName, "first.ovq");
+
+    player->keys.keyStates[300] = 1; // its name begins where the first game lies, too
+    ASSERT_TRUE(Play(2)) << player->error;
+    EXPECT_EQ(player->session.project.path, first);
+    EXPECT_FALSE(player->session.project.isBase);
 }
 
 namespace {
