@@ -73,7 +73,21 @@ TEST_F(LightingDialogsTest, LightIsBakedBesideTheDialogAndShownAtItsEnd) {
     TopDialog()->PressEscape();
     EXPECT_EQ(TopDialog(), nullptr);
     EXPECT_TRUE(Scene().superRender);
-    EXPECT_NE(Scene().worldStates[Sample::room.index].precalculated, nullptr);
+    const auto isRoomBaked = [&] {
+        return Scene().worldStates[Sample::room.index].precalculated != nullptr;
+    };
+    EXPECT_TRUE(isRoomBaked());
+
+    for (const bool moves : {false, true}) { // baked light stays until the shape is another one
+        RecordUndoStep(program, 1);
+        ObjectVertex& vertex = MeshOf(Scene(), Sample::room).vertices[0];
+        vertex.keyFlag ^= 1;
+        vertex.x += moves ? 1.0f : 0.0f;
+        EXPECT_EQ(CloseUndoStep(program), moves);
+        EXPECT_EQ(isRoomBaked(), !moves);
+    }
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_TRUE(isRoomBaked());
 
     MakeCurrent(Scene(), Sample::room);
     SingleObjectLightingDialog(program);
