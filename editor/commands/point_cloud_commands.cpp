@@ -16,13 +16,13 @@ Outcome SparsePoints(Edit& edit, const CommandCall& call) {
     return SelectSparsePoints(edit, call.level);
 }
 
-// The level is the quality.
+// The level is the quality. With Shift the mesh is made of triangles between the points.
 Outcome CorrectByMeshing(Edit& edit, const CommandCall& call) {
-    return CorrectNormalsByMeshing(edit, {call.level});
+    return CorrectNormalsByMeshing(edit, {call.level, call.keys.shift});
 }
 
 Outcome OpposedByMeshing(Edit& edit, const CommandCall& call) {
-    return SelectOpposedNormalsByMeshing(edit, {call.level});
+    return SelectOpposedNormalsByMeshing(edit, {call.level, call.keys.shift});
 }
 
 template <ObjectFit fit>

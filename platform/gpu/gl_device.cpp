@@ -107,7 +107,7 @@ void FitSurface(const GlContext& context, GlSwapChain& chain, const WindowState&
     const bool isFirst = chain.width == 0;
     const bool isResized = std::exchange(chain.width, state.width) != state.width ||
                            std::exchange(chain.height, state.height) != state.height;
-    if (isResized && !isFirst) {
+    if ((isResized && !isFirst) || chain.surface == EGL_NO_SURFACE) {
         eglDestroySurface(context.display, chain.surface);
         chain.surface = eglCreatePlatformWindowSurface(
             context.display, ConfigOfVisual(context.display, state.visual), &chain.window, nullptr);
@@ -447,7 +447,7 @@ GpuStatus GlDevice::Present(GpuSwapChain& swapChain, const GpuTexture& picture) 
         FitSurface(*context, chain, *state);
     }
     const bool isShown =
-        state && state->isShown &&
+        state && state->isShown && chain.surface != EGL_NO_SURFACE &&
         eglMakeCurrent(context->display, chain.surface, chain.surface, context->handle) == EGL_TRUE;
     if (isShown) {
         const bool sameSize = picture.width == state->width && picture.height == state->height;

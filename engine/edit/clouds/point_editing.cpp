@@ -9,6 +9,7 @@
 #include "engine/modeller/clouds/cloud_cells.h"
 #include "engine/modeller/clouds/point_normals.h"
 #include "engine/modeller/remeshing/cloud_volume.h"
+#include "engine/modeller/surfacing/remeshed_surfaces.h"
 
 namespace {
 
@@ -79,7 +80,12 @@ std::vector<uint8_t> FindAgainstMeshing(const CloudWork& work, const CloudMeshin
         SetPosition(cloud.vertices[i], work.points[i]);
         cloud.vertices[i].normal = opposed[i] != 0 ? -work.normals[i] : work.normals[i];
     }
-    const std::unique_ptr<Object3D> surface = RemeshByVolume(cloud, meshing.quality, &control);
+    constexpr int cells = 30, finerCells = 45;
+    const std::unique_ptr<Object3D> surface =
+        meshing.fromPoints
+            ? ReconstructPointCloudSurface(
+                  cloud, {.cells = meshing.quality > 1 ? finerCells : cells, .control = &control})
+            : RemeshByVolume(cloud, meshing.quality, &control);
     if (surface == nullptr) {
         return {};
     }

@@ -17,7 +17,8 @@ Outcome CorrectCloudNormals(Edit& edit);
 
 // Compares normals with a surface that is made of the cloud.
 struct CloudMeshing {
-    int quality = 1; // 1 or 2
+    int quality = 1;         // 1 or 2
+    bool fromPoints = false; // triangles between them, instead of the surface of their volume
 };
 // Long work. Turns those that oppose it, and makes it again, four times.
 Outcome CorrectNormalsByMeshing(Edit& edit, const CloudMeshing& meshing);

@@ -11,11 +11,11 @@ namespace {
 
 // Calls visit(place) for the cell and the 26 around it.
 template <class Visit>
-void VisitNeighbourhood(const CellPlace& cell, const Visit& visit) {
+void VisitNeighbourhood(const CloudCell& cell, const Visit& visit) {
     for (int x = -1; x <= 1; x++) {
         for (int y = -1; y <= 1; y++) {
             for (int z = -1; z <= 1; z++) {
-                visit(CellPlace{cell[0] + x, cell[1] + y, cell[2] + z});
+                visit(CloudCell{cell[0] + x, cell[1] + y, cell[2] + z});
             }
         }
     }
@@ -43,9 +43,9 @@ Vec3 UnitOrZero(const Vec3& v) {
 }
 
 // What the faces add to the cells that they pass through: each face as much as the others.
-CellMap<Vec3> FaceNormalsOfCells(const Object3D& surface, const CellGrid& grid) {
+CloudCellMap<Vec3> FaceNormalsOfCells(const Object3D& surface, const CloudGrid& grid) {
     constexpr int mostSteps = 48;
-    CellMap<Vec3> sums;
+    CloudCellMap<Vec3> sums;
     for (const ObjectFace& face : surface.faces) {
         const auto [a, b, c] = FaceCorners(surface, face);
         const float longest =
@@ -67,7 +67,7 @@ CellMap<Vec3> FaceNormalsOfCells(const Object3D& surface, const CellGrid& grid) 
 
 } // namespace
 
-size_t CellPlaceHash::operator()(const CellPlace& place) const {
+size_t CloudCellHash::operator()(const CloudCell& place) const {
     uint64_t hash = 0;
     for (const int value : place) {
         hash = (hash ^ static_cast<uint32_t>(value)) * 0x9E3779B97F4A7C15;
@@ -76,7 +76,7 @@ size_t CellPlaceHash::operator()(const CellPlace& place) const {
     return hash;
 }
 
-CellPlace CellGrid::CellAt(const Vec3& place) const {
+CloudCell CloudGrid::CellAt(const Vec3& place) const {
     constexpr int farthest = 1'000'000;
     const Vec3 way = (place - middle) * (1 / cellSize);
     const auto cell = [](float value) {
@@ -85,7 +85,7 @@ CellPlace CellGrid::CellAt(const Vec3& place) const {
     return {cell(way.x), cell(way.y), cell(way.z)};
 }
 
-CellGrid MakeCellGrid(std::span<const Vec3> points, int cellsOfShortestSide, int pointsOfCell) {
+CloudGrid MakeCloudGrid(std::span<const Vec3> points, int cellsOfShortestSide, int pointsOfCell) {
     constexpr float margin = 0.1f;
     if (points.empty()) {
         return {};
@@ -107,20 +107,20 @@ CellGrid MakeCellGrid(std::span<const Vec3> points, int cellsOfShortestSide, int
 
 std::vector<uint8_t> FindSparsePoints(std::span<const Vec3> points, int limit) {
     constexpr int cells = 100, pointsOfCell = 16;
-    const CellGrid grid = MakeCellGrid(points, cells, pointsOfCell);
-    CellMap<int> counts;
+    const CloudGrid grid = MakeCloudGrid(points, cells, pointsOfCell);
+    CloudCellMap<int> counts;
     for (const Vec3& point : points) {
         counts[grid.CellAt(point)]++;
     }
     // A cell that is found to be sparse counts as empty for those that come later.
     for (const Vec3& point : points) {
-        const CellPlace cell = grid.CellAt(point);
+        const CloudCell cell = grid.CellAt(point);
         int& count = counts[cell];
         if (count == 0) {
             continue;
         }
         int most = 0;
-        VisitNeighbourhood(cell, [&](const CellPlace& place) {
+        VisitNeighbourhood(cell, [&](const CloudCell& place) {
             const auto found = counts.find(place);
             most = found != counts.end() && place != cell ? std::max(most, found->second) : most;
         });
@@ -137,15 +137,15 @@ std::vector<uint8_t> FindNormalsAgainstSurface(std::span<const Vec3> points,
                                                std::span<const Vec3> normals,
                                                const Object3D& surface, int cellsOfShortestSide,
                                                float limit) {
-    const CellGrid grid = MakeCellGrid(points, cellsOfShortestSide);
-    const CellMap<Vec3> ofFaces = FaceNormalsOfCells(surface, grid);
-    CellMap<Vec3> directions;
+    const CloudGrid grid = MakeCloudGrid(points, cellsOfShortestSide);
+    const CloudCellMap<Vec3> ofFaces = FaceNormalsOfCells(surface, grid);
+    CloudCellMap<Vec3> directions;
     std::vector<uint8_t> against;
     for (size_t i = 0; i < points.size(); i++) {
-        const CellPlace cell = grid.CellAt(points[i]);
+        const CloudCell cell = grid.CellAt(points[i]);
         const auto [entry, isNew] = directions.try_emplace(cell);
         if (isNew) {
-            VisitNeighbourhood(cell, [&](const CellPlace& place) {
+            VisitNeighbourhood(cell, [&](const CloudCell& place) {
                 const auto found = ofFaces.find(place);
                 entry->second += found != ofFaces.end() ? found->second : Vec3();
             });

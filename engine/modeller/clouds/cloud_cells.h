@@ -10,24 +10,25 @@
 
 #include "engine/mesh/object3d.h"
 
-using CellPlace = std::array<int, 3>; // may be negative
+using CloudCell = std::array<int, 3>; // may be negative
 
-struct CellPlaceHash {
-    size_t operator()(const CellPlace& place) const;
+struct CloudCellHash {
+    size_t operator()(const CloudCell& place) const;
 };
 template <class Content>
-using CellMap = std::unordered_map<CellPlace, Content, CellPlaceHash>;
+using CloudCellMap = std::unordered_map<CloudCell, Content, CloudCellHash>;
 
-struct CellGrid {
+struct CloudGrid {
     Vec3 middle; // of the cloud
     float cellSize = 1;
 
-    CellPlace CellAt(const Vec3& place) const;
+    CloudCell CellAt(const Vec3& place) const;
 };
 
 // The shortest side of the cloud's box, with a margin of a tenth of its radius, has this many
 // cells. They are wider in clouds that are so thin that most cells would hold fewer points.
-CellGrid MakeCellGrid(std::span<const Vec3> points, int cellsOfShortestSide, int pointsOfCell = 1);
+CloudGrid MakeCloudGrid(std::span<const Vec3> points, int cellsOfShortestSide,
+                        int pointsOfCell = 1);
 
 // For each point, whether none of the cells around its own holds more than so many points.
 std::vector<uint8_t> FindSparsePoints(std::span<const Vec3> points, int limit);

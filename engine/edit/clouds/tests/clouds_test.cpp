@@ -182,32 +182,38 @@ TEST_F(CloudsTest, EstimatedNormalsPointOut) {
 
 // A patch of a ball looks inward.
 TEST_F(CloudsTest, NormalsAreCorrectedByMeshing) {
-    Object3D& cloud = Mesh(Sample::cloud);
-    CreateSphereMeshClosed(cloud, 2, 60);
-    cloud.faces.clear();
-    int turnedCount = 0;
-    const auto isTurned = [](const ObjectVertex& vertex) { return vertex.y > 1.7f; };
-    for (ObjectVertex& vertex : cloud.vertices) {
-        vertex.normal = Position(vertex) * (isTurned(vertex) ? -0.5f : 0.5f);
-        vertex.keyFlag = 0;
-        turnedCount += isTurned(vertex) ? 1 : 0;
+    for (const bool fromPoints : {false, true}) {
+        SCOPED_TRACE(fromPoints);
+        const CloudMeshing meshing = {.fromPoints = fromPoints};
+        Object3D& cloud = Mesh(Sample::cloud);
+        CreateSphereMeshClosed(cloud, 2, 60);
+        cloud.faces.clear();
+        int turnedCount = 0;
+        const auto isTurned = [](const ObjectVertex& vertex) { return vertex.y > 1.7f; };
+        for (ObjectVertex& vertex : cloud.vertices) {
+            vertex.normal = Position(vertex) * (isTurned(vertex) ? -0.5f : 0.5f);
+            vertex.keyFlag = 0;
+            turnedCount += isTurned(vertex) ? 1 : 0;
+        }
+        ASSERT_GT(turnedCount, 50);
+        const Operation select = [&](Edit& run) {
+            return SelectOpposedNormalsByMeshing(run, meshing);
+        };
+        ASSERT_TRUE(IsDone(RunToEnd(edit, select)));
+        int found = 0, wrong = 0;
+        for (const ObjectVertex& vertex : cloud.vertices) {
+            (isTurned(vertex) ? found : wrong) += vertex.keyFlag;
+        }
+        EXPECT_LT(wrong, VertexCount(cloud) / 50);
+        EXPECT_GT(found, 0.9 * turnedCount);
+        const Operation correct = [&](Edit& run) { return CorrectNormalsByMeshing(run, meshing); };
+        ASSERT_TRUE(IsDone(RunToEnd(edit, correct)));
+        int inward = 0;
+        for (const ObjectVertex& vertex : cloud.vertices) {
+            inward += Vec3Dot(vertex.normal, Position(vertex)) < 0 ? 1 : 0;
+        }
+        EXPECT_LT(inward, 0.1 * turnedCount);
     }
-    ASSERT_GT(turnedCount, 50);
-    const Operation select = [](Edit& run) { return SelectOpposedNormalsByMeshing(run, {}); };
-    ASSERT_TRUE(IsDone(RunToEnd(edit, select)));
-    int found = 0, wrong = 0;
-    for (const ObjectVertex& vertex : cloud.vertices) {
-        (isTurned(vertex) ? found : wrong) += vertex.keyFlag;
-    }
-    EXPECT_LT(wrong, VertexCount(cloud) / 50);
-    EXPECT_GT(found, 0.9 * turnedCount);
-    const Operation correct = [](Edit& run) { return CorrectNormalsByMeshing(run, {}); };
-    ASSERT_TRUE(IsDone(RunToEnd(edit, correct)));
-    int inward = 0;
-    for (const ObjectVertex& vertex : cloud.vertices) {
-        inward += Vec3Dot(vertex.normal, Position(vertex)) < 0 ? 1 : 0;
-    }
-    EXPECT_LT(inward, 0.1 * turnedCount);
 }
 
 TEST_F(CloudsTest, PointsComeAndGoWithTheirKeysAndFaces) {
