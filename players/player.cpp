@@ -243,6 +243,10 @@ void Player::TakeControllers(const HeadsetFrame& frame) {
         padClicks = !padClicks;
         host.input.mouseButtons[0] = padClicks ? 1 : 0;
     }
+    host.input.padUsed |=
+        std::ranges::count(pad.buttons, true) > 0 ||
+        std::max(std::abs(pad.leftStick.x), std::abs(pad.leftStick.y)) > padThreshold ||
+        std::max(std::abs(pad.rightStick.x), std::abs(pad.rightStick.y)) > padThreshold;
     PressOldNumbers(keys);
 
     auto& states = keys.keyStates;

@@ -147,6 +147,12 @@ void CLOSE() {}
     ASSERT_TRUE(Play(2)) << player->error;
     EXPECT_EQ(keys[402], 0);
     EXPECT_EQ(keys[Key::Space], 1);
+    player->host.input.pads = {{.buttons = {false, false, true}, .rightStick = {1, 0}}};
+    ASSERT_TRUE(Play(1)) << player->error; // pads are asked for before each frame
+    EXPECT_EQ(keys[Key::RightShift], 1);
+    EXPECT_EQ(player->host.input.mouseButtons[0], 1);
+    EXPECT_EQ(keys[510], 1);
+    EXPECT_TRUE(player->host.input.padUsed);
 }
 
 TEST_F(Players, TabStartsAnewAndAGameGoesOnInTheNextProject) {
