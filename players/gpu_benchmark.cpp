@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -126,11 +127,29 @@ void WaitForGpu(RenderDevice& device) {
     static_cast<void>(ReadRenderTarget(device, firstRenderTargetId, picture));
 }
 
+// In milliseconds. When the first draws show that it will be too long, only estimated.
+double TimeOfDraws(RenderDevice& device, int count, const std::function<void(int i)>& draw) {
+    constexpr int firstDraws = 64;
+    WaitForGpu(device);
+    const double start = ClockSeconds();
+    const auto elapsed = [start] { return (ClockSeconds() - start) * 1000; };
+    for (int i = 0; i < count; i++) {
+        draw(i);
+        if (i + 1 == firstDraws) {
+            WaitForGpu(device);
+            if (const double whole = elapsed() * count / firstDraws; whole > longestRound) {
+                return whole;
+            }
+        }
+    }
+    WaitForGpu(device);
+    return elapsed();
+}
+
 } // namespace
 
 int MeasureGpu(RenderDevice& device, const GpuLoad& load) {
     constexpr std::array mixture = {1, 0, 1, 1, 0, 1, 0, 0, 1, 1, 1, 0, 1, 0, 1, 0};
-    constexpr int drawsAtOnce = 256; // between two looks at the clock
     int best = 0;
     if (device.renderTargets[0].target != nullptr) {
         const DeviceScope scope(device);
@@ -147,28 +166,25 @@ int MeasureGpu(RenderDevice& device, const GpuLoad& load) {
             SetEffectMatrix(effect.get(), "PROJ", projection);
         }
         SetRenderState(device, renderCull, cullNone);
+        SetRenderState(device, renderBlend, blendAlpha);
+        const auto draw = [&](int effect) {
+            SetCurrentEffectBuffer(device, effects[effect].get());
+            SetCurrentVertexBuffer(device, quads.get());
+            DrawVertexBuffer(device);
+        };
         for (int round = 0; quads != nullptr && round < load.rounds; round++) {
             SetRenderState(device, renderDepth, depthOn);
             ClearTargetBlack(device);
             SetRenderState(device, renderDepth, depthOff);
-            SetRenderState(device, renderBlend, blendAlpha);
-            WaitForGpu(device);
-            const double start = ClockSeconds();
-            const auto elapsed = [start] { return (ClockSeconds() - start) * 1000; };
-            for (int i = 0; i < load.mixedDraws + load.slowDraws; i++) {
-                const int effect = i < load.mixedDraws ? mixture[i % mixture.size()] : 1;
-                SetCurrentEffectBuffer(device, effects[effect].get());
-                SetCurrentVertexBuffer(device, quads.get());
-                DrawVertexBuffer(device);
-                if (i % drawsAtOnce == drawsAtOnce - 1) {
-                    WaitForGpu(device);
-                    if (elapsed() > longestRound) {
-                        break;
-                    }
-                }
+            draw(0); // the first draws prepare the effects
+            draw(1);
+            const double time = TimeOfDraws(device, load.mixedDraws + load.slowDraws, [&](int i) {
+                draw(i < load.mixedDraws ? mixture[i % mixture.size()] : 1);
+            });
+            if (time > longestRound) {
+                break; // there is no GPU: the other rounds would be as slow
             }
-            WaitForGpu(device);
-            best = std::max(best, static_cast<int>(longestRound / std::max(elapsed(), 1.0)));
+            best = std::max(best, static_cast<int>(longestRound / std::max(time, 1.0)));
         }
     }
     SelectRenderTarget(device, screenTargetId);
