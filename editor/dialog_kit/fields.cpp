@@ -75,11 +75,6 @@ Field&& Field::ShownWhen(std::function<bool()> condition) && {
     return std::move(*this);
 }
 
-Field&& Field::OnPointer(std::function<void(const ControlEvent&)> function) && {
-    pointer = std::move(function);
-    return std::move(*this);
-}
-
 Field&& Field::Lines(int count) && {
     control.lines = count;
     return std::move(*this);

@@ -99,8 +99,6 @@ struct Field {
     Field&& OnChange(std::function<void()> function) &&;
     // Lists and pictures: a double click. Texts: the Return key, which then doesn't mean "Ok".
     Field&& OnActivate(std::function<void()> function) &&;
-    // Pictures: clicks and the wheel.
-    Field&& OnPointer(std::function<void(const ControlEvent&)> function) &&;
     Field&& Lines(int count) &&;
     Field&& Letters(int count) &&;
     // In a row, it leaves spare width to the others.

@@ -29,16 +29,6 @@ std::string SummaryOf(int number, const KeptLight& lamp) {
                   "  FallOff:", FormatFixed(lamp.interiorPenumbra, 3));
 }
 
-DialogFlow RunDistanceDialog(std::function<void(std::optional<float>)> answered) {
-    constexpr double step = 0.001;
-    float distance = 0.5f;
-    Form form = {
-        .title = "Parameters",
-        .rows = {FieldGroup("Distance", {SliderField("Value:", distance, 0, 1).Step(step)})}};
-    const FormAnswer answer = co_await Ask(form);
-    answered(answer ? std::optional(distance) : std::nullopt);
-}
-
 DialogFlow LoadHeights(EditorProgram& program, ImageBuffer& heights) {
     if (std::optional<ImageBuffer> loaded = co_await AskForHeights(program)) {
         heights = std::move(*loaded);
@@ -163,10 +153,6 @@ DialogFlow GenerateHighlightDialog(EditorProgram& program, int id, HighlightLigh
             co_await AskForValue("Generate Highlight for Added", usualLength)) {
         RunEdit(program, id, [=](Edit& edit) { return GenerateHighlight(edit, light, *length); });
     }
-}
-
-Awaited<std::optional<float>> AskForDistance() {
-    return Awaited<std::optional<float>>(RunDistanceDialog);
 }
 
 Awaited<std::optional<ScalingParameters>> AskForScaling(EditorProgram& program) {

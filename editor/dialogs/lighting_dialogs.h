@@ -19,8 +19,6 @@ DialogFlow EnvMappingFactorDialog(EditorProgram& program, int id);
 DialogFlow DayLightFallOffDialog(EditorProgram& program, int id);
 DialogFlow GenerateHighlightDialog(EditorProgram& program, int id, HighlightLight light);
 
-// "Parameters": a distance from 0 to 1.
-Awaited<std::optional<float>> AskForDistance();
 // "Parameters": a scale from -50 to 50, and heights to scale by, if the user has loaded some.
 struct ScalingParameters {
     float scale = 0;

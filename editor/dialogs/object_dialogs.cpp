@@ -99,17 +99,6 @@ Form BreakForm(BreakIterations& iterations) {
             .buttons = {"Break"}};
 }
 
-Form BumpForm(BumpTessellation& values) {
-    constexpr int mostIterations = 5, largestScale = 100000;
-    return {.title = "Define the number of iterations for Bump",
-            .rows = {WholeField("Number of iterations :", values.iterations)
-                         .Range(0, mostIterations)
-                         .Focused(),
-                     WholeField("Scale :", values.scale).Range(-largestScale, largestScale),
-                     CheckField("Borders", values.borders)},
-            .buttons = {"Bump"}};
-}
-
 Form CuttingForm(CuttingSizes& sizes) {
     return {.title = "Object 3x3 Cutting",
             .rows = {FieldGroup("Parameters",
@@ -126,30 +115,6 @@ DialogFlow RunFloatDialog(std::string title, float value,
                  .rows = {NumberField("Value:", value).Range(least, largest).Focused()}};
     const FormAnswer answer = co_await Ask(form);
     answered(answer ? std::optional(value) : std::nullopt);
-}
-
-DialogFlow RunEvictionDialog(std::function<void(std::optional<int>)> answered) {
-    int texture = 0;
-    Form form = {.title = "Evict a texture in Nav Meshes Creation",
-                 .rows = {WholeField("Texture number :", texture).Range(0, noTexture).Focused()},
-                 .buttons = {"Evict"}};
-    const FormAnswer answer = co_await Ask(form);
-    answered(answer ? std::optional(texture) : std::nullopt);
-}
-
-DialogFlow RunPaintingDialog(std::function<void(std::optional<PaintingPreparation>)> answered) {
-    PaintingPreparation chosen;
-    Form form = {
-        .title = "Mapper Painting",
-        .rows = {LabelField("Painting needs mapping coordinates.\n"
-                            "It works best on a blank texture that only this object uses."),
-                 CheckField("Calculate Mapping Coordinate for Painting.", chosen.calculateMapping),
-                 CheckField("Create a new Texture for painting.", chosen.newTexture),
-                 CheckField("Adding a new BumpMap when creating texture.", chosen.newBumpMap)
-                     .When(chosen.newTexture)},
-        .buttons = {"Paint"}};
-    const FormAnswer answer = co_await Ask(form);
-    answered(answer ? std::optional(chosen) : std::nullopt);
 }
 
 } // namespace
@@ -241,10 +206,6 @@ Awaited<std::optional<int>> AskForBreakIterations(EditorProgram& program) {
         });
 }
 
-Awaited<std::optional<BumpTessellation>> AskForBumpTessellation(EditorProgram& program) {
-    return AskForKept(program.shares.Get<BumpTessellation>(), BumpForm);
-}
-
 Awaited<std::optional<float>> AskForValue(std::string title, float value) {
     return Awaited<std::optional<float>>(
         [title, value](std::function<void(std::optional<float>)> answered) {
@@ -275,12 +236,4 @@ Awaited<SculptTarget> AskForSculptTarget() {
                 answered(button == 0 ? SculptTarget::NewObject : SculptTarget::CurrentObject);
             });
     });
-}
-
-Awaited<std::optional<int>> AskForEvictedTexture() {
-    return Awaited<std::optional<int>>(RunEvictionDialog);
-}
-
-Awaited<std::optional<PaintingPreparation>> AskForPaintingPreparation() {
-    return Awaited<std::optional<PaintingPreparation>>(RunPaintingDialog);
 }

@@ -26,13 +26,6 @@ DialogFlow GeneralViewDialog(EditorProgram& program, int id);
 
 Awaited<std::optional<int>> AskForBreakIterations(EditorProgram& program);
 
-struct BumpTessellation {
-    int iterations = 2;
-    int scale = 100;
-    bool borders = false;
-};
-Awaited<std::optional<BumpTessellation>> AskForBumpTessellation(EditorProgram& program);
-
 // With a title such as "Choose Length !"; only positive values are accepted.
 Awaited<std::optional<float>> AskForValue(std::string title, float value = 1);
 
@@ -45,13 +38,3 @@ Awaited<std::optional<CuttingSizes>> AskForCuttingSizes(EditorProgram& program);
 
 enum class SculptTarget { NewObject, CurrentObject };
 Awaited<SculptTarget> AskForSculptTarget();
-
-// The texture whose faces navigation meshes leave out. No value: forgotten.
-Awaited<std::optional<int>> AskForEvictedTexture();
-
-struct PaintingPreparation {
-    bool calculateMapping = false;
-    bool newTexture = false;
-    bool newBumpMap = false;
-};
-Awaited<std::optional<PaintingPreparation>> AskForPaintingPreparation();

@@ -108,7 +108,3 @@ bool ShowBakedLight(EditorProgram& program) {
     RequestFrame(program);
     return true;
 }
-
-void DropBakedLight(EditorProgram& program) {
-    program.shares.Get<SceneBaking>().baked.reset();
-}

@@ -23,4 +23,3 @@ void CancelBakingLight(EditorProgram& program);
 // What was baked takes the place of the old light, and the scene is drawn with it. False: nothing
 // was baked since the last time.
 bool ShowBakedLight(EditorProgram& program);
-void DropBakedLight(EditorProgram& program);

@@ -31,14 +31,3 @@ bool ReadFromSource(ByteSource& source, std::span<uint8_t> target) {
     source.memory = source.memory.subspan(target.size());
     return true;
 }
-
-bool SkipInSource(ByteSource& source, uint64_t count) {
-    if (count > BytesLeft(source)) {
-        return false;
-    }
-    if (source.file) {
-        return source.file->Seek(source.file->Position() + static_cast<int64_t>(count));
-    }
-    source.memory = source.memory.subspan(count);
-    return true;
-}

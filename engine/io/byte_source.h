@@ -22,4 +22,3 @@ ByteSource MakeMemorySource(std::span<const uint8_t> memory);
 uint64_t BytesLeft(const ByteSource& source);
 // Fills the target with the next bytes. False: there are too few, and the source stays where it is.
 [[nodiscard]] bool ReadFromSource(ByteSource& source, std::span<uint8_t> target);
-[[nodiscard]] bool SkipInSource(ByteSource& source, uint64_t count);

@@ -121,13 +121,6 @@ void UploadPendingLightmapTiles(SceneRecord& scene) {
     }
 }
 
-void ReleaseEffectsAndLightmaps(SceneRecord& scene) {
-    if (scene.device != nullptr) {
-        FreeEffectSet(*scene.device, scene.effectSet);
-        FreeLightmapTiles(*scene.device);
-    }
-}
-
 int LightmapHookBit0(const RangeTextures& range) {
     return LightmapWithout(1, range);
 }

@@ -24,8 +24,6 @@ void ShowLightmapTiles(SceneRecord& scene);
 // Gives the pending lightmaps of lit world objects the next free tiles, in the objects' order. They
 // are gone afterwards. Figures, keyed and smooth objects have none.
 void UploadPendingLightmapTiles(SceneRecord& scene);
-// At the end of the program.
-void ReleaseEffectsAndLightmaps(SceneRecord& scene);
 
 // Callbacks of kind 0 while faces are drawn without the light of their first or second lamp, as a
 // shadow falls on them. A range's hook value tells which of its three lamps its tile holds.

@@ -105,6 +105,5 @@ void ReturnObjectsToStart(SceneRecord& scene);
 
 // linkDepth: 1 for objects that follow none.
 void AssignLinkDepths(SceneRecord& scene);
-void UpdateSkeletonKeyExtents(SceneRecord& scene);
 // drawRadius; an instance has that of its source.
 void CopyObjectRadii(SceneRecord& scene);

@@ -146,10 +146,6 @@ Vec2 ScriptCall::Pixel(int argument) const {
     return ReadStructure<Vec2>(*this, argument);
 }
 
-void ScriptCall::SetPixel(int argument, Vec2 value) const {
-    WriteStructure(*this, argument, value);
-}
-
 Quat ScriptCall::Quaternion(int argument) const {
     return ReadStructure<Quat>(*this, argument);
 }

@@ -64,7 +64,6 @@ struct ScriptCall {
     Vec3 Vector(int argument) const;
     void SetVector(int argument, const Vec3& value) const;
     Vec2 Pixel(int argument) const;
-    void SetPixel(int argument, Vec2 value) const;
     Quat Quaternion(int argument) const;
     void SetQuaternion(int argument, const Quat& value) const;
     // Scripts keep their matrices transposed; these turn them.

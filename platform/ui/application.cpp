@@ -287,7 +287,3 @@ void SetClipboardText(std::string_view text) {
 std::string ClipboardText() {
     return FromQt(QGuiApplication::clipboard()->text().replace("\r\n", "\n"));
 }
-
-void SetClipboardPicture(const RgbaPicture& picture) {
-    QGuiApplication::clipboard()->setImage(ToQt(picture));
-}

@@ -81,4 +81,3 @@ ScreenInfo CurrentScreen();
 // Text is UTF-8 with \n as line end.
 void SetClipboardText(std::string_view text);
 std::string ClipboardText(); // empty: none
-void SetClipboardPicture(const RgbaPicture& picture);

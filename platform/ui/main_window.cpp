@@ -303,14 +303,6 @@ void MainWindow::SetPointer(const RgbaPicture& picture, int hotX, int hotY) {
     state->setCursor(QCursor(QPixmap::fromImage(ToQt(picture)), hotX, hotY));
 }
 
-void MainWindow::CaptureMouse(bool on) {
-    if (on) {
-        state->viewport->grabMouse();
-    } else {
-        state->viewport->releaseMouse();
-    }
-}
-
 void MainWindow::SetMenu(std::span<const MenuItem> items) {
     QMenuBar& bar = *state->menuBar();
     bar.clear();
@@ -338,11 +330,6 @@ void MainWindow::SetMenuText(int command, std::string_view text) {
 
 void MainWindow::SetMenuEnabled(int command, bool enabled) {
     ChangeMenuActions(*state, command, [&](QAction& action) { action.setEnabled(enabled); });
-}
-
-void MainWindow::SetMenuChecked(int command, bool checked) {
-    ChangeMenuActions(*state, command,
-                      [&](QAction& action) { action.setProperty(checkedMark, checked); });
 }
 
 void MainWindow::ShowContextMenu(std::span<const MenuItem> items, int offsetX, int offsetY) {

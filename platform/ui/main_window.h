@@ -116,14 +116,11 @@ public:
     void MovePointer(int x, int y);
     void SetPointer(PointerShape shape);
     void SetPointer(const RgbaPicture& picture, int hotX, int hotY);
-    // Sends all mouse events to the viewport, also those elsewhere on the screen.
-    void CaptureMouse(bool on);
 
     void SetMenu(std::span<const MenuItem> items);
     // These change every item of the menu bar that has the command.
     void SetMenuText(int command, std::string_view text);
     void SetMenuEnabled(int command, bool enabled);
-    void SetMenuChecked(int command, bool checked);
     // Opens a menu at the pointer, moved by an offset in pixels.
     void ShowContextMenu(std::span<const MenuItem> items, int offsetX = 0, int offsetY = 0);
 

@@ -59,13 +59,4 @@ TEST_F(CommandTest, PokeTakesOnlyBonesThatExist) {
         EXPECT_EQ(Mesh(Sample::figure).vertices[0].bones[0], 2);
     }
     EXPECT_EQ(TakeMessages(), badParametersMessage);
-
-    std::optional<int> texture;
-    std::optional<PaintingPreparation> preparation;
-    const auto ask = [](auto& number, auto& choices) -> DialogFlow {
-        number = co_await AskForEvictedTexture();
-        choices = co_await AskForPaintingPreparation();
-    };
-    EXPECT_EQ(CheckDialog([&] { ask(texture, preparation); }), "");
-    EXPECT_TRUE(texture && preparation);
 }

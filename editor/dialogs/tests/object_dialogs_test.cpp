@@ -29,8 +29,6 @@ TEST_F(ObjectDialogsTest, AllOpenAndCanBeLeft) {
     std::optional<int> iterations;
     EXPECT_EQ(CheckDialog([&] { Keep(AskForBreakIterations(program), iterations); }), "");
     EXPECT_EQ(iterations, 3);
-    std::optional<BumpTessellation> bump;
-    EXPECT_EQ(CheckDialog([&] { Keep(AskForBumpTessellation(program), bump); }), "");
     std::optional<float> value;
     EXPECT_EQ(CheckDialog([&] { Keep(AskForValue("Choose Length !"), value); }), "");
     EXPECT_EQ(value, 1);

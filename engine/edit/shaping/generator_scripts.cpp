@@ -440,11 +440,3 @@ Outcome GeneratorScript::Run(Edit& edit, const MeshStroke& stroke) {
     }
     return Done();
 }
-
-std::vector<std::string_view> GeneratorSignatures() {
-    std::vector<std::string_view> signatures;
-    for (const ScriptApiEntry& function : functions) {
-        signatures.push_back(function.signature);
-    }
-    return signatures;
-}

@@ -37,5 +37,3 @@ private:
     struct Program;
     std::unique_ptr<Program> program;
 };
-
-std::vector<std::string_view> GeneratorSignatures(); // of the functions, for the user

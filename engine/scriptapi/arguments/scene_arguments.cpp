@@ -129,11 +129,6 @@ Skeleton* SkeletonAt(const ScriptCall& call, int argument) {
                                                    : nullptr;
 }
 
-Bone* FindBone(const ScriptCall& call, int objectArgument, int nodeArgument) {
-    Skeleton* skeleton = FindSkeleton(call, objectArgument);
-    return skeleton != nullptr ? FindBoneById(*skeleton, call.Int(nodeArgument)) : nullptr;
-}
-
 SceneTextureSlot* FindTextureSlot(const ScriptCall& call, int argument) {
     return OrFail(call, ElementAt(call, argument, TextureScene(call).textureSlots),
                   "Texture out of bounds.");

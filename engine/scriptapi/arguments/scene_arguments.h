@@ -58,8 +58,6 @@ Clone* CloneAt(const ScriptCall& call, int argument);
 // "Error not a bones tree."
 Skeleton* FindSkeleton(const ScriptCall& call, int argument);
 Skeleton* SkeletonAt(const ScriptCall& call, int argument);
-// A node that no bone has is never an error.
-Bone* FindBone(const ScriptCall& call, int objectArgument, int nodeArgument);
 
 // ---- Texture slots of the texture scene
 

@@ -9,10 +9,6 @@
 
 constexpr int maximumScriptElements = 4'000'000; // vertices, and faces, of a mesh that scripts make
 
-inline ObjectId AddedId(const SceneRecord& scene, int object) {
-    return scene.addedStates[object].id;
-}
-
 // Reports a table without room for so many.
 [[nodiscard]] bool HasRoomForAdded(const ScriptCall& call, int count);
 // It lasts until the game stops, and has no buffers yet. Its number; -1: reported.
