@@ -1,9 +1,12 @@
 // Frames of the editor while one of many objects is dragged, and while the list of objects is
-// scrolled. The argument is the number of objects, of which the same few are seen. The GPU only
+// scrolled. The argument is the number of objects, of which the same few are seen. Then those while
+// a lasso selects parts of a mesh of 1.6 million faces, and the one at its end. The GPU only
 // records, so this is the editor's own time.
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "editor/history/undo_history.h"
@@ -15,6 +18,7 @@
 #include "editor/viewport/view_handles.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/normals.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 #include "platform/gpu/recording_gpu.h"
@@ -122,6 +126,94 @@ void ScrollList(benchmark::State& state) {
     Check(state, editor);
 }
 
+// ---- The lasso
+
+constexpr int sheetSide = 900; // squares
+
+// A circle around the middle of the view, in the same number of frames for each.
+class LassoHand {
+public:
+    LassoHand(benchmark::State& state, Editor& editor)
+        : editor(editor), selectsFaces(state.range(0) != 0) {
+        auto sheet = std::make_unique<Object3D>();
+        CreateGridMesh(*sheet, 10, 10, sheetSide);
+        ComputeVertexNormals(*sheet);
+        SceneRecord& scene = CurrentScene(editor.program);
+        AddWorldObject(scene, std::move(sheet));
+        MakeCurrent(scene, {false, 0});
+        scene.orbitAngles.pitch = 1024; // from above
+        (selectsFaces ? scene.faceSelectMode : scene.vertexSelectMode) = true;
+        editor.Draw();
+        editor.Draw();
+        for (const int key : {Key::Space + 0, Key::Shift + 0, Key::LeftShift + 0}) {
+            Keys(editor.program).keyStates[key] = 1;
+        }
+    }
+    void Press() { Act(MouseAction::Press); }
+    void Move() {
+        step++;
+        Act(MouseAction::Move);
+    }
+    void Release() { Act(MouseAction::Release); }
+
+    bool HasSelected() const {
+        const Object3D& sheet = *CurrentScene(editor.program).worldObjects[0];
+        return selectsFaces ? std::ranges::any_of(sheet.faces,
+                                                  [](const auto& face) { return face.mark != 0; })
+                            : std::ranges::any_of(sheet.vertices, [](const auto& vertex) {
+                                  return vertex.keyFlag != 0;
+                              });
+    }
+
+private:
+    void Act(MouseAction action) {
+        constexpr float radius = 300, radiansOfStep = 0.1f;
+        const float angle = static_cast<float>(step) * radiansOfStep;
+        TakeMouseEvent(editor.program,
+                       {.action = action,
+                        .x = width / 2 + static_cast<int>(radius * std::cos(angle)),
+                        .y = height / 2 + static_cast<int>(radius * std::sin(angle))});
+        editor.Draw();
+    }
+
+    Editor& editor;
+    bool selectsFaces;
+    int step = 0;
+};
+
+void DragLasso(benchmark::State& state) {
+    Editor editor(0);
+    LassoHand hand(state, editor);
+    hand.Press();
+    for (auto _ : state) {
+        hand.Move();
+    }
+    Check(state, editor);
+    if (!hand.HasSelected()) {
+        state.SkipWithError("The lasso selects nothing.");
+    }
+}
+
+void EndLasso(benchmark::State& state) {
+    constexpr int stepsOfLasso = 40;
+    Editor editor(0);
+    LassoHand hand(state, editor);
+    for (auto _ : state) {
+        state.PauseTiming();
+        hand.Press();
+        for (int i = 0; i < stepsOfLasso; i++) {
+            hand.Move();
+        }
+        state.ResumeTiming();
+        hand.Release();
+    }
+    Check(state, editor);
+}
+
+void OfFacesAndVertices(benchmark::internal::Benchmark* benchmark) {
+    benchmark->ArgName("faces")->Arg(1)->Arg(0)->Unit(benchmark::kMillisecond)->UseRealTime();
+}
+
 void OfFewAndMany(benchmark::internal::Benchmark* benchmark) {
     benchmark->Arg(seenObjects)
         ->Arg(maximumSceneObjects)
@@ -133,5 +225,13 @@ void OfFewAndMany(benchmark::internal::Benchmark* benchmark) {
 BENCHMARK(StillFrame)->Name("EditorFrame/Brackfen")->Apply(OfFewAndMany);
 BENCHMARK(DragObject)->Name("EditorFrameOfADrag/Brackfen")->Apply(OfFewAndMany);
 BENCHMARK(ScrollList)->Name("EditorFrameOfAScrolledList/Brackfen")->Apply(OfFewAndMany);
+BENCHMARK(DragLasso)
+    ->Name("EditorFrameOfALasso/Brackfen")
+    ->Apply(OfFacesAndVertices)
+    ->Iterations(40);
+BENCHMARK(EndLasso)
+    ->Name("EditorFrameAfterALasso/Brackfen")
+    ->Apply(OfFacesAndVertices)
+    ->Iterations(3);
 
 } // namespace

@@ -12,6 +12,7 @@
 #include "engine/game/scene_services.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/all/script_functions.h"
@@ -21,6 +22,7 @@
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/jobs/jobs.h"
 #include "platform/system/machine.h"
 
 namespace {
@@ -28,18 +30,33 @@ namespace {
 constexpr double shortestStepSeconds = 0.010;
 constexpr float stickThreshold = 0.7f;
 
-// Which keys a controller presses. Games know those of the editor; some were written for the
-// numbers that players used to have, so both are pressed.
-struct ControllerKeys {
-    int editorKey, playerKey;
+// Games know the keys of the editor; some were written for the numbers that players used to have.
+struct OldKey {
+    int key, oldNumber;
 };
-constexpr ControllerKeys leftKey = {Key::Left, 258}, rightKey = {Key::Right, 259};
-constexpr ControllerKeys upKey = {Key::Up, 256}, downKey = {Key::Down, 257};
-constexpr ControllerKeys spaceKey = {Key::Space, Key::Space};
-constexpr ControllerKeys returnKey = {Key::Return, Key::Return};
-constexpr ControllerKeys leftTrigger = {Key::LeftShift, 129}, rightTrigger = {Key::RightShift, 130};
-// They turn the camera.
-constexpr int turnDown = 508, turnUp = 509, turnRight = 510, turnLeft = 511;
+constexpr OldKey oldKeys[] = {{Key::Up, 256},       {Key::Down, 257},      {Key::Left, 258},
+                              {Key::Right, 259},    {Key::LeftShift, 129}, {Key::RightShift, 130},
+                              {Key::LeftCtrl, 132}, {Key::RightCtrl, 133}, {Key::LeftAlt, 135},
+                              {Key::RightAlt, 136}, {Key::Backspace, 127}, {Key::Home, 297},
+                              {Key::End, 299}};
+constexpr int oldF1 = 260, functionKeys = 12;
+constexpr int oldEither[] = {128, 131, 134}; // Shift, Ctrl, Alt: the next two are left and right
+
+// They turn the camera of games that use mouseCenter.
+constexpr int turnUp = 508, turnDown = 509, turnRight = 510, turnLeft = 511;
+
+void PressOldNumbers(KeyTable& keys) {
+    auto& states = keys.keyStates;
+    for (const OldKey& row : oldKeys) {
+        states[row.oldNumber] = states[row.key];
+    }
+    for (int i = 0; i < functionKeys; i++) {
+        states[oldF1 + i] = states[Key::F1 + i];
+    }
+    for (const int either : oldEither) {
+        states[either] = states[either + 1] != 0 || states[either + 2] != 0 ? 1 : 0;
+    }
+}
 
 Mat4 MatrixOfPose(const HeadsetPose& pose) {
     const auto [x, y, z, w] = pose.orientation;
@@ -101,16 +118,24 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
     host.fonts = &fonts;
     host.input.keys = &keys;
     host.isPlayer = true;
-    host.openProject = [this](const std::string& path) { nextProject = path; };
+    host.openProject = [this](const std::string& name) {
+        if (!name.empty()) {
+            nextProject = ResolvePath(name, startFolder);
+            session.project.isBase = false;
+        }
+    };
     host.mixer = std::make_shared<Mixer>(std::make_unique<AudioDevice>());
     session.folders = folders;
     InitGameSession(session, host);
     BindScriptFunctions(session);
     BindPlayerFunctions(session);
+    BindPlayerPointer(session);
+    session.game->options.singlePlay = true;
 }
 
 Player::~Player() {
     PlayerStop();
+    otherEye = nullptr;
     ShutdownDevice(device);
 }
 
@@ -119,26 +144,44 @@ bool Player::Start(const std::string& project, int eyeWidth, int eyeHeight, std:
     VrState& vr = SessionShare<VrState>(session);
     vr.eyeBufferWidth = eyeWidth;
     vr.eyeBufferHeight = eyeHeight;
+    EnvironmentPictures environment;
+    Job environmentJob =
+        StartJob([&environment](JobControl&) { environment = MakeEnvironmentPictures(); });
     StartProgramFonts(fonts);
     if (!CreateGameDevice(device, eyeWidth, eyeHeight)) {
         problem = device.error;
         return false;
     }
+    otherEye = device.gpu->CreateTarget(eyeWidth, eyeHeight);
+    if (otherEye == nullptr) {
+        problem = "There is not enough memory for the pictures of both eyes.";
+        return false;
+    }
+    // Larger than the editor's.
+    for (const int target : {50041, 50042, 50043}) {
+        SetRenderTargetSize(device, target,
+                            MainTargetSide(1.2222222f * static_cast<float>(eyeWidth)));
+    }
+    host.input.mouseX = eyeWidth / 2;
+    host.input.mouseY = eyeHeight / 2;
     EnsureBuiltInTextures(device);
+    environmentJob.Join();
+    ShowEnvironment(device, environment);
     CreateProgramFonts(device, fonts);
     SceneRecord& scene = *session.scenes->mainScene;
     InitEditorDefaults(scene, device);
     scene.shadersMethod.fill(fullShadowMaps);
     hasStarted = true;
-    return OpenProject(project, problem);
+    startFolder = FolderOfPath(project);
+    return OpenProject(project, false, problem);
 }
 
-bool Player::OpenProject(const std::string& path, std::string& problem) {
+bool Player::OpenProject(const std::string& path, bool isNext, std::string& problem) {
     if (path.empty()) {
         problem = "player.conf names no project.";
         return false;
     }
-    if (!OpenGameProject(session, path, problem)) {
+    if (!OpenGameProject(session, path, problem, isNext)) {
         return false;
     }
     if (session.game->scripts.programs[0] == nullptr && !session.game->scripts.errors.empty()) {
@@ -148,6 +191,10 @@ bool Player::OpenProject(const std::string& path, std::string& problem) {
     keys = {};
     host.input.keys = &keys;
     ResetGameInput(host.input);
+    return StartGame(problem);
+}
+
+bool Player::StartGame(std::string& problem) {
     BeginFrame(device); // the script may draw
     if (!StartGameRun(session)) {
         problem = session.game->error;
@@ -156,62 +203,77 @@ bool Player::OpenProject(const std::string& path, std::string& problem) {
     return true;
 }
 
-// A key of a controller is let go only if the controller has pressed it.
+// Sticks and triggers press keys. A key that they let go may still be held on the keyboard: it goes
+// up only if they have pressed it.
 void Player::TakeControllers(const HeadsetFrame& frame) {
+    constexpr float padThreshold = 12000.0f / 32768;
     VrState& vr = SessionShare<VrState>(session);
     vr.hands = frame.hands;
-    const auto set = [&](int key, bool isDown) {
-        if (isDown != std::exchange(controllerKeys[key], isDown)) {
+    const auto press = [&](int key, bool isDown) {
+        if (std::exchange(controllerKeys[key], isDown) || isDown) {
             keys.keyStates[key] = isDown ? 1 : 0;
         }
     };
-    const auto press = [&](ControllerKeys key, bool isDown) {
-        set(key.editorKey, isDown);
-        if (key.playerKey != key.editorKey) {
-            set(key.playerKey, isDown);
-        }
-    };
+    // Taken, as pads have other keys here than in the editor.
+    const std::vector<GamePad> pads = std::exchange(host.input.pads, {});
+    const GamePad pad = pads.empty() ? GamePad() : pads[0];
+    const auto padButton = [&](size_t i) { return i < pad.buttons.size() && pad.buttons[i]; };
     const auto& [left, right] = frame.hands;
     vr.handControllersSeen = vr.handControllersSeen || left.isSeen || right.isSeen;
+
     // The right stick steers, or turns the head of a game that looks around with the mouse.
     const float sideways = vr.mouseLookUsed ? left.stickX : right.stickX;
-    press(leftKey, sideways < -stickThreshold);
-    press(rightKey, sideways > stickThreshold);
-    press(upKey, left.stickY > stickThreshold);
-    press(downKey, left.stickY < -stickThreshold);
-    set(turnLeft, vr.mouseLookUsed && right.stickX < -stickThreshold);
-    set(turnRight, vr.mouseLookUsed && right.stickX > stickThreshold);
-    set(turnUp, vr.mouseLookUsed && right.stickY < -stickThreshold);
-    set(turnDown, vr.mouseLookUsed && right.stickY > stickThreshold);
-    press(leftTrigger, left.trigger);
-    press(rightTrigger, right.trigger);
-    press(spaceKey, left.grip);
-    press(returnKey, right.grip);
-    for (const auto& [key, place] :
-         {std::pair{upKey, 0}, {downKey, 1}, {leftKey, 2}, {rightKey, 3}}) {
-        keys.wasdKeys[place] = keys.keyStates[key.editorKey];
+    const PadDirection turn =
+        vr.mouseLookUsed ? PadDirection{right.stickX, -right.stickY} : PadDirection();
+    press(Key::Left, sideways < -stickThreshold || pad.leftStick.x < -padThreshold);
+    press(Key::Right, sideways > stickThreshold || pad.leftStick.x > padThreshold);
+    press(Key::Up, left.stickY > stickThreshold || pad.leftStick.y < -padThreshold);
+    press(Key::Down, left.stickY < -stickThreshold || pad.leftStick.y > padThreshold);
+    press(turnLeft, turn.x < -stickThreshold || pad.rightStick.x < -padThreshold);
+    press(turnRight, turn.x > stickThreshold || pad.rightStick.x > padThreshold);
+    press(turnUp, turn.y < -stickThreshold || pad.rightStick.y < -padThreshold);
+    press(turnDown, turn.y > stickThreshold || pad.rightStick.y > padThreshold);
+    press(Key::Space, left.grip || padButton(0));
+    press(Key::Return, right.grip || padButton(1));
+    press(Key::RightShift, right.trigger || padButton(2));
+    press(Key::LeftShift, left.trigger || padButton(3));
+    press(Key::LeftCtrl, padButton(4));
+    press(Key::RightCtrl, padButton(5));
+    if (padButton(2) != padClicks) {
+        padClicks = !padClicks;
+        host.input.mouseButtons[0] = padClicks ? 1 : 0;
     }
+    host.input.padUsed |=
+        std::ranges::count(pad.buttons, true) > 0 ||
+        std::max(std::abs(pad.leftStick.x), std::abs(pad.leftStick.y)) > padThreshold ||
+        std::max(std::abs(pad.rightStick.x), std::abs(pad.rightStick.y)) > padThreshold;
+    PressOldNumbers(keys);
+
+    auto& states = keys.keyStates;
+    keys.wasdKeys = {states[Key::Up], states[Key::Down], states[Key::Left], states[Key::Right]};
     auto& buttons = host.input.joystickButtons;
-    buttons[0] = left.grip;
-    buttons[1] = right.grip;
-    buttons[4] = right.trigger;
-    buttons[5] = left.trigger;
+    for (const auto& [entry, key] : {std::pair<int, int>{0, Key::Space},
+                                     {1, Key::Return},
+                                     {4, Key::RightShift},
+                                     {5, Key::LeftShift}}) {
+        buttons[entry] = states[key] != 0 ? 1 : 0;
+    }
+    buttons[7] = padButton(4) ? 1 : 0;
+    buttons[8] = padButton(5) ? 1 : 0;
 }
 
-// As if the mouse were moved.
-void Player::TurnCameraInertia() {
-    constexpr float fastest = 10, slowing = 0.94f; // pixels; in each 60th of a second
-    const float frames = session.game->frameStepFactor;
-    const auto turn = [&](float& velocity, int faster, int slower) {
-        velocity *= std::pow(slowing, frames);
-        velocity += frames * static_cast<float>((keys.keyStates[faster] != 0 ? 1 : 0) -
-                                                (keys.keyStates[slower] != 0 ? 1 : 0));
-        velocity = std::clamp(velocity, -fastest, fastest);
-    };
-    turn(turnVelocity[0], turnRight, turnLeft);
-    turn(turnVelocity[1], turnDown, turnUp);
-    host.input.mouseX = device.screenWidth / 2 + static_cast<int>(std::lround(turnVelocity[0]));
-    host.input.mouseY = device.screenHeight / 2 + static_cast<int>(std::lround(turnVelocity[1]));
+// False: the game is over.
+bool Player::AnswerRequests() {
+    if (!nextProject.empty()) {
+        const std::string path = std::exchange(nextProject, {});
+        StopGameRun(session, false);
+        return OpenProject(path, true, error);
+    }
+    if (std::exchange(keys.keyStates[Key::Tab], 0) != 0) {
+        StopGameRun(session);
+        return StartGame(error);
+    }
+    return true;
 }
 
 bool Player::PlayerFrame(const HeadsetFrame& frame) {
@@ -223,17 +285,16 @@ bool Player::PlayerFrame(const HeadsetFrame& frame) {
     }
     const double now = ClockSeconds();
     if (now - lastStep < shortestStepSeconds) {
-        return session.game->gameRunActive;
+        return !isOver;
     }
     lastStep = now;
+    DrawOnEye(0);
     BeginFrame(device);
-    vr.mouseLookUsed = host.input.mouseCentred;
-    if (vr.mouseLookUsed) {
-        TurnCameraInertia();
-    }
+    vr.mouseLookUsed = false;
     device.eyeFrustum.reset(); // scripts choose views of their own
     SceneRecord& scene = *session.scenes->mainScene;
     scene.baseMatrix = {};
+    TurnOrbit();
     UpdateSceneCamera(session, scene);
 
     // Where the hands are in the scene, for scripts.
@@ -250,19 +311,38 @@ bool Player::PlayerFrame(const HeadsetFrame& frame) {
         }
     }
 
-    if (!RunGameFrame(session)) {
-        error = session.game->error;
+    GameRun& game = *session.game;
+    const bool isStopAsked = game.runStopRequest == stopGame;
+    {
+        const ScopedValue step(game.fixedFrameStep, quietSteps > 0 ? 1 : game.fixedFrameStep);
+        quietSteps = std::max(quietSteps - 1, 0);
+        static_cast<void>(RunGameFrame(session)); // errors don't end the game
     }
     Flush2DBatch(device);
-    if (!nextProject.empty()) {
-        const std::string path = std::exchange(nextProject, {});
-        StopGameRun(session, false);
-        if (!OpenProject(path, error)) {
-            return false;
-        }
-    }
+    isOver = isStopAsked || !AnswerRequests();
     PollSceneLoading(session);
-    return session.game->gameRunActive;
+    return !isOver;
+}
+
+// With the right button and the wheel over the mirror, for games without a camera of their own.
+void Player::TurnOrbit() {
+    SceneRecord& scene = *session.scenes->mainScene;
+    const GameInput& input = host.input;
+    const std::array<int, 2> place = {input.mouseX, input.mouseY};
+    const bool isDragged = input.mouseButtons[1] != 0;
+    if (isDragged && dragPlace) {
+        OrbitScene(scene, place[0] - (*dragPlace)[0], place[1] - (*dragPlace)[1]);
+    }
+    dragPlace = isDragged ? std::optional(place) : std::nullopt;
+    GlideZoom(scene, zoomSpeed, static_cast<float>(input.wheelValue),
+              session.game->frameStepFactor);
+}
+
+// Each has its picture, as the window shows the left one after both are drawn.
+void Player::DrawOnEye(int number) {
+    if (std::exchange(shownEye, number) != number) {
+        std::swap(device.screen, otherEye);
+    }
 }
 
 void Player::DrawWindows(int eye) {
@@ -287,6 +367,7 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
     SceneRecord& scene = *session.scenes->mainScene;
     const Mat4 view = EyeViewMatrix(eye.pose);
     Mat4Multiply(scene.baseMatrix, VrWorldBase(vr.vrScaling), view);
+    DrawOnEye(number);
     device.eyeFrustum = {eye.left, eye.right, eye.up, eye.down};
     SetScreenTarget(device);
     const ScriptCallback& draw = RunShare<DrawCallbacks>(session).singleEyeFunction;
@@ -312,6 +393,7 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
 }
 
 bool Player::ShowMirror(bool isDue) {
+    DrawOnEye(0);
     SetScreenTarget(device);
     auto window = isDue ? nullptr : std::exchange(device.swapChain, nullptr);
     PresentFrame(device);

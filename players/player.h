@@ -1,12 +1,17 @@
 #pragma once
 
 // Plays one project in a headset, without an editor. A program gives it a device and a headset's
-// frames; what scripts know of eyes and hands is in VrState.
+// frames; what scripts know of eyes and hands is in VrState. Tab starts the game anew.
+//
+// An error of the script doesn't end the game, as nobody could mend it: the run's `error` keeps the
+// first one, and the next call goes on.
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <string>
 
+#include "engine/math/vectors.h"
 #include "engine/render/program_fonts.h"
 #include "engine/render/render_device.h"
 #include "engine/session/game_host.h"
@@ -29,6 +34,8 @@ struct VrState {
     int eyeFrameCounter = 0;
     int windowingEyePasses = 0; // that still draw the script's windows
     bool mouseLookUsed = false; // the script has turned the camera in this step
+    Vec2 turnVelocity;
+    std::array<int, 2> pointer = {}; // that scripts got last
 };
 
 class Player {
@@ -42,12 +49,13 @@ public:
     [[nodiscard]] bool Start(const std::string& project, int eyeWidth, int eyeHeight,
                              std::string& error);
 
-    // At most one step of the game in ten milliseconds. False: the game is over.
+    // At most one step of the game in ten milliseconds. False: the game is over. Where only its
+    // keyframe animation has ended, the scene stays in view.
     [[nodiscard]] bool PlayerFrame(const HeadsetFrame& frame);
-    // Gives the picture of one eye; it stays until the next eye.
+    // Gives the picture of one eye; it stays until the next frame.
     const GpuTexture* PlayerRenderEye(const HeadsetEye& eye, int number);
-    // Ends the frame and shows the last eye in the window, if there is one. Displays of desktops are
-    // slower than headsets, so not every frame is due there. False: the GPU is gone.
+    // Ends the frame and shows the left eye in the window, if there is one. Displays of desktops
+    // are slower than headsets, so not every frame is due there. False: the GPU is gone.
     [[nodiscard]] bool ShowMirror(bool isDue = true);
     void PlayerStop();
 
@@ -55,22 +63,31 @@ public:
     GameHost host;
     KeyTable keys;
     Session session;
-    std::string error; // of the script that ended the game; empty: it ended by itself
+    std::string error; // why the game couldn't go on; empty: it ended by itself
 
 private:
-    [[nodiscard]] bool OpenProject(const std::string& path, std::string& error);
+    [[nodiscard]] bool OpenProject(const std::string& path, bool isNext, std::string& error);
+    [[nodiscard]] bool StartGame(std::string& error);
+    [[nodiscard]] bool AnswerRequests();
     void TakeControllers(const HeadsetFrame& frame);
-    void TurnCameraInertia();
+    void TurnOrbit();
+    void DrawOnEye(int number);
     void DrawWindows(int eye);
 
     ProgramFonts fonts;
     VrHands hands;
+    std::string startFolder; // of the first project: the names of the next ones begin there
     std::string nextProject; // that a script asks for; empty: none
     std::array<Mat4, 2> handPoses;
     double lastStep = 0;
-    std::array<float, 2> turnVelocity = {};
-    std::array<bool, 512> controllerKeys = {}; // that controllers hold down
-    bool hasStarted = false;
+    int quietSteps = 4;                        // at the start, which is slow: they last one frame
+    std::array<bool, 512> controllerKeys = {}; // that controllers and pads hold down
+    bool padClicks = false;
+    std::optional<std::array<int, 2>> dragPlace; // of the pointer, while it turns the view
+    float zoomSpeed = 0;
+    std::unique_ptr<GpuTarget> otherEye; // the device's screen is that of `shownEye`
+    int shownEye = 0;
+    bool hasStarted = false, isOver = false;
 };
 
 // The project that `player.conf` in this folder names; empty: it names none.
@@ -83,3 +100,4 @@ Mat4 VrWorldBase(float vrScaling);
 
 // Over those of the editor.
 void BindPlayerFunctions(Session& session);
+void BindPlayerPointer(Session& session);

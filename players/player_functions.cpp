@@ -1,9 +1,13 @@
 // What scripts learn of the headset. In the editor the camera and the mouse stand in for it.
 
+#include <algorithm>
+
 #include "engine/render/render_device.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/session/game_host.h"
+#include "platform/gpu/depth_copy.h"
+#include "players/gpu_benchmark.h"
 #include "players/player.h"
 
 namespace {
@@ -27,6 +31,45 @@ int32_t GetValue(ScriptCall& call) {
 
 int32_t DrawWindowsLater(ScriptCall& call) {
     Vr(call).windowingEyePasses = 2;
+    return 0;
+}
+
+// ---- The GPU
+
+int32_t GetGigaFlops(ScriptCall& call) {
+    return MeasureGpu(DeviceOf(call));
+}
+
+GpuTarget* TargetOf(RenderDevice& device, int id) {
+    if (id == screenTargetId) {
+        return device.screen.get();
+    }
+    const int index = RenderTargetIndex(id);
+    return index >= 0 ? device.renderTargets[index].target.get() : nullptr;
+}
+
+// Scripts count the rows from the bottom.
+GpuCorners CornersFrom(const ScriptCall& call, int first, const GpuTarget& target) {
+    const auto row = [&](int argument) {
+        constexpr int farthest = 1 << 20;
+        return target.color->height - std::clamp(call.Int(argument), -farthest, farthest);
+    };
+    return {call.Int(first), row(first + 1), call.Int(first + 2), row(first + 3)};
+}
+
+int32_t CopyTargetDepth(ScriptCall& call) {
+    constexpr int target = 0, fromCorners = 1, source = 5, toCorners = 6;
+    RenderDevice& device = DeviceOf(call);
+    const GpuTarget* from = TargetOf(device, call.Int(source));
+    GpuTarget* to = TargetOf(device, call.Int(target));
+    if (from == nullptr || to == nullptr || from == to) {
+        return 0;
+    }
+    Flush2DBatch(device);
+    if (!CopyDepth(*device.gpu, *from, *to,
+                   {CornersFrom(call, fromCorners, *from), CornersFrom(call, toCorners, *to)})) {
+        ReportMessage(device, "The GPU can't copy this part of a depth buffer.");
+    }
     return 0;
 }
 
@@ -96,8 +139,27 @@ constexpr ScriptHandler handlers[] = {
     {"getVRHandsInfos", IsFingerDown},
 };
 
+constexpr ScriptHandler deviceHandlers[] = {
+    {"getGFLOPS", GetGigaFlops},
+    {"QuadZBUFFER", CopyTargetDepth},
+    {"quadZBUFFER", CopyTargetDepth},
+};
+
+// What only serves whoever makes a game.
+constexpr ScriptHandler nothingInPlayers[] = {
+    {"setPublicInt", Answer<0>},       {"setPublicFloat", Answer<0>},
+    {"setPublicVector", Answer<0>},    {"debug", Answer<0>},
+    {"logMachineState", Answer<0>},    {"setClipBoard", Answer<0>},
+    {"toggleClipBoardln", Answer<0>},  {"setStringClipBoard", Answer<0>},
+    {"addStringClipBoard", Answer<0>}, {"addStringClipBoardln", Answer<0>},
+    {"formsUploadShape", Answer<0>},   {"getTextureSelectedIndex", Answer<0>},
+    {"generateFBX", Answer<0>},
+};
+
 } // namespace
 
 void BindPlayerFunctions(Session& session) {
     BindHandlers(session, handlers);
+    BindHandlers(session, deviceHandlers, Gate::Device);
+    BindHandlers(session, nothingInPlayers, Gate::Free);
 }

@@ -1,11 +1,15 @@
 #include "players/player_program.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <memory>
 #include <thread>
 
+#include "engine/scriptapi/arguments/script_paths.h"
+#include "engine/session/game_run.h"
+#include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -52,7 +56,7 @@ std::string DataFolder(const PlayerProgram& program) {
     std::error_code problem;
     const std::filesystem::path own = std::filesystem::read_symlink("/proc/self/exe", problem);
     const std::string folder =
-        program.startsInDataFolder ? PathFromCommandLine(".") : own.parent_path().string();
+        program.isOculus ? PathFromCommandLine(".") : own.parent_path().string();
     return ResolvePath("data", folder);
 }
 
@@ -70,12 +74,29 @@ std::unique_ptr<Headset> FindHeadset(const PlayerOptions& options, const std::st
     return headset;
 }
 
-// Until the game or the user ends it. The error is that of the game's script.
-void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frames) {
+float FromMiddle(int place, int size) {
+    return 2 * static_cast<float>(place) / static_cast<float>(size) - 1;
+}
+
+// What is tracked: the headset and its controllers.
+std::string PosesOf(const HeadsetFrame& frame, bool isHeadSeen) {
+    const auto controllers = std::ranges::count_if(frame.hands, &HeadsetHand::isSeen);
+    const std::string classes = (isHeadSeen ? "H" : "") + std::string(controllers, 'C');
+    return Joined("PoseCount:", classes.size(), "(", classes, ") Controllers:", controllers);
+}
+
+// Until the game or the user ends it. What is wrong with its script stands in the title.
+void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const PlayerProgram& program,
+               const PlayerOptions& options) {
     constexpr double mirrorSeconds = 1.0 / 30;
     double nextMirror = 0;
     HeadsetFrame frame;
+    std::string lastPoses, shownError;
+    int frames = options.frames;
     while (frames-- != 0 && window.PollEvents(player.host.input)) {
+        const GameInput& input = player.host.input;
+        headset.FollowPointer(FromMiddle(input.mouseX, headset.eyeWidth),
+                              -FromMiddle(input.mouseY, headset.eyeHeight));
         const HeadsetState state = headset.BeginFrame(frame);
         if (state == HeadsetState::Quit) {
             return;
@@ -84,10 +105,23 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frame
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
             continue;
         }
-        if (!player.PlayerFrame(frame)) {
+        const bool isShown = state == HeadsetState::Shown;
+        if (const std::string poses = PosesOf(frame, isShown);
+            std::exchange(lastPoses, poses) != poses && !options.isQuiet) {
+            std::printf("%s\n", poses.c_str());
+        }
+        if ((isShown || !program.isOculus) && !player.PlayerFrame(frame)) {
             return;
         }
-        if (state == HeadsetState::Shown) {
+        if (const std::string& scriptError = player.session.game->error;
+            shownError != scriptError) {
+            shownError = scriptError;
+            window.SetTitle(shownError.empty()
+                                ? program.title
+                                : Joined(program.title, " - ", Utf8OfScriptText(shownError)));
+            std::fprintf(stderr, "%s\n", shownError.c_str());
+        }
+        if (isShown) {
             for (int eye = 0; eye < 2; eye++) {
                 if (const GpuTexture* picture = player.PlayerRenderEye(frame.eyes[eye], eye)) {
                     headset.SubmitEye(eye, *picture);
@@ -109,34 +143,44 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, int frame
 } // namespace
 
 int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& arguments) {
+    const int failed = program.isOculus ? -1 : 1;
     const PlayerOptions options = ReadOptions(arguments);
     std::string error;
     const std::unique_ptr<Headset> headset = FindHeadset(options, program.title, error);
     if (headset == nullptr) {
         ShowErrorBox("VR_Init Failed", error);
-        return 1;
+        return failed;
     }
     PlayerWindow window;
-    if (!window.Open(program.title + " - " + headset->name, mirrorWidth, mirrorHeight, error)) {
+    const int eyeWidth = headset->eyeWidth, eyeHeight = headset->eyeHeight;
+    const bool isOpen =
+        program.isOculus
+            ? window.Open(program.title, eyeWidth / 2, eyeHeight / 2, error)
+            : window.Open(program.title + " - " + headset->name, mirrorWidth, mirrorHeight, error);
+    if (!isOpen) {
         ShowErrorBox(program.title, error);
-        return 1;
+        return failed;
     }
     const std::string data = options.data.empty() ? DataFolder(program) : options.data;
     const std::string project = ReadPlayerConf(data);
     Player player(FindProgramFolders(),
                   {.openGl = headset->usesOpenGl, .validation = options.isDebug});
     player.SetWindow(window.Surface());
-    if (!player.Start(project.empty() ? "" : ResolvePath(project, data), headset->eyeWidth,
-                      headset->eyeHeight, error) ||
+    player.host.showPointer = [&window](bool isShown) { window.ShowPointer(isShown); };
+    window.ShowPointer(program.isOculus);
+    window.SetPictureSize(eyeWidth, eyeHeight);
+    window.SetEndsByCtrlQ(program.isOculus);
+    if (!player.Start(project.empty() ? "" : ResolvePath(project, data), eyeWidth, eyeHeight,
+                      error) ||
         !headset->Connect(*player.device.gpu, error)) {
         ShowErrorBox(program.title, error);
-        return 1;
+        return failed;
     }
-    RunFrames(player, *headset, window, options.frames);
+    RunFrames(player, *headset, window, program, options);
     player.PlayerStop();
     if (!player.error.empty()) {
         ShowErrorBox(program.title, player.error);
-        return 1;
+        return failed;
     }
     if (!options.isQuiet) {
         std::printf("Shutdown\n");

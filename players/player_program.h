@@ -7,7 +7,10 @@
 
 struct PlayerProgram {
     std::string title;
-    bool startsInDataFolder = false; // "data" of the folder that it is started in, else of its own
+    // Then the project lies in "data" of the folder that the player is started in, else beside the
+    // player; its game waits while nobody wears the headset; the window has half the size of an
+    // eye's picture; and Ctrl+Q ends it, too.
+    bool isOculus = false;
 };
 
 // Gives the process's exit code.

@@ -4,6 +4,7 @@
 #include <SDL2/SDL_syswm.h>
 #include <xcb/xcb.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "platform/basics/utf8.h"
@@ -13,6 +14,20 @@ struct PlayerWindow::State {
     xcb_connection_t* connection = nullptr; // of the GPU: windows are the whole server's
     uint32_t number = 0;
     GamePadReader pads;
+    int pictureWidth = 0, pictureHeight = 0;
+    bool endsByCtrlQ = false;
+
+    bool EndsGame(const SDL_KeyboardEvent& event) const {
+        return event.keysym.sym == SDLK_ESCAPE ||
+               (endsByCtrlQ && event.keysym.sym == SDLK_q && (event.keysym.mod & KMOD_CTRL) != 0);
+    }
+
+    void MovePointer(const SDL_MouseMotionEvent& event, GameInput& input) const {
+        int width = 0, height = 0;
+        SDL_GetWindowSize(window, &width, &height);
+        input.mouseX = event.x * pictureWidth / std::max(width, 1);
+        input.mouseY = event.y * pictureHeight / std::max(height, 1);
+    }
 };
 
 namespace {
@@ -64,25 +79,8 @@ int KeyOf(const SDL_Keysym& key) {
     return 0;
 }
 
-// As KeyEvent counts places.
-int ScanCodeOf(SDL_Scancode code) {
-    switch (code) {
-        case SDL_SCANCODE_W:
-            return 17;
-        case SDL_SCANCODE_A:
-            return 30;
-        case SDL_SCANCODE_S:
-            return 31;
-        case SDL_SCANCODE_D:
-            return 32;
-        default:
-            return 0;
-    }
-}
-
 void TakeKey(GameInput& input, const SDL_KeyboardEvent& event) {
     ApplyKeyEvent(*input.keys, {.key = KeyOf(event.keysym),
-                                .scanCode = ScanCodeOf(event.keysym.scancode),
                                 .down = event.type == SDL_KEYDOWN,
                                 .repeated = event.repeat != 0,
                                 .capsLockOn = (event.keysym.mod & KMOD_CAPS) != 0});
@@ -130,6 +128,23 @@ GpuWindow PlayerWindow::Surface() const {
     return {state->connection, state->number};
 }
 
+void PlayerWindow::SetPictureSize(int width, int height) {
+    state->pictureWidth = width;
+    state->pictureHeight = height;
+}
+
+void PlayerWindow::SetTitle(const std::string& title) {
+    SDL_SetWindowTitle(state->window, title.c_str());
+}
+
+void PlayerWindow::SetEndsByCtrlQ(bool isOn) {
+    state->endsByCtrlQ = isOn;
+}
+
+void PlayerWindow::ShowPointer(bool isShown) {
+    SDL_ShowCursor(isShown ? SDL_ENABLE : SDL_DISABLE);
+}
+
 bool PlayerWindow::PollEvents(GameInput& input) {
     bool goesOn = true;
     input.wheelValue = 0;
@@ -143,7 +158,7 @@ bool PlayerWindow::PollEvents(GameInput& input) {
             case SDL_KEYDOWN:
             case SDL_KEYUP:
                 TakeKey(input, event.key);
-                goesOn = goesOn && (event.type == SDL_KEYUP || event.key.keysym.sym != SDLK_ESCAPE);
+                goesOn = goesOn && !(event.type == SDL_KEYDOWN && state->EndsGame(event.key));
                 break;
             case SDL_TEXTINPUT:
                 for (const char character : Windows1252FromUtf8(event.text.text)) {
@@ -151,10 +166,7 @@ bool PlayerWindow::PollEvents(GameInput& input) {
                 }
                 break;
             case SDL_MOUSEMOTION:
-                if (!input.mouseCentred) {
-                    input.mouseX = event.motion.x;
-                    input.mouseY = event.motion.y;
-                }
+                state->MovePointer(event.motion, input);
                 break;
             case SDL_MOUSEBUTTONDOWN:
             case SDL_MOUSEBUTTONUP:

@@ -18,6 +18,11 @@ public:
     // False: the error says why there is none.
     [[nodiscard]] bool Open(const std::string& title, int width, int height, std::string& error);
     GpuWindow Surface() const;
+    // Of what the window shows, whatever its own size: games count pixels there.
+    void SetPictureSize(int width, int height);
+    void SetEndsByCtrlQ(bool isOn);
+    void SetTitle(const std::string& title);
+    void ShowPointer(bool isShown);
 
     // False: the user wants to end the game.
     [[nodiscard]] bool PollEvents(GameInput& input);

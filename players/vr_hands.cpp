@@ -204,8 +204,7 @@ void BuildHandMesh(HandMesh& hand, bool isLeft) {
         ComputeVertexNormals(posed);
         VertexKey key;
         for (const ObjectVertex& vertex : posed.vertices) {
-            key.vertices.push_back(
-                {{vertex.x, vertex.y, vertex.z}, vertex.normal});
+            key.vertices.push_back({{vertex.x, vertex.y, vertex.z}, vertex.normal});
         }
         mesh.keys.push_back(std::move(key));
     }

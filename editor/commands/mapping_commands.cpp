@@ -4,6 +4,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/chosen_texture.h"
 #include "engine/edit/mapping/mappers.h"
+#include "engine/edit/mapping/part_fitting.h"
 #include "engine/edit/mapping/texture_packing.h"
 #include "engine/edit/mapping/unwrapped_objects.h"
 
@@ -186,6 +187,8 @@ constexpr Command rows[] = {
     {15772, "Organize Mapping", oneObject, OrganizeMapParts},
     {249, "Dump Texture Mapping", oneObject | Needs::Textures, DumpMappingEdges},
 
+    {15851, "Fitness Processing for Orvalen", oneObject | Needs::Textures,
+     FitFaceGroupsByTextureEdges},
     {16424, "Horizontal Objects Inside (Mapping Coord Up)", oneObject, TurnUp},
     {46011, "Tesselate Map Coord", Needs::Object, TessellateMaps},
 

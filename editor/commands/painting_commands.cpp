@@ -41,14 +41,9 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
     }
 }
 
-// The map shows selected faces: all, if none is. Its points are selected vertices.
+// The map shows the selected faces. Its points are selected vertices.
 Outcome SelectMapPoints(Edit& edit) {
     Object3D& mesh = MeshOf(edit.scene, *CurrentObject(edit.scene));
-    if (!HasSelectedFaces(mesh)) {
-        for (ObjectFace& face : mesh.faces) {
-            face.mark = 1;
-        }
-    }
     SelectVerticesOfFaces(mesh);
     mesh.changed = true;
     return Done("MAPPER EDIT");

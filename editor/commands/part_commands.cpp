@@ -26,7 +26,7 @@ Outcome AlphaTess(Edit& edit, const CommandCall& call) {
 }
 
 Outcome Tesselate(Edit& edit) {
-    return TesselateObjects(edit, {});
+    return TesselateObjects(edit, {.tip = "TESSELATE FACES"});
 }
 
 Outcome CutEdges(Edit& edit, const CommandCall& call) {
@@ -40,6 +40,10 @@ Outcome SortFaces(Edit& edit) {
 
 Outcome Stretch(Edit& edit, const CommandCall& call) {
     return StretchFromSelected(edit, call.level == 1);
+}
+
+Outcome Fit(Edit& edit) {
+    return edit.scene.vertexSelectMode ? FitSelected(edit) : NothingToDo();
 }
 
 // What the plane of the selected faces mirrors becomes a new texture, and a file.
@@ -94,7 +98,7 @@ constexpr Command rows[] = {
     {16247, "Sorting Faces from Selected (recursive)", ofOne, SortFaces<FaceOrder::Rings>},
     {16010, "Stretch Up from Selected", Needs::Object, Stretch, 1},
     {16011, "Stretch Down from Selected", Needs::Object, Stretch, 0},
-    {16342, "Fit Selected", ofOne | Needs::SecondObject, FitSelected},
+    {16342, "Fit Selected", ofOne | Needs::SecondObject, Fit},
     {15657, "Select Grouping for Similars", ofOne | Needs::AddedObject, SelectGroupingForSimilars},
 
     {15111, "Reflection Texture", ofFaces, ReflectionTexture},

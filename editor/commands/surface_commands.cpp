@@ -69,8 +69,9 @@ void DeleteUnseenInView(EditorProgram& program, const CommandCall& call) {
     Mat4 towards, view;
     Mat4OrientYAlong(towards, {}, direction);
     Mat4Inverse(view, towards);
-    RunEdit(program, call.id,
-            [view](Edit& edit) { return DeleteUnseen(edit, {view}, true, "VIEW UPPER UNSEEN"); });
+    RunEdit(program, call.id, [view](Edit& edit) {
+        return DeleteUnseen(edit, ViewsAround(view), true, "VIEW UPPER UNSEEN");
+    });
 }
 
 // The level is in halves.

@@ -35,10 +35,11 @@ Outcome Unclosed(Edit& edit) {
     return SwitchAndSelectIn(edit, [](Object3D& mesh) { SelectUnclosed(mesh); });
 }
 
-Outcome OnEdges(Edit& edit) {
-    const bool ofSelected = edit.scene.faceSelectMode;
+Outcome OnEdges(Edit& edit, const CommandCall& call) {
+    const OpenEdgeOptions options = {.ofSelectedFaces = edit.scene.faceSelectMode,
+                                     .strict = call.keys.shift};
     return SwitchAndSelectIn(
-        edit, [&](Object3D& mesh) { SelectUnclosed(mesh, ofSelected); }, "ON EDGES VERTICES");
+        edit, [&](Object3D& mesh) { SelectUnclosed(mesh, options); }, "ON EDGES VERTICES");
 }
 
 Outcome JustClose(Edit& edit) {

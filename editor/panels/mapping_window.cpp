@@ -20,6 +20,7 @@
 #include "engine/modeller/painting/paint_surface.h"
 #include "engine/render/batch_2d.h"
 #include "engine/render/builtin_textures.h"
+#include "platform/basics/convert.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 
@@ -55,6 +56,17 @@ int ShownTexture(const EditorProgram& program, const Object3D& mesh) {
     return 0;
 }
 
+// That of the first face with a selected point.
+int TextureOfPoints(const Object3D& mesh) {
+    const auto isSelected = [&](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };
+    for (const ObjectFace& face : mesh.faces) {
+        if (isSelected(face.n0) || isSelected(face.n1) || isSelected(face.n2)) {
+            return face.nt;
+        }
+    }
+    return 0;
+}
+
 // ---- What is shown
 
 void ShowMapRange(MappingEdition& edition, Vec2 middle, float side) {
@@ -79,13 +91,15 @@ void MoveMapRange(EditorProgram& program, MapAction action) {
     RequestFrame(program);
 }
 
-void FitMapRange(EditorProgram& program) {
-    constexpr float margin = 1.1f;
-    const Object3D* mesh = CurrentMesh(program);
-    if (const auto box = mesh != nullptr ? BoxOfMapPoints(*mesh) : std::nullopt) {
-        const Vec2 size = box->most - box->least;
-        ShowMapRange(program.shares.Get<MappingEdition>(), box->Middle(),
-                     std::max(size.x, size.y) * margin);
+// Points that lie on one spot or line leave what is shown.
+void FitMapRange(EditorProgram& program, MappingEdition& edition, const Object3D& mesh) {
+    constexpr float margin = 1.1f, leastPart = 0.001f;
+    ShowStatusText(program, "MAPPER FIT");
+    if (const std::optional<MapBox> box = BoxOfMapPoints(mesh)) {
+        const Vec2 size = box->most - box->least, shown = edition.uvMax - edition.uvMin;
+        if (std::min(size.x, size.y) > leastPart * std::hypot(shown.x, shown.y)) {
+            ShowMapRange(edition, box->Middle(), std::max(size.x, size.y) * margin);
+        }
     }
 }
 
@@ -105,7 +119,7 @@ void EditMap(EditorProgram& program, std::string_view tip, std::function<void(Ob
 
 void AlignToTexels(EditorProgram& program, std::string_view tip, int texels) {
     const Object3D* mesh = CurrentMesh(program);
-    const int slot = mesh != nullptr ? ShownTexture(program, *mesh) : -1;
+    const int slot = mesh != nullptr ? TextureOfPoints(*mesh) : -1;
     if (!IsTextureSlot(slot) || !CurrentScene(program).textureSlots[slot].used) {
         return;
     }
@@ -144,46 +158,70 @@ bool IsNear(Vec2 a, Vec2 b, float distance) {
     return std::hypot(a.x - b.x, a.y - b.y) < distance;
 }
 
-// The handles are the upper left and the lower right corner of the box around the selected points.
+// The box around the selected points, in pixels. Its first and last corner are the handles.
+struct HandleBox {
+    Vec2 first, last;
+};
+
+std::optional<HandleBox> HandlesOf(const EditorProgram& program, const MappingWindow& window,
+                                   const Object3D& mesh) {
+    const float edge = 2 * program.layout.pixelsPerPoint;
+    const std::optional<MapBox> box = BoxOfMapPoints(mesh);
+    return box ? std::optional(HandleBox{PixelAt(window, box->least) - Vec2{edge, edge},
+                                         PixelAt(window, box->most) + Vec2{edge, edge}})
+               : std::nullopt;
+}
+
+bool IsOnHandle(const EditorProgram& program, Vec2 handle, Vec2 pointer) {
+    constexpr float reachPoints = 4;
+    return IsNear(handle, pointer, reachPoints * program.layout.pixelsPerPoint);
+}
+
 void BeginDrag(EditorProgram& program, MappingEdition& edition, const MappingWindow& window,
                const Object3D& mesh, const WindowMouse& mouse) {
-    constexpr float reachPoints = 6, leastBoxPoints = 10;
-    const float scale = program.layout.pixelsPerPoint;
+    constexpr float leastBoxPoints = 10;
     edition.start = mouse.pointer;
     edition.lasso.clear();
-    const std::optional<MapBox> box = BoxOfMapPoints(mesh);
+    const std::optional<HandleBox> handles = HandlesOf(program, window, mesh);
     int handle = 0;
-    if (box) {
-        const Vec2 first = PixelAt(window, box->least), last = PixelAt(window, box->most);
-        if (!IsNear(first, last, leastBoxPoints * scale)) {
-            handle = IsNear(last, mouse.pointer, reachPoints * scale)    ? 2
-                     : IsNear(first, mouse.pointer, reachPoints * scale) ? 1
-                                                                         : 0;
-        }
+    if (handles &&
+        !IsNear(handles->first, handles->last, leastBoxPoints * program.layout.pixelsPerPoint)) {
+        handle = IsOnHandle(program, handles->last, mouse.pointer)    ? 2
+                 : IsOnHandle(program, handles->first, mouse.pointer) ? 1
+                                                                      : 0;
     }
     if (mouse.pressed && handle == 0) {
         edition.drag = MapDrag::Region;
         return;
     }
-    if (!box) {
+    if (!handles) {
         return;
     }
     edition.drag = mouse.rightPressed ? (handle != 0 ? MapDrag::Turn : MapDrag::Move)
                    : handle == 1      ? MapDrag::ScaleFirst
                                       : MapDrag::ScaleLast;
-    edition.box = *box;
+    edition.box = *BoxOfMapPoints(mesh);
     edition.saved = SaveMap(mesh);
     RecordUndoStep(program, CommandId::MapperEdit);
 }
 
-void ScaleByHandle(const EditorProgram&, const KeyTable& keys, const MappingEdition& edition,
-                   Vec2 pointer, Object3D& mesh) {
+// The corners of the dragged box, in the map's space.
+struct ScaledBox {
+    Vec2 fixed, before, now;
+};
+
+ScaledBox BoxOfScaling(const MappingEdition& edition, Vec2 way) {
     const bool isFirst = edition.drag == MapDrag::ScaleFirst;
     const Vec2 fixed = isFirst ? edition.box.most : edition.box.least;
     const Vec2 corner = isFirst ? edition.box.least : edition.box.most;
+    return {fixed, corner, corner + way};
+}
+
+void ScaleByHandle(const KeyTable& keys, const MappingEdition& edition, Vec2 way, Object3D& mesh) {
+    const auto [fixed, before, now] = BoxOfScaling(edition, way);
     const auto ratio = [](float now, float before) { return before != 0 ? now / before : 1; };
-    Vec2 factors = {ratio(pointer.x - fixed.x, corner.x - fixed.x),
-                    ratio(pointer.y - fixed.y, corner.y - fixed.y)};
+    Vec2 factors = {ratio(now.x - fixed.x, before.x - fixed.x),
+                    ratio(now.y - fixed.y, before.y - fixed.y)};
     if (keys.keyStates[Key::Shift] != 0) {
         factors.x = factors.y = std::min(factors.x, factors.y);
     }
@@ -212,9 +250,10 @@ float TurnOfDrag(const MappingEdition& edition, Vec2 from, Vec2 to) {
 
 void SelectInRegion(const EditorProgram& program, const MappingEdition& edition,
                     const MappingWindow& window, Vec2 end, Object3D& mesh) {
-    constexpr float clickPoints = 3;
-    const float near = clickPoints * program.layout.pixelsPerPoint;
-    const bool isClick = IsNear(edition.start, end, near);
+    constexpr float clickPoints = 3, reachPoints = 1.5f;
+    const float scale = program.layout.pixelsPerPoint;
+    const Vec2 way = end - edition.start, middle = (edition.start + end) * 0.5f;
+    const bool isClick = std::max(std::abs(way.x), std::abs(way.y)) < clickPoints * scale;
     const SelectionRegion region = {
         .shape = edition.lasso.size() > 2 ? RegionShape::Lasso : RegionShape::Rectangle,
         .start = edition.start,
@@ -226,8 +265,9 @@ void SelectInRegion(const EditorProgram& program, const MappingEdition& edition,
         ObjectVertex& vertex = mesh.vertices[i];
         const Vec2 pixel = PixelAt(window, {vertex.u, vertex.v});
         // A click adds to the selection.
-        const bool isMet =
-            isClick ? vertex.keyFlag != 0 || IsNear(pixel, end, near) : isInside(pixel.x, pixel.y);
+        const bool isMet = isClick
+                               ? vertex.keyFlag != 0 || IsNear(pixel, middle, reachPoints * scale)
+                               : isInside(pixel.x, pixel.y);
         vertex.keyFlag = isShown[i] && isMet ? 1 : 0;
     }
 }
@@ -250,7 +290,7 @@ void ContinueDrag(EditorProgram& program, MappingEdition& edition, const Mapping
             RotateMapPoints(mesh, edition.saved, edition.box.Middle(),
                             TurnOfDrag(edition, from, to));
         } else {
-            ScaleByHandle(program, keys, edition, to, mesh);
+            ScaleByHandle(keys, edition, to - from, mesh);
         }
     }
     if (!goesOn) {
@@ -374,15 +414,46 @@ class MapLines {
 public:
     explicit MapLines(const MappingWindow& window) : window(window) {}
 
+    // What lies outside the square is cut off.
     void AddPixels(Vec2 from, Vec2 to, const LineStyle& style) {
-        // What lies outside the square is cut off.
+        if (Clip(from, to)) {
+            lines.push_back({{from.x, from.y, 0}, {to.x, to.y, 0}, style});
+        }
+    }
+    void Add(Vec2 from, Vec2 to, const LineStyle& style) {
+        AddPixels(PixelAt(window, from), PixelAt(window, to), style);
+    }
+    void AddDashed(Vec2 from, Vec2 to, const LineStyle& style) {
+        constexpr float dash = 12; // pixels
+        if (!Clip(from, to)) {
+            return;
+        }
+        const int pieces = TruncateToInt(std::hypot(to.x - from.x, to.y - from.y) / dash);
+        const Vec2 piece = (to - from) * (1 / static_cast<float>(std::max(pieces, 1)));
+        for (int i = 0; i < pieces; i += 2) {
+            const Vec2 a = from + piece * static_cast<float>(i), b = a + piece;
+            lines.push_back({{a.x, a.y, 0}, {b.x, b.y, 0}, style});
+        }
+    }
+    void AddDashedBox(Vec2 from, Vec2 to, const LineStyle& style) {
+        AddDashed(from, {to.x, from.y}, style);
+        AddDashed({to.x, from.y}, to, style);
+        AddDashed({from.x, to.y}, to, style);
+        AddDashed(from, {from.x, to.y}, style);
+    }
+
+    Lines lines;
+
+private:
+    // False: nothing of it is left.
+    bool Clip(Vec2& from, Vec2& to) const {
         const Vec2 way = to - from;
         float first = 0, last = 1;
         for (const auto& [start, along, least] :
              {std::array{from.x, way.x, window.origin.x}, {from.y, way.y, window.origin.y}}) {
             const float most = least + window.side;
             if (along == 0) {
-                last = start < least || start > most ? -1 : last;
+                last = start <= least || start >= most ? -1 : last;
                 continue;
             }
             const auto [enter, leave] =
@@ -390,44 +461,30 @@ public:
             first = std::max(first, enter);
             last = std::min(last, leave);
         }
-        if (first < last) {
-            const Vec2 a = from + way * first, b = from + way * last;
-            lines.push_back({{a.x, a.y, 0}, {b.x, b.y, 0}, style});
-        }
-    }
-    void Add(Vec2 from, Vec2 to, const LineStyle& style) {
-        AddPixels(PixelAt(window, from), PixelAt(window, to), style);
-    }
-    void AddBox(Vec2 from, Vec2 to, const LineStyle& style) {
-        AddPixels(from, {to.x, from.y}, style);
-        AddPixels({to.x, from.y}, to, style);
-        AddPixels(to, {from.x, to.y}, style);
-        AddPixels({from.x, to.y}, from, style);
+        to = from + way * last;
+        from += way * first;
+        return first < last;
     }
 
-    Lines lines;
-
-private:
     const MappingWindow& window;
 };
 
 void AddGrid(MapLines& lines, const MappingWindow& window) {
-    constexpr int cellsOfTexture = 4, mostCells = 64;
-    if (window.viewMax.x - window.viewMin.x > mostCells / cellsOfTexture) {
-        return;
-    }
-    const auto cell = [](float value) {
-        return static_cast<int>(std::floor(std::clamp(value, -1e6f, 1e6f) * cellsOfTexture));
+    constexpr int cellsOfTexture = 4;
+    constexpr float lastCell = 64; // in each direction
+    const auto cell = [&](float value) {
+        return TruncateToInt(
+            std::clamp(std::floor(value * cellsOfTexture), -lastCell - 1, lastCell));
     };
     const auto style = [](int line) {
         return line % cellsOfTexture == 0 ? LineStyle{.colour = {0, 0, 0}}
                                           : LineStyle{.colour = {0.35f, 0.35f, 0.35f}};
     };
-    for (int i = cell(window.viewMin.x); i <= cell(window.viewMax.x); i++) {
+    for (int i = cell(window.viewMin.x) + 1; i <= cell(window.viewMax.x); i++) {
         const float u = static_cast<float>(i) / cellsOfTexture;
         lines.Add({u, window.viewMin.y}, {u, window.viewMax.y}, style(i));
     }
-    for (int i = cell(window.viewMin.y); i <= cell(window.viewMax.y); i++) {
+    for (int i = cell(window.viewMin.y) + 1; i <= cell(window.viewMax.y); i++) {
         const float v = static_cast<float>(i) / cellsOfTexture;
         lines.Add({window.viewMin.x, v}, {window.viewMax.x, v}, style(i));
     }
@@ -459,12 +516,18 @@ void AddMetFaces(MapLines& lines, const Object3D& mesh, const std::vector<int>& 
 
 // The box from which a drag began, as it is turned or scaled now.
 void AddDraggedBox(MapLines& lines, const MappingWindow& window, const MappingEdition& edition,
-                   Vec2 pointer) {
+                   Vec2 pointer, bool isSquare) {
     constexpr LineStyle red = {.colour = {1, 0, 0}};
     const Vec2 least = edition.box.least, most = edition.box.most;
     if (edition.drag == MapDrag::ScaleFirst || edition.drag == MapDrag::ScaleLast) {
-        const Vec2 fixed = edition.drag == MapDrag::ScaleFirst ? most : least;
-        lines.AddBox(PixelAt(window, fixed), pointer, red);
+        const ScaledBox box =
+            BoxOfScaling(edition, MapAt(window, pointer) - MapAt(window, edition.start));
+        Vec2 sides = box.now - box.fixed;
+        if (isSquare) {
+            const float side = std::min(std::abs(sides.x), std::abs(sides.y));
+            sides = {std::copysign(side, sides.x), std::copysign(side, sides.y)};
+        }
+        lines.AddDashedBox(PixelAt(window, box.fixed), PixelAt(window, box.fixed + sides), red);
     } else if (edition.drag == MapDrag::Turn) {
         const Vec2 middle = edition.box.Middle();
         const float angle =
@@ -476,16 +539,16 @@ void AddDraggedBox(MapLines& lines, const MappingWindow& window, const MappingEd
             corner = middle + Vec2{way.x * c - way.y * s, way.x * s + way.y * c};
         }
         for (int i = 0; i < 4; i++) {
-            lines.Add(corners[i], corners[(i + 1) % 4], red);
+            lines.AddDashed(PixelAt(window, corners[i]), PixelAt(window, corners[(i + 1) % 4]),
+                            red);
         }
     }
 }
 
-void AddSelection(MapLines& lines, const MappingWindow& window, const Object3D& mesh, float scale) {
-    constexpr LineStyle blue = {.colour = {0.1f, 0.3f, 1}, .width = 1.5f};
-    constexpr LineStyle white = {.colour = {1, 1, 1}};
-    constexpr LineStyle yellow = {.colour = {1, 1, 0}, .width = 2};
-    const float arm = 3 * scale;
+void AddSelection(const EditorProgram& program, MapLines& lines, const MappingWindow& window,
+                  const Object3D& mesh, Vec2 pointer) {
+    constexpr LineStyle blue = {.colour = {0, 0, 1}}, white = {.colour = {1, 1, 1}};
+    const float scale = program.layout.pixelsPerPoint, arm = 2 * scale;
     for (const ObjectVertex& vertex : mesh.vertices) {
         if (vertex.keyFlag != 0) {
             const Vec2 pixel = PixelAt(window, {vertex.u, vertex.v});
@@ -493,11 +556,14 @@ void AddSelection(MapLines& lines, const MappingWindow& window, const Object3D& 
             lines.AddPixels(pixel - Vec2{0, arm}, pixel + Vec2{0, arm}, blue);
         }
     }
-    if (const std::optional<MapBox> box = BoxOfMapPoints(mesh)) {
-        const Vec2 first = PixelAt(window, box->least), last = PixelAt(window, box->most);
-        lines.AddBox(first, last, white);
-        for (const Vec2& handle : {first, last}) {
-            lines.AddBox(handle - Vec2{arm, arm}, handle + Vec2{arm, arm}, yellow);
+    if (const std::optional<HandleBox> handles = HandlesOf(program, window, mesh)) {
+        lines.AddDashedBox(handles->first, handles->last, white);
+        for (const Vec2& handle : {handles->first, handles->last}) {
+            const bool isMet = IsOnHandle(program, handle, pointer);
+            const LineStyle square = {.colour = {1, isMet ? 0.0f : 1.0f, 0},
+                                      .width = isMet ? 6.0f : 4.0f};
+            const Vec2 half = {square.width / 2 * scale, 0};
+            lines.AddPixels(handle - half, handle + half, square);
         }
     }
 }
@@ -576,8 +642,9 @@ void RunMapAction(EditorProgram& program, MapAction action) {
         case MapAction::Quarter:
             return ShrinkMap(program, "SQUARE /4", 0.25f);
         case MapAction::Fit:
-            return FitMapRange(program);
+            return FitMapRange(program, edition, *mesh);
         case MapAction::Plain:
+            ShowStatusText(program, "MAPPER BASE");
             return ShowMapRange(edition, {0.5f, 0.5f}, 1);
         case MapAction::Merge:
             return EditMap(program, "", [](Object3D& object) {
@@ -659,10 +726,10 @@ void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& b
     AddGrid(lines, window);
     AddFaces(lines, *mesh);
     AddMetFaces(lines, *mesh, CurrentEditor(program).shares.Get<MetFaces>().faces);
-    AddSelection(lines, window, *mesh, scale);
-    AddDraggedBox(lines, window, edition, mouse.pointer);
+    AddSelection(program, lines, window, *mesh, mouse.pointer);
+    AddDraggedBox(lines, window, edition, mouse.pointer, Keys(program).keyStates[Key::Shift] != 0);
     if (edition.drag == MapDrag::Region && edition.lasso.empty()) {
-        lines.AddBox(edition.start, mouse.pointer, {.colour = {1, 1, 0}});
+        lines.AddDashedBox(edition.start, mouse.pointer, {.colour = {1, 1, 0}});
     }
     for (size_t i = 0; edition.drag == MapDrag::Region && i < edition.lasso.size(); i++) {
         lines.AddPixels(edition.lasso[i], edition.lasso[(i + 1) % edition.lasso.size()],

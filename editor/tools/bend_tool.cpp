@@ -1,6 +1,8 @@
 #include "editor/tools/bend_tool.h"
 
+#include <array>
 #include <cmath>
+#include <utility>
 
 #include "editor/history/undo_history.h"
 #include "editor/state/command_ids.h"
@@ -16,6 +18,7 @@ struct BendState {
     AxisShape shape;
     uint64_t stamp = 0; // of the object, after its last deformation
     ObjectId object = 0;
+    std::array<int, 2> axes = {}; // that it bends and stretches along
     int bendFalloff = 0;
     bool isStepOpen = false;
 };
@@ -85,6 +88,13 @@ bool TakeKey(MousePass& pass, int key) {
 } // namespace
 
 bool IsBending(const MousePass& pass) {
+    BendState& state = CurrentEditor(pass.program).shares.Get<BendState>();
+    const std::array axes = {std::abs(pass.modes.bendAxis), std::abs(pass.modes.stretchAxis)};
+    if (std::exchange(state.axes, axes) != axes) { // each button begins anew
+        state.shape = {};
+        state.object = 0;
+        state.bendFalloff = 0;
+    }
     return ChosenAxis(pass.modes) != 0;
 }
 

@@ -1,6 +1,8 @@
 #include "editor/tools/mapping_marks.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <utility>
 
 #include "editor/state/requests.h"
@@ -19,6 +21,7 @@ namespace {
 // A tab's share.
 struct MappingMarks {
     bool isDragged = false;
+    bool hasMarked = false; // in this drag
     SelectionRegion region;
 };
 
@@ -27,6 +30,12 @@ struct MapSquare {
     float side = 0;
 
     Vec2 Place(Vec2 map) const { return corner + map * side; }
+    // A little around it, too.
+    bool Reaches(Vec2 place) const {
+        constexpr float reach = 0.7f;
+        const Vec2 way = place - Place({0.5f, 0.5f});
+        return std::max(std::abs(way.x), std::abs(way.y)) < reach * side;
+    }
 };
 
 MapSquare SquareInView(const EditorProgram& program) {
@@ -48,11 +57,23 @@ void DrawSquare(EditorProgram& program, const MapSquare& square, int texture, co
                     0, 1, 1, colour.x, colour.y, colour.z, alpha);
 }
 
+Lines FrameAround(const MapSquare& square) {
+    const Vec2 least = square.corner - Vec2{1, 1};
+    const Vec2 most = square.corner + Vec2{square.side + 1, square.side + 1};
+    const std::array<Vec2, 4> corners = {{least, {most.x, least.y}, most, {least.x, most.y}}};
+    Lines lines;
+    for (size_t i = 0; i < corners.size(); i++) {
+        const Vec2 from = corners[i], to = corners[(i + 1) % corners.size()];
+        lines.push_back({{from.x, from.y, 0}, {to.x, to.y, 0}, {.colour = {0, 0, 0}}});
+    }
+    return lines;
+}
+
 void DrawMap(EditorProgram& program, const MapSquare& square, const Object3D& mesh) {
-    constexpr Vec3 magenta = {1, 0, 1}, yellow = {1, 1, 0};
+    constexpr Vec3 magenta = {1, 0, 1}, darkMagenta = {0.5f, 0, 0.5f};
     DrawSquare(program, square, whiteTexture, {}, 0.7f);
     DrawSquare(program, square, mesh.faces.front().nt, {1, 1, 1}, 0.5f);
-    Lines lines, selected; // those over the others
+    Lines lines = FrameAround(square), selected; // those over the others
     for (const ObjectFace& face : mesh.faces) {
         for (int corner = 0; corner < 3; corner++) {
             const Vec2 from = square.Place(MapOf(mesh.vertices[Corner(face, corner)]));
@@ -61,7 +82,7 @@ void DrawMap(EditorProgram& program, const MapSquare& square, const Object3D& me
             (isSelected ? selected : lines)
                 .push_back({{from.x, from.y, 0},
                             {to.x, to.y, 0},
-                            {.colour = isSelected ? yellow : magenta}});
+                            {.colour = isSelected ? darkMagenta : magenta}});
         }
     }
     lines.insert(lines.end(), selected.begin(), selected.end());
@@ -83,19 +104,26 @@ void SelectFaces(EditorProgram& program, const MapSquare& square, const Selectio
 
 void DragRegion(MousePass& pass, const MapSquare& square, Object3D& mesh) {
     MappingMarks& marks = CurrentEditor(pass.program).shares.Get<MappingMarks>();
-    const bool isLasso = IsKeyDown(pass, Key::Shift);
-    if (!pass.mouse.buttonHeld || (!isLasso && !IsKeyDown(pass, Key::Space))) {
-        mesh.changed = mesh.changed || std::exchange(marks.isDragged, false);
+    const Vec2 pointer = {static_cast<float>(pass.program.input.mouseX),
+                          static_cast<float>(pass.program.input.mouseY)};
+    if (!pass.mouse.buttonHeld || !square.Reaches(pointer)) {
+        marks.isDragged = false;
+        if (std::exchange(marks.hasMarked, false)) {
+            mesh.changed = true;
+        }
         return;
     }
     SelectionRegion& region = marks.region;
     if (!std::exchange(marks.isDragged, true)) {
-        region = {.start = {static_cast<float>(pass.mouse.pressX),
-                            static_cast<float>(pass.mouse.pressY)}};
+        region = {.start = pointer};
     }
+    const bool isLasso = IsKeyDown(pass, Key::Shift);
+    if (!isLasso && !IsKeyDown(pass, Key::Space)) {
+        return;
+    }
+    marks.hasMarked = true;
     region.shape = isLasso ? RegionShape::Lasso : RegionShape::Rectangle;
-    region.end = {static_cast<float>(pass.program.input.mouseX),
-                  static_cast<float>(pass.program.input.mouseY)};
+    region.end = pointer;
     ExtendLasso(region.lassoPoints, region.end);
     SelectFaces(pass.program, square, region, mesh);
     DrawSelectionRegion(pass.program, region);

@@ -30,15 +30,6 @@ bool HasMoved(const MousePass& pass) {
     return input.mouseX != pass.mouse.lastMouseX || input.mouseY != pass.mouse.lastMouseY;
 }
 
-// A hand that clicks moves the mouse a little.
-bool IsBeyondTremble(const MousePass& pass) {
-    constexpr float tremblePoints = 3;
-    const EditorInput& input = pass.program.input;
-    const int way = std::max(std::abs(input.mouseX - pass.mouse.pressX),
-                             std::abs(input.mouseY - pass.mouse.pressY));
-    return static_cast<float>(way) > tremblePoints * pass.program.layout.pixelsPerPoint;
-}
-
 // Frames come only when something happens, so the clock counts.
 void AdvanceTimers(MousePass& pass) {
     constexpr float framesOfDoubleClick = 50;
@@ -147,6 +138,14 @@ bool IsPress(const MousePass& pass) {
 
 bool IsClick(const MousePass& pass) {
     return pass.mouse.clickReleased && !pass.mouse.selectionDragActive;
+}
+
+bool IsBeyondTremble(const MousePass& pass) {
+    constexpr float tremblePoints = 3;
+    const EditorInput& input = pass.program.input;
+    const int way = std::max(std::abs(input.mouseX - pass.mouse.pressX),
+                             std::abs(input.mouseY - pass.mouse.pressY));
+    return static_cast<float>(way) > tremblePoints * pass.program.layout.pixelsPerPoint;
 }
 
 void ConsumeClick(MousePass& pass) {

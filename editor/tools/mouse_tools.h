@@ -63,6 +63,8 @@ void OpenToolStep(MousePass& pass, int id);
 bool IsPress(const MousePass& pass);
 // The left button was released in this pass, without a drag.
 bool IsClick(const MousePass& pass);
+// Since the press. A hand that clicks moves the mouse a little.
+bool IsBeyondTremble(const MousePass& pass);
 void ConsumeClick(MousePass& pass);
 
 // Turn the camera while their button is dragged.

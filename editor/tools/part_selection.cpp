@@ -13,6 +13,7 @@
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/selecting/edge_loops.h"
 #include "engine/scene/scene_record.h"
@@ -24,17 +25,36 @@ constexpr float pickRadius = 20.48f; // pixels
 // The program's share: the region that is being dragged.
 struct PartDrag {
     bool isOn = false;
+    double startSeconds = 0;
     SelectionRegion region;
     VertexMarking marking, secondMarking; // of the vertices of the current and the second object
-    std::vector<bool> savedFaces;         // that were selected when the drag began
+    std::vector<char> savedFaces;         // that were selected when the drag began
     bool isSeparating = false;            // the keys for it are still held
 };
 
-SelectionCombine CombineOfKeys(const MousePass& pass) {
-    return IsKeyDown(pass, 'C') || IsKeyDown(pass, Key::Pad0 + 3)   ? SelectionCombine::Remove
-           : IsKeyDown(pass, 'F') || IsKeyDown(pass, Key::Pad0 + 6) ? SelectionCombine::Intersect
-           : IsKeyDown(pass, 'D') || IsKeyDown(pass, Key::Pad0 + 4) ? SelectionCombine::Add
-                                                                    : SelectionCombine::Replace;
+bool IsCombining(const MousePass& pass, SelectionCombine combine) {
+    switch (combine) {
+        case SelectionCombine::Remove:
+            return IsKeyDown(pass, 'C') || IsKeyDown(pass, Key::Pad0 + 3);
+        case SelectionCombine::Intersect:
+            return IsKeyDown(pass, 'F') || IsKeyDown(pass, Key::Pad0 + 6);
+        case SelectionCombine::Add:
+            return IsKeyDown(pass, 'D') || IsKeyDown(pass, Key::Pad0 + 4);
+        default:
+            return false;
+    }
+}
+
+// Of several keys, the one that was pressed first counts until it is released.
+SelectionCombine CombineOfKeys(const MousePass& pass,
+                               SelectionCombine before = SelectionCombine::Replace) {
+    for (const SelectionCombine combine :
+         {before, SelectionCombine::Remove, SelectionCombine::Intersect, SelectionCombine::Add}) {
+        if (IsCombining(pass, combine)) {
+            return combine;
+        }
+    }
+    return SelectionCombine::Replace;
 }
 
 Vec2 Pointer(const MousePass& pass) {
@@ -48,8 +68,8 @@ std::optional<ObjectRef> DualObject(const MousePass& pass) {
     return IsKeyDown(pass, 'S') && second != CurrentObject(pass.scene) ? second : std::nullopt;
 }
 
-VertexMarking StartMarking(const MousePass& pass, const Object3D& mesh) {
-    VertexMarking marking = {.combine = CombineOfKeys(pass)};
+VertexMarking StartMarking(const Object3D& mesh) {
+    VertexMarking marking;
     for (const ObjectVertex& vertex : mesh.vertices) {
         marking.savedMarks.push_back(vertex.keyFlag != 0);
     }
@@ -62,12 +82,14 @@ bool MayStartRegion(const MousePass& pass) {
 
 void StartRegion(MousePass& pass, PartDrag& drag) {
     const Object3D& mesh = MeshOf(pass.scene, *CurrentObject(pass.scene));
-    drag = {.isOn = true, .isSeparating = drag.isSeparating};
+    drag = {.isOn = true,
+            .startSeconds = pass.program.input.seconds,
+            .isSeparating = drag.isSeparating};
     drag.region.start = {static_cast<float>(pass.mouse.pressX),
                          static_cast<float>(pass.mouse.pressY)};
-    drag.marking = StartMarking(pass, mesh);
+    drag.marking = StartMarking(mesh);
     if (const std::optional<ObjectRef> second = SecondObject(pass.scene)) {
-        drag.secondMarking = StartMarking(pass, MeshOf(pass.scene, *second));
+        drag.secondMarking = StartMarking(MeshOf(pass.scene, *second));
         drag.secondMarking.dualSelectionPass = true;
     }
     for (const ObjectFace& face : mesh.faces) {
@@ -75,8 +97,9 @@ void StartRegion(MousePass& pass, PartDrag& drag) {
     }
 }
 
-// The region follows the pointer, and its shape the keys.
+// The region follows the pointer; its shape and what it does follow the keys.
 void ExtendRegion(MousePass& pass, PartDrag& drag) {
+    drag.marking.combine = drag.secondMarking.combine = CombineOfKeys(pass, drag.marking.combine);
     SelectionRegion& region = drag.region;
     region.shape = RegionShapeOfKeys(Keys(pass.program)).value_or(region.shape);
     region.end = Pointer(pass);
@@ -167,13 +190,13 @@ void SeparateByKeys(MousePass& pass) {
 
 // Of the faces that are turned to the eye, those that are connected with the one on which the drag
 // began. All, if it began on none.
-std::vector<bool> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
+std::vector<char> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
                                           const SelectionRegion& region) {
     EditorInput& input = pass.program.input;
     const ScopedValue x(input.mouseX, static_cast<int>(region.start.x));
     const ScopedValue y(input.mouseY, static_cast<int>(region.start.y));
     const ScopedValue culls(CurrentEditor(pass.program).viewOptions.drawCullFaces, true);
-    std::vector<bool> taken = FacesInRegion(pass.program, object, region);
+    std::vector<char> taken = FacesInRegion(pass.program, object, region);
     const int first = PickCurrentObjectHits(pass.scene, CursorRay(pass.program)).pickedFaceIndex;
     if (first < 0 || first >= std::ssize(taken)) {
         return taken;
@@ -190,22 +213,31 @@ std::vector<bool> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
     return taken;
 }
 
+void RestoreFaceSelection(Object3D& mesh, const PartDrag& drag) {
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        mesh.faces[i].mark = i < std::ssize(drag.savedFaces) && drag.savedFaces[i];
+    }
+}
+
 void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
     const ObjectRef object = *CurrentObject(pass.scene);
     Object3D& mesh = MeshOf(pass.scene, object);
     const bool isContinuous = pass.modes.continuousFaceSelection && !drag.isOn;
-    const std::vector<bool> taken =
+    const std::vector<char> taken =
         (isContinuous ? ContinuousFacesInRegion(pass, object, drag.region)
                       : FacesInRegion(pass.program, object, drag.region));
     const SelectionCombine combine =
         IsKeyDown(pass, Key::LeftAlt) ? SelectionCombine::Remove : drag.marking.combine;
-    for (int i = 0; i < FaceCount(mesh); i++) {
-        const bool wasSelected = i < std::ssize(drag.savedFaces) && drag.savedFaces[i];
-        mesh.faces[i].mark = combine == SelectionCombine::Add         ? taken[i] || wasSelected
-                             : combine == SelectionCombine::Remove    ? wasSelected && !taken[i]
-                             : combine == SelectionCombine::Intersect ? wasSelected && taken[i]
-                                                                      : taken[i];
-    }
+    ParallelFor(FaceCount(mesh), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const bool wasSelected = i < std::ssize(drag.savedFaces) && drag.savedFaces[i];
+            const bool isTaken = taken[i] != 0;
+            mesh.faces[i].mark = combine == SelectionCombine::Add         ? isTaken || wasSelected
+                                 : combine == SelectionCombine::Remove    ? wasSelected && !isTaken
+                                 : combine == SelectionCombine::Intersect ? wasSelected && isTaken
+                                                                          : isTaken;
+        }
+    });
 }
 
 // The one that most of its corners follow first.
@@ -220,34 +252,48 @@ bool FollowsBone(const Object3D& mesh, const ObjectFace& face, int bone) {
            mesh.vertices[face.n2].bones[0] == bone;
 }
 
+SelectionCombine CombineOfClick(const MousePass& pass, bool takesBone) {
+    const bool shift = IsKeyDown(pass, Key::Shift);
+    if (const SelectionCombine combine = CombineOfKeys(pass);
+        combine != SelectionCombine::Replace) {
+        return combine;
+    }
+    if (IsKeyDown(pass, Key::Space) && (shift || IsKeyDown(pass, Key::Ctrl))) {
+        return SelectionCombine::Remove;
+    }
+    return shift && !takesBone ? SelectionCombine::Add : SelectionCombine::Replace;
+}
+
 // See the header. D adds to the selection, C takes away.
 void SelectClickedFace(MousePass& pass, Object3D& mesh, int face) {
-    const SelectionCombine combine = CombineOfKeys(pass);
     for (ObjectFace& other : mesh.faces) {
         other.tag = 0;
     }
     const int bone = BoneOfFace(mesh, mesh.faces[face]);
     const ObjectRef object = *CurrentObject(pass.scene);
     const bool isFigure = !object.added && pass.scene.worldSkeletons[object.index] != nullptr;
-    if (IsKeyDown(pass, Key::RightAlt) ||
-        (isFigure && IsKeyDown(pass, Key::Shift) && IsKeyDown(pass, Key::LeftCtrl))) {
+    const bool takesBone =
+        IsKeyDown(pass, Key::RightAlt) ||
+        (isFigure && IsKeyDown(pass, Key::Shift) && IsKeyDown(pass, Key::LeftCtrl));
+    if (takesBone) {
         for (ObjectFace& other : mesh.faces) {
             other.tag = FollowsBone(mesh, other, bone) ? 1 : 0;
         }
-    } else if (IsKeyDown(pass, Key::Shift)) {
-        mesh.faces[face].tag = 1;
     } else if (IsKeyDown(pass, Key::Ctrl)) {
-        BuildFaceNeighboursWelded(mesh);
+        (IsKeyDown(pass, 'X') ? BuildFaceNeighboursWelded : BuildFaceNeighbours)(mesh);
         TagFacesRecursive(mesh, face, face, 1);
         for (ObjectFace& other : mesh.faces) {
             const bool isLeftOut = IsKeyDown(pass, Key::LeftAlt) && !FollowsBone(mesh, other, bone);
             other.tag = isLeftOut ? 0 : other.tag;
         }
+    } else if (IsKeyDown(pass, Key::Shift)) {
+        mesh.faces[face].tag = 1;
     } else {
         ComputeVertexNormals(mesh);
         FloodTagCoplanar(mesh, face, face, 1);
         mesh.faces[face].tag = 1;
     }
+    const SelectionCombine combine = CombineOfClick(pass, takesBone);
     for (ObjectFace& other : mesh.faces) {
         const bool isTaken = other.tag != 0;
         other.mark = combine == SelectionCombine::Add      ? isTaken || other.mark != 0
@@ -306,17 +352,30 @@ bool IsSelectingFaces(const MousePass& pass) {
 }
 
 PassGoes ApplyFaceSelectTool(MousePass& pass) {
-    const bool isDragged = DragRegion(pass, [&](const PartDrag& drag) {
-        SelectFacesInRegion(pass, drag);
-        if (!drag.isOn) {
-            MeshOf(pass.scene, *CurrentObject(pass.scene)).changed = true;
+    constexpr double shortestDrag = 8 / 60.0; // seconds
+    PartDrag& begun = pass.program.shares.Get<PartDrag>();
+    // A press and its release at one place are a click, also with the space bar.
+    const bool isSpaceClick = begun.isOn && pass.mouse.leftReleaseEdge && !IsBeyondTremble(pass);
+    if (isSpaceClick) {
+        RestoreFaceSelection(MeshOf(pass.scene, *CurrentObject(pass.scene)), begun);
+        begun.isOn = false;
+    }
+    const bool isDragged = !isSpaceClick && DragRegion(pass, [&](const PartDrag& drag) {
+        Object3D& mesh = MeshOf(pass.scene, *CurrentObject(pass.scene));
+        if (drag.isOn) {
+            SelectFacesInRegion(pass, drag);
+        } else if (pass.program.input.seconds - drag.startSeconds < shortestDrag) {
+            RestoreFaceSelection(mesh, drag);
+        } else {
+            SelectFacesInRegion(pass, drag);
+            mesh.changed = true;
             WriteSelection(pass, TaggedParts::Faces);
         }
     });
     if (isDragged) {
         return PassGoes::NoFurther;
     }
-    if (!IsClick(pass)) {
+    if (!IsClick(pass) && !isSpaceClick) {
         return PassGoes::On;
     }
     const ObjectRef object = *CurrentObject(pass.scene);

@@ -10,10 +10,12 @@
 // of edges through it, and with Alt the steep one. D, Shift and Ctrl part the faces between
 // selected vertices from the others.
 //
-// A click on a face chooses its flat region, with Shift the face alone, with Ctrl all that is
-// connected with it, and of that with Alt only what follows the same bone. With the right Alt,
-// or for figures with Shift and Ctrl, it chooses all that follows the bone. With W it tells the
-// bone's number.
+// A click on a face chooses its flat region. With Shift the face alone comes to the selection. With
+// Ctrl the click chooses all that shares vertices with the face, with X also beyond seams, and of
+// that with Alt only what follows the same bone; with Shift, too, it comes to the selection. Where
+// the space bar is held as well, all these leave the selection. With the right Alt, or for figures
+// with Shift and Ctrl, a click chooses all that follows the bone. With W it tells the bone's
+// number.
 
 #include "editor/tools/mouse_tools.h"
 #include "engine/edit/meshes/part_tags.h"

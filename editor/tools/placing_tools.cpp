@@ -41,8 +41,7 @@ std::optional<Vec3> PointUnderCursor(EditorProgram& program) {
     if (program.input.cursorRegion != CursorRegion::Viewport || program.input.panelMouseCapture) {
         return std::nullopt;
     }
-    PickFilter filter = ShownObjectsFilter(program);
-    filter.multiSelectionMode = false;
+    const PickFilter filter = PlacingFilter(program);
     const bool isWorldOnly = !modes.poseVegetalMode && modes.placingMode == placingOnWorldOnly;
     return (isWorldOnly ? PickWorldObjectForPlacing : PickObjectForPlacing)(
                CurrentScene(program), CursorRay(program), filter)
@@ -179,6 +178,16 @@ void DrawVegetalPreview(EditorProgram& program) {
 }
 
 } // namespace
+
+PickFilter PlacingFilter(EditorProgram& program) {
+    PickFilter filter = ShownObjectsFilter(program);
+    filter.multiSelectionMode = false;
+    filter.isLeftOut = [&scene = CurrentScene(program),
+                        isHidden = std::move(filter.isLeftOut)](ObjectRef object) {
+        return IsNavigationMesh(MeshOf(scene, object)) || isHidden(object);
+    };
+    return filter;
+}
 
 bool IsLightClick(const MousePass& pass) {
     return IsClick(pass) && pass.scene.lightEditMode;

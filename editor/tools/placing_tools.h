@@ -7,6 +7,8 @@
 
 #include "editor/tools/mouse_tools.h"
 
+struct PickFilter; // editor/viewport/picking.h
+
 // It selects a lamp, or else places one on the current object.
 bool IsLightClick(const MousePass& pass);
 PassGoes ApplyLightClick(MousePass& pass);
@@ -16,3 +18,7 @@ PassGoes ApplyPlacingClick(MousePass& pass);
 
 // In every frame, after the view: what a click would place.
 void DrawPlacingPreviews(EditorProgram& program);
+
+// What things are placed on: all that is shown, but for navigation meshes, which are looked
+// through.
+PickFilter PlacingFilter(EditorProgram& program);

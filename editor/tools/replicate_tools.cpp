@@ -6,6 +6,7 @@
 #include "editor/state/active_modes.h"
 #include "editor/state/impostor_modes.h"
 #include "editor/tools/object_thumbnails.h"
+#include "editor/tools/placing_tools.h"
 #include "editor/viewport/picking.h"
 #include "editor/viewport/selection_glow.h"
 #include "editor/viewport/view_markers.h"
@@ -25,9 +26,8 @@ struct SegmentStart {
 };
 
 std::optional<Vec3> PointUnderCursor(EditorProgram& program) {
-    PickFilter filter = ShownObjectsFilter(program);
-    filter.multiSelectionMode = false;
-    return PickObjectForPlacing(CurrentScene(program), CursorRay(program), filter).pickedPoint;
+    return PickObjectForPlacing(CurrentScene(program), CursorRay(program), PlacingFilter(program))
+        .pickedPoint;
 }
 
 SegmentPose PoseTo(EditorProgram& program, const Vec3& from, const Vec3& to) {

@@ -49,10 +49,33 @@ float Direction(const MousePass& pass, std::initializer_list<int> more,
            static_cast<float>(std::ranges::any_of(less, isDown));
 }
 
+// The program's share.
+struct TypedSign {
+    char32_t sign = 0;
+    int key = 0; // that typed it
+};
+
+// The last character that was typed, until its key is released; 0: none. The signs of the main keys
+// lie elsewhere on each keyboard.
+char32_t HeldCharacter(MousePass& pass) {
+    TypedSign& typed = pass.program.shares.Get<TypedSign>();
+    KeyTable& keys = Keys(pass.program);
+    while (const char32_t character = TakeTypedCharacter(keys)) {
+        typed = {character, keys.lastKeyCode};
+    }
+    typed.sign = IsKeyDown(pass, typed.key) ? typed.sign : 0;
+    return typed.sign;
+}
+
 void ApplyBrushKeys(MousePass& pass, SculptBrushState& brush) {
     constexpr float degrees = 4, sizeStep = 0.01f, forceStep = 0.002f;
-    const float plus = Direction(pass, {Key::PadAdd, Key::Plus}, {Key::PadSubtract, Key::Minus});
-    const float times = Direction(pass, {Key::PadMultiply}, {Key::PadDivide, Key::Slash});
+    float plus = Direction(pass, {Key::PadAdd, Key::Plus}, {Key::PadSubtract, Key::Minus});
+    float times = Direction(pass, {Key::PadMultiply}, {Key::PadDivide, Key::Slash});
+    if (const char32_t sign = HeldCharacter(pass);
+        sign == '+' || sign == '-' || sign == '*' || sign == '/') {
+        plus = sign == '+' ? 1.0f : sign == '-' ? -1.0f : 0.0f;
+        times = sign == '*' ? 1.0f : sign == '/' ? -1.0f : 0.0f;
+    }
     const float frames = FrameLength(pass);
     if (IsKeyDown(pass, Key::LeftCtrl)) {
         brush.angle -= plus * degrees * frames;

@@ -7,6 +7,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/shapes/mesh_building.h"
 
 namespace {
@@ -30,18 +31,22 @@ std::vector<Vec2> OutlineOf(const SelectionRegion& region) {
     return points;
 }
 
-void DrawMarker(EditorProgram& program, const ScreenPoint& point, const Vec3& colour) {
+float MarkerSide(const EditorProgram& program) {
     constexpr float sidePoints = 5;
+    return sidePoints * program.layout.pixelsPerPoint;
+}
+
+void DrawMarker(EditorProgram& program, const ScreenPoint& point, const Vec3& colour) {
     DrawViewIcon(program.device, point,
                  {.texture = whiteTexture,
-                  .side = sidePoints * program.layout.pixelsPerPoint,
+                  .side = MarkerSide(program),
                   .colour = colour,
                   .isAlwaysSeen = true});
 }
 
 template <typename IsWanted>
-std::vector<bool> VerticesOfFaces(const Object3D& mesh, IsWanted isWanted) {
-    std::vector<bool> found(mesh.vertices.size());
+std::vector<char> VerticesOfFaces(const Object3D& mesh, IsWanted isWanted) {
+    std::vector<char> found(mesh.vertices.size());
     for (const ObjectFace& face : mesh.faces) {
         if (isWanted(face)) {
             found[face.n0] = found[face.n1] = found[face.n2] = true;
@@ -66,11 +71,11 @@ auto ReachOf(EditorProgram& program, ObjectRef object) {
     };
 }
 
-std::vector<bool> ReachableVertices(EditorProgram& program, ObjectRef object) {
+std::vector<char> ReachableVertices(EditorProgram& program, ObjectRef object) {
     const Object3D& shape = ShownShape(program, object);
     return CurrentEditor(program).viewOptions.drawCullFaces
                ? VerticesOfFaces(shape, ReachOf(program, object))
-               : std::vector<bool>(shape.vertices.size(), true);
+               : std::vector<char>(shape.vertices.size(), 1);
 }
 
 struct VertexMark {
@@ -146,41 +151,57 @@ void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const Select
                           const VertexMarking& marking) {
     Object3D& mesh = MeshOf(CurrentScene(program), object);
     const Object3D& shape = ShownShape(program, object);
-    const std::vector<bool> isReachable = ReachableVertices(program, object);
+    const std::vector<char> isReachable = ReachableVertices(program, object);
     const RegionTest isInside(region, program.layout.viewportHeight);
     const Projector project(program.device, DrawnPlacement(mesh));
-    for (size_t i = 0; i < mesh.vertices.size(); i++) {
-        const ScreenPoint seen = project(Position(shape.vertices[i]));
-        const bool isTaken = isReachable[i] && seen.distance > 0 && isInside(seen.x, seen.y);
-        const bool wasSelected = i < marking.savedMarks.size() && marking.savedMarks[i];
-        const VertexMark mark = Combine(marking.combine, region.shape, wasSelected, isTaken);
-        mesh.vertices[i].keyFlag = mark.isSelected;
-        if (mark.hasMarker && !marking.dualSelectionPass) {
-            DrawMarker(program, seen, mark.colour);
+    PackedArray<ScreenPoint> places(mesh.vertices.size());
+    PackedArray<VertexMark> marks(mesh.vertices.size());
+    ParallelFor(VertexCount(mesh), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            ScreenPoint& seen = places[i] = project(Position(shape.vertices[i]));
+            const bool isTaken =
+                isReachable[i] != 0 && seen.distance > 0 && isInside(seen.x, seen.y);
+            const bool wasSelected =
+                i < std::ssize(marking.savedMarks) && marking.savedMarks[i] != 0;
+            marks[i] = Combine(marking.combine, region.shape, wasSelected, isTaken);
+            mesh.vertices[i].keyFlag = marks[i].isSelected;
+            seen.distance = marks[i].hasMarker ? seen.distance : 0;
         }
+    });
+    if (!marking.dualSelectionPass) {
+        for (const int i : PointsToMark(places, MarkerSide(program))) {
+            DrawMarker(program, places[i], marks[i].colour);
+        }
+        ResetViewStates(program.device);
     }
-    ResetViewStates(program.device);
 }
 
-std::vector<bool> FacesInRegion(EditorProgram& program, ObjectRef object,
+std::vector<char> FacesInRegion(EditorProgram& program, ObjectRef object,
                                 const SelectionRegion& region) {
     const Object3D& shape = ShownShape(program, object);
     const auto isReachable = ReachOf(program, object);
     const RegionTest isInRegion(region, program.layout.viewportHeight);
     const Projector project(program.device, DrawnPlacement(MeshOf(CurrentScene(program), object)));
-    const auto isInside = [&](const Vec3& point) {
-        const ScreenPoint seen = project(point);
-        return seen.distance > 0 && isInRegion(seen.x, seen.y);
+    PackedArray<Vec3> places(shape.vertices.size());
+    ParallelFor(VertexCount(shape), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            places[i] = project.Unscaled(Position(shape.vertices[i]));
+        }
+    });
+    const auto isInside = [&](const Vec3& place) {
+        return place.z > 0 && isInRegion(place.x / place.z, place.y / place.z);
     };
-    std::vector<bool> found;
-    found.reserve(shape.faces.size());
-    for (const ObjectFace& face : shape.faces) {
-        const auto [a, b, c] = FaceCorners(shape, face);
-        const Vec3 middle = (a + b + c) * (1.0f / 3);
-        found.push_back(isReachable(face) &&
-                        (isInside(middle) || isInside((middle + a) * 0.5f) ||
-                         isInside((middle + b) * 0.5f) || isInside((middle + c) * 0.5f)));
-    }
+    std::vector<char> found(shape.faces.size());
+    ParallelFor(FaceCount(shape), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& face = shape.faces[i];
+            const Vec3 &a = places[face.n0], &b = places[face.n1], &c = places[face.n2];
+            const Vec3 middle = (a + b + c) * (1.0f / 3);
+            found[i] = isReachable(face) &&
+                       (isInside(middle) || isInside((middle + a) * 0.5f) ||
+                        isInside((middle + b) * 0.5f) || isInside((middle + c) * 0.5f));
+        }
+    });
     return found;
 }
 
@@ -193,7 +214,7 @@ void DrawMappingLassoSelection(EditorProgram& program, const MappingWindow& wind
         return;
     }
     Object3D& mesh = MeshOf(CurrentScene(program), *object);
-    const std::vector<bool> isShown =
+    const std::vector<char> isShown =
         VerticesOfFaces(mesh, [](const ObjectFace& face) { return face.mark != 0; });
     const RegionTest isInside(region, program.layout.viewportHeight);
     const Vec2 range = window.viewMax - window.viewMin;

@@ -37,7 +37,7 @@ enum class SelectionCombine { Replace, Intersect, Add, Remove };
 
 struct VertexMarking {
     SelectionCombine combine = SelectionCombine::Replace;
-    std::vector<bool> savedMarks = {}; // the selection when the drag began; empty: none
+    std::vector<char> savedMarks = {}; // the selection when the drag began; empty: none
     bool dualSelectionPass = false;    // for the second object, which shows no markers
 };
 
@@ -46,7 +46,7 @@ void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const Select
                           const VertexMarking& marking);
 
 // By four points of each: its middle, and half way from there to each corner.
-std::vector<bool> FacesInRegion(EditorProgram& program, ObjectRef object,
+std::vector<char> FacesInRegion(EditorProgram& program, ObjectRef object,
                                 const SelectionRegion& region);
 
 // ---- The mapping window: a square of the view that shows a range of map coordinates

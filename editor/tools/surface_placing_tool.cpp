@@ -214,13 +214,14 @@ PassGoes ApplySurfacePlacingClick(MousePass& pass) {
     const ImpostorModes& modes = pass.program.shares.Get<ImpostorModes>();
     if (const std::optional<FoundSpot> found = SpotUnderCursor(pass.program)) {
         const bool sinks = IsKeyDown(pass, Key::Shift), wholePart = IsKeyDown(pass, 'C');
-        Operation operation = [=, spot = found->spot, follows = modes.spouzeFormMode,
-                               cut = modes.cutMode](Edit& edit) {
-            return PlaceOnSurface(edit, spot,
-                                  {.sinks = sinks,
-                                   .follows = follows,
-                                   .cut = static_cast<ReplicateCut>(cut),
-                                   .wholePart = wholePart});
+        const SurfaceCopy copy = {.sinks = sinks,
+                                  .follows = modes.spouzeFormMode,
+                                  .reachesFar = IsKeyDown(pass, Key::LeftShift),
+                                  .mindsGroup = IsKeyDown(pass, 'X'),
+                                  .cut = static_cast<ReplicateCut>(modes.cutMode),
+                                  .wholePart = wholePart};
+        Operation operation = [copy, spot = found->spot](Edit& edit) {
+            return PlaceOnSurface(edit, spot, copy);
         };
         if (IsKeyDown(pass, Key::Ctrl) && IsKeyDown(pass, 'D')) {
             operation = [=, face = found->spot.face, cut = modes.cutMode](Edit& edit) {

@@ -157,7 +157,8 @@ std::unique_ptr<Object3D> MakePatch(EditorProgram& program, TexturePatchTools& t
 
 // ---- Previews
 
-void DrawPatch(EditorProgram& program, const Object3D& patch, bool fades) {
+void DrawPatch(EditorProgram& program, const Object3D& patch, bool fades,
+               const Vec3& colour = {1, 1, 1}, CullValue cull = cullBack) {
     constexpr int bias = 8;
     const std::shared_ptr<VertexBuffer> buffer = MakePreviewBuffer(program, patch, fades);
     if (buffer == nullptr) {
@@ -166,16 +167,18 @@ void DrawPatch(EditorProgram& program, const Object3D& patch, bool fades) {
     VertexBufferLock(*buffer);
     for (int i = 0; i < VertexCount(patch); i++) {
         const float alpha = fades ? VertexColour(patch.vertices[i]).w : 1;
-        VertexBufferSetColor(*buffer, i, 1, 1, 1, alpha);
+        VertexBufferSetColor(*buffer, i, colour.x, colour.y, colour.z, alpha);
     }
     VertexBufferUnlock(*buffer);
     ResetViewStates(program.device);
     SetRenderState(program.device, renderBlend, blendAlpha);
     SetRenderState(program.device, renderDepthBias, bias);
+    SetRenderState(program.device, renderCull, cull);
     DrawViewBuffer(program, buffer.get());
     ResetViewStates(program.device);
 }
 
+// Its far side is cyan, its near side white.
 void DrawCursorSphere(EditorProgram& program, const Vec3& centre, float radius) {
     constexpr int segments = 16;
     constexpr float alpha = 0.5f;
@@ -188,6 +191,7 @@ void DrawCursorSphere(EditorProgram& program, const Vec3& centre, float radius) 
         SetPosition(vertex, Position(vertex) + centre);
         SetVertexColour(vertex, {1, 1, 1, alpha});
     }
+    DrawPatch(program, sphere, true, {0, 1, 1}, cullFront);
     DrawPatch(program, sphere, true);
 }
 

@@ -12,6 +12,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/modeller/selecting/brush_region.h"
 #include "engine/scene/scene_record.h"
@@ -88,12 +89,16 @@ BrushRegionOptions RegionOf(MousePass& pass, ObjectRef object, const Picked& pic
     BrushRegionOptions options = {.centre = centre,
                                   .radius = radius,
                                   .side = isInsideOut ? -1.0f : 1.0f,
-                                  .crossesSharpEdges = IsKeyDown(pass, 'X')};
+                                  .crossesSharpEdges = IsKeyDown(pass, 'X'),
+                                  .takesWholeFaces = !PaintsWeights(pass)};
     if (IsKeyDown(pass, 'W')) {
         options.viewWay = Transformed(camera.cameraTarget - camera.cameraEye, turn);
     }
     if (IsKeyDown(pass, 'Q')) {
-        options.mainAxis = SelectionMainAxis(mesh);
+        if (const std::unique_ptr<BoundingTreeNode> box = BoxOfSelectedVertices(mesh)) {
+            options.mainAxis = box->axes[LongestAxis(*box)];
+            DrawBoxOverlay(pass.program, object, *box, {1, 0, 0, 0.5f});
+        }
     }
     return options;
 }

@@ -1,5 +1,9 @@
 #include "editor/viewport/face_overlays.h"
 
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
 #include "editor/viewport/editor_buffers.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
@@ -8,28 +12,40 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/physics/box_corners.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
 
-void DrawFaces(EditorProgram& program, ObjectRef object, std::span<const int> faces,
-               const Vec4& colour) {
+// Over the surfaces, under the device's world matrix.
+void DrawTinted(EditorProgram& program, VertexBuffer& buffer, int culling) {
     constexpr int bias = 7;
     RenderDevice& device = program.device;
-    const int count = static_cast<int>(faces.size());
+    SetRenderState(device, renderCull, culling);
+    SetRenderState(device, renderBlend, blendAlpha);
+    SetRenderState(device, renderDepth, depthNoWrite);
+    SetRenderState(device, renderDepthBias, bias);
+    SetCurrentVertexBuffer(device, &buffer);
+    DrawVertexBuffer(device);
+    ResetViewStates(device);
+}
+
+// `cornersOf` gives the corners of each.
+template <typename CornersOf>
+void DrawTriangles(EditorProgram& program, int count, const Vec4& colour, int culling,
+                   CornersOf cornersOf) {
     const std::shared_ptr<VertexBuffer> buffer =
-        count > 0 ? MakeEditorBuffer(device, bufferPosition | bufferColor, 3 * count, count)
+        count > 0 ? MakeEditorBuffer(program.device, bufferPosition | bufferColor, 3 * count, count)
                   : nullptr;
     if (buffer == nullptr) {
         return;
     }
-    const Object3D& shape = ShownShape(program, object);
     VertexBufferLock(*buffer);
     VertexBufferCreateIndexResource(*buffer);
     for (int i = 0; i < count; i++) {
-        for (int vertex = 3 * i; const Vec3& corner : FaceCorners(shape, shape.faces[faces[i]])) {
+        for (int vertex = 3 * i; const Vec3& corner : cornersOf(i)) {
             VertexBufferSetPosition(*buffer, vertex, corner);
             VertexBufferSetColor(*buffer, vertex++, colour.x, colour.y, colour.z, colour.w);
         }
@@ -37,16 +53,53 @@ void DrawFaces(EditorProgram& program, ObjectRef object, std::span<const int> fa
     }
     VertexBufferUnlock(*buffer);
     VertexBufferUnlockIndices(*buffer);
+    DrawTinted(program, *buffer, culling);
+}
 
+void DrawFaces(EditorProgram& program, ObjectRef object, std::span<const int> faces,
+               const Vec4& colour) {
     const SceneRecord& scene = CurrentScene(program);
-    SetWorldMatrix(device, DrawnPlacement(MeshOf(scene, object)));
-    SetRenderState(device, renderCull, CullingOf(scene, object));
-    SetRenderState(device, renderBlend, blendAlpha);
-    SetRenderState(device, renderDepth, depthNoWrite);
-    SetRenderState(device, renderDepthBias, bias);
-    SetCurrentVertexBuffer(device, buffer.get());
-    DrawVertexBuffer(device);
-    ResetViewStates(device);
+    const Object3D& shape = ShownShape(program, object);
+    SetWorldMatrix(program.device, DrawnPlacement(MeshOf(scene, object)));
+    DrawTriangles(program, static_cast<int>(faces.size()), colour, CullingOf(scene, object),
+                  [&](int i) { return FaceCorners(shape, shape.faces[faces[i]]); });
+}
+
+// A tab's share: what shows the selected faces, which seldom change from frame to frame.
+struct SelectedSurface {
+    uint64_t stamp = 0; // of the shape
+    std::vector<int> faces;
+    std::shared_ptr<VertexBuffer> buffer; // all vertices of the shape, and these faces
+};
+
+std::shared_ptr<VertexBuffer> MakeSurfaceBuffer(RenderDevice& device, const Object3D& shape,
+                                                const Vec4& colour) {
+    std::shared_ptr<VertexBuffer> buffer = MakeEditorBuffer(device, bufferPosition | bufferColor,
+                                                            VertexCount(shape), FaceCount(shape));
+    if (buffer != nullptr) {
+        VertexBufferLock(*buffer);
+        ParallelFor(VertexCount(shape), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                VertexBufferSetPosition(*buffer, i, Position(shape.vertices[i]));
+                VertexBufferSetColor(*buffer, i, colour.x, colour.y, colour.z, colour.w);
+            }
+        });
+        VertexBufferUnlock(*buffer);
+    }
+    return buffer;
+}
+
+void SetFaces(VertexBuffer& buffer, const Object3D& shape, const std::vector<int>& faces) {
+    const int count = static_cast<int>(faces.size());
+    VertexBufferCreateIndexResource(buffer);
+    ParallelFor(count, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& face = shape.faces[faces[i]];
+            VertexBufferSetTriangle(buffer, i, face.n0, face.n1, face.n2);
+        }
+    });
+    VertexBufferUnlockIndices(buffer);
+    buffer.drawIndexCount = 3 * count;
 }
 
 void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const int> vertices,
@@ -54,14 +107,19 @@ void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const
     constexpr float squaresInHeight = 180, towardsEye = 0.1f;
     const Object3D& shape = ShownShape(program, object);
     const Projector project(program.device, DrawnPlacement(MeshOf(CurrentScene(program), object)));
+    PackedArray<ScreenPoint> places(vertices.size());
+    ParallelFor(static_cast<int>(vertices.size()), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            places[i] = vertices[i] < VertexCount(shape)
+                            ? project(Position(shape.vertices[vertices[i]]), towardsEye)
+                            : ScreenPoint();
+        }
+    });
     square.texture = whiteTexture;
     square.side = std::max(
         std::round(static_cast<float>(program.device.screenHeight) / squaresInHeight), 4.0f);
-    for (const int vertex : vertices) {
-        if (vertex < VertexCount(shape)) {
-            DrawViewIcon(program.device, project(Position(shape.vertices[vertex]), towardsEye),
-                         square);
-        }
+    for (const int i : PointsToMark(places, square.side)) {
+        DrawViewIcon(program.device, places[i], square);
     }
     ResetViewStates(program.device);
 }
@@ -70,8 +128,27 @@ void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const
 
 void DrawSelectedFacesOverlay(EditorProgram& program, ObjectRef object) {
     const Object3D& mesh = MeshOf(CurrentScene(program), object);
-    const auto isSelected = [&mesh](int face) { return mesh.faces[face].mark != 0; };
-    DrawFaces(program, object, SelectNumbers(FaceCount(mesh), isSelected), {1, 1, 0, 0.6f});
+    SelectedSurface& shown = CurrentEditor(program).shares.Get<SelectedSurface>();
+    std::vector<int> faces =
+        SelectNumbers(FaceCount(mesh), [&mesh](int face) { return mesh.faces[face].mark != 0; });
+    if (faces.empty()) {
+        shown = {};
+        return;
+    }
+    const Object3D& shape = ShownShape(program, object);
+    const uint64_t stamp = StampOfShownShape(program, object);
+    if (shown.stamp != stamp) {
+        shown = {stamp, {}, MakeSurfaceBuffer(program.device, shape, {1, 1, 0, 0.6f})};
+    }
+    if (shown.buffer == nullptr) {
+        return;
+    }
+    if (shown.faces != faces) {
+        SetFaces(*shown.buffer, shape, faces);
+        shown.faces = std::move(faces);
+    }
+    SetWorldMatrix(program.device, DrawnPlacement(mesh));
+    DrawTinted(program, *shown.buffer, CullingOf(CurrentScene(program), object));
 }
 
 void DrawBoneInfluenceFaces(EditorProgram& program, int worldObject) {
@@ -133,6 +210,19 @@ void DrawFacesUnderCursor(EditorProgram& program) {
     }
     DrawMarkedFacesOverlay(program, object, faces);
     DrawSceneLines(program, edges, LineDepth::Ignored);
+}
+
+void DrawBoxOverlay(EditorProgram& program, ObjectRef object, const BoundingTreeNode& box,
+                    const Vec4& colour) {
+    constexpr std::array<std::array<int, 4>, 6> sides = {
+        {{0, 1, 2, 3}, {4, 5, 6, 7}, {0, 1, 5, 4}, {1, 2, 6, 5}, {2, 3, 7, 6}, {3, 0, 4, 7}}};
+    Mat4 whole;
+    const std::array<Vec3, 8> corners = BoxCorners(box, 0, whole);
+    SetWorldMatrix(program.device, DrawnPlacement(MeshOf(CurrentScene(program), object)));
+    DrawTriangles(program, 2 * static_cast<int>(sides.size()), colour, cullNone, [&](int i) {
+        const std::array<int, 4>& side = sides[i / 2];
+        return std::array{corners[side[0]], corners[side[1 + i % 2]], corners[side[2 + i % 2]]};
+    });
 }
 
 void DrawVertices(EditorProgram& program, ObjectRef object, std::span<const int> vertices,

@@ -7,6 +7,7 @@
 
 #include "engine/scene/scene_objects.h"
 
+struct BoundingTreeNode;
 struct EditorProgram;
 
 void DrawSelectedFacesOverlay(EditorProgram& program, ObjectRef object);
@@ -22,6 +23,10 @@ struct MetFaces {
     std::vector<int> faces;
 };
 void DrawFacesUnderCursor(EditorProgram& program);
+
+// A box in the object's space, translucent.
+void DrawBoxOverlay(EditorProgram& program, ObjectRef object, const BoundingTreeNode& box,
+                    const Vec4& colour);
 
 void DrawVertices(EditorProgram& program, ObjectRef object, std::span<const int> vertices,
                   const Vec3& colour);

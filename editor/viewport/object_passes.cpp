@@ -61,6 +61,9 @@ std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
     for (const DrawOrderKey& key : keys) {
         objects.push_back({added, key.item});
     }
+    // What lies inside of the translucent ones is seen through them.
+    std::ranges::stable_partition(
+        objects, [&scene](ObjectRef object) { return !IsNavigationMesh(MeshOf(scene, object)); });
     return objects;
 }
 
@@ -145,6 +148,8 @@ void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects)
         SetWorldMatrix(device, DrawnPlacement(MeshOf(scene, object)));
         SetRenderState(device, renderCull, CullingOf(scene, object));
         SetRenderState(device, renderBlend, blendAlpha);
+        SetRenderState(device, renderDepth,
+                       IsNavigationMesh(MeshOf(scene, object)) ? depthNoWrite : depthOn);
         (object.added ? DrawAddedObject : DrawWorldObject)(program, object.index);
         if (isSelected) {
             DrawSelectionHighlight(program, object);

@@ -118,10 +118,6 @@ struct Shading {
     float red = 1, alpha = 1;
 };
 
-bool IsNavigationMesh(const Object3D& mesh) {
-    return mesh.name.starts_with("NAV");
-}
-
 Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
     const Object3D& mesh = MeshOf(scene, object);
     const bool isInsideOut = !object.added && !IsNavigationMesh(mesh) &&
@@ -242,6 +238,10 @@ void ForgetGoneObjects(const SceneRecord& scene, ViewBuffers& buffers) {
 
 } // namespace
 
+bool IsNavigationMesh(const Object3D& mesh) {
+    return mesh.name.starts_with("NAV");
+}
+
 void SyncSceneObjectsAfterEdit(EditorProgram& program) {
     if (IsGameShown(program)) {
         return; // its scripts say what is brought up to date
@@ -263,6 +263,10 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object) {
     const Object3D* posed = BuffersOf(program, object).posed.get();
     return posed != nullptr ? *posed : MeshOf(CurrentScene(program), object);
+}
+
+uint64_t StampOfShownShape(EditorProgram& program, ObjectRef object) {
+    return BuffersOf(program, object).shapeStamp;
 }
 
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {

@@ -17,8 +17,12 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program);
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object);
 // Another one, whose positions and colours the caller writes before each draw.
 VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object);
+// It is drawn translucent.
+bool IsNavigationMesh(const Object3D& mesh);
 // The object's vertices and faces as they are seen, in its own space: posed, if it has a skeleton.
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object);
+// Another one whenever that has changed.
+uint64_t StampOfShownShape(EditorProgram& program, ObjectRef object);
 
 // For a mesh that is in no table. A ghost is tinted and translucent, and lit as the scene is.
 std::shared_ptr<VertexBuffer> MakePreviewBuffer(EditorProgram& program, const Object3D& mesh,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "editor/state/editor_program.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_settings.h"
 
@@ -40,6 +41,36 @@ ScreenPoint Projector::operator()(const Vec3& point, float depthOffset) const {
     const Vec3 pixel = Transformed(seen, toPixels) * (1 / seen.z);
     const float depth = toPixels[10] + toPixels[14] / std::max(seen.z - depthOffset, seen.z / 2);
     return {.x = pixel.x, .y = pixel.y, .depth = depth, .distance = seen.z};
+}
+
+Vec3 Projector::Unscaled(const Vec3& point) const {
+    const Vec3 seen = Transformed(point, toView);
+    const Vec3 pixel = Transformed(seen, toPixels);
+    return {pixel.x, pixel.y, seen.z};
+}
+
+std::vector<int> PointsToMark(std::span<const ScreenPoint> points, float squareSide) {
+    constexpr int few = 20000, cells = 1024; // along each side of the picture
+    const int count = static_cast<int>(points.size());
+    if (count <= few) {
+        return SelectNumbers(count, [&](int i) { return points[i].distance > 0; });
+    }
+    const float cellsOfPixel = 2 / std::max(squareSide, 1.0f);
+    const auto cellOf = [&](const ScreenPoint& point) {
+        const float x = point.x * cellsOfPixel, y = point.y * cellsOfPixel;
+        const bool isSeen = point.distance > 0 && x >= 0 && y >= 0 && x < cells && y < cells;
+        return isSeen ? static_cast<int>(x) + cells * static_cast<int>(y) : -1;
+    };
+    std::vector<int> nearest(size_t{cells} * cells, -1);
+    for (int i = 0; i < count; i++) {
+        const int cell = cellOf(points[i]);
+        if (cell >= 0 &&
+            (nearest[cell] < 0 || points[i].distance < points[nearest[cell]].distance)) {
+            nearest[cell] = i;
+        }
+    }
+    std::erase(nearest, -1);
+    return nearest;
 }
 
 void DrawViewIcon(RenderDevice& device, const ScreenPoint& point, const ViewIcon& icon) {

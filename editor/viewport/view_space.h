@@ -2,6 +2,9 @@
 
 // Between the scene and the pixels of the 3D view.
 
+#include <span>
+#include <vector>
+
 #include "engine/math/vectors.h"
 #include "engine/scene/drawing/screen_points.h"
 #include "engine/scene/scene_picking.h"
@@ -24,10 +27,17 @@ class Projector {
 public:
     explicit Projector(const RenderDevice& device, const Mat4& world = {});
     ScreenPoint operator()(const Vec3& point, float depthOffset = 0) const;
+    // x and y on the screen times the distance, and the distance. The mean of these values is that
+    // of the mean of the points.
+    Vec3 Unscaled(const Vec3& point) const;
 
 private:
     Mat4 toView, toPixels;
 };
+
+// Where so many points of an object are seen that squares around them would cover each other: the
+// numbers of those that are the nearest to the eye in their place.
+std::vector<int> PointsToMark(std::span<const ScreenPoint> points, float squareSide);
 
 // ---- Pictures at points of the scene, hidden by what stands before them
 

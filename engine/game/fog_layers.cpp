@@ -35,7 +35,13 @@ float HeadingAngle(const Vec3& from, const Vec3& to) {
     return std::atan2(z + 0.0f, way.x); // the sum has no negative zero, which would give -pi
 }
 
+float ScaleOfView(const RenderDevice& device) {
+    const Mat4& view = device.viewMatrix;
+    return Vec3Length({view[0], view[1], view[2]});
+}
+
 void DrawFogLayer(RenderDevice& device, const FogSettings& fog, float heading, float distance) {
+    distance *= ScaleOfView(device);
     constexpr float alphaOfLayer = 0.15f;
     constexpr float heightOfPicture = 5; // as a length in the world
     const GpuViewport& view = device.activeViewport;

@@ -11,6 +11,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/script_callbacks.h"
+#include "engine/game/sky_dome.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/quad_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
@@ -124,9 +125,16 @@ bool HasFailed(Session& session) {
     return !game.error.empty();
 }
 
-// True: there was one, and the game is over.
+// True: there was one, and the game is over. Players have nobody who could mend the script: the
+// game keeps its error and goes on with the next call.
 bool StopGameOnScriptError(Session& session) {
     if (!HasFailed(session)) {
+        return false;
+    }
+    if (session.host->isPlayer) {
+        if (session.game->context != nullptr) {
+            ClearScriptError(*session.game->context);
+        }
         return false;
     }
     StopGameRun(session);
@@ -164,7 +172,7 @@ void PrepareScript(Session& session) {
 // Runs OPEN, LOOP or CLOSE, which would forget an error that is pending.
 void RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*entry) {
     GameRun& game = *session.game;
-    if (game.context == nullptr || HasFailed(session)) {
+    if (game.context == nullptr || (HasFailed(session) && !session.host->isPlayer)) {
         return;
     }
     SceneRecord& scene = *session.scenes->mainScene;
@@ -205,7 +213,7 @@ bool StartGameRun(Session& session) {
     BeginScriptRun(session);
     ChooseMainScene(session);
     RunEntry(session, &ScriptProgram::OPEN);
-    if (game.context != nullptr) {
+    if (game.context != nullptr && !session.host->isPlayer) {
         CheckEffectParameters(session);
     }
     ShowChangedSlots(*session.scenes->mainScene);
@@ -227,7 +235,9 @@ bool RunGameFrame(Session& session) {
         return StopGameRun(session);
     }
     RunGameHooks(session, GameMoment::BeforeLoop);
-    RunEntry(session, &ScriptProgram::LOOP);
+    if (game.options.executeScript || !session.host->isPlayer) {
+        RunEntry(session, &ScriptProgram::LOOP);
+    }
     RunObjectMethods(session, *session.scenes->mainScene);
     FinishScriptFrame(session);
     return !StopGameOnScriptError(session);
@@ -243,7 +253,12 @@ void DrawGameView(Session& session) {
     ClearTarget(device, 0, 0, 0, 1);
     device.farPlane = farPlaneOfViews;
     SetProjectionForSize(device, ViewportWidth(session), ViewportHeight(session));
-    if (const int texture = RunShare<GameBackground>(session).backgroundTexture; texture >= 0) {
+    const int texture = RunShare<GameBackground>(session).backgroundTexture;
+    if (texture >= 0 && device.eyeFrustum) {
+        // In a headset it lies around the viewer.
+        SetViewMatrix(device, scene.viewMatrix);
+        DrawSkyDome(device, SessionShare<SkyDome>(session), {}, texture);
+    } else if (texture >= 0) {
         const GpuViewport& view = device.activeViewport;
         const QuadStatesScope states(device, {});
         SetCurrentTexture(device, texture);

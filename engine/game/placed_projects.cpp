@@ -151,18 +151,21 @@ void TakeProjectFile(Session& session, std::string_view path) {
     CompileProjectScript(session, compileAllScripts);
 }
 
-bool OpenGameProject(Session& session, std::string_view path, std::string& error) {
+bool OpenGameProject(Session& session, std::string_view path, std::string& error, bool isNext) {
     SceneRecord& scene = *session.scenes->mainScene;
     std::optional<Project> project = ReadProjectFile(path, {}, error);
     if (!project) {
         return false;
     }
+    const unsigned flags = isNext && scene.shadersMethod[0] == 1 ? forceFullShadowMaps : 0u;
     ResetRenderSettings(scene);
     ProjectPlacement placement;
-    if (!PlaceProject(scene, std::move(*project), {}, placement, error)) {
+    if (!PlaceProject(scene, std::move(*project), {.flags = flags}, placement, error)) {
         return false;
     }
-    RemoveSecondaryScenes(*session.scenes);
+    if (!isNext) {
+        RemoveSecondaryScenes(*session.scenes);
+    }
     if (NeedsBaking(scene, placement)) {
         std::optional<BakedWorld> baked = BakeWorld(scene);
         ShowBakedWorld(scene, *baked);
@@ -173,7 +176,10 @@ bool OpenGameProject(Session& session, std::string_view path, std::string& error
     if (placement.bakedLight) {
         BuildSceneShadows(scene, [](std::string_view, int) {});
     }
+    const std::string workFolder = isNext ? WorkFolder(session.project) : "";
     TakeProjectFile(session, path);
+    session.project.workFolder = workFolder;
+    session.project.isBase = !isNext;
     scene.superRender = scene.superRender && MissingTextures(scene).empty();
     ResetPlayStateAfterLoad(session);
     PrepareSceneView(scene);

@@ -12,8 +12,11 @@ struct Scenes;
 struct Session;
 
 // The whole way, for a session whose scene has its device: reads the file, bakes the light that it
-// lacks, and compiles its scripts. False: the error says why, and what is open stays.
-[[nodiscard]] bool OpenGameProject(Session& session, std::string_view path, std::string& error);
+// lacks, and compiles its scripts. False: the error says why, and what is open stays. A game can go
+// on in the next project: then its secondary scenes stay, and so does the folder that it reads
+// from.
+[[nodiscard]] bool OpenGameProject(Session& session, std::string_view path, std::string& error,
+                                   bool isNext = false);
 
 // ---- Its steps
 

@@ -19,32 +19,14 @@ void ZeroIfInvalid(float& value) {
     value = std::isnan(value) ? 0 : value;
 }
 
-// The faces that lose a corner go, too.
-void KeepVertices(Object3D& object, const std::vector<char>& stays) {
+void KeepFlaggedVertices(Object3D& object, const std::vector<char>& stays) {
     std::vector<int> kept;
-    std::vector<int> newNumbers(object.vertices.size(), -1);
     for (int i = 0; i < VertexCount(object); i++) {
         if (stays[i]) {
-            newNumbers[i] = static_cast<int>(kept.size());
             kept.push_back(i);
         }
     }
-    Object3D rest;
-    CopyVertices(rest, object, kept);
-    object.vertices = std::move(rest.vertices);
-    object.keys = std::move(rest.keys);
-
-    std::erase_if(object.faces, [&](const ObjectFace& face) {
-        return !stays[face.n0] || !stays[face.n1] || !stays[face.n2];
-    });
-    for (ObjectFace& face : object.faces) {
-        SetFaceIndices(face, newNumbers[face.n0], newNumbers[face.n1], newNumbers[face.n2]);
-        face.neighbour.fill(-1);
-    }
-    object.hasNeighbours = false;
-    object.edgeList.clear();
-    object.sortWindow = -1;
-    object.changed = true;
+    KeepVertices(object, kept);
 }
 
 void KeepUsedVertices(Object3D& object) {
@@ -52,7 +34,7 @@ void KeepUsedVertices(Object3D& object) {
     for (const ObjectFace& face : object.faces) {
         isUsed[face.n0] = isUsed[face.n1] = isUsed[face.n2] = 1;
     }
-    KeepVertices(object, isUsed);
+    KeepFlaggedVertices(object, isUsed);
 }
 
 float WrapMapCoordinate(float value) {
@@ -63,6 +45,29 @@ float WrapMapCoordinate(float value) {
 }
 
 } // namespace
+
+void KeepVertices(Object3D& object, const std::vector<int>& kept) {
+    std::vector<int> newNumbers(object.vertices.size(), -1);
+    for (size_t i = 0; i < kept.size(); i++) {
+        newNumbers[kept[i]] = static_cast<int>(i);
+    }
+    Object3D rest;
+    CopyVertices(rest, object, kept);
+    object.vertices = std::move(rest.vertices);
+    object.keys = std::move(rest.keys);
+
+    std::erase_if(object.faces, [&](const ObjectFace& face) {
+        return newNumbers[face.n0] < 0 || newNumbers[face.n1] < 0 || newNumbers[face.n2] < 0;
+    });
+    for (ObjectFace& face : object.faces) {
+        SetFaceIndices(face, newNumbers[face.n0], newNumbers[face.n1], newNumbers[face.n2]);
+        face.neighbour.fill(-1);
+    }
+    object.hasNeighbours = false;
+    object.edgeList.clear();
+    object.sortWindow = -1;
+    object.changed = true;
+}
 
 bool HasInvalidGeometry(const Object3D& object) {
     return HasInvalidPlace(object) ||
@@ -84,7 +89,7 @@ bool RemoveInvalidGeometry(Object3D& object) {
         ZeroIfInvalid(vertex.v);
         isValid.push_back(!HasInvalidPosition(vertex));
     }
-    KeepVertices(object, isValid);
+    KeepFlaggedVertices(object, isValid);
     return true;
 }
 

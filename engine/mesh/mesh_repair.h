@@ -18,6 +18,8 @@ void MarkValidVertices(Object3D& object);
 
 // Those with a negative corner, and the vertices that no other face uses.
 void RemoveFacesWithMissingVertices(Object3D& object);
+// Keeps these vertices, in this order, and the faces that lose no corner.
+void KeepVertices(Object3D& object, const std::vector<int>& kept);
 // Those that no face uses. A cloud of points, which has no faces, keeps all.
 void RemoveUnusedVertices(Object3D& object);
 

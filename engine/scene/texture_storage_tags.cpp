@@ -55,16 +55,7 @@ void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object) {
     }
 }
 
-void ApplyAddedTextureStorageModes(SceneRecord& scene, int object) {
-    if (!IsAddedObject(scene, object)) {
-        return;
-    }
-    std::vector<bool> isShown(textureSlotCount);
-    for (const ObjectFace& face : scene.addedObjects[object]->faces) {
-        if (IsTextureSlot(face.nt)) {
-            isShown[face.nt] = true;
-        }
-    }
+void ApplyAddedTextureStorageModes(SceneRecord& scene) {
     const std::vector<TextureSlotExtra> before = scene.slotExtras;
     for (TextureSlotExtra& extra : scene.slotExtras) {
         extra.textureDetailsRequest = extra.bumpDetailsRequest = 0;
@@ -73,12 +64,11 @@ void ApplyAddedTextureStorageModes(SceneRecord& scene, int object) {
         ApplyTextureStorageTags(scene, *other);
     }
     for (int slot = 0; slot < textureSlotCount; slot++) {
-        TextureSlotExtra& extra = scene.slotExtras[slot];
-        if (!isShown[slot]) {
-            extra.textureDetailsRequest = before[slot].textureDetailsRequest;
-            extra.bumpDetailsRequest = before[slot].bumpDetailsRequest;
-        } else if (extra.textureDetailsRequest != before[slot].textureDetailsRequest ||
-                   extra.bumpDetailsRequest != before[slot].bumpDetailsRequest) {
+        const TextureSlotExtra& extra = scene.slotExtras[slot];
+        // A scene that shares the textures of another has none to show.
+        const bool isUsed = scene.textureSlots[slot].used || scene.bumpSlots[slot].used;
+        if (isUsed && (extra.textureDetailsRequest != before[slot].textureDetailsRequest ||
+                       extra.bumpDetailsRequest != before[slot].bumpDetailsRequest)) {
             ShowDecodedSlot(scene, slot, 0);
         }
     }

@@ -9,5 +9,6 @@
 // Asks for it, for when the textures are decoded. The first object that asks for something gets it.
 void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object);
 
-// After the text of this object has changed: its textures are shown as all texts ask for now.
-void ApplyAddedTextureStorageModes(SceneRecord& scene, int object);
+// After texts or faces of added objects have changed: the textures are shown as all texts ask for
+// now.
+void ApplyAddedTextureStorageModes(SceneRecord& scene);

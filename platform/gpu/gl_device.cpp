@@ -107,7 +107,7 @@ void FitSurface(const GlContext& context, GlSwapChain& chain, const WindowState&
     const bool isFirst = chain.width == 0;
     const bool isResized = std::exchange(chain.width, state.width) != state.width ||
                            std::exchange(chain.height, state.height) != state.height;
-    if (isResized && !isFirst) {
+    if ((isResized && !isFirst) || chain.surface == EGL_NO_SURFACE) {
         eglDestroySurface(context.display, chain.surface);
         chain.surface = eglCreatePlatformWindowSurface(
             context.display, ConfigOfVisual(context.display, state.visual), &chain.window, nullptr);
@@ -293,6 +293,18 @@ void GlDevice::Clear(GpuTarget& target, const GpuClear& values) {
     glEnable(GL_SCISSOR_TEST);
 }
 
+bool GlDevice::CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const DepthCopy& copy) {
+    MakeCurrent(*context);
+    glDisable(GL_SCISSOR_TEST);
+    const auto& [a, b] = copy;
+    glBlitNamedFramebuffer(static_cast<const GlTarget&>(from).framebuffer,
+                           static_cast<const GlTarget&>(to).framebuffer, a.x1, a.y1, a.x2, a.y2,
+                           b.x1, b.y1, b.x2, b.y2, GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT,
+                           GL_NEAREST);
+    glEnable(GL_SCISSOR_TEST);
+    return HadNoErrors(*context);
+}
+
 void GlDevice::Draw(const GpuDraw& draw) {
     const auto* pipeline = static_cast<const GlPipeline*>(draw.pipeline);
     if (draw.target == nullptr || pipeline == nullptr || draw.count == 0 ||
@@ -447,7 +459,7 @@ GpuStatus GlDevice::Present(GpuSwapChain& swapChain, const GpuTexture& picture) 
         FitSurface(*context, chain, *state);
     }
     const bool isShown =
-        state && state->isShown &&
+        state && state->isShown && chain.surface != EGL_NO_SURFACE &&
         eglMakeCurrent(context->display, chain.surface, chain.surface, context->handle) == EGL_TRUE;
     if (isShown) {
         const bool sameSize = picture.width == state->width && picture.height == state->height;

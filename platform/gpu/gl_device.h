@@ -3,6 +3,7 @@
 // The GPU device over OpenGL. OpenGL keeps the order of all calls and the data that it still needs,
 // so only pushed data has to wait for the GPU.
 
+#include "platform/gpu/depth_copy.h"
 #include "platform/gpu/frame_data.h"
 #include "platform/gpu/gl_pipelines.h"
 
@@ -11,7 +12,7 @@ struct GlFrame {
     GLsync done = nullptr; // null: the frame isn't under way
 };
 
-class GlDevice : public GpuDevice {
+class GlDevice : public GpuDevice, public DepthCopier {
 public:
     explicit GlDevice(std::shared_ptr<GlContext> context);
     GlDevice(const GlDevice&) = delete;
@@ -36,6 +37,7 @@ public:
     void Draw(const GpuDraw& draw) override;
     GpuStatus EndFrame() override;
     GpuStatus Present(GpuSwapChain& swapChain, const GpuTexture& picture) override;
+    bool CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const DepthCopy& copy) override;
 
     const std::shared_ptr<GlContext>& Context() const { return context; }
 

@@ -30,6 +30,14 @@ void SeparateCopyFromDraws(VkCommandBuffer commands, bool copyComesFirst) {
     vkCmdPipelineBarrier2(commands, &info);
 }
 
+bool CanStretchDepth(const VulkanContext& context) {
+    constexpr VkFormatFeatureFlags needed =
+        VK_FORMAT_FEATURE_BLIT_SRC_BIT | VK_FORMAT_FEATURE_BLIT_DST_BIT;
+    VkFormatProperties properties;
+    vkGetPhysicalDeviceFormatProperties(context.physicalDevice, context.depthFormat, &properties);
+    return (properties.optimalTilingFeatures & needed) == needed;
+}
+
 VkBufferImageCopy PixelCopy(uint64_t bufferOffset, int level, const GpuRect& area) {
     return {
         .bufferOffset = bufferOffset,
@@ -84,7 +92,9 @@ std::unique_ptr<GpuTarget> VulkanDevice::CreateTarget(int width, int height) {
     target->color = CreateColorImage(width, height, 1, VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT);
     if (target->color == nullptr ||
         !CreateVulkanImage(target->depth, {.format = context->depthFormat,
-                                           .usage = VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT,
+                                           .usage = VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT |
+                                                    VK_IMAGE_USAGE_TRANSFER_SRC_BIT |
+                                                    VK_IMAGE_USAGE_TRANSFER_DST_BIT,
                                            .aspects = depthAspects,
                                            .width = width,
                                            .height = height})) {
@@ -156,6 +166,41 @@ std::optional<std::vector<uint8_t>> VulkanDevice::ReadTexture(const GpuTexture& 
 
 GpuSlice VulkanDevice::PushData(std::span<const std::byte> data) {
     return Frame().pushed.Push(data);
+}
+
+bool VulkanDevice::CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const DepthCopy& copy) {
+    const auto& [a, b] = copy;
+    const int width = a.x2 - a.x1, height = a.y2 - a.y1;
+    const bool isPlain = width > 0 && height > 0 && b.x2 - b.x1 == width && b.y2 - b.y1 == height;
+    if (!isPlain && !CanStretchDepth(*context)) {
+        return false;
+    }
+    CloseTarget();
+    VkCommandBuffer commands = Frame().commands;
+    VkImage source = static_cast<const VulkanTarget&>(from).depth.handle;
+    VkImage target = static_cast<VulkanTarget&>(to).depth.handle;
+    ChangeUse(commands, source, depthUse, copyFromUse, depthAspects);
+    ChangeUse(commands, target, depthUse, copyToUse, depthAspects);
+    const VkImageSubresourceLayers all{depthAspects, 0, 0, 1};
+    if (isPlain) {
+        const VkImageCopy region{
+            .srcSubresource = all,
+            .srcOffset = {a.x1, a.y1, 0},
+            .dstSubresource = all,
+            .dstOffset = {b.x1, b.y1, 0},
+            .extent = {static_cast<uint32_t>(width), static_cast<uint32_t>(height), 1}};
+        vkCmdCopyImage(commands, source, copyFromUse.layout, target, copyToUse.layout, 1, &region);
+    } else {
+        const VkImageBlit region{.srcSubresource = all,
+                                 .srcOffsets = {{a.x1, a.y1, 0}, {a.x2, a.y2, 1}},
+                                 .dstSubresource = all,
+                                 .dstOffsets = {{b.x1, b.y1, 0}, {b.x2, b.y2, 1}}};
+        vkCmdBlitImage(commands, source, copyFromUse.layout, target, copyToUse.layout, 1, &region,
+                       VK_FILTER_NEAREST);
+    }
+    ChangeUse(commands, source, copyFromUse, depthUse, depthAspects);
+    ChangeUse(commands, target, copyToUse, depthUse, depthAspects);
+    return true;
 }
 
 std::unique_ptr<VulkanTexture> VulkanDevice::CreateColorImage(int width, int height, int levels,

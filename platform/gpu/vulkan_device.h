@@ -3,6 +3,7 @@
 // The GPU device over Vulkan. Calls record commands into the current frame; EndFrame hands it to
 // the GPU and goes on with the other one.
 
+#include "platform/gpu/depth_copy.h"
 #include "platform/gpu/frame_data.h"
 #include "platform/gpu/pipelines.h"
 #include "platform/gpu/stage_sets.h"
@@ -51,7 +52,7 @@ struct OpenTarget {
 
 struct VulkanSwapChain;
 
-class VulkanDevice : public GpuDevice {
+class VulkanDevice : public GpuDevice, public DepthCopier {
 public:
     explicit VulkanDevice(std::shared_ptr<VulkanContext> context);
     VulkanDevice(const VulkanDevice&) = delete;
@@ -75,6 +76,7 @@ public:
                        std::span<const uint8_t> pixels) override;
     std::optional<std::vector<uint8_t>> ReadTexture(const GpuTexture& texture, int level) override;
     GpuSlice PushData(std::span<const std::byte> data) override;
+    bool CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const DepthCopy& copy) override;
 
     // drawing.cpp
     void Clear(GpuTarget& target, const GpuClear& values) override;

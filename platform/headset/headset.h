@@ -62,4 +62,7 @@ public:
     virtual HeadsetState BeginFrame(HeadsetFrame& frame) = 0;
     virtual void SubmitEye(int eye, const GpuTexture& picture) = 0;
     virtual void EndFrame() = 0;
+
+    // Where the pointer is in the mirror, from -1 to 1; right and up are positive.
+    virtual void FollowPointer(float, float) {}
 };

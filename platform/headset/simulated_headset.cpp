@@ -56,3 +56,9 @@ void SimulatedHeadset::SubmitEye(int eye, const GpuTexture&) {
 }
 
 void SimulatedHeadset::EndFrame() {}
+
+void SimulatedHeadset::FollowPointer(float x, float y) {
+    constexpr float farthestYaw = 2.5f, farthestPitch = 1.2f;
+    yaw = -x * farthestYaw;
+    pitch = y * farthestPitch;
+}

@@ -1,6 +1,6 @@
 #pragma once
 
-// A headset that isn't there. Its head stands still, or moves as a test says; the mouse of the
+// A headset that isn't there. Its head stands still, or moves as a test says; the mouse in the
 // player's window turns it.
 
 #include <deque>
@@ -14,6 +14,7 @@ public:
     HeadsetState BeginFrame(HeadsetFrame& frame) override;
     void SubmitEye(int eye, const GpuTexture& picture) override;
     void EndFrame() override;
+    void FollowPointer(float x, float y) override;
 
     // What the next frames get.
     std::deque<HeadsetState> states; // one for each frame; afterwards it is shown

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "engine/game/run_shares.h"
 #include "engine/image/png.h"
 #include "engine/render/render_targets.h"
@@ -21,6 +23,25 @@ struct Players : testing::Test {
         folders = FindProgramFolders();
         folders.data = folders.settings = folder.Path();
         player.emplace(folders, GpuOptions{.softwareDriver = true});
+    }
+
+    std::string SaveGame(const std::string& name, std::string script) {
+        Project project = MakeSampleProject(std::move(script));
+        std::string error;
+        EXPECT_TRUE(SaveProjectFile(project, folder.Path() + "/" + name, {}, error)) << error;
+        return folder.Path() + "/" + name;
+    }
+
+    // Without looking. False: the game is over.
+    bool Play(int frames) {
+        HeadsetFrame frame;
+        for (int i = 0; i < frames; i++) {
+            headset.BeginFrame(frame);
+            if (!player->PlayerFrame(frame)) {
+                return false;
+            }
+        }
+        return true;
     }
 
     ProgramFolders folders;
@@ -77,11 +98,8 @@ TEST_F(Players, TriggerWalksThroughTheVrTemplate) {
     std::optional<std::string> script =
         ReadTextFile(folders.program + "/script-templates/first-person-vr.txt");
     ASSERT_TRUE(script);
-    Project project = MakeSampleProject(*std::move(script));
-    const std::string path = folder.Path() + "/walk.ovq";
     std::string error;
-    ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
-    ASSERT_TRUE(player->Start(path, 64, 64, error)) << error;
+    ASSERT_TRUE(player->Start(SaveGame("walk.ovq", *std::move(script)), 64, 64, error)) << error;
     const auto play = [&](int frames) {
         HeadsetFrame frame;
         for (int i = 0; i < frames; i++) {
@@ -97,6 +115,73 @@ TEST_F(Players, TriggerWalksThroughTheVrTemplate) {
     EXPECT_NEAR(play(5)[14], landed[14], 0.01);
     headset.hands[0].trigger = true;
     EXPECT_GT(std::abs(play(20)[14] - landed[14]), 0.1); // the depth of what is looked at
+}
+
+// Scripts leave their answers in keys that no keyboard has.
+TEST_F(Players, SticksTurnAndPressKeysLikeAKeyboard) {
+    std::string error;
+    const std::string game = SaveGame("turn.ovq", R"(
+void OPEN() {}
+void LOOP()
+{
+    mouseCenter();
+    keyboardSet(400, xMouse());
+    keyboardSet(401, xMouse());
+    keyboardSet(402, pad(LEFT) * 10 + gamerPad(0));
+    keyboardSet(403, joystick(0));
+}
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    const auto& keys = player->keys.keyStates;
+    player->keys.keyStates[Key::Space] = 1; // held on the keyboard
+    headset.hands[0].stickX = -1;
+    headset.hands[1].stickX = -1;
+    ASSERT_TRUE(Play(30)) << player->error;
+    EXPECT_EQ(keys[400], 10); // pixels, at most
+    EXPECT_EQ(keys[401], 0);  // taken
+    EXPECT_EQ(keys[402], 11);
+    EXPECT_EQ(keys[258], 1);
+    EXPECT_EQ(keys[403], 1);
+    headset.hands = {};
+    ASSERT_TRUE(Play(2)) << player->error;
+    EXPECT_EQ(keys[402], 0);
+    EXPECT_EQ(keys[Key::Space], 1);
+    player->host.input.pads = {{.buttons = {false, false, true}, .rightStick = {1, 0}}};
+    ASSERT_TRUE(Play(1)) << player->error; // pads are asked for before each frame
+    EXPECT_EQ(keys[Key::RightShift], 1);
+    EXPECT_EQ(player->host.input.mouseButtons[0], 1);
+    EXPECT_EQ(keys[510], 1);
+    EXPECT_TRUE(player->host.input.padUsed);
+}
+
+TEST_F(Players, TabStartsAnewAndAGameGoesOnInTheNextProject) {
+    std::string error;
+    std::filesystem::create_directory(folder.Path() + "/levels");
+    SaveGame("levels/second.ovq",
+             "void OPEN() { keyboardSet(401, 2 - isBaseOVQ()); }\n"
+             "void LOOP() { if (keyState(300)) executeOVQ(\"first.ovq\"); }\nvoid CLOSE() {}\n");
+    const std::string first = SaveGame("first.ovq", R"(
+void OPEN() { keyboardSet(400, keyState(400) + 1); }
+void LOOP() { if (keyState(300)) executeOVQ("levels/second.ovq"); }
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(first, 64, 64, error)) << error;
+    ASSERT_TRUE(Play(2)) << player->error;
+    player->keys.keyStates[Key::Tab] = 1;
+    ASSERT_TRUE(Play(3)) << player->error;
+    EXPECT_EQ(player->keys.keyStates[400], 2);
+
+    player->keys.keyStates[300] = 1;
+    ASSERT_TRUE(Play(2)) << player->error;
+    EXPECT_EQ(player->keys.keyStates[401], 2);
+    EXPECT_EQ(WorkFolder(player->session.project), folder.Path()); // its files are found as before
+    EXPECT_EQ(player->session.project.previousName, "first.ovq");
+
+    player->keys.keyStates[300] = 1; // its name begins where the first game lies, too
+    ASSERT_TRUE(Play(2)) << player->error;
+    EXPECT_EQ(player->session.project.path, first);
+    EXPECT_FALSE(player->session.project.isBase);
 }
 
 namespace {

@@ -78,7 +78,7 @@ void AddHintNotes(const ScriptPane& view, std::string_view word, int most,
     for (int i = view.hintScroll; i < std::ssize(view.hints) && std::ssize(notes) < most; i++) {
         const CompletionEntry& hint = *view.hints[i];
         notes.push_back(
-            {hint.signature, hintText, hintBands[static_cast<int>(hint.kind)], 0.25f, true, i});
+            {hint.signature, hintText, hintBands[static_cast<int>(hint.kind)], 0.3f, true, i});
         if (hint.name == word && !hint.description.empty()) {
             notes.push_back({hint.description, descriptionText, descriptionText, 0.15f, true, i});
         }
@@ -259,6 +259,18 @@ void DrawFunctionHeader(const ScriptPane& view, const ScriptStructure& structure
 
 // ---- The mouse
 
+// A click would take it.
+void MarkHintUnderPointer(const TextPane& pane, Canvas& canvas, const EditorInput& input) {
+    const TextPaneRow* row = RowUnderPointer(pane, input);
+    if (row != nullptr && row->note.id >= 0) {
+        const auto index = static_cast<float>(row - pane.rows.data());
+        FillBox(canvas,
+                {pane.textBox.x, pane.textBox.y + index * pane.rowHeight, pane.textBox.width,
+                 pane.rowHeight},
+                row->note.band, 0, 0.2f);
+    }
+}
+
 void UseMouse(ScriptPane& view, TextEditor& editor, EditorInput& input) {
     const TextPaneRow* row = RowUnderPointer(view.pane, input);
     if (row != nullptr && row->note.id >= 0 && input.wheelStep != 0) {
@@ -374,6 +386,7 @@ void RunScriptPane(ScriptPane& view, ScriptOutline& outline, TextEditor& editor,
     if (takesMouse) {
         RunSectionList(view.pane, outline, editor, canvas, input);
         RunFoldGuides(view.pane, outline.structure, editor, canvas, input);
+        MarkHintUnderPointer(view.pane, canvas, input);
         UseMouse(view, editor, input);
     }
     if (editor.findActive) {

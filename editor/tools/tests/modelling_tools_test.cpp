@@ -119,6 +119,27 @@ TEST_F(ModellingToolsTest, TheRightButtonStretchesOneEnd) {
     EXPECT_TRUE(SavedBytes() == before);
 }
 
+// It is bent again from the shape that it has when the button is pressed.
+TEST_F(ModellingToolsTest, EachButtonBeginsWithTheShapeAsItIs) {
+    int& axis = CurrentEditor(program).modes.stretchAxis;
+    const auto width = [this] {
+        const ObjectBounds bounds = VertexBounds(Mesh(left));
+        return bounds.max.y - bounds.min.y;
+    };
+    program.input.mouseX = program.layout.viewportWidth * 7 / 10;
+    program.input.mouseY = program.layout.viewportHeight * 6 / 10;
+    for (const float expected : {4.0f, 8.0f}) { // twice as wide each time
+        axis = 1;
+        Frame();
+        Button(rightButton, true);
+        Frame();
+        Button(rightButton, false);
+        EXPECT_NEAR(width(), expected, 0.1f);
+        axis = 0;
+        Frame();
+    }
+}
+
 TEST_F(ModellingToolsTest, TheBrushPaintsWeightsOfFigures) {
     CurrentEditor(program).shares.Get<BoneTools>().paintWeightsMode = true;
     program.shares.Get<VertexBrushState>().brushRadius = 10;
@@ -163,4 +184,10 @@ TEST_F(ModellingToolsTest, TheBrushSelectsOneSide) {
     Hold({'C'});
     Click({0, 0, 0});
     EXPECT_EQ(selected(), 0);
+    // All corners of the faces that it reaches, however small it is.
+    ReleaseKeys(Keys(program));
+    program.shares.Get<VertexBrushState>().brushRadius = 0.1f;
+    Hold({Key::Ctrl, Key::LeftCtrl});
+    Click({0.2f, 0.1f, 0});
+    EXPECT_EQ(selected(), 3);
 }

@@ -8,16 +8,16 @@
 
 class PartSelectionTest : public MouseTest {
 protected:
-    // With the space bar held, from one corner of the view to the other.
-    void DragOverAll() {
-        program.input.mouseX = 1;
-        program.input.mouseY = program.layout.viewTop + 1;
+    // With the space bar held, from near one corner of the view to near the other.
+    void DragOverAll(int margin = 1) {
+        program.input.mouseX = margin;
+        program.input.mouseY = program.layout.viewTop + margin;
         Frame();
         Button(leftButton, true);
-        program.input.mouseX = program.layout.viewportWidth - 2;
-        program.input.mouseY = program.layout.viewportHeight - 2;
+        program.input.mouseX = program.layout.viewportWidth - 1 - margin;
+        program.input.mouseY = program.layout.viewportHeight - 1 - margin;
         Frame();
-        Frame();
+        program.input.seconds += 1; // faster ones count as clicks that slipped
         Button(leftButton, false);
         Frame();
     }
@@ -64,9 +64,72 @@ TEST_F(PartSelectionTest, AClickSelectsAFlatSide) {
     Click({0, 0, 0});
     EXPECT_EQ(SelectedFaces(), 2);
     program.input.seconds += 1;
-    Hold({Key::Ctrl, Key::LeftCtrl});
+    Hold({Key::Ctrl, Key::LeftCtrl, 'X'});
     Click({0, 0, 0});
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+}
+
+// The sides of the box share no vertices, and seven of its faces are selected before each click.
+TEST_F(PartSelectionTest, KeysSayWhatAClickDoes) {
+    struct Case {
+        const char* name;
+        std::initializer_list<int> keys;
+        int selected;   // on an unselected side
+        int afterwards; // by the same click on what it has selected, with the space bar
+    };
+    Scene().faceSelectMode = true;
+    Click({0, 0, 0});
+    const Object3D& mesh = Mesh(left);
+    std::vector<int> side;
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        if (mesh.faces[i].mark != 0) {
+            side.push_back(i);
+        }
+    }
+    ASSERT_EQ(side.size(), 2);
+    for (const Case& c :
+         {Case{"flat region", {}, 2, 2}, Case{"one face", {Key::Shift, Key::LeftShift}, 8, 7},
+          Case{"part", {Key::Ctrl, Key::LeftCtrl}, 2, 0},
+          Case{"part beyond seams", {Key::Ctrl, Key::LeftCtrl, 'X'}, 12, 0},
+          Case{"another part", {Key::Ctrl, Key::LeftCtrl, Key::Shift, Key::LeftShift}, 9, 7},
+          Case{"flat region, added", {'D'}, 9, 9}}) {
+        SCOPED_TRACE(c.name);
+        ReleaseKeys(Keys(program));
+        for (int i = 0, left = 7; i < FaceCount(mesh); i++) {
+            const bool isOfSide = std::ranges::count(side, i) != 0;
+            Mesh(this->left).faces[i].mark = !isOfSide && left-- > 0 ? 1 : 0;
+        }
+        Hold(c.keys);
+        program.input.seconds += 1;
+        Click({0.2f, 0.1f, 0});
+        EXPECT_EQ(SelectedFaces(), c.selected);
+        Hold({Key::Space});
+        program.input.seconds += 1;
+        Click({0.2f, 0.1f, 0});
+        EXPECT_EQ(SelectedFaces(), c.afterwards);
+    }
+}
+
+// A quick drag with the space bar is a hand that slipped.
+TEST_F(PartSelectionTest, ARegionTakesItsTimeAndFollowsTheKeys) {
+    Scene().faceSelectMode = true;
+    Mesh(left).faces[0].mark = 1;
+    Hold({Key::Space});
+    Drag({-2, -2, 0}, {2, 2, 0});
+    EXPECT_EQ(SelectedFaces(), 1);
+
+    Scene().faceSelectMode = false;
+    Scene().vertexSelectMode = true;
+    Mesh(left).vertices[0].keyFlag = 1;
+    PointAt({8, 8, 0});
+    Button(leftButton, true);
+    PointAt({9, 9, 0});
+    Frame();
+    EXPECT_EQ(SelectedVertices(), 0);
+    Hold({'D'});
+    Frame();
+    Button(leftButton, false);
+    EXPECT_EQ(SelectedVertices(), 1);
 }
 
 TEST_F(PartSelectionTest, ARegionOfTheTextureSelectsFaces) {
@@ -74,12 +137,32 @@ TEST_F(PartSelectionTest, ARegionOfTheTextureSelectsFaces) {
     ToggleMappingMarks(program);
     ASSERT_TRUE(CurrentEditor(program).modes.tagMappingMode);
     Hold({Key::Space});
-    DragOverAll();
+    DragOverAll(50);
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
     Hold({Key::Escape});
     Frame();
     EXPECT_FALSE(CurrentEditor(program).modes.tagMappingMode);
     EXPECT_TRUE(Scene().faceSelectMode);
+    EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+}
+
+// The map covers the middle of the view, and the drag ends a little beside it.
+TEST_F(PartSelectionTest, RegionsOfTheTextureBeginNearIt) {
+    ToggleMappingMarks(program);
+    Hold({Key::Space});
+    program.input.mouseX = 20;
+    program.input.mouseY = 60;
+    Button(leftButton, true);
+    program.input.mouseX = 240;
+    program.input.mouseY = 230;
+    Frame();
+    EXPECT_EQ(SelectedFaces(), 0); // it began where it came near
+    program.input.mouseX = 80;
+    program.input.mouseY = 40;
+    Frame();
+    EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+    program.input.mouseX = 1;
+    Frame();
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
 }
 
@@ -125,6 +208,7 @@ TEST_F(PartSelectionTest, OnlyFacesConnectedWithTheFirstOneIfAskedFor) {
         Button(leftButton, true);
         PointAt({4.5f, 1.2f, -1});
         Frame();
+        program.input.seconds += 1;
         Button(leftButton, false);
         const auto isOfOther = [&](const ObjectFace& face) {
             return face.mark != 0 && face.n0 >= VertexCount(Mesh(right));

@@ -73,6 +73,16 @@ TEST_F(SculptingToolTest, KeysSetTheBrush) {
         Frame();
     }
     EXPECT_NEAR(brush.size, 0.5f, 0.001f);
+    ReleaseKeys(Keys(program));
+    brush.force = 0;
+    ApplyKeyEvent(Keys(program), {.key = '8', .down = true, .text = U"*"});
+    for (int i = 0; i < 10; i++) {
+        Frame();
+    }
+    EXPECT_NEAR(brush.force, 0.02f, 0.0001f);
+    ApplyKeyEvent(Keys(program), {.key = '8'});
+    Frame();
+    EXPECT_NEAR(brush.force, 0.02f, 0.0001f);
     Hold({Key::Space, Key::LeftShift, Key::RightShift});
     Frame();
     EXPECT_EQ(brush.force, -0.2f);

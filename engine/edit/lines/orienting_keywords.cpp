@@ -1,6 +1,7 @@
 // Keywords that turn shapes towards the axes, fit the borders of tiles, and set reflections.
 
 #include "engine/animation/camera_key.h"
+#include "engine/edit/clouds/object_fits.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
@@ -30,6 +31,10 @@ Outcome FitBorders(Edit& edit, const KeywordCall& call) {
                                                        : TileFit::KeptBorder);
 }
 
+Outcome FitAffine(Edit& edit) {
+    return FitToSecondObject(edit, {ObjectFit::Orientation});
+}
+
 constexpr float usualStep = 0.01f;
 
 Outcome ReflectAll(Edit& edit, const KeywordCall& call) {
@@ -47,6 +52,7 @@ constexpr Keyword rows[] = {
     {"PLANE APPROX", "", AddFittedPlaneObject},
     {"QUICK UNSEEN", "", DeleteUnseenFromCamera},
 
+    {"FIT AFFINE", "", FitAffine},
     {"BORDER FIT", "", FitBorders, 0},
     {"BORDERING", "", FitBorders, 1},
 

@@ -284,14 +284,14 @@ Outcome DispatchTransparent(Edit& edit, int threshold) {
         const bool isInstance = object.added && mesh.impostorIndex >= 0;
         if (!mesh.name.starts_with("NAV") && mesh.keys.empty() && !isInstance &&
             (hasTransparentFaces(mesh) ||
-             (mesh.extraChild != nullptr && hasTransparentFaces(*mesh.extraChild)))) {
+             (mesh.lod != nullptr && hasTransparentFaces(*mesh.lod)))) {
             objects.push_back(object);
         }
     }
     return ChangeMeshes(edit, objects, [&](Object3D& mesh) {
         dispatch(mesh);
-        if (mesh.extraChild != nullptr) {
-            dispatch(*mesh.extraChild);
+        if (mesh.lod != nullptr) {
+            dispatch(*mesh.lod);
         }
     });
 }

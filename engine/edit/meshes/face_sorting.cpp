@@ -115,9 +115,9 @@ Outcome SortFacesFromSelected(Edit& edit, FaceOrder order) {
         return Refused("You must select Faces before...");
     }
     JournalLine(edit, lines[static_cast<int>(order)]);
-    if (mesh.extraChild != nullptr && !mesh.extraChild->faces.empty()) {
-        SelectNearestFace(*mesh.extraChild, CentreOfSelected(mesh));
-        SortFaces(*mesh.extraChild, order);
+    if (mesh.lod != nullptr && !mesh.lod->faces.empty()) {
+        SelectNearestFace(*mesh.lod, CentreOfSelected(mesh));
+        SortFaces(*mesh.lod, order);
     }
     SortFaces(mesh, order);
     return Done(tips[static_cast<int>(order)]);

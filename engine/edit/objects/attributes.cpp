@@ -5,7 +5,6 @@
 #include "engine/edit/objects/naming.h"
 #include "engine/scene/dynamic_objects.h"
 #include "engine/scene/name_tags.h"
-#include "engine/scene/texture_storage_tags.h"
 
 namespace {
 
@@ -107,9 +106,6 @@ Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
         }
         mesh.objectText = attributes.text;
         ParseAllNameTags(scene);
-        if (attributes.text != old.text) {
-            ApplyAddedTextureStorageModes(scene, object->index);
-        }
     }
     if (attributes.name != old.name) {
         RenameObject(scene, *object, attributes.name);

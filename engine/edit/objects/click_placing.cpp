@@ -71,7 +71,9 @@ void MindNeighbours(const SceneRecord& scene, const Object3D& shape, int yawDegr
         const Object3D& other = *scene.addedObjects[i];
         const int source = SourceOfInstance(scene, i);
         const Object3D& shown = source >= 0 ? *scene.addedObjects[source] : other;
-        if (!(std::hypot(other.x - place.x, other.z - place.z) < 2 * shown.radius)) {
+        const bool isNavigationMesh = other.name.starts_with("NAV"); // nothing stands on it
+        if (isNavigationMesh ||
+            !(std::hypot(other.x - place.x, other.z - place.z) < 2 * shown.radius)) {
             continue;
         }
         place.y = std::min(place.y, FirstLevelBelow(shown, ObjectPlacement(other), top, 2 * reach));
@@ -98,15 +100,6 @@ std::unique_ptr<Object3D> SingleCopyOf(const Object3D& replicate) {
     return copy;
 }
 
-std::optional<ObjectRef> GroupOf(const SceneRecord& scene, const PlacingSettings& settings) {
-    for (int i = 0; i < AddedObjectCount(scene) && settings.groupToSingle; i++) {
-        if (settings.singleGroup != 0 && scene.addedStates[i].id == settings.singleGroup) {
-            return ObjectRef{true, i};
-        }
-    }
-    return std::nullopt;
-}
-
 void JoinGroup(Object3D& group, Object3D& copy) {
     Mat4 fromWorld, toGroup;
     Mat4Inverse(fromWorld, ObjectPlacement(group));
@@ -125,6 +118,16 @@ std::string JournalNumbers(std::initializer_list<float> numbers) {
 }
 
 } // namespace
+
+std::optional<ObjectRef> PlacedGroup(Edit& edit) {
+    const PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
+    for (int i = 0; i < AddedObjectCount(edit.scene) && settings.groupToSingle; i++) {
+        if (settings.singleGroup != 0 && edit.scene.addedStates[i].id == settings.singleGroup) {
+            return ObjectRef{true, i};
+        }
+    }
+    return std::nullopt;
+}
 
 float HighestVertexY(const Object3D& object) {
     float highest = -10000;
@@ -167,7 +170,7 @@ Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy) {
     SceneRecord& scene = edit.scene;
     PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
     const bool isInstance = copy->objectText.starts_with("IMPOSTORNAME");
-    if (const std::optional<ObjectRef> group = GroupOf(scene, settings); group && !isInstance) {
+    if (const std::optional<ObjectRef> group = PlacedGroup(edit); group && !isInstance) {
         JoinGroup(MeshOf(scene, *group), *copy);
         return Done("POSE ADDED");
     }
@@ -195,7 +198,7 @@ Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& opti
 
 Outcome FinishPlacedGroup(Edit& edit) {
     SceneRecord& scene = edit.scene;
-    if (const auto group = GroupOf(scene, edit.bench.shares.Get<PlacingSettings>())) {
+    if (const std::optional<ObjectRef> group = PlacedGroup(edit)) {
         const std::optional<ObjectRef> current = CurrentObject(scene);
         const Vec3 origin = current ? PlaceOf(MeshOf(scene, *current)).position
                                     : CommonCentre(scene, {*group}, Centre::Box).value_or(Vec3());
@@ -224,7 +227,7 @@ Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, bool joinsGroup) {
         JoinGroup(mesh, *copy);
         return Done("POSE TEXTURE");
     }
-    if (const std::optional<ObjectRef> group = GroupOf(scene, settings)) {
+    if (const std::optional<ObjectRef> group = PlacedGroup(edit)) {
         JoinGroup(MeshOf(scene, *group), *copy);
         return Done("POSE TEXTURE");
     }

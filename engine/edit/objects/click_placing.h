@@ -25,7 +25,9 @@ float HighestVertexY(const Object3D& object);
 const Object3D* ShapeOfReplicate(const Edit& edit);
 // An instance, if it is one; else a mesh named "SINGLE". Null: there is no replicate.
 std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit);
-// Meshes join the one that was placed last, if the settings say so.
+// The added object that the next copy joins, if the settings say that copies do.
+std::optional<ObjectRef> PlacedGroup(Edit& edit);
+// Meshes join that one.
 Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy);
 // Where a copy would go after a click on this point. There must be a replicate.
 Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options);

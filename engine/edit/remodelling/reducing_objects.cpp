@@ -8,6 +8,7 @@
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "platform/basics/text_numbers.h"
 
@@ -71,8 +72,8 @@ Outcome ReduceCloud(Edit& edit, float part) {
     Object3D& cloud = MeshOf(edit.scene, target.front());
     const int count = VertexCount(cloud);
     const int keptCount = static_cast<int>(static_cast<float>(count) * part);
-    if (!cloud.faces.empty() || keptCount <= 0) {
-        return NothingToDo();
+    if (keptCount <= 0) {
+        return Done("REDUCE"); // so few points all stay
     }
 
     std::vector<int> order(count);
@@ -89,10 +90,6 @@ Outcome ReduceCloud(Edit& edit, float part) {
     for (int64_t i = 0; i < keptCount; i++) {
         kept.push_back(order[i * count / keptCount]);
     }
-    Object3D reduced;
-    CopyVertices(reduced, cloud, kept);
-    cloud.vertices = std::move(reduced.vertices);
-    cloud.keys = std::move(reduced.keys);
-    cloud.changed = true;
+    KeepVertices(cloud, kept);
     return Done("REDUCE");
 }

@@ -102,7 +102,8 @@ Outcome RemodelizeVoxels(Edit& edit, const VoxelRemeshOptions& options) {
     }
     return RemeshTexturedLater(
         edit, *object, [options](RemeshWork& work) { return BuildFromVoxels(work, options); },
-        {.tip = options.look == VoxelLook::Colours ? "RE-MODELIZE" : "RE-MODELIZE TEXTURE"});
+        {.tip = options.look == VoxelLook::Colours ? "RE-MODELIZE" : "RE-MODELIZE TEXTURE",
+         .needsTexture = options.look != VoxelLook::Map});
 }
 
 Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {

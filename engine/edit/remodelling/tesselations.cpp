@@ -73,7 +73,8 @@ Outcome TesselateObjects(Edit& edit, const TesselateOptions& options) {
         return copy.faces.empty() ? nullptr : Divide(copy, kind, amount);
     };
     return RemodelObjects(edit, takesWhole ? Targets(edit.scene) : CurrentTarget(edit.scene),
-                          takesWhole ? OnWhole(divide) : divide, text.tip);
+                          takesWhole ? OnWhole(divide) : divide,
+                          options.tip != nullptr ? options.tip : text.tip);
 }
 
 Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {

@@ -8,8 +8,9 @@ enum class Tesselation { Plain, Twice, LongEdges, Round, RtPatch };
 
 struct TesselateOptions {
     Tesselation kind = Tesselation::Plain;
-    float amount = 0;       // the length of edges that stay whole, or how round
-    bool allMarked = false; // objects of a multiple selection, each as a whole
+    float amount = 0;          // the length of edges that stay whole, or how round
+    bool allMarked = false;    // objects of a multiple selection, each as a whole
+    const char* tip = nullptr; // instead of the kind's own
 };
 // Divides the selected faces, or all.
 Outcome TesselateObjects(Edit& edit, const TesselateOptions& options);

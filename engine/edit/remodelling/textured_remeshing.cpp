@@ -123,5 +123,5 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         done.message = result.message;
         return done;
     };
-    return Later(options.tip + "...", std::move(data), compute, place);
+    return Later("Remeshing Textures...", std::move(data), compute, place);
 }

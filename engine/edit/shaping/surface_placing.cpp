@@ -42,7 +42,8 @@ Mat4 Stand(Edit& edit, const SurfaceSpot& spot, bool sinks) {
 }
 
 // The faces in the plane of this one that are near the copy, as one flat region. Null: none.
-Mesh FindRegion(const Object3D& surface, const SurfaceSpot& spot, float reach, bool wholePart) {
+Mesh FindRegion(const Object3D& surface, const SurfaceSpot& spot, float reach, bool wholePart,
+                bool& isSimplified) {
     constexpr int mostFaces = 12; // before the region is simplified
     Mesh copy = DuplicateObject3D(surface);
     ComputeVertexNormals(*copy);
@@ -69,7 +70,8 @@ Mesh FindRegion(const Object3D& surface, const SurfaceSpot& spot, float reach, b
         copy->faces[spot.face].tag = 1;
     }
     Mesh region = ExtractTaggedFaces(*copy, 1);
-    if (FaceCount(*region) > mostFaces) {
+    isSimplified = FaceCount(*region) > mostFaces;
+    if (isSimplified) {
         for (ObjectFace& face : region->faces) {
             face.tag = 0;
         }
@@ -157,16 +159,25 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
     }
     const Mesh surface = DuplicateObject3D(MeshOf(edit.scene, shown));
     PutObject(*surface, PlaceOf(MeshOf(edit.scene, *current)));
+    bool isSimplified = false;
     if (options.cut != ReplicateCut::None) {
-        const Mesh region = FindRegion(*surface, spot, 2 * ObjectRadius(*copy), options.wholePart);
+        const Mesh region =
+            FindRegion(*surface, spot, 2 * ObjectRadius(*copy), options.wholePart, isSimplified);
         copy = CutToRegion(*copy, *region, options.cut);
         if (copy == nullptr) {
             return Refused("Nothing of the replicate lies over this part.");
         }
         copy->name = "SINGLE";
     } else if (options.follows) {
-        const float side = IsStoredInsideOut(edit.scene, *current) ? -1 : 1;
-        if (!DrapeVerticesOnSurface(*copy, ObjectPlacement(*copy), spot.normal, {*surface, side})) {
+        const DrapeSurface ground = {.object = *surface,
+                                     .side = IsStoredInsideOut(edit.scene, *current) ? -1.0f : 1.0f,
+                                     .whole = options.reachesFar};
+        const std::optional<ObjectRef> group =
+            options.mindsGroup ? PlacedGroup(edit) : std::nullopt;
+        const Mat4 placement = ObjectPlacement(*copy);
+        if (!(group ? DrapeIntoSingleGroup(*copy, placement, spot.normal, ground,
+                                           MeshOf(edit.scene, *group))
+                    : DrapeVerticesOnSurface(*copy, placement, spot.normal, ground))) {
             return Refused("Nothing of the replicate lies over the surface.");
         }
         ComputeVertexNormals(*copy);
@@ -175,5 +186,12 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
         FlattenEdges(*copy, {});
     }
     copy->changed = true;
-    return AddPlacedCopy(edit, std::move(copy));
+    Outcome outcome = AddPlacedCopy(edit, std::move(copy));
+    const ObjectId target = StateOf(edit.scene, *current).id;
+    if (isSimplified && IsDone(outcome) &&
+        std::exchange(edit.bench.shares.Get<SurfacePlacing>().optimizedObject, target) != target) {
+        outcome.message =
+            "The reference object to apply contains more than 6 quads, it's optimized.";
+    }
+    return outcome;
 }

@@ -12,6 +12,7 @@ struct SurfacePlacing {
     float toolScale = 1;
     float toolAngleX = 0, toolAngleY = 0;   // degrees
     float toolOffsetX = 0, toolOffsetZ = 0; // along the surface
+    uint64_t optimizedObject = 0;           // the user knows that its surface is simplified
 };
 
 // Where a copy goes: a point of the current object's surface in the world.
@@ -24,6 +25,8 @@ enum class ReplicateCut { None, Cut, Flatten, ShortFlatten };
 struct SurfaceCopy {
     bool sinks = false;                    // its origin lies on the point, and not its underside
     bool follows = false;                  // it follows the relief
+    bool reachesFar = false;               // also where that lies far from the copy
+    bool mindsGroup = false;               // and gives way to what its group has there
     ReplicateCut cut = ReplicateCut::None; // it ends with the flat part that it stands on
     bool wholePart = false;                // with all that is connected to the face
 };

@@ -51,6 +51,12 @@ Outcome ConvertToPointCloud(Edit& edit) {
     Object3D& mesh = MeshOf(scene, objects[0]);
     BakeVertexTextureColours(scene, mesh);
     mesh.faces.clear();
+    // Only rooms are stored as they are seen, and clouds count as rooms.
+    if (mesh.status != roomStatus) {
+        for (ObjectVertex& vertex : mesh.vertices) {
+            vertex.normal = -vertex.normal;
+        }
+    }
     mesh.status = roomStatus;
     mesh.changed = true;
     return Done("CONVERT TO POINT CLOUD");

@@ -176,6 +176,8 @@ Outcome SelectPointsUnderIntensity(Edit& edit, float intensity) {
             vertex.keyFlag = 1;
         }
     }
+    edit.scene.vertexSelectMode = true;
+    edit.scene.faceSelectMode = false;
     return Done("COLOR INTENSITY POINT CLOUD");
 }
 

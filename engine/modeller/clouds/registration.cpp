@@ -87,6 +87,15 @@ struct PlaneSums {
     }
 };
 
+struct PlaneParts {
+    PlaneSums within, beyond; // the border of the other surface
+
+    void Add(const PlaneParts& other) {
+        within.Add(other.within);
+        beyond.Add(other.beyond);
+    }
+};
+
 struct ShiftSums {
     std::array<double, 3> way = {};
     double error = 0, count = 0;
@@ -182,10 +191,14 @@ std::optional<CloudFit> FitToSurface(std::span<const Vec3> points, std::span<con
     const Size size = SizeOf(points);
     const float inverseRadius = size.radius > 0 ? 1 / size.radius : 1;
 
+    // Scans overlap only in part: what lies beyond the target's border has no partner there.
+    const float reach = ReachOfNeighbours(target, tree, neighboursOfNormal);
+    constexpr double fewestWithin = 0.1; // of all; else the clouds are still beside each other
+
     CloudFit fit;
     float limit = options.inlierDistance;
     const auto compare = [&](const Vec3& middle) {
-        return SumOfRanges<PlaneSums>(points.size(), [&](PlaneSums& sums, int begin, int end) {
+        const auto add = [&](PlaneParts& parts, int begin, int end) {
             for (int i = begin; i < end && !IsCancelled(options.control); i++) {
                 const Vec3 place = Transformed(points[i], fit.motion);
                 const int nearest = tree.Nearest(place);
@@ -193,17 +206,25 @@ std::optional<CloudFit> FitToSurface(std::span<const Vec3> points, std::span<con
                     continue;
                 }
                 const Vec3& normal = normals[nearest];
-                const float distance = Vec3Dot(normal, target[nearest] - place);
+                const Vec3 way = target[nearest] - place;
+                const float distance = Vec3Dot(normal, way);
                 if (!std::isfinite(distance) || (limit > 0 && !(std::abs(distance) < limit))) {
                     continue;
                 }
+                PlaneSums& sums =
+                    Vec3Length(way - normal * distance) > reach ? parts.beyond : parts.within;
                 const Vec3 lever = Cross((place - middle) * inverseRadius, normal);
                 sums.equations.Add({lever.x, lever.y, lever.z, normal.x, normal.y, normal.z},
                                    distance);
                 sums.error += std::abs(distance);
                 sums.count++;
             }
-        });
+        };
+        PlaneParts parts = SumOfRanges<PlaneParts>(points.size(), add);
+        if (parts.within.count < fewestWithin * static_cast<double>(points.size())) {
+            parts.within.Add(parts.beyond);
+        }
+        return parts.within;
     };
     bool hasMoved = false;
     for (int round = 0; round < options.mostRounds && !IsCancelled(options.control); round++) {

@@ -8,7 +8,6 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_neighbours.h"
-#include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
@@ -34,33 +33,6 @@ bool IsCut(const Object3D& object, const ObjectFace& face) {
     return std::min({object.vertices[face.n0].weights[0], object.vertices[face.n1].weights[0],
                      object.vertices[face.n2].weights[0]}) > whole;
 }
-
-// The faces around each place.
-class FacesAtPlaces {
-public:
-    FacesAtPlaces(const Object3D& object, const std::vector<int>& places) : places(places) {
-        std::vector<int> placeOfCorner;
-        for (const ObjectFace& face : object.faces) {
-            placeOfCorner.insert(placeOfCorner.end(),
-                                 {places[face.n0], places[face.n1], places[face.n2]});
-        }
-        corners = GroupNumbers(placeOfCorner, VertexCount(object));
-    }
-
-    std::vector<int> AtEither(int a, int b) const {
-        std::vector<int> faces;
-        for (const int vertex : {a, b}) {
-            for (const int corner : corners[places[vertex]]) {
-                faces.push_back(corner / 3);
-            }
-        }
-        return faces;
-    }
-
-private:
-    const std::vector<int>& places;
-    GroupedNumbers corners; // 3 * face + corner
-};
 
 // Points of a border as seen along an axis, in square cells as wide as the zone.
 class BorderMap {
@@ -115,10 +87,8 @@ bool FlattenEdges(Object3D& object, const FlattenOptions& options) {
 
     // Vertices at one place move as one.
     BuildFaceNeighboursWelded(object);
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
-    const std::vector<int> places = FindWeldTargets(object, rules);
-    const FacesAtPlaces faces(object, places);
+    const FacesAtPlaces faces(object, WeldDistance(object));
+    const std::vector<int>& places = faces.places;
     std::vector<char> isBorder(object.vertices.size());
     double facing = 0;
     for (int index = 0; const ObjectFace& face : object.faces) {

@@ -64,6 +64,9 @@ BakedSurface TransferTexturesAfterRemesh(Object3D& target, const TextureTransfer
                         .control = transfer.control};
     if (!taken.empty() || cloud) {
         bake.colourAt = [&](const Vec3& point, const Vec3& outward) -> std::optional<TexelColour> {
+            if (IsCancelled(transfer.control)) {
+                return std::nullopt;
+            }
             const std::optional<TexelColour> seen = SampleTakenPictures(taken, point, outward);
             return seen || !cloud ? seen : cloud->At(point);
         };

@@ -87,7 +87,7 @@ std::vector<int> FindBrushVertices(const Object3D& object, int face,
     for (const int taken : faces) {
         for (int corner = 0; corner < 3; corner++) {
             const int vertex = Corner(object.faces[taken], corner);
-            if (flood.IsNear(vertex)) {
+            if (options.takesWholeFaces || flood.IsNear(vertex)) {
                 vertices.push_back(vertex);
             }
         }
@@ -100,7 +100,7 @@ std::vector<int> FindBrushVertices(const Object3D& object, int face,
     return vertices;
 }
 
-std::optional<Vec3> SelectionMainAxis(const Object3D& object) {
+std::unique_ptr<BoundingTreeNode> BoxOfSelectedVertices(const Object3D& object) {
     Object3D selected;
     selected.vertices = object.vertices;
     for (const ObjectFace& face : object.faces) {
@@ -110,11 +110,7 @@ std::optional<Vec3> SelectionMainAxis(const Object3D& object) {
             selected.faces.back().tag = 0;
         }
     }
-    if (selected.faces.empty()) {
-        return std::nullopt;
-    }
-    const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(selected, 0);
-    return box->axes[LongestAxis(*box)];
+    return selected.faces.empty() ? nullptr : ComputeTaggedFacesBox(selected, 0);
 }
 
 void PaintBoneWeight(ObjectVertex& vertex, int bone, float amount) {

@@ -6,6 +6,7 @@
 
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
 
 namespace {
 
@@ -69,6 +70,28 @@ bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int face
                const auto [p0, p1, p2] = FaceCorners(object, object.faces[i]);
                return i != faceIndex && (runsBack(p0, p1) || runsBack(p1, p2) || runsBack(p2, p0));
            });
+}
+
+FacesAtPlaces::FacesAtPlaces(const Object3D& object, float placeSize) {
+    WeldRules rules;
+    rules.distanceSquared = placeSize * placeSize;
+    places = FindWeldTargets(object, rules);
+    std::vector<int> placeOfCorner;
+    for (const ObjectFace& face : object.faces) {
+        placeOfCorner.insert(placeOfCorner.end(),
+                             {places[face.n0], places[face.n1], places[face.n2]});
+    }
+    corners = GroupNumbers(placeOfCorner, VertexCount(object));
+}
+
+std::vector<int> FacesAtPlaces::AtEither(int a, int b) const {
+    std::vector<int> faces;
+    for (const int vertex : {a, b}) {
+        for (const int corner : corners[places[vertex]]) {
+            faces.push_back(corner / 3);
+        }
+    }
+    return faces;
 }
 
 bool PointListsHaveClosePoints(std::span<const WholePoint> first,

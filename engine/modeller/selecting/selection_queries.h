@@ -4,7 +4,9 @@
 
 #include <array>
 #include <span>
+#include <vector>
 
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/object3d.h"
 
 // No vertex or face is selected or has a tag afterwards.
@@ -20,6 +22,16 @@ bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int face
 // The same for callers that know the faces at its ends.
 bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int faceIndex,
                   std::span<const int> faces);
+
+// The faces around each place, for many questions of this kind.
+struct FacesAtPlaces {
+    // Vertices closer than the size stand at one place.
+    FacesAtPlaces(const Object3D& object, float placeSize);
+    std::vector<int> AtEither(int a, int b) const; // vertices
+
+    std::vector<int> places; // of each vertex, the first one that stands where it does
+    GroupedNumbers corners;  // of each place: 3 * face + corner
+};
 
 // Whether a point of each list, such as a colour, differ by less than the limit in all.
 using WholePoint = std::array<int, 3>;

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "engine/math/axes.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/vertex_grid.h"
+#include "engine/modeller/selecting/selection_queries.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -137,10 +139,11 @@ Flags FindBorderVertices(const Object3D& object, Takes takes) {
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(object); // keeps the stored tags
     BuildFaceNeighboursWelded(*copy);
     Flags isBorder(object.vertices.size());
-    for (const ObjectFace& face : copy->faces) {
+    for (int i = 0; i < FaceCount(object); i++) {
+        const ObjectFace& face = copy->faces[i];
         for (int edge = 0; edge < 3; edge++) {
             const int a = Corner(face, edge), b = Corner(face, (edge + 1) % 3);
-            if (face.neighbour[edge] < 0 && takes(face, a, b)) {
+            if (face.neighbour[edge] < 0 && takes(i, a, b)) {
                 isBorder[a] = isBorder[b] = 1;
             }
         }
@@ -182,7 +185,7 @@ void SelectOnlyCloseVertices(Object3D& object) {
 }
 
 void KeepOnlyBorderEdgeVertices(Object3D& object) {
-    SelectVertices(object, FindBorderVertices(object, [&](const ObjectFace&, int a, int b) {
+    SelectVertices(object, FindBorderVertices(object, [&](int, int a, int b) {
                        return object.vertices[a].keyFlag != 0 && object.vertices[b].keyFlag != 0;
                    }));
 }
@@ -198,9 +201,18 @@ float SelectedVerticesExtent(const Object3D& object) {
     return longest;
 }
 
-void SelectUnclosed(Object3D& object, bool onlySelectedFaces) {
-    SelectVertices(object, FindBorderVertices(object, [&](const ObjectFace& face, int, int) {
-                       return !onlySelectedFaces || face.mark != 0;
+void SelectUnclosed(Object3D& object, const OpenEdgeOptions& options) {
+    std::optional<FacesAtPlaces> faces;
+    if (options.strict) {
+        faces.emplace(object, SamePlaceDistance(object));
+    }
+    const auto isBorder = [&](int face, int a, int b) {
+        return !faces || IsBorderEdge(object, Position(object.vertices[a]),
+                                      Position(object.vertices[b]), face, faces->AtEither(a, b));
+    };
+    SelectVertices(object, FindBorderVertices(object, [&](int face, int a, int b) {
+                       return (!options.ofSelectedFaces || object.faces[face].mark != 0) &&
+                              isBorder(face, a, b);
                    }));
 }
 

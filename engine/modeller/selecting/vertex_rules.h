@@ -24,8 +24,12 @@ float SelectedVerticesExtent(const Object3D& object);
 
 // ---- From all
 
-// The ends of open edges, across seams; of the selected faces alone when the flag is set.
-void SelectUnclosed(Object3D& object, bool onlySelectedFaces = false);
+struct OpenEdgeOptions {
+    bool ofSelectedFaces = false; // not of the others
+    bool strict = false;          // only edges that IsBorderEdge takes for open
+};
+// The ends of open edges, across seams.
+void SelectUnclosed(Object3D& object, const OpenEdgeOptions& options = {});
 // The corners of the faces around the selected ones: their centres are less than the root of the
 // factor times the mean distance between a centre and a corner away.
 void CloseSelectedFaces(Object3D& object, float factor);

@@ -8,6 +8,7 @@
 #include "engine/mesh/collision_shapes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/modeller/surfacing/remeshed_surfaces.h"
 #include "engine/physics/props.h"
 #include "engine/physics/static_meshes.h"
 #include "engine/runtime/collisions/mesh_probe.h"
@@ -37,6 +38,12 @@ std::unique_ptr<CollisionMoveBody> MakeBody(const Object3D& source) {
     SetPropRestitution(prop, 0);
     prop.boundingTree = BuildBoundingTree(*mesh, 0, 0);
     ComputePropInertia(prop);
+    constexpr int mostExactFaces = 5000, coarseCells = 15;
+    if (FaceCount(*mesh) > mostExactFaces) {
+        if (std::shared_ptr<Object3D> coarse = RemodelizeDelaunay(*mesh, {.cells = coarseCells})) {
+            mesh = std::move(coarse);
+        }
+    }
     ComputeFaceBoundingSpheres(*mesh);
     prop.reducedMesh = std::move(mesh);
     return body;

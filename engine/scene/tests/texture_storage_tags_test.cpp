@@ -44,10 +44,10 @@ TEST(TextureStorageTags, ANewTextShowsLargeTexturesByPreviews) {
         AddAddedObject(scene, std::move(object));
     }
     for (const char* text : {"TEXTURE COMPRESSED", ""}) {
-        for (const int object : {0, 1}) {
-            scene.addedObjects[object]->objectText = text;
-            ApplyAddedTextureStorageModes(scene, object);
+        for (const auto& object : scene.addedObjects) {
+            object->objectText = text;
         }
+        ApplyAddedTextureStorageModes(scene);
         EXPECT_EQ(scene.textureSlots[3].preview.width, *text != 0 ? 512 : 0);
         EXPECT_EQ(scene.textureSlots[4].preview.width, 0);
     }

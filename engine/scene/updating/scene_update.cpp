@@ -11,6 +11,7 @@
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/texture_storage_tags.h"
 #include "engine/scene/updating/still_buffers.h"
 #include "platform/basics/hash.h"
 
@@ -87,6 +88,7 @@ std::vector<int> NoteMeshesAndPlaces(SceneRecord& scene, bool added) {
 void UpdateTags(SceneRecord& scene, bool isTableNew) {
     if (NoteTags(scene) || isTableNew) {
         ParseAllNameTags(scene);
+        ApplyAddedTextureStorageModes(scene);
         NoteTags(scene); // reading them writes texts and sources
     }
     TakeSourceSettings(scene);

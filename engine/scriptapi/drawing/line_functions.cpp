@@ -133,7 +133,7 @@ int32_t DrawQuadInScene(ScriptCall& call) {
 int32_t DrawFogBand(ScriptCall& call) {
     RenderDevice& device = DeviceOf(call);
     const SceneRecord& scene = CurrentScene(call);
-    const float distance = call.Float(0);
+    const float distance = call.Float(0) * ScaleOfView(device);
     if (!(distance > 0)) {
         return 0; // it would lie behind the eye
     }

@@ -30,7 +30,7 @@ int32_t RequestProject(ScriptCall& call) {
         requests.previousName = std::exchange(requests.currentName, call.Text(0));
         RunCallback(*call.session, requests.handler);
     } else if (HostOf(call).openProject) {
-        HostOf(call).openProject(ScriptPath(call, 0).path);
+        HostOf(call).openProject(Utf8OfScriptText(call.Text(0)));
     }
     return 0;
 }

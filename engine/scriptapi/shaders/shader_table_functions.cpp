@@ -12,6 +12,7 @@
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
+#include "engine/session/game_host.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -31,12 +32,16 @@ ScriptShader* FindFreeSlot(const ScriptCall& call) {
     return shader;
 }
 
-// The script gets the first line; all of it goes to a file.
+// The script gets the first line; all of it goes to a file. In players only the effect is missing.
 int32_t FailCompiling(const ScriptCall& call, const std::string& message) {
     const std::string& folder = DeviceOf(call).options.logFolder;
     if (!folder.empty() &&
         !SaveTextFile(JoinPath(folder, "shader_debug.log"), message, Durability::Scratch)) {
         ReportMessage(DeviceOf(call), "shader_debug.log can't be written.");
+    }
+    if (HostOf(call).isPlayer) {
+        ReportMessage(DeviceOf(call), "Can not compile shader: " + message);
+        return 1;
     }
     return call.Fail("Can not compile shader: " + message.substr(0, message.find_first_of("\r\n")));
 }
@@ -70,6 +75,10 @@ int32_t CreateFromFile(ScriptCall& call) {
     }
     const ScriptFile file = ScriptPath(call, 1);
     const auto bytes = ReadScriptBytes(file);
+    if (!bytes && HostOf(call).isPlayer) {
+        ReportMessage(DeviceOf(call), "Error file " + file.path + " not found.");
+        return 1;
+    }
     if (!bytes) {
         return call.Fail("Error file " + file.path + " not found.");
     }

@@ -10,6 +10,7 @@
 #include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/textures/slot_jobs.h"
 #include "engine/scriptapi/textures/texture_tables.h"
+#include "engine/session/game_host.h"
 
 namespace {
 
@@ -50,7 +51,8 @@ void StartDetailLoad(SceneRecord& scene, int slot) {
 }
 
 // Whether something was shown or started. The textures of the scene are the device's.
-bool SetTextureDetails(SceneRecord& scene, int slot, bool isFull) {
+bool SetTextureDetails(const ScriptCall& call, SceneRecord& scene, int slot, bool isFull) {
+    constexpr int forgetsPixels = 2; // in players, until they are wanted again
     const SceneTextureSlot& texture = scene.textureSlots[slot];
     const SceneTextureSlot& bump = scene.bumpSlots[slot];
     TextureDetails& details = SceneRunShare<TextureDetails>(scene);
@@ -66,6 +68,12 @@ bool SetTextureDetails(SceneRecord& scene, int slot, bool isFull) {
         }
         SetTextureDetailState(scene, slot, 0);
         SetBumpDetailState(scene, slot, 0);
+        if (HostOf(call).isPlayer && (texture.detailsMode & forgetsPixels) != 0 &&
+            HasStoredCopy(texture)) {
+            const ImageBuffer& picture = *texture.picture;
+            scene.textureSlots[slot].picture =
+                ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
+        }
         return true;
     }
     if (textureIsIdle && texture.picture->pixels.empty()) {
@@ -89,7 +97,7 @@ int32_t SetSlotDetails(ScriptCall& call) {
         return 0;
     }
     const TextureSceneScope scope(call, scene);
-    return SetTextureDetails(scene, call.Int(0), call.Int(1) == 1);
+    return SetTextureDetails(call, scene, call.Int(0), call.Int(1) == 1);
 }
 
 int32_t GetSlotDetails(ScriptCall& call) {
@@ -131,7 +139,7 @@ int32_t SetObjectDetails(ScriptCall& call) {
     const TextureSceneScope scope(call, scene);
     bool hasChanged = false;
     for (const int slot : DetailSlotsOf(scene, call.Int(0))) {
-        hasChanged |= SetTextureDetails(scene, slot, call.Int(1) == 1);
+        hasChanged |= SetTextureDetails(call, scene, slot, call.Int(1) == 1);
     }
     return hasChanged;
 }
@@ -156,7 +164,7 @@ public:
         int32_t changed = 0;
         for (int slot = 0; slot < textureSlotCount; slot++) {
             if (wanted[slot] != Wanted::Nothing) {
-                changed += SetTextureDetails(scene, slot, wanted[slot] == Wanted::All);
+                changed += SetTextureDetails(call, scene, slot, wanted[slot] == Wanted::All);
             }
         }
         return changed;

@@ -9,6 +9,7 @@
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/textures/slot_jobs.h"
 #include "engine/scriptapi/textures/texture_tables.h"
+#include "engine/session/game_host.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -182,6 +183,27 @@ int32_t IsUsed(ScriptCall& call) {
     return find(call, 0) != nullptr;
 }
 
+// The slot keeps its size.
+void DropPixels(SceneTextureSlot& slot) {
+    const ImageBuffer& picture = *slot.picture;
+    slot.picture = ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
+}
+
+// The device goes on showing the texture. The editor keeps the data, as it saves them. Slots that
+// still wait for their pixels, or show a preview, need their stored copy.
+int32_t ReleaseData(ScriptCall& call) {
+    SceneTextureSlot* slot = TextureAt(call, 0);
+    if (slot != nullptr && HostOf(call).isPlayer && !slot->picture->pixels.empty()) {
+        if ((slot->detailsMode & 1) == 0) {
+            slot->encodedData.clear();
+            slot->jp2Data.clear();
+        }
+        DropPixels(*slot);
+        DropPixels(TextureScene(call).bumpSlots[call.Int(0)]);
+    }
+    return slot != nullptr;
+}
+
 SceneTextureSlot* TextureOfCurrentScene(const ScriptCall& call, int argument) {
     SceneTextureSlot* slot = ElementAt(call, argument, CurrentScene(call).textureSlots);
     return slot != nullptr && slot->used ? slot : nullptr;
@@ -237,7 +259,7 @@ constexpr ScriptHandler handlers[] = {
     {"resizeTexture", Resize, Gate::Device},
     {"freeTexture", Free<FreeSceneTexture>, Gate::Device},
     {"freeBump", Free<FreeSceneBump>, Gate::Device},
-    {"freeRessourceTexture", IsUsed<TextureAt>},
+    {"freeRessourceTexture", ReleaseData},
     {"freeObsoleteDataTexture", Answer<0>},
     {"updateTextureWith", MarkChanged<&TextureSlotExtra::pixelsChanged>},
     {"updateBumpWith", MarkChanged<&TextureSlotExtra::heightsChanged>},

@@ -63,6 +63,23 @@ TEST(CloudFits, MovedScanIsFittedBack) {
     }
 }
 
+// Two scans that overlap by half, as those of a sequence do.
+TEST(CloudFits, ScansOverlapInPart) {
+    std::vector<Vec3> target, scan;
+    for (const Vec3& point : SampleEgg(20000, 0.002f).points) {
+        if (point.y < 0.4f) {
+            target.push_back(point);
+        }
+        if (point.y > -0.4f) {
+            scan.push_back(point + Vec3{0.001f, 0, 0});
+        }
+    }
+    const Mat4 motion = Motion({3, -4, 2}, {0.05f, -0.05f, 0.02f});
+    const std::optional<CloudFit> fit = FitToSurface(Moved(scan, motion), target);
+    ASSERT_TRUE(fit);
+    EXPECT_LT(LargestDistance(Moved(Moved(scan, motion), fit->motion), scan), 0.02f);
+}
+
 // Along a plane nothing says where the points belong, so they stay there.
 TEST(CloudFits, FlatScanDoesntSlide) {
     std::vector<Vec3> wall, scan;

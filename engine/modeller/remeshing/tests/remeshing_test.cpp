@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
@@ -220,6 +222,32 @@ TEST(CloudVolume, ScanOfOneSideStaysOneSheet) {
         EXPECT_LT(std::fabs(a.y), 0.5f);
     }
     EXPECT_NEAR(area, 99 * 99, 700);
+}
+
+// Stopped work gives nothing, never half a mesh.
+TEST(Remeshing, StopsAtAnyMoment) {
+    Object3D mesh;
+    AddBox(mesh, {-2, -1, -1}, {2, 1, 1});
+    const Object3D cloud = MakeSphereCloud(50000, 1, {});
+    std::mt19937 random(3);
+    for (int i = 0; i < 20; i++) {
+        std::unique_ptr<Object3D> result;
+        BakedSurface baked;
+        Job job = StartThread([&, i](JobControl& control) {
+            result = i % 2 == 0 ? BuildVoxelSurface(mesh, {.n = 100}, &control)
+                                : RemeshByVolume(cloud, 1, &control);
+            if (result != nullptr) {
+                baked = TransferTexturesAfterRemesh(
+                    *result, {.source = &cloud, .fromPoints = true, .control = &control}, 1);
+            }
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(random() % 200));
+        job.Cancel();
+        job.Join();
+        EXPECT_TRUE(result == nullptr || IsWatertight(*result));
+        EXPECT_TRUE(baked.picture.pixels.empty() ||
+                    std::ranges::count(result->faces, 1, &ObjectFace::nt) == FaceCount(*result));
+    }
 }
 
 TEST(TextureTransfer, GivesACloudsMeshItsColours) {

@@ -232,7 +232,7 @@ TEST(VertexRules, FollowFacesAndBorders) {
              Case{"just close", SelectJustCloseVertices, {0, 1, 2}},
              Case{"only close", SelectOnlyCloseVertices, {1, 2}},
              Case{"unclosed", [](Object3D& mesh) { SelectUnclosed(mesh); }, {0, 1, 2, 3, 4, 5}},
-             Case{"of faces", [](Object3D& mesh) { SelectUnclosed(mesh, true); }, {0, 1, 2}},
+             Case{"of faces", [](Object3D& mesh) { SelectUnclosed(mesh, {true}); }, {0, 1, 2}},
              Case{"ends of borders", KeepOnlyBorderEdgeVertices, {}},
              Case{"map", [](Object3D& mesh) { SelectVerticesByMapV(mesh, true, false); }, {0, 5}},
          }) {

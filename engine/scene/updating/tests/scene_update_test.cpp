@@ -164,3 +164,27 @@ TEST(SceneUpdate, SmoothPreviewsFollowTheirObjects) {
     UpdateScene(updated.scene);
     EXPECT_EQ(room.derivedMesh, nullptr);
 }
+
+// Whichever edit changed the text, or gave the object another texture.
+TEST(SceneUpdate, TextsOfObjectsChooseHowTexturesAreShown) {
+    UpdatedScene updated;
+    SceneRecord& scene = updated.scene;
+    for (const int slot : {3, 4}) {
+        ImageBuffer picture;
+        ASSERT_TRUE(CreateImage(picture, 2048, 2048));
+        ASSERT_TRUE(TextureImageSet(scene, slot, picture, {}));
+    }
+    const auto show = [&](int16_t texture, const char* text) {
+        Object3D& object = *scene.addedObjects[0];
+        object.objectText = text;
+        object.faces[0].nt = texture;
+        object.changed = true;
+        UpdateScene(scene);
+        return std::vector{scene.textureSlots[3].preview.width,
+                           scene.textureSlots[4].preview.width};
+    };
+    EXPECT_THAT(show(3, ""), ElementsAre(0, 0));
+    EXPECT_THAT(show(3, "TEXTURE COMPRESSED"), ElementsAre(512, 0));
+    EXPECT_THAT(show(4, "TEXTURE COMPRESSED"), ElementsAre(0, 512));
+    EXPECT_THAT(show(4, ""), ElementsAre(0, 0));
+}

@@ -1,0 +1,105 @@
+// Clouds of points: their normals, selections and fits, and what else the menus have for scans.
+
+#include "editor/commands/selecting.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/clouds/object_fits.h"
+#include "engine/edit/clouds/point_editing.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/image_quarters.h"
+#include "engine/session/session.h"
+
+namespace {
+
+Outcome SparsePoints(Edit& edit, const CommandCall& call) {
+    return SelectSparsePoints(edit, call.level);
+}
+
+// The level is the quality. With Shift the mesh is made of triangles between the points.
+Outcome CorrectByMeshing(Edit& edit, const CommandCall& call) {
+    return CorrectNormalsByMeshing(edit, {call.level, call.keys.shift});
+}
+
+Outcome OpposedByMeshing(Edit& edit, const CommandCall& call) {
+    return SelectOpposedNormalsByMeshing(edit, {call.level, call.keys.shift});
+}
+
+template <ObjectFit fit>
+Outcome Fit(Edit& edit) {
+    return FitToSecondObject(edit, {fit, edit.scene.faceSelectMode});
+}
+
+void PointZeroWithCamera(EditorProgram& program, const CommandCall& call) {
+    RunEdit(program, call.id, [eye = CurrentEditor(program).camera.cameraEye](Edit& edit) {
+        return AddPointZero(edit, eye);
+    });
+}
+
+Outcome PointZeroWithTarget(Edit& edit) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (!current) {
+        return NothingToDo();
+    }
+    const Object3D& mesh = MeshOf(edit.scene, *current);
+    return AddPointZero(edit, Vec3{mesh.x, mesh.y, mesh.z} + edit.bench.snappedPlacementOffset);
+}
+
+// Impostor textures hold four views, one in each quarter. The first slot is left out.
+void ExtractImageImpostors(EditorProgram& program, const CommandCall&) {
+    const std::string folder = WorkFolder(CurrentSession(program).project);
+    SlotPictures pictures(CurrentScene(program));
+    int number = 0;
+    for (int slot = 1; slot < textureSlotCount; slot++) {
+        const ImageBuffer& picture = pictures[slot];
+        if (picture.pixels.empty()) {
+            continue;
+        }
+        for (int quarter = 0; quarter < 4; quarter++) {
+            const int x = quarter % 2 * (picture.width / 2);
+            const int y = quarter / 2 * (picture.height / 2);
+            if (!SaveImageQuarter(picture, x, y, folder, number++)) {
+                ShowMessageText(program, "The pictures could not be saved in " + folder);
+                return;
+            }
+        }
+    }
+}
+
+constexpr unsigned one = Needs::Object | Needs::SingleSelection;
+constexpr unsigned oneOfWorld = Needs::WorldObject | Needs::SingleSelection;
+
+constexpr Command rows[] = {
+    {16548, "Reset Normals", oneOfWorld, ResetCloudNormals},
+    {16516, "Estimate Normals", oneOfWorld, EstimateCloudNormals},
+    {16523, "Invert Normals", oneOfWorld, InvertCloudNormals},
+    {16517, "By Voxel Neighborhood", oneOfWorld, CorrectCloudNormals},
+    {16536, "By Meshing Steps", oneOfWorld, CorrectByMeshing, 1},
+    {16546, "By Meshing Steps (slim)", oneOfWorld, CorrectByMeshing, 2},
+    {16537, "Select Opposites Normals", oneOfWorld, Selects<SelectOpposedNormals>},
+    {16544, "Select Opposites Normals (meshing)", oneOfWorld, Selects<OpposedByMeshing>, 1},
+    {16547, "Select Opposites Normals (meshing x2)", oneOfWorld, Selects<OpposedByMeshing>, 2},
+    {16538, "Select Vertices Density", oneOfWorld, Selects<SparsePoints>, 7},
+    {16543, "Select Vertices Density (x2)", oneOfWorld, Selects<SparsePoints>, 13},
+    {16508, "Delete Selected", one, DeleteSelectedPoints},
+
+    {16243, "Fit to Cloudly Orientation", one, Fit<ObjectFit::Orientation>},
+    {16292, "Fit to Cloudly Translation", one, Fit<ObjectFit::Translation>},
+    {16295, "Fit to Cloudly Transformation with Colors", one | Needs::Textures,
+     Fit<ObjectFit::Colours>},
+    {16296, "Fit to Cloudly Translation only Frustum", one, Fit<ObjectFit::Frustum>},
+    {16294, "Fit Sequential Point Cloud", Needs::WorldObject, FitSequentialPointClouds},
+    {16293, "Fit Sequential Translate Point Cloud", Needs::WorldObject, FitSequentialTranslate},
+    {16481, "Fit Color Translate Point Cloud", Needs::WorldObject | Needs::Textures,
+     FitSequentialColourTranslate},
+
+    {16593, "Point Zero with Camera", one, PointZeroWithCamera},
+    {16594, "Point Zero with Target", one, PointZeroWithTarget},
+    {15860, "Extract Image Impostors", Needs::Textures, ExtractImageImpostors},
+};
+
+} // namespace
+
+std::span<const Command> PointCloudCommands() {
+    return rows;
+}

@@ -1,0 +1,329 @@
+#include "engine/edit/clouds/object_fits.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/edit/clouds/aligned_scans.h"
+#include "engine/edit/clouds/fitted_objects.h"
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/transforms.h"
+
+namespace {
+
+constexpr std::string_view fitCaption = "FIT...";
+
+ObjectPlace PlaceOfObject(const Object3D& mesh) {
+    return {{mesh.x, mesh.y, mesh.z}, {mesh.rx, mesh.ry, mesh.rz}};
+}
+
+bool IsFinite(const ObjectPlace& place) {
+    return std::isfinite(Vec3Length(place.position)) && std::isfinite(Vec3Length(place.rotation));
+}
+
+// With what is linked to the object.
+void MoveObjectTo(Edit& edit, ObjectRef object, const ObjectPlace& place) {
+    Object3D& mesh = MeshOf(edit.scene, object);
+    const Mat4 there = Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position));
+    const bool turns = PlaceOfObject(mesh).rotation != place.rotation;
+    MoveObjects(edit, {object},
+                turns ? Chained(Inverted(ObjectPlacement(mesh)), there)
+                      : ShiftMatrix(place.position - PlaceOfObject(mesh).position));
+    PutObject(mesh, place); // without the rounding of the way there
+}
+
+// ---- Colours
+
+// The mean of the block of texels around the place that one texel of a smaller texture would show.
+Vec4 MeanTexel(const ImageBuffer& texture, Vec2 map, int side) {
+    const auto first = [&](float coordinate, int size) {
+        const float place = (coordinate - std::floor(coordinate)) * static_cast<float>(size);
+        return std::min(static_cast<int>(place), size - 1) / side * side;
+    };
+    const int x0 = first(map.x, texture.width), y0 = first(map.y, texture.height);
+    std::array<int, 4> sum = {};
+    int count = 0;
+    for (int y = y0; y < std::min(y0 + side, texture.height); y++) {
+        for (int x = x0; x < std::min(x0 + side, texture.width); x++, count++) {
+            const uint8_t* texel = &texture.pixels[4 * (size_t(y) * texture.width + x)];
+            for (int channel = 0; channel < 4; channel++) {
+                sum[channel] += texel[channel];
+            }
+        }
+    }
+    const float scale = 1 / (255.0f * static_cast<float>(count));
+    return {static_cast<float>(sum[0]) * scale, static_cast<float>(sum[1]) * scale,
+            static_cast<float>(sum[2]) * scale, static_cast<float>(sum[3]) * scale};
+}
+
+float Intensity(const Vec4& colour) {
+    return 0.3f * colour.x + 0.6f * colour.y + 0.1f * colour.z;
+}
+
+// Each face gives its vertices the mean of their colours; the last one counts.
+std::vector<Vec4> VertexColoursOfTextures(const Object3D& mesh, SlotPictures& pictures, int side) {
+    std::vector<Vec4> colours(mesh.vertices.size()); // clear: of no face
+    for (const ObjectFace& face : mesh.faces) {
+        const ImageBuffer& texture = pictures[face.nt];
+        const MapTriangle map = VertexMapOf(mesh, face);
+        const bool hasColours =
+            !texture.pixels.empty() && std::ranges::all_of(map, [](const Vec2& corner) {
+                return std::isfinite(corner.x) && std::isfinite(corner.y);
+            });
+        Vec4 mean = hasColours ? Vec4() : Vec4{1, 1, 1, 1};
+        for (int corner = 0; hasColours && corner < 3; corner++) {
+            const Vec4 colour = MeanTexel(texture, map[corner], side);
+            mean = {mean.x + colour.x / 3, mean.y + colour.y / 3, mean.z + colour.z / 3,
+                    mean.w + colour.w / 3};
+        }
+        colours[face.n0] = colours[face.n1] = colours[face.n2] = mean;
+    }
+    return colours;
+}
+
+ColourLevels ColouredPoints(const SceneRecord& scene, const Object3D& mesh) {
+    constexpr float leastAlpha = 0.1f;
+    SlotPictures pictures(scene);
+    ColourLevels levels;
+    for (size_t level = 0; level < levels.size(); level++) {
+        const std::vector<Vec4> colours = VertexColoursOfTextures(mesh, pictures, 1 << level);
+        for (int i = 0; i < VertexCount(mesh); i++) {
+            const bool isCloud = mesh.faces.empty();
+            if (isCloud || colours[i].w > leastAlpha) {
+                levels[level].points.push_back(Position(mesh.vertices[i]));
+                levels[level].intensities.push_back(
+                    Intensity(isCloud ? VertexColour(mesh.vertices[i]) : colours[i]));
+            }
+        }
+    }
+    return levels;
+}
+
+// ---- Two objects
+
+struct PairFit {
+    std::unique_ptr<Object3D> object, target;
+    ColourLevels objectColours, targetColours;
+    std::optional<ObjectPlace> objectPlace, targetPlace; // new ones
+};
+
+void ComputeFit(PairFit& pair, const ObjectFitRequest& request, JobControl& control) {
+    const ObjectFitOptions options = {request.onlySelectedFaces, &control};
+    const ObjectPlace place = PlaceOfObject(*pair.target);
+    if (request.fit == ObjectFit::Orientation) {
+        pair.objectPlace = FitToCloudIcp(*pair.object, *pair.target, options);
+    } else if (request.fit == ObjectFit::Translation) {
+        pair.objectPlace = FitTranslationToCloudIcp(*pair.object, *pair.target, options);
+    } else if (request.fit == ObjectFit::Frustum) {
+        pair.objectPlace = FitTranslationFrustum(*pair.object, *pair.target, &control);
+    } else if (const std::optional<ColourFit> fit = FitColorTranslation(
+                   pair.objectColours, pair.targetColours, place, false, &control)) {
+        pair.objectPlace = fit->movesTarget ? place : fit->place;
+        pair.targetPlace = fit->movesTarget ? std::optional(fit->place) : std::nullopt;
+    }
+}
+
+constexpr std::string_view TipOf(ObjectFit fit) {
+    switch (fit) {
+        case ObjectFit::Orientation:
+            return "APPLY ICP ORIENTATION";
+        case ObjectFit::Translation:
+            return "APPLY ICP TRANSLATION";
+        case ObjectFit::Frustum:
+            return "APPLY ICP TRANSLATION FRUSTUM";
+        case ObjectFit::Colours:
+            return "APPLY ICP TRANSLATION COLOR";
+    }
+    return {};
+}
+
+// ---- Sequences
+
+std::vector<ObjectRef> SequenceOf(const SceneRecord& scene) {
+    return scene.multiSelectMode && !scene.editTargetAdded ? MarkedObjects(scene)
+                                                           : std::vector<ObjectRef>();
+}
+
+struct Sequence {
+    std::vector<ObjectRef> objects;
+    std::vector<std::unique_ptr<Object3D>> meshes; // copies
+    std::vector<ColourLevels> colours;             // of a fit by colours
+    std::vector<std::string> failed;               // names of those that stayed
+};
+
+Sequence CopySequence(const SceneRecord& scene) {
+    Sequence sequence = {SequenceOf(scene), {}, {}, {}};
+    for (const ObjectRef object : sequence.objects) {
+        sequence.meshes.push_back(DuplicateObject3D(MeshOf(scene, object)));
+    }
+    return sequence;
+}
+
+Outcome DoneWithFits(const std::vector<std::string>& failed, size_t fits) {
+    if (failed.empty()) {
+        return Done();
+    }
+    std::string names;
+    for (const std::string& name : failed) {
+        names += (names.empty() ? "" : ", ") + name;
+    }
+    const std::string message = "These could not be fitted and stay where they are: " + names;
+    return failed.size() < fits ? DoneWithMessage(message) : Refused(message);
+}
+
+Outcome PlaceSequence(Edit& edit, const Sequence& sequence) {
+    for (size_t i = 0; i < sequence.objects.size(); i++) {
+        const ObjectPlace place = PlaceOfObject(*sequence.meshes[i]);
+        const ObjectPlace old = PlaceOfObject(MeshOf(edit.scene, sequence.objects[i]));
+        if (place.position != old.position || place.rotation != old.rotation) {
+            MoveObjectTo(edit, sequence.objects[i], place);
+        }
+    }
+    return DoneWithFits(sequence.failed, sequence.objects.size() - 1);
+}
+
+// Fits each object to the next one, from the end on. `fit` gives both new places.
+using FitPair = std::function<bool(Sequence&, int object, JobControl&)>;
+Outcome FitFromTheEnd(Sequence sequence, const FitPair& fit) {
+    if (sequence.objects.size() < 2) {
+        return NothingToDo();
+    }
+    const auto compute = [fit](Sequence& work, JobControl& control) {
+        const int last = static_cast<int>(work.objects.size()) - 1;
+        for (int i = last - 1; i >= 0 && !control.cancelled; i--) {
+            const ObjectPlace old = PlaceOfObject(*work.meshes[i]);
+            PutObject(*work.meshes[i], PlaceOfObject(*work.meshes[i + 1]));
+            if (!fit(work, i, control)) {
+                PutObject(*work.meshes[i], old);
+                work.failed.push_back(work.meshes[i]->name);
+            }
+            control.progress = static_cast<float>(last - i) / static_cast<float>(last);
+        }
+    };
+    return Later(fitCaption, std::move(sequence), compute, PlaceSequence);
+}
+
+// In the world, of the corners of all faces; of the points without any.
+Vec3 MiddleOfScan(const Object3D& mesh) {
+    std::array<double, 3> sum = {};
+    double count = 0;
+    const auto add = [&](const ObjectVertex& vertex) {
+        sum[0] += vertex.x;
+        sum[1] += vertex.y;
+        sum[2] += vertex.z;
+        count++;
+    };
+    for (const ObjectFace& face : mesh.faces) {
+        add(mesh.vertices[face.n0]);
+        add(mesh.vertices[face.n1]);
+        add(mesh.vertices[face.n2]);
+    }
+    if (mesh.faces.empty()) {
+        std::ranges::for_each(mesh.vertices, add);
+    }
+    const double share = 1 / std::max(count, 1.0);
+    return Transformed({static_cast<float>(sum[0] * share), static_cast<float>(sum[1] * share),
+                        static_cast<float>(sum[2] * share)},
+                       ObjectPlacement(mesh));
+}
+
+Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects,
+                          AlignedScans& aligned) {
+    for (size_t i = 0; i < objects.size(); i++) {
+        const ObjectPlace place = PlaceOfObject(*aligned.scans[i]);
+        if (aligned.turns[i] != Mat4()) {
+            TransformShape(edit, objects[i], aligned.turns[i]); // its bones turn, too
+        }
+        ReplaceMesh(edit.scene, objects[i], std::move(aligned.scans[i]));
+        MoveObjectTo(edit, objects[i], place);
+    }
+    return DoneWithFits(aligned.failed, objects.size());
+}
+
+} // namespace
+
+Outcome FitToSecondObject(Edit& edit, const ObjectFitRequest& request) {
+    const SceneRecord& scene = edit.scene;
+    if (scene.multiSelectMode) {
+        return NothingToDo();
+    }
+    const std::optional<ObjectRef> object = CurrentObject(scene), target = SecondObject(scene);
+    if (!object || !target || *object == *target) {
+        return Refused(limitMessage);
+    }
+    PairFit pair = {DuplicateObject3D(MeshOf(scene, *object)),
+                    DuplicateObject3D(MeshOf(scene, *target))};
+    if (request.fit == ObjectFit::Colours) {
+        pair.objectColours = ColouredPoints(scene, *pair.object);
+        pair.targetColours = ColouredPoints(scene, *pair.target);
+    }
+    if (request.fit == ObjectFit::Orientation && !request.onlySelectedFaces) {
+        JournalLine(edit, "FIT AFFINE");
+    }
+    return Later(
+        fitCaption, std::move(pair),
+        [request](PairFit& work, JobControl& control) { ComputeFit(work, request, control); },
+        [request, object = *object, target = *target](Edit& later, const PairFit& fitted) {
+            if (!fitted.objectPlace || !IsFinite(*fitted.objectPlace) ||
+                (fitted.targetPlace && !IsFinite(*fitted.targetPlace))) {
+                return Refused(cannotApplyMessage);
+            }
+            MoveObjectTo(later, object, *fitted.objectPlace);
+            if (fitted.targetPlace) {
+                MoveObjectTo(later, target, *fitted.targetPlace);
+            }
+            return Done(TipOf(request.fit));
+        });
+}
+
+Outcome FitSequentialTranslate(Edit& edit) {
+    return FitFromTheEnd(CopySequence(edit.scene), [](Sequence& work, int i, JobControl& control) {
+        const std::optional<ObjectPlace> place =
+            FitTranslationFrustum(*work.meshes[i], *work.meshes[i + 1], &control);
+        if (place) {
+            PutObject(*work.meshes[i], *place);
+        }
+        return place.has_value();
+    });
+}
+
+Outcome FitSequentialColourTranslate(Edit& edit) {
+    Sequence sequence = CopySequence(edit.scene);
+    for (const std::unique_ptr<Object3D>& mesh : sequence.meshes) {
+        sequence.colours.push_back(ColouredPoints(edit.scene, *mesh));
+    }
+    return FitFromTheEnd(std::move(sequence), [](Sequence& work, int i, JobControl& control) {
+        const ObjectPlace place = PlaceOfObject(*work.meshes[i + 1]);
+        const std::optional<ColourFit> fit =
+            FitColorTranslation(work.colours[i], work.colours[i + 1], place, true, &control);
+        if (fit) {
+            // The next object has its place already, so this one goes the other way.
+            const Vec3 way = fit->place.position - place.position;
+            PutObject(*work.meshes[i],
+                      {place.position + (fit->movesTarget ? -way : way), place.rotation});
+        }
+        return fit.has_value();
+    });
+}
+
+Outcome FitSequentialPointClouds(Edit& edit) {
+    const std::vector<ObjectRef> objects = SequenceOf(edit.scene);
+    if (objects.size() < 2) {
+        return NothingToDo();
+    }
+    Vec3 middle;
+    for (const ObjectRef object : objects) {
+        middle +=
+            MiddleOfScan(MeshOf(edit.scene, object)) * (1 / static_cast<float>(objects.size()));
+    }
+    AlignedScans aligned;
+    for (const ObjectRef object : objects) {
+        MovePivot(edit, object, {middle, {}});
+        aligned.scans.push_back(DuplicateObject3D(MeshOf(edit.scene, object)));
+    }
+    return Later(fitCaption, std::move(aligned), AlignScans,
+                 [objects](Edit& later, AlignedScans& done) {
+                     return PlaceAlignedScans(later, objects, done);
+                 });
+}

@@ -1,0 +1,26 @@
+// Keywords that give objects new surfaces, and map them from other objects.
+
+#include "engine/edit/lines/keyword.h"
+#include "engine/edit/remodelling/surface_remeshing.h"
+
+namespace {
+
+template <RemeshLook look>
+Outcome Remodelize(Edit& edit, const KeywordCall& call) {
+    return RemodelizeByDelaunay(edit, {.cells = call.Int(0), .look = look});
+}
+
+constexpr Keyword rows[] = {
+    {"DELAUNAY", "NB", Remodelize<RemeshLook::Plain>},
+    {"DELAUNAY REMAP", "NB", Remodelize<RemeshLook::Remapped>},
+    {"DELAUNAY COLOR", "NB", Remodelize<RemeshLook::Coloured>},
+    {"MAPPING APPROX", "NB", MapFromSecondObject}, // the number was the fineness of a search grid
+    {"RETEXTURING", "", ComposeTexture},
+    {"TOPOLOGIZE", "", Topologize},
+};
+
+} // namespace
+
+std::span<const Keyword> SurfacingKeywords() {
+    return rows;
+}

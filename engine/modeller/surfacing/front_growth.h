@@ -1,0 +1,15 @@
+#pragma once
+
+// Grows a surface over evenly spaced points: triangle by triangle across the open edges, as a
+// Delaunay triangulation would have them.
+
+#include "engine/modeller/surfacing/surface_triangles.h"
+
+struct FrontRules {
+    int reach = 2;               // cells around an edge where its third point may lie
+    float leastAgreement = 0.2f; // cosine between a triangle and the normals of its points
+};
+
+// Cancelled: what has grown until then.
+SurfaceTriangles GrowFront(const CellPoints& cells, const FrontRules& rules,
+                           JobControl* control = nullptr);

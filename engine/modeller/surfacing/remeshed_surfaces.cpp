@@ -1,0 +1,157 @@
+#include "engine/modeller/surfacing/remeshed_surfaces.h"
+
+#include <algorithm>
+
+#include "engine/mesh/normals.h"
+#include "engine/mesh/weld.h"
+#include "engine/modeller/surfacing/ball_pivoting.h"
+#include "engine/modeller/surfacing/front_growth.h"
+
+namespace {
+
+// From the middle of a face to its farthest corner.
+float MeanFaceRadius(const Object3D& object) {
+    double sum = 0;
+    for (const ObjectFace& face : object.faces) {
+        const auto [a, b, c] = FaceCorners(object, face);
+        const Vec3 middle = (a + b + c) * (1.0f / 3);
+        sum += std::max({Vec3Length(a - middle), Vec3Length(b - middle), Vec3Length(c - middle)});
+    }
+    return static_cast<float>(sum / static_cast<double>(object.faces.size()));
+}
+
+// The ball doesn't fall through between neighbours, but into what is wider.
+std::vector<Triangle> PivotOver(std::span<const SurfacePoint> points, float spacing,
+                                const CloudSurface& surface, bool isEven) {
+    constexpr float ofSpacing = 1.3f, longestOfSpacing = 3;
+    PivotRules rules =
+        surface.trustsNormals ? PivotRules{true, false, 0.1f} : PivotRules{false, true, -0.5f};
+    rules.widerBalls = isEven ? 0 : 3;
+    SurfaceTriangles grown;
+    for (const Triangle& triangle :
+         BallPivotSurface(points, ofSpacing * spacing, rules, surface.control)) {
+        grown.Add(triangle);
+    }
+    FillSmallHoles(points, grown, longestOfSpacing * spacing);
+    return std::move(grown.triangles);
+}
+
+// Points with fewer than three neighbours go, and the others come closer to the middle of their
+// cells, within the surface.
+void EvenOut(CellPoints& points) {
+    constexpr int fewestNeighbours = 3;
+    constexpr float towardMiddle = 0.25f;
+    CellPoints kept = {points.grid, {}, {}, {}, NumberTable()};
+    for (size_t i = 0; i < points.points.size(); i++) {
+        const Cell& cell = points.cells[i];
+        int neighbours = -1; // without itself
+        for (int x = -1; x <= 1; x++) {
+            for (int y = -1; y <= 1; y++) {
+                for (int z = -1; z <= 1; z++) {
+                    const Cell near = {cell[0] + x, cell[1] + y, cell[2] + z};
+                    neighbours += points.firstOfCell.Find(CellKey(near)) >= 0 ? 1 : 0;
+                }
+            }
+        }
+        if (neighbours < fewestNeighbours) {
+            continue;
+        }
+        SurfacePoint point = points.points[i];
+        const Vec3 middle = points.grid.MiddleOf(cell) - point.position;
+        point.position += (middle - point.normal * Vec3Dot(middle, point.normal)) * towardMiddle;
+        kept.points.push_back(point);
+        kept.cells.push_back(cell);
+        kept.counts.push_back(points.counts[i]);
+    }
+    SortByCells(kept);
+    points = std::move(kept);
+}
+
+// Where a cloud has fewer points than cells, the cells would keep its noise and leave gaps.
+CellPoints SampleCloud(const Object3D& source, CellGrid grid) {
+    constexpr size_t fewestToJoin = 2000;
+    constexpr size_t pointsPerCell = 3;
+    constexpr float growth = 1.25f;
+    CellPoints points = SampleVertices(source, grid);
+    while (source.faces.empty() && points.points.size() > fewestToJoin &&
+           points.points.size() * pointsPerCell > source.vertices.size()) {
+        grid.cellSize *= growth;
+        points = SampleVertices(source, grid);
+    }
+    return points;
+}
+
+} // namespace
+
+std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const DelaunayRemesh& remesh) {
+    if (source.faces.empty()) {
+        return nullptr;
+    }
+    std::unique_ptr<Object3D> normals = DuplicateObject3D(source);
+    ComputeVertexNormalsNoKeys(*normals);
+    const CloudBounds bounds = BoundsOf(source);
+    CellGrid grid = GridOver(bounds, remesh.cells);
+    if (!remesh.finerThanFaces) {
+        // One more than fit into the shortest side.
+        const CellGrid whole = GridOver(bounds, 1);
+        const int cells = static_cast<int>(whole.cellSize / MeanFaceRadius(source)) + 1;
+        grid = GridOver(bounds, std::min(remesh.cells, cells));
+    }
+    SurfaceTriangles surface;
+    CellPoints points = {grid, {}, {}, {}, NumberTable()};
+    if (bounds.radius > 0) {
+        points = JoinStackedCells(SampleFaces(*normals, grid, remesh.colourOf, remesh.control));
+        surface = GrowFront(points, {}, remesh.control);
+    }
+    constexpr float samePlace = 1e-5f, anyMap = 100;
+    std::unique_ptr<Object3D> result = surface.triangles.empty()
+                                           ? MergeCloseVertices(source, samePlace, anyMap, true)
+                                           : ObjectOfSurface(points.points, surface.triangles);
+    if (result != nullptr && !surface.triangles.empty()) {
+        for (ObjectFace& face : result->faces) {
+            face.nt = source.faces[0].nt;
+        }
+    }
+    return result;
+}
+
+std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
+                                                       const CloudSurface& surface) {
+    const CloudBounds bounds = BoundsOf(source);
+    if (!(bounds.radius > 0)) {
+        return nullptr;
+    }
+    CellPoints points = JoinStackedCells(SampleCloud(source, GridOver(bounds, surface.cells)));
+    if (surface.trustsNormals) {
+        EvenOut(points);
+    }
+    const float spacing = SpacingOf(points);
+    std::vector<Triangle> triangles;
+    if (surface.growth == SurfaceGrowth::BallPivoting) {
+        triangles = PivotOver(points.points, spacing, surface, source.faces.empty());
+    } else {
+        points = RegridPoints(points, spacing);
+        triangles = GrowFront(points, {}, surface.control).triangles;
+    }
+    return triangles.empty() ? nullptr : ObjectOfSurface(points.points, triangles);
+}
+
+void MakeDoubleSided(Object3D& object) {
+    const int count = VertexCount(object), faceCount = FaceCount(object);
+    object.vertices.reserve(2 * object.vertices.size());
+    object.faces.reserve(2 * object.faces.size());
+    for (int i = 0; i < count; i++) {
+        ObjectVertex vertex = object.vertices[i];
+        vertex.normal = -vertex.normal;
+        object.vertices.push_back(vertex);
+    }
+    for (int i = 0; i < faceCount; i++) {
+        ObjectFace face = object.faces[i];
+        SetFaceIndices(face, face.n0 + count, face.n2 + count, face.n1 + count);
+        std::swap(face.map[1], face.map[2]);
+        face.normal = -face.normal;
+        object.faces.push_back(face);
+    }
+    object.hasNeighbours = false;
+    object.changed = true;
+}

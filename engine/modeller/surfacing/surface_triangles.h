@@ -1,0 +1,34 @@
+#pragma once
+
+// A surface as triangles between points, while it grows.
+
+#include <array>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "engine/modeller/surfacing/cell_points.h"
+#include "engine/modeller/surfacing/number_table.h"
+
+// The face's normal, which is that of an ObjectFace, looks the way of the points' normals.
+using Triangle = std::array<int, 3>;
+
+struct SurfaceTriangles {
+    std::vector<Triangle> triangles;
+    NumberTable faceOfEdge; // by EdgeKey, of each edge in the direction of its triangle
+
+    // False, and nothing is added: a triangle has one of its edges already.
+    bool Add(const Triangle& triangle);
+    bool HasEdge(int from, int to) const { return faceOfEdge.Find(EdgeKey(from, to)) >= 0; }
+};
+
+Vec3 TriangleNormal(std::span<const SurfacePoint> points, const Triangle& triangle);
+
+// Fills the holes with up to twelve edges, where what fills them looks the way of its points and
+// has no longer edges than this.
+void FillSmallHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surface,
+                    float longestEdge);
+
+// The points as vertices, with their colours; those without triangles are left out.
+std::unique_ptr<Object3D> ObjectOfSurface(std::span<const SurfacePoint> points,
+                                          std::span<const Triangle> triangles);
