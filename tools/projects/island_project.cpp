@@ -53,6 +53,7 @@ constexpr Vec3 boulders[] = {{-19, -5, 2.4f}, {-17.5f, -7, 1.4f}, {6, 19.5f, 2.2
 constexpr Vec2 lighthouse = {9, 11}, cottage = {-8.5f, -8.5f};
 constexpr Vec2 flames[] = {{4, -14}, {-15.5f, 6},  {-4, 15}, {18, 0.5f},
                            {16, 11}, {-17.5f, -2}, {7.5f, 2}};
+constexpr Vec2 posts[] = {{1.5f, -18}, {-5.3f, -9}, {-0.5f, 1.5f}, {12.5f, 4.5f}};
 constexpr Vec2 crates[] = {{-3.5f, -14}, {-2.6f, -14.2f}, {-3.1f, -13.2f}, {4.6f, -12.8f}};
 constexpr Vec2 barrels[] = {{3.4f, -12.7f}, {5.2f, -13.8f}, {3.2f, -15}};
 
@@ -104,6 +105,10 @@ void AddScenery(SceneRecord& scene) {
     AddThing(scene, MakeLighthouse(), OnLand(lighthouse.x, lighthouse.y), 0);
     AddThing(scene, MakeCottage(), OnLand(cottage.x, cottage.y), -25);
     AddThing(scene, MakeJetty(), {0, 0, -18.5f}, 0);
+    for (const Vec2& post : posts) {
+        turn += 67;
+        AddThing(scene, MakePost(), OnLand(post.x, post.y), turn);
+    }
     AddThing(scene, MakeFence(5), OnLand(-6.4f, -11.6f), -10);
 }
 
@@ -194,7 +199,8 @@ std::optional<Project> MakeIslandProject(std::string script, std::string& error)
         return std::nullopt;
     }
     scene.superRender = true; // so its light is baked when it is opened
-    scene.selectedObjectIndex = {1, -1};
+    scene.editTargetAdded = false;
+    scene.selectedObjectIndex = {1, -1}; // the land, which the eye looks at
     scene.orbitAngles = {3000, -330, 34};
     return project;
 }

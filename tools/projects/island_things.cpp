@@ -151,6 +151,12 @@ std::unique_ptr<Object3D> MakeFence(int posts) {
     return BuildModel("FENCE", parts);
 }
 
+std::unique_ptr<Object3D> MakePost() {
+    return BuildModel("POST", {{Box, {0.12f, 1.7f, 0.12f}, {0, -0.6f, 0}, barkPicture},
+                               {Box, {0.2f, 0.26f, 0.2f}, {0, -1.56f, 0}, glowPicture},
+                               {Cone, {0.36f, 0.16f, 0.36f}, {0, -1.76f, 0}, metalPicture, {}, 6}});
+}
+
 std::unique_ptr<Object3D> MakeCrate() {
     return BuildModel("CRATE", {{Box, {0.8f, 0.8f, 0.8f}, {}, plankPicture},
                                 {Box, {0.86f, 0.1f, 0.86f}, {0, 0.36f, 0}, barkPicture},
