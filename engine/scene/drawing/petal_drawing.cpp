@@ -44,7 +44,9 @@ void MeasureTarget(PetalQuads& quads) {
     quads.middle = {width / 2, height / 2};
     quads.unitSize = device.projectionDistance * ScaleOfView(device) * 1.5f *
                      quads.view.renderScale * quads.view.sizeScale * height;
-    if (IsTargetScreen(device)) {
+    if (IsTargetScreen(device) && device.eyeFrustum) {
+        quads.unitSize /= height; // eyes in a headset see true sizes
+    } else if (IsTargetScreen(device)) {
         quads.unitSize *= 1920.0f / 1080 / static_cast<float>(std::max(device.screenWidth, 1));
     } else {
         quads.unitSize /= static_cast<float>(std::max(device.screenHeight, 1));
