@@ -369,6 +369,9 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
     Mat4Multiply(scene.baseMatrix, VrWorldBase(vr.vrScaling), view);
     DrawOnEye(number);
     device.eyeFrustum = {eye.left, eye.right, eye.up, eye.down};
+    // For the sizes of sprites; scripts choose it for pictures of their own.
+    const ScopedValue distance(device.projectionDistance,
+                               static_cast<float>(device.screenHeight) / (eye.up + eye.down));
     SetScreenTarget(device);
     const ScriptCallback& draw = RunShare<DrawCallbacks>(session).singleEyeFunction;
     if (session.game->gameRunActive && draw) {
