@@ -265,7 +265,7 @@ Outcome BreakObjectPatch(Edit& edit, int object, int surface, const BreakOptions
     const ObjectRef ground = {false, surface};
     if (!CanBreak(edit.scene, object) || !ObjectExists(edit.scene, ground) || object == surface ||
         MeshOf(edit.scene, ground).faces.empty()) {
-        return Refused("Broke patch function applies only to a dual selected world Object.");
+        return Refused(cannotBreakPatchMessage);
     }
     JournalCommandInt3(edit, "BROKEPATCH", object, surface, options.iterations);
     EnsureObjectLoaded(MeshOf(edit.scene, ground));
