@@ -156,18 +156,17 @@ TEST_F(CloudsTest, EstimatedNormalsPointOut) {
     ASSERT_TRUE(IsDone(ResetCloudNormals(edit)));
     EXPECT_EQ(cloud.vertices[7].normal, Vec3());
     ASSERT_TRUE(IsDone(RunToEnd(edit, EstimateCloudNormals)));
-    const auto countInward = [&] {
-        // Stored inside out, as it is no room.
+    const auto countOutward = [&] {
         return std::ranges::count_if(cloud.vertices, [](const ObjectVertex& vertex) {
-            return Vec3Dot(vertex.normal, Position(vertex)) < 0;
+            return Vec3Dot(vertex.normal, Position(vertex)) > 0;
         });
     };
-    EXPECT_EQ(countInward(), VertexCount(cloud));
+    EXPECT_EQ(countOutward(), VertexCount(cloud));
     for (int i = 0; i < VertexCount(cloud); i++) {
         cloud.vertices[i].keyFlag = i % 7 == 0 ? 1 : 0;
     }
     ASSERT_TRUE(IsDone(InvertCloudNormals(edit)));
-    EXPECT_LT(countInward(), VertexCount(cloud));
+    EXPECT_LT(countOutward(), VertexCount(cloud));
     for (ObjectVertex& vertex : cloud.vertices) {
         vertex.keyFlag = 0;
     }
@@ -177,7 +176,7 @@ TEST_F(CloudsTest, EstimatedNormalsPointOut) {
         EXPECT_EQ(cloud.vertices[i].keyFlag, i % 7 == 0 ? 1 : 0);
     }
     ASSERT_TRUE(IsDone(RunToEnd(edit, CorrectCloudNormals)));
-    EXPECT_EQ(countInward(), VertexCount(cloud));
+    EXPECT_EQ(countOutward(), VertexCount(cloud));
 }
 
 // A patch of a ball looks inward.

@@ -2,6 +2,7 @@
 #include "engine/edit/remodelling/cleaning_objects.h"
 #include "engine/edit/remodelling/detail_levels.h"
 #include "engine/edit/remodelling/reducing_objects.h"
+#include "engine/edit/remodelling/remodelizing.h"
 #include "engine/edit/remodelling/separating.h"
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/tesselations.h"
@@ -35,6 +36,22 @@ TEST_F(RemodellingTest, ReducingTakesTheSelectionOnlyFromTheMenu) {
         RunToEnd(edit, [](Edit& run) { return ReduceObjects(run, {.fromMenu = true}); });
     EXPECT_EQ(refused.message, "You must select faces in this edition mode.");
     EXPECT_EQ(journal.size(), 2);
+}
+
+// Both are stored inside out afterwards: the cloud's normals point out, those of the ball don't.
+TEST_F(RemodellingTest, MeshesOfPointsAreSeenFromOutside) {
+    for (const ObjectRef source : {Sample::cloud, Sample::ball}) {
+        FillSampleScene(scene);
+        MakeCurrent(scene, source);
+        ASSERT_TRUE(
+            IsDone(RunToEnd(edit, [](Edit& run) { return RemeshCloudByVolume(run, {}); })));
+        const Object3D& mesh = Mesh(source);
+        const auto inward = std::ranges::count_if(mesh.faces, [&](const ObjectFace& face) {
+            return Vec3Dot(face.normal, FaceCorners(mesh, face)[0]) < 0;
+        });
+        EXPECT_GT(inward, 500);
+        EXPECT_EQ(inward, FaceCount(mesh));
+    }
 }
 
 TEST_F(RemodellingTest, LevelsOfDetailComeAndGo) {
