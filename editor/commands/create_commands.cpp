@@ -30,11 +30,19 @@ Form GenerateForm(GenerateParameters& parameters) {
             .buttons = {"Apply"}};
 }
 
+void UseParameters(EditorProgram& program, const GenerateParameters& parameters) {
+    constexpr std::string_view places[] = {"POS1", "POS2", "POS3"};
+    Edit edit = CurrentEdit(program);
+    edit.bench.generateParameters = parameters;
+    JournalLine(edit, parameters.style == 1 ? "STYLE2" : "STYLE1");
+    JournalLine(edit, places[static_cast<int>(parameters.placement)]);
+}
+
 DialogFlow AskForParameters(EditorProgram& program) {
     GenerateParameters parameters = CurrentEdit(program).bench.generateParameters;
     Form form = GenerateForm(parameters);
     if (co_await Ask(form)) {
-        CurrentEdit(program).bench.generateParameters = parameters;
+        UseParameters(program, parameters);
     }
 }
 
@@ -45,7 +53,7 @@ DialogFlow AskAndCreate(EditorProgram& program, int id, Primitive kind) {
         if (!co_await Ask(form)) {
             co_return;
         }
-        CurrentEdit(program).bench.generateParameters = parameters;
+        UseParameters(program, parameters);
     }
     EditorState& editor = CurrentEditor(program);
     const bool isSilent = std::exchange(editor.modes.createStatusSuppressed, false);

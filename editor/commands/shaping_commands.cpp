@@ -5,6 +5,7 @@
 
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/form.h"
+#include "editor/dialogs/object_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "editor/tools/artist_mesh_tool.h"
@@ -18,59 +19,69 @@
 #include "engine/edit/shaping/navigation_meshes.h"
 #include "engine/edit/shaping/ribbons.h"
 #include "engine/edit/shaping/voxel_shells.h"
+#include "platform/basics/text_numbers.h"
+#include "platform/system/machine.h"
 
 namespace {
 
 // ---- Broken objects
 
-// A share: the number that the dialog begins with.
-struct BreakSettings {
-    int breakIterations = 3;
-};
-
-DialogFlow AskForIterations(EditorProgram& program, Operation operation, int id) {
-    int& iterations = program.shares.Get<BreakSettings>().breakIterations;
-    Form form = {.title = "Define the number of iterations",
-                 .rows = {WholeField("Number of iterations :", iterations)
-                              .Range(0, maximumMenuBreakIterations)
-                              .Focused()},
-                 .buttons = {"Break"}};
-    if (co_await Ask(form)) {
-        RunEdit(program, id, operation);
+// Tells how long it took, too.
+DialogFlow AskAndBreak(EditorProgram& program, int id,
+                       Outcome (*breakThem)(Edit&, const BreakOptions&)) {
+    if (const std::optional<int> iterations = co_await AskForBreakIterations(program)) {
+        const BreakOptions options = {.iterations = *iterations, .fromMenu = true};
+        const auto showTime = [&program, start = ClockSeconds()](const Outcome& outcome) {
+            if (IsDone(outcome)) {
+                CurrentEditor(program).infoStatusText =
+                    "Broked object in " + FormatFixed(ClockSeconds() - start, 4) + "s";
+            }
+        };
+        RunEdit(program, id, [=](Edit& edit) { return breakThem(edit, options); },
+                {.ended = showTime});
     }
+}
+
+Outcome BreakTargets(Edit& edit, const BreakOptions& options) {
+    const std::optional<ObjectRef> object = CurrentObject(edit.scene);
+    return edit.scene.multiSelectMode || !object ? BreakObjects(edit, options)
+                                                 : BreakDownObject(edit, object->index, options);
+}
+
+Outcome BreakSecond(Edit& edit, const BreakOptions& options) {
+    const std::optional<ObjectRef> surface = CurrentObject(edit.scene);
+    const std::optional<ObjectRef> object = SecondObject(edit.scene);
+    return !surface || !object ? NothingToDo()
+                               : BreakObjectPatch(edit, object->index, surface->index,
+                                                  {.iterations = options.iterations});
+}
+
+// Rooms have no inside.
+bool IsRoom(const SceneRecord& scene, std::optional<ObjectRef> object) {
+    return object && MeshOf(scene, *object).status == roomStatus;
 }
 
 void CreateBrokenObjects(EditorProgram& program, const CommandCall& call) {
     const SceneRecord& scene = CurrentScene(program);
-    const std::optional<ObjectRef> current = CurrentObject(scene);
-    const bool isRoom =
-        !scene.multiSelectMode && current && MeshOf(scene, *current).status == roomStatus;
-    if (scene.editTargetAdded || isRoom) {
+    if (scene.editTargetAdded || WorldObjectCount(scene) == 0 ||
+        (!scene.multiSelectMode && IsRoom(scene, CurrentObject(scene)))) {
         ShowMessageText(program, cannotBreakMessage);
-        return;
+    } else if (Targets(scene).empty()) {
+        ShowMessageText(program, nothingToDoMessage);
+    } else {
+        AskAndBreak(program, call.id, BreakTargets);
     }
-    const auto breakThem = [&program](Edit& edit) {
-        const BreakOptions options = {
-            .iterations = program.shares.Get<BreakSettings>().breakIterations, .fromMenu = true};
-        const std::optional<ObjectRef> object = CurrentObject(edit.scene);
-        return edit.scene.multiSelectMode || !object
-                   ? BreakObjects(edit, options)
-                   : BreakDownObject(edit, object->index, options);
-    };
-    AskForIterations(program, breakThem, call.id);
 }
 
 void CreateBrokenPatch(EditorProgram& program, const CommandCall& call) {
-    const auto breakIt = [&program](Edit& edit) {
-        const std::optional<ObjectRef> surface = CurrentObject(edit.scene);
-        const std::optional<ObjectRef> object = SecondObject(edit.scene);
-        return !surface || !object
-                   ? NothingToDo()
-                   : BreakObjectPatch(
-                         edit, object->index, surface->index,
-                         {.iterations = program.shares.Get<BreakSettings>().breakIterations});
-    };
-    AskForIterations(program, breakIt, call.id);
+    const SceneRecord& scene = CurrentScene(program);
+    if (scene.multiSelectMode) {
+        ShowMessageText(program, cannotBreakPatchMessage);
+    } else if (scene.editTargetAdded || IsRoom(scene, SecondObject(scene))) {
+        ShowMessageText(program, cannotBreakMessage);
+    } else {
+        AskAndBreak(program, call.id, BreakSecond);
+    }
 }
 
 // ---- Navigation meshes
@@ -231,9 +242,8 @@ Outcome Convert(Edit& edit) {
 constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
-    {57024, "Create Broken Objects", Needs::Object, CreateBrokenObjects},
-    {57217, "Create Broken Object Patch", Needs::WorldObject | Needs::SecondObject,
-     CreateBrokenPatch},
+    {57024, "Create Broken Objects", Needs::Nothing, CreateBrokenObjects},
+    {57217, "Create Broken Object Patch", Needs::SecondObject, CreateBrokenPatch},
 
     {57005, "Create Nav Meshes", Needs::Object, CreateBoxes},
     {57006, "Create Nav Meshes Texture", Needs::Object, CreateBoxesWithoutTexture},

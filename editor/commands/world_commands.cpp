@@ -118,7 +118,7 @@ constexpr Command rows[] = {
     {15725, "From Bank3", Needs::Nothing, Overdose, 2},
     {15726, "From Bank4", Needs::Nothing, Overdose, 3},
     {57150, "Create Added Impostors", Needs::Nothing, Cover<GrassDialog>},
-    {57133, "Generate Oriented Fur", Needs::Nothing, Cover<OrientedFurDialog>},
+    {57133, "Generate Oriented Fur", Needs::WorldObject, Cover<OrientedFurDialog>},
 
     {16501, "Star Bones Impostor Texture (256)", Needs::Textures, StandInForFigure, 256},
     {16502, "Star Bones Impostor Texture (512)", Needs::Textures, StandInForFigure, 512},

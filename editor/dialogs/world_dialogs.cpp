@@ -178,6 +178,7 @@ DialogFlow OrientedFurDialog(EditorProgram& program, int id) {
         .buttons = {"Generate"}};
     if (co_await Ask(form)) {
         ValuesOf(program).fur = options;
+        ChosenTexture(program) = options.texture;
         Generate(program, id, GenerateOrientedFur, options);
     }
 }

@@ -10,6 +10,7 @@
 #include "engine/game/game_playing.h"
 #include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/secondary_scene.h"
@@ -37,6 +38,7 @@ void ResetScene(SceneRecord& scene, const NewProjectOptions& options) {
     static_cast<SceneSelection&>(scene) = {};
     scene.thumbnailPng.clear();
     scene.metaballSettings = KeptProject().metaballSettings;
+    scene.shadowPenumbra = KeptProject().shadowPenumbra;
     scene.projectVersion4 |= !options.preserveVegetals;
     ResetRenderSettings(scene);
     SetShadersMethod(scene, fullShadowMaps);
@@ -53,6 +55,7 @@ void ResetEditor(Session& session) {
     editor.scriptErrors = {};
     *editor.effects = {.currentEffectFilePath =
                            JoinPath(ProjectFolder(session.project), "shader.shd")};
+    // The four banks stay: they are stock for all projects and tabs.
     ObjectBanks& banks = *session.workbench->banks;
     banks.replicateObject.reset();
     banks.replicateHistory = {};
@@ -115,6 +118,7 @@ void StartNewProject(EditorProgram& program, const NewProjectOptions& options) {
     RemoveSecondaryScenes(*session.scenes);
     FreeProjectScripts(session);
     ResetScene(CurrentScene(program), options);
+    session.drawing->multiConstant.y = CurrentScene(program).shadowPenumbra;
 
     // What was preserved is in no file of the new project yet.
     OpenProject project;

@@ -40,9 +40,7 @@ const Object3D& PaintedMesh(const SceneRecord& scene, ObjectRef object) {
 }
 
 PaintHit FindHit(MousePass& pass, ObjectRef object, Vec2 place) {
-    const Vec3 eye = CurrentEditor(pass.program).camera.cameraEye;
-    const Picked picked =
-        PickPointUnderCursor(pass.scene, RayUnderCursor(pass.scene, place.x, place.y, eye));
+    const Picked picked = PickPointUnderCursor(pass.scene, RayThroughPixel(pass.program, place));
     if (picked.object != object.index || picked.pickedFaceIndex < 0) {
         return {};
     }

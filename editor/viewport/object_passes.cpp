@@ -135,6 +135,8 @@ void DrawAddedObject(EditorProgram& program, int index) {
 void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects) {
     RenderDevice& device = program.device;
     const SceneRecord& scene = CurrentScene(program);
+    const EditorModes& modes = CurrentEditor(program).modes;
+    const bool showsTrueShade = modes.brushingMode || modes.sprayMode; // for sculptors and painters
     if (scene.multiSelectMode) {
         std::vector<ObjectRef> selected = objects;
         std::erase_if(selected, [&](ObjectRef object) { return !IsSelectedInView(scene, object); });
@@ -150,10 +152,13 @@ void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects)
         SetRenderState(device, renderBlend, blendAlpha);
         SetRenderState(device, renderDepth,
                        IsNavigationMesh(MeshOf(scene, object)) ? depthNoWrite : depthOn);
+        // A copy is selected in the place of its original, and its glow must not show through.
+        SetRenderState(device, renderDepthBias, isSelected && IsCurrentInView(scene, object));
         (object.added ? DrawAddedObject : DrawWorldObject)(program, object.index);
-        if (isSelected) {
+        if (isSelected && !showsTrueShade) {
             DrawSelectionHighlight(program, object);
         }
+        SetRenderState(device, renderDepthBias, 0);
     }
     ResetViewStates(device);
 }

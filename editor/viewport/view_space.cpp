@@ -16,11 +16,16 @@ void SetEditorView(EditorProgram& program) {
 }
 
 PickRay CursorRay(EditorProgram& program) {
+    return RayThroughPixel(program, {static_cast<float>(program.input.mouseX),
+                                     static_cast<float>(program.input.mouseY)});
+}
+
+PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel) {
     constexpr float reach = 1000;
     const Mat4& viewport = program.device.viewportMatrix;
     const Mat4& projection = program.device.projectionMatrix;
-    const float x = (static_cast<float>(program.input.mouseX) - viewport[12]) / viewport[0];
-    const float y = (static_cast<float>(program.input.mouseY) - viewport[13]) / viewport[5];
+    const float x = (pixel.x - viewport[12]) / viewport[0];
+    const float y = (pixel.y - viewport[13]) / viewport[5];
     Mat4 toWorld;
     Mat4Inverse(toWorld, program.device.viewMatrix);
     return {TranslationOf(toWorld),

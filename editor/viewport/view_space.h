@@ -18,6 +18,7 @@ void SetEditorView(EditorProgram& program);
 
 // From the eye through the pointer, in the device's view.
 PickRay CursorRay(EditorProgram& program);
+PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel);
 
 // Where the object is drawn: by its position and rotation, unless a running game drives its matrix.
 Mat4 DrawnPlacement(const Object3D& object);

@@ -101,7 +101,8 @@ void CreateCloudMesh(Object3D& object, const CloudOptions& options) {
     std::vector<std::array<int, 2>> cells;
     for (int x = 1; x < options.width && !heights.empty(); x++) {
         for (int y = 1; y < options.height; y++) {
-            if (heightAt(x, y) + heightAt(x - 1, y) + heightAt(x - 1, y - 1) != 0) {
+            if (heightAt(x, y) + heightAt(x - 1, y) + heightAt(x, y - 1) + heightAt(x - 1, y - 1) !=
+                0) {
                 cells.push_back({x, y});
             }
         }

@@ -53,6 +53,18 @@ TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
     EXPECT_TRUE(SavedBytes() == before);
 }
 
+// The panels stand beside the view.
+TEST_F(SprayToolTest, PaintsWhereThePointerIs) {
+    program.layout.viewportWidth = 200;
+    Frame();
+    Click({0.5f, 0.5f, 1});
+    const std::vector<uint8_t>& pixels = Scene().textureSlots[slot].picture->pixels;
+    const auto isRed = [&](int x, int y) { return pixels[4 * (y * side + x) + 1] < 100; };
+    const bool isAnyQuarterRed = isRed(side / 4, side / 4) || isRed(3 * side / 4, side / 4) ||
+                                 isRed(side / 4, 3 * side / 4) || isRed(3 * side / 4, 3 * side / 4);
+    EXPECT_TRUE(isAnyQuarterRed);
+}
+
 // Undo takes back what came last, also where paint lies below it.
 TEST_F(SprayToolTest, ACommandBetweenStrokesIsAStepOfItsOwn) {
     constexpr int moveStep = 1;

@@ -15,11 +15,12 @@ Outcome GetLod(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome Carve(Edit& edit, const KeywordCall& call) {
+    const ReliefOptions usual;
     return CarveBankDetails(edit, call.level,
                             {.keepsMapping = call.Int(0) == 1,
-                             .scale = call.Int(1),
-                             .grid = call.Int(2),
-                             .decal = call.Int(3)});
+                             .scale = call.Int(1, usual.scale),
+                             .grid = call.Int(2, usual.grid),
+                             .decal = call.Int(3, usual.decal)});
 }
 
 constexpr Keyword rows[] = {

@@ -23,9 +23,11 @@ int IndexBehind(const KeywordCall& call, std::string_view word) {
 
 template <Primitive kind>
 Outcome Add(Edit& edit, const KeywordCall& call) {
-    PrimitiveOptions options = {.kind = kind,
-                                .bevelled = edit.bench.primitiveStyle == 1 || call.Has("BEVEL"),
-                                .fromMenu = call.Has(menuWord)};
+    // Lines of the menu say by themselves whether they bevel.
+    const bool fromMenu = call.Has(menuWord);
+    const bool isStyled = !fromMenu && edit.bench.primitiveStyle == 1;
+    PrimitiveOptions options = {
+        .kind = kind, .bevelled = isStyled || call.Has("BEVEL"), .fromMenu = fromMenu};
     for (int i = 0; i < std::ssize(options.numbers); i++) {
         options.numbers[i] = call.Float(i);
     }

@@ -7,6 +7,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/scene_searches.h"
+#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
@@ -92,13 +93,25 @@ std::vector<Mesh> PartsOf(const Object3D& whole, PartNumbering number) {
     return parts;
 }
 
+// A flat region that crosses the middle stays whole: the first quarter that reaches it has it all.
 int NumberQuarters(Object3D& mesh) {
-    for (ObjectFace& face : mesh.faces) {
+    constexpr int quarters = 4;
+    BuildFaceNeighbours(mesh);
+    std::vector<int> quarterOf;
+    for (const ObjectFace& face : mesh.faces) {
         const auto [a, b, c] = FaceCorners(mesh, face);
         const Vec3 sum = a + b + c;
-        face.tag = 1 + (sum.x > 0 ? 1 : 0) + (sum.z > 0 ? 2 : 0);
+        quarterOf.push_back(1 + (sum.x > 0 ? 1 : 0) + (sum.z > 0 ? 2 : 0));
     }
-    return 5;
+    for (int quarter = 1; quarter <= quarters; quarter++) {
+        for (int i = 0; i < FaceCount(mesh); i++) {
+            if (quarterOf[i] == quarter && mesh.faces[i].tag == 0) {
+                TagCoplanarFaces(mesh, i, i, quarter);
+                mesh.faces[i].tag = quarter; // also when its normal is out of date
+            }
+        }
+    }
+    return quarters + 1;
 }
 
 // Objects without faces stay as they are. The parts keep their names unless they get one.

@@ -19,8 +19,8 @@ Outcome DetachAllClose(Edit& edit);
 // The same for all targets, and the parts are the multiple selection.
 Outcome DissociateObjectToElements(Edit& edit);
 
-// Up to four for each target, by the quarters of its box as seen from above. They are the multiple
-// selection.
+// Up to four for each target, by the quarters of its box as seen from above; flat regions stay
+// whole. They are the multiple selection.
 Outcome SplitIntoQuarters(Edit& edit);
 
 // Pushes marked objects apart whose faces lie in one plane, where they would flicker.

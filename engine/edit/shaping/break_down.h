@@ -7,10 +7,11 @@
 
 #include "engine/edit/core/edit.h"
 
-constexpr int maximumBreakIterations = 10;    // of lines
-constexpr int maximumMenuBreakIterations = 9; // that the user can ask for
+constexpr int maximumBreakIterations = 10;
 constexpr std::string_view cannotBreakMessage =
     "Broke function applies only to a PLAIN/EXTERIOR world Object.";
+constexpr std::string_view cannotBreakPatchMessage =
+    "Broke patch function applies only to a dual selected world Object.";
 
 struct BreakOptions {
     int iterations = 3;  // n of them give up to 2 to the power of n + 1 pieces

@@ -239,7 +239,7 @@ bool SameGeometry(const Object3D& object, const Object3D& other) {
 Outcome GroupSelectedForImpostors(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = SingleTarget(scene);
-    if (objects.empty() || !objects[0].added) {
+    if (scene.superRender || objects.empty() || !objects[0].added) {
         return NothingToDo();
     }
     EnsureAllLoaded(scene);
@@ -265,6 +265,9 @@ Outcome GroupSelectedForImpostors(Edit& edit) {
 
 Outcome GroupAllForImpostors(Edit& edit) {
     SceneRecord& scene = edit.scene;
+    if (scene.superRender) {
+        return NothingToDo();
+    }
     EnsureAllLoaded(scene);
     const ImpostorTable table = FindImpostors(scene);
     std::unordered_map<uint64_t, std::vector<int>> alike;
@@ -321,7 +324,7 @@ Outcome GroupAllForImpostors(Edit& edit) {
 Outcome RestoreImpostors(Edit& edit) {
     SceneRecord& scene = edit.scene;
     bool isAnyRestored = false;
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
+    for (int i = 0; i < AddedObjectCount(scene) && !scene.superRender; i++) {
         const Object3D& impostor = MeshOf(scene, {true, i});
         const ObjectRef base = {true, impostor.impostorIndex};
         if (!ObjectExists(scene, base) || base.index == i ||

@@ -8,6 +8,8 @@
 // Whether both look the same at the same place.
 bool SameGeometry(const Object3D& object, const Object3D& other);
 
+// Grouping and restoring wait until the objects themselves are shown, not their baked light.
+
 // Copies of an added object become its impostors: small boxes named "TAG..." that stand where the
 // copies stood.
 Outcome GroupSelectedForImpostors(Edit& edit); // those of the current one

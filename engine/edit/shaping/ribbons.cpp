@@ -188,12 +188,7 @@ Outcome AddResult(Edit& edit, Mesh mesh) {
     mesh->status = exteriorStatus;
     mesh->sceneId = edit.scene.currentGroup;
     mesh->changed = true;
-    const int index = AddAddedObject(edit.scene, std::move(mesh));
-    if (index < 0) {
-        return TooManyObjects(true);
-    }
-    edit.scene.addedStates[index].selected = true;
-    return Done();
+    return AddAddedObject(edit.scene, std::move(mesh)) >= 0 ? Done() : TooManyObjects(true);
 }
 
 } // namespace
@@ -337,5 +332,9 @@ Outcome CreateSweptShape(Edit& edit, const SweepOptions& options) {
     if (shape == nullptr) {
         return Refused("The shape path needs two points or more.");
     }
-    return AddResult(edit, std::move(shape));
+    Outcome outcome = AddResult(edit, std::move(shape));
+    if (IsDone(outcome)) {
+        edit.scene.addedStates[AddedObjectCount(edit.scene) - 1].selected = true;
+    }
+    return outcome;
 }

@@ -185,7 +185,8 @@ Outcome GenerateGrid(Edit& edit, const ObjectGridOptions& options) {
         return MissingSource(options.bank);
     }
     const auto along = [](int half) { return 2.0 * half + 1; };
-    if (options.x < 0 || options.y < 0 || options.z < 0) {
+    const auto [fewest, most] = std::minmax({options.x, options.y, options.z});
+    if (fewest < 0 || most > maximumSceneObjects) {
         return Refused(badParametersMessage);
     }
     const double count = along(options.x) * along(options.y) * along(options.z);
@@ -195,12 +196,12 @@ Outcome GenerateGrid(Edit& edit, const ObjectGridOptions& options) {
     JournalLine(edit, Joined("GRID XYZ ", options.x, " ", options.y, " ", options.z, " PC ",
                              options.percent, " ", options.bank));
     Copier copier(edit, *source, "GRID", options.bank >= 0);
-    const float gap = static_cast<float>(options.percent + 100) / 100;
+    const float gap = 1 + static_cast<float>(options.percent) / 100;
     const Vec3 step = {gap * ObjectExtentAlongAxis(*copier.source, 0),
                        gap * ObjectExtentAlongAxis(*copier.source, 1),
                        gap * ObjectExtentAlongAxis(*copier.source, 2)};
-    for (int x = -options.x; x <= options.x; x++) {
-        for (int y = -options.y; y <= options.y; y++) {
+    for (int x = -options.x; x <= options.x && !copier.IsFull(); x++) {
+        for (int y = -options.y; y <= options.y && !copier.IsFull(); y++) {
             for (int z = -options.z; z <= options.z && !copier.IsFull(); z++) {
                 copier.Place(DuplicateObject3D(*copier.source),
                              copier.centre + Vec3{step.x * static_cast<float>(x),
@@ -247,7 +248,7 @@ Outcome GeneratePopulated(Edit& edit, const PopulatedOptions& options) {
         return MissingSource(options.bank);
     }
     const int n = options.count;
-    if (n < 1 || n > maximumPopulatedCount || options.density > 100) {
+    if (n < 1 || n > maximumPopulatedCount || options.density < 1 || options.density > 100) {
         return Refused(badParametersMessage);
     }
     const int total = n * n * n, wanted = total * options.density / 100;
@@ -259,7 +260,8 @@ Outcome GeneratePopulated(Edit& edit, const PopulatedOptions& options) {
     Copier copier(edit, *source, "POPULATED", options.bank >= 0);
     RandomCursor random;
     SkipTableRandom(random, options.seed);
-    const float step = static_cast<float>(options.scale + 100) * ObjectRadius(*copier.source) / 100;
+    const float step =
+        (static_cast<float>(options.scale) + 100) * ObjectRadius(*copier.source) / 100;
     const std::vector<uint16_t> places = ShuffledPlaces(total, random);
     const auto along = [&](int index) { return static_cast<float>(index - n / 2) * step; };
     for (int i = 0; i < wanted && !copier.IsFull(); i++) {
@@ -356,7 +358,7 @@ Outcome GenerateShaped(Edit& edit, const ShapedOptions& options) {
     }
     const float length = LengthOf(path), radius = ObjectRadius(*source);
     const float wanted =
-        std::trunc(100 / (radius * static_cast<float>(options.percent + 100)) * length);
+        std::trunc(100 / (radius * (static_cast<float>(options.percent) + 100)) * length);
     if (options.percent <= -100 || !(radius > 0) || !(wanted >= 1)) {
         return Refused("The object is too large for this shape, or has no size.");
     }

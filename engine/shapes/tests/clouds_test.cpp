@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <set>
 
 TEST(Clouds, AreTheSameForTheSameNumbers) {
     EXPECT_EQ(CloudHeights({}), CloudHeights({}));
@@ -24,4 +27,17 @@ TEST(Clouds, RepeatAndBearAnySize) {
         CreateCloudMesh(clouds, {.width = side, .height = side, .low = 300, .high = -4});
         EXPECT_TRUE(clouds.faces.empty()) << side;
     }
+}
+
+TEST(Clouds, OfMirroredHeightsAreSymmetric) {
+    Object3D clouds;
+    CreateCloudMesh(clouds, {.isRepeatable = true});
+    std::array<std::multiset<float>, 4> sides; // left, right, front, back
+    for (const ObjectVertex& vertex : clouds.vertices) {
+        sides[vertex.x < 0 ? 0 : 1].insert(std::abs(vertex.x));
+        sides[vertex.z < 0 ? 2 : 3].insert(std::abs(vertex.z));
+    }
+    ASSERT_GT(FaceCount(clouds), 0);
+    EXPECT_EQ(sides[0], sides[1]);
+    EXPECT_EQ(sides[2], sides[3]);
 }

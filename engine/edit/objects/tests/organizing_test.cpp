@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/arrangement.h"
+#include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/deletion.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/merging.h"
@@ -190,6 +191,12 @@ TEST_F(Organizing, QuartersKeepTheFacesAndThePlace) {
         EXPECT_NEAR(box.max.y, before.max.y, 1e-4);
     }
     EXPECT_EQ(sum, faces);
+
+    // What is flat stays whole.
+    scene.multiSelectMode = false;
+    ASSERT_TRUE(IsDone(CreatePrimitive(edit, {.kind = Primitive::Grid, .numbers = {8, 8, 4}})));
+    ASSERT_TRUE(IsDone(SplitIntoQuarters(edit)));
+    EXPECT_EQ(MarkedObjects(scene).size(), 1u);
 }
 
 TEST_F(Organizing, TheSceneMovesAsAWhole) {

@@ -119,12 +119,18 @@ TEST_F(Sculpting, DividesWhatItStretches) {
     brush.noNewFaces = false;
     brush.force = 0.2f;
     touch.frames = 4;
+    const auto farthest = std::ranges::min_element(ball.vertices, {}, [&](const ObjectVertex& v) {
+        return Vec3Dot(Position(v), touch.point);
+    });
+    const Vec3 ownNormal = farthest->normal = {0, 0.6f, 0.8f};
+    const auto number = farthest - ball.vertices.begin();
     std::unique_ptr<Object3D> divided;
     for (int i = 0; i < 10 && divided == nullptr; i++) {
         divided = Step();
     }
     ASSERT_NE(divided, nullptr);
     EXPECT_GT(FaceCount(*divided), FaceCount(ball));
+    EXPECT_EQ(divided->vertices[number].normal, ownNormal) << "shading far from the brush";
 }
 
 // Two sheets, one close above the other: the brush is on the upper one.
