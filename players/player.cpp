@@ -353,6 +353,9 @@ void Player::DrawWindows(int eye) {
     // Nearer than what lies behind them.
     const float shift = std::abs(device.projectionMatrix[8]) * 1000 + 10;
     Set2DOrigin(device, eye == 0 ? shift : -shift, 0);
+    // The second eye sees the same moment.
+    float& frames = session.game->frameStepFactor;
+    const ScopedValue moment(frames, vr.windowingEyePasses == 2 ? frames : 0);
     DrawScriptWindowing(session);
     Set2DOrigin(device, 0, 0);
     vr.windowingEyePasses--;

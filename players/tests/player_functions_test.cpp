@@ -9,7 +9,7 @@
 #include "platform/files/files.h"
 #include "players/gpu_benchmark.h"
 #include "players/player.h"
-#include "tools/projects/sample_project.h"
+#include "tools/projects/carousel_project.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ struct PlayerScripts : testing::Test {
     }
 
     void Play(const std::string& script) {
-        Project project = MakeSampleProject(script + " void CLOSE() { }");
+        Project project = MakeCarouselProject(script + " void CLOSE() { }");
         const std::string path = folder.Path() + "/game.ovq";
         std::string error;
         ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
