@@ -6,6 +6,7 @@
 #include "engine/edit/clouds/point_editing.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
@@ -140,7 +141,13 @@ TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
         StateOf(scene, scans.back()).selected = true;
     }
     scene.multiSelectMode = true;
+    const auto middleOfFirst = [&] {
+        const ObjectBounds box = VertexBounds(Mesh(scans[0]));
+        return Transformed((box.min + box.max) * 0.5f, ObjectPlacement(Mesh(scans[0])));
+    };
+    const Vec3 middle = middleOfFirst();
     ASSERT_TRUE(IsDone(RunToEnd(edit, FitSequentialPointClouds)));
+    ExpectNear(middleOfFirst(), middle, 0.01f); // the last one is only beside it
     int rest = 0;
     for (const ObjectRef scan : scans) {
         rest += FaceCount(Mesh(scan));
