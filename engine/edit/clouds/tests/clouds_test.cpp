@@ -120,7 +120,7 @@ TEST_F(CloudsTest, SequencesEndAtTheLastScan) {
     }
 }
 
-// Three scans of one strip, each half over the one before it.
+// Three scans of one strip, each partly over the one before it.
 TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
     ClearObjectMarks(scene);
     std::vector<ObjectRef> scans;
@@ -129,7 +129,7 @@ TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
         scanCount = 0; // the same points
         scans.push_back(AddScan(true, {}, {9, 0, 9}));
         Object3D& scan = Mesh(scans.back());
-        const float from = static_cast<float>(i) - 2;
+        const float from = 1.2f * static_cast<float>(i) - 2;
         std::erase_if(scan.faces, [&](const ObjectFace& face) {
             const float x = scan.vertices[face.n0].x;
             return x < from || x > from + 2;
