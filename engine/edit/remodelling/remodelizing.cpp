@@ -200,6 +200,9 @@ Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
     }
     const bool isInsideOut = IsStoredInsideOut(edit.scene, target[0]);
     const auto build = [options, isInsideOut](RemeshWork& work) {
+        if (isInsideOut && !work.copy.faces.empty()) {
+            TurnFacesRound(work.copy); // the normals of bare clouds point out already
+        }
         TextureTransfer transfer = {.source = &work.copy, .fromPoints = true};
         transfer.takenPictures = Pointers(work.quads);
         Remeshed result =
