@@ -56,8 +56,8 @@ constexpr Vec2 lighthouse = {9, 11}, cottage = {-8.5f, -8.5f};
 constexpr Vec2 flames[] = {{4, -14}, {-15.5f, 6},  {-4, 15}, {18, 0.5f},
                            {16, 11}, {-17.5f, -2}, {7.5f, 2}};
 constexpr Vec2 posts[] = {{1.5f, -18}, {-5.3f, -9}, {-0.5f, 1.5f}, {12.5f, 4.5f}};
-constexpr Vec2 crates[] = {{-3.5f, -14}, {-2.6f, -14.2f}, {-3.1f, -13.2f}, {4.6f, -12.8f}};
-constexpr Vec2 barrels[] = {{3.4f, -12.7f}, {5.2f, -13.8f}, {3.2f, -15}};
+constexpr Vec2 crates[] = {{-3.9f, -13.9f}, {-2.6f, -14.3f}, {-3, -12.9f}, {4.7f, -12.6f}};
+constexpr Vec2 barrels[] = {{3.2f, -12.6f}, {5.5f, -13.9f}, {3.1f, -15.1f}};
 
 void Place(Object3D& mesh, const Vec3& place, float turn) {
     mesh.x = place.x;
