@@ -23,7 +23,8 @@ Mat4 PartOfTurn(const Vec3& rotation) {
 
 // False: there is no fit.
 bool MoveCloser(Object3D& scan, const Object3D& previous, Mat4& turn, JobControl& control) {
-    const std::optional<ObjectPlace> fit = FitToCloudIcp(scan, previous, {.control = &control});
+    const std::optional<ObjectPlace> fit =
+        FitToCloudIcp(scan, previous, {.mustOverlap = true, .control = &control});
     if (!fit) {
         return false;
     }
@@ -97,7 +98,8 @@ void AlignScans(AlignedScans& scans, JobControl& control) {
     for (int i = 0; i < count && !control.cancelled; i++) {
         const int next = scanBehind(i);
         Object3D& scan = *scans.scans[next];
-        if (!MoveCloser(scan, *scans.scans[i], scans.turns[next], control)) {
+        const bool isFitted = MoveCloser(scan, *scans.scans[i], scans.turns[next], control);
+        if (!isFitted && next != 0) { // the first needs no partner: not all sequences are rings
             scans.failed.push_back(scan.name);
         }
         control.progress = static_cast<float>(i + 1) / static_cast<float>(count);

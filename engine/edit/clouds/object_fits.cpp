@@ -110,7 +110,8 @@ struct PairFit {
 };
 
 void ComputeFit(PairFit& pair, const ObjectFitRequest& request, JobControl& control) {
-    const ObjectFitOptions options = {request.onlySelectedFaces, &control};
+    const ObjectFitOptions options = {.onlySelectedFaces = request.onlySelectedFaces,
+                                      .control = &control};
     const ObjectPlace place = PlaceOfObject(*pair.target);
     if (request.fit == ObjectFit::Orientation) {
         pair.objectPlace = FitToCloudIcp(*pair.object, *pair.target, options);
