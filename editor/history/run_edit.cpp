@@ -29,7 +29,7 @@ struct LongEdit {
     StartedEdit started;
     Operation place;
     Job job;
-    std::string title;       // empty: the work has no name
+    std::string title;       // of the window; empty: the work has no name
     ProgressDialog progress; // not open without a window
     Timer timer;
 };
@@ -53,7 +53,7 @@ void ShowProgress(EditorProgram& program, LongEdit& edit) {
 void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome) {
     auto edit = std::make_unique<LongEdit>();
     edit->started = std::move(started);
-    edit->title = outcome.tip;
+    edit->title = outcome.info.empty() ? outcome.tip : outcome.info;
     edit->place = std::move(outcome.work.place);
     edit->job = StartJob(std::move(outcome.work.compute));
     if (program.window != nullptr) {

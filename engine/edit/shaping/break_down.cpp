@@ -69,7 +69,8 @@ struct Cut {
     CutPieces halves;
 };
 
-// The world object's pieces; none: it was cancelled, or has no inside.
+// The world object's pieces, with nulls where a cut gave only one; none: it was cancelled, or has
+// no inside.
 std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
                             JobControl& control) {
     const Mesh outward = DuplicateObjectFlipped(source);
@@ -86,23 +87,27 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
     std::vector<Mesh> pieces;
     pieces.push_back(std::move(root));
     float first = 67, second = 25;
-    int turn = 0;
+    size_t turn = 0;
     for (int level = 0; level <= options.iterations && !control.cancelled; level++) {
         // The angles depend on the number of pieces before, not on who cuts them.
-        const int places = 1 << level;
-        std::vector<Cut> cuts;
+        std::vector<Cut> cuts(pieces.size());
         for (size_t i = 0; i < pieces.size(); i++) {
-            const float third = breakAngleTable[(turn + i) % breakAngleTable.size()];
-            cuts.push_back({{first, second, third}, std::move(pieces[i]), {}});
-            first = second;
-            second = third;
+            if (pieces[i] != nullptr) {
+                const float third = breakAngleTable[(turn + i) % breakAngleTable.size()];
+                cuts[i] = {{first, second, third}, std::move(pieces[i]), {}};
+                first = second;
+                second = third;
+            }
         }
-        turn = (turn + places) % static_cast<int>(breakAngleTable.size());
+        turn = (turn + pieces.size()) % breakAngleTable.size();
         const bool isRaised = options.raises && level < 2;
         const bool isCleaned = level == options.iterations && level >= 2;
         ParallelFor(static_cast<int>(cuts.size()), 1, [&](int begin, int end) {
             for (int i = begin; i < end && !control.cancelled; i++) {
                 Cut& cut = cuts[i];
+                if (cut.piece == nullptr) {
+                    continue;
+                }
                 const int face = ChooseBreakFace(*cut.piece, cut.degrees, 1);
                 cut.halves = BreakObjectAtFace(*cut.piece, {face, 1, cut.degrees, isRaised});
                 if (cut.halves[0] == nullptr && cut.halves[1] == nullptr) {
@@ -118,18 +123,19 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
         pieces.clear();
         for (Cut& cut : cuts) {
             for (Mesh& half : cut.halves) {
-                if (half != nullptr && !half->faces.empty()) {
-                    pieces.push_back(std::move(half));
-                }
+                const bool isEmpty = half == nullptr || half->faces.empty();
+                pieces.push_back(isEmpty ? nullptr : std::move(half));
             }
         }
         control.progress =
             static_cast<float>(level + 1) / static_cast<float>(options.iterations + 1);
     }
     for (Mesh& piece : pieces) {
-        piece = PieceInWorld(*piece, box);
-        piece->name = source.name;
-        piece->status = source.status;
+        if (piece != nullptr) {
+            piece = PieceInWorld(*piece, box);
+            piece->name = source.name;
+            piece->status = source.status;
+        }
     }
     return control.cancelled ? std::vector<Mesh>() : std::move(pieces);
 }
@@ -141,11 +147,13 @@ void StrewPieces(std::vector<Mesh>& pieces, const Object3D& surface) {
         ground = Tesselate(*ground);
     }
     TransformObjectVertices(*ground);
-    const size_t faceCount = ground->faces.size();
-    for (size_t i = 0; i < pieces.size(); i++) {
-        const std::array<Vec3, 3> corners =
-            FaceCalcCorners(*ground, ground->faces[i * faceCount / pieces.size()]);
-        PutObject(*pieces[i], {(corners[0] + corners[1] + corners[2]) * (1 / 3.0f), {}});
+    size_t face = 0;
+    for (size_t i = 0; i < pieces.size(); i++, face++) {
+        face = std::max(face, i * (ground->faces.size() - 1) / pieces.size());
+        if (pieces[i] != nullptr) {
+            const auto [a, b, c] = FaceCalcCorners(*ground, ground->faces[face]);
+            PutObject(*pieces[i], {(a + b + c) * (1 / 3.0f), {}});
+        }
     }
 }
 
@@ -195,7 +203,7 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
         return Refused("An object can be broken " + std::to_string(maximumBreakIterations) +
                        " times at most.");
     }
-    options.iterations = std::max(options.iterations, 0);
+    options.iterations = std::max(options.iterations, -1); // nothing is cut
     const size_t mostPieces = objects.size() << (options.iterations + 1);
     if (mostPieces + WorldObjectCount(edit.scene) - objects.size() > maximumSceneObjects) {
         return TooManyObjects(false);
@@ -215,6 +223,7 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
                 if (data.surface != nullptr && !data.pieces.back().empty()) {
                     StrewPieces(data.pieces.back(), *data.surface);
                 }
+                std::erase(data.pieces.back(), nullptr);
             }
         },
         PlacePieces);

@@ -40,7 +40,7 @@ constexpr size_t maximumVoxels = 1 << 27;
 constexpr size_t maximumVoxelSides = 2'000'000;
 
 // Nothing: there would be too many cells.
-std::optional<VoxelGrid> MakeGrid(const Object3D& mesh, int cells) {
+std::optional<VoxelGrid> MakeGrid(const Object3D& mesh, int cells, int moreForCubes) {
     const ObjectBounds bounds = VertexBounds(mesh);
     const Vec3 extent = bounds.max - bounds.min;
     const std::array<float, 3> sides = {extent.x, extent.y, extent.z};
@@ -53,7 +53,8 @@ std::optional<VoxelGrid> MakeGrid(const Object3D& mesh, int cells) {
     if (!(longest > 0) || !std::isfinite(longest)) {
         return std::nullopt;
     }
-    const float cell = shortest / static_cast<float>(cells);
+    const bool isCube = shortest > longest * (1 - SMALL_EPSILON);
+    const float cell = shortest / static_cast<float>(isCube ? cells + moreForCubes : cells);
     VoxelGrid grid = {.min = bounds.min};
     double count = 1;
     std::array<float, 3> steps;
@@ -197,7 +198,8 @@ void ComputeVoxelMesh(VoxelWork& work, JobControl& control) {
         Mat4Inverse(inverse, axes);
         BakeMatricesIntoObject(source, inverse, inverse);
     }
-    std::optional<VoxelGrid> grid = MakeGrid(source, work.options.cells);
+    const bool hasBorder = work.options.isInverted && !work.options.isHorizontal;
+    std::optional<VoxelGrid> grid = MakeGrid(source, work.options.cells, hasBorder ? 2 : 0);
     if (!grid) {
         work.isTooLarge = true;
         return;

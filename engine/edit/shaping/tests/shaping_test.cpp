@@ -2,6 +2,7 @@
 #include <numbers>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/edit/shaping/generator_scripts.h"
 #include "engine/edit/shaping/impostors.h"
@@ -266,9 +267,10 @@ TEST_F(ShapingTest, CopiesOnSurface) {
         SurfaceCopy options;
         float least, most; // how far the copy lies from the side
     };
-    for (const Case& c : {Case{"stands", {}, 0, 2}, Case{"sinks", {.sinks = true}, -1, 1},
-                          Case{"follows", {.follows = true}, 0, 2},
-                          Case{"cut", {.cut = ReplicateCut::Cut}, 0, 2}}) {
+    for (const Case& c :
+         {Case{"stands", {}, 0, 2}, Case{"has a flat border", {.isFlat = true}, 0, 2},
+          Case{"follows", {.follows = true}, 0, 2}, Case{"cut", {.cut = ReplicateCut::Cut}, 0, 2},
+          Case{"sinks", {.sinks = true, .cut = ReplicateCut::Cut}, -1, 1}}) {
         SCOPED_TRACE(c.name);
         const Outcome outcome =
             Run([&](Edit& each) { return PlaceOnSurface(each, spot, c.options); });
@@ -278,6 +280,14 @@ TEST_F(ShapingTest, CopiesOnSurface) {
         EXPECT_NEAR(bounds.max.x - side, c.most, 0.01);
         EXPECT_EQ(CurrentObject(scene), Sample::block);
     }
+    // An instance has its source's size, whatever the tool's is.
+    bench.shares.Get<SurfacePlacing>().toolScale = 3;
+    bench.banks->replicateObject->impostorIndex = AddedObjectCount(scene) - 1;
+    const float height = HighestVertexY(*scene.addedObjects.back());
+    ASSERT_TRUE(IsDone(Run([&](Edit& each) { return PlaceOnSurface(each, spot, {}); })));
+    EXPECT_NEAR(PlaceOf(*scene.addedObjects.back()).position.x - side, height, 0.01);
+    bench.banks->replicateObject->impostorIndex = -1;
+
     Take(Sample::figure);
     const int faces = FaceCount(Mesh(Sample::figure));
     ASSERT_TRUE(IsDone(Run([&](Edit& each) {

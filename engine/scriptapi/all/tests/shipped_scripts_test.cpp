@@ -272,7 +272,7 @@ void PackExampleFiles(TestGame& game) {
 [SHADER] Out = sample(0,Tex0); Out.g = 1.0;
 [RENDER_STATE] Texture[0] Tex
 [END])"));
-    packShipped("scene.ovq", "projects/carousel.ovq");
+    packShipped("scene.ovq", "Banks/Furniture.ovq");
 
     // One black pixel, twice.
     pack("video.gif", {'G',  'I', 'F',  '8', '9', 'a', 1, 0, 1, 0, 0x80, 0, 0,    0, 0,    0,   9,
