@@ -354,9 +354,7 @@ void Player::DrawWindows(int eye) {
     const float shift = std::abs(device.projectionMatrix[8]) * 1000 + 10;
     Set2DOrigin(device, eye == 0 ? shift : -shift, 0);
     // The second eye sees the same moment.
-    float& frames = session.game->frameStepFactor;
-    const ScopedValue moment(frames, vr.windowingEyePasses == 2 ? frames : 0);
-    DrawScriptWindowing(session);
+    (vr.windowingEyePasses == 2 ? DrawScriptWindowing : DrawScriptWindowingAgain)(session);
     Set2DOrigin(device, 0, 0);
     vr.windowingEyePasses--;
 }
@@ -386,8 +384,11 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
     } else {
         DrawGameView(session);
     }
+    // The other eye and the windows are drawn whatever has failed.
+    StopGameOnScriptError(session);
     vr.eyeFrameCounter++;
     DrawWindows(number);
+    StopGameOnScriptError(session);
     if (vr.drawVRHands && hands.areBuilt) {
         SetProjectionForSize(device, device.screenWidth, device.screenHeight);
         DrawVrHands(hands, device, view,

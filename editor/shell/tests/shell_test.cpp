@@ -201,6 +201,12 @@ TEST_F(Shell, AModeCanAlwaysBeLeftByItsButton) {
     }
 }
 
+TEST_F(Shell, LightCanBeBakedFromTheToolBar) {
+    ASSERT_FALSE(Scene().superRender);
+    EXPECT_TRUE(Button(CommandId::Rendering).enabled);
+    EXPECT_FALSE(Button(CommandId::Rendering).pressed);
+}
+
 TEST_F(Shell, ContextMenuOnlyOverTheViewAndNotInGames) {
     PointAt(100, 5);
     EXPECT_FALSE(ChooseContextMenu(program)) << "over the tabs";

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/remodelling/cleaning_objects.h"
 #include "engine/edit/remodelling/detail_levels.h"
@@ -57,6 +59,31 @@ TEST_F(RemodellingTest, MeshesOfPointsAreSeenFromOutside) {
             EXPECT_GT(inward, 300);
             EXPECT_EQ(inward, FaceCount(mesh));
         }
+    }
+}
+
+// A copy that was moved away, and one at the same place with another origin.
+TEST_F(RemodellingTest, TexturesComeFromTheSecondObject) {
+    for (const bool hasOtherOrigin : {false, true}) {
+        FillSampleScene(scene);
+        auto copy = DuplicateObject3D(Mesh(Sample::ball));
+        copy->x += 50;
+        for (ObjectVertex& vertex : copy->vertices) {
+            vertex.x -= hasOtherOrigin ? 50.0f : 0.0f;
+        }
+        copy->ry = hasOtherOrigin ? 0 : 70;
+        Mesh(Sample::ball).ry = 0;
+        MakeCurrent(scene, Sample::ball);
+        MakeCurrent(scene, AddNewObject(scene, false, std::move(copy)).value());
+        ASSERT_TRUE(
+            IsDone(RunToEnd(edit, [](Edit& run) { return TextureFromSecondObject(run, false); })));
+        const int texture = MeshOf(scene, *CurrentObject(scene)).faces[0].nt;
+        std::set<uint8_t> greens;
+        const std::vector<uint8_t>& pixels = scene.textureSlots[texture].picture->pixels;
+        for (size_t i = 1; i < pixels.size(); i += 4) {
+            greens.insert(pixels[i]);
+        }
+        EXPECT_GT(greens.size(), 20);
     }
 }
 
