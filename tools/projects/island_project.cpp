@@ -11,6 +11,8 @@
 #include "engine/image/texture_slots.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_bounds.h"
+#include "engine/scene/tracing/traced_pictures.h"
 #include "engine/shapes/primitives.h"
 #include "tools/projects/island_land.h"
 #include "tools/projects/island_sky.h"
@@ -37,7 +39,7 @@ constexpr std::pair<int, MaterialLook> materials[] = {
     {bootPicture, {{70, 74, 92}, {52, 56, 74}, 8, 8}},
     {glowPicture, {{255, 236, 160}, {255, 220, 124}, 4, 4}},
     {metalPicture, {{92, 98, 110}, {66, 72, 84}, 16, 4}},
-    {grassPicture, {{150, 178, 74}, {96, 136, 52}, 8, 8}},
+    {grassPicture, {{118, 146, 58}, {80, 116, 44}, 8, 8}},
     {petalPicture, {{250, 244, 236}, {238, 200, 206}, 8, 8}}};
 
 // ---- Places
@@ -54,8 +56,8 @@ constexpr Vec2 lighthouse = {9, 11}, cottage = {-8.5f, -8.5f};
 constexpr Vec2 flames[] = {{4, -14}, {-15.5f, 6},  {-4, 15}, {18, 0.5f},
                            {16, 11}, {-17.5f, -2}, {7.5f, 2}};
 constexpr Vec2 posts[] = {{1.5f, -18}, {-5.3f, -9}, {-0.5f, 1.5f}, {12.5f, 4.5f}};
-constexpr Vec2 crates[] = {{-3.5f, -14}, {-2.6f, -14.2f}, {-3.1f, -13.2f}, {4.6f, -12.8f}};
-constexpr Vec2 barrels[] = {{3.4f, -12.7f}, {5.2f, -13.8f}, {3.2f, -15}};
+constexpr Vec2 crates[] = {{-3.9f, -13.9f}, {-2.6f, -14.3f}, {-3, -12.9f}, {4.7f, -12.6f}};
+constexpr Vec2 barrels[] = {{3.2f, -12.6f}, {5.5f, -13.9f}, {3.1f, -15.1f}};
 
 void Place(Object3D& mesh, const Vec3& place, float turn) {
     mesh.x = place.x;
@@ -113,6 +115,7 @@ void AddScenery(SceneRecord& scene) {
 }
 
 void AddMovingThings(SceneRecord& scene) {
+    AddThing(scene, MakeLantern(), OnLand(0.5f, -17, 0.5f));
     for (const Vec2& flame : flames) {
         AddThing(scene, MakeFlame(), OnLand(flame.x, flame.y, 1));
     }
@@ -152,6 +155,50 @@ void AddKeeper(SceneRecord& scene) {
     Place(*keeper.mesh, OnLand(0, -17), 0);
     ShowNewTree(*keeper.mesh, *keeper.skeleton);
     AddWorldObject(scene, std::move(keeper.mesh), std::move(keeper.skeleton));
+}
+
+// For the dialog that opens projects: the island from the south-west, as rays see it.
+std::vector<uint8_t> TraceThumbnail(SceneRecord& scene) {
+    constexpr int width = 256, height = 160, raysPerPixel = 4; // along each side
+    constexpr float halfWidth = 0.52f, halfHeight = halfWidth * height / width;
+    constexpr Vec3 eye = {-18, -13, -31}, target = {0.5f, -3, 0};
+    Vec3 ahead = target - eye;
+    Vec3Normalize(ahead);
+    Vec3 right = Cross(Vec3{0, 1, 0}, ahead);
+    Vec3Normalize(right);
+    const Vec3 down = Cross(ahead, right);
+
+    ComputeObjectBounds(scene);
+    TracedScene traced = PrepareSceneForTracing(scene);
+    for (TracedBody& body : traced.bodies) { // all stand in the sun, which is the only light
+        body.hasRoom = true;
+        body.lights[0] = daylightNumber;
+    }
+    traced.environment.Edit() = {
+        .pixels = {238, 188, 150, 255}, .width = 1, .height = 1}; // the sky
+    FinishTracedScene(traced);
+    const std::optional<ImageBuffer> picture =
+        TracePicture(traced,
+                     {.eye = eye,
+                      .corner = eye + ahead - right * halfWidth - down * halfHeight,
+                      .right = right * (2 * halfWidth),
+                      .down = down * (2 * halfHeight)},
+                     TracedPicture::RayCast, raysPerPixel * width, raysPerPixel * height);
+    ImageBuffer small;
+    if (!picture || !CreateImage(small, width, height)) {
+        return {};
+    }
+    for (int i = 0; i < 4 * width * height; i++) {
+        const int x = i / 4 % width, y = i / 4 / width;
+        int sum = 0;
+        for (int ray = 0; ray < raysPerPixel * raysPerPixel; ray++) {
+            const int column = raysPerPixel * x + ray % raysPerPixel;
+            const int row = raysPerPixel * y + ray / raysPerPixel;
+            sum += picture->pixels[size_t{4} * (row * picture->width + column) + i % 4];
+        }
+        small.pixels[i] = static_cast<uint8_t>(sum / (raysPerPixel * raysPerPixel));
+    }
+    return EncodePngRgb(small, 2);
 }
 
 } // namespace
@@ -198,6 +245,7 @@ std::optional<Project> MakeIslandProject(std::string script, std::string& error)
     if (!error.empty()) {
         return std::nullopt;
     }
+    scene.thumbnailPng = TraceThumbnail(scene);
     scene.superRender = true; // so its light is baked when it is opened
     scene.editTargetAdded = false;
     scene.selectedObjectIndex = {1, -1}; // the land, which the eye looks at

@@ -77,7 +77,7 @@ Samples Step(uint32_t seed) {
     Samples samples = SoftNoise(0.14f, 1500, seed);
     for (size_t i = 0; i < samples.size(); i++) {
         const float time = SecondsAt(i);
-        samples[i] *= 0.8f * std::min(time * 200, 1.0f) * std::exp(-34 * time);
+        samples[i] *= 0.5f * std::min(time * 200, 1.0f) * std::exp(-34 * time);
     }
     return samples;
 }
@@ -102,17 +102,17 @@ float NoteFrequency(int note) {
 
 Samples Note(int note) {
     Samples samples = Silence(1.3f);
-    AddTone(samples, 0, NoteFrequency(note), 0.45f);
+    AddTone(samples, 0, NoteFrequency(note), 0.33f);
     return samples;
 }
 
 Samples Fanfare() {
     Samples samples = Silence(4);
     for (int i = 0; i < scaleNotes; i++) {
-        AddTone(samples, 0.13f * static_cast<float>(i), NoteFrequency(i), 0.25f);
+        AddTone(samples, 0.13f * static_cast<float>(i), NoteFrequency(i), 0.2f);
     }
     for (const int note : {0, 2, 3, 5, 7}) {
-        AddTone(samples, 1.25f, NoteFrequency(note), 0.2f);
+        AddTone(samples, 1.25f, NoteFrequency(note), 0.16f);
     }
     return samples;
 }

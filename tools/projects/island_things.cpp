@@ -157,6 +157,13 @@ std::unique_ptr<Object3D> MakePost() {
                                {Cone, {0.36f, 0.16f, 0.36f}, {0, -1.76f, 0}, metalPicture, {}, 6}});
 }
 
+std::unique_ptr<Object3D> MakeLantern() {
+    return BuildModel("LANTERN",
+                      {{Box, {0.13f, 0.18f, 0.13f}, {}, glowPicture},
+                       {Box, {0.17f, 0.03f, 0.17f}, {0, 0.1f, 0}, metalPicture},
+                       {Cone, {0.22f, 0.1f, 0.22f}, {0, -0.13f, 0}, metalPicture, {}, 6}});
+}
+
 std::unique_ptr<Object3D> MakeCrate() {
     return BuildModel("CRATE", {{Box, {0.8f, 0.8f, 0.8f}, {}, plankPicture},
                                 {Box, {0.86f, 0.1f, 0.86f}, {0, 0.36f, 0}, barkPicture},

@@ -17,7 +17,8 @@ std::unique_ptr<Object3D> MakeLighthouse();
 std::unique_ptr<Object3D> MakeCottage();
 std::unique_ptr<Object3D> MakeJetty();
 std::unique_ptr<Object3D> MakeFence(int posts);
-std::unique_ptr<Object3D> MakePost(); // with a lantern
+std::unique_ptr<Object3D> MakePost();    // with a lantern
+std::unique_ptr<Object3D> MakeLantern(); // to be carried
 std::unique_ptr<Object3D> MakeCrate();
 std::unique_ptr<Object3D> MakeBarrel();
 std::unique_ptr<Object3D> MakeFlame();
