@@ -156,6 +156,8 @@ StageKey VulkanDevice::MakeStageKey(const GpuStageInput& input) const {
         key.textures[i] = texture == nullptr || texture->image.view == openTarget.view
                               ? black
                               : texture->image.view;
+    }
+    for (size_t i = 0; i < key.textures.size() && !context->filters.own.empty(); i++) {
         const GpuSampler own = context->filters.SamplerOf(key.textures[i], sampler);
         if (own != sampler) {
             key.otherSampler = samplers[SamplerIndex(own)];

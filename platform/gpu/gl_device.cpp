@@ -359,6 +359,7 @@ void GlDevice::BindStages(const GpuDraw& draw) {
                               constants.size);
         }
         stage++;
+        const GLuint usualSampler = samplers[SamplerIndex(input->sampler)];
         for (const GpuTexture* own : input->textures) {
             // A picture can't be read while it is drawn into.
             const GLuint texture = own == nullptr || own == draw.target->color.get()
@@ -369,7 +370,9 @@ void GlDevice::BindStages(const GpuDraw& draw) {
                 glBindTextureUnit(unit, texture);
             }
             const GLuint sampler =
-                samplers[SamplerIndex(context->filters.SamplerOf(texture, input->sampler))];
+                context->filters.own.empty()
+                    ? usualSampler
+                    : samplers[SamplerIndex(context->filters.SamplerOf(texture, input->sampler))];
             if (bound.samplers[unit] != sampler) {
                 bound.samplers[unit] = sampler;
                 glBindSampler(unit, sampler);

@@ -32,10 +32,8 @@ struct TextureFilters {
         return true;
     }
     GpuSampler SamplerOf(Texture texture, GpuSampler sampler) const {
-        if (!own.empty()) {
-            const auto found = own.find(texture);
-            sampler.filter = found != own.end() ? found->second : sampler.filter;
-        }
+        const auto found = own.find(texture);
+        sampler.filter = found != own.end() ? found->second : sampler.filter;
         return sampler;
     }
     void Forget(Texture texture) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/movie_capture.h"
@@ -143,6 +145,21 @@ TEST_F(Shell, AQuickKeyLastsOneFrame) {
     EXPECT_LT(panned, 0.2f) << "the rest before it is no time of the frame";
     Frame();
     EXPECT_EQ(CurrentEditor(program).camera.cameraFocusOffset.x, panned);
+}
+
+TEST_F(Shell, AQuickEscapeEndsLongWork) {
+    const auto wait = [](JobControl& control) {
+        while (!control.cancelled) {
+            std::this_thread::yield();
+        }
+    };
+    RunEdit(program, 1, [&](Edit&) {
+        return Later("Waiting...", {wait, [](Edit&) { return Done(); }});
+    });
+    ASSERT_FALSE(program.workerDone);
+    Type({Key::Escape});
+    EXPECT_TRUE(program.workerDone);
+    EXPECT_TRUE(UndoStepIds(program).empty());
 }
 
 TEST_F(Shell, TabGoesRoundAndArrowsStop) {

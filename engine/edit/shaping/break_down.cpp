@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -12,6 +13,7 @@
 #include "engine/modeller/cutting/capped_cuts.h"
 #include "engine/modeller/mapping/map_parts.h"
 #include "engine/scene/object_tables.h"
+#include "platform/basics/joined_text.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -167,26 +169,36 @@ struct BreakWork {
 
 Outcome PlacePieces(Edit& edit, BreakWork& work) {
     SceneRecord& scene = edit.scene;
-    std::vector<ObjectRef> broken;
-    size_t pieceCount = 0;
-    for (size_t i = 0; i < work.objects.size(); i++) {
-        if (!work.pieces[i].empty()) {
-            broken.push_back(work.objects[i]);
-            pieceCount += work.pieces[i].size();
-        }
+    size_t brokenCount = 0, pieceCount = 0;
+    for (const std::vector<Mesh>& pieces : work.pieces) {
+        brokenCount += !pieces.empty();
+        pieceCount += pieces.size();
     }
-    if (broken.empty()) {
+    if (brokenCount == 0) {
         return Refused("The object has no inside that could be broken.");
     }
-    if (WorldObjectCount(scene) - broken.size() + pieceCount > maximumSceneObjects) {
+    if (WorldObjectCount(scene) - brokenCount + pieceCount > maximumSceneObjects) {
         return TooManyObjects(false);
     }
     if (!scene.multiSelectMode) {
         ClearObjectMarks(scene);
     }
-    DeleteObjects(scene, broken);
-    for (std::vector<Mesh>& pieces : work.pieces) {
-        for (Mesh& piece : pieces) {
+    std::vector<ObjectId> ids;
+    std::ranges::transform(work.objects, std::back_inserter(ids),
+                           [&](ObjectRef object) { return StateOf(scene, object).id; });
+    for (size_t i = 0; i < ids.size(); i++) {
+        const std::optional<ObjectRef> object = FindObjectById(scene, ids[i]);
+        if (!object || work.pieces[i].empty()) {
+            continue;
+        }
+        // One after the other, as the lines do it again.
+        if (work.surface == nullptr) {
+            const bool isRoom = MeshOf(scene, *object).status == roomStatus;
+            JournalLine(edit, Joined(work.options.raises ? "BROKEDOWN " : "BROKE ", object->index,
+                                     " ", work.options.iterations, isRoom ? " MENU" : ""));
+        }
+        DeleteObjects(scene, {&*object, 1});
+        for (Mesh& piece : work.pieces[i]) {
             if (const std::optional<ObjectRef> place =
                     AddNewObject(scene, false, std::move(piece))) {
                 StateOf(scene, *place).selected = true;
@@ -229,10 +241,11 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
         PlacePieces);
 }
 
-bool CanBreak(const SceneRecord& scene, int object) {
+bool CanBreak(const SceneRecord& scene, int object, const BreakOptions& options) {
     const ObjectRef place = {false, object};
     return !scene.editTargetAdded && ObjectExists(scene, place) &&
-           MeshOf(scene, place).status != roomStatus && !MeshOf(scene, place).faces.empty();
+           (options.takesRooms || MeshOf(scene, place).status != roomStatus) &&
+           !MeshOf(scene, place).faces.empty();
 }
 
 } // namespace
@@ -240,31 +253,25 @@ bool CanBreak(const SceneRecord& scene, int object) {
 Outcome BreakObjects(Edit& edit, const BreakOptions& options) {
     const SceneRecord& scene = edit.scene;
     std::vector<ObjectRef> objects = Targets(scene);
-    const bool takesRooms = options.fromMenu && scene.multiSelectMode;
-    std::erase_if(objects, [&](ObjectRef object) {
-        return takesRooms ? object.added || MeshOf(scene, object).faces.empty()
-                          : !CanBreak(scene, object.index);
-    });
+    std::erase_if(objects,
+                  [&](ObjectRef object) { return !CanBreak(scene, object.index, options); });
     if (objects.empty()) {
         return Refused(cannotBreakMessage);
     }
-    JournalLine(edit,
-                "BROKEN " + std::to_string(options.iterations) + (options.fromMenu ? " MENU" : ""));
     return BreakEach(edit, objects, nullptr, options);
 }
 
 Outcome BreakDownObject(Edit& edit, int object, const BreakOptions& options) {
-    if (!CanBreak(edit.scene, object)) {
+    if (!CanBreak(edit.scene, object, options)) {
         return Refused(cannotBreakMessage);
     }
-    JournalCommandInt2(edit, options.raises ? "BROKEDOWN" : "BROKE", object, options.iterations);
     return BreakEach(edit, {{false, object}}, nullptr, options);
 }
 
 Outcome BreakObjectPatch(Edit& edit, int object, int surface, const BreakOptions& options) {
     const ObjectRef ground = {false, surface};
-    if (!CanBreak(edit.scene, object) || !ObjectExists(edit.scene, ground) || object == surface ||
-        MeshOf(edit.scene, ground).faces.empty()) {
+    if (!CanBreak(edit.scene, object, options) || !ObjectExists(edit.scene, ground) ||
+        object == surface || MeshOf(edit.scene, ground).faces.empty()) {
         return Refused(cannotBreakPatchMessage);
     }
     JournalCommandInt3(edit, "BROKEPATCH", object, surface, options.iterations);

@@ -77,14 +77,16 @@ private:
                    const std::array<int, 3>& corners, const std::array<float, 3>& parts,
                    float weight) {
         SurfaceSample sample = {{.normal = face.normal}, weight};
+        Vec4 colour = {0, 0, 0, 0};
         for (int i = 0; i < 3; i++) {
             const ObjectVertex& vertex = object.vertices[Corner(face, corners[i])];
             sample.point.position += places[corners[i]] * parts[i];
             sample.point.map += Vec2{vertex.u, vertex.v} * parts[i];
+            const Vec4 part = VertexColour(vertex);
+            colour = {colour.x + part.x * parts[i], colour.y + part.y * parts[i],
+                      colour.z + part.z * parts[i], colour.w + part.w * parts[i]};
         }
-        if (colourOf) {
-            sample.point.colour = colourOf(face, sample.point.map);
-        }
+        sample.point.colour = colourOf ? colourOf(face, sample.point.map) : colour;
         sampler.Add(sample);
     }
 
