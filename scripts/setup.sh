@@ -18,15 +18,17 @@ fail() {
 install_packages() {
     local wanted missing
     wanted=$(grep -hv '^#' "$@" | sort -u)
-    missing=$(comm -23 <(echo "$wanted") <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | sed -n 's/^ii  *//p' | sort -u))
+    missing=$(comm -23 <(echo "$wanted") <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | sed -n 's/^[ih]i  *//p' | sort -u))
+    missing=$(echo $missing)
     if [ -z "$missing" ]; then
         return
     fi
-    command -v apt-get >/dev/null || fail "These packages are missing, and there is no apt-get to install them: $(echo $missing)"
-    missing=$(echo $missing)
-    say "Installing $(wc -w <<<"$missing") packages (this happens once) ..."
+    command -v apt-get >/dev/null || fail "These packages are missing, and there is no apt-get to install them: $missing"
+    say "Installing missing packages: $(wc -w <<<"$missing") (this happens once) ..."
     local install="apt-get install -y --no-install-recommends $missing"
-    as_root "apt-get update -qq; DEBIAN_FRONTEND=noninteractive ${install/-y/-y -qq} >/dev/null" ||
+    # A desktop that has just started may be looking for updates; that is waited for.
+    as_root "apt-get update -qq
+             DEBIAN_FRONTEND=noninteractive $install -qq -o DPkg::Lock::Timeout=600 >/dev/null" ||
         fail "The packages could not be installed. Is there a network? As root, this installs them:
 apt-get update
 $install"
