@@ -207,6 +207,22 @@ TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
     EXPECT_THAT(game.logged, testing::ElementsAre("2", "1", "1"));
 }
 
+// Whoever has come too near to a wall, as happens at corners, can turn round and go.
+TEST(ShippedTemplates, WallsHoldNobody) {
+    TestGame game(Options());
+    FurnishScene(game);
+    auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
+    ASSERT_TRUE(script);
+    Replace(*script, "\tLook();\n",
+            "\tLook();\n\tif (frames == 2) { feet.x = 9.8; feet.z = 0; yaw = -PI / 2; }\n");
+    Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x < 9);");
+    game.Compile(*script);
+    game.Start();
+    PlayFrames(game, "first-person-wall");
+    game.Stop();
+    EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+}
+
 // Two players on machines of their own find each other.
 TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
     const NetworkTurn turn;
