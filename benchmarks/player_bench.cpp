@@ -13,14 +13,14 @@
 #include "engine/shapes/primitives.h"
 #include "platform/files/files.h"
 #include "players/player.h"
-#include "tools/projects/sample_project.h"
+#include "tools/projects/carousel_project.h"
 
 namespace {
 
 constexpr int objectsPerRow = 32, objectCount = 1000;
 
 std::string MakeProject(const std::string& folder) {
-    Project project = MakeSampleProject("void OPEN() { } void LOOP() { } void CLOSE() { }");
+    Project project = MakeCarouselProject("void OPEN() { } void LOOP() { } void CLOSE() { }");
     SceneRecord& scene = *project.scene;
     while (AddedObjectCount(scene) < objectCount) {
         const int place = AddedObjectCount(scene);

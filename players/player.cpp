@@ -353,7 +353,8 @@ void Player::DrawWindows(int eye) {
     // Nearer than what lies behind them.
     const float shift = std::abs(device.projectionMatrix[8]) * 1000 + 10;
     Set2DOrigin(device, eye == 0 ? shift : -shift, 0);
-    DrawScriptWindowing(session);
+    // The second eye sees the same moment.
+    (vr.windowingEyePasses == 2 ? DrawScriptWindowing : DrawScriptWindowingAgain)(session);
     Set2DOrigin(device, 0, 0);
     vr.windowingEyePasses--;
 }
@@ -369,6 +370,9 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
     Mat4Multiply(scene.baseMatrix, VrWorldBase(vr.vrScaling), view);
     DrawOnEye(number);
     device.eyeFrustum = {eye.left, eye.right, eye.up, eye.down};
+    // For the sizes of sprites; scripts choose it for pictures of their own.
+    const ScopedValue distance(device.projectionDistance,
+                               static_cast<float>(device.screenHeight) / (eye.up + eye.down));
     SetScreenTarget(device);
     const ScriptCallback& draw = RunShare<DrawCallbacks>(session).singleEyeFunction;
     if (session.game->gameRunActive && draw) {
@@ -380,8 +384,11 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
     } else {
         DrawGameView(session);
     }
+    // The other eye and the windows are drawn whatever has failed.
+    StopGameOnScriptError(session);
     vr.eyeFrameCounter++;
     DrawWindows(number);
+    StopGameOnScriptError(session);
     if (vr.drawVRHands && hands.areBuilt) {
         SetProjectionForSize(device, device.screenWidth, device.screenHeight);
         DrawVrHands(hands, device, view,

@@ -7,6 +7,7 @@
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/session/game_host.h"
 #include "platform/gpu/depth_copy.h"
+#include "platform/gpu/texture_filter.h"
 #include "players/gpu_benchmark.h"
 #include "players/player.h"
 
@@ -70,6 +71,15 @@ int32_t CopyTargetDepth(ScriptCall& call) {
                    {CornersFrom(call, fromCorners, *from), CornersFrom(call, toCorners, *to)})) {
         ReportMessage(device, "The GPU can't copy this part of a depth buffer.");
     }
+    return 0;
+}
+
+// Of the texture that was shown or changed last.
+int32_t SetTextureFilter(ScriptCall& call) {
+    RenderDevice& device = DeviceOf(call);
+    Flush2DBatch(device);
+    static_cast<void>(
+        FilterLastTexture(*device.gpu, call.Int(0) != 0 ? GpuFilter::Linear : GpuFilter::Nearest));
     return 0;
 }
 
@@ -143,6 +153,7 @@ constexpr ScriptHandler deviceHandlers[] = {
     {"getGFLOPS", GetGigaFlops},
     {"QuadZBUFFER", CopyTargetDepth},
     {"quadZBUFFER", CopyTargetDepth},
+    {"setTextureFilter", SetTextureFilter},
 };
 
 // What only serves whoever makes a game.

@@ -8,7 +8,7 @@
 # processor time, and in seconds in which it had nothing to do.
 set -euo pipefail
 program=$1
-project=$(dirname "$0")/../data/projects/carousel.ovq
+project=$(dirname "$0")/../data/projects/lantern-island.ovq
 folder=$(mktemp -d)
 export XDG_CACHE_HOME=$folder XDG_CONFIG_HOME=$folder XDG_DATA_HOME=$folder XDG_RUNTIME_DIR=$folder
 

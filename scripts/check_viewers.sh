@@ -64,15 +64,15 @@ check() {
     echo "$program shows its file and takes what is typed."
 }
 
-check Peekwell "$data/projects/carousel.ovq"
+check Peekwell "$data/projects/lantern-island.ovq"
 for version in 11 10; do
     cp "$data/effects/BUMP MAPPING.txt" "$folder/effect.txt"
     check "ShaderDebugger$version" "$folder/effect.txt"
 done
 
 mkdir "$folder/game"
-cp "$data/projects/carousel.ovq" "$folder/game"
-echo carousel.ovq >"$folder/game/player.conf"
+cp "$data/projects/lantern-island.ovq" "$folder/game"
+echo lantern-island.ovq >"$folder/game/player.conf"
 for program in OVQPlayerOculus OVQPlayerPCVR; do
     photograph before
     "$players/$program" -simulated -data "$folder/game" &

@@ -2,6 +2,7 @@
 # offers build_program. Quick when nothing is missing.
 set -euo pipefail
 export LC_ALL=C.UTF-8
+callers_folder=$PWD
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 say() {
@@ -17,20 +18,32 @@ fail() {
 install_packages() {
     local wanted missing
     wanted=$(grep -hv '^#' "$@" | sort -u)
-    missing=$(comm -23 <(echo "$wanted") <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | sed -n 's/^ii  *//p' | sort -u))
+    missing=$(comm -23 <(echo "$wanted") <(dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | sed -n 's/^[ih]i  *//p' | sort -u))
+    missing=$(echo $missing)
     if [ -z "$missing" ]; then
         return
     fi
-    command -v apt-get >/dev/null || fail "These packages are missing, and there is no apt-get to install them: $(echo $missing)"
-    say "Installing $(echo "$missing" | wc -l) packages (this happens once) ..."
-    local root=()
-    if [ "$(id -u)" != 0 ]; then
-        command -v sudo >/dev/null || fail "Installing packages needs root rights: run this once as root, or install sudo."
-        root=(sudo)
+    command -v apt-get >/dev/null || fail "These packages are missing, and there is no apt-get to install them: $missing"
+    say "Installing missing packages: $(wc -w <<<"$missing") (this happens once) ..."
+    local install="apt-get install -y --no-install-recommends $missing"
+    # A desktop that has just started may be looking for updates; that is waited for.
+    as_root "apt-get update -qq
+             DEBIAN_FRONTEND=noninteractive $install -qq -o DPkg::Lock::Timeout=600 >/dev/null" ||
+        fail "The packages could not be installed. Is there a network? As root, this installs them:
+apt-get update
+$install"
+}
+
+# as_root COMMANDS: asks for the user's password or, where sudo is missing or refuses, for root's.
+as_root() {
+    if [ "$(id -u)" = 0 ]; then
+        sh -c "$1"
+    elif command -v sudo >/dev/null && sudo true; then
+        sudo sh -c "$1"
+    else
+        say "The password of root:"
+        su - -c "$1"
     fi
-    "${root[@]}" apt-get update -qq || fail "The package lists could not be fetched; is there a network?"
-    "${root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >/dev/null ||
-        fail "The packages could not be installed: $(echo $missing)"
 }
 
 # prepare_build PRESET [CMAKE OPTION ...]

@@ -4,6 +4,7 @@
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/shapes/clouds.h"
@@ -27,18 +28,34 @@ RgbaPicture PictureOf(const CloudOptions& clouds) {
 
 DialogFlow AskForClouds(EditorProgram& program, int id) {
     CloudOptions edited = {.seed = program.shares.Get<CloudSeed>().cloudSeed};
-    CloudOptions shown = edited; // that the preview has, and the scene will get
-    RgbaPicture preview = PictureOf(shown);
-    const auto generate = [&] { preview = PictureOf(shown = edited); };
+    std::optional<CloudOptions> shown; // that the preview has, and the scene will get
+    RgbaPicture preview = {edited.width, edited.height, {}};
+    for (int i = 0; i < edited.width * edited.height; i++) {
+        preview.pixels.insert(preview.pixels.end(), {0, 0, 0, 255});
+    }
+    const auto generate = [&] { preview = PictureOf(*(shown = edited)); };
+    const auto regenerate = [&] {
+        if (shown) {
+            generate();
+        }
+    };
     const auto applyFrame = [&] {
-        shown.low = edited.low;
-        shown.high = edited.high;
-        shown.isFramed = edited.isFramed;
-        preview = PictureOf(shown);
+        if (shown) {
+            shown->low = edited.low;
+            shown->high = edited.high;
+            shown->isFramed = edited.isFramed;
+            preview = PictureOf(*shown);
+        }
+    };
+    const auto applyBand = [&] {
+        applyFrame();
+        if (!shown) {
+            ShowMessageText(program, cannotApplyMessage);
+        }
     };
     const auto drawSeed = [&] {
         edited.seed = NextRandom(CurrentEdit(program).bench.random);
-        generate();
+        regenerate();
     };
     Form form = {
         .title = "Generate Clouds",
@@ -49,15 +66,18 @@ DialogFlow AskForClouds(EditorProgram& program, int id) {
                                 WholeField("Max:", edited.high).Range(0, 255),
                                 WholeField("Seed:", edited.seed).Range(0, randomMaximum),
                                 ButtonField("666", drawSeed),
-                                CheckField("Repeatable", edited.isRepeatable).OnChange(generate),
+                                CheckField("Repeatable", edited.isRepeatable).OnChange(regenerate),
                                 CheckField("Frame Min/Max", edited.isFramed).OnChange(applyFrame)}),
                            PictureField(preview).Lines(12).Letters(32)}),
                  FieldRow({ButtonField("Generate 2D Clouds", generate),
-                           ButtonField("Apply 2D Plage Min-Max", applyFrame)})}};
-    if (co_await Ask(form)) {
-        program.shares.Get<CloudSeed>().cloudSeed = edited.seed;
-        RunEdit(program, id, [shown](Edit& edit) {
-            return CreateClouds(edit, shown, GetPrimitivePlacementPoint(edit));
+                           ButtonField("Apply 2D Plage Min-Max", applyBand)})}};
+    if (!co_await Ask(form)) {
+        co_return;
+    }
+    program.shares.Get<CloudSeed>().cloudSeed = edited.seed;
+    if (shown) {
+        RunEdit(program, id, [clouds = *shown](Edit& edit) {
+            return CreateClouds(edit, clouds, GetPrimitivePlacementPoint(edit));
         });
         CurrentEditor(program).camera.cameraFocusOffset = {};
     }

@@ -26,11 +26,14 @@ namespace {
 
 // ---- Broken objects
 
+constexpr std::string_view nothingToBreakMessage = "Nothing to do with your selection.";
+
 // Tells how long it took, too.
 DialogFlow AskAndBreak(EditorProgram& program, int id,
                        Outcome (*breakThem)(Edit&, const BreakOptions&)) {
     if (const std::optional<int> iterations = co_await AskForBreakIterations(program)) {
-        const BreakOptions options = {.iterations = *iterations, .fromMenu = true};
+        const BreakOptions options = {.iterations = *iterations,
+                                      .takesRooms = CurrentScene(program).multiSelectMode};
         const auto showTime = [&program, start = ClockSeconds()](const Outcome& outcome) {
             if (IsDone(outcome)) {
                 CurrentEditor(program).infoStatusText =
@@ -63,11 +66,13 @@ bool IsRoom(const SceneRecord& scene, std::optional<ObjectRef> object) {
 
 void CreateBrokenObjects(EditorProgram& program, const CommandCall& call) {
     const SceneRecord& scene = CurrentScene(program);
-    if (scene.editTargetAdded || WorldObjectCount(scene) == 0 ||
-        (!scene.multiSelectMode && IsRoom(scene, CurrentObject(scene)))) {
+    if (scene.multiSelectMode && scene.editTargetAdded) {
+        ShowMessageText(program, cannotBreakAddedMessage);
+    } else if (scene.editTargetAdded || WorldObjectCount(scene) == 0 ||
+               (!scene.multiSelectMode && IsRoom(scene, CurrentObject(scene)))) {
         ShowMessageText(program, cannotBreakMessage);
     } else if (Targets(scene).empty()) {
-        ShowMessageText(program, nothingToDoMessage);
+        ShowMessageText(program, nothingToBreakMessage);
     } else {
         AskAndBreak(program, call.id, BreakTargets);
     }
@@ -77,9 +82,12 @@ void CreateBrokenPatch(EditorProgram& program, const CommandCall& call) {
     const SceneRecord& scene = CurrentScene(program);
     if (scene.multiSelectMode) {
         ShowMessageText(program, cannotBreakPatchMessage);
-    } else if (scene.editTargetAdded || IsRoom(scene, SecondObject(scene))) {
+    } else if (scene.editTargetAdded || WorldObjectCount(scene) == 0 ||
+               IsRoom(scene, SecondObject(scene))) {
         ShowMessageText(program, cannotBreakMessage);
-    } else {
+    } else if (!CurrentObject(scene) || !SecondObject(scene)) {
+        ShowMessageText(program, nothingToBreakMessage);
+    } else if (CurrentObject(scene) != SecondObject(scene)) {
         AskAndBreak(program, call.id, BreakSecond);
     }
 }
@@ -243,7 +251,7 @@ constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
     {57024, "Create Broken Objects", Needs::Nothing, CreateBrokenObjects},
-    {57217, "Create Broken Object Patch", Needs::SecondObject, CreateBrokenPatch},
+    {57217, "Create Broken Object Patch", Needs::Nothing, CreateBrokenPatch},
 
     {57005, "Create Nav Meshes", Needs::Object, CreateBoxes},
     {57006, "Create Nav Meshes Texture", Needs::Object, CreateBoxesWithoutTexture},

@@ -1,6 +1,7 @@
 #include "editor/dialogs/world_dialogs.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "editor/dialog_kit/form.h"
@@ -8,6 +9,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/chosen_texture.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/worlds/grass.h"
 #include "engine/edit/worlds/ground_squares.h"
 #include "engine/edit/worlds/landscapes.h"
@@ -23,8 +25,6 @@ constexpr int largestNumber = 100000, largestPercent = 10000;
 
 // A program's share.
 struct GeneratorValues {
-    FractalOptions fractal;
-    PopulatedOptions populated;
     GrassOptions grass;
     ScatterBankOptions copies;
     FurOptions fur;
@@ -33,6 +33,16 @@ struct GeneratorValues {
 
 GeneratorValues& ValuesOf(EditorProgram& program) {
     return program.shares.Get<GeneratorValues>();
+}
+
+LastGenerators& LastOf(EditorProgram& program) {
+    return CurrentEdit(program).bench.shares.Get<LastGenerators>();
+}
+
+// Both copies of a bank's object and strands of fur have two percentages, for the journal's line.
+Field PercentFields(const char* caption, std::array<int, 2>& percent) {
+    return FieldRow(caption, {WholeField("", percent[0]).Range(1, largestPercent),
+                              WholeField("", percent[1]).Range(1, largestPercent)});
 }
 
 template <class Options>
@@ -50,7 +60,7 @@ Field TextureField(const char* caption, int& texture) {
 // ---- Copies
 
 DialogFlow FractalDialog(EditorProgram& program, int id, int bank) {
-    FractalOptions options = ValuesOf(program).fractal;
+    FractalOptions options = LastOf(program).fractal;
     options.bank = bank;
     options.isWide = false;
     Form form = {
@@ -62,7 +72,7 @@ DialogFlow FractalDialog(EditorProgram& program, int id, int bank) {
                  WholeField("Random Seed (integer)", options.seed).Range(0, largestNumber),
                  CheckField("Radius", options.isWide)}};
     if (co_await Ask(form)) {
-        ValuesOf(program).fractal = options;
+        LastOf(program).fractal = options;
         Generate(program, id, GenerateFractal, options);
     }
 }
@@ -83,7 +93,7 @@ DialogFlow GridDialog(EditorProgram& program, int id, int bank) {
 }
 
 DialogFlow PopulatedDialog(EditorProgram& program, int id, int bank) {
-    PopulatedOptions options = ValuesOf(program).populated;
+    PopulatedOptions options = LastOf(program).populated;
     options.bank = bank;
     Form form = {
         .title = "Populated generation parameters",
@@ -93,7 +103,7 @@ DialogFlow PopulatedDialog(EditorProgram& program, int id, int bank) {
                  WholeField("Density (% integer)", options.density).Range(1, 100),
                  WholeField("Random Seed (integer)", options.seed).Range(0, largestNumber)}};
     if (co_await Ask(form)) {
-        ValuesOf(program).populated = options;
+        LastOf(program).populated = options;
         Generate(program, id, GeneratePopulated, options);
     }
 }
@@ -146,6 +156,7 @@ DialogFlow ScatterDialog(EditorProgram& program, int id, int bank, CopyStance st
     Form form = {
         .title = "Mass Impostors Generator",
         .rows = {WholeField("Force :", options.force).Range(0, largestNumber),
+                 PercentFields("Size percent :", options.sizePercent),
                  WholeField("Density :", options.density).Range(1, largestNumber),
                  WholeField("Partionning :", options.partition)
                      .Range(0, maximumSquareDepth)
@@ -166,11 +177,15 @@ DialogFlow OrientedFurDialog(EditorProgram& program, int id) {
     if (!(Vec3Normalize(options.direction) > 0)) {
         options.direction = FurOptions().direction;
     }
+    for (float* part : {&options.direction.x, &options.direction.y, &options.direction.z}) {
+        *part = std::round(*part * 1e4f) / 1e4f; // as lines have it
+    }
     options.texture = std::max(ChosenTexture(program), 0);
     Form form = {
         .title = "Oriented Fur Object",
         .rows = {VectorField("Orientation Vector", options.direction),
                  TextureField("Texture:", options.texture),
+                 PercentFields("Percent:", options.percent),
                  FieldRow("Size:", {WholeField("", options.size[0]).Range(1, largestPercent),
                                     WholeField("", options.size[1]).Range(0, largestPercent)}),
                  WholeField("Density:", options.density).Range(1, largestNumber),

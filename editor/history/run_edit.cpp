@@ -29,7 +29,7 @@ struct LongEdit {
     StartedEdit started;
     Operation place;
     Job job;
-    std::string title;       // empty: the work has no name
+    std::string title;       // of the window; empty: the work has no name
     ProgressDialog progress; // not open without a window
     Timer timer;
 };
@@ -45,7 +45,7 @@ void Attempt(EditorProgram& program, StartedEdit started);
 void ShowProgress(EditorProgram& program, LongEdit& edit) {
     SetProgress(edit.progress, edit.job.Progress());
     SetTitleProgress(program, edit.title, static_cast<int>(100 * edit.job.Progress()));
-    if (edit.job.Done() || Keys(program).keyStates[Key::Escape] != 0) {
+    if (edit.job.Done()) {
         RequestFrame(program);
     }
 }
@@ -53,7 +53,7 @@ void ShowProgress(EditorProgram& program, LongEdit& edit) {
 void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome) {
     auto edit = std::make_unique<LongEdit>();
     edit->started = std::move(started);
-    edit->title = outcome.tip;
+    edit->title = outcome.info.empty() ? outcome.tip : outcome.info;
     edit->place = std::move(outcome.work.place);
     edit->job = StartJob(std::move(outcome.work.compute));
     if (program.window != nullptr) {
@@ -173,9 +173,6 @@ Edit CurrentEdit(EditorProgram& program) {
 void AdvanceLongEdit(EditorProgram& program) {
     LongEdits& edits = program.shares.Get<LongEdits>();
     std::erase_if(edits.cancelled, [](const Job& job) { return job.Done(); });
-    if (edits.running != nullptr && std::exchange(Keys(program).keyStates[Key::Escape], 0) != 0) {
-        CancelLongEdit(program);
-    }
     if (edits.running == nullptr || !edits.running->job.Done()) {
         return;
     }
@@ -186,10 +183,10 @@ void AdvanceLongEdit(EditorProgram& program) {
 }
 
 void CancelLongEdit(EditorProgram& program) {
-    const std::unique_ptr<LongEdit> edit = TakeLongEdit(program);
-    if (edit == nullptr) {
+    if (program.shares.Get<LongEdits>().running == nullptr) {
         return;
     }
+    const std::unique_ptr<LongEdit> edit = TakeLongEdit(program);
     edit->job.Cancel();
     program.shares.Get<LongEdits>().cancelled.push_back(std::move(edit->job));
     Continue(program, std::move(edit->started), Cancelled());

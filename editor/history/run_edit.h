@@ -32,9 +32,9 @@ Edit CurrentEdit(EditorProgram& program);
 
 constexpr std::string_view workInProgressTip = "WORK IN PROGRESS, ESC ENDS IT";
 
-// After each frame: places the result of work that has ended. Escape cancels it.
+// After each frame: places the result of work that has ended.
 void AdvanceLongEdit(EditorProgram& program);
-// The editor is free at once; the thread ends when it looks at its control next.
+// As Escape does. The editor is free at once; the thread ends when it looks at its control next.
 void CancelLongEdit(EditorProgram& program);
 // For callers without frames.
 void WaitForLongEdit(EditorProgram& program);

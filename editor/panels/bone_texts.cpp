@@ -135,9 +135,13 @@ void SyncBonesPanels(EditorProgram& program) {
     view.bonePreviewFirstKey = ItemOf(program, bonesEditTitle, startSlider).value;
     view.bonePreviewLastKey = ItemOf(program, bonesEditTitle, endSlider).value;
     EditorPanel& panel = *FindPanelByTitle(Panels(program), bonesEditTitle);
-    if (PanelItem* play = FindPanelItem(panel, playSwitch); play != nullptr && tree == nullptr) {
-        play->value = 0;
-        view.bonePreviewActive = false;
+    PanelItem& play = ItemOf(program, bonesEditTitle, playSwitch);
+    play.value = tree != nullptr ? play.value : 0;
+    const bool isPlaying = play.value != 0;
+    if (isPlaying != view.bonePreviewActive) {
+        view.bonePreviewActive = isPlaying;
+        view.bonePreviewTime = 0;
+        RequestFrame(program);
     }
 
     BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();

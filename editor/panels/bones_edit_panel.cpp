@@ -463,6 +463,7 @@ constexpr PanelButton ownButtons[] = {
     {32, 0},
     {62, 0},
     {63, 0},
+    {64, 0}, // MiniPlay
     {333, 0},
     // Weights.
     {18, 0, OnFigure<ResetWeights>},

@@ -231,11 +231,10 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     if (merge) {
         RecordUndoStep(program, CommandId::Load);
     } else {
-        ResetRenderSettings(scene);
         ResetEditModes(program);
     }
-    if (!PlaceProject(scene, std::move(*opening.project), options, opening.placement,
-                      opening.error)) {
+    if (!(merge ? PlaceProject : PlaceProjectAnew)(scene, std::move(*opening.project), options,
+                                                   opening.placement, opening.error)) {
         return false;
     }
     opening.project.reset();

@@ -220,8 +220,8 @@ void DrawInterface(EditorProgram& program) {
         DrawScriptEditor(program);
         DrawShaderEditor(program);
         DrawObjectListPanel(program);
-        DrawGroupTabs(program);
         DrawFloatingWindows(program);
+        DrawGroupTabs(program); // windows that lie over them keep the mouse
         DrawBankBrowser(program);
         DrawStockStrip(program);
         DrawCommandLine(program);

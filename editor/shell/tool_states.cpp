@@ -83,7 +83,7 @@ void AddModes(std::vector<ToolState>& states, const Situation& now) {
     add(SelectPaths, Mode::Paths, HasKeys(scene.keyframeTrack), Mode::Sculpt);
     add(ModifyLights, Mode::Lights, now.current || now.In(Mode::Rendered), noObjects);
     add(Play, Mode::None, true, Mode::Sculpt);
-    add(Rendering, Mode::Rendered, now.In(Mode::Rendered), (noObjects & ~Mode::Spray) | Mode::Game);
+    add(Rendering, Mode::Rendered, true, (noObjects & ~Mode::Spray) | Mode::Game);
     add(AddedSelection, Mode::Added, hasAdded, Mode::None);
     add(GreenSelection, Mode::Vegetals, hasVegetals, noObjects & ~Mode::Sculpt);
     add(PasteGreen, Mode::PasteVegetals, hasVegetals && hasWorld && modes.poseVegetalIndex >= 0,

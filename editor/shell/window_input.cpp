@@ -7,6 +7,7 @@
 
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_editor.h"
+#include "editor/history/run_edit.h"
 #include "editor/shell/shortcuts.h"
 #include "editor/shell/window_layout.h"
 #include "editor/state/mouse_events.h"
@@ -54,7 +55,11 @@ void TakeKeyEvent(EditorProgram& program, const KeyEvent& event) {
     if (event.down) {
         std::erase(window.lateReleases, event.key);
     }
-    if (RunShortcut(program, event)) {
+    // Not in the frame: that may come when the key is up again.
+    if (event.key == Key::Escape && event.down && !program.workerDone) {
+        CancelLongEdit(program);
+        state = 0;
+    } else if (RunShortcut(program, event)) {
         state = 0;
     } else if (event.down && !event.repeated) {
         window.unseenPresses.push_back(event.key);

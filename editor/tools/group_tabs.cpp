@@ -22,7 +22,7 @@ int ShownGroup(const SceneRecord& scene) {
 }
 
 bool IsInView(const EditorInput& input) {
-    return input.cursorRegion == CursorRegion::Viewport;
+    return input.cursorRegion == CursorRegion::Viewport && !input.panelMouseCapture;
 }
 
 void SlideStrip(EditorProgram& program, float& offset) {

@@ -15,8 +15,8 @@ namespace {
 std::vector<int> FlatPart(Object3D& mesh, int face) {
     for (ObjectFace& other : mesh.faces) {
         other.tag = 0;
+        ComputeFaceNormal(other, mesh);
     }
-    ComputeVertexNormals(mesh);
     FloodTagCoplanar(mesh, face, face, 1);
     mesh.faces[face].tag = 1;
     std::vector<int> part;

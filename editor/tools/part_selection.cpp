@@ -289,7 +289,9 @@ void SelectClickedFace(MousePass& pass, Object3D& mesh, int face) {
     } else if (IsKeyDown(pass, Key::Shift)) {
         mesh.faces[face].tag = 1;
     } else {
-        ComputeVertexNormals(mesh);
+        for (ObjectFace& other : mesh.faces) { // those of the vertices are its shading
+            ComputeFaceNormal(other, mesh);
+        }
         FloodTagCoplanar(mesh, face, face, 1);
         mesh.faces[face].tag = 1;
     }

@@ -225,14 +225,15 @@ PassGoes ApplySprayTool(MousePass& pass) {
                           static_cast<float>(program.input.mouseY)};
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
-    if (!pass.mouse.buttonHeld) {
+    const bool isPainting = pass.mouse.buttonHeld || IsPress(pass); // a short click is one dab
+    if (!isPainting) {
         stroke.isOn = false;
     } else if (isInView && IsKeyDown(pass, 'C')) {
         PickPaintColour(pass, *object, pointer);
     } else if (isInView && (stroke.isOn || BeginStroke(program))) {
         Spray(pass, *object, stroke, pointer);
     }
-    if (pass.mouse.buttonHeld) { // it sprays on while the pointer rests
+    if (isPainting) { // it sprays on while the pointer rests
         pass.mouse.toolConsumed = true;
         RequestFrame(program);
     }

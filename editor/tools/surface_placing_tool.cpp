@@ -198,6 +198,23 @@ void TakeKeys(EditorProgram& program, SurfacePlacing& placing, SurfacePlacingVie
     }
 }
 
+// Shift lets copies sink that are fitted to the surface; others get a flat border.
+SurfaceCopy CopyOfKeys(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    const ImpostorModes& modes = program.shares.Get<ImpostorModes>();
+    const auto& keys = Keys(program).keyStates;
+    const HeldKeys held = HeldKeysOf(Keys(program));
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    const bool isFitted = held.ctrl || modes.cutMode != 0 || (object && IsFigure(scene, *object));
+    return {.sinks = held.shift && isFitted,
+            .isFlat = held.shift && !isFitted,
+            .follows = modes.spouzeFormMode,
+            .reachesFar = keys[Key::LeftShift] != 0,
+            .mindsGroup = keys['X'] != 0,
+            .cut = static_cast<ReplicateCut>(modes.cutMode),
+            .wholePart = keys['C'] != 0};
+}
+
 bool IsToolOn(const EditorModes& modes) {
     return modes.poseAddedMode && !modes.poseVegetalMode &&
            modes.placingMode == static_cast<int>(ImpostorMode::SillyImpostors);
@@ -211,25 +228,20 @@ bool IsSurfacePlacingClick(const MousePass& pass) {
 }
 
 PassGoes ApplySurfacePlacingClick(MousePass& pass) {
-    const ImpostorModes& modes = pass.program.shares.Get<ImpostorModes>();
     if (const std::optional<FoundSpot> found = SpotUnderCursor(pass.program)) {
-        const bool sinks = IsKeyDown(pass, Key::Shift), wholePart = IsKeyDown(pass, 'C');
-        const SurfaceCopy copy = {.sinks = sinks,
-                                  .follows = modes.spouzeFormMode,
-                                  .reachesFar = IsKeyDown(pass, Key::LeftShift),
-                                  .mindsGroup = IsKeyDown(pass, 'X'),
-                                  .cut = static_cast<ReplicateCut>(modes.cutMode),
-                                  .wholePart = wholePart};
+        const SurfaceCopy copy = CopyOfKeys(pass.program);
+        const int cut = static_cast<int>(copy.cut);
         Operation operation = [copy, spot = found->spot](Edit& edit) {
             return PlaceOnSurface(edit, spot, copy);
         };
         if (IsKeyDown(pass, Key::Ctrl) && IsKeyDown(pass, 'D')) {
-            operation = [=, face = found->spot.face, cut = modes.cutMode](Edit& edit) {
-                return PatchFaceRegions(edit, {.onPoint = sinks, .cutMode = cut, .face = face});
+            operation = [=, face = found->spot.face](Edit& edit) {
+                return PatchFaceRegions(edit,
+                                        {.onPoint = copy.sinks, .cutMode = cut, .face = face});
             };
         } else if (IsKeyDown(pass, Key::Ctrl)) {
-            operation = [=, spot = found->spot, cut = modes.cutMode](Edit& edit) {
-                return FoldOntoSurface(edit, spot, {sinks, cut, wholePart});
+            operation = [=, spot = found->spot](Edit& edit) {
+                return FoldOntoSurface(edit, spot, {copy.sinks, cut, copy.wholePart});
             };
         }
         RunEdit(pass.program, CommandId::AddAddedStep, std::move(operation),
@@ -248,7 +260,9 @@ void DrawSurfacePlacing(EditorProgram& program) {
         return;
     }
     SurfacePlacingView& view = CurrentEditor(program).shares.Get<SurfacePlacingView>();
-    TakeKeys(program, edit.bench.shares.Get<SurfacePlacing>(), view, *edit.bench.banks);
+    if (program.input.cursorRegion == CursorRegion::Viewport) {
+        TakeKeys(program, edit.bench.shares.Get<SurfacePlacing>(), view, *edit.bench.banks);
+    }
     const std::optional<FoundSpot> found = SpotUnderCursor(program);
     if (!found || program.shares.Get<ImpostorModes>().patchMode != 0) {
         return;
@@ -257,8 +271,7 @@ void DrawSurfacePlacing(EditorProgram& program) {
     if (std::exchange(view.madeFrom, shape.changed.Stamp()) != shape.changed.Stamp()) {
         view.buffer = MakePreviewBuffer(program, shape, true);
     }
-    SetWorldMatrix(program.device,
-                   SurfacePlacement(edit, found->spot, HeldKeysOf(Keys(program)).shift));
+    SetWorldMatrix(program.device, SurfacePlacement(edit, found->spot, CopyOfKeys(program).sinks));
     SetRenderState(program.device, renderBlend, blendAlpha);
     SetRenderState(program.device, renderDepthBias, bias);
     DrawViewBuffer(program, view.buffer.get());

@@ -6,6 +6,7 @@
 
 #include "engine/scene/drawing/scene_pass.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/view_culling.h"
 
 namespace {
 
@@ -33,11 +34,6 @@ float HeadingAngle(const Vec3& from, const Vec3& to) {
         return z >= 0 ? pi / 2 : -pi / 2;
     }
     return std::atan2(z + 0.0f, way.x); // the sum has no negative zero, which would give -pi
-}
-
-float ScaleOfView(const RenderDevice& device) {
-    const Mat4& view = device.viewMatrix;
-    return Vec3Length({view[0], view[1], view[2]});
 }
 
 void DrawFogLayer(RenderDevice& device, const FogSettings& fog, float heading, float distance) {

@@ -25,9 +25,6 @@ struct FogSettings {
 // Of the way between two points, seen from above: 0 along +x, pi / 2 along +z.
 float HeadingAngle(const Vec3& from, const Vec3& to);
 
-// How much larger than it is the device's view shows the scene: headsets can scale it.
-float ScaleOfView(const RenderDevice& device);
-
 // Over the device's viewport, with the caller's blending and depth states.
 void DrawFogLayer(RenderDevice& device, const FogSettings& fog, float heading, float distance);
 

@@ -125,22 +125,6 @@ bool HasFailed(Session& session) {
     return !game.error.empty();
 }
 
-// True: there was one, and the game is over. Players have nobody who could mend the script: the
-// game keeps its error and goes on with the next call.
-bool StopGameOnScriptError(Session& session) {
-    if (!HasFailed(session)) {
-        return false;
-    }
-    if (session.host->isPlayer) {
-        if (session.game->context != nullptr) {
-            ClearScriptError(*session.game->context);
-        }
-        return false;
-    }
-    StopGameRun(session);
-    return true;
-}
-
 // Effects of old projects would be drawn without their light.
 void CheckEffectParameters(Session& session) {
     for (const ScriptShader& shader : session.scenes->mainScene->scriptShaders) {
@@ -195,6 +179,20 @@ void InitGameSession(Session& session, GameHost& host) {
         RunCallback(session, &function);
     };
     InitEditorDefaults(*session.scenes->mainScene, *host.device);
+}
+
+bool StopGameOnScriptError(Session& session) {
+    if (!HasFailed(session)) {
+        return false;
+    }
+    if (session.host->isPlayer) {
+        if (session.game->context != nullptr) {
+            ClearScriptError(*session.game->context);
+        }
+        return false;
+    }
+    StopGameRun(session);
+    return true;
 }
 
 bool StartGameRun(Session& session) {

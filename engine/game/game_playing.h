@@ -27,6 +27,11 @@ void InitGameSession(Session& session, GameHost& host);
 // that wants to end the game. False: a script has failed, here or since the last frame.
 [[nodiscard]] bool RunGameFrame(Session& session);
 
+// Takes the error of the script or of one of its threads, if there is one. True: the game is over.
+// Players have nobody who could mend the script: the game keeps its first error and goes on with
+// the next call.
+bool StopGameOnScriptError(Session& session);
+
 // The main scene from the game's camera with its sun and glow; see scene_render.h.
 void DrawGameView(Session& session);
 

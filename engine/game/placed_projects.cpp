@@ -129,6 +129,21 @@ void ResetRenderSettings(SceneRecord& scene) {
     ResetEffectDetails(scene);
 }
 
+bool PlaceProjectAnew(SceneRecord& scene, Project project, const ProjectLoadOptions& options,
+                      ProjectPlacement& placement, std::string& error) {
+    const bool shadowsInLightmaps = scene.shadowsInLightmaps;
+    const int vegetalSunShadows = scene.vegetalSunShadows;
+    const SceneReflections reflections = scene;
+    ResetRenderSettings(scene);
+    if (PlaceProject(scene, std::move(project), options, placement, error)) {
+        return true;
+    }
+    scene.shadowsInLightmaps = shadowsInLightmaps;
+    scene.vegetalSunShadows = vegetalSunShadows;
+    static_cast<SceneReflections&>(scene) = reflections;
+    return false;
+}
+
 void RemoveSecondaryScenes(Scenes& scenes) {
     for (int i = static_cast<int>(scenes.secondaryScenes.size()) - 1; i >= 0; i--) {
         RemoveSecondaryScene(scenes, i);
@@ -158,9 +173,8 @@ bool OpenGameProject(Session& session, std::string_view path, std::string& error
         return false;
     }
     const unsigned flags = isNext && scene.shadersMethod[0] == 1 ? forceFullShadowMaps : 0u;
-    ResetRenderSettings(scene);
     ProjectPlacement placement;
-    if (!PlaceProject(scene, std::move(*project), {.flags = flags}, placement, error)) {
+    if (!PlaceProjectAnew(scene, std::move(*project), {.flags = flags}, placement, error)) {
         return false;
     }
     if (!isNext) {

@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+struct Project;
+struct ProjectLoadOptions;
 struct ProjectPlacement;
 struct SceneRecord;
 struct Scenes;
@@ -21,6 +23,10 @@ struct Session;
 // ---- Its steps
 
 void ResetRenderSettings(SceneRecord& scene);
+// PlaceProject in a scene that first gets the usual render settings. False: it is as it was.
+[[nodiscard]] bool PlaceProjectAnew(SceneRecord& scene, Project project,
+                                    const ProjectLoadOptions& options, ProjectPlacement& placement,
+                                    std::string& error);
 void RemoveSecondaryScenes(Scenes& scenes);
 
 // The project wants baked light, and has none in its file.

@@ -132,3 +132,16 @@ Vec3 LoopCentroid(const BoundaryLoop& loop) {
     }
     return loop.points.empty() ? sum : sum * (1 / static_cast<float>(loop.points.size()));
 }
+
+std::vector<char> FindOpenVertices(Object3D& object) {
+    BuildFaceNeighboursWelded(object);
+    std::vector<char> isOpen(object.vertices.size());
+    for (const ObjectFace& face : object.faces) {
+        for (int edge = 0; edge < 3; edge++) {
+            if (face.neighbour[edge] < 0) {
+                isOpen[Corner(face, edge)] = isOpen[Corner(face, (edge + 1) % 3)] = 1;
+            }
+        }
+    }
+    return isOpen;
+}

@@ -18,3 +18,7 @@ struct BoundaryLoop {
 std::vector<BoundaryLoop> FindBoundaryLoops(const Object3D& object, size_t most = 2);
 
 Vec3 LoopCentroid(const BoundaryLoop& loop);
+
+// 1 for each vertex at an open edge. Vertices at the same place count as one, so that seams are
+// closed; the faces keep the neighbours found so.
+std::vector<char> FindOpenVertices(Object3D& object);

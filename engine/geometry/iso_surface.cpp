@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <numeric>
@@ -323,11 +322,8 @@ std::unique_ptr<Object3D> PolygonizeIsoSurface(const IsoSurfacePolygonizer& poly
         slabs.emplace_back(lattice, layer, std::min(layer + slabLayers, cells));
     }
     static const CellTable table = MakeCellTable();
-    std::atomic<int> done = 0;
-    ParallelFor(static_cast<int>(slabs.size()), 1, [&](int i, int) {
-        slabs[i].Build(table, control);
-        ReportProgress(control, static_cast<float>(++done) / static_cast<float>(slabs.size()));
-    });
+    ParallelFor(static_cast<int>(slabs.size()), 1,
+                [&](int i, int) { slabs[i].Build(table, control); });
     if (IsCancelled(control)) {
         return nullptr;
     }

@@ -98,6 +98,7 @@ bool IsCubeSeen(const SceneRecord& scene, const Vec3& centre, float size, float 
 bool IsSphereNearView(const SceneRecord& scene, const Vec3& centre, float radius, float farPlane) {
     const RenderDevice& device = *scene.device;
     const Vec3 inView = Transformed(centre, device.viewMatrix);
+    radius *= ScaleOfView(device);
     if (inView.z - radius > farPlane || inView.z + radius < 0) {
         return false;
     }
@@ -127,6 +128,11 @@ bool IsBoxSeenWithMargin(const SceneRecord& scene, const Vec3& centre, float siz
 }
 
 } // namespace
+
+float ScaleOfView(const RenderDevice& device) {
+    const Mat4& view = device.viewMatrix;
+    return Vec3Length({view[0], view[1], view[2]});
+}
 
 bool TestSphereOcclusion(const SceneRecord& scene, const Vec3& centre, float radius) {
     return IsSphereSeen(scene, centre, radius, scene.zfar);

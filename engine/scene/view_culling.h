@@ -26,6 +26,9 @@ bool IsWorldObjectInView(const SceneRecord& scene, int object, bool inReflection
 
 // ---- Related questions
 
+// How much larger than it is the device's view shows the scene: headsets can scale it.
+float ScaleOfView(const RenderDevice& device);
+
 // Whether the point is within zfarShadows of this view.
 bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& view);
 

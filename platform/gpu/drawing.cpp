@@ -136,6 +136,9 @@ bool VulkanDevice::BindStages(const GpuDraw& draw) {
         vkCmdBindDescriptorSets(Frame().commands, VK_PIPELINE_BIND_POINT_GRAPHICS, pipelineLayout,
                                 i, 1, &bound.sets[i], 1, &offset);
     }
+    if (const GpuTexture* last = LastTextureOf(draw)) {
+        context->filters.last = static_cast<const VulkanTexture*>(last)->image.view;
+    }
     return true;
 }
 
@@ -144,7 +147,8 @@ StageKey VulkanDevice::MakeStageKey(const GpuStageInput& input) const {
     const GpuSlice& constants = input.constants;
     key.constants = constants.buffer != nullptr ? BufferOf(constants)->handle : zeros->handle;
     key.constantWindow = ConstantWindow(constants.buffer != nullptr ? constants.size : zeros->size);
-    key.sampler = samplers[SamplerIndex(input.sampler)];
+    const GpuSampler& sampler = input.sampler;
+    key.sampler = samplers[SamplerIndex(sampler)];
     VkImageView black = static_cast<const VulkanTexture&>(*blackPixel).image.view;
     for (size_t i = 0; i < key.textures.size(); i++) {
         const auto* texture = static_cast<const VulkanTexture*>(input.textures[i]);
@@ -152,6 +156,13 @@ StageKey VulkanDevice::MakeStageKey(const GpuStageInput& input) const {
         key.textures[i] = texture == nullptr || texture->image.view == openTarget.view
                               ? black
                               : texture->image.view;
+    }
+    for (size_t i = 0; i < key.textures.size() && !context->filters.own.empty(); i++) {
+        const GpuSampler own = context->filters.SamplerOf(key.textures[i], sampler);
+        if (own != sampler) {
+            key.otherSampler = samplers[SamplerIndex(own)];
+            key.otherTextures |= uint64_t{1} << i;
+        }
     }
     return key;
 }

@@ -17,6 +17,7 @@
 #include <GL/glcorearb.h>
 
 #include "platform/gpu/gpu.h"
+#include "platform/gpu/texture_filter.h"
 
 struct xcb_connection_t;
 struct GlPipeline;
@@ -58,6 +59,7 @@ struct GlContext {
     EGLContext handle = EGL_NO_CONTEXT;
     GpuStatus status = GpuStatus::Ok; // first failure since the last frame ended
     GlBoundState bound;
+    TextureFilters<GLuint> filters;
 
     std::mutex shaderLock;
     std::vector<const GpuShader*> deadShaders; // whose pipelines must go; shaderLock

@@ -179,7 +179,9 @@ std::unique_ptr<GpuTexture> GlDevice::CreateTexture(int width, int height, int l
         return nullptr;
     }
     MakeCurrent(*context);
-    return CreateGlTexture(context, width, height, levels);
+    auto texture = CreateGlTexture(context, width, height, levels);
+    context->filters.last = texture != nullptr ? texture->handle : 0;
+    return texture;
 }
 
 std::unique_ptr<GpuTarget> GlDevice::CreateTarget(int width, int height) {
@@ -237,8 +239,9 @@ bool GlDevice::UpdateTexture(GpuTexture& texture, int level, const GpuRect& area
         return true;
     }
     MakeCurrent(*context);
-    glTextureSubImage2D(static_cast<const GlTexture&>(texture).handle, level, area.x, area.y,
-                        area.width, area.height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    context->filters.last = static_cast<const GlTexture&>(texture).handle;
+    glTextureSubImage2D(context->filters.last, level, area.x, area.y, area.width, area.height,
+                        GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
     return HadNoErrors(*context);
 }
 
@@ -249,8 +252,9 @@ std::optional<std::vector<uint8_t>> GlDevice::ReadTexture(const GpuTexture& text
     MakeCurrent(*context);
     const GpuRect area = LevelArea(texture, level);
     std::vector<uint8_t> pixels(size_t{4} * area.width * area.height);
-    glGetTextureImage(static_cast<const GlTexture&>(texture).handle, level, GL_RGBA,
-                      GL_UNSIGNED_BYTE, static_cast<GLsizei>(pixels.size()), pixels.data());
+    context->filters.last = static_cast<const GlTexture&>(texture).handle;
+    glGetTextureImage(context->filters.last, level, GL_RGBA, GL_UNSIGNED_BYTE,
+                      static_cast<GLsizei>(pixels.size()), pixels.data());
     if (!HadNoErrors(*context)) {
         return std::nullopt;
     }
@@ -355,7 +359,7 @@ void GlDevice::BindStages(const GpuDraw& draw) {
                               constants.size);
         }
         stage++;
-        const GLuint sampler = samplers[SamplerIndex(input->sampler)];
+        const GLuint usualSampler = samplers[SamplerIndex(input->sampler)];
         for (const GpuTexture* own : input->textures) {
             // A picture can't be read while it is drawn into.
             const GLuint texture = own == nullptr || own == draw.target->color.get()
@@ -365,12 +369,19 @@ void GlDevice::BindStages(const GpuDraw& draw) {
                 bound.textures[unit] = texture;
                 glBindTextureUnit(unit, texture);
             }
+            const GLuint sampler =
+                context->filters.own.empty()
+                    ? usualSampler
+                    : samplers[SamplerIndex(context->filters.SamplerOf(texture, input->sampler))];
             if (bound.samplers[unit] != sampler) {
                 bound.samplers[unit] = sampler;
                 glBindSampler(unit, sampler);
             }
             unit++;
         }
+    }
+    if (const GpuTexture* last = LastTextureOf(draw)) {
+        context->filters.last = static_cast<const GlTexture*>(last)->handle;
     }
 }
 

@@ -12,7 +12,7 @@ struct GlFrame {
     GLsync done = nullptr; // null: the frame isn't under way
 };
 
-class GlDevice : public GpuDevice, public DepthCopier {
+class GlDevice : public GpuDevice, public DepthCopier, public TextureFilterer {
 public:
     explicit GlDevice(std::shared_ptr<GlContext> context);
     GlDevice(const GlDevice&) = delete;
@@ -38,6 +38,7 @@ public:
     GpuStatus EndFrame() override;
     GpuStatus Present(GpuSwapChain& swapChain, const GpuTexture& picture) override;
     bool CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const DepthCopy& copy) override;
+    bool FilterLast(GpuFilter filter) override { return context->filters.FilterLast(filter); }
 
     const std::shared_ptr<GlContext>& Context() const { return context; }
 

@@ -15,6 +15,7 @@ GlBuffer::~GlBuffer() {
 GlTexture::~GlTexture() {
     MakeCurrent(*context);
     std::replace(context->bound.textures.begin(), context->bound.textures.end(), handle, 0u);
+    context->filters.Forget(handle);
     glDeleteTextures(1, &handle);
 }
 

@@ -28,11 +28,11 @@ VkDeviceSize ConstantWindow(uint32_t size) {
 
 VkDescriptorSetLayout CreateStageLayout(VulkanContext& context, VkShaderStageFlags stage) {
     std::vector<VkDescriptorSetLayoutBinding> bindings = {
-        {0, VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER_DYNAMIC, 1, stage, nullptr},
-        {samplerBinding, VK_DESCRIPTOR_TYPE_SAMPLER, 1, stage, nullptr}};
+        {0, VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER_DYNAMIC, 1, stage, nullptr}};
     for (uint32_t i = 0; i < gpuTextureCount; i++) {
         bindings.push_back(
             {textureBinding + i, VK_DESCRIPTOR_TYPE_SAMPLED_IMAGE, 1, stage, nullptr});
+        bindings.push_back({samplerBinding + i, VK_DESCRIPTOR_TYPE_SAMPLER, 1, stage, nullptr});
     }
     const VkDescriptorSetLayoutCreateInfo info{
         .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_SET_LAYOUT_CREATE_INFO,
@@ -62,12 +62,15 @@ VkDescriptorSet StageSets::Find(const StageKey& key) {
         return VK_NULL_HANDLE;
     }
     const VkDescriptorBufferInfo constants{key.constants, 0, key.constantWindow};
-    const VkDescriptorImageInfo sampler{key.sampler, VK_NULL_HANDLE, VK_IMAGE_LAYOUT_UNDEFINED};
-    std::array<VkDescriptorImageInfo, gpuTextureCount> textures;
+    std::array<VkDescriptorImageInfo, gpuTextureCount> textures, samplers;
     for (size_t i = 0; i < textures.size(); i++) {
         textures[i] = {VK_NULL_HANDLE, key.textures[i], VK_IMAGE_LAYOUT_SHADER_READ_ONLY_OPTIMAL};
+        const bool isOther = (key.otherTextures >> i & 1) != 0;
+        samplers[i] = {isOther ? key.otherSampler : key.sampler, VK_NULL_HANDLE,
+                       VK_IMAGE_LAYOUT_UNDEFINED};
     }
-    // Textures stand at neighbouring bindings, so one write runs on through all of them.
+    // Textures stand at neighbouring bindings, so one write runs on through all of them. So do
+    // samplers.
     const VkWriteDescriptorSet writes[] = {
         {.sType = VK_STRUCTURE_TYPE_WRITE_DESCRIPTOR_SET,
          .dstSet = set,
@@ -78,9 +81,9 @@ VkDescriptorSet StageSets::Find(const StageKey& key) {
         {.sType = VK_STRUCTURE_TYPE_WRITE_DESCRIPTOR_SET,
          .dstSet = set,
          .dstBinding = samplerBinding,
-         .descriptorCount = 1,
+         .descriptorCount = gpuTextureCount,
          .descriptorType = VK_DESCRIPTOR_TYPE_SAMPLER,
-         .pImageInfo = &sampler},
+         .pImageInfo = samplers.data()},
         {.sType = VK_STRUCTURE_TYPE_WRITE_DESCRIPTOR_SET,
          .dstSet = set,
          .dstBinding = textureBinding,
@@ -96,7 +99,7 @@ VkDescriptorSet StageSets::Allocate() {
     if (sets.size() == pools.size() * setsPerPool) {
         const VkDescriptorPoolSize sizes[] = {
             {VK_DESCRIPTOR_TYPE_UNIFORM_BUFFER_DYNAMIC, setsPerPool},
-            {VK_DESCRIPTOR_TYPE_SAMPLER, setsPerPool},
+            {VK_DESCRIPTOR_TYPE_SAMPLER, setsPerPool * gpuTextureCount},
             {VK_DESCRIPTOR_TYPE_SAMPLED_IMAGE, setsPerPool * gpuTextureCount}};
         const VkDescriptorPoolCreateInfo info{
             .sType = VK_STRUCTURE_TYPE_DESCRIPTOR_POOL_CREATE_INFO,

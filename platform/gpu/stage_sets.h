@@ -10,6 +10,8 @@ struct StageKey {
     VkBuffer constants = VK_NULL_HANDLE;
     VkDeviceSize constantWindow = 0;
     VkSampler sampler = VK_NULL_HANDLE;
+    VkSampler otherSampler = VK_NULL_HANDLE; // of textures with a filter of their own
+    uint64_t otherTextures = 0;              // a bit for each of these
     std::array<VkImageView, gpuTextureCount> textures{};
 
     bool operator==(const StageKey&) const = default;

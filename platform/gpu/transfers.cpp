@@ -84,7 +84,9 @@ bool VulkanDevice::UpdateBuffer(GpuBuffer& buffer, uint32_t offset,
 }
 
 std::unique_ptr<GpuTexture> VulkanDevice::CreateTexture(int width, int height, int levels) {
-    return CreateColorImage(width, height, levels, 0);
+    auto texture = CreateColorImage(width, height, levels, 0);
+    context->filters.last = texture != nullptr ? texture->image.view : VK_NULL_HANDLE;
+    return texture;
 }
 
 std::unique_ptr<GpuTarget> VulkanDevice::CreateTarget(int width, int height) {
@@ -120,6 +122,7 @@ bool VulkanDevice::UpdateTexture(GpuTexture& texture, int level, const GpuRect& 
     CloseTarget();
     VkCommandBuffer commands = Frame().commands;
     VkImage image = static_cast<VulkanTexture&>(texture).image.handle;
+    context->filters.last = static_cast<VulkanTexture&>(texture).image.view;
     ChangeUse(commands, image, sampledUse, copyToUse);
     const VkBufferImageCopy copy = PixelCopy(staged.offset, level, area);
     vkCmdCopyBufferToImage(commands, static_cast<const VulkanBuffer*>(staged.buffer)->handle, image,
@@ -143,6 +146,7 @@ std::optional<std::vector<uint8_t>> VulkanDevice::ReadTexture(const GpuTexture& 
     CloseTarget();
     VkCommandBuffer commands = Frame().commands;
     VkImage image = static_cast<const VulkanTexture&>(texture).image.handle;
+    context->filters.last = static_cast<const VulkanTexture&>(texture).image.view;
     ChangeUse(commands, image, sampledUse, copyFromUse);
     const VkBufferImageCopy copy = PixelCopy(0, level, area);
     vkCmdCopyImageToBuffer(commands, image, copyFromUse.layout, buffer->handle, 1, &copy);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/gpu/gpu.h"
+#include "platform/gpu/texture_filter.h"
 #include "platform/gpu/vulkan_memory.h"
 
 // What an object leaves behind. It is destroyed when the GPU is done with the frame in which it was
@@ -43,6 +44,7 @@ struct VulkanContext {
     std::unique_ptr<VulkanMemory> memory;
     std::vector<VulkanRemains> remains; // let go since the last frame ended
     GpuStatus status = GpuStatus::Ok;   // first failure since the last frame ended
+    TextureFilters<VkImageView> filters;
 
     std::mutex shaderLock;
     std::vector<const GpuShader*> deadShaders; // whose pipelines must go; shaderLock

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "platform/gpu/gl_device.h"
+#include "platform/gpu/texture_samplers.h"
 
 namespace {
 
@@ -134,7 +135,7 @@ bool VulkanDevice::Start(const std::string& pipelineCacheFile) {
 }
 
 std::unique_ptr<GpuShader> VulkanDevice::CreateShader(std::span<const uint32_t> spirv) {
-    return CreateVulkanShader(context, spirv);
+    return CreateVulkanShader(context, SeparateSamplers(spirv));
 }
 
 const GpuPipeline* VulkanDevice::FindPipeline(const GpuPipelineState& state) {

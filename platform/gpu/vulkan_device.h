@@ -52,7 +52,7 @@ struct OpenTarget {
 
 struct VulkanSwapChain;
 
-class VulkanDevice : public GpuDevice, public DepthCopier {
+class VulkanDevice : public GpuDevice, public DepthCopier, public TextureFilterer {
 public:
     explicit VulkanDevice(std::shared_ptr<VulkanContext> context);
     VulkanDevice(const VulkanDevice&) = delete;
@@ -77,6 +77,7 @@ public:
     std::optional<std::vector<uint8_t>> ReadTexture(const GpuTexture& texture, int level) override;
     GpuSlice PushData(std::span<const std::byte> data) override;
     bool CopyDepthWithin(const GpuTarget& from, GpuTarget& to, const DepthCopy& copy) override;
+    bool FilterLast(GpuFilter filter) override { return context->filters.FilterLast(filter); }
 
     // drawing.cpp
     void Clear(GpuTarget& target, const GpuClear& values) override;

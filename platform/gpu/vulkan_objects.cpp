@@ -5,6 +5,7 @@ VulkanBuffer::~VulkanBuffer() {
 }
 
 VulkanImage::~VulkanImage() {
+    context->filters.Forget(view);
     context->remains.push_back({.image = handle, .view = view, .memory = memory});
 }
 

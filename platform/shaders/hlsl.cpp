@@ -20,7 +20,7 @@
 namespace {
 
 // Raise it when a text gives other SPIR-V than before, so that old cache files no longer count.
-constexpr int compilerVersion = 2;
+constexpr int compilerVersion = 3;
 
 constexpr size_t maximumTextLength = 1 << 20;
 
@@ -111,6 +111,20 @@ void KeepPositionsAlike(std::vector<uint32_t>& spirv) {
     }
 }
 
+// Whether functions get textures or samplers. OpenGL would not find these.
+bool HandsTexturesOver(std::vector<uint32_t>& spirv) {
+    std::set<uint32_t> types;
+    bool isFound = false;
+    ForEachInstruction(spirv, [&](spv::Op operation, const uint32_t* words) {
+        if (operation == spv::OpTypeImage || operation == spv::OpTypeSampler ||
+            (operation == spv::OpTypePointer && types.contains(words[3]))) {
+            types.insert(words[1]);
+        }
+        isFound = isFound || (operation == spv::OpFunctionParameter && types.contains(words[1]));
+    });
+    return isFound;
+}
+
 std::vector<uint32_t> WriteSpirv(const glslang::TIntermediate& tree, bool withLines) {
     glslang::SpvOptions options;
     options.generateDebugInfo = withLines;
@@ -119,6 +133,11 @@ std::vector<uint32_t> WriteSpirv(const glslang::TIntermediate& tree, bool withLi
     options.disableOptimizer = !tree.needsLegalization();
     std::vector<uint32_t> spirv;
     glslang::GlslangToSpv(tree, spirv, &options);
+    if (options.disableOptimizer && HandsTexturesOver(spirv)) {
+        options.disableOptimizer = false;
+        spirv.clear();
+        glslang::GlslangToSpv(tree, spirv, &options);
+    }
 
     // A remainder has the sign of the first number, not of the second.
     ForEachInstruction(spirv, [](spv::Op operation, uint32_t* words) {

@@ -4,12 +4,13 @@
 #include "engine/render/builtin_textures.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/projects/project_writer.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/script/call.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "players/gpu_benchmark.h"
 #include "players/player.h"
-#include "tools/projects/sample_project.h"
+#include "tools/projects/carousel_project.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ struct PlayerScripts : testing::Test {
     }
 
     void Play(const std::string& script) {
-        Project project = MakeSampleProject(script + " void CLOSE() { }");
+        Project project = MakeCarouselProject(script + " void CLOSE() { }");
         const std::string path = folder.Path() + "/game.ovq";
         std::string error;
         ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
@@ -103,4 +104,55 @@ TEST_F(PlayerScripts, DepthIsCopiedBetweenTargets) {
     EXPECT_TRUE(isHidden(48, 16));
     EXPECT_FALSE(isHidden(16, 16));
     EXPECT_FALSE(isHidden(48, 48));
+}
+
+TEST_F(PlayerScripts, BothEyesAreDrawnWhenTheirFunctionFails) {
+    Play(R"(
+        void OPEN() { createShaderFromString(3, "no effect"); setVRSingleEyeDraw("DrawEye"); }
+        void LOOP() { }
+        void DrawEye() {
+            clearRenderRGBA(0, 1, 0, 1);
+            createShaderFromString(3, "taken");
+            clearRenderRGBA(1, 0, 0, 1);
+        }
+    )");
+    for (int eye = 0; eye < 2; eye++) {
+        ASSERT_NE(player->PlayerRenderEye({}, eye), nullptr);
+        ImageBuffer drawn;
+        ASSERT_TRUE(ReadBackBuffer(player->device, drawn));
+        EXPECT_EQ(drawn.pixels[0], 0);
+        EXPECT_EQ(drawn.pixels[1], 255);
+    }
+    EXPECT_NE(player->session.game->error, "");
+}
+
+TEST_F(PlayerScripts, FilterIsThatOfTheLastTexture) {
+    Play("void OPEN() { } void LOOP() { setTextureFilter(0); }");
+    RenderDevice& device = player->device;
+    const std::vector<uint8_t> redAndGreen = {255, 0, 0, 255, 0, 255, 0, 255};
+    CreateTexture(device, 5, 2, 1, redAndGreen, 2, 1, 0);
+    const auto redLeftOfTheMiddle = [&] {
+        SetScreenTarget(device);
+        SetCurrentTexture(device, 5);
+        DrawQuad2D(device, 0, 0, 64, 64, 0, 0, 1, 1, 1, 1, 1);
+        Flush2DBatch(device);
+        ImageBuffer drawn;
+        EXPECT_TRUE(ReadBackBuffer(device, drawn));
+        return drawn.pixels[(32 * 64 + 30) * 4];
+    };
+    EXPECT_LT(redLeftOfTheMiddle(), 200);
+    SetCurrentTexture(device, 5);
+    DrawQuad2D(device, 0, 0, 64, 64, 0, 0, 1, 1, 1, 1, 1); // waits in the batch
+    EXPECT_TRUE(RunGameFrame(player->session));
+    EXPECT_EQ(redLeftOfTheMiddle(), 255);
+}
+
+TEST_F(PlayerScripts, TexturesAreShownWithoutTheirData) {
+    Play("void OPEN() { } void LOOP() { freeObsoleteDataTexture(0); freeObsoleteDataTexture(9); }");
+    const SceneTextureSlot& slot = player->session.scenes->mainScene->textureSlots[0];
+    ASSERT_TRUE(slot.used && HasStoredCopy(slot));
+    EXPECT_TRUE(RunGameFrame(player->session));
+    EXPECT_TRUE(slot.used && slot.picture->pixels.empty() && !HasStoredCopy(slot));
+    EXPECT_GT(slot.picture->width, 0);
+    EXPECT_TRUE(TextureExists(player->device, 0));
 }

@@ -14,7 +14,7 @@
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/headset/simulated_headset.h"
-#include "tools/projects/sample_project.h"
+#include "tools/projects/carousel_project.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ struct Players : testing::Test {
     }
 
     std::string SaveGame(const std::string& name, std::string script) {
-        Project project = MakeSampleProject(std::move(script));
+        Project project = MakeCarouselProject(std::move(script));
         std::string error;
         EXPECT_TRUE(SaveProjectFile(project, folder.Path() + "/" + name, {}, error)) << error;
         return folder.Path() + "/" + name;
@@ -64,7 +64,10 @@ TEST(PlayerViews, StandsInTheScene) {
 
 TEST_F(Players, CarouselIsSeenByBothEyes) {
     std::string error;
-    const std::string project = folders.program + "/projects/carousel.ovq";
+    const std::string project = SaveGame("carousel.ovq", R"(
+        void OPEN() { setShadows(1); }
+        void LOOP() { setAddedXYZ(0, getAddX(0) + 0.1 * TIME_DT, 2, 5); }
+        void CLOSE() {})");
     ASSERT_TRUE(player->Start(project, 320, 360, error)) << error;
     HeadsetFrame frame;
     headset.hands[0] = {.isSeen = true, .pose = {.position = {-0.2f, 1.3f, -0.4f}}};
@@ -193,7 +196,9 @@ std::vector<ImageBuffer> StartPictures(const GpuOptions& gpu) {
     folders.data = folders.settings = folder.Path();
     Player player(folders, gpu);
     std::string error;
-    if (!player.Start(folders.program + "/projects/carousel.ovq", 320, 360, error)) {
+    const std::string path = folder.Path() + "/carousel.ovq";
+    Project project = MakeCarouselProject("void OPEN() {} void LOOP() {} void CLOSE() {}");
+    if (!SaveProjectFile(project, path, {}, error) || !player.Start(path, 320, 360, error)) {
         ADD_FAILURE() << error;
         return {};
     }

@@ -15,8 +15,8 @@
 #include "platform/files/files.h"
 #include "platform/files/program_folders.h"
 #include "tools/projects/bank_projects.h"
+#include "tools/projects/island_project.h"
 #include "tools/projects/project_tool.h"
-#include "tools/projects/sample_project.h"
 
 namespace {
 
@@ -87,8 +87,9 @@ int MakeSample(std::span<char*> arguments) {
     std::optional<std::string> script = ReadTextFile(PathFromCommandLine(arguments[0]));
     std::string error = "The script can't be read.";
     if (script) {
-        Project project = MakeSampleProject(std::move(*script));
-        if (SaveProjectFile(project, PathFromCommandLine(arguments[1]), {}, error)) {
+        std::optional<Project> project = MakeIslandProject(std::move(*script), error);
+        if (project && SaveProjectFile(*project, PathFromCommandLine(arguments[1]),
+                                       {.jpeg2000 = true}, error)) {
             return 0;
         }
     }

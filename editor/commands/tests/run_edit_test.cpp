@@ -236,11 +236,6 @@ TEST_F(RunEditTest, TheUserAnswersQuestionsAndStopsLongWork) {
     TopDialog()->PressEscape();
     EXPECT_TRUE(program.workerDone);
 
-    answer(1);
-    window.Keys().keyStates[Key::Escape] = 1;
-    RunPostedCommands(program);
-    EXPECT_TRUE(program.workerDone);
-
     EXPECT_EQ(TopDialog(), nullptr);
     EXPECT_EQ(Mesh(Sample::ball).x, start);
     EXPECT_THAT(UndoStepIds(program), IsEmpty());

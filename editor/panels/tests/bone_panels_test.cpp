@@ -117,3 +117,14 @@ TEST_F(BonePanels, NodesAreSteppedAndShown) {
     EXPECT_EQ(ViewOf(program).currentBoneId, 2);
     EXPECT_EQ(son.param2, 0);
 }
+
+TEST_F(BonePanels, MiniPlayRunsWhileAFigureIsShown) {
+    MakeCurrent(Scene(), Sample::figure);
+    ItemOf(program, bonesEditTitle, 64).value = 1;
+    SyncEditorPanels(program);
+    EXPECT_TRUE(ViewOf(program).bonePreviewActive);
+    MakeCurrent(Scene(), Sample::block);
+    SyncEditorPanels(program);
+    EXPECT_FALSE(ViewOf(program).bonePreviewActive);
+    EXPECT_EQ(ItemOf(program, bonesEditTitle, 64).value, 0);
+}

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/tests/editor_fixture.h"
@@ -11,6 +15,7 @@
 #include "engine/scene/projects/project_reader.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
+#include "platform/system/machine.h"
 
 namespace {
 
@@ -27,7 +32,7 @@ protected:
         std::string error;
         ASSERT_TRUE(OpenProjectNow(program, Sample() + ".ovq", error)) << error;
     }
-    std::string Sample() const { return program.folders.program + "/projects/carousel"; }
+    std::string Sample() const { return program.folders.program + "/projects/lantern-island"; }
     Session& Current() { return CurrentSession(program); }
     SceneRecord& Scene() { return *Current().scenes->mainScene; }
     std::vector<uint8_t> Picture() {
@@ -38,28 +43,84 @@ protected:
         return picture.pixels;
     }
 
+    // Frames of a game, which last a thirtieth of a second each.
+    void PressFor(int key, int frames) {
+        Keys(program).keyStates[key] = 1;
+        for (int i = 0; i < frames; i++) {
+            Current().game->lastFrame = ClockSeconds() - 1.0 / 30;
+            PlayGames(program);
+        }
+        Keys(program).keyStates[key] = 0;
+    }
+    int FindWorldObject(std::string_view name) {
+        const auto& objects = Scene().worldObjects;
+        const auto found = std::ranges::find(
+            objects, name, [](const auto& object) { return std::string_view(object->name); });
+        return static_cast<int>(found - objects.begin());
+    }
+    // With the arrow that comes nearest to the way, as seen by the camera. False: it isn't there
+    // after many frames.
+    bool WalkTo(const Vec2& place) {
+        constexpr int mostFrames = 200;
+        constexpr int arrows[] = {Key::Up, Key::Right, Key::Down, Key::Left};
+        const int keeper = FindWorldObject("KEEPER");
+        for (int i = 0; i < mostFrames; i++) {
+            const Object3D& mesh = *Scene().worldObjects[keeper];
+            const Vec2 way = place - Vec2{mesh.x, mesh.z};
+            if (std::hypot(way.x, way.y) < 0.7f) {
+                return true;
+            }
+            const Vec3 look = Scene().target - Scene().camera;
+            const float turn = std::atan2(way.x, way.y) - std::atan2(look.x, look.z);
+            const auto quarters = std::lround(turn / (std::numbers::pi_v<float> / 2));
+            PressFor(arrows[(quarters + 8) % 4], 1);
+        }
+        return false;
+    }
+
     const TemporaryFolder folder{testing::TempDir()};
     EditorProgram program;
 };
 
 } // namespace
 
-// The project that ships with the program moves its objects and the eye, and all return.
-TEST_F(GameCommands, PlaysTheSampleProject) {
+// Somebody walks to all flames of the project that ships with the program, and then to the
+// lighthouse, where they go up to its lamp. Afterwards all is as it was.
+TEST_F(GameCommands, TheSampleGameCanBeWon) {
     const std::vector<uint8_t> before = Picture();
-    const Vec3 start = {Scene().addedObjects[0]->x, 0, Scene().addedObjects[0]->z};
-    const int yaw = Scene().orbitAngles.yaw;
     DoPlayGame(program);
-    ASSERT_TRUE(Current().game->gameRunActive);
-    for (int i = 0; i < 3; i++) {
-        Current().game->lastFrame -= 0.5;
-        PlayGames(program);
+    ASSERT_TRUE(Current().game->gameRunActive) << Current().game->error;
+    PressFor(Key::Return, 1);
+    for (const Vec2& place : {Vec2{0, -12},
+                              {4, -14},
+                              {4, -8},
+                              {7.5f, 2},
+                              {18, 0.5f},
+                              {16, 11},
+                              {9, 5},
+                              {0, 8},
+                              {-4, 15},
+                              {-10, 9},
+                              {-15.5f, 6},
+                              {-17.5f, -2},
+                              {0, 4},
+                              {9, 5}}) {
+        EXPECT_TRUE(WalkTo(place)) << place.x << ", " << place.y;
     }
+    WalkTo({9, 9}); // the game ends before its door
+    PressFor(Key::F1, 120);
     EXPECT_EQ(Current().game->error, "");
-    const Object3D& thing = *Scene().addedObjects[0];
-    EXPECT_GT(Vec3Length(Vec3{thing.x, 0, thing.z} - start), 1);
-    EXPECT_NE(Scene().orbitAngles.yaw, yaw);
-    EXPECT_NE(Picture(), before);
+    const Object3D& lighthouse = *Scene().worldObjects[FindWorldObject("LIGHTHOUSE")];
+    int count = 0;
+    for (const auto& object : Scene().addedObjects) {
+        if (object->name == "FLAME") {
+            count++;
+            EXPECT_NEAR(object->x, lighthouse.x, 0.1f);
+            EXPECT_NEAR(object->z, lighthouse.z, 0.1f);
+            EXPECT_LT(object->y, lighthouse.y - 5);
+        }
+    }
+    EXPECT_EQ(count, 7);
 
     DoPlayGame(program);
     EXPECT_FALSE(Current().game->gameRunActive);

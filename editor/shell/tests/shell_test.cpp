@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/movie_capture.h"
@@ -145,6 +147,21 @@ TEST_F(Shell, AQuickKeyLastsOneFrame) {
     EXPECT_EQ(CurrentEditor(program).camera.cameraFocusOffset.x, panned);
 }
 
+TEST_F(Shell, AQuickEscapeEndsLongWork) {
+    const auto wait = [](JobControl& control) {
+        while (!control.cancelled) {
+            std::this_thread::yield();
+        }
+    };
+    RunEdit(program, 1, [&](Edit&) {
+        return Later("Waiting...", {wait, [](Edit&) { return Done(); }});
+    });
+    ASSERT_FALSE(program.workerDone);
+    Type({Key::Escape});
+    EXPECT_TRUE(program.workerDone);
+    EXPECT_TRUE(UndoStepIds(program).empty());
+}
+
 TEST_F(Shell, TabGoesRoundAndArrowsStop) {
     const int last = WorldObjectCount(Scene()) - 1;
     Type({Key::LeftCtrl, Key::Up});
@@ -199,6 +216,12 @@ TEST_F(Shell, AModeCanAlwaysBeLeftByItsButton) {
         EXPECT_TRUE(Button(command).enabled && Button(command).pressed);
         EXPECT_FALSE(Button(CommandId::MoveXPlus).enabled);
     }
+}
+
+TEST_F(Shell, LightCanBeBakedFromTheToolBar) {
+    ASSERT_FALSE(Scene().superRender);
+    EXPECT_TRUE(Button(CommandId::Rendering).enabled);
+    EXPECT_FALSE(Button(CommandId::Rendering).pressed);
 }
 
 TEST_F(Shell, ContextMenuOnlyOverTheViewAndNotInGames) {

@@ -88,6 +88,13 @@ TEST_F(EditingTools, GroupsRememberWhatWasSelected) {
     EXPECT_EQ(Scene().partitionCells[2], 7);
     click(5, middle(0));
     EXPECT_EQ(CurrentObject(Scene()), crate);
+
+    program.input.panelMouseCapture = true; // a window lies over them
+    program.input.mouseY = static_cast<int>(middle(2));
+    program.input.pressed[leftButton] = true;
+    DrawGroupTabs(program);
+    EXPECT_TRUE(program.input.pressed[leftButton]);
+    EXPECT_EQ(Scene().currentGroup, 0);
 }
 
 TEST_F(EditingTools, ARectangleTogglesWithinAMultipleSelection) {

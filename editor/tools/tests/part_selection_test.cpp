@@ -61,8 +61,10 @@ TEST_F(PartSelectionTest, ARegionSelectsVertices) {
 TEST_F(PartSelectionTest, AClickSelectsAFlatSide) {
     MakeCurrent(Scene(), left);
     Scene().faceSelectMode = true;
+    const Vec3 shade = Mesh(left).vertices[0].normal = {0.6f, 0, 0.8f};
     Click({0, 0, 0});
     EXPECT_EQ(SelectedFaces(), 2);
+    EXPECT_EQ(Mesh(left).vertices[0].normal, shade);
     program.input.seconds += 1;
     Hold({Key::Ctrl, Key::LeftCtrl, 'X'});
     Click({0, 0, 0});

@@ -53,11 +53,13 @@ TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
     EXPECT_TRUE(SavedBytes() == before);
 }
 
-// The panels stand beside the view.
+// The panels stand beside the view, and a quick click begins and ends between two frames.
 TEST_F(SprayToolTest, PaintsWhereThePointerIs) {
     program.layout.viewportWidth = 200;
     Frame();
-    Click({0.5f, 0.5f, 1});
+    PointAt({0.5f, 0.5f, 1});
+    program.input.pressed[leftButton] = program.input.released[leftButton] = true;
+    Frame();
     const std::vector<uint8_t>& pixels = Scene().textureSlots[slot].picture->pixels;
     const auto isRed = [&](int x, int y) { return pixels[4 * (y * side + x) + 1] < 100; };
     const bool isAnyQuarterRed = isRed(side / 4, side / 4) || isRed(3 * side / 4, side / 4) ||

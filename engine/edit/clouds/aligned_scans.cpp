@@ -2,9 +2,9 @@
 
 #include "engine/edit/clouds/fitted_objects.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/geometry/boundary_loops.h"
 #include "engine/geometry/face_normal_grid.h"
 #include "engine/geometry/point_tree.h"
-#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
@@ -23,7 +23,8 @@ Mat4 PartOfTurn(const Vec3& rotation) {
 
 // False: there is no fit.
 bool MoveCloser(Object3D& scan, const Object3D& previous, Mat4& turn, JobControl& control) {
-    const std::optional<ObjectPlace> fit = FitToCloudIcp(scan, previous, {.control = &control});
+    const std::optional<ObjectPlace> fit =
+        FitToCloudIcp(scan, previous, {.mustOverlap = true, .control = &control});
     if (!fit) {
         return false;
     }
@@ -54,19 +55,6 @@ void RemoveCoveredFaces(std::unique_ptr<Object3D>& scan, Object3D& previous) {
     }
 }
 
-std::vector<char> FindOpenCorners(Object3D& scan) {
-    BuildFaceNeighboursWelded(scan);
-    std::vector<char> isOpen(scan.vertices.size());
-    for (const ObjectFace& face : scan.faces) {
-        for (int edge = 0; edge < 3; edge++) {
-            if (face.neighbour[edge] < 0) {
-                isOpen[Corner(face, edge)] = isOpen[Corner(face, (edge + 1) % 3)] = 1;
-            }
-        }
-    }
-    return isOpen;
-}
-
 void PullBordersOnto(const Object3D& previous, Object3D& scan) {
     constexpr float reach = 0.015f; // of the scan's diagonal
     if (scan.faces.empty() || previous.faces.empty()) {
@@ -87,7 +75,7 @@ void PullBordersOnto(const Object3D& previous, Object3D& scan) {
     TransformObjectVertices(scan);
     const ObjectBounds bounds = ComputeFaceCornerCalcBounds(scan);
     const float farthest = reach * Vec3Length(bounds.max - bounds.min);
-    const std::vector<char> isOpen = FindOpenCorners(scan);
+    const std::vector<char> isOpen = FindOpenVertices(scan);
     for (int i = 0; i < VertexCount(scan); i++) {
         const Vec3 place = Position(scan.vertices[i]);
         const int nearest = isOpen[i] ? tree.Nearest(place) : -1;
@@ -110,7 +98,8 @@ void AlignScans(AlignedScans& scans, JobControl& control) {
     for (int i = 0; i < count && !control.cancelled; i++) {
         const int next = scanBehind(i);
         Object3D& scan = *scans.scans[next];
-        if (!MoveCloser(scan, *scans.scans[i], scans.turns[next], control)) {
+        const bool isFitted = MoveCloser(scan, *scans.scans[i], scans.turns[next], control);
+        if (!isFitted && next != 0) { // the first needs no partner: not all sequences are rings
             scans.failed.push_back(scan.name);
         }
         control.progress = static_cast<float>(i + 1) / static_cast<float>(count);

@@ -10,8 +10,8 @@
 #include "platform/jobs/jobs.h"
 
 // The scans share one origin and aren't turned. Each comes a part of the way closer to the one
-// before it, the first to the last. Then each loses the faces that the one before it covers, unless
-// that is all of them, and its open borders are pulled onto that one.
+// before it, and the first to the last if they overlap. Then each loses the faces that the one
+// before it covers, unless that is all of them, and its open borders are pulled onto that one.
 struct AlignedScans {
     std::vector<std::unique_ptr<Object3D>> scans;
     std::vector<Mat4> turns;         // how their vertices were turned about the origin

@@ -80,9 +80,10 @@ ObjectPlace ShiftedPlace(const Object3D& object, const Object3D& target, const C
 
 std::optional<ObjectPlace> FitToCloudIcp(const Object3D& object, const Object3D& target,
                                          const ObjectFitOptions& options) {
-    const std::optional<CloudFit> fit = FitToSurface(
-        FittedPoints(object, target, options.onlySelectedFaces),
-        FittedPoints(target, object, options.onlySelectedFaces), {.control = options.control});
+    const std::optional<CloudFit> fit =
+        FitToSurface(FittedPoints(object, target, options.onlySelectedFaces),
+                     FittedPoints(target, object, options.onlySelectedFaces),
+                     {.mustOverlap = options.mustOverlap, .control = options.control});
     if (!fit) {
         return std::nullopt;
     }

@@ -16,6 +16,7 @@
 
 struct ObjectFitOptions {
     bool onlySelectedFaces = false; // of both
+    bool mustOverlap = false;       // see CloudFitOptions
     JobControl* control = nullptr;
 };
 

@@ -9,6 +9,7 @@
 #include "engine/edit/meshes/slot_pictures.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/transforms.h"
+#include "engine/modeller/mapping/chart_texels.h"
 
 namespace {
 
@@ -66,7 +67,7 @@ std::vector<Vec4> VertexColoursOfTextures(const Object3D& mesh, SlotPictures& pi
     std::vector<Vec4> colours(mesh.vertices.size()); // clear: of no face
     for (const ObjectFace& face : mesh.faces) {
         const ImageBuffer& texture = pictures[face.nt];
-        const MapTriangle map = VertexMapOf(mesh, face);
+        const MapTriangle map = VertexMaps(mesh, face);
         const bool hasColours =
             !texture.pixels.empty() && std::ranges::all_of(map, [](const Vec2& corner) {
                 return std::isfinite(corner.x) && std::isfinite(corner.y);
@@ -109,7 +110,8 @@ struct PairFit {
 };
 
 void ComputeFit(PairFit& pair, const ObjectFitRequest& request, JobControl& control) {
-    const ObjectFitOptions options = {request.onlySelectedFaces, &control};
+    const ObjectFitOptions options = {.onlySelectedFaces = request.onlySelectedFaces,
+                                      .control = &control};
     const ObjectPlace place = PlaceOfObject(*pair.target);
     if (request.fit == ObjectFit::Orientation) {
         pair.objectPlace = FitToCloudIcp(*pair.object, *pair.target, options);

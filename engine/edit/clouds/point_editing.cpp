@@ -121,8 +121,9 @@ Outcome EstimateCloudNormals(Edit& edit) {
         }
     };
     const auto apply = [](Edit&, Object3D& mesh, const CloudWork& work) {
-        // World objects are stored inside out, but for rooms.
-        const float sign = mesh.status != roomStatus ? -1.0f : 1.0f;
+        // Those of bare clouds point out wherever they are; meshes of the world are stored inside
+        // out, but for rooms.
+        const float sign = !mesh.faces.empty() && mesh.status != roomStatus ? -1.0f : 1.0f;
         for (size_t i = 0; i < work.normals.size(); i++) {
             mesh.vertices[i].normal = work.normals[i] * sign;
         }

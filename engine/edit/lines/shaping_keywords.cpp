@@ -10,12 +10,14 @@ namespace {
 constexpr int usualIterations = 3, usualPictureSize = 512;
 
 Outcome BreakSelected(Edit& edit, const KeywordCall& call) {
-    return BreakObjects(edit, {call.Int(0, usualIterations), false, call.Has(menuWord)});
+    const bool takesRooms = call.Has(menuWord) && edit.scene.multiSelectMode;
+    return BreakObjects(edit, {call.Int(0, usualIterations), false, takesRooms});
 }
 
 template <bool raises>
 Outcome BreakOne(Edit& edit, const KeywordCall& call) {
-    return BreakDownObject(edit, call.Int(0, -1), {call.Int(1, usualIterations), raises});
+    return BreakDownObject(edit, call.Int(0, -1),
+                           {call.Int(1, usualIterations), raises, call.Has(menuWord)});
 }
 
 Outcome BreakOnSurface(Edit& edit, const KeywordCall& call) {

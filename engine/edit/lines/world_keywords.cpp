@@ -11,11 +11,6 @@ namespace {
 
 // ---- Copies of a bank's or the current object. A number that is missing stays as it was last.
 
-struct LastOptions {
-    FractalOptions fractal;
-    PopulatedOptions populated;
-};
-
 int BankOf(Edit& edit, const KeywordCall& call, int word) {
     int& bank = edit.bench.banks->bankChoice;
     return bank = call.Int(word, bank);
@@ -31,7 +26,7 @@ Outcome Grid(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome Populated(Edit& edit, const KeywordCall& call) {
-    PopulatedOptions& last = edit.bench.shares.Get<LastOptions>().populated;
+    PopulatedOptions& last = edit.bench.shares.Get<LastGenerators>().populated;
     last = {.scale = call.Int(0, last.scale),
             .count = call.Int(1, last.count),
             .density = call.Int(2, last.density),
@@ -41,7 +36,7 @@ Outcome Populated(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome Fractal(Edit& edit, const KeywordCall& call) {
-    FractalOptions& last = edit.bench.shares.Get<LastOptions>().fractal;
+    FractalOptions& last = edit.bench.shares.Get<LastGenerators>().fractal;
     last = {.depth = call.Int(0, last.depth),
             .branches = call.Int(1, last.branches),
             .percent = call.Int(2, last.percent),

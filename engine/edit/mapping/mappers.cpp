@@ -1,14 +1,17 @@
 #include "engine/edit/mapping/mappers.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/mapping/new_textures.h"
+#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/triangle_texels.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mapping.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/axis_mapping.h"
 #include "engine/modeller/mapping/chart_texels.h"
@@ -80,21 +83,15 @@ Outcome ChangeCurrent(Edit& edit, const std::function<void(Object3D&)>& change,
 // Projects all objects as if they were one.
 Outcome MapWithSharedBounds(Edit& edit, const std::vector<ObjectRef>& objects,
                             std::string_view tip) {
-    Vec3 low, high;
-    bool isFirst = true;
+    std::vector<Vec3> places;
     for (const ObjectRef object : objects) {
         Object3D& mesh = MeshOf(edit.scene, object);
         TransformObjectVertices(mesh);
         for (const ObjectVertex& vertex : mesh.vertices) {
-            const Vec3& p = vertex.calcPosition;
-            low = isFirst ? p
-                          : Vec3{std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-            high = isFirst
-                       ? p
-                       : Vec3{std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-            isFirst = false;
+            places.push_back(vertex.calcPosition);
         }
     }
+    const auto [low, high] = FindPositionBox(places);
     return ChangeMeshes(
         edit, objects, [&](Object3D& mesh) { MapPlanarBoundsBox(mesh, low, high); }, tip);
 }
@@ -119,10 +116,8 @@ bool SelectFaces(Object3D& mesh, Test test) {
     return any;
 }
 
-bool ShowsTransparentTexels(TexturePictures& pictureOf, const Object3D& mesh,
-                            const ObjectFace& face) {
-    const ImageBuffer* picture = pictureOf(face.nt);
-    return picture != nullptr && UvTriangleHasTransparentTexels(*picture, VertexMaps(mesh, face));
+bool ShowsTransparentTexels(SlotPictures& pictures, const Object3D& mesh, const ObjectFace& face) {
+    return UvTriangleHasTransparentTexels(pictures[face.nt], VertexMaps(mesh, face));
 }
 
 } // namespace
@@ -264,16 +259,16 @@ Outcome DispatchTexture(Edit& edit, int texture, int threshold) {
 
 Outcome DispatchTransparent(Edit& edit, int threshold) {
     const SceneRecord& scene = edit.scene;
-    TexturePictures pictureOf = {scene, {}, {}};
+    SlotPictures pictures(scene);
     const auto hasTransparentFaces = [&](const Object3D& mesh) {
         return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
-            return ShowsTransparentTexels(pictureOf, mesh, face);
+            return ShowsTransparentTexels(pictures, mesh, face);
         });
     };
     const auto dispatch = [&](Object3D& mesh) {
         if (hasTransparentFaces(mesh)) {
             SelectFaces(mesh, [&](const ObjectFace& face) {
-                return ShowsTransparentTexels(pictureOf, mesh, face);
+                return ShowsTransparentTexels(pictures, mesh, face);
             });
             Dispatch(edit, mesh, {.threshold = threshold});
         }
@@ -297,11 +292,10 @@ Outcome DispatchTransparent(Edit& edit, int threshold) {
 }
 
 Outcome AdaptToClamp(Edit& edit, bool toOpaque) {
+    SlotPictures pictures(edit.scene);
     return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
         if (toOpaque) {
-            ImageBuffer loaded;
-            FitMappingToOpaqueTexels(
-                mesh, [&](int texture) { return TexturePixels(edit.scene, texture, loaded); });
+            FitMappingToOpaqueTexels(mesh, std::ref(pictures));
         } else {
             AdaptMappingToClamp(mesh);
         }

@@ -43,26 +43,6 @@ bool FillTexture(SceneRecord& scene, int texture, const ImageBuffer& picture) {
     return true;
 }
 
-const ImageBuffer* TexturePixels(const SceneRecord& scene, int texture, ImageBuffer& loaded) {
-    if (!IsTextureSlot(texture) || !scene.textureSlots[texture].used) {
-        return nullptr;
-    }
-    const ImageBuffer& picture = *scene.textureSlots[texture].picture;
-    if (!picture.pixels.empty()) {
-        return &picture;
-    }
-    loaded = PictureOf(scene, {texture});
-    return loaded.pixels.empty() ? nullptr : &loaded;
-}
-
-const ImageBuffer* TexturePictures::operator()(int texture) {
-    const auto [found, isNew] = pictures.try_emplace(texture, nullptr);
-    if (isNew) {
-        found->second = TexturePixels(scene, texture, loaded[texture]);
-    }
-    return found->second;
-}
-
 void PackHeights(SceneRecord& scene, int texture, const AtlasLayout& layout,
                  std::span<const TexturePart> parts) {
     std::map<int, ImageBuffer> heightsOf; // of each texture; empty: it has none

@@ -2,7 +2,6 @@
 
 // What operations make of objects and their textures, and how it gets into the scene.
 
-#include <map>
 #include <optional>
 
 #include "engine/edit/core/edit.h"
@@ -14,19 +13,6 @@ Outcome NoFreeTexture();
 
 // Shows the picture as this texture, with a flat bump map. False: it is empty or too large.
 [[nodiscard]] bool FillTexture(SceneRecord& scene, int texture, const ImageBuffer& picture);
-
-// The texture's pixels, RGBA, also if they were let go after loading: `loaded` keeps these. Null:
-// there is no such texture.
-const ImageBuffer* TexturePixels(const SceneRecord& scene, int texture, ImageBuffer& loaded);
-
-// The pixels of the scene's textures, each read once. Afterwards several threads may ask for them.
-struct TexturePictures {
-    const SceneRecord& scene;
-    std::map<int, ImageBuffer> loaded;
-    std::map<int, const ImageBuffer*> pictures;
-
-    const ImageBuffer* operator()(int texture);
-};
 
 // A part of a texture that went into an atlas: the pixel at its upper left corner.
 struct TexturePart {

@@ -1,6 +1,7 @@
 #include "engine/edit/mapping/part_fitting.h"
 
 #include "engine/edit/mapping/new_textures.h"
+#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/colour_classes.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
@@ -94,16 +95,13 @@ TexturedPart* NearestLater(std::vector<TexturedPart>& parts, size_t part) {
     return nearest;
 }
 
-void FitParts(Object3D& object, TexturePictures& pictureOf) {
+void FitParts(Object3D& object, SlotPictures& pictures) {
     constexpr float partOfWay = 0.1f;
     std::vector<TexturedPart> parts = FindParts(object);
-    const ImageBuffer none;
     for (TexturedPart& part : parts) {
-        if (auto group =
-                ExtractFaceGroupTexture(part.mesh, partTag, [&](int texture) -> const ImageBuffer& {
-                    const ImageBuffer* found = pictureOf(texture);
-                    return found != nullptr ? *found : none;
-                })) {
+        if (auto group = ExtractFaceGroupTexture(
+                part.mesh, partTag,
+                [&](int texture) -> const ImageBuffer& { return pictures[texture]; })) {
             part.picture = std::move(*group);
             part.edges = FindColourEdges(part.picture.picture);
         }
@@ -132,7 +130,7 @@ void FitParts(Object3D& object, TexturePictures& pictureOf) {
 } // namespace
 
 Outcome FitFaceGroupsByTextureEdges(Edit& edit) {
-    TexturePictures pictureOf = {edit.scene, {}, {}};
+    SlotPictures pictures(edit.scene);
     return ChangeMeshes(edit, SingleTarget(edit.scene),
-                        [&](Object3D& mesh) { FitParts(mesh, pictureOf); });
+                        [&](Object3D& mesh) { FitParts(mesh, pictures); });
 }

@@ -6,6 +6,7 @@
 
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/mapping/new_textures.h"
+#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/texture_atlas.h"
@@ -65,7 +66,7 @@ Outcome GiveOwnTextures(Edit& edit, ObjectRef object, Object3D& copy, TextureIsl
 Outcome PackTexturesToSingle(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = Targets(scene);
-    TexturePictures pictureOf = {scene, {}, {}};
+    SlotPictures pictureOf(scene);
     std::vector<std::unique_ptr<Object3D>> copies;
     std::vector<PictureSize> repeats(textureSlotCount, {0, 0});
     for (const ObjectRef object : objects) {
@@ -101,7 +102,7 @@ Outcome PackTexturesToSingle(Edit& edit) {
         return Refused(tooLargeMessage);
     }
     ParallelFor(static_cast<int>(textures.size()), 1, [&](int i, int) {
-        CopyIntoAtlas(*pictureOf.pictures.at(textures[i]), *layout, i, atlas, AtlasBorder::Wrapped);
+        CopyIntoAtlas(pictureOf[textures[i]], *layout, i, atlas, AtlasBorder::Wrapped);
     });
     atlas.hasAlpha =
         std::ranges::any_of(textures, [&](int texture) { return IsTransparent(scene, texture); });
@@ -153,7 +154,7 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
         return NoFreeTexture();
     }
 
-    TexturePictures pictureOf = {scene, {}, {}};
+    SlotPictures pictureOf(scene);
     std::optional<TextureIslands> found =
         FindTextureIslands(*copy, std::ref(pictureOf),
                            options.joinRows ? IslandGrouping::Rows : IslandGrouping::Touching);
@@ -224,7 +225,7 @@ Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, std::unique_ptr<Object3
     for (ObjectVertex& vertex : source->vertices) {
         SetPosition(vertex, Transformed(Position(vertex), intoTarget));
     }
-    TexturePictures pictureOf = {scene, {}, {}};
+    SlotPictures pictureOf(scene);
     for (const ObjectFace& face : source->faces) {
         pictureOf(face.nt); // reads them all before threads ask for them
     }

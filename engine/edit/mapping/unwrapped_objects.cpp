@@ -6,6 +6,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/mapping/new_textures.h"
+#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/png.h"
 #include "engine/image/texture_texels.h"
 #include "engine/modeller/mapping/region_atlas.h"
@@ -121,14 +122,10 @@ Outcome DumpMappingEdges(Edit& edit) {
         return NothingToDo();
     }
     const Object3D& mesh = MeshOf(edit.scene, target[0]);
+    SlotPictures originals(edit.scene);
     std::map<int, ImageBuffer> pictures;
     for (const ObjectFace& face : mesh.faces) {
-        if (!pictures.contains(face.nt)) {
-            ImageBuffer loaded;
-            const ImageBuffer* pixels = TexturePixels(edit.scene, face.nt, loaded);
-            pictures[face.nt] = pixels != nullptr ? *pixels : ImageBuffer();
-        }
-        ImageBuffer& picture = pictures[face.nt];
+        ImageBuffer& picture = pictures.try_emplace(face.nt, originals[face.nt]).first->second;
         for (int edge = 0; edge < 3 && !picture.pixels.empty(); edge++) {
             const ObjectVertex& from = mesh.vertices[Corner(face, edge)];
             const ObjectVertex& to = mesh.vertices[Corner(face, (edge + 1) % 3)];

@@ -8,6 +8,7 @@
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -21,7 +22,7 @@ struct Welding {
 void MarkFacesWithoutAlpha(Object3D& object, SlotPictures& pictures) {
     for (ObjectFace& face : object.faces) {
         const bool isTransparent =
-            UvTriangleHasTransparentTexels(pictures[face.nt], VertexMapOf(object, face));
+            UvTriangleHasTransparentTexels(pictures[face.nt], VertexMaps(object, face));
         face.mark = isTransparent ? 0 : 1;
     }
 }

@@ -14,6 +14,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/selecting/face_groups.h"
 #include "platform/jobs/jobs.h"
 
@@ -320,7 +321,7 @@ Outcome TagDuplicateFaces(Edit& edit, const DuplicateFaces& options) {
     SlotPictures pictures(edit.scene);
     const auto isWanted = [&](const ObjectFace& face) {
         return !options.onlyTransparent ||
-               UvTriangleHasTransparentTexels(pictures[face.nt], VertexMapOf(mesh, face));
+               UvTriangleHasTransparentTexels(pictures[face.nt], VertexMaps(mesh, face));
     };
     for (ObjectFace& face : mesh.faces) {
         face.mark = 0;

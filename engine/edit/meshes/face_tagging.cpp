@@ -6,6 +6,7 @@
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/meshes/slot_pictures.h"
 #include "engine/math/axes.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/selecting/face_groups.h"
 #include "engine/modeller/selecting/face_rules.h"
 
@@ -164,7 +165,7 @@ Outcome SetTagAlpha(Edit& edit, const TransparencyOptions& options) {
         JournalLine(edit, std::string("SETTAGALPHA") + (options.shift ? " SHIFT" : "") +
                               (options.control ? " CONTROL" : ""));
         SelectFacesBy(mesh, KeepSelected::No, [&](const ObjectFace& face) {
-            return IsTransparent(pictures[face.nt], VertexMapOf(mesh, face), options);
+            return IsTransparent(pictures[face.nt], VertexMaps(mesh, face), options);
         });
     });
 }
@@ -178,7 +179,7 @@ Outcome SetTagFullAlpha(Edit& edit) {
         JournalLine(edit, "SETTAGFULLALPHA");
         for (ObjectFace& face : mesh.faces) {
             face.tag =
-                UvTriangleFullyTransparent(pictures[face.nt], VertexMapOf(mesh, face)) ? 1 : 0;
+                UvTriangleFullyTransparent(pictures[face.nt], VertexMaps(mesh, face)) ? 1 : 0;
         }
     });
 }

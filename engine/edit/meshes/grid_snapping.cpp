@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/geometry/boundary_loops.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
@@ -44,19 +45,6 @@ float GridStep(const Object3D& object) {
 Vec3 OnGrid(const Vec3& point, float step) {
     const auto snap = [step](float value) { return std::trunc(value / step) * step; };
     return {snap(point.x), snap(point.y), snap(point.z)};
-}
-
-std::vector<bool> VerticesOfOpenEdges(Object3D& object) {
-    BuildFaceNeighboursWelded(object);
-    std::vector<bool> isOpen(object.vertices.size());
-    for (const ObjectFace& face : object.faces) {
-        for (int edge = 0; edge < 3; edge++) {
-            if (face.neighbour[edge] < 0) {
-                isOpen[Corner(face, edge)] = isOpen[Corner(face, (edge + 1) % 3)] = true;
-            }
-        }
-    }
-    return isOpen;
 }
 
 // Finds the vertex nearest to another while vertices move. They stand in the order in which they
@@ -116,7 +104,7 @@ private:
 
 void CloseOpenEdges(Object3D& object, float step) {
     constexpr float farthest = 100;
-    const std::vector<bool> isOpen = VerticesOfOpenEdges(object);
+    const std::vector<char> isOpen = FindOpenVertices(object);
     NearestVertices vertices(object);
     for (int i = 0; i < VertexCount(object); i++) {
         const int nearest = isOpen[i] ? vertices.Find(i, farthest) : -1;

@@ -13,6 +13,7 @@
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/joining/border_bands.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/modelling/part_copies.h"
 
 namespace {
@@ -259,7 +260,7 @@ Outcome AlphaTessellateFaces(Edit& edit, bool high) {
         }
         for (ObjectFace& face : fine->faces) {
             if (face.tag != 0) {
-                face.tag = IsUnseen(pictures[face.nt], VertexMapOf(*fine, face)) ? dropped : kept;
+                face.tag = IsUnseen(pictures[face.nt], VertexMaps(*fine, face)) ? dropped : kept;
             }
         }
         Mesh rest = ExtractTaggedFaces(*fine, 0);

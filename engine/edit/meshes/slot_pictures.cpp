@@ -16,11 +16,7 @@ const ImageBuffer& SlotPictures::operator[](int slot) {
     return entry->second;
 }
 
-MapTriangle VertexMapOf(const Object3D& mesh, const ObjectFace& face) {
-    MapTriangle map;
-    for (int corner = 0; corner < 3; corner++) {
-        const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
-        map[corner] = {vertex.u, vertex.v};
-    }
-    return map;
+const ImageBuffer* SlotPictures::operator()(int slot) {
+    const ImageBuffer& picture = (*this)[slot];
+    return picture.pixels.empty() ? nullptr : &picture;
 }

@@ -139,9 +139,13 @@ float HighestVertexY(const Object3D& object) {
 
 const Object3D* ShapeOfReplicate(const Edit& edit) {
     const Object3D* replicate = edit.bench.banks->replicateObject.get();
-    const bool isInstance =
-        replicate != nullptr && IsAddedObject(edit.scene, replicate->impostorIndex);
-    return isInstance ? &MeshOf(edit.scene, {true, replicate->impostorIndex}) : replicate;
+    return IsReplicateInstance(edit) ? &MeshOf(edit.scene, {true, replicate->impostorIndex})
+                                     : replicate;
+}
+
+bool IsReplicateInstance(const Edit& edit) {
+    const Object3D* replicate = edit.bench.banks->replicateObject.get();
+    return replicate != nullptr && IsAddedObject(edit.scene, replicate->impostorIndex);
 }
 
 Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options) {
@@ -162,8 +166,7 @@ std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit) {
     if (shape == nullptr) {
         return nullptr;
     }
-    const bool isInstance = shape != edit.bench.banks->replicateObject.get();
-    return isInstance ? InstanceOf(*shape) : SingleCopyOf(*shape);
+    return IsReplicateInstance(edit) ? InstanceOf(*shape) : SingleCopyOf(*shape);
 }
 
 Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy) {

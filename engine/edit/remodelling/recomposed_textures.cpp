@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "engine/edit/mapping/new_textures.h"
+#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/mesh/mapping.h"
 #include "engine/modeller/remeshing/regrouped_textures.h"
 
@@ -12,7 +13,7 @@ Outcome CombineWithTexture(Edit& edit, const CombineOptions& options) {
     if (target.empty() || MeshOf(scene, target[0]).faces.empty()) {
         return NothingToDo();
     }
-    TexturePictures pictureOf = {scene, {}, {}};
+    SlotPictures pictureOf(scene);
     const ImageBuffer* texture = pictureOf(options.texture);
     if (texture == nullptr) {
         return Refused("You must select a texture to combine.");

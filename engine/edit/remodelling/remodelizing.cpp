@@ -8,6 +8,7 @@
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mapping.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
@@ -52,6 +53,11 @@ std::vector<const Object3D*> Pointers(const std::vector<std::unique_ptr<Object3D
 // Vertices at one place are one, whatever the old map was.
 std::unique_ptr<Object3D> Welded(const Object3D& mesh) {
     return MergeCloseVertices(mesh, WeldDistance(mesh), -1, true);
+}
+
+float DistanceOfBoxes(const Object3D& a, const Object3D& b) {
+    const ObjectBounds boxOfA = VertexBounds(a), boxOfB = VertexBounds(b);
+    return Vec3Length(boxOfA.min - boxOfB.min) + Vec3Length(boxOfA.max - boxOfB.max);
 }
 
 std::optional<ObjectRef> CurrentMesh(const SceneRecord& scene) {
@@ -143,13 +149,22 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
     if (!object || !second || *object == *second) {
         return NothingToDo();
     }
-    // Both look outward, and the second stands in the first one's space.
+    // Both look outward. They are compared in their own spaces, as a copy may stand beside what it
+    // was made from, or as they stand in the world, where their boxes fit better so.
     std::shared_ptr<Object3D> source = CopyOuterMesh(scene, *second);
+    if (source->vertices.empty()) {
+        return NothingToDo();
+    }
+    const float apart = DistanceOfBoxes(*source, MeshOf(scene, *object));
+    const std::shared_ptr<Object3D> inOwnSpace = DuplicateObject3D(*source);
     Mat4 fromWorld, intoObject;
     Mat4Inverse(fromWorld, ObjectPlacement(MeshOf(scene, *object)));
     Mat4Multiply(intoObject, ObjectPlacement(MeshOf(scene, *second)), fromWorld);
     for (ObjectVertex& vertex : source->vertices) {
         SetPosition(vertex, Transformed(Position(vertex), intoObject));
+    }
+    if (!(DistanceOfBoxes(*source, MeshOf(scene, *object)) < apart)) {
+        source = inOwnSpace;
     }
     source->changed = true;
     const bool isInsideOut = IsStoredInsideOut(scene, *object);
@@ -200,6 +215,9 @@ Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
     }
     const bool isInsideOut = IsStoredInsideOut(edit.scene, target[0]);
     const auto build = [options, isInsideOut](RemeshWork& work) {
+        if (isInsideOut && !work.copy.faces.empty()) {
+            TurnFacesRound(work.copy); // the normals of bare clouds point out already
+        }
         TextureTransfer transfer = {.source = &work.copy, .fromPoints = true};
         transfer.takenPictures = Pointers(work.quads);
         Remeshed result =

@@ -31,7 +31,8 @@ Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options);
 // ---- The same faces with a texture of their own
 
 Outcome CalculateTextureFromTopology(Edit& edit);
-// Shows what the second object shows at the same place in the world.
+// Shows what the second object shows at the same place: in each one's own space or in the world,
+// wherever they lie closer to each other.
 Outcome TextureFromSecondObject(Edit& edit, bool withHeights);
 // Shows the pictures that stand around it as added objects.
 Outcome TextureFromAddedObjects(Edit& edit);

@@ -144,7 +144,8 @@ Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
         return NothingToDo();
     }
     if (target[0].added) {
-        return Cancelled();
+        return fromPictures && options.growth == SurfaceGrowth::BallPivoting ? NothingToDo()
+                                                                             : Cancelled();
     }
     // Clouds don't have faces that could tell which way they look.
     const bool isInsideOut =

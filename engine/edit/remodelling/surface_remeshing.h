@@ -20,7 +20,6 @@ struct DelaunayOptions {
 };
 Outcome RemodelizeByDelaunay(Edit& edit, const DelaunayOptions& options);
 
-// By the vertices of the current object.
 Outcome RemodelizeByBallPivoting(Edit& edit, int cells);
 
 enum class CloudLook { OfPoints, Projected, FromPictures };

@@ -123,5 +123,7 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         done.message = result.message;
         return done;
     };
-    return Later("Remeshing Textures...", std::move(data), compute, place);
+    Outcome later = Later("Remeshing Textures...", std::move(data), compute, place);
+    later.info = "Processing Textures";
+    return later;
 }

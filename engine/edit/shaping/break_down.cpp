@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -12,6 +13,7 @@
 #include "engine/modeller/cutting/capped_cuts.h"
 #include "engine/modeller/mapping/map_parts.h"
 #include "engine/scene/object_tables.h"
+#include "platform/basics/joined_text.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -69,7 +71,8 @@ struct Cut {
     CutPieces halves;
 };
 
-// The world object's pieces; none: it was cancelled, or has no inside.
+// The world object's pieces, with nulls where a cut gave only one; none: it was cancelled, or has
+// no inside.
 std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
                             JobControl& control) {
     const Mesh outward = DuplicateObjectFlipped(source);
@@ -86,23 +89,27 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
     std::vector<Mesh> pieces;
     pieces.push_back(std::move(root));
     float first = 67, second = 25;
-    int turn = 0;
+    size_t turn = 0;
     for (int level = 0; level <= options.iterations && !control.cancelled; level++) {
         // The angles depend on the number of pieces before, not on who cuts them.
-        const int places = 1 << level;
-        std::vector<Cut> cuts;
+        std::vector<Cut> cuts(pieces.size());
         for (size_t i = 0; i < pieces.size(); i++) {
-            const float third = breakAngleTable[(turn + i) % breakAngleTable.size()];
-            cuts.push_back({{first, second, third}, std::move(pieces[i]), {}});
-            first = second;
-            second = third;
+            if (pieces[i] != nullptr) {
+                const float third = breakAngleTable[(turn + i) % breakAngleTable.size()];
+                cuts[i] = {{first, second, third}, std::move(pieces[i]), {}};
+                first = second;
+                second = third;
+            }
         }
-        turn = (turn + places) % static_cast<int>(breakAngleTable.size());
+        turn = (turn + pieces.size()) % breakAngleTable.size();
         const bool isRaised = options.raises && level < 2;
         const bool isCleaned = level == options.iterations && level >= 2;
         ParallelFor(static_cast<int>(cuts.size()), 1, [&](int begin, int end) {
             for (int i = begin; i < end && !control.cancelled; i++) {
                 Cut& cut = cuts[i];
+                if (cut.piece == nullptr) {
+                    continue;
+                }
                 const int face = ChooseBreakFace(*cut.piece, cut.degrees, 1);
                 cut.halves = BreakObjectAtFace(*cut.piece, {face, 1, cut.degrees, isRaised});
                 if (cut.halves[0] == nullptr && cut.halves[1] == nullptr) {
@@ -118,18 +125,19 @@ std::vector<Mesh> BreakMesh(const Object3D& source, const BreakOptions& options,
         pieces.clear();
         for (Cut& cut : cuts) {
             for (Mesh& half : cut.halves) {
-                if (half != nullptr && !half->faces.empty()) {
-                    pieces.push_back(std::move(half));
-                }
+                const bool isEmpty = half == nullptr || half->faces.empty();
+                pieces.push_back(isEmpty ? nullptr : std::move(half));
             }
         }
         control.progress =
             static_cast<float>(level + 1) / static_cast<float>(options.iterations + 1);
     }
     for (Mesh& piece : pieces) {
-        piece = PieceInWorld(*piece, box);
-        piece->name = source.name;
-        piece->status = source.status;
+        if (piece != nullptr) {
+            piece = PieceInWorld(*piece, box);
+            piece->name = source.name;
+            piece->status = source.status;
+        }
     }
     return control.cancelled ? std::vector<Mesh>() : std::move(pieces);
 }
@@ -141,11 +149,13 @@ void StrewPieces(std::vector<Mesh>& pieces, const Object3D& surface) {
         ground = Tesselate(*ground);
     }
     TransformObjectVertices(*ground);
-    const size_t faceCount = ground->faces.size();
-    for (size_t i = 0; i < pieces.size(); i++) {
-        const std::array<Vec3, 3> corners =
-            FaceCalcCorners(*ground, ground->faces[i * faceCount / pieces.size()]);
-        PutObject(*pieces[i], {(corners[0] + corners[1] + corners[2]) * (1 / 3.0f), {}});
+    size_t face = 0;
+    for (size_t i = 0; i < pieces.size(); i++, face++) {
+        face = std::max(face, i * (ground->faces.size() - 1) / pieces.size());
+        if (pieces[i] != nullptr) {
+            const auto [a, b, c] = FaceCalcCorners(*ground, ground->faces[face]);
+            PutObject(*pieces[i], {(a + b + c) * (1 / 3.0f), {}});
+        }
     }
 }
 
@@ -159,26 +169,36 @@ struct BreakWork {
 
 Outcome PlacePieces(Edit& edit, BreakWork& work) {
     SceneRecord& scene = edit.scene;
-    std::vector<ObjectRef> broken;
-    size_t pieceCount = 0;
-    for (size_t i = 0; i < work.objects.size(); i++) {
-        if (!work.pieces[i].empty()) {
-            broken.push_back(work.objects[i]);
-            pieceCount += work.pieces[i].size();
-        }
+    size_t brokenCount = 0, pieceCount = 0;
+    for (const std::vector<Mesh>& pieces : work.pieces) {
+        brokenCount += !pieces.empty();
+        pieceCount += pieces.size();
     }
-    if (broken.empty()) {
+    if (brokenCount == 0) {
         return Refused("The object has no inside that could be broken.");
     }
-    if (WorldObjectCount(scene) - broken.size() + pieceCount > maximumSceneObjects) {
+    if (WorldObjectCount(scene) - brokenCount + pieceCount > maximumSceneObjects) {
         return TooManyObjects(false);
     }
     if (!scene.multiSelectMode) {
         ClearObjectMarks(scene);
     }
-    DeleteObjects(scene, broken);
-    for (std::vector<Mesh>& pieces : work.pieces) {
-        for (Mesh& piece : pieces) {
+    std::vector<ObjectId> ids;
+    std::ranges::transform(work.objects, std::back_inserter(ids),
+                           [&](ObjectRef object) { return StateOf(scene, object).id; });
+    for (size_t i = 0; i < ids.size(); i++) {
+        const std::optional<ObjectRef> object = FindObjectById(scene, ids[i]);
+        if (!object || work.pieces[i].empty()) {
+            continue;
+        }
+        // One after the other, as the lines do it again.
+        if (work.surface == nullptr) {
+            const bool isRoom = MeshOf(scene, *object).status == roomStatus;
+            JournalLine(edit, Joined(work.options.raises ? "BROKEDOWN " : "BROKE ", object->index,
+                                     " ", work.options.iterations, isRoom ? " MENU" : ""));
+        }
+        DeleteObjects(scene, {&*object, 1});
+        for (Mesh& piece : work.pieces[i]) {
             if (const std::optional<ObjectRef> place =
                     AddNewObject(scene, false, std::move(piece))) {
                 StateOf(scene, *place).selected = true;
@@ -195,7 +215,7 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
         return Refused("An object can be broken " + std::to_string(maximumBreakIterations) +
                        " times at most.");
     }
-    options.iterations = std::max(options.iterations, 0);
+    options.iterations = std::max(options.iterations, -1); // nothing is cut
     const size_t mostPieces = objects.size() << (options.iterations + 1);
     if (mostPieces + WorldObjectCount(edit.scene) - objects.size() > maximumSceneObjects) {
         return TooManyObjects(false);
@@ -215,15 +235,17 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
                 if (data.surface != nullptr && !data.pieces.back().empty()) {
                     StrewPieces(data.pieces.back(), *data.surface);
                 }
+                std::erase(data.pieces.back(), nullptr);
             }
         },
         PlacePieces);
 }
 
-bool CanBreak(const SceneRecord& scene, int object) {
+bool CanBreak(const SceneRecord& scene, int object, const BreakOptions& options) {
     const ObjectRef place = {false, object};
     return !scene.editTargetAdded && ObjectExists(scene, place) &&
-           MeshOf(scene, place).status != roomStatus && !MeshOf(scene, place).faces.empty();
+           (options.takesRooms || MeshOf(scene, place).status != roomStatus) &&
+           !MeshOf(scene, place).faces.empty();
 }
 
 } // namespace
@@ -231,31 +253,25 @@ bool CanBreak(const SceneRecord& scene, int object) {
 Outcome BreakObjects(Edit& edit, const BreakOptions& options) {
     const SceneRecord& scene = edit.scene;
     std::vector<ObjectRef> objects = Targets(scene);
-    const bool takesRooms = options.fromMenu && scene.multiSelectMode;
-    std::erase_if(objects, [&](ObjectRef object) {
-        return takesRooms ? object.added || MeshOf(scene, object).faces.empty()
-                          : !CanBreak(scene, object.index);
-    });
+    std::erase_if(objects,
+                  [&](ObjectRef object) { return !CanBreak(scene, object.index, options); });
     if (objects.empty()) {
         return Refused(cannotBreakMessage);
     }
-    JournalLine(edit,
-                "BROKEN " + std::to_string(options.iterations) + (options.fromMenu ? " MENU" : ""));
     return BreakEach(edit, objects, nullptr, options);
 }
 
 Outcome BreakDownObject(Edit& edit, int object, const BreakOptions& options) {
-    if (!CanBreak(edit.scene, object)) {
+    if (!CanBreak(edit.scene, object, options)) {
         return Refused(cannotBreakMessage);
     }
-    JournalCommandInt2(edit, options.raises ? "BROKEDOWN" : "BROKE", object, options.iterations);
     return BreakEach(edit, {{false, object}}, nullptr, options);
 }
 
 Outcome BreakObjectPatch(Edit& edit, int object, int surface, const BreakOptions& options) {
     const ObjectRef ground = {false, surface};
-    if (!CanBreak(edit.scene, object) || !ObjectExists(edit.scene, ground) || object == surface ||
-        MeshOf(edit.scene, ground).faces.empty()) {
+    if (!CanBreak(edit.scene, object, options) || !ObjectExists(edit.scene, ground) ||
+        object == surface || MeshOf(edit.scene, ground).faces.empty()) {
         return Refused(cannotBreakPatchMessage);
     }
     JournalCommandInt3(edit, "BROKEPATCH", object, surface, options.iterations);

@@ -10,13 +10,15 @@
 constexpr int maximumBreakIterations = 10;
 constexpr std::string_view cannotBreakMessage =
     "Broke function applies only to a PLAIN/EXTERIOR world Object.";
+constexpr std::string_view cannotBreakAddedMessage =
+    "Broke function applies only to a PLAIN/EXTERIOR world object.";
 constexpr std::string_view cannotBreakPatchMessage =
     "Broke patch function applies only to a dual selected world Object.";
 
 struct BreakOptions {
     int iterations = 3;  // n of them give up to 2 to the power of n + 1 pieces
     bool raises = false; // the first cuts lift the pieces a little
-    bool fromMenu = false;
+    bool takesRooms = false;
 };
 
 // The pieces take the place of the objects, and are selected.

@@ -412,7 +412,8 @@ Outcome GeneratorScript::Run(Edit& edit, const MeshStroke& stroke) {
     if (program->compiled.program == nullptr || stroke.empty()) {
         return NothingToDo();
     }
-    GeneratorRun run = {edit, stroke, stroke[0], stroke[0], program->object};
+    constexpr int farthest = 100000;
+    GeneratorRun run = {edit, stroke, {farthest, farthest}, {0, 0}, program->object};
     for (const StrokePoint& point : stroke) {
         run.min = {std::min(run.min.x, point.x), std::min(run.min.y, point.y)};
         run.max = {std::max(run.max.x, point.x), std::max(run.max.y, point.y)};

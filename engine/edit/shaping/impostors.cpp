@@ -173,8 +173,7 @@ std::vector<int> ChooseVertices(const Object3D& target, const Object3D& replicat
         count /= ThinningOf(VertexCount(target));
     }
     constexpr float density = 0.0025f;
-    const auto kept =
-        std::max<size_t>(1, static_cast<size_t>(static_cast<float>(count) * ratio * density));
+    const auto kept = static_cast<size_t>(static_cast<float>(count) * ratio * density);
     if (kept < chosen.size()) {
         RandomGenerator random;
         for (size_t i = 0; i < kept; i++) {
@@ -391,6 +390,9 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
         return Refused(selectVerticesMessage);
     }
     const std::vector<int> chosen = ChooseVertices(target, *replicate, options);
+    if (chosen.empty()) {
+        return Refused("These are too few vertices for a copy. Select more, or a larger share.");
+    }
     // World objects but rooms are stored inside out.
     const float side = !current->added && target.status != roomStatus ? 1 : -1;
     ClearObjectMarks(scene);

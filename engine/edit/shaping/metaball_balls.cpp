@@ -37,7 +37,10 @@ bool AddBallOfObject(SceneRecord& scene, ObjectRef object) {
         halves[axis] = (box->maxExtent[axis] - box->minExtent[axis]) / 2;
         centre += box->axes[axis] * ((box->maxExtent[axis] + box->minExtent[axis]) / 2);
     }
-    const int main = LongestAxis(*box);
+    // Without a single longest side the last one counts.
+    const int main = halves[0] > std::max(halves[1], halves[2])   ? 0
+                     : halves[1] > std::max(halves[0], halves[2]) ? 1
+                                                                  : 2;
     const float across = std::hypot(halves[(main + 1) % 3], halves[(main + 2) % 3]);
     const Vec3 way = box->axes[main] * halves[main];
     return halves[main] > tubeProportion * across

@@ -32,13 +32,12 @@ const Object3D& ShownMesh(SceneRecord& scene, ObjectRef object) {
 }
 
 bool PlaceMarker(SceneRecord& scene, ObjectRef object, Mesh mesh) {
-    const Object3D& source = MeshOf(scene, object);
     mesh->name = (object.added ? "NAVADD" : "NAV") + std::to_string(object.index);
     mesh->status = exteriorStatus;
     mesh->status2 = navigationStatus2;
     ResetFaceMarks(*mesh);
     ComputeVertexNormals(*mesh);
-    mesh->sceneId = source.sceneId;
+    mesh->sceneId = scene.currentGroup;
     mesh->changed = true;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         Object3D& old = MeshOf(scene, {true, i});

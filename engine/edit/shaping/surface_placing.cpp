@@ -24,8 +24,12 @@ namespace {
 using Mesh = std::unique_ptr<Object3D>;
 
 // What goes into the vertices of a copy.
-Mat4 OwnShape(const SurfacePlacing& settings) {
+Mat4 OwnShape(const Edit& edit) {
+    const SurfacePlacing& settings = edit.bench.shares.Get<SurfacePlacing>();
     Mat4 matrix;
+    if (IsReplicateInstance(edit)) {
+        return matrix; // it has its source's size
+    }
     Mat4Scale(matrix, settings.toolScale, settings.toolScale, settings.toolScale);
     Mat4Translate(matrix, settings.toolOffsetX, 0, settings.toolOffsetZ);
     return matrix;
@@ -34,7 +38,8 @@ Mat4 OwnShape(const SurfacePlacing& settings) {
 // How the copy stands: its own +y points into the surface.
 Mat4 Stand(Edit& edit, const SurfaceSpot& spot, bool sinks) {
     const SurfacePlacing& settings = edit.bench.shares.Get<SurfacePlacing>();
-    const float height = sinks ? 0 : HighestVertexY(*ShapeOfReplicate(edit)) * settings.toolScale;
+    const float scale = IsReplicateInstance(edit) ? 1 : settings.toolScale;
+    const float height = sinks ? 0 : HighestVertexY(*ShapeOfReplicate(edit)) * scale;
     Mat4 turn, stand;
     Mat4RotateEulerDegrees(turn, settings.toolAngleX, settings.toolAngleY, 0);
     Mat4OrientYAlong(stand, spot.point + spot.normal * height, -spot.normal);
@@ -132,7 +137,12 @@ Outcome JoinFigure(Edit& edit, ObjectRef figure, const SurfaceSpot& spot, Object
 } // namespace
 
 Mat4 SurfacePlacement(Edit& edit, const SurfaceSpot& spot, bool sinks) {
-    return Chained(OwnShape(edit.bench.shares.Get<SurfacePlacing>()), Stand(edit, spot, sinks));
+    return Chained(OwnShape(edit), Stand(edit, spot, sinks));
+}
+
+bool IsFigure(SceneRecord& scene, ObjectRef object) {
+    return !object.added &&
+           (SkeletonOf(scene, object) != nullptr || BoneListOf(scene, object) != nullptr);
 }
 
 Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& options) {
@@ -149,12 +159,14 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
     PutObject(*copy, {TranslationOf(stand), {}});
     SetObjectRotationFromMatrix(*copy, stand);
     if (!copy->objectText.empty()) {
-        return AddPlacedCopy(edit, std::move(copy)); // an instance has its source's size
+        return AddPlacedCopy(edit, std::move(copy)); // an instance
     }
-    BakeMatricesIntoObject(*copy, OwnShape(edit.bench.shares.Get<SurfacePlacing>()), {});
+    BakeMatricesIntoObject(*copy, OwnShape(edit), {});
+    if (options.isFlat) {
+        FlattenEdges(*copy, {});
+    }
 
-    if (!current->added && (SkeletonOf(edit.scene, *current) != nullptr ||
-                            BoneListOf(edit.scene, *current) != nullptr)) {
+    if (IsFigure(edit.scene, *current)) {
         return JoinFigure(edit, *current, spot, *copy);
     }
     const Mesh surface = DuplicateObject3D(MeshOf(edit.scene, shown));
@@ -181,9 +193,6 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
             return Refused("Nothing of the replicate lies over the surface.");
         }
         ComputeVertexNormals(*copy);
-    }
-    if (options.cut == ReplicateCut::None && options.sinks) {
-        FlattenEdges(*copy, {});
     }
     copy->changed = true;
     Outcome outcome = AddPlacedCopy(edit, std::move(copy));

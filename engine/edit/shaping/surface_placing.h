@@ -24,6 +24,7 @@ struct SurfaceSpot {
 enum class ReplicateCut { None, Cut, Flatten, ShortFlatten };
 struct SurfaceCopy {
     bool sinks = false;                    // its origin lies on the point, and not its underside
+    bool isFlat = false;                   // its open border is pressed flat
     bool follows = false;                  // it follows the relief
     bool reachesFar = false;               // also where that lies far from the copy
     bool mindsGroup = false;               // and gives way to what its group has there
@@ -35,4 +36,5 @@ struct SurfaceCopy {
 Mat4 SurfacePlacement(Edit& edit, const SurfaceSpot& spot, bool sinks);
 
 // On a figure the copy becomes part of its mesh, and follows the bone of the face.
+bool IsFigure(SceneRecord& scene, ObjectRef object);
 Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& options);

@@ -25,7 +25,7 @@ using Mesh = std::unique_ptr<Object3D>;
 struct VoxelGrid {
     Vec3 min, step;
     std::array<int, 3> size = {1, 1, 1};
-    std::vector<uint8_t> cells;
+    std::vector<uint8_t> cells; // how often the surface was found in each, up to 255
 
     size_t Index(int x, int y, int z) const {
         return (static_cast<size_t>(x) * size[1] + y) * size[2] + z;
@@ -40,7 +40,7 @@ constexpr size_t maximumVoxels = 1 << 27;
 constexpr size_t maximumVoxelSides = 2'000'000;
 
 // Nothing: there would be too many cells.
-std::optional<VoxelGrid> MakeGrid(const Object3D& mesh, int cells) {
+std::optional<VoxelGrid> MakeGrid(const Object3D& mesh, int cells, int moreForCubes) {
     const ObjectBounds bounds = VertexBounds(mesh);
     const Vec3 extent = bounds.max - bounds.min;
     const std::array<float, 3> sides = {extent.x, extent.y, extent.z};
@@ -53,7 +53,8 @@ std::optional<VoxelGrid> MakeGrid(const Object3D& mesh, int cells) {
     if (!(longest > 0) || !std::isfinite(longest)) {
         return std::nullopt;
     }
-    const float cell = shortest / static_cast<float>(cells);
+    const bool isCube = shortest > longest * (1 - SMALL_EPSILON);
+    const float cell = shortest / static_cast<float>(isCube ? cells + moreForCubes : cells);
     VoxelGrid grid = {.min = bounds.min};
     double count = 1;
     std::array<float, 3> steps;
@@ -79,9 +80,11 @@ void MarkSurface(VoxelGrid& grid, const Object3D& mesh, JobControl& control) {
         return std::clamp(static_cast<int>((value - min) / step), 0, size - 1);
     };
     const auto mark = [&](const Vec3& p) {
-        grid.cells[grid.Index(cellAlong(p.x, grid.min.x, grid.step.x, grid.size[0]),
-                              cellAlong(p.y, grid.min.y, grid.step.y, grid.size[1]),
-                              cellAlong(p.z, grid.min.z, grid.step.z, grid.size[2]))] = 1;
+        uint8_t& cell =
+            grid.cells[grid.Index(cellAlong(p.x, grid.min.x, grid.step.x, grid.size[0]),
+                                  cellAlong(p.y, grid.min.y, grid.step.y, grid.size[1]),
+                                  cellAlong(p.z, grid.min.z, grid.step.z, grid.size[2]))];
+        cell += cell < 255;
     };
     for (int i = 0; i < FaceCount(mesh) && !control.cancelled; i++) {
         const std::array<Vec3, 3> corners = FaceCorners(mesh, mesh.faces[i]);
@@ -100,14 +103,16 @@ void MarkSurface(VoxelGrid& grid, const Object3D& mesh, JobControl& control) {
     }
 }
 
-void InvertGrid(VoxelGrid& grid, bool keepsInside) {
+// The grid's outer cells that the surface leaves free. Level cubes keep the surface, too, but for
+// outer cells that it hardly touches.
+void InvertGrid(VoxelGrid& grid, bool keepsSurface) {
     for (int x = 0; x < grid.size[0]; x++) {
         for (int y = 0; y < grid.size[1]; y++) {
             for (int z = 0; z < grid.size[2]; z++) {
                 const bool isOuter = x == 0 || y == 0 || z == 0 || x == grid.size[0] - 1 ||
                                      y == grid.size[1] - 1 || z == grid.size[2] - 1;
                 uint8_t& cell = grid.cells[grid.Index(x, y, z)];
-                cell = isOuter ? cell == 0 : keepsInside && cell != 0;
+                cell = keepsSurface ? cell != (isOuter ? 1 : 0) : isOuter && cell == 0;
             }
         }
     }
@@ -169,9 +174,10 @@ Mesh BuildVoxelShell(const VoxelGrid& grid) {
 }
 
 struct VoxelWork {
-    Mesh source;
-    ObjectPlace place; // of the source and the result
+    Mesh source; // as it stands in the world, around its centre
+    Vec3 centre;
     VoxelNavOptions options;
+    bool hasOwnAxes = false;
     bool added = false;
     bool isTooLarge = false;
     Mesh result;
@@ -180,7 +186,7 @@ struct VoxelWork {
 void ComputeVoxelMesh(VoxelWork& work, JobControl& control) {
     Object3D& source = *work.source;
     Mat4 axes;
-    if (!work.options.isHorizontal) {
+    if (work.hasOwnAxes) {
         std::vector<Vec3> points;
         std::ranges::transform(source.vertices, std::back_inserter(points),
                                [](const ObjectVertex& vertex) { return Position(vertex); });
@@ -197,7 +203,8 @@ void ComputeVoxelMesh(VoxelWork& work, JobControl& control) {
         Mat4Inverse(inverse, axes);
         BakeMatricesIntoObject(source, inverse, inverse);
     }
-    std::optional<VoxelGrid> grid = MakeGrid(source, work.options.cells);
+    const bool hasBorder = work.options.isInverted && !work.options.isHorizontal;
+    std::optional<VoxelGrid> grid = MakeGrid(source, work.options.cells, hasBorder ? 2 : 0);
     if (!grid) {
         work.isTooLarge = true;
         return;
@@ -206,7 +213,8 @@ void ComputeVoxelMesh(VoxelWork& work, JobControl& control) {
     if (work.options.isInverted) {
         InvertGrid(*grid, work.options.isHorizontal);
     }
-    const bool hasFullCells = std::ranges::find(grid->cells, 1) != grid->cells.end();
+    const bool hasFullCells =
+        std::ranges::any_of(grid->cells, [](uint8_t cell) { return cell != 0; });
     Mesh shell = BuildVoxelShell(*grid);
     control.progress = 0.9f;
     if (shell == nullptr) {
@@ -233,7 +241,7 @@ Outcome PlaceVoxelMesh(Edit& edit, VoxelWork& work) {
     mesh.name = "VOXELNAV";
     mesh.status = roomStatus;
     mesh.status2 = 2;
-    PutObject(mesh, work.place);
+    PutObject(mesh, {work.centre, {}});
     mesh.sceneId = edit.scene.currentGroup;
     mesh.changed = true;
     const int index = work.added ? AddAddedObject(edit.scene, std::move(work.result))
@@ -246,27 +254,20 @@ Outcome PlaceVoxelMesh(Edit& edit, VoxelWork& work) {
 Outcome CreateVoxelNavMesh(Edit& edit, const VoxelNavOptions& options) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = Targets(scene);
-    VoxelWork work = {.options = options, .added = scene.editTargetAdded};
-    // One object has axes of its own. The others are taken as they stand in the world.
-    work.options.isHorizontal = options.isHorizontal || objects.size() > 1;
+    VoxelWork work = {.options = options,
+                      .hasOwnAxes = !options.isHorizontal && objects.size() == 1,
+                      .added = scene.editTargetAdded};
     MeshMerger merger;
     for (const ObjectRef object : objects) {
         Object3D& mesh = MeshOf(scene, object);
         EnsureObjectLoaded(mesh);
-        if (work.options.isHorizontal) {
-            MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(mesh));
-        } else {
-            MeshMergerAddObject(merger, mesh);
-            work.place = PlaceOf(mesh);
-        }
+        MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(mesh));
     }
     work.source = MeshMergerToObject(merger);
     if (work.source == nullptr || work.source->faces.empty()) {
         return NothingToDo();
     }
-    if (work.options.isHorizontal) {
-        CenterObjectOnCentroid(*work.source, work.place.position);
-    }
+    CenterObjectOnCentroid(*work.source, work.centre);
     PutObject(*work.source, {});
     return Later(options.isHorizontal ? "Horizontal Voxel..." : "Voxel...", std::move(work),
                  ComputeVoxelMesh, PlaceVoxelMesh);

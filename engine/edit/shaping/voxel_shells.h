@@ -7,7 +7,9 @@
 struct VoxelNavOptions {
     int cells = 8;             // along the shortest side
     bool isHorizontal = false; // else the cubes lie the way the object does
-    bool isInverted = false;   // the hull of the cells that the object leaves free
+    // The hull of the cells that the object leaves free. The horizontal kind is nearly closed, and
+    // has the object's own shell inside.
+    bool isInverted = false;
 };
 // One around all selected objects, as a new object of their kind.
 Outcome CreateVoxelNavMesh(Edit& edit, const VoxelNavOptions& options);

@@ -13,6 +13,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/texture_pixels.h"
 #include "platform/basics/convert.h"
 
@@ -248,7 +249,7 @@ Outcome TileMapToTexelCells(Edit& edit) {
     const float rows = static_cast<float>(picture.height) / cellSide;
     for (ObjectFace& face : mesh.faces) {
         // The middle lies in the cell also when the corners lie on its border.
-        const MapTriangle map = VertexMapOf(mesh, face);
+        const MapTriangle map = VertexMaps(mesh, face);
         const float column = std::floor((map[0].x + map[1].x + map[2].x) / 3 * columns);
         const float row = std::floor((map[0].y + map[1].y + map[2].y) / 3 * rows);
         for (int corner = 0; corner < 3; corner++) {

@@ -11,6 +11,7 @@
 #include "engine/image/picture_shapes.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/modeller/mapping/chart_texels.h"
 
 namespace {
 
@@ -96,7 +97,7 @@ Outcome SelectFacesFromColour(Edit& edit, const ColourSelection& options) {
     SlotPictures pictures(scene);
     const auto samplesOf = [&](const ObjectFace& face) -> std::optional<Samples> {
         const ImageBuffer& picture = pictures[face.nt];
-        const MapTriangle map = VertexMapOf(mesh, face);
+        const MapTriangle map = VertexMaps(mesh, face);
         return picture.pixels.empty() || !IsFinite(map) ? std::nullopt
                                                         : std::optional(SamplesOf(picture, map));
     };
@@ -193,7 +194,7 @@ int DominantColourClass(const SceneTextures& textures, const Object3D& mesh, int
                 ShrinkPicture(entry->second, entry->second.width / 2, entry->second.height / 2);
             }
         }
-        const MapTriangle map = VertexMapOf(mesh, face);
+        const MapTriangle map = VertexMaps(mesh, face);
         Colour mean = {255, 255, 255};
         if (!entry->second.pixels.empty() && IsFinite(map)) {
             for (int channel = 0; channel < 3; channel++) {

@@ -185,7 +185,8 @@ Outcome GenerateGrid(Edit& edit, const ObjectGridOptions& options) {
         return MissingSource(options.bank);
     }
     const auto along = [](int half) { return 2.0 * half + 1; };
-    if (options.x < 0 || options.y < 0 || options.z < 0) {
+    const auto [fewest, most] = std::minmax({options.x, options.y, options.z});
+    if (fewest < 0 || most > maximumSceneObjects) {
         return Refused(badParametersMessage);
     }
     const double count = along(options.x) * along(options.y) * along(options.z);
@@ -199,8 +200,8 @@ Outcome GenerateGrid(Edit& edit, const ObjectGridOptions& options) {
     const Vec3 step = {gap * ObjectExtentAlongAxis(*copier.source, 0),
                        gap * ObjectExtentAlongAxis(*copier.source, 1),
                        gap * ObjectExtentAlongAxis(*copier.source, 2)};
-    for (int x = -options.x; x <= options.x; x++) {
-        for (int y = -options.y; y <= options.y; y++) {
+    for (int x = -options.x; x <= options.x && !copier.IsFull(); x++) {
+        for (int y = -options.y; y <= options.y && !copier.IsFull(); y++) {
             for (int z = -options.z; z <= options.z && !copier.IsFull(); z++) {
                 copier.Place(DuplicateObject3D(*copier.source),
                              copier.centre + Vec3{step.x * static_cast<float>(x),

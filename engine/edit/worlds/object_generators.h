@@ -32,6 +32,12 @@ struct PopulatedOptions {
 };
 Outcome GeneratePopulated(Edit& edit, const PopulatedOptions& options);
 
+// What lines and dialogs took last: a share of the workbench.
+struct LastGenerators {
+    FractalOptions fractal;
+    PopulatedOptions populated;
+};
+
 struct ShapedOptions {
     int bank = -1;
     int percent = 50;    // the gaps, by the object's radius

@@ -5,12 +5,14 @@
 #include "engine/game/fog_layers.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/game_device.h"
+#include "engine/game/placed_projects.h"
 #include "engine/game/probes.h"
 #include "engine/game/run_shares.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/packed_files.h"
+#include "engine/scene/projects/project_loading.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "platform/files/files.h"
 
@@ -97,4 +99,20 @@ TEST(Probes, PictureIsTurnedAndOpaque) {
     ImageBuffer picture = {{1, 2, 3, 4, 5, 6, 7, 8}, 2, 1};
     RotateImage180(picture);
     EXPECT_THAT(picture.pixels, testing::ElementsAre(5, 6, 7, 255, 1, 2, 3, 255));
+}
+
+TEST(PlacedProjects, RefusedOnesLeaveTheRenderSettings) {
+    SceneRecord scene;
+    scene.shadowsInLightmaps = true;
+    scene.vegetalSunShadows = 1332;
+    scene.reflectionDetails = 2;
+    scene.waterScaling = true;
+    Project project;
+    project.scene->vegetals.resize(maximumVegetals + 1);
+    ProjectPlacement placement;
+    std::string error;
+    EXPECT_FALSE(PlaceProjectAnew(scene, std::move(project), {}, placement, error));
+    EXPECT_TRUE(scene.shadowsInLightmaps && scene.waterScaling);
+    EXPECT_EQ(scene.vegetalSunShadows, 1332);
+    EXPECT_EQ(scene.reflectionDetails, 2);
 }

@@ -1,6 +1,8 @@
 #include "engine/modeller/clouds/point_normals.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cassert>
 #include <cmath>
 #include <numeric>
@@ -11,6 +13,39 @@
 namespace {
 
 constexpr int grain = 1024; // points of a job
+
+// Points at one place count as one: clouds that were meshes have some for each corner there, and
+// these alone would tell nothing about the surface.
+struct CloudPlaces {
+    std::vector<Vec3> positions;
+    std::vector<int> firstPoints; // of each place
+    std::vector<int> ofPoints;
+};
+
+CloudPlaces FindPlaces(std::span<const Vec3> points) {
+    const auto key = [&](int point) {
+        return std::bit_cast<std::array<uint32_t, 3>>(points[point]); // orders what isn't a number
+    };
+    std::vector<int> sorted(points.size());
+    std::iota(sorted.begin(), sorted.end(), 0);
+    std::ranges::stable_sort(sorted, {}, key);
+    std::vector<int> firstHere(points.size());
+    for (size_t i = 0; i < sorted.size(); i++) {
+        const bool isNew = i == 0 || key(sorted[i]) != key(sorted[i - 1]);
+        firstHere[sorted[i]] = isNew ? sorted[i] : firstHere[sorted[i - 1]];
+    }
+    CloudPlaces places;
+    for (int i = 0; i < static_cast<int>(points.size()); i++) {
+        if (firstHere[i] == i) {
+            places.ofPoints.push_back(static_cast<int>(places.positions.size()));
+            places.positions.push_back(points[i]);
+            places.firstPoints.push_back(i);
+        } else {
+            places.ofPoints.push_back(places.ofPoints[firstHere[i]]);
+        }
+    }
+    return places;
+}
 
 // Surfaces that grow together from the likest neighbours on. Each point knows whether its normal
 // has to be turned to agree with that of its surface's first point.
@@ -70,18 +105,26 @@ struct Link {
 std::vector<Link> LinkNeighbours(std::span<const Vec3> points, std::span<const Vec3> normals,
                                  JobControl* control) {
     constexpr int neighbours = 9; // the point itself among them
-    const NearestPointTree tree(points);
+    const CloudPlaces places = FindPlaces(points);
+    const NearestPointTree tree(places.positions);
     const int count = static_cast<int>(points.size());
     std::vector<std::vector<Link>> parts((points.size() + grain - 1) / grain);
     ParallelFor(count, grain, [&](int begin, int end) {
         std::vector<NearPoint> found;
         std::vector<Link>& links = parts[begin / grain];
+        const auto link = [&](int a, int b) {
+            const float likeness = std::abs(Vec3Dot(normals[a], normals[b]));
+            links.push_back({1 - (likeness > 0 ? likeness : 0), a, b});
+        };
         for (int i = begin; i < end && !IsCancelled(control); i++) {
+            if (const int first = places.firstPoints[places.ofPoints[i]]; first != i) {
+                link(i, first);
+                continue;
+            }
             tree.Nearest(points[i], neighbours, found);
             for (const NearPoint& near : found) {
-                if (near.number != i) {
-                    const float likeness = std::abs(Vec3Dot(normals[i], normals[near.number]));
-                    links.push_back({1 - (likeness > 0 ? likeness : 0), i, near.number});
+                if (const int other = places.firstPoints[near.number]; other != i) {
+                    link(i, other);
                 }
             }
         }
@@ -113,20 +156,25 @@ bool GrowSurfaces(GrowingSurfaces& surfaces, std::span<const Vec3> points,
 
 std::vector<Vec3> EstimateNormals(std::span<const Vec3> points, int neighbours,
                                   JobControl* control) {
-    const NearestPointTree tree(points);
-    std::vector<Vec3> normals(points.size());
-    ParallelFor(static_cast<int>(points.size()), grain, [&](int begin, int end) {
+    const CloudPlaces places = FindPlaces(points);
+    const NearestPointTree tree(places.positions);
+    std::vector<Vec3> ofPlaces(places.positions.size());
+    ParallelFor(static_cast<int>(ofPlaces.size()), grain, [&](int begin, int end) {
         std::vector<NearPoint> found;
-        std::vector<Vec3> places;
+        std::vector<Vec3> near;
         for (int i = begin; i < end && !IsCancelled(control); i++) {
-            tree.Nearest(points[i], neighbours, found);
-            places.clear();
-            for (const NearPoint& near : found) {
-                places.push_back(points[near.number]);
+            tree.Nearest(places.positions[i], neighbours, found);
+            near.clear();
+            for (const NearPoint& point : found) {
+                near.push_back(places.positions[point.number]);
             }
-            normals[i] = NormalOfPoints(places);
+            ofPlaces[i] = NormalOfPoints(near);
         }
     });
+    std::vector<Vec3> normals;
+    for (const int place : places.ofPoints) {
+        normals.push_back(ofPlaces[place]);
+    }
     return IsCancelled(control) ? std::vector<Vec3>() : normals;
 }
 

@@ -221,10 +221,11 @@ std::optional<CloudFit> FitToSurface(std::span<const Vec3> points, std::span<con
             }
         };
         PlaneParts parts = SumOfRanges<PlaneParts>(points.size(), add);
-        if (parts.within.count < fewestWithin * static_cast<double>(points.size())) {
-            parts.within.Add(parts.beyond);
+        if (parts.within.count >= fewestWithin * static_cast<double>(points.size())) {
+            return parts.within;
         }
-        return parts.within;
+        parts.within.Add(parts.beyond);
+        return options.mustOverlap ? PlaneSums() : parts.within;
     };
     bool hasMoved = false;
     for (int round = 0; round < options.mostRounds && !IsCancelled(options.control); round++) {

@@ -20,6 +20,7 @@ struct CloudFitOptions {
     // distances of points. The limit shrinks by a tenth each round, to 0.05. 0: all count.
     float inlierDistance = 0;
     std::optional<Vec3> axis = {}; // of a translation, which stays within 28 degrees of it
+    bool mustOverlap = false;      // surfaces that lie beside each other have no fit
     JobControl* control = nullptr;
 };
 

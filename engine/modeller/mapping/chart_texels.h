@@ -8,11 +8,10 @@
 #include <span>
 #include <vector>
 
-#include "engine/image/image_buffer.h"
+#include "engine/image/triangle_texels.h"
 #include "engine/mesh/object3d.h"
 
-using MapTriangle = std::array<Vec2, 3>; // u and v of the corners
-
+// The map coordinates of a face's vertices.
 MapTriangle VertexMaps(const Object3D& object, const ObjectFace& face);
 
 // Calls visit(x, y, weights) for every texel whose middle lies on the triangle, with the part that

@@ -15,6 +15,7 @@ namespace {
 
 // So that the texture's filter finds no old colour along seams.
 constexpr float marginTexels = 1;
+constexpr int spreadTexels = 6; // of filled faces, where the texture is free
 
 std::vector<std::array<int, 3>> NeighboursByVertex(const Object3D& mesh, bool withMap) {
     // Zeros of both signs are one place.
@@ -67,6 +68,16 @@ Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const ImageB
     return texels;
 }
 
+// In the copy of the texture where its middle lies.
+Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const ImageBuffer& picture) {
+    Vec2 middle;
+    for (int corner = 0; corner < 3; corner++) {
+        const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
+        middle += Vec2{vertex.u, vertex.v} * (1.0f / 3);
+    }
+    return TexelsOfFace(mesh, face, picture, {std::floor(middle.x), std::floor(middle.y)});
+}
+
 PictureRect BoxOf(const Triangle& texels) {
     const auto [left, right] = std::minmax({texels[0].x, texels[1].x, texels[2].x});
     const auto [top, bottom] = std::minmax({texels[0].y, texels[1].y, texels[2].y});
@@ -115,6 +126,33 @@ void OpenTriangle(PaintMask& mask, const Triangle& texels) {
 
 PaintMask ClosedMask(const PictureRect& area) {
     return {area, std::vector<uint8_t>(size_t{1} * area.width * area.height)};
+}
+
+// The small copies of a texture that distant faces show mix its texels, so a filled face would have
+// a rim of the old colour. Texels that other faces show stay as they are.
+void SpreadIntoEmptyTexels(PaintMask& mask, const Object3D& mesh, const std::vector<int>& faces,
+                           const ImageBuffer& picture) {
+    const std::unordered_set<int> own(faces.begin(), faces.end());
+    PaintMask others = ClosedMask(mask.area);
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        if (mesh.faces[i].nt == mesh.faces[faces.front()].nt && !own.contains(i)) {
+            OpenTriangle(others, TexelsOfFace(mesh, mesh.faces[i], picture));
+        }
+    }
+    const int width = mask.area.width, height = mask.area.height;
+    for (int step = 0; step < spreadTexels; step++) {
+        const std::vector<uint8_t> before = mask.isOpen;
+        for (int y = 0; y < height; y++) {
+            for (int x = 0; x < width; x++) {
+                const int texel = y * width + x;
+                const bool isBeside = (x > 0 && before[texel - 1] != 0) ||
+                                      (x + 1 < width && before[texel + 1] != 0) ||
+                                      (y > 0 && before[texel - width] != 0) ||
+                                      (y + 1 < height && before[texel + width] != 0);
+                mask.isOpen[texel] |= isBeside && others.isOpen[texel] == 0 ? 1 : 0;
+            }
+        }
+    }
 }
 
 } // namespace
@@ -194,22 +232,22 @@ PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
     std::vector<Triangle> triangles;
     int left = picture.width, top = picture.height, right = 0, bottom = 0;
     for (const int number : faces) {
-        const ObjectFace& face = mesh.faces[number];
-        const Vec2 middle = (Vec2{mesh.vertices[face.n0].u, mesh.vertices[face.n0].v} +
-                             Vec2{mesh.vertices[face.n1].u, mesh.vertices[face.n1].v} +
-                             Vec2{mesh.vertices[face.n2].u, mesh.vertices[face.n2].v}) *
-                            (1.0f / 3);
-        triangles.push_back(
-            TexelsOfFace(mesh, face, picture, {std::floor(middle.x), std::floor(middle.y)}));
+        triangles.push_back(TexelsOfFace(mesh, mesh.faces[number], picture));
         const PictureRect box = Overlap(BoxOf(triangles.back()), whole);
         left = std::min(left, box.x);
         top = std::min(top, box.y);
         right = std::max(right, box.x + box.width);
         bottom = std::max(bottom, box.y + box.height);
     }
-    PaintMask mask = ClosedMask({left, top, std::max(right - left, 0), std::max(bottom - top, 0)});
+    const PictureRect around = {left - spreadTexels, top - spreadTexels,
+                                std::max(right - left, 0) + 2 * spreadTexels,
+                                std::max(bottom - top, 0) + 2 * spreadTexels};
+    PaintMask mask = ClosedMask(Overlap(around, whole));
     for (const Triangle& triangle : triangles) {
         OpenTriangle(mask, triangle);
+    }
+    if (!faces.empty()) {
+        SpreadIntoEmptyTexels(mask, mesh, faces, picture);
     }
     return mask;
 }

@@ -45,6 +45,6 @@ Texel TexelOfMap(Vec2 map, int width, int height);
 PaintMask FindPaintMask(const PaintSurface& surface, const Object3D& mesh,
                         const PaintCentre& centre, const ImageBuffer& picture, int radius,
                         bool onlyCoplanar);
-// All texels of these faces.
+// All texels of these faces, and free ones around them.
 PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
                       const ImageBuffer& picture);

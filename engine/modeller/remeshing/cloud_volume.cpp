@@ -8,6 +8,7 @@
 #include "engine/geometry/iso_surface.h"
 #include "engine/geometry/point_tree.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -35,19 +36,13 @@ bool IsUsable(const ObjectVertex& vertex) {
 
 std::optional<CloudGrid> GridAroundCloud(const Object3D& cloud, int cells) {
     constexpr int room = 5; // cells on each side
-    Vec3 low, high;
-    bool isFirst = true;
+    std::vector<Vec3> places;
     for (const ObjectVertex& vertex : cloud.vertices) {
         if (IsUsable(vertex)) {
-            const Vec3 p = Position(vertex);
-            low = isFirst ? p
-                          : Vec3{std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z)};
-            high = isFirst
-                       ? p
-                       : Vec3{std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
-            isFirst = false;
+            places.push_back(Position(vertex));
         }
     }
+    const auto [low, high] = FindPositionBox(places);
     const Vec3 size = high - low;
     const float cell = std::max({size.x, size.y, size.z}) / static_cast<float>(cells);
     if (!(cell > 0) || !std::isfinite(cell)) {

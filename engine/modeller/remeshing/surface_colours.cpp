@@ -152,10 +152,11 @@ std::optional<TexelColour> SampleTakenPictures(std::span<const TakenPicture> pic
         if (Vec3Dot(way, taken.middle) < taken.cosine * Vec3Length(way)) {
             continue;
         }
-        const FaceProbe probe = MakeFaceProbe(taken.eye, point);
+        FaceProbe probe = MakeFaceProbe(taken.eye, point);
+        probe.beyond = 0; // the eye is a corner of some faces
         for (const FaceMeeting& meeting : FindAllFaces(taken.tree, probe)) {
             const TakenPicture::Face& face = taken.faces[meeting.face];
-            if (!(Vec3Dot(face.normal, outward) < -leastFacing) || !(meeting.distance > 0)) {
+            if (!(Vec3Dot(face.normal, outward) < -leastFacing)) {
                 continue;
             }
             const Vec3 place = taken.eye + probe.direction * meeting.distance;

@@ -61,9 +61,6 @@ public:
             }
             ReportProgress(control, static_cast<float>(i) / static_cast<float>(points.size()));
         }
-        for (int i = 0; i < rules.widerBalls && !IsCancelled(control); i++) {
-            RollWiderBall();
-        }
         for (Triangle& triangle : triangles) {
             for (int& point : triangle) {
                 point = order[point];
@@ -291,27 +288,6 @@ private:
             }
         }
         return best;
-    }
-
-    // Over the borders on whose triangles it finds room.
-    void RollWiderBall() {
-        constexpr float growth = 1.6f, mostFilled = 0.75f;
-        radius *= growth;
-        radiusSquared = radius * radius;
-        for (int i = 0; i < std::ssize(edges); i++) {
-            const PivotEdge& edge = edges[i];
-            if (edge.state != EdgeState::Border) {
-                continue;
-            }
-            const Triangle triangle = {edge.from, edge.to, edge.opposite};
-            const std::optional<Vec3> centre = BallCentreOnTriangle(triangle);
-            FindNear((points[edge.from].position + points[edge.to].position) * 0.5f);
-            if (centre && IsBallEmpty(*centre, triangle, mostFilled)) {
-                SetState(i, EdgeState::Active);
-                front.push_back({i, *centre});
-            }
-        }
-        Spread();
     }
 
     void Spread() {

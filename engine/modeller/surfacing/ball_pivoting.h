@@ -11,8 +11,6 @@ struct PivotRules {
     bool pointNormalTest = true;
     bool edgeNormalTest = false;
     float leastCosine = 0.1f;
-    // So many times a larger ball rolls over the borders that are left, for uneven points.
-    int widerBalls = 0;
 };
 
 // The memory follows the number of points, whatever the radius. The result is the same on any

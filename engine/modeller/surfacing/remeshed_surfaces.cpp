@@ -1,6 +1,7 @@
 #include "engine/modeller/surfacing/remeshed_surfaces.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
@@ -9,24 +10,37 @@
 
 namespace {
 
-// From the middle of a face to its farthest corner.
-float MeanFaceRadius(const Object3D& object) {
-    double sum = 0;
+// Nine tenths of the faces are larger: thin legs and fingers have small ones, or narrow ones.
+float SizeOfSmallFaces(const Object3D& object) {
+    std::vector<float> sizes;
     for (const ObjectFace& face : object.faces) {
         const auto [a, b, c] = FaceCorners(object, face);
+        const float longest = std::max({Vec3Length(b - a), Vec3Length(c - b), Vec3Length(a - c)});
+        const float width = Vec3Length(Cross(b - a, c - a)) / longest;
         const Vec3 middle = (a + b + c) * (1.0f / 3);
-        sum += std::max({Vec3Length(a - middle), Vec3Length(b - middle), Vec3Length(c - middle)});
+        const float radius =
+            std::max({Vec3Length(a - middle), Vec3Length(b - middle), Vec3Length(c - middle)});
+        if (width > 0 && std::isfinite(radius)) {
+            sizes.push_back(std::min(width, radius));
+        }
     }
-    return static_cast<float>(sum / static_cast<double>(object.faces.size()));
+    const auto small = sizes.begin() + static_cast<ptrdiff_t>(sizes.size() / 10);
+    std::ranges::nth_element(sizes, small);
+    return sizes.empty() ? 0 : *small;
+}
+
+// The cells are no smaller than the small faces, which have no more to tell.
+CellGrid GridOverFaces(const Object3D& object, const CloudBounds& bounds, int cells) {
+    const float most = GridOver(bounds, 1).cellSize / SizeOfSmallFaces(object) + 1;
+    return GridOver(bounds, most < static_cast<float>(cells) ? static_cast<int>(most) : cells);
 }
 
 // The ball doesn't fall through between neighbours, but into what is wider.
 std::vector<Triangle> PivotOver(std::span<const SurfacePoint> points, float spacing,
-                                const CloudSurface& surface, bool isEven) {
+                                const CloudSurface& surface) {
     constexpr float ofSpacing = 1.3f, longestOfSpacing = 3;
-    PivotRules rules =
+    const PivotRules rules =
         surface.trustsNormals ? PivotRules{true, false, 0.1f} : PivotRules{false, true, -0.5f};
-    rules.widerBalls = isEven ? 0 : 3;
     SurfaceTriangles grown;
     for (const Triangle& triangle :
          BallPivotSurface(points, ofSpacing * spacing, rules, surface.control)) {
@@ -67,18 +81,32 @@ void EvenOut(CellPoints& points) {
     points = std::move(kept);
 }
 
+// A cloud may hold some faces by chance.
+bool IsSurface(const Object3D& object) {
+    constexpr size_t mostVerticesPerFace = 4;
+    return !object.faces.empty() &&
+           object.vertices.size() <= mostVerticesPerFace * object.faces.size();
+}
+
 // Where a cloud has fewer points than cells, the cells would keep its noise and leave gaps.
 CellPoints SampleCloud(const Object3D& source, CellGrid grid) {
     constexpr size_t fewestToJoin = 2000;
     constexpr size_t pointsPerCell = 3;
     constexpr float growth = 1.25f;
     CellPoints points = SampleVertices(source, grid);
-    while (source.faces.empty() && points.points.size() > fewestToJoin &&
+    while (points.points.size() > fewestToJoin &&
            points.points.size() * pointsPerCell > source.vertices.size()) {
         grid.cellSize *= growth;
         points = SampleVertices(source, grid);
     }
     return points;
+}
+
+// Between the vertices of a coarse mesh there would be nothing to go on from.
+CellPoints SampleSurface(const Object3D& source, const CellGrid& grid, JobControl* control) {
+    const std::unique_ptr<Object3D> normals = DuplicateObject3D(source);
+    ComputeVertexNormalsNoKeys(*normals);
+    return SampleFaces(*normals, grid, {}, control);
 }
 
 } // namespace
@@ -90,17 +118,13 @@ std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const Delau
     std::unique_ptr<Object3D> normals = DuplicateObject3D(source);
     ComputeVertexNormalsNoKeys(*normals);
     const CloudBounds bounds = BoundsOf(source);
-    CellGrid grid = GridOver(bounds, remesh.cells);
-    if (!remesh.finerThanFaces) {
-        // One more than fit into the shortest side.
-        const CellGrid whole = GridOver(bounds, 1);
-        const int cells = static_cast<int>(whole.cellSize / MeanFaceRadius(source)) + 1;
-        grid = GridOver(bounds, std::min(remesh.cells, cells));
-    }
+    const CellGrid grid = GridOverFaces(source, bounds, remesh.cells);
     SurfaceTriangles surface;
     CellPoints points = {grid, {}, {}, {}, NumberTable()};
     if (bounds.radius > 0) {
-        points = JoinStackedCells(SampleFaces(*normals, grid, remesh.colourOf, remesh.control));
+        const ColourOfFace white = [](const ObjectFace&, Vec2) { return Vec4{1, 1, 1, 1}; };
+        points = JoinStackedCells(
+            SampleFaces(*normals, grid, remesh.colourOf ? remesh.colourOf : white, remesh.control));
         surface = GrowFront(points, {}, remesh.control);
     }
     constexpr float samePlace = 1e-5f, anyMap = 100;
@@ -121,14 +145,17 @@ std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
     if (!(bounds.radius > 0)) {
         return nullptr;
     }
-    CellPoints points = JoinStackedCells(SampleCloud(source, GridOver(bounds, surface.cells)));
+    CellPoints points = JoinStackedCells(
+        IsSurface(source)
+            ? SampleSurface(source, GridOverFaces(source, bounds, surface.cells), surface.control)
+            : SampleCloud(source, GridOver(bounds, surface.cells)));
     if (surface.trustsNormals) {
         EvenOut(points);
     }
     const float spacing = SpacingOf(points);
     std::vector<Triangle> triangles;
     if (surface.growth == SurfaceGrowth::BallPivoting) {
-        triangles = PivotOver(points.points, spacing, surface, source.faces.empty());
+        triangles = PivotOver(points.points, spacing, surface);
     } else {
         points = RegridPoints(points, spacing);
         triangles = GrowFront(points, {}, surface.control).triangles;

@@ -5,9 +5,8 @@
 #include "engine/modeller/surfacing/surface_samples.h"
 
 struct DelaunayRemesh {
-    int cells = 10; // along the shortest side of the object, at most
-    // Else there are no more than the object has faces there.
-    bool finerThanFaces = false;
+    // Along the shortest side of the object, at most: they are no smaller than its small faces.
+    int cells = 10;
     ColourOfFace colourOf; // for the vertices; empty: they are white
     JobControl* control = nullptr;
 };
@@ -24,8 +23,8 @@ struct CloudSurface {
     bool trustsNormals = false;
     JobControl* control = nullptr;
 };
-// Only the vertices of the source count. The faces look the way of their normals, and have their
-// colours. Null: the cloud is not enough defined.
+// The faces look the way of the points' normals, and have their colours. A mesh counts as the
+// points of its faces. Null: the cloud is not enough defined.
 std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
                                                        const CloudSurface& surface);
 

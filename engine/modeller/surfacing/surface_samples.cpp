@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/geometry/point_tree.h"
+#include "engine/mesh/packed_mesh.h"
 
 namespace {
 
@@ -76,14 +77,16 @@ private:
                    const std::array<int, 3>& corners, const std::array<float, 3>& parts,
                    float weight) {
         SurfaceSample sample = {{.normal = face.normal}, weight};
+        Vec4 colour = {0, 0, 0, 0};
         for (int i = 0; i < 3; i++) {
             const ObjectVertex& vertex = object.vertices[Corner(face, corners[i])];
             sample.point.position += places[corners[i]] * parts[i];
             sample.point.map += Vec2{vertex.u, vertex.v} * parts[i];
+            const Vec4 part = VertexColour(vertex);
+            colour = {colour.x + part.x * parts[i], colour.y + part.y * parts[i],
+                      colour.z + part.z * parts[i], colour.w + part.w * parts[i]};
         }
-        if (colourOf) {
-            sample.point.colour = colourOf(face, sample.point.map);
-        }
+        sample.point.colour = colourOf ? colourOf(face, sample.point.map) : colour;
         sampler.Add(sample);
     }
 
@@ -96,29 +99,22 @@ private:
 } // namespace
 
 CloudBounds BoundsOf(const Object3D& object) {
-    CloudBounds bounds;
-    bool isFirst = true;
+    std::vector<Vec3> places;
     for (const ObjectVertex& vertex : object.vertices) {
-        const Vec3 place = Position(vertex);
-        if (!IsPlace(place)) {
-            continue;
+        if (IsPlace(Position(vertex))) {
+            places.push_back(Position(vertex));
         }
-        bounds.min = isFirst
-                         ? place
-                         : Vec3{std::min(bounds.min.x, place.x), std::min(bounds.min.y, place.y),
-                                std::min(bounds.min.z, place.z)};
-        bounds.max = isFirst
-                         ? place
-                         : Vec3{std::max(bounds.max.x, place.x), std::max(bounds.max.y, place.y),
-                                std::max(bounds.max.z, place.z)};
-        isFirst = false;
     }
-    const Vec3 middle = (bounds.min + bounds.max) * 0.5f;
-    for (const ObjectVertex& vertex : object.vertices) {
-        const float distance = Vec3Length(Position(vertex) - middle);
-        bounds.radius = std::isfinite(distance) ? std::max(bounds.radius, distance) : bounds.radius;
+    if (places.empty()) {
+        return {};
     }
-    return bounds;
+    const auto [min, max] = FindPositionBox(places);
+    const Vec3 middle = (min + max) * 0.5f;
+    float radius = 0;
+    for (const Vec3& place : places) {
+        radius = std::max(radius, Vec3Length(place - middle));
+    }
+    return {min, max, radius};
 }
 
 CellGrid GridOver(const CloudBounds& bounds, int cells) {

@@ -18,7 +18,8 @@ CloudBounds BoundsOf(const Object3D& object);
 // flat counts as an eighth as thick as it is wide, so that its cells don't become tiny.
 CellGrid GridOver(const CloudBounds& bounds, int cells);
 
-// Several samples for each cell that a face passes through. `sampleOf` may add a colour.
+// Several samples for each cell that a face passes through. Without `colourOf` they have the
+// colours of the vertices.
 using ColourOfFace = std::function<Vec4(const ObjectFace& face, Vec2 map)>;
 CellPoints SampleFaces(const Object3D& object, CellGrid grid, const ColourOfFace& colourOf,
                        JobControl* control = nullptr);

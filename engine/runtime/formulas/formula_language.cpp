@@ -184,8 +184,10 @@ bool IsInside(const Vec3& point, bool added, int number) {
         return false;
     }
     const int count = added ? AddedObjectCount(*scene) : WorldObjectCount(*scene);
-    for (int i = number < 0 ? 0 : number; i < (number < 0 ? count : std::min(number + 1, count));
-         i++) {
+    for (int i = 0; i < count; i++) {
+        if (number != -1 && number != i) {
+            continue;
+        }
         const Object3D& mesh = MeshOf(*scene, {added, i});
         if (IsPointInsideObject(mesh, point, !added && mesh.status == roomStatus)) {
             return true;
@@ -300,23 +302,19 @@ bool IsPointInsideObject(const Object3D& object, const Vec3& point, bool isRever
         }
         std::ranges::sort(crossings, {}, &Crossing::place);
         // Of several entries in a row the first counts, and of several exits the last.
-        std::optional<float> entry, exit;
-        const auto containsPoint = [&] { return entry && exit && *entry < 0 && *exit > 0; };
+        std::vector<Crossing> sides;
         for (const Crossing& crossing : crossings) {
-            if (!crossing.isEntry) {
-                exit = entry ? std::optional(crossing.place) : std::nullopt;
-                continue;
-            }
-            if (containsPoint()) {
-                return true;
-            }
-            if (!entry || exit) {
-                entry = crossing.place;
-                exit.reset();
+            if (sides.empty() || sides.back().isEntry != crossing.isEntry) {
+                sides.push_back(crossing);
+            } else if (!crossing.isEntry) {
+                sides.back() = crossing;
             }
         }
-        if (containsPoint()) {
-            return true;
+        // The inside lies between each two, whichever way the faces look.
+        for (size_t i = 0; i + 1 < sides.size(); i += 2) {
+            if (sides[i].place < 0 && sides[i + 1].place > 0) {
+                return true;
+            }
         }
     }
     return false;

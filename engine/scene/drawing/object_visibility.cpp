@@ -366,14 +366,19 @@ bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, con
     }
     const RenderDevice& device = *scene.device;
     const Vec3 seen = Transformed(centre, device.viewMatrix);
-    const float reach = radius * state.viewRangeScale;
+    const float reach = radius * state.viewRangeScale * ScaleOfView(device);
     if (seen.z <= reach) {
         return seen.z >= -reach;
     }
     const float x = seen.x / seen.z, y = seen.y / seen.z, size = reach / seen.z;
     const float aspect = static_cast<float>(device.screenWidth) /
                          static_cast<float>(std::max(device.screenHeight, 1));
-    return std::abs(x) - size <= std::max(aspect, 1.0f) && std::abs(y) - size <= 1;
+    Vec2 edge = {std::max(aspect, 1.0f), 1};
+    if (device.eyeFrustum) {
+        const auto [left, right, up, down] = *device.eyeFrustum;
+        edge = {std::max({edge.x, left, right}), std::max({edge.y, up, down})};
+    }
+    return std::abs(x) - size <= edge.x && std::abs(y) - size <= edge.y;
 }
 
 int FindNearestEnclosingWorldObject(const SceneRecord& scene, const Vec3& point) {

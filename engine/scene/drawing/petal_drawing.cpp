@@ -8,6 +8,7 @@
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/screen_points.h"
+#include "engine/scene/view_culling.h"
 
 namespace {
 
@@ -41,9 +42,11 @@ void MeasureTarget(PetalQuads& quads) {
     const auto width = static_cast<float>(CurrentTargetWidth(device));
     const auto height = static_cast<float>(CurrentTargetHeight(device));
     quads.middle = {width / 2, height / 2};
-    quads.unitSize =
-        device.projectionDistance * 1.5f * quads.view.renderScale * quads.view.sizeScale * height;
-    if (IsTargetScreen(device)) {
+    quads.unitSize = device.projectionDistance * ScaleOfView(device) * 1.5f *
+                     quads.view.renderScale * quads.view.sizeScale * height;
+    if (IsTargetScreen(device) && device.eyeFrustum) {
+        quads.unitSize /= height; // eyes in a headset see true sizes
+    } else if (IsTargetScreen(device)) {
         quads.unitSize *= 1920.0f / 1080 / static_cast<float>(std::max(device.screenWidth, 1));
     } else {
         quads.unitSize /= static_cast<float>(std::max(device.screenHeight, 1));

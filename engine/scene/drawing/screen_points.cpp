@@ -4,9 +4,11 @@
 
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/view_culling.h"
 
 ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world) {
-    ScreenPlaces places = {.projectionDistance = device.projectionDistance};
+    ScreenPlaces places = {.projectionDistance = device.projectionDistance,
+                           .viewScale = ScaleOfView(device)};
     Mat4Multiply(places.toView, world, device.viewMatrix);
     Mat4Multiply(places.toPixels, device.projectionMatrix, device.viewportMatrix);
     return places;
@@ -15,13 +17,13 @@ ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world) {
 ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float depthOffset) {
     const Vec3 seen = Transformed(point, places.toView);
     const Vec4 pixel = ProjectPointToScreen({seen.x, seen.y, seen.z, 1}, places.toPixels);
-    const Vec4 moved =
-        ProjectPointToScreen({seen.x, seen.y, seen.z - depthOffset, 1}, places.toPixels);
+    const Vec4 moved = ProjectPointToScreen(
+        {seen.x, seen.y, seen.z - depthOffset * places.viewScale, 1}, places.toPixels);
     return {.x = pixel.x,
             .y = pixel.y,
             .depth = moved.z,
             .distance = seen.z,
-            .unitSize = seen.z > 0 ? places.projectionDistance / seen.z : 0};
+            .unitSize = seen.z > 0 ? places.projectionDistance * places.viewScale / seen.z : 0};
 }
 
 ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,
@@ -33,12 +35,20 @@ bool IsSphereInDeviceView(const RenderDevice& device, const Vec3& centre, float 
     const Mat4& projection = device.projectionMatrix;
     const Vec3 place = Transformed(centre, device.viewMatrix);
     const bool hasParallelRays = projection[15] == 1;
-    const auto isBeside = [&](float offset, float scale) {
-        // The distance from the edge of the view, along the normal of that side.
-        return hasParallelRays
-                   ? std::abs(offset) - radius > 1 / scale
-                   : std::abs(offset) * scale - place.z > radius * std::sqrt(scale * scale + 1);
+    const float reach = radius * ScaleOfView(device);
+    // The edges of the view lie where the place on the picture is 1 or -1; those of eyes in a
+    // headset are shifted.
+    const auto isBeside = [&](float offset, float scale, float shift) {
+        if (hasParallelRays) {
+            return std::abs(offset) - reach > 1 / scale;
+        }
+        const auto isBeyond = [&](float side) {
+            const float slope = 1 - shift * side;
+            return offset * side * scale - place.z * slope >
+                   reach * std::sqrt(scale * scale + slope * slope);
+        };
+        return isBeyond(1) || isBeyond(-1);
     };
-    return place.z > -radius && !isBeside(place.x, projection[0]) &&
-           !isBeside(place.y, projection[5]);
+    return place.z > -reach && !isBeside(place.x, projection[0], projection[8]) &&
+           !isBeside(place.y, projection[5], projection[9]);
 }

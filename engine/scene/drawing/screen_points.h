@@ -17,6 +17,7 @@ struct ScreenPoint {
 struct ScreenPlaces {
     Mat4 toView, toPixels;
     float projectionDistance = 0;
+    float viewScale = 1; // see ScaleOfView
 };
 ScreenPlaces ScreenPlacesOf(const RenderDevice& device, const Mat4& world);
 ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float depthOffset = 0);

@@ -8,6 +8,7 @@
 #include "engine/render/render_device.h"
 #include "engine/render/thick_lines.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/view_culling.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/stroke_buffer.h"
 

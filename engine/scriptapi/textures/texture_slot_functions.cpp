@@ -204,6 +204,27 @@ int32_t ReleaseData(ScriptCall& call) {
     return slot != nullptr;
 }
 
+// The same with the stored copies and previews, after which the slot can't show anything else.
+int32_t ReleaseAllData(ScriptCall& call) {
+    SceneRecord& scene = TextureScene(call);
+    if (TextureAt(call, 0) == nullptr || !HostOf(call).isPlayer) {
+        return 0;
+    }
+    const int number = call.Int(0);
+    if (scene.textureLoading != nullptr && !scene.slotExtras[number].slotDecoded) {
+        return 0; // it isn't shown yet
+    }
+    for (SceneTextureSlot* slot : {&scene.textureSlots[number], &scene.bumpSlots[number]}) {
+        DropPixels(*slot);
+        slot->encodedData.clear();
+        slot->jp2Data.clear();
+        slot->preview = slot->normalMap = {};
+        slot->glowPixels = {};
+        slot->detailsMode = 0;
+    }
+    return 0;
+}
+
 SceneTextureSlot* TextureOfCurrentScene(const ScriptCall& call, int argument) {
     SceneTextureSlot* slot = ElementAt(call, argument, CurrentScene(call).textureSlots);
     return slot != nullptr && slot->used ? slot : nullptr;
@@ -260,7 +281,7 @@ constexpr ScriptHandler handlers[] = {
     {"freeTexture", Free<FreeSceneTexture>, Gate::Device},
     {"freeBump", Free<FreeSceneBump>, Gate::Device},
     {"freeRessourceTexture", ReleaseData},
-    {"freeObsoleteDataTexture", Answer<0>},
+    {"freeObsoleteDataTexture", ReleaseAllData},
     {"updateTextureWith", MarkChanged<&TextureSlotExtra::pixelsChanged>},
     {"updateBumpWith", MarkChanged<&TextureSlotExtra::heightsChanged>},
     {"isTextureUsed", IsUsed<TextureAt>},

@@ -43,6 +43,8 @@ struct WindowingHost {
 // Lends the toolkit the program's device and input as they are now.
 // Draws the windows and menus of the running script, and lets it hear of what was used.
 void DrawScriptWindowing(Session& session);
+// The same picture once more, such as for the other eye: nothing in it is used, and no time passes.
+void DrawScriptWindowingAgain(Session& session);
 
 Toolkit& ToolkitOf(Session& session);
 Toolkit& ToolkitOf(const ScriptCall& call);

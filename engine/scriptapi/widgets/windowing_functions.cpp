@@ -50,6 +50,19 @@ void RunNativeEvents(Session& session) {
     }
 }
 
+void DrawToolkit(Session& session, Toolkit& toolkit, WindowingFrame frame) {
+    frame.interfaceScale = session.host->screen.displayScale;
+    frame.nativeWindows = HasNativeWindows(session);
+    const ScopedValue running(RunShare<ScriptToolkit>(session).isFrameRunning, true);
+    RenderDevice& device = *session.host->device;
+    SetRenderState(device, renderDepth, depthOff);
+    SetRenderState(device, renderCull, cullForget);
+    SetRenderState(device, renderCull, cullBack);
+    RunWindowingFrame(toolkit, frame);
+    SetRenderState(device, renderBlend, blendOff);
+    SetRenderState(device, renderDepth, depthOn);
+}
+
 int32_t DrawFrame(ScriptCall& call) {
     DrawScriptWindowing(*call.session);
     return 0;
@@ -142,25 +155,31 @@ constexpr ScriptHandler handlers[] = {
 } // namespace
 
 void DrawScriptWindowing(Session& session) {
-    ScriptToolkit& share = RunShare<ScriptToolkit>(session);
-    if (share.isFrameRunning) {
+    if (RunShare<ScriptToolkit>(session).isFrameRunning) {
         return; // an event's function calls it
     }
-    const ScopedValue running(share.isFrameRunning, true);
-    RenderDevice& device = *session.host->device;
-    SetRenderState(device, renderDepth, depthOff);
-    SetRenderState(device, renderCull, cullForget);
-    SetRenderState(device, renderCull, cullBack);
     RunNativeEvents(session);
-    RunWindowingFrame(
-        ToolkitOf(session),
-        {.interfaceScale = session.host->screen.displayScale,
-         .nativeWindows = HasNativeWindows(session),
-         .runEvents = [&session](WindowingSource source, int owner,
+    DrawToolkit(
+        session, ToolkitOf(session),
+        {.runEvents = [&session](WindowingSource source, int owner,
                                  int id) { RunWindowingEvents(session, source, owner, id); },
          .setOption = [&session](int resultCode) { SetMessageOption(session, resultCode); }});
-    SetRenderState(device, renderBlend, blendOff);
-    SetRenderState(device, renderDepth, depthOn);
+}
+
+void DrawScriptWindowingAgain(Session& session) {
+    Toolkit& toolkit = ToolkitOf(session);
+    KeyTable noKeys;
+    GameInput noInput = {.keys = &noKeys};
+    toolkit.input = &noInput;
+    WindowingContext& windowing = toolkit.windowing;
+    windowing.frameUnits = 0;
+    // The button seems to be up.
+    const ScopedValue dragging(windowing.dragging, false);
+    const ScopedValue clickTimer(windowing.clickTimer, 0.0f);
+    const ScopedValue doubleClick(windowing.doubleClick, false);
+    DrawToolkit(session, toolkit,
+                {.runEvents = [](WindowingSource, int, int) {}, .setOption = [](int) {}});
+    toolkit.input = &session.host->input;
 }
 
 void BindWindowingFunctions(Session& session) {

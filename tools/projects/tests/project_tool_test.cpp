@@ -2,12 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/shapes/primitives.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
+#include "tools/projects/island_project.h"
 
 namespace {
 
@@ -80,4 +83,19 @@ TEST(ProjectTool, FindsDamagedPictures) {
     std::string error;
     ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
     EXPECT_EQ(CheckProjectFile(path), "Its texture 3 is damaged.");
+}
+
+// No operation that builds it is refused, and its figure can walk.
+TEST(IslandProject, IsMade) {
+    std::string error;
+    const std::optional<Project> project = MakeIslandProject("void LOOP() {}", error);
+    ASSERT_TRUE(project) << error;
+    const SceneRecord& scene = *project->scene;
+    const auto keeper = std::ranges::find_if(
+        scene.worldObjects, [](const auto& object) { return object->name == "KEEPER"; });
+    ASSERT_NE(keeper, scene.worldObjects.end());
+    const auto& skeleton = scene.worldSkeletons[keeper - scene.worldObjects.begin()];
+    ASSERT_NE(skeleton, nullptr);
+    EXPECT_NE(KeyPose(*skeleton, 1, 7).euler, KeyPose(*skeleton, 5, 7).euler); // of a leg
+    EXPECT_FALSE(scene.thumbnailPng.empty());
 }

@@ -6,6 +6,7 @@
 #include "engine/edit/clouds/point_editing.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
@@ -119,7 +120,7 @@ TEST_F(CloudsTest, SequencesEndAtTheLastScan) {
     }
 }
 
-// Three scans of one strip, each half over the one before it.
+// Three scans of one strip, each partly over the one before it.
 TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
     ClearObjectMarks(scene);
     std::vector<ObjectRef> scans;
@@ -128,7 +129,7 @@ TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
         scanCount = 0; // the same points
         scans.push_back(AddScan(true, {}, {9, 0, 9}));
         Object3D& scan = Mesh(scans.back());
-        const float from = static_cast<float>(i) - 2;
+        const float from = 1.2f * static_cast<float>(i) - 2;
         std::erase_if(scan.faces, [&](const ObjectFace& face) {
             const float x = scan.vertices[face.n0].x;
             return x < from || x > from + 2;
@@ -140,7 +141,13 @@ TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
         StateOf(scene, scans.back()).selected = true;
     }
     scene.multiSelectMode = true;
+    const auto middleOfFirst = [&] {
+        const ObjectBounds box = VertexBounds(Mesh(scans[0]));
+        return Transformed((box.min + box.max) * 0.5f, ObjectPlacement(Mesh(scans[0])));
+    };
+    const Vec3 middle = middleOfFirst();
     ASSERT_TRUE(IsDone(RunToEnd(edit, FitSequentialPointClouds)));
+    ExpectNear(middleOfFirst(), middle, 0.01f); // the last one is only beside it
     int rest = 0;
     for (const ObjectRef scan : scans) {
         rest += FaceCount(Mesh(scan));
@@ -156,18 +163,17 @@ TEST_F(CloudsTest, EstimatedNormalsPointOut) {
     ASSERT_TRUE(IsDone(ResetCloudNormals(edit)));
     EXPECT_EQ(cloud.vertices[7].normal, Vec3());
     ASSERT_TRUE(IsDone(RunToEnd(edit, EstimateCloudNormals)));
-    const auto countInward = [&] {
-        // Stored inside out, as it is no room.
+    const auto countOutward = [&] {
         return std::ranges::count_if(cloud.vertices, [](const ObjectVertex& vertex) {
-            return Vec3Dot(vertex.normal, Position(vertex)) < 0;
+            return Vec3Dot(vertex.normal, Position(vertex)) > 0;
         });
     };
-    EXPECT_EQ(countInward(), VertexCount(cloud));
+    EXPECT_EQ(countOutward(), VertexCount(cloud));
     for (int i = 0; i < VertexCount(cloud); i++) {
         cloud.vertices[i].keyFlag = i % 7 == 0 ? 1 : 0;
     }
     ASSERT_TRUE(IsDone(InvertCloudNormals(edit)));
-    EXPECT_LT(countInward(), VertexCount(cloud));
+    EXPECT_LT(countOutward(), VertexCount(cloud));
     for (ObjectVertex& vertex : cloud.vertices) {
         vertex.keyFlag = 0;
     }
@@ -177,7 +183,7 @@ TEST_F(CloudsTest, EstimatedNormalsPointOut) {
         EXPECT_EQ(cloud.vertices[i].keyFlag, i % 7 == 0 ? 1 : 0);
     }
     ASSERT_TRUE(IsDone(RunToEnd(edit, CorrectCloudNormals)));
-    EXPECT_EQ(countInward(), VertexCount(cloud));
+    EXPECT_EQ(countOutward(), VertexCount(cloud));
 }
 
 // A patch of a ball looks inward.

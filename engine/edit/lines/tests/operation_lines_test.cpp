@@ -7,6 +7,7 @@
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/attributes.h"
+#include "engine/edit/shaping/break_down.h"
 
 using testing::ElementsAre;
 using Lines = std::vector<std::string>;
@@ -48,6 +49,30 @@ TEST_F(OperationLines, ValuesComeBackFromTheJournal) {
     EXPECT_EQ(journal[1], "BROKEPATCH 1 -2 3");
     EXPECT_EQ(journal[2].find('\n'), std::string::npos);
     EXPECT_THAT(SplitCommandWords(journal[2]), ElementsAre("SETNAMES", "100%d\nsecond"));
+}
+
+TEST_F(OperationLines, ObjectsBrokenTogetherBreakOneByOneInAReplay) {
+    const auto list = [](const SceneRecord& described) {
+        Lines objects;
+        for (const auto& mesh : described.worldObjects) {
+            objects.push_back(mesh->name + " " + JournalNumber(mesh->x) + " " +
+                              std::to_string(mesh->faces.size()));
+        }
+        return objects;
+    };
+    SceneRecord later;
+    FillSampleScene(later);
+    scene.multiSelectMode = true;
+    for (const ObjectRef object : {Sample::ball, Sample::block}) {
+        StateOf(scene, object).selected = true;
+    }
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& each) {
+        return BreakObjects(each, {.iterations = 1, .takesRooms = true});
+    })));
+    EXPECT_EQ(journal.size(), 2u);
+    Edit replay = {later, bench};
+    EXPECT_EQ(RunOperationLines(replay, journal).size(), 0u);
+    EXPECT_EQ(list(later), list(scene));
 }
 
 TEST(OperationJournal, LosesWhatWasUndone) {

@@ -1,9 +1,13 @@
+#include <set>
+
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/remodelling/cleaning_objects.h"
 #include "engine/edit/remodelling/detail_levels.h"
 #include "engine/edit/remodelling/reducing_objects.h"
+#include "engine/edit/remodelling/remodelizing.h"
 #include "engine/edit/remodelling/separating.h"
 #include "engine/edit/remodelling/surface_edits.h"
+#include "engine/edit/remodelling/surface_remeshing.h"
 #include "engine/edit/remodelling/tesselations.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
@@ -35,6 +39,52 @@ TEST_F(RemodellingTest, ReducingTakesTheSelectionOnlyFromTheMenu) {
         RunToEnd(edit, [](Edit& run) { return ReduceObjects(run, {.fromMenu = true}); });
     EXPECT_EQ(refused.message, "You must select faces in this edition mode.");
     EXPECT_EQ(journal.size(), 2);
+}
+
+// Both are stored inside out afterwards: the cloud's normals point out, those of the ball don't.
+TEST_F(RemodellingTest, MeshesOfPointsAreSeenFromOutside) {
+    const Operation operations[] = {
+        [](Edit& run) { return RemeshCloudByVolume(run, {}); },
+        [](Edit& run) { return MeshPointCloud(run, {}); },
+    };
+    for (const Operation& remesh : operations) {
+        for (const ObjectRef source : {Sample::cloud, Sample::ball}) {
+            FillSampleScene(scene);
+            MakeCurrent(scene, source);
+            ASSERT_TRUE(IsDone(RunToEnd(edit, remesh)));
+            const Object3D& mesh = Mesh(source);
+            const auto inward = std::ranges::count_if(mesh.faces, [&](const ObjectFace& face) {
+                return Vec3Dot(face.normal, FaceCorners(mesh, face)[0]) < 0;
+            });
+            EXPECT_GT(inward, 300);
+            EXPECT_EQ(inward, FaceCount(mesh));
+        }
+    }
+}
+
+// A copy that was moved away, and one at the same place with another origin.
+TEST_F(RemodellingTest, TexturesComeFromTheSecondObject) {
+    for (const bool hasOtherOrigin : {false, true}) {
+        FillSampleScene(scene);
+        auto copy = DuplicateObject3D(Mesh(Sample::ball));
+        copy->x += 50;
+        for (ObjectVertex& vertex : copy->vertices) {
+            vertex.x -= hasOtherOrigin ? 50.0f : 0.0f;
+        }
+        copy->ry = hasOtherOrigin ? 0 : 70;
+        Mesh(Sample::ball).ry = 0;
+        MakeCurrent(scene, Sample::ball);
+        MakeCurrent(scene, AddNewObject(scene, false, std::move(copy)).value());
+        ASSERT_TRUE(
+            IsDone(RunToEnd(edit, [](Edit& run) { return TextureFromSecondObject(run, false); })));
+        const int texture = MeshOf(scene, *CurrentObject(scene)).faces[0].nt;
+        std::set<uint8_t> greens;
+        const std::vector<uint8_t>& pixels = scene.textureSlots[texture].picture->pixels;
+        for (size_t i = 1; i < pixels.size(); i += 4) {
+            greens.insert(pixels[i]);
+        }
+        EXPECT_GT(greens.size(), 20);
+    }
 }
 
 TEST_F(RemodellingTest, LevelsOfDetailComeAndGo) {

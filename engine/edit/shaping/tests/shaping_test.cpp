@@ -2,6 +2,7 @@
 #include <numbers>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/edit/shaping/generator_scripts.h"
 #include "engine/edit/shaping/impostors.h"
@@ -16,6 +17,7 @@
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
@@ -45,6 +47,15 @@ protected:
         return nullptr;
     }
 };
+
+Vec3 MeanWorldPosition(Object3D& mesh) {
+    TransformObjectVertices(mesh);
+    Vec3 sum;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        sum += vertex.calcPosition;
+    }
+    return sum * (1 / static_cast<float>(mesh.vertices.size()));
+}
 
 Vec3 SizeOf(Object3D& mesh) {
     const ObjectBounds bounds = ComputeObjectWorldBounds(mesh);
@@ -142,6 +153,8 @@ TEST_F(ShapingTest, VoxelShells) {
                 object.added ? *scene.addedObjects.back() : *scene.worldObjects.back();
             EXPECT_GT(EnclosedVolume(shell), 0.5);
             const Vec3 size = SizeOf(shell), least = SizeOf(Mesh(object));
+            ExpectNear(PlaceOf(shell).position, MeanWorldPosition(Mesh(object)), 0.01f);
+            ExpectNear(PlaceOf(shell).rotation, {});
             EXPECT_GT(size.x, 0.9f * least.x);
             EXPECT_LT(size.x, 2 * least.x + 1);
         }
@@ -186,12 +199,23 @@ TEST_F(ShapingTest, PopulatedVertices) {
         SCOPED_TRACE(Mesh(object).name);
         Take(object);
         scene.vertexSelectMode = true;
+        std::vector<ObjectVertex>& vertices = Mesh(object).vertices;
+        while (vertices.size() < 600) {
+            const ObjectVertex vertex = vertices[vertices.size() / 2];
+            vertices.push_back(vertex);
+            vertices.back().keyFlag = 1;
+        }
         const int added = AddedObjectCount(scene), faces = FaceCount(Mesh(object));
         ASSERT_TRUE(IsDone(Run([](Edit& each) { return PopulateFromReplicate(each, {80}); })));
         const bool hasBones = object == Sample::figure;
         EXPECT_EQ(AddedObjectCount(scene) > added, !hasBones);
         EXPECT_EQ(FaceCount(Mesh(object)) > faces, hasBones);
     }
+    Take(Sample::follower);
+    scene.vertexSelectMode = true;
+    const int added = AddedObjectCount(scene);
+    EXPECT_FALSE(IsDone(Run([](Edit& each) { return PopulateFromReplicate(each, {80}); })));
+    EXPECT_EQ(AddedObjectCount(scene), added) << "a few vertices carry no copy";
 }
 
 TEST_F(ShapingTest, SweptShapes) {
@@ -266,9 +290,10 @@ TEST_F(ShapingTest, CopiesOnSurface) {
         SurfaceCopy options;
         float least, most; // how far the copy lies from the side
     };
-    for (const Case& c : {Case{"stands", {}, 0, 2}, Case{"sinks", {.sinks = true}, -1, 1},
-                          Case{"follows", {.follows = true}, 0, 2},
-                          Case{"cut", {.cut = ReplicateCut::Cut}, 0, 2}}) {
+    for (const Case& c :
+         {Case{"stands", {}, 0, 2}, Case{"has a flat border", {.isFlat = true}, 0, 2},
+          Case{"follows", {.follows = true}, 0, 2}, Case{"cut", {.cut = ReplicateCut::Cut}, 0, 2},
+          Case{"sinks", {.sinks = true, .cut = ReplicateCut::Cut}, -1, 1}}) {
         SCOPED_TRACE(c.name);
         const Outcome outcome =
             Run([&](Edit& each) { return PlaceOnSurface(each, spot, c.options); });
@@ -278,6 +303,14 @@ TEST_F(ShapingTest, CopiesOnSurface) {
         EXPECT_NEAR(bounds.max.x - side, c.most, 0.01);
         EXPECT_EQ(CurrentObject(scene), Sample::block);
     }
+    // An instance has its source's size, whatever the tool's is.
+    bench.shares.Get<SurfacePlacing>().toolScale = 3;
+    bench.banks->replicateObject->impostorIndex = AddedObjectCount(scene) - 1;
+    const float height = HighestVertexY(*scene.addedObjects.back());
+    ASSERT_TRUE(IsDone(Run([&](Edit& each) { return PlaceOnSurface(each, spot, {}); })));
+    EXPECT_NEAR(PlaceOf(*scene.addedObjects.back()).position.x - side, height, 0.01);
+    bench.banks->replicateObject->impostorIndex = -1;
+
     Take(Sample::figure);
     const int faces = FaceCount(Mesh(Sample::figure));
     ASSERT_TRUE(IsDone(Run([&](Edit& each) {

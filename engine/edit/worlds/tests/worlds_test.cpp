@@ -131,6 +131,7 @@ TEST_F(Worlds, EndlessCountsAreRefused) {
         {"fractal", [](Edit& e) { return GenerateFractal(e, {.depth = 60, .percent = 300}); }},
         {"no fractal", [](Edit& e) { return GenerateFractal(e, {.depth = 0}); }},
         {"grid", [](Edit& e) { return GenerateGrid(e, {.x = -1}); }},
+        {"wide grid", [](Edit& e) { return GenerateGrid(e, {.x = 2'000'000'000}); }},
         {"populated", [](Edit& e) { return GeneratePopulated(e, {.count = 11}); }},
         {"shaped", [](Edit& e) { return GenerateShaped(e, {.percent = -100}); }},
         {"landscape", [](Edit& e) { return GenerateLandscape(e, {}, {}); }},

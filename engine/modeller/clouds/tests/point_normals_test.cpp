@@ -32,6 +32,22 @@ TEST(PointNormals, OfPlanesLieAcrossThem) {
     }
 }
 
+// Meshes that became clouds have many vertices at one place.
+TEST(PointNormals, CopiesOfPointsChangeNothing) {
+    constexpr int copies = 20;
+    const std::vector<Vec3> points = SampleEgg(3000).points;
+    std::vector<Vec3> copied;
+    for (const Vec3& point : points) {
+        copied.insert(copied.end(), copies, point);
+    }
+    std::vector<Vec3> normals = EstimateNormals(points, 12), ofCopies = EstimateNormals(copied, 12);
+    ASSERT_TRUE(TurnNormalsOutward(points, normals));
+    ASSERT_TRUE(TurnNormalsOutward(copied, ofCopies));
+    for (size_t i = 0; i < copied.size(); i++) {
+        ASSERT_EQ(ofCopies[i], normals[i / copies]);
+    }
+}
+
 // A patch is turned inward, and so are some points here and there.
 TEST(PointNormals, TurnedPatchIsFound) {
     SampledCloud egg = SampleEgg(10000);

@@ -91,6 +91,23 @@ TEST(PaintMask, KeepsToThePlaneOfTheFirstFace) {
               OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, true)) + 50);
 }
 
+// Two squares side by side in the left half of the texture; the first one is filled.
+TEST(PaintMask, FilledFacesSpreadOnlyOverFreeTexels) {
+    Object3D strip = Strip(2, 0.5f);
+    for (ObjectVertex& vertex : strip.vertices) {
+        vertex.u += 0.25f;
+    }
+    const PaintMask mask = MaskOfFaces(strip, {0, 1}, GreyPicture());
+    const auto isOpen = [&](int x) {
+        const int column = x - mask.area.x;
+        return column >= 0 && column < mask.area.width &&
+               mask.isOpen[side / 2 * mask.area.width + column] != 0;
+    };
+    EXPECT_TRUE(isOpen(16) && isOpen(31)); // its own ones
+    EXPECT_TRUE(isOpen(11));
+    EXPECT_FALSE(isOpen(34)); // the other square
+}
+
 TEST(PaintDabs, TexelsOfMapCoordinates) {
     EXPECT_EQ(TexelOfMap({-0.25f, 2.5f}, 256, 256).x, 192);
     EXPECT_EQ(TexelOfMap({-0.25f, 2.5f}, 256, 256).y, 128);

@@ -145,6 +145,42 @@ TEST(DelaunayRemesh, KeepsAClosedShape) {
     EXPECT_EQ(RemodelizeDelaunay(Object3D(), {}), nullptr);
 }
 
+// Its few faces are large, but its legs are thin.
+TEST(DelaunayRemesh, KeepsThinLegs) {
+    Object3D table;
+    const auto addBox = [&](const Vec3& corner, const Vec3& size) {
+        const int first = VertexCount(table);
+        for (int i = 0; i < 8; i++) {
+            SetPosition(table.vertices.emplace_back(),
+                        corner + Vec3{i % 2 * size.x, i / 2 % 2 * size.y, i / 4 * size.z});
+        }
+        for (const auto& [a, b, c, d] : std::array<std::array<int, 4>, 6>{{{0, 1, 3, 2},
+                                                                           {4, 6, 7, 5},
+                                                                           {0, 4, 5, 1},
+                                                                           {2, 3, 7, 6},
+                                                                           {0, 2, 6, 4},
+                                                                           {1, 5, 7, 3}}}) {
+            SetFaceIndices(table.faces.emplace_back(), first + a, first + b, first + c);
+            SetFaceIndices(table.faces.emplace_back(), first + a, first + c, first + d);
+        }
+    };
+    addBox({0, 0, 0}, {20, 2, 20});
+    for (const Vec3& corner : {Vec3{0, 2, 0}, {19, 2, 0}, {0, 2, 19}, {19, 2, 19}}) {
+        addBox(corner, {1, 20, 1});
+    }
+    const auto check = [&](const std::unique_ptr<Object3D>& remeshed) {
+        ASSERT_NE(remeshed, nullptr);
+        EXPECT_NEAR(AreaOf(*remeshed), AreaOf(table), 0.1 * AreaOf(table));
+        for (const ObjectFace& face : remeshed->faces) {
+            const auto [a, b, c] = FaceCorners(*remeshed, face);
+            ASSERT_LT(Vec3Length(a - b) + Vec3Length(b - c), 4) << "Two legs are one.";
+        }
+    };
+    check(RemodelizeDelaunay(table, {.cells = 60}));
+    check(
+        ReconstructPointCloudSurface(table, {.cells = 60, .growth = SurfaceGrowth::BallPivoting}));
+}
+
 TEST(ColourTextures, HaveRoomForEveryFace) {
     for (const auto& [faces, side] :
          std::map<int, int>{{1, 32}, {256, 32}, {257, 64}, {1025, 96}}) {

@@ -66,19 +66,23 @@ TEST(Formulas, Functions) {
 
 TEST(Formulas, InsideObjects) {
     SceneRecord scene;
-    for (const bool added : {false, true}) {
+    const auto makeBox = [](float x, int status) {
         auto box = std::make_unique<Object3D>();
         CreateBoxMesh(*box, 2, 2, 2);
-        box->x = added ? 10.0f : 0.0f;
-        box->status = 1;
+        box->x = x;
+        box->status = status;
         TransformObjectVertices(*box);
-        (added ? AddAddedObject : [](SceneRecord& s, std::unique_ptr<Object3D> m) {
-            return AddWorldObject(s, std::move(m));
-        })(scene, std::move(box));
-    }
+        return box;
+    };
+    AddWorldObject(scene, makeBox(0, 1));
+    AddWorldObject(scene, makeBox(20, roomStatus));
+    AddAddedObject(scene, makeBox(10, 1));
     const FormulaSubjects subjects = {.objects = &scene};
     EXPECT_EQ(Value("World(0.1,0.2,0.3,0)", subjects), 1);
     EXPECT_EQ(Value("World(0.1,0.2,0.3,1)", subjects), 0);
+    EXPECT_EQ(Value("World(0.1,0.2,0.3,0-2)", subjects), 0);
+    EXPECT_EQ(Value("World(20.1,0.2,0.3,1)", subjects), 1);
+    EXPECT_EQ(Value("World(10.1,0.2,0.3,0-1)", subjects), 0);
     EXPECT_EQ(Value("World(1.1,0.2,0.3,0-1)", subjects), 0);
     EXPECT_EQ(Value("Added(10.1,0.2,0.3,0-1)", subjects), 1);
     EXPECT_EQ(Value("Scene(10.1,0.2,0.3)", subjects), 1);

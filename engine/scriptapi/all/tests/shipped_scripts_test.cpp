@@ -207,6 +207,22 @@ TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
     EXPECT_THAT(game.logged, testing::ElementsAre("2", "1", "1"));
 }
 
+// Whoever has come too near to a wall, as happens at corners, can turn round and go.
+TEST(ShippedTemplates, WallsHoldNobody) {
+    TestGame game(Options());
+    FurnishScene(game);
+    auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
+    ASSERT_TRUE(script);
+    Replace(*script, "\tLook();\n",
+            "\tLook();\n\tif (frames == 2) { feet.x = 9.8; feet.z = 0; yaw = -PI / 2; }\n");
+    Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x < 9);");
+    game.Compile(*script);
+    game.Start();
+    PlayFrames(game, "first-person-wall");
+    game.Stop();
+    EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+}
+
 // Two players on machines of their own find each other.
 TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
     const NetworkTurn turn;
@@ -272,7 +288,7 @@ void PackExampleFiles(TestGame& game) {
 [SHADER] Out = sample(0,Tex0); Out.g = 1.0;
 [RENDER_STATE] Texture[0] Tex
 [END])"));
-    packShipped("scene.ovq", "projects/carousel.ovq");
+    packShipped("scene.ovq", "Banks/Furniture.ovq");
 
     // One black pixel, twice.
     pack("video.gif", {'G',  'I', 'F',  '8', '9', 'a', 1, 0, 1, 0, 0x80, 0, 0,    0, 0,    0,   9,

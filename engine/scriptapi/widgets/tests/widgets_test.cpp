@@ -285,3 +285,33 @@ TEST(Widgets, SimpleElements) {
     played.Click(122, 56); // the end of the scroll bar
     EXPECT_EQ(elements.elements[0].scroll, 4);
 }
+
+// As for the other eye of a headset, between two frames.
+TEST(Widgets, SecondPictureTakesNoInput) {
+    PlayedGame played("void Used() { LOGi(MESSAGE_ID); }",
+                      "newDialog(\"a\", 50, 50, 300, 200); newButton(0, 1, \"b\", 10, 10, 90, 30);"
+                      "setEvent(0, 1, \"Used\");",
+                      "");
+    Session& session = played.game.session;
+    GameInput& input = played.game.host.input;
+    const Vec2 button = played.MiddleOf(0, 0);
+    input.mouseX = static_cast<int>(button.x);
+    input.mouseY = static_cast<int>(button.y);
+    input.mouseButtons[0] = 1;
+    DrawScriptWindowingAgain(session);
+    EXPECT_THAT(played.TakeLog(), IsEmpty());
+    DrawScriptWindowing(session);
+    EXPECT_THAT(played.TakeLog(), ElementsAre("1"));
+
+    // The dialog is still held by its title afterwards.
+    const ItemBox& box = played.Widgets().scriptDialogs[0]->box;
+    input.mouseX = 100;
+    input.mouseY = 55;
+    for (int i = 0; i < 3; i++) {
+        input.mouseButtons[0] = 1;
+        DrawScriptWindowing(session);
+        DrawScriptWindowingAgain(session);
+        input.mouseX += 10;
+    }
+    EXPECT_EQ(box.x, 70);
+}

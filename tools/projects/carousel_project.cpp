@@ -1,4 +1,4 @@
-#include "tools/projects/sample_project.h"
+#include "tools/projects/carousel_project.h"
 
 #include <cmath>
 
@@ -114,7 +114,7 @@ void AddLamp(SceneRecord& scene) {
 
 } // namespace
 
-Project MakeSampleProject(std::string script) {
+Project MakeCarouselProject(std::string script) {
     Project project;
     SceneRecord& scene = *project.scene;
     scene.description = "A carousel. Play Animation sets it going.";

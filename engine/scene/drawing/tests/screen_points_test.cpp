@@ -1,0 +1,34 @@
+#include "engine/scene/drawing/screen_points.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/render/render_device.h"
+
+// An eye of a headset sees farther outwards, and may see the scene larger than it is.
+TEST(ScreenPoints, SpheresAtTheEdgesOfAnEye) {
+    RenderDevice device;
+    device.eyeFrustum = {1.4f, 1, 1, 1};
+    SetProjectionForSize(device, device.screenWidth, device.screenHeight);
+    struct Case {
+        float scale; // of the scene
+        Vec3 centre;
+        float radius;
+        bool isSeen;
+    };
+    for (const Case& c : {Case{1, {-13.5f, 0, 10}, 0.1f, true},
+                          {1, {-14.5f, 0, 10}, 0.1f, false},
+                          {1, {10.5f, 0, 10}, 0.1f, false},
+                          {1, {10.5f, 0, 10}, 1, true},
+                          {4, {10.5f, 0, 10}, 1, true},
+                          {4, {0, 0, -0.5f}, 1, true},
+                          {0.25f, {12, 0, 10}, 1, false}}) {
+        Mat4 view;
+        view[0] = view[5] = view[10] = c.scale;
+        SetViewMatrix(device, view);
+        EXPECT_EQ(IsSphereInDeviceView(device, c.centre, c.radius), c.isSeen)
+            << c.scale << ' ' << c.centre.x << ' ' << c.radius;
+        // A length takes as many pixels, however large the scene is.
+        EXPECT_NEAR(FindScreenPoint(device, {0, 0, 10}, {}).unitSize,
+                    device.projectionDistance / 10, 0.01f);
+    }
+}
