@@ -231,7 +231,7 @@ DialogFlow AskForGeneratorScript(EditorProgram& program) {
                          message += "\n" + error;
                      }
                      if (!errors.empty()) {
-                         ShowMessageText(program, message);
+                         ShowLongMessage(program, message);
                      }
                      return errors.empty();
                  }};

@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "editor/dialog_kit/form.h"
+#include "editor/history/run_edit.h"
 #include "editor/projects/scene_baking.h"
+#include "editor/state/command_ids.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/placement_repair.h"
 #include "engine/edit/core/targets.h"
 #include "engine/render/lightmap_atlas.h"
 #include "engine/scene/baking/precalculation.h"
@@ -48,6 +51,10 @@ void Calculate(BakingView& view, int object) {
     EditorProgram& program = view.program;
     if (view.wasStarted || !program.workerDone) {
         return;
+    }
+    if (object < 0) {
+        RunEdit(program, CommandId::Delete,
+                [](Edit& edit) { return DeleteEmptyObjects(edit.scene) ? Done() : Cancelled(); });
     }
     view.wasStarted = true;
     view.status = "Processing...";

@@ -8,6 +8,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
+#include "engine/animation/keyframe_commands.h"
 #include "engine/scene/object_tables.h"
 #include "engine/script/context.h"
 
@@ -46,7 +47,7 @@ void DrawFrameLabel(EditorProgram& program, const PixelBox& box, std::string_vie
 }
 
 Outcome UpdateAnimation(Edit& edit) {
-    StoreAnimationStartPositions(edit.scene.keyframeTrack, AnimatedSceneOf(edit.scene));
+    UpdateAnimationPlaces(edit.scene.keyframeTrack, AnimatedSceneOf(edit.scene));
     edit.scene.keyframeTrack.currentKey = edit.scene.keyframeTrack.previousKey = 0;
     return Done("UPDATE ANIMATION");
 }

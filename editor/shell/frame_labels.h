@@ -9,5 +9,6 @@ void DrawUndoLabel(EditorProgram& program);
 void DrawDebugModeLabel(EditorProgram& program);
 
 // After objects were moved, made or deleted: asks whether the animation is to start from where they
-// are now, and does that at a click. Without keys to keep it doesn't ask.
+// are now, and does that at a click. Objects that it doesn't move stay there. Without keys to keep
+// it doesn't ask.
 void RunAnimationPrompt(EditorProgram& program);

@@ -16,6 +16,7 @@
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/selecting/edge_loops.h"
+#include "engine/modeller/selecting/face_groups.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -188,29 +189,22 @@ void SeparateByKeys(MousePass& pass) {
     drag.isSeparating = isHeld;
 }
 
-// Of the faces that are turned to the eye, those that are connected with the one on which the drag
-// began. All, if it began on none.
+// Of the faces that are turned to the eye, those that continue the one on which the drag began
+// without a sharp edge. All, if it began on none.
 std::vector<char> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
                                           const SelectionRegion& region) {
     EditorInput& input = pass.program.input;
     const ScopedValue x(input.mouseX, static_cast<int>(region.start.x));
     const ScopedValue y(input.mouseY, static_cast<int>(region.start.y));
     const ScopedValue culls(CurrentEditor(pass.program).viewOptions.drawCullFaces, true);
-    std::vector<char> taken = FacesInRegion(pass.program, object, region);
+    const std::vector<char> taken = FacesInRegion(pass.program, object, region);
     const int first = PickCurrentObjectHits(pass.scene, CursorRay(pass.program)).pickedFaceIndex;
     if (first < 0 || first >= std::ssize(taken)) {
         return taken;
     }
     Object3D& mesh = MeshOf(pass.scene, object);
-    BuildFaceNeighboursWelded(mesh);
-    for (int i = 0; i < FaceCount(mesh); i++) {
-        mesh.faces[i].tag = taken[i] || i == first ? 0 : -1;
-    }
-    TagFacesRecursive(mesh, first, first, 1);
-    for (int i = 0; i < FaceCount(mesh); i++) {
-        taken[i] = taken[i] && mesh.faces[i].tag == 1;
-    }
-    return taken;
+    const bool isInsideOut = !object.added && mesh.status != roomStatus;
+    return FindSmoothRegion(mesh, first, isInsideOut ? -1 : 1, taken);
 }
 
 void RestoreFaceSelection(Object3D& mesh, const PartDrag& drag) {

@@ -22,6 +22,20 @@ void SetKeysFrom(std::vector<Key>& keys, int first, const Key& key) {
     }
 }
 
+bool IsSamePlace(const WorldObjectKey& a, const WorldObjectKey& b) {
+    return a.position == b.position && a.rotation == b.rotation;
+}
+
+bool IsSamePlace(const AddedObjectKey& a, const AddedObjectKey& b) {
+    return a.position == b.position && a.rotation == b.rotation && a.orientation == b.orientation;
+}
+
+template <typename Key>
+bool StandsStill(const std::vector<Key>& keys) {
+    return std::ranges::all_of(keys,
+                               [&](const Key& key) { return IsSamePlace(key, keys.front()); });
+}
+
 std::vector<int> SelectedObjects(const AnimatedScene& scene, const ObjectSelection& selection) {
     const int count = static_cast<int>(
         (selection.editTargetAdded ? scene.addedObjects : scene.worldObjects).size());
@@ -304,27 +318,28 @@ std::string_view StoreSelectedStartPositions(KeyframeTrack& track, const Animate
     return "START POSITION";
 }
 
-std::string_view UpdateAnimationForNewObjects(KeyframeTrack& track, const AnimatedScene& scene,
-                                              int newWorldObjectMark, int newAddedObjectMark) {
+std::string_view UpdateAnimationPlaces(KeyframeTrack& track, const AnimatedScene& scene) {
     StoreAnimationStartPositions(track, scene);
     if (!HasKeys(track)) {
         return {};
     }
-    for (size_t i = std::max(newWorldObjectMark, 0); i < track.worldObjects.size(); i++) {
-        SetKeysFrom(track.worldObjects[i].keys, track.currentKey,
-                    KeyAt<WorldObjectKey>(track.worldObjects[i].start));
+    for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
+        if (StandsStill(object.keys)) {
+            for (WorldObjectKey& key : object.keys) {
+                static_cast<ObjectPlace&>(key) = object.start;
+            }
+        }
     }
-    for (size_t i = std::max(newAddedObjectMark, 0); i < track.addedObjects.size(); i++) {
-        SetKeysFrom(track.addedObjects[i].keys, track.currentKey,
-                    MakeAddedObjectKey(track.addedObjects[i].start));
+    for (ObjectTrack<AddedObjectKey>& object : track.addedObjects) {
+        if (StandsStill(object.keys)) {
+            for (AddedObjectKey& key : object.keys) {
+                const float morphKey = key.morphKey;
+                key = MakeAddedObjectKey(object.start);
+                key.morphKey = morphKey;
+            }
+        }
     }
     return "UPDATE ANIMATION";
-}
-
-bool ResetCameraKeys(KeyframeTrack& track) {
-    track.loopCount = 0;
-    std::ranges::fill(track.cameraKeys, track.startCamera);
-    return HasKeys(track);
 }
 
 // ---- Fill

@@ -45,12 +45,9 @@ std::string_view ResetSelectedObjectKeys(KeyframeTrack& track, const AnimatedSce
 // These objects start from where they are.
 std::string_view StoreSelectedStartPositions(KeyframeTrack& track, const AnimatedScene& scene,
                                              const ObjectSelection& selection);
-// Objects from these numbers on are new: they stay where they are from the current key on. All
-// objects start from where they are.
-std::string_view UpdateAnimationForNewObjects(KeyframeTrack& track, const AnimatedScene& scene,
-                                              int newWorldObjectMark, int newAddedObjectMark);
-// All camera keys become the start.
-bool ResetCameraKeys(KeyframeTrack& track);
+// All objects start from where they are. Those that the animation doesn't move, as new ones, stay
+// there in all keys.
+std::string_view UpdateAnimationPlaces(KeyframeTrack& track, const AnimatedScene& scene);
 
 // ---- Fill the keys between the ends of the range
 

@@ -339,15 +339,17 @@ bool StepSceneAnimation(Session& session, SceneRecord& scene) {
     animated.cameraAnimationOption = game.options.cameraAnimation;
     animated.animationDisabled = SceneRunShare<AnimationSwitch>(scene).keyframeAnimationOff;
     animated.gameRunActive = true;
-    if (PlayAnimationFrame(scene.keyframeTrack, animated, game.frameDT, game.frameStepFactor,
-                           game.options.singlePlay)) {
+    const bool isMain = &scene == session.scenes->mainScene.get();
+    const auto play = isMain ? PlayAnimationFrame : PlaySceneAnimationFrame;
+    if (play(scene.keyframeTrack, animated, game.frameDT, game.frameStepFactor,
+             game.options.singlePlay)) {
         return true;
     }
     ForgetSetMorphs(scene);
     ShowAnimatedMorphs(scene, animated.morphs);
     const bool movesCamera = animated.cameraAnimationOption && !animated.animationDisabled &&
                              HasKeys(scene.keyframeTrack);
-    if (movesCamera || &scene == session.scenes->mainScene.get()) {
+    if (movesCamera || isMain) {
         RunShare<CameraRules>(session).animated =
             movesCamera ? std::optional(animated.camera) : std::nullopt;
     }

@@ -66,9 +66,12 @@ TEST_F(LightingDialogsTest, LightIsBakedBesideTheDialogAndShownAtItsEnd) {
     TopDialog()->Press(1);
     EXPECT_FALSE(Scene().superRender);
 
+    const int objects = WorldObjectCount(Scene());
+    AddWorldObject(Scene(), std::make_unique<Object3D>());
     LightingShadowsDialog(program);
     Press("Calculate");
     WaitForLight();
+    EXPECT_EQ(WorldObjectCount(Scene()), objects) << "the empty one is gone";
     EXPECT_FALSE(Scene().superRender);
     TopDialog()->PressEscape();
     EXPECT_EQ(TopDialog(), nullptr);

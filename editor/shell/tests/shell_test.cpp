@@ -76,6 +76,18 @@ protected:
 };
 
 // One hold of keys is one step back.
+TEST_F(Shell, MovedObjectsStayWhereTheyAreInTheAnimationIfAskedFor) {
+    Frame();
+    KeyframeTrack& track = Scene().keyframeTrack;
+    ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(Scene()), 5));
+    Object3D& moved = MeshOf(Scene(), Sample::crate);
+    moved.x += 4;
+    CurrentEditor(program).animationPlayState = animationKeysMoved;
+    Click(program.layout.viewportWidth - 20, program.layout.viewportHeight - 15);
+    EXPECT_EQ(track.addedObjects[Sample::crate.index].keys[3].position.x, moved.x);
+    EXPECT_EQ(CurrentEditor(program).animationPlayState, animationPlaying);
+}
+
 TEST_F(Shell, KeysPoseTheSelectedBone) {
     MakeCurrent(Scene(), Sample::figure);
     ViewOf(program).selectedBoneId = 1;

@@ -62,10 +62,6 @@ TEST(KeyframeCommands, ResetKeys) {
     EXPECT_THAT(KeyPlaces(track.worldObjects[1]), ElementsAre(0, 2, 60, 60));
     EXPECT_EQ(track.worldObjects[1].start.position.x, 60);
 
-    track.startCamera.eye.x = 5;
-    EXPECT_TRUE(ResetCameraKeys(track));
-    EXPECT_EQ(track.cameraKeys[3].eye.x, 5);
-
     KeyframeTrack empty;
     EXPECT_EQ(ResetAllKeysWithFrame(empty, scene), "");
     EXPECT_EQ(ResetKeyToStartFrame(empty, scene, 0), "");
@@ -107,15 +103,23 @@ TEST(KeyframeCommands, Selections) {
     }
 }
 
-TEST(KeyframeCommands, NewObjects) {
-    const SceneFixture fixture(2, 3);
+TEST(KeyframeCommands, ObjectsThatStandStillStayWhereTheyArePut) {
+    SceneFixture fixture(2, 2);
     AnimatedScene scene = fixture.View();
-    KeyframeTrack track = MakeNumberedTrack(scene, 2);
-    track.currentKey = 1;
-    EXPECT_EQ(UpdateAnimationForNewObjects(track, scene, 2, 1), "UPDATE ANIMATION");
+    KeyframeTrack track = MakeNumberedTrack(scene, 2); // moves them all
+    SceneFixture::Add(fixture.worldObjects, {1, 0, 0});
+    SceneFixture::Add(fixture.addedObjects, {1, 0, 0});
+    scene = fixture.View();
+    FollowObjects(track, scene);
+    track.addedObjects[2].keys[1].morphKey = 3;
+    PutObject(*fixture.worldObjects[2], {{50, 0, 0}, {}});
+    PutObject(*fixture.addedObjects[2], {{60, 0, 0}, {}});
+    EXPECT_EQ(UpdateAnimationPlaces(track, scene), "UPDATE ANIMATION");
     EXPECT_THAT(KeyPlaces(track.worldObjects[1]), ElementsAre(0, 10, 20));
+    EXPECT_THAT(KeyPlaces(track.worldObjects[2]), ElementsAre(50, 50, 50));
     EXPECT_THAT(KeyPlaces(track.addedObjects[0]), ElementsAre(0, 10, 20));
-    EXPECT_THAT(KeyPlaces(track.addedObjects[2]), ElementsAre(0, 3, 3));
+    EXPECT_THAT(KeyPlaces(track.addedObjects[2]), ElementsAre(60, 60, 60));
+    EXPECT_EQ(track.addedObjects[2].keys[1].morphKey, 3);
 }
 
 TEST(KeyframeCommands, InterpolateARange) {

@@ -14,7 +14,7 @@ int RepairNanPlacements(SceneRecord& scene) {
     return repaired;
 }
 
-void DeleteEmptyObjects(SceneRecord& scene) {
+bool DeleteEmptyObjects(SceneRecord& scene) {
     std::vector<ObjectRef> empty;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
@@ -25,4 +25,5 @@ void DeleteEmptyObjects(SceneRecord& scene) {
         }
     }
     DeleteObjects(scene, empty);
+    return !empty.empty();
 }

@@ -8,5 +8,5 @@
 // RepairInvalidObject). Returns how many there were.
 int RepairNanPlacements(SceneRecord& scene);
 
-// Those without vertices; clouds of points stay.
-void DeleteEmptyObjects(SceneRecord& scene);
+// Those without vertices; clouds of points stay. False: there were none.
+bool DeleteEmptyObjects(SceneRecord& scene);

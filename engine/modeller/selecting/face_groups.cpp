@@ -61,9 +61,13 @@ void FloodSelection(Object3D& object, bool welded, Joins joins) {
 bool StopsFloodAcrossEdge(const Object3D& object, const ObjectFace& face, int edge,
                           const ObjectFace& next, int side) {
     constexpr float gentleCosine = 0.9f, sharpCosine = 0.5f;
+    const auto isSamePlace = [&](int a, int b) {
+        const Vec3 way = Position(object.vertices[b]) - Position(object.vertices[a]);
+        return a == b || Vec3LengthSquared(way) <= TINY_EPSILON * TINY_EPSILON;
+    };
     const int a = Corner(face, edge), b = Corner(face, (edge + 1) % 3);
     for (int i = 0; i < 3; i++) {
-        if (Corner(next, i) != b || Corner(next, (i + 1) % 3) != a) {
+        if (!isSamePlace(Corner(next, i), b) || !isSamePlace(Corner(next, (i + 1) % 3), a)) {
             continue;
         }
         const float cosine = Vec3Dot(face.normal, next.normal);
@@ -96,8 +100,9 @@ void GrowSelectionBySmoothness(Object3D& object, bool welded) {
     });
 }
 
-void FloodMarkSmoothRegion(Object3D& object, int face, int side) {
-    BuildFaceNeighbours(object);
+std::vector<char> FindSmoothRegion(Object3D& object, int face, int side,
+                                   const std::vector<char>& among) {
+    BuildNeighbours(object, true);
     std::vector<char> isReached(object.faces.size());
     isReached[face] = 1;
     for (std::vector<int> waiting = {face}; !waiting.empty();) {
@@ -105,17 +110,15 @@ void FloodMarkSmoothRegion(Object3D& object, int face, int side) {
         waiting.pop_back();
         for (int edge = 0; edge < 3; edge++) {
             const int next = from.neighbour[edge];
-            if (next >= 0 && isReached[next] == 0 &&
+            if (next >= 0 && among[next] != 0 && isReached[next] == 0 &&
                 !StopsFloodAcrossEdge(object, from, edge, object.faces[next], side)) {
                 isReached[next] = 1;
                 waiting.push_back(next);
             }
         }
     }
-    for (size_t i = 0; i < isReached.size(); i++) {
-        object.faces[i].mark = isReached[i] != 0 ? 1 : object.faces[i].mark;
-    }
-    object.changed = true;
+    isReached[face] = among[face];
+    return isReached;
 }
 
 void SelectWholeGroups(Object3D& object, bool welded) {

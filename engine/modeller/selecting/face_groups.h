@@ -12,13 +12,16 @@
 // neighbour slots have to be filled.
 int LabelFaceGroupsRecursive(Object3D& object);
 
+// Those of the faces `among` that the flood reaches from one face, across seams: over gentle bends
+// of any kind, and over bends of up to 60 degrees only where the surface bends away from its front;
+// with the side -1, from its back.
+std::vector<char> FindSmoothRegion(Object3D& object, int face, int side,
+                                   const std::vector<char>& among);
+
 // ---- These add to the selected faces and change nothing else. welded: seams don't part faces.
 
 // Over all edges at which the surface turns by less than 37 degrees.
 void GrowSelectionBySmoothness(Object3D& object, bool welded);
-// From one face over gentle bends of any kind, and over bends of up to 60 degrees only where the
-// surface bends away from its front; with the side -1, from its back.
-void FloodMarkSmoothRegion(Object3D& object, int face, int side);
 void SelectWholeGroups(Object3D& object, bool welded);
 void GrowSelectionOneRing(Object3D& object);
 // As far as the map coordinates continue.

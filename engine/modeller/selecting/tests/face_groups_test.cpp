@@ -56,12 +56,9 @@ TEST(FaceGroups, FloodsCrossModerateFoldsOnOneSideOnly) {
         ComputeVertexNormals(mesh);
         const bool bendsToFront = mesh.faces[0].normal.z * rise > 0;
         for (const int side : {1, -1}) {
-            for (ObjectFace& face : mesh.faces) {
-                face.mark = 0;
-            }
-            FloodMarkSmoothRegion(mesh, 0, side);
-            EXPECT_EQ(std::ranges::count(mesh.faces, 1, &ObjectFace::mark),
+            EXPECT_EQ(std::ranges::count(FindSmoothRegion(mesh, 0, side, {1, 1, 1}), 1),
                       bendsToFront == (side == 1) ? 2 : 3);
+            EXPECT_EQ(FindSmoothRegion(mesh, 0, side, {1, 0, 1}), (std::vector<char>{1, 0, 0}));
         }
     }
 }
