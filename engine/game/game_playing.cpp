@@ -12,10 +12,10 @@
 #include "engine/game/scene_render.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/game/sky_dome.h"
-#include "engine/render/effect_parameters.h"
 #include "engine/render/quad_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/drawing/script_shaders.h"
 #include "engine/scene/morphs.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
@@ -127,15 +127,10 @@ bool HasFailed(Session& session) {
 
 // Effects of old projects would be drawn without their light.
 void CheckEffectParameters(Session& session) {
-    for (const ScriptShader& shader : session.scenes->mainScene->scriptShaders) {
-        const auto has = [&](std::string_view name) {
-            return shader.buffer != nullptr && EffectDeclaresParameter(*shader.buffer, name);
-        };
-        if ((has("AMBIENT") && !has("Ambient")) || (has("COLOR") && !has("Color"))) {
-            ReportScriptError(*session.game->context,
-                              "Shader parameters 'COLOR' or 'AMBIENT' in upcase are now invalid.",
-                              "OPEN");
-        }
+    if (FindScriptShaderWithOldConstantNames(*session.scenes->mainScene) != nullptr) {
+        ReportScriptError(*session.game->context,
+                          "Shader parameters 'COLOR' or 'AMBIENT' in upcase are now invalid.",
+                          "OPEN");
     }
 }
 
