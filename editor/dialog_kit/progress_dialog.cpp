@@ -70,12 +70,6 @@ void SetProgressWithText(ProgressDialog& progress, std::string_view text, float 
     SetProgress(progress, fraction);
 }
 
-void ResetProgress(ProgressDialog& progress) {
-    if (progress.dialog != nullptr) {
-        progress.dialog->SetValue(bar, 0);
-    }
-}
-
 void CloseProgressDialog(ProgressDialog& progress) {
     if (const std::shared_ptr<Dialog> dialog = std::exchange(progress.dialog, nullptr)) {
         dialog->Close(finished);

@@ -35,6 +35,4 @@ void OpenProgressDialog(ProgressDialog& progress, const ProgressOptions& options
 // From 0 to 1; the bar never moves back. Work on the interface thread adds KeepWindowsAlive.
 void SetProgress(ProgressDialog& progress, float fraction);
 void SetProgressWithText(ProgressDialog& progress, std::string_view text, float fraction);
-// Back to 0, for a second stage.
-void ResetProgress(ProgressDialog& progress);
 void CloseProgressDialog(ProgressDialog& progress);

@@ -18,12 +18,6 @@ std::string TakeUnit(double& size) {
 
 } // namespace
 
-std::string FormatByteSize(int width, int height) {
-    double size = 4.0 * width * height;
-    const std::string unit = TakeUnit(size);
-    return FormatFixed(size, 1) + " " + unit;
-}
-
 std::string FormatByteSizeShort(double bytes) {
     constexpr size_t leastDigits = 3;
     const std::string unit = TakeUnit(bytes);

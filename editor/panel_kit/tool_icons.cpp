@@ -1,7 +1,7 @@
 #include "editor/panel_kit/tool_icons.h"
 
 #include <algorithm>
-#include <span>
+#include <iterator>
 
 namespace {
 
@@ -13,33 +13,14 @@ constexpr std::string_view panelIcons[] = {
     "sub",   "subm",   "tesselate", "tex",      "three",      "tore",   "tunnel",  "turningstairs",
     "two",   "xyz",    "zoom+",     "zoom-"};
 
-constexpr std::string_view stripIcons[] = {"detach",   "down", "left",  "planar", "right",
-                                           "selected", "up",   "zoom+", "zoom-"};
+} // namespace
 
-std::string Find(std::span<const std::string_view> icons, std::string_view fileName,
-                 std::string_view family) {
+std::string FindPanelIcon(std::string_view fileName) {
     constexpr std::string_view extension = ".png";
     if (!fileName.ends_with(extension)) {
         return {};
     }
     fileName.remove_suffix(extension.size());
-    return std::ranges::find(icons, fileName) != icons.end() ? std::string(family).append(fileName)
-                                                             : "";
-}
-
-} // namespace
-
-ToolIcon EditorToolIcons(std::string_view group, std::string_view fileName) {
-    constexpr std::string_view stripPrefix = "tb_";
-    if (group == "Graphics" && fileName.starts_with(stripPrefix)) {
-        return {Find(stripIcons, fileName.substr(stripPrefix.size()), "strip-"), AccentColour()};
-    }
-    if (group == "Icons1" || group == "Icons2" || group == "Icons3") {
-        return {FindPanelIcon(fileName), ColoursOfSkin(group.back() - '1').accent};
-    }
-    return {};
-}
-
-std::string FindPanelIcon(std::string_view fileName) {
-    return Find(panelIcons, fileName, "panel-");
+    const bool exists = std::ranges::find(panelIcons, fileName) != std::end(panelIcons);
+    return exists ? "panel-" + std::string(fileName) : "";
 }

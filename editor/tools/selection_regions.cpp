@@ -204,37 +204,3 @@ std::vector<char> FacesInRegion(EditorProgram& program, ObjectRef object,
     });
     return found;
 }
-
-void DrawMappingLassoSelection(EditorProgram& program, const MappingWindow& window,
-                               const std::vector<Vec2>& lassoPoints) {
-    const SelectionRegion region = {RegionShape::Lasso, {}, {}, lassoPoints};
-    DrawSelectionRegion(program, region);
-    const std::optional<ObjectRef> object = CurrentObject(CurrentScene(program));
-    if (!object) {
-        return;
-    }
-    Object3D& mesh = MeshOf(CurrentScene(program), *object);
-    const std::vector<char> isShown =
-        VerticesOfFaces(mesh, [](const ObjectFace& face) { return face.mark != 0; });
-    const RegionTest isInside(region, program.layout.viewportHeight);
-    const Vec2 range = window.viewMax - window.viewMin;
-    for (size_t i = 0; i < mesh.vertices.size(); i++) {
-        ObjectVertex& vertex = mesh.vertices[i];
-        const float x = window.origin.x + (vertex.u - window.viewMin.x) / range.x * window.side;
-        const float y = window.origin.y + (vertex.v - window.viewMin.y) / range.y * window.side;
-        vertex.keyFlag = isShown[i] && isInside(x, y);
-        if (vertex.keyFlag != 0) {
-            DrawMarker(program, {.x = x, .y = y, .distance = 1}, white);
-        }
-    }
-    ResetViewStates(program.device);
-}
-
-void DrawMappingRectangleSelection(EditorProgram& program, const MappingWindow& window, Vec2 start,
-                                   Vec2 end) {
-    const auto inWindow = [&window](Vec2 point) {
-        return Vec2{std::clamp(point.x, window.origin.x, window.origin.x + window.side),
-                    std::clamp(point.y, window.origin.y, window.origin.y + window.side)};
-    };
-    DrawSelectionRegion(program, {RegionShape::Rectangle, inWindow(start), inWindow(end)});
-}

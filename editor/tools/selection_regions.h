@@ -56,9 +56,3 @@ struct MappingWindow {
     float side = 1;
     Vec2 viewMin, viewMax = {1, 1};
 };
-
-// Selects those vertices of the current object's selected faces whose map lies in the lasso.
-void DrawMappingLassoSelection(EditorProgram& program, const MappingWindow& window,
-                               const std::vector<Vec2>& lassoPoints);
-void DrawMappingRectangleSelection(EditorProgram& program, const MappingWindow& window, Vec2 start,
-                                   Vec2 end);

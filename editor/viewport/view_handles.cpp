@@ -93,12 +93,6 @@ void DrawRotationHandle(EditorProgram& program, const Vec3& centre, const Vec3& 
     DrawHandle(program, RotationHandlePoints(centre, axis, distance), look);
 }
 
-void DrawMoveHandle(EditorProgram& program, const Vec3& centre, const Vec3& axis,
-                    const HandleLook& look) {
-    const float distance = CurrentScene(program).orbitAngles.distance;
-    DrawHandle(program, MoveHandlePoints(centre, axis, distance), look);
-}
-
 void DrawSelectionRotationRings(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> object = CurrentObject(scene);

@@ -23,8 +23,6 @@ struct HandleLook {
 void DrawHandle(EditorProgram& program, const HandlePoints& points, const HandleLook& look);
 void DrawRotationHandle(EditorProgram& program, const Vec3& centre, const Vec3& axis,
                         const HandleLook& look);
-void DrawMoveHandle(EditorProgram& program, const Vec3& centre, const Vec3& axis,
-                    const HandleLook& look);
 
 // Around the current object, or its selected bone.
 void DrawSelectionRotationRings(EditorProgram& program);

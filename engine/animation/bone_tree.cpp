@@ -446,16 +446,6 @@ void DropRoot(TreeEdit& tree, int root) {
 
 } // namespace
 
-bool RenumberBoneTree(Object3D& object, Skeleton& skeleton) {
-    return EditTree(object, skeleton, [](TreeEdit&) {});
-}
-
-void ReplaceVertexBoneIndex(Object3D& object, int from, int to) {
-    for (ObjectVertex& vertex : object.vertices) {
-        std::ranges::replace(vertex.bones, static_cast<uint16_t>(from), static_cast<uint16_t>(to));
-    }
-}
-
 // ---- Fewer bones
 
 bool ReduceBoneTree(Object3D& object, Skeleton& skeleton, int limit) {

@@ -11,12 +11,6 @@
 #include "engine/animation/skeleton.h"
 #include "engine/mesh/object3d.h"
 
-// Drops the bones that the root doesn't reach.
-[[nodiscard]] bool RenumberBoneTree(Object3D& object, Skeleton& skeleton);
-
-// Every index of a vertex that names the one bone names the other.
-void ReplaceVertexBoneIndex(Object3D& object, int from, int to);
-
 // ---- Fewer bones
 
 // Removes the bones that matter least, one at a time, until fewer than the limit are left. A

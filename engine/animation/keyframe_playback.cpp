@@ -262,13 +262,6 @@ bool PlaySceneAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& 
     return PlayUntil(end, track, scene, frameDT, frameStep, singlePlay);
 }
 
-void RewindAnimation(KeyframeTrack& track, AnimatedScene& scene, float& frameDT) {
-    frameDT = 0;
-    track.currentKey = track.previousKey = 0;
-    scene.gameRunActive = false; // else the objects would stay
-    ApplyKeyframeColumn(track, scene, -1);
-}
-
 // ---- Recording
 
 namespace {

@@ -35,10 +35,6 @@ bool PlayAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& frame
 bool PlaySceneAnimationFrame(KeyframeTrack& track, AnimatedScene& scene, float& frameDT,
                              float frameStep, bool singlePlay);
 
-// After playing, and after the game that ran with it: the clock and the objects return to where
-// they started.
-void RewindAnimation(KeyframeTrack& track, AnimatedScene& scene, float& frameDT);
-
 // ---- Recording
 
 // Records how a game's physics moves the added objects, into all keys but the last. The caller

@@ -96,20 +96,6 @@ void ConvertBonesToQuaternionOnly(Skeleton& skeleton) {
 
 // ---- Keys
 
-bool ResetBonesKey(Skeleton& skeleton, int k) {
-    if (!IsBoneKey(k)) {
-        return false;
-    }
-    if (k < static_cast<int>(skeleton.keys.size())) {
-        skeleton.keys[k].clear();
-    }
-    for (Bone& bone : skeleton.bones) {
-        bone.euler = bone.translation = {};
-        bone.orientation = {};
-    }
-    return true;
-}
-
 void ApplyPoseAsRest(Skeleton& skeleton) {
     ComputeRestPose(skeleton);
     // How the current pose turns the space that each bone's own rotation and translation are in,

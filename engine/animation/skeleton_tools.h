@@ -24,8 +24,6 @@ void ConvertBonesToQuaternionOnly(Skeleton& skeleton);
 
 // ---- Keys
 
-// Puts key k, and the current pose but for its scale, at rest. False: there is no such key.
-[[nodiscard]] bool ResetBonesKey(Skeleton& skeleton, int k);
 // The current pose becomes the pose at rest, for when the mesh was moved into it. The keys change
 // so that they show what they showed before; their rotations become Euler angles. Scales of the
 // pose go into the pivots only.

@@ -249,12 +249,3 @@ ProbeFace ProbeFaceView(const Vec3& position, int face) {
     return {view,          position,     position + side.direction, side.column, side.row,
             side.isTurned, side.isTurned};
 }
-
-void RotateImage180(ImageBuffer& picture) {
-    constexpr int channels = 4;
-    std::ranges::reverse(picture.pixels);
-    for (auto pixel = picture.pixels.begin(); pixel != picture.pixels.end(); pixel += channels) {
-        std::reverse(pixel, pixel + channels);
-    }
-    FillImageAlpha(picture, 255);
-}

@@ -40,6 +40,3 @@ struct ProbeFace {
 };
 // Faces 0 to 5 look along +z, -z, +x, -x, +y and -y; other numbers give face 0.
 ProbeFace ProbeFaceView(const Vec3& position, int face);
-
-// Turns a picture that was read from a target upside down, and makes it opaque.
-void RotateImage180(ImageBuffer& picture);

@@ -1,9 +1,7 @@
 #include "engine/game/scene_services.h"
 
-#include "engine/animation/bone_pose.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/secondary_scenes.h"
-#include "engine/mesh/transforms.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
@@ -94,15 +92,6 @@ void RefreshWatchedPackedFiles(Session& session) {
     if (const double now = ClockSeconds(); lastLook == 0 || now - lastLook >= pauseSeconds) {
         lastLook = now;
         TakeBackExtractedFiles(*session.scenes->mainScene);
-    }
-}
-
-void UpdateWorldSkeletonMatrices(SceneRecord& scene) {
-    for (int i = 0; i < WorldObjectCount(scene); i++) {
-        Skeleton* skeleton = scene.worldSkeletons[i].get();
-        if (skeleton != nullptr) {
-            ComputeBoneMatrices(*skeleton, ObjectPlacement(*scene.worldObjects[i]), skeleton->root);
-        }
     }
 }
 

@@ -21,9 +21,6 @@ void PropagateSceneSettings(Session& session);
 // times in a second, however often it is called.
 void RefreshWatchedPackedFiles(Session& session);
 
-// Places the bones of all figures in the world, for picking.
-void UpdateWorldSkeletonMatrices(SceneRecord& scene);
-
 // Scripts may end a secondary scene while they run within a draw. This keeps its record alive.
 std::shared_ptr<SceneRecord> KeepCurrentScene(Session& session);
 

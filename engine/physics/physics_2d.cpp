@@ -80,10 +80,6 @@ void DeleteBody(Physics2DWorld& world, std::vector<std::unique_ptr<Body2D>>& bod
 
 } // namespace
 
-void InitPhysics2DWorld(Physics2DWorld& world) {
-    world = Physics2DWorld();
-}
-
 void Free2DPhysics(Physics2DWorld& world) {
     for (std::vector<Joint2D>& joints : world.joints) {
         joints.clear();
@@ -100,10 +96,6 @@ void Reset2DPhysics(Physics2DWorld& world) {
         body->angularAcceleration = 0;
         body->angularVelocity = 0;
     }
-}
-
-void InitBody2D(Body2D& body) {
-    body = Body2D();
 }
 
 Body2D& AddDynamicBody2D(Physics2DWorld& world) {

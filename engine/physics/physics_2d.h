@@ -95,7 +95,6 @@ struct Physics2DWorld {
 
 struct Physics2DWorlds : std::array<Physics2DWorld, physics2DWorldCount> {};
 
-void InitPhysics2DWorld(Physics2DWorld& world);
 // Deletes all bodies and joints; the settings stay.
 void Free2DPhysics(Physics2DWorld& world);
 // Stops all turning and acceleration.
@@ -103,7 +102,6 @@ void Reset2DPhysics(Physics2DWorld& world);
 
 // ---- Bodies
 
-void InitBody2D(Body2D& body);
 Body2D& AddDynamicBody2D(Physics2DWorld& world);
 Body2D& AddDynamicBall2D(Physics2DWorld& world, float radius);
 Body2D& AddStaticBody2D(Physics2DWorld& world);

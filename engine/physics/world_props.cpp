@@ -99,11 +99,3 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
         }
     }
 }
-
-void InitPropsInertia(PhysicsWorld& world) {
-    WaitPhysicsStep(world);
-    for (Prop* prop : world.props) {
-        ResetPropMotion(*prop);
-        ComputePropInertia(*prop);
-    }
-}

@@ -11,5 +11,3 @@ int FindPropIndexInWorld(const PhysicsWorld& world, const Prop& prop); // -1: it
 bool IsPropInWorld(const PhysicsWorld& world, const Prop& prop);
 // The last prop takes its number. Its links go, and what slept on it wakes.
 void RemovePropFromWorld(PhysicsWorld& world, Prop& prop);
-// Sets all props to rest with the inertia of their shapes.
-void InitPropsInertia(PhysicsWorld& world);

@@ -448,18 +448,6 @@ int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {
     return nearest.object;
 }
 
-int FindAddedObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
-    LowestValue nearest;
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const Object3D& object = *scene.addedObjects[i];
-        const float distance = Vec3Length(PositionOf(object) - point);
-        if (distance < 1.1f * object.radius) {
-            nearest.Offer(i, distance);
-        }
-    }
-    return nearest.object;
-}
-
 void ClearConnectedMarks(SceneRecord& scene) {
     for (WorldObjectState& state : scene.worldStates) {
         state.connectedMark = false;

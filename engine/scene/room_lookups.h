@@ -39,9 +39,6 @@ void ForgetRooms(SceneRecord& scene);
 // nearest object.
 int FindRoomOfLight(const SceneRecord& scene, const Vec3& place);
 
-// The nearest added object that reaches the point.
-int FindAddedObjectAtPoint(const SceneRecord& scene, const Vec3& point);
-
 // Sets the connectedMark of all world objects that are at most maxDepth steps away from the start,
 // and of what stands in them. Steps between two small rooms are free. Marks that are set already
 // stay and end the way, so clear them before the first start.

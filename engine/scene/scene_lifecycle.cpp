@@ -107,12 +107,6 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
     }
 }
 
-void ClearSceneContents(SceneRecord& scene, bool freeTextures) {
-    std::vector<std::unique_ptr<ShaderContexts>> contexts = std::move(scene.materialShaderContexts);
-    ClearSceneObjects(scene, {.textures = freeTextures});
-    scene.materialShaderContexts = std::move(contexts);
-}
-
 void EmptyScene(SceneRecord& scene, const ClearOptions& options) {
     ClearSceneObjects(scene, options);
     ResetObjectDrawSlots(scene);

@@ -26,10 +26,6 @@ void EmptyScene(SceneRecord& scene, const ClearOptions& options = {});
 // free ones.
 void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options = {});
 
-// The same for a scene that a project is loaded over, or that ends: all but its textures, which may
-// belong to another scene. Effects by texture stay.
-void ClearSceneContents(SceneRecord& scene, bool freeTextures);
-
 // Free the slots of the effects that scripts loaded; the first one keeps their names. Objects that
 // were given such an effect hold on to it.
 void FreeSceneEffectSlots(SceneShading& scene);

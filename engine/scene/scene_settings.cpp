@@ -100,21 +100,6 @@ Vec4 ProjectPointToScreen(const Vec4& point, const Mat4& matrix) {
     return w != 0 ? Vec4{column(0) / w, column(1) / w, column(2) / w, 1} : Vec4{0, 0, 0, 1};
 }
 
-void RestoreTextureSlotUndo(SceneRecord& scene, int slot) {
-    const auto restore = [slot](std::vector<SceneTextureSlot>& slots,
-                                std::vector<SceneTextureSlot>& undo) {
-        if (slot < 0 || static_cast<size_t>(slot) >= undo.size() || !slots[slot].used) {
-            return;
-        }
-        if (undo[slot].used) {
-            slots[slot] = std::move(undo[slot]);
-        }
-        undo[slot] = {};
-    };
-    restore(scene.textureSlots, scene.textureSlotUndo);
-    restore(scene.bumpSlots, scene.bumpSlotUndo);
-}
-
 void ResetGeometryThresholds(SceneLighting& scene) {
     scene.precisionMode = 0;
     UseGeometryThresholds(scene);

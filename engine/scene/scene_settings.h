@@ -19,7 +19,3 @@ void UseGeometryThresholds(const SceneLighting& scene);
 
 // The point times the matrix, divided by its w, which becomes 1. Points without depth give zeros.
 Vec4 ProjectPointToScreen(const Vec4& point, const Mat4& matrix);
-
-// Puts back the texture and the bump map of the slot as they were before the last change. The
-// caller shows them again.
-void RestoreTextureSlotUndo(SceneRecord& scene, int slot);

@@ -49,7 +49,7 @@ void FreeSceneTexture(SceneRecord& scene, int slot);
 void FreeSceneBump(SceneRecord& scene, int slot);
 void FreeSceneTextureAndBump(SceneRecord& scene, int slot);
 
-// ---- Undo. RestoreTextureSlotUndo puts the copies back.
+// ---- Undo. The copies are in textureSlotUndo and bumpSlotUndo.
 
 void SaveTextureSlotUndo(SceneRecord& scene, int slot);
 void DiscardTextureSlotUndo(SceneRecord& scene, int slot);

@@ -82,7 +82,3 @@ TextureFlags FindShownTextures(SceneRecord& scene) {
     }
     return shown;
 }
-
-bool IsTextureUsed(SceneRecord& scene, int texture) {
-    return IsTextureSlot(texture) && FindShownTextures(scene)[texture];
-}

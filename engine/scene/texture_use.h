@@ -14,5 +14,3 @@ using TextureFlags = std::array<bool, textureSlotCount>;
 TextureFlags FindShownTextures(SceneRecord& scene); // brings sleeping objects back
 // Of an object with its other versions. It also serves objects beside the scene, as in the banks.
 void MarkTexturesOfMesh(const Object3D& mesh, TextureFlags& shown);
-
-bool IsTextureUsed(SceneRecord& scene, int texture);

@@ -155,11 +155,6 @@ bool IsBoxInViewNoFar(const SceneRecord& scene, const Vec3& centre, float size,
     return IsBoxSeenWithMargin(scene, centre, size, cameraMargin, noFarPlane);
 }
 
-bool IsObjectSphereInView(const SceneRecord& scene, const Object3D& object) {
-    return IsCubeSeen(scene, TranslationOf(object.placementMatrix) + object.boxCentre,
-                      BoxRadius(object), scene.zfar);
-}
-
 bool IsAddedObjectInView(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     const Vec3 place =
@@ -183,15 +178,4 @@ bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& v
 
 bool IsObjectInsideBounds(const Object3D& a, const Object3D& b, float margin) {
     return &a != &b && IsInsideBox({a.x, a.y, a.z}, b.calcBox, margin);
-}
-
-bool ProjectOntoLightAxis(const Vec3& origin, Vec3& axis, const Vec3& point, float radius) {
-    const float scale = 1 / Vec3Length(axis);
-    const float along = Vec3Dot(axis * scale, point - origin) * scale; // 1: the end of the axis
-    if (!(along >= 0)) {
-        return false;
-    }
-    axis *= along;
-    const float distance = Vec3Length(origin + axis - point);
-    return distance >= along * radius ? along > 1 : along + radius * scale >= 1;
 }

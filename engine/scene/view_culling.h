@@ -17,8 +17,6 @@ bool IsShadowSphereInView(const SceneRecord& scene, const Vec3& centre,
 bool IsBoxInView(const SceneRecord& scene, const Vec3& centre, float size, float cameraMargin);
 bool IsBoxInViewNoFar(const SceneRecord& scene, const Vec3& centre, float size, float cameraMargin);
 
-// Placed by its matrix.
-bool IsObjectSphereInView(const SceneRecord& scene, const Object3D& object);
 // These two must exist. In reflections the world has an edge of its own: see
 // exteriorReflectionOcclusion.
 bool IsAddedObjectInView(const SceneRecord& scene, int object);
@@ -34,8 +32,3 @@ bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& v
 
 // Whether a stands in the box of b, grown by the margin. No object is inside itself.
 bool IsObjectInsideBounds(const Object3D& a, const Object3D& b, float margin);
-
-// The axis runs from a light to an object of this radius. Cuts or stretches it to the foot of the
-// point on it, and tells whether the point can be in the object's shadow. A point behind the light
-// can't, and leaves the axis alone.
-bool ProjectOntoLightAxis(const Vec3& origin, Vec3& axis, const Vec3& point, float radius);

@@ -28,8 +28,6 @@ TEST(Panels, AreFoundByTitleAndItemsById) {
 }
 
 TEST(ByteSizes, Texts) {
-    EXPECT_EQ(FormatByteSize(16, 16), "1.0 Ko");
-    EXPECT_EQ(FormatByteSize(32768, 32768), "4.0 Go");
     EXPECT_EQ(FormatByteSizeShort(1023), "1023.0o");
     EXPECT_EQ(FormatByteSizeShort(1536), "  2Ko");
 }
@@ -43,13 +41,9 @@ TEST(Icons, EveryFileDrawsSomethingAndPanelsKnowTheirs) {
         }
         const std::string name = file.name.substr(0, file.name.rfind('.'));
         EXPECT_THAT(DrawIcon(name, 16).pixels, testing::Contains(testing::Gt(0))) << name;
-        ofPanels += EditorToolIcons("Icons1", name.substr(name.find('-') + 1) + ".png").name == name
-                        ? 1
-                        : 0;
+        ofPanels += FindPanelIcon(name.substr(name.find('-') + 1) + ".png") == name ? 1 : 0;
     }
     EXPECT_EQ(ofPanels, 44);
-    EXPECT_EQ(EditorToolIcons("Graphics", "tb_zoom+.png").name, "strip-zoom+");
-    EXPECT_EQ(EditorToolIcons("icons1", "add.png").name, "");
     EXPECT_EQ(FindPanelIcon("Add.png"), "");
 }
 

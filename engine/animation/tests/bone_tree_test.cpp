@@ -77,7 +77,6 @@ Rig MakeRandomRig(int count, unsigned seed) {
 
 TEST(BoneTree, StaysSoundInEveryEdit) {
     const std::vector<std::function<bool(Rig&)>> edits = {
-        [](Rig& rig) { return RenumberBoneTree(rig.object, rig.skeleton); },
         [](Rig& rig) { return ReduceBoneTree(rig.object, rig.skeleton, 52); },
         [](Rig& rig) { return ReduceBoneTree(rig.object, rig.skeleton, 0); },
         [](Rig& rig) { return ReduceBoneEndings(rig.object, rig.skeleton, true, 52); },
@@ -105,14 +104,6 @@ TEST(BoneTree, StaysSoundInEveryEdit) {
         EXPECT_EQ(CountBones(none.skeleton), 0);
         EXPECT_THAT(none.object.vertices[0].bones, ElementsAre(5, 6, 0, 0));
     }
-}
-
-TEST(ReplaceVertexBoneIndex, InAllFour) {
-    Object3D object;
-    object.vertices.resize(1);
-    object.vertices[0].bones = {3, 1, 3, 2};
-    ReplaceVertexBoneIndex(object, 3, 2);
-    EXPECT_THAT(object.vertices[0].bones, ElementsAre(2, 1, 2, 2));
 }
 
 TEST(ReduceBoneTree, TakesTheLeastImportant) {

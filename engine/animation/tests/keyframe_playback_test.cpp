@@ -185,12 +185,8 @@ TEST(KeyframePlayback, SinglePlaysEnd) {
     };
     EXPECT_EQ(countFrames(PlayAnimationFrame), 6);      // three keys, the way back included
     EXPECT_EQ(countFrames(PlaySceneAnimationFrame), 4); // two
-    float time = 1.5f;
-    scene.gameRunActive = true; // it played along
-    RewindAnimation(track, scene, time);
-    EXPECT_EQ(time, 0);
-    EXPECT_EQ(fixture.addedObjects[0]->x, 1);
 
+    float time = 0;
     track.animationSpeed = 500;
     EXPECT_FALSE(PlayAnimationFrame(track, scene, time, 1, false));
     EXPECT_EQ(time, 0.5f);

@@ -83,17 +83,6 @@ TEST(SkeletonTools, ConversionsKeepPoses) {
     }
 }
 
-TEST(SkeletonTools, ResetKey) {
-    Skeleton skeleton = MakeTwistedBiped();
-    skeleton.bones[3].scale = {2, 2, 2};
-    EXPECT_TRUE(ResetBonesKey(skeleton, 1));
-    EXPECT_EQ(KeyPose(skeleton, 1, 3), BonePose());
-    EXPECT_NE(KeyPose(skeleton, 0, 3), BonePose());
-    EXPECT_EQ(skeleton.bones[3].euler, Vec3());
-    EXPECT_EQ(skeleton.bones[3].scale, (Vec3{2, 2, 2}));
-    EXPECT_FALSE(ResetBonesKey(skeleton, 1024));
-}
-
 // A mesh that was moved into the pose is drawn in each key as the old mesh was.
 TEST(SkeletonTools, PoseAsRestKeepsAnimation) {
     Skeleton skeleton = MakeTwistedBiped();

@@ -64,10 +64,6 @@ int ClaimBrickRun(VoxelOccupancyGrid& grid, std::array<int, 3> start, std::array
     return chosen + 1;
 }
 
-int ClaimCubeRun(VoxelOccupancyGrid& grid, std::array<int, 3> start, int length, int chance) {
-    return ClaimBrickRun(grid, start, {length, length, length}, chance);
-}
-
 bool AddVoxelBrick(SceneRecord& scene, const Object3D& brick, const ObjectPlace& place,
                    const Vec3& scale) {
     std::unique_ptr<Object3D> copy = DuplicateObject3D(brick);

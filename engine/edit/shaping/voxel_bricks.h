@@ -26,7 +26,6 @@ Vec3 NormaliseBrickObject(Object3D& brick);
 // and z axis; 0: there is none.
 int ClaimBrickRun(VoxelOccupancyGrid& grid, std::array<int, 3> start, std::array<int, 3> lengths,
                   int chance);
-int ClaimCubeRun(VoxelOccupancyGrid& grid, std::array<int, 3> start, int length, int chance);
 
 // A selected added object named "VOXELATE". False: the table is full.
 [[nodiscard]] bool AddVoxelBrick(SceneRecord& scene, const Object3D& brick,

@@ -4,11 +4,8 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
-#include <map>
 
 #include "engine/edit/meshes/slot_pictures.h"
-#include "engine/image/colour_classes.h"
-#include "engine/image/picture_shapes.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/modeller/mapping/chart_texels.h"
@@ -180,44 +177,4 @@ Outcome SelectPointsUnderIntensity(Edit& edit, float intensity) {
     edit.scene.vertexSelectMode = true;
     edit.scene.faceSelectMode = false;
     return Done("COLOR INTENSITY POINT CLOUD");
-}
-
-int DominantColourClass(const SceneTextures& textures, const Object3D& mesh, int halvings) {
-    SlotPictures pictures(textures);
-    std::map<int, ImageBuffer> prepared;
-    std::vector<int> classes(mesh.vertices.size(), -1);
-    for (const ObjectFace& face : mesh.faces) {
-        const auto [entry, isNew] = prepared.try_emplace(face.nt);
-        if (isNew) {
-            entry->second = pictures[face.nt];
-            for (int i = 0; i < halvings; i++) {
-                ShrinkPicture(entry->second, entry->second.width / 2, entry->second.height / 2);
-            }
-        }
-        const MapTriangle map = VertexMaps(mesh, face);
-        Colour mean = {255, 255, 255};
-        if (!entry->second.pixels.empty() && IsFinite(map)) {
-            for (int channel = 0; channel < 3; channel++) {
-                mean[channel] = 0;
-                for (const Vec2 corner : map) {
-                    mean[channel] += TexelAt(entry->second, corner)[channel];
-                }
-                mean[channel] /= 3;
-            }
-        }
-        for (int corner = 0; corner < 3; corner++) {
-            classes[Corner(face, corner)] =
-                static_cast<int>(ClassifyColour(mean[0], mean[1], mean[2]));
-        }
-    }
-    std::array<int, colourClassCount> counts = {};
-    for (const int colour : classes) {
-        if (colour >= 0) {
-            counts[colour]++;
-        }
-    }
-    // Of equal ones the last.
-    return colourClassCount - 1 -
-           static_cast<int>(std::ranges::max_element(counts.rbegin(), counts.rend()) -
-                            counts.rbegin());
 }

@@ -15,6 +15,3 @@ Outcome SelectFacesFromColour(Edit& edit, const ColourSelection& options);
 
 // Points of the current cloud that are darker than this part of white.
 Outcome SelectPointsUnderIntensity(Edit& edit, float intensity);
-
-// The colour class that most vertices of the object have, in pictures made half as large so often.
-int DominantColourClass(const SceneTextures& textures, const Object3D& mesh, int halvings = 0);

@@ -231,12 +231,6 @@ bool IsModelFile(std::string_view path) {
     return FormatOf(path) != nullptr;
 }
 
-void SelectImportName(ModelImport& model, std::string_view text) {
-    for (ImportName& name : model.names) {
-        name.selected = name.selected || name.text == text;
-    }
-}
-
 std::string ImportRemarksText(const ModelImport& model) {
     std::string text;
     for (const std::string& remark : model.remarks) {

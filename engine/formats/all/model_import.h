@@ -39,8 +39,5 @@ ModelImport ImportModelSource(const ModelSource& source, const ImportOptions& op
 std::vector<std::string_view> ModelFileEndings();
 bool IsModelFile(std::string_view path);
 
-// Selects every name with this text.
-void SelectImportName(ModelImport& model, std::string_view text);
-
 // One message with the remarks and the missing pictures; empty: there is nothing to say.
 std::string ImportRemarksText(const ModelImport& model);

@@ -95,12 +95,6 @@ TEST(GameCamera, ANotchGlidesEquallyFarAtEachFrameRate) {
     }
 }
 
-TEST(Probes, PictureIsTurnedAndOpaque) {
-    ImageBuffer picture = {{1, 2, 3, 4, 5, 6, 7, 8}, 2, 1};
-    RotateImage180(picture);
-    EXPECT_THAT(picture.pixels, testing::ElementsAre(5, 6, 7, 255, 1, 2, 3, 255));
-}
-
 TEST(PlacedProjects, RefusedOnesLeaveTheRenderSettings) {
     SceneRecord scene;
     scene.shadowsInLightmaps = true;

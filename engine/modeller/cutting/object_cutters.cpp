@@ -148,10 +148,6 @@ Mesh CutByFaces(const Object3D& object, const Object3D& other, bool joinsPairs) 
 
 } // namespace
 
-Mesh CutObjectByPlane(const Object3D& object, const Vec3& normal, float distance) {
-    return TakeSide(*CopyInWorld(object), {normal, distance}, PlaneSide::Front);
-}
-
 Mesh CutObjectByTaggedFaces(const Object3D& object, const Object3D& other) {
     return CutByFaces(object, other, false);
 }

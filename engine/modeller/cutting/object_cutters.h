@@ -10,10 +10,6 @@
 
 // ---- In the world. The results stand at the origin, without rotation.
 
-// What lies in front of the plane: normal . p + distance > 0.
-std::unique_ptr<Object3D> CutObjectByPlane(const Object3D& object, const Vec3& normal,
-                                           float distance);
-
 // What lies over or under the faces of the other object with the tag 1, however far, face by face.
 std::unique_ptr<Object3D> CutObjectByTaggedFaces(const Object3D& object, const Object3D& other);
 // The same, but of two tagged faces each is cut together with a neighbour in its plane, so that no

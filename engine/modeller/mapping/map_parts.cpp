@@ -248,56 +248,6 @@ void DetachMarkedFaces(Object3D& object) {
     object.changed = true;
 }
 
-bool SplitMapSeams(Object3D& object) {
-    constexpr float seam = 0.75f;
-    CopyVertexMapsToFaces(object);
-    bool crossesAny = false;
-    for (ObjectFace& face : object.faces) {
-        for (float Vec2::*axis : {&Vec2::x, &Vec2::y}) {
-            const auto [low, high] =
-                std::minmax({face.map[0].*axis, face.map[1].*axis, face.map[2].*axis});
-            if (!(high - low > seam)) {
-                continue;
-            }
-            for (Vec2& map : face.map) {
-                map.*axis -= map.*axis > seam ? 1.0f : 0.0f;
-            }
-            crossesAny = true;
-        }
-    }
-    if (crossesAny) {
-        ShareVerticesByFaceMaps(object);
-        object.changed = true;
-    }
-    return crossesAny;
-}
-
-Vec2 LargestSelectedMapSteps(const Object3D& object) {
-    Vec2 steps;
-    for (const ObjectFace& face : object.faces) {
-        const auto isSelected = [&](int vertex) { return object.vertices[vertex].keyFlag != 0; };
-        if (!isSelected(face.n0) && !isSelected(face.n1) && !isSelected(face.n2)) {
-            continue;
-        }
-        for (int edge = 0; edge < 3; edge++) {
-            const ObjectVertex& from = object.vertices[Corner(face, edge)];
-            const ObjectVertex& to = object.vertices[Corner(face, (edge + 1) % 3)];
-            steps.x = std::max(steps.x, std::fabs(to.u - from.u));
-            steps.y = std::max(steps.y, std::fabs(to.v - from.v));
-        }
-    }
-    return steps;
-}
-
-Vec3 FaceGroupNormal(const Object3D& object, int tag) {
-    Vec3 sum;
-    for (const ObjectFace& face : object.faces) {
-        sum += face.tag == tag ? face.normal : Vec3();
-    }
-    Vec3Normalize(sum);
-    return sum;
-}
-
 int ChooseBreakFace(const Object3D& object, const Vec3& degrees, float side) {
     Mat4 turn;
     Mat4Identity(turn);

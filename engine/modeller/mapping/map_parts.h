@@ -35,16 +35,6 @@ void MapRingDistance(Object3D& object);
 // alone. These vertices are selected then, and no others.
 void DetachMarkedFaces(Object3D& object);
 
-// Faces across a border of the texture, from 0.9 to 0.1, get vertices of their own that go on below
-// 0. Returns whether there were any.
-bool SplitMapSeams(Object3D& object);
-
-// The longest way in u and in v along an edge of a face with selected vertices.
-Vec2 LargestSelectedMapSteps(const Object3D& object);
-
-// The sum of the normals of the faces with this tag, with the length 1.
-Vec3 FaceGroupNormal(const Object3D& object, int tag);
-
 // The face with the longest shortest edge among those that look aside from the middle of the
 // object, which is turned by these degrees. side is 1 or -1. 0: there is none.
 int ChooseBreakFace(const Object3D& object, const Vec3& degrees, float side);

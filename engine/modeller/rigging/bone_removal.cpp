@@ -41,15 +41,6 @@ void JoinKeyPoses(Skeleton& bones, int upper, int joined) {
 
 } // namespace
 
-bool RemoveObjectBone(Object3D& object, Skeleton& bones, int bone) {
-    if (FindBoneById(bones, bone) == nullptr) {
-        return false;
-    }
-    const std::vector<int> parents = ParentsOf(bones, bone);
-    RemoveBone(object, bones, bone, parents.empty() ? -1 : parents[0]);
-    return true;
-}
-
 ChainCollapse CollapseBoneChain(Object3D& object, Skeleton& bones, int upper, int lower) {
     if (FindBoneById(bones, upper) == nullptr || FindBoneById(bones, lower) == nullptr) {
         return ChainCollapse::NoChain;

@@ -6,9 +6,6 @@
 #include "engine/animation/skeleton.h"
 #include "engine/mesh/object3d.h"
 
-// Its vertices go to its parent, or to the first bone. False: there is no such bone.
-bool RemoveObjectBone(Object3D& object, Skeleton& bones, int bone);
-
 enum class ChainCollapse { Done, NoChain, SeveralParents };
 
 // Hangs the lower bone directly on the upper one, which takes over the vertices of the bones

@@ -125,19 +125,6 @@ std::vector<int> UnlinkedBones(const Skeleton& bones) {
     return unlinked;
 }
 
-int FindNearestTemporaryNode(const Skeleton& bones, const Vec3& point) {
-    float nearest = 100 * 100;
-    int found = -1;
-    for (int bone = 0; bone < CountBones(bones); bone++) {
-        const float distance = Vec3LengthSquared(bones.bones[bone].pivot - point);
-        if (distance < nearest) {
-            nearest = distance;
-            found = bone;
-        }
-    }
-    return found;
-}
-
 // ---- Numbers
 
 void RebuildBoneParents(Skeleton& bones) {
@@ -295,33 +282,6 @@ bool MergeSonNode(Object3D& object, Skeleton& bones, int node, int son) {
     RemapVertexBones(object, ReorderBones(bones, TreeOrder(bones)));
     RebuildBoneParents(bones);
     return true;
-}
-
-void PruneBoneRoot(Object3D& object, Skeleton& bones) {
-    if (bones.bones.empty()) {
-        return;
-    }
-    std::vector<int> heirs = AllStay(bones);
-    std::vector<int>& children = bones.bones[0].children;
-    std::erase_if(children, [&](int child) {
-        const bool isEnd = bones.bones[child].children.empty();
-        heirs[child] = isEnd ? 0 : child;
-        return isEnd;
-    });
-    if (children.size() == 1) {
-        heirs[0] = children[0];
-    }
-    // The new root has to come first.
-    std::vector<int> order = {heirs[0]};
-    for (const int bone : TreeOrder(bones)) {
-        if (heirs[bone] == bone && bone != order[0]) {
-            order.push_back(bone);
-        }
-    }
-    std::vector<int> newIds = ReorderBones(bones, order);
-    std::ranges::replace(newIds, -1, 0);
-    RemapVertexBones(object, newIds);
-    RebuildBoneParents(bones);
 }
 
 // ---- Other trees

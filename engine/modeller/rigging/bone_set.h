@@ -22,8 +22,6 @@ int CountSingleChildChain(const Skeleton& bones, int bone);
 // into the next.
 float BoneReach(const Skeleton& bones, int bone);
 std::vector<int> UnlinkedBones(const Skeleton& bones); // that the first bone doesn't reach
-// The first of the nearest ones; -1: none is within 100.
-int FindNearestTemporaryNode(const Skeleton& bones, const Vec3& point);
 
 // ---- Numbers
 
@@ -55,8 +53,6 @@ bool RemoveShortStraightBone(Object3D& object, Skeleton& bones, float shareOfRad
 constexpr float shortBone = 0.1f, ratherShortBone = 0.25f;
 // The children of the son, and its vertices, go to the node. Numbers the bones anew from the root.
 bool MergeSonNode(Object3D& object, Skeleton& bones, int node, int son);
-// Drops the children of the root that are ends, and then a root that has a single child.
-void PruneBoneRoot(Object3D& object, Skeleton& bones);
 
 // ---- Other trees
 

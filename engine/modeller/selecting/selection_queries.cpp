@@ -93,12 +93,3 @@ std::vector<int> FacesAtPlaces::AtEither(int a, int b) const {
     }
     return faces;
 }
-
-bool PointListsHaveClosePoints(std::span<const WholePoint> first,
-                               std::span<const WholePoint> second, int limit) {
-    return std::ranges::any_of(first, [&](const WholePoint& p) {
-        return std::ranges::any_of(second, [&](const WholePoint& q) {
-            return std::abs(p[0] - q[0]) + std::abs(p[1] - q[1]) + std::abs(p[2] - q[2]) < limit;
-        });
-    });
-}

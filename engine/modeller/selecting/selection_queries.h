@@ -2,7 +2,6 @@
 
 // Small questions about edges, vertices and their selection, which many operations share.
 
-#include <array>
 #include <span>
 #include <vector>
 
@@ -32,8 +31,3 @@ struct FacesAtPlaces {
     std::vector<int> places; // of each vertex, the first one that stands where it does
     GroupedNumbers corners;  // of each place: 3 * face + corner
 };
-
-// Whether a point of each list, such as a colour, differ by less than the limit in all.
-using WholePoint = std::array<int, 3>;
-bool PointListsHaveClosePoints(std::span<const WholePoint> first,
-                               std::span<const WholePoint> second, int limit);

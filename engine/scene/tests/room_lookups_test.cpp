@@ -72,16 +72,6 @@ TEST(RoomLookups, RoomInTheExterior) {
     EXPECT_EQ(FindWorldObjectInsider(scene, {1, 1, 1}), 0);
 }
 
-TEST(RoomLookups, AddedObjects) {
-    SceneRecord scene;
-    AddNumberedObjects(scene, 0, 3);
-    scene.addedObjects[0]->radius = 5;
-    scene.addedObjects[1]->radius = 1;
-    EXPECT_EQ(FindAddedObjectAtPoint(scene, {1.4f, 0, 0}), 1);
-    EXPECT_EQ(FindAddedObjectAtPoint(scene, {3, 0, 0}), 0);
-    EXPECT_EQ(FindAddedObjectAtPoint(scene, {6, 0, 0}), -1);
-}
-
 TEST(RoomLookups, ConnectedRooms) {
     SceneRecord scene;
     for (int i = 0; i < 5; i++) {

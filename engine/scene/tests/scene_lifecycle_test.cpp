@@ -82,14 +82,3 @@ TEST(SceneLifecycle, ClearingOneKindOfObjects) {
     EXPECT_EQ(other.clones[1].source, 1);
     EXPECT_EQ(other.addedLinks.size(), 1u);
 }
-
-// Those of another scene stay on the device.
-TEST(SceneLifecycle, SharedTexturesStay) {
-    SceneRecord scene;
-    FillScene(scene);
-    ClearSceneContents(scene, false);
-    EXPECT_EQ(WorldObjectCount(scene), 0);
-    EXPECT_TRUE(scene.textureSlots[5].used);
-    ClearSceneContents(scene, true);
-    EXPECT_FALSE(scene.textureSlots[5].used);
-}

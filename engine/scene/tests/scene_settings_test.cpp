@@ -37,19 +37,3 @@ TEST(SceneSettings, ProjectedPoints) {
     EXPECT_EQ(ProjectPointToScreen({2, 4, 8, 1}, perspective), (Vec4{0.25f, 0.5f, 1, 1}));
     EXPECT_EQ(ProjectPointToScreen({2, 4, 0, 1}, perspective), (Vec4{0, 0, 0, 1}));
 }
-
-TEST(SceneSettings, TextureUndo) {
-    SceneRecord scene;
-    RestoreTextureSlotUndo(scene, 3); // nothing was saved
-    scene.textureSlotUndo.resize(textureSlotCount);
-    scene.bumpSlotUndo.resize(textureSlotCount);
-    scene.textureSlots[3].used = scene.textureSlotUndo[3].used = true;
-    scene.textureSlotUndo[3].opacity = 40;
-    scene.bumpSlotUndo[3].used = true; // of a slot that is free now
-    RestoreTextureSlotUndo(scene, 3);
-    EXPECT_EQ(scene.textureSlots[3].opacity, 40);
-    EXPECT_FALSE(scene.textureSlotUndo[3].used);
-    EXPECT_FALSE(scene.bumpSlots[3].used);
-    RestoreTextureSlotUndo(scene, -1);
-    RestoreTextureSlotUndo(scene, textureSlotCount);
-}

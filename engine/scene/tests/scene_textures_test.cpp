@@ -71,9 +71,8 @@ TEST_F(SceneTexturesTest, Undo) {
     SaveTextureSlotUndo(scene, 3);
     scene.textureSlots[3].picture.Edit().pixels[0] = 1;
     scene.bumpSlots[3].picture.Edit().pixels[0] = 1;
-    RestoreTextureSlotUndo(scene, 3);
-    EXPECT_EQ(scene.textureSlots[3].picture->pixels[0], 200);
-    EXPECT_EQ(scene.bumpSlots[3].picture->pixels[0], 200);
+    EXPECT_EQ(scene.textureSlotUndo[3].picture->pixels[0], 200);
+    EXPECT_EQ(scene.bumpSlotUndo[3].picture->pixels[0], 200);
 }
 
 TEST_F(SceneTexturesTest, MissingBumpMaps) {

@@ -42,8 +42,6 @@ TEST(TextureUse, WhateverShowsThem) {
     mirror->envMapped = true;
     AddAddedObject(scene, std::move(mirror));
     EXPECT_EQ(NumbersOf(FindShownTextures(scene)), (std::vector<int>{3, 5, 7, 12, 20, 21}));
-    EXPECT_FALSE(IsTextureUsed(scene, 4)) << "The object shows no second texture.";
-    EXPECT_FALSE(IsTextureUsed(scene, 500));
 }
 
 TEST(TextureUse, TexturesOfScripts) {

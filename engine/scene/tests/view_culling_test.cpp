@@ -91,7 +91,6 @@ TEST_F(ViewCulling, Objects) {
     added.placementMatrix[12] = -33;
     added.placementMatrix[14] = 10;
     EXPECT_TRUE(IsAddedObjectInView(scene, 0));
-    EXPECT_TRUE(IsObjectSphereInView(scene, added));
 
     scene.worldObjects[0]->calcBox = {20, 21, -1, 1, 9, 10};
     EXPECT_FALSE(IsWorldObjectInView(scene, 0));
@@ -109,27 +108,6 @@ TEST(ViewCullingHelpers, InsideBounds) {
     a.x = 2;
     EXPECT_FALSE(IsObjectInsideBounds(a, b, 1));
     EXPECT_FALSE(IsObjectInsideBounds(b, b, 1));
-}
-
-TEST(ViewCullingHelpers, LightAxis) {
-    struct Case {
-        Vec3 point;
-        float radius;
-        bool result;
-        float axisEnd;
-    };
-    for (const Case& c : {
-             Case{{-1, 0, 0}, 1, false, 4}, // behind the light
-             Case{{4, 0, 0}, 1, true, 4},
-             Case{{4, 2, 0}, 1, false, 4}, // outside the cone, at its end
-             Case{{8, 9, 0}, 1, true, 8},
-             Case{{2, 0, 0}, 1, false, 2},
-             Case{{2, 0, 0}, 2, true, 2},
-         }) {
-        Vec3 axis = {4, 0, 0};
-        EXPECT_EQ(ProjectOntoLightAxis({}, axis, c.point, c.radius), c.result) << c.point.x;
-        EXPECT_FLOAT_EQ(axis.x, c.axisEnd);
-    }
 }
 
 TEST_F(ViewCulling, AgreesWithSingleCorners) {

@@ -363,8 +363,9 @@ TEST(VoxelBricks, ClaimedRuns) {
             grid.At(0, 0, i) |= i < c.occupied[2];
         }
         const auto filled = std::ranges::count(grid.cells, 1);
-        EXPECT_EQ(ClaimCubeRun(grid, {0, 0, 0}, 3, c.chance), c.axis);
+        EXPECT_EQ(ClaimBrickRun(grid, {0, 0, 0}, {3, 3, 3}, c.chance), c.axis);
         EXPECT_EQ(std::ranges::count(grid.cells, 1), filled - (c.axis > 0 ? 3 : 0));
-        EXPECT_EQ(ClaimCubeRun(grid, {1, 1, 1}, 3, c.chance), 0) << "it would leave the grid";
+        EXPECT_EQ(ClaimBrickRun(grid, {1, 1, 1}, {3, 3, 3}, c.chance), 0)
+            << "it would leave the grid";
     }
 }

@@ -242,7 +242,6 @@ TEST_F(TextureEdits, ShapedByColours) {
         area += normal.y / 2;
     }
     EXPECT_NEAR(std::abs(area), 0.64, 1e-5);
-    EXPECT_EQ(DominantColourClass(scene, plate), 1);
 }
 
 TEST_F(TextureEdits, BumpsBecomeShapes) {

@@ -85,7 +85,6 @@ const Mapper mappers[] = {
     {"dispatch", [](Object3D& o) { DispatchMappingCoordinates(o, {.threshold = 0}, cursor); }},
     {"clamp", AdaptMappingToClamp},
     {"rings", MapRingDistance},
-    {"seams", [](Object3D& o) { SplitMapSeams(o); }},
     {"up", [](Object3D& o) { TurnPartsByMapUp(o, false); }},
     {"plain", [](Object3D& o) { MappingUnwarpPlain(o, {.threshold = 0.7f}); }},
     {"linear", Paint<[](Object3D& o) { return MappingUnwarp(o, {}, 7, colours); }>},

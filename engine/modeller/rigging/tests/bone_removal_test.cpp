@@ -27,14 +27,6 @@ struct BoneRemoval : testing::Test {
 
 } // namespace
 
-TEST_F(BoneRemoval, VerticesGoToTheParent) {
-    EXPECT_FALSE(RemoveObjectBone(object, bones, 5));
-    ASSERT_TRUE(RemoveObjectBone(object, bones, 2));
-    EXPECT_EQ(LastBonesOfVertices(), (std::vector{0, 1, 1, 3, 2}));
-    EXPECT_TRUE(bones.bones[1].children.empty());
-    EXPECT_EQ(bones.bones[3].children, std::vector{2});
-}
-
 TEST_F(BoneRemoval, ChainCollapses) {
     EditKeyPose(bones, 700, 2).translation = {1, 2, 3};
     AddChildBone(bones.bones[2], 0);

@@ -98,10 +98,6 @@ TEST_F(BoneSet, VerticesFollowEveryEdit) {
                   [](Object3D&o, Skeleton&b) { MakeBaseBone(o, b, 2); },
                   {2, 1, 0, 3, 4, 5},
                   {{3, 1}, {4, 2}, {}, {}, {}, {}}},
-             Case{"pruned root",
-                  [](Object3D&o, Skeleton&b) { PruneBoneRoot(o, b); },
-                  {0, 0, 1, 2, 3, 4},
-                  {{1, 3}, {2}, {}, {}, {}}},
          }) {
         SCOPED_TRACE(c.name);
         Skeleton edited = bones;

@@ -134,7 +134,6 @@ struct RandomEdits : BakingTest {
             [&] { FreeSceneTexture(scene, slot); },
             [&] { FreeSceneBump(scene, slot); },
             [&] { SaveTextureSlotUndo(scene, slot); },
-            [&] { RestoreTextureSlotUndo(scene, slot); },
             [&] { SetGlowTextures(scene, Below(2) == 0); },
             [&] { ReloadAllTextures(scene); },
             [&] { ReleaseLoadData(scene); },

@@ -1,6 +1,5 @@
 #include "engine/scene/drawing/daylight_glow.h"
 
-#include "engine/scene/drawing/circle_marker.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
@@ -44,15 +43,4 @@ TEST_F(Glows, SunIsHidden) {
     DrawDayLightVectorGlow(scene, {0, 0, 5});
     EXPECT_NEAR(At(30, 32)[0], 128, 1);
     EXPECT_EQ(At(34, 32)[0], wall);
-}
-
-TEST_F(Glows, RingsOfJoints) {
-    DrawScreenCircle(scene, {0, 0, 2}, 1, 1, 0, 0, 0);
-    FlushLineBatch(device);
-    EXPECT_EQ(At(47, 32)[0] + At(48, 32)[0], 255);
-    EXPECT_EQ(At(32, 32)[0], 0);
-    ClearTarget(device, 0, 0, 0, 1);
-    DrawScreenCircle(scene, {0, 0, -2}, 1, 1, 0, 0, 0);
-    FlushLineBatch(device);
-    EXPECT_EQ(At(47, 32)[0] + At(48, 32)[0], 0);
 }
