@@ -18,7 +18,7 @@ std::unique_ptr<Object3D> CutObjectByTaggedRegion(const Object3D& object, const 
 
 // ---- In the object's own space
 
-// What lies behind the plane or in it: the other side than above. It keeps the object's place.
+// What lies behind the plane or in it: normal . p + distance <= 0. It keeps the object's place.
 std::unique_ptr<Object3D> ClipObjectByPlane(const Object3D& object, const Vec3& normal,
                                             float distance);
 

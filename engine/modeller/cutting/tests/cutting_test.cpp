@@ -39,17 +39,15 @@ double Volume(const Object3D& mesh) {
 
 } // namespace
 
-TEST(ObjectCutters, APlaneTakesItsFront) {
+TEST(ObjectCutters, APlaneLeavesWhatLiesBehindIt) {
     const auto box = Box(1, 1, 1);
     box->x = 5;
-    box->ry = 90;
-    const auto half = CutObjectByPlane(*box, {0, 2, 0}, 0);
+    const auto half = ClipObjectByPlane(*box, {0, 2, 0}, 0);
     ASSERT_NE(half, nullptr);
     EXPECT_NEAR(Area(*half), 3, 1e-4);
-    EXPECT_NEAR(VertexBounds(*half).min.y, 0, 1e-5);
-    EXPECT_NEAR(VertexBounds(*half).min.x, 4.5f, 1e-5);
-    EXPECT_EQ(CutObjectByPlane(*box, {0, 1, 0}, -1), nullptr);
-    EXPECT_NEAR(Area(*CutObjectByPlane(*box, {0, 1, 0}, 1)), 6, 1e-4);
+    EXPECT_NEAR(VertexBounds(*half).max.y, 0, 1e-5);
+    EXPECT_EQ(half->x, 5);
+    EXPECT_EQ(ClipObjectByPlane(*box, {0, 1, 0}, 1), nullptr);
 }
 
 // Seen from above, the square covers a quarter of the box.
