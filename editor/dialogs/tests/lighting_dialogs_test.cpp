@@ -6,6 +6,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/projects/scene_baking.h"
 #include "editor/projects/tests/editor_fixture.h"
+#include "engine/scene/object_tables.h"
 #include "platform/ui/application.h"
 #include "platform/ui/dialog.h"
 
