@@ -1,6 +1,7 @@
 #include "engine/mesh/object_merge.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -60,8 +61,8 @@ void FinishRebuild(Object3D& object) {
     object.changed = true;
 }
 
-// For each vertex of the other object the one at its place among these of the object, which are
-// given from the last to the first; of several the last; -1: none.
+// For each vertex of the other object the first of these of the object that stands at its place;
+// -1: none.
 std::vector<int> FindAtPlaces(const Object3D& object, const std::vector<int>& vertices,
                               const Object3D& other) {
     Object3D both;
@@ -110,13 +111,10 @@ void ReplaceFacesByObject(Object3D& object, const Object3D& other, int keepTag) 
             isKept[face.n0] = isKept[face.n1] = isKept[face.n2] = 1;
         }
     }
-    std::vector<int> removed;
-    for (int i = VertexCount(object) - 1; i >= 0; i--) {
-        if (!isKept[i]) {
-            removed.push_back(i);
-        }
-    }
-    const std::vector<int> places = FindAtPlaces(object, removed, other);
+    std::vector<int> candidates(object.vertices.size()); // removed ones first
+    std::iota(candidates.rbegin(), candidates.rend(), 0);
+    std::ranges::stable_partition(candidates, [&](int vertex) { return !isKept[vertex]; });
+    const std::vector<int> places = FindAtPlaces(object, candidates, other);
 
     if (kept == nullptr) {
         kept = std::make_unique<Object3D>();

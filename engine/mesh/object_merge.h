@@ -10,8 +10,8 @@
 // Adds the other object's vertices and faces to the object. Null: nothing happens.
 void MergeObjectInto(Object3D& object, const Object3D* other);
 
-// Keeps the faces with this tag and puts the other object in place of the rest. Where its vertices
-// stand at the place of removed ones, they take over their bones and weights.
+// Keeps the faces with this tag and puts the other object in place of the rest. Its vertices take
+// over the bones and weights of those that stood at their places, so that no seam opens.
 void ReplaceFacesByObject(Object3D& object, const Object3D& other, int keepTag);
 
 // Adds a face. The normals of its vertices are left to the caller, who adds many.

@@ -6,7 +6,6 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/object_motion.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 
 namespace {
@@ -73,7 +72,7 @@ Outcome ReplaceFaces(Edit& edit, Stock stock, bool keepsPlace) {
         return *place.refusal;
     }
     const Object3D& target = MeshOf(edit.scene, place.object);
-    const Mesh copy = DuplicateObject3D(target);
+    Mesh copy = DuplicateObject3D(target);
     Vec3 middle;
     int count = 0, skin = 0;
     for (ObjectFace& face : copy->faces) {
@@ -92,12 +91,12 @@ Outcome ReplaceFaces(Edit& edit, Stock stock, bool keepsPlace) {
     if (count == FaceCount(*copy)) {
         return Refused("Too much faces selected.");
     }
-    PrepareCopy(*place.shape, keepsPlace ? Vec3() : middle * (1 / static_cast<float>(count)),
+    // Parts of a body with bones are made where they belong.
+    const bool staysThere = keepsPlace || SkeletonOf(edit.scene, place.object) != nullptr;
+    PrepareCopy(*place.shape, staysThere ? Vec3() : middle * (1 / static_cast<float>(count)),
                 copy->vertices[skin]);
-    Mesh result = ExtractTaggedFaces(*copy, 0);
-    MergeObjectInto(*result, place.shape.get());
-    ComputeVertexNormals(*result);
-    return PlaceResult(edit, place.object, std::move(result), replaceTip);
+    ReplaceFacesByObject(*copy, *place.shape, 0);
+    return PlaceResult(edit, place.object, std::move(copy), replaceTip);
 }
 
 Outcome ReplaceFaceGroups(Edit& edit, Stock stock, const GroupReplacement& options) {

@@ -7,7 +7,8 @@
 #include "engine/modeller/dressing/face_templates.h"
 #include "engine/modeller/dressing/relief_mesh.h"
 
-// One copy for all faces, in their middle or where the stored object lies.
+// One copy for all faces, in their middle or where the stored object lies. Objects with bones
+// always take it where it lies, and it follows the bones that moved what was there.
 Outcome ReplaceFaces(Edit& edit, Stock stock, bool keepsPlace);
 
 // A copy for each connected group, or one for all of them in their common box.

@@ -5,6 +5,7 @@
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/mesh_cleaning.h"
@@ -102,7 +103,8 @@ Outcome RebuildObject(Edit& edit, bool fromMenu) {
             return DuplicateObject3D(copy);
         }
         const auto welded = MergeCloseVerticesDefault(copy);
-        return welded != nullptr ? CleanFaces(*welded) : nullptr;
+        // Faces on both sides of a break in the map stay apart.
+        return welded != nullptr ? CleanFaces(*SplitPlanarMapRegions(*welded)) : nullptr;
     };
     return RemodelObjects(edit, CurrentTarget(edit.scene), rebuild, "RE-BUILD");
 }

@@ -79,8 +79,8 @@ TEST(ObjectMerge, ReplacedFacesHandOverTheirBones) {
         ASSERT_EQ(VertexCount(object), 12);
         for (int i = 0; i < 8; i++) {
             const ObjectVertex& vertex = object.vertices[4 + i];
-            EXPECT_EQ(vertex.bones[0], vertex.x < 0 ? 10 + i : 0) << size;
-            EXPECT_EQ(vertex.weights[0], vertex.x < 0 ? 1 : 0);
+            EXPECT_EQ(vertex.bones[0], 10 + i) << size;
+            EXPECT_EQ(vertex.weights[0], 1);
         }
     }
 

@@ -49,6 +49,32 @@ TEST_F(Banks, ReplacedObjectsKeepTheirIdentity) {
     EXPECT_FALSE(IsDone(ReplaceObjects(edit, Stock::Bank1)));
 }
 
+TEST_F(Banks, ReplacedFacesOfBodiesFollowTheSameBones) {
+    FillSampleScene(scene);
+    MakeCurrent(scene, Sample::figure);
+    Object3D& figure = Mesh(Sample::figure);
+    for (int i = 0; i < FaceCount(figure); i++) {
+        figure.faces[i].mark = i % 2;
+    }
+    const auto before = DuplicateObject3D(figure);
+    auto stored = DuplicateObject3D(figure);
+    for (ObjectVertex& vertex : stored->vertices) {
+        vertex.bones = {};
+        vertex.weights = {};
+    }
+    bench.banks->bankObjects[0] = std::move(stored);
+    ASSERT_TRUE(IsDone(ReplaceFaces(edit, Stock::Bank1, false)));
+
+    const Object3D& after = Mesh(Sample::figure);
+    EXPECT_EQ(FaceCount(after), FaceCount(*before) / 2 + FaceCount(*before));
+    for (const ObjectVertex& vertex : after.vertices) {
+        EXPECT_TRUE(std::ranges::any_of(before->vertices, [&](const ObjectVertex& old) {
+            return Vec3Length(Position(old) - Position(vertex)) < 1e-4f &&
+                   old.bones == vertex.bones && old.weights == vertex.weights;
+        }));
+    }
+}
+
 // Three columns and rows of 3 units cover 10.
 TEST_F(Banks, GridTakesThePlaceOfAnObject) {
     auto tile = std::make_unique<Object3D>();

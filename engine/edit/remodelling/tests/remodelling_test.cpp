@@ -160,6 +160,20 @@ TEST_F(RemodellingTest, NoObjectIsEmptied) {
     }
 }
 
+TEST_F(RemodellingTest, RebuiltFacesKeepBreaksOfTheMap) {
+    for (const float stretch : {1.0f, 2.0f}) { // of the map on the right half
+        auto grid = std::make_unique<Object3D>(MakeGrid(4));
+        for (ObjectVertex& vertex : grid->vertices) {
+            vertex.u = vertex.u <= 0.5f ? vertex.u : 0.5f + (vertex.u - 0.5f) * stretch;
+        }
+        const std::optional<ObjectRef> object = AddNewObject(scene, false, std::move(grid));
+        ASSERT_TRUE(object);
+        MakeCurrent(scene, *object);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return RebuildObject(run, false); })));
+        EXPECT_EQ(FaceCount(Mesh(*object)), stretch == 1 ? 2 : 4);
+    }
+}
+
 TEST_F(RemodellingTest, CloudsAreThinnedEvenly) {
     constexpr int count = 1000;
     auto cloud = std::make_unique<Object3D>();
