@@ -23,7 +23,7 @@ namespace {
 
 constexpr float stepTime = 1 / 30.0f;
 constexpr int subSteps = 10;
-constexpr int bulletSubSteps = 2;
+[[maybe_unused]] constexpr int bulletSubSteps = 2; // only where Bullet is installed
 constexpr int timedSteps = 150;
 
 enum class Shape { Box, Sphere };

@@ -187,7 +187,8 @@ DialogFlow AskForMovie(EditorProgram& program) {
                              .folder = program.folders.captures,
                              .name = "film.movie",
                              .patterns = "*.movie",
-                             .options = {CheckField("Save as sequence", options.asPng)}};
+                             .options = {CheckField("Save as sequence", options.asPng),
+                                         CheckField("Super Sampling x2", options.isSuperSampled)}};
     if (const FileAnswer answer = co_await Ask(question)) {
         options.path = answer.paths.front();
         if (options.asPng) {

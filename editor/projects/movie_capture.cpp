@@ -6,6 +6,7 @@
 #include "editor/projects/game_commands.h"
 #include "editor/viewport/view_state.h"
 #include "engine/image/jp2.h"
+#include "engine/image/picture_shapes.h"
 #include "engine/image/png.h"
 #include "engine/io/memory_stream.h"
 #include "engine/scene/scene_record.h"
@@ -45,11 +46,14 @@ void WriteHead(FileWriter& file, int frameCount) {
 }
 
 bool WriteFrame(EditorProgram& program, MovieCapture& capture) {
-    const ImageBuffer picture =
-        GrabViewPixels(program, program.settings.captureWidth, program.settings.captureHeight);
+    const int width = program.settings.captureWidth, height = program.settings.captureHeight;
+    const int scale =
+        capture.options.isSuperSampled && IsPictureSize(2 * width, 2 * height) ? 2 : 1;
+    ImageBuffer picture = GrabViewPixels(program, scale * width, scale * height);
     if (picture.pixels.empty()) {
         return false;
     }
+    ShrinkPicture(picture, width, height);
     const std::string name = capture.options.path + std::to_string(capture.writtenFrames) + ".png";
     const bool isWritten =
         capture.file != nullptr

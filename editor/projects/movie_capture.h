@@ -18,6 +18,7 @@ ImageBuffer GrabViewPixels(EditorProgram& program, int width, int height);
 struct MovieOptions {
     std::string path;   // of the film; of single pictures what stands before "0.png", "1.png" ...
     bool asPng = false; // single pictures
+    bool isSuperSampled = false; // each pixel is the mean of four, which smooths edges
 };
 
 // Starts the game. Does nothing while one runs.

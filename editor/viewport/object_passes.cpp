@@ -213,6 +213,7 @@ void DrawEditedObjectHelpers(EditorProgram& program, ObjectRef object) {
     }
     if (!object.added && !modes.brushingMode && IsRightShiftDown(program)) {
         DrawObjectBoundingBox(program, MeshOf(scene, object));
+        DrawObjectPyramid(program, MeshOf(scene, object));
     }
 }
 

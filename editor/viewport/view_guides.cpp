@@ -8,6 +8,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
+#include "engine/modeller/clouds/view_frustum.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -21,6 +22,7 @@ namespace {
 constexpr float gridReach = 128;
 constexpr float boxScale = 1.05f; // so that the corners stand clear of the object
 constexpr Vec3 red = {1, 0, 0}, blue = {0, 0, 1};
+constexpr LineStyle extentStyle = {.colour = {0, 0.5f, 0.8f}, .width = 1.25f};
 
 // The program's share. The grid lies at y = 0.
 struct GuideBuffers {
@@ -271,5 +273,16 @@ void DrawVegetationBoxCorners(EditorProgram& program, const VegetationObject& pl
 void DrawObjectBoundingBox(EditorProgram& program, const Object3D& object) {
     const auto [low, high] = CalculatedBoxOf(object);
     ResetWorldMatrix(program.device);
-    DrawSceneLines(program, BoxCorners(low, high, (high - low) * 0.5f, {{0, 0.5f, 0.8f}, 1.25f}));
+    DrawSceneLines(program, BoxCorners(low, high, (high - low) * 0.5f, extentStyle));
+}
+
+void DrawObjectPyramid(EditorProgram& program, const Object3D& object) {
+    const std::array<Vec3, 5> corners = ObjectViewFrustum(object);
+    Lines lines;
+    for (int i = 1; i <= 4; i++) {
+        lines.push_back({corners[0], corners[i], extentStyle});
+        lines.push_back({corners[i], corners[i % 4 + 1], extentStyle});
+    }
+    ResetWorldMatrix(program.device);
+    DrawSceneLines(program, lines);
 }

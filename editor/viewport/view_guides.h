@@ -57,3 +57,5 @@ void DrawSelectionAxesAndBox(EditorProgram& program);
 void DrawSelectionBoxCorners(EditorProgram& program, const Object3D& object);
 void DrawVegetationBoxCorners(EditorProgram& program, const VegetationObject& plant);
 void DrawObjectBoundingBox(EditorProgram& program, const Object3D& object);
+// From where a scan was seen, as a pyramid that looks at it.
+void DrawObjectPyramid(EditorProgram& program, const Object3D& object);

@@ -46,12 +46,6 @@ bool FaceEdgesPierceFace(const std::array<Vec3, 3>& face, const std::array<Vec3,
     return false;
 }
 
-bool FaceBoxesOverlapScaled(const std::array<Vec3, 3>& a, const std::array<Vec3, 3>& b,
-                            float factor) {
-    const PositionBox boxA = ScaledBox(a, factor), boxB = ScaledBox(b, factor);
-    return BoxesOverlap(boxA.min, boxA.max, boxB.min, boxB.max);
-}
-
 TouchTags FindTouchingFaces(const Surface& first, const Surface& second, bool exact) {
     constexpr float exactFactor = 1.01f; // FaceEdgesPierceFace lengthens the edges
     const float factor = exact ? exactFactor : roughFactor;

@@ -11,10 +11,6 @@
 // thousandth.
 bool FaceEdgesPierceFace(const std::array<Vec3, 3>& face, const std::array<Vec3, 3>& pierced);
 
-// Whether the faces' boxes overlap or touch when both are scaled about their middles.
-bool FaceBoxesOverlapScaled(const std::array<Vec3, 3>& a, const std::array<Vec3, 3>& b,
-                            float factor);
-
 constexpr int touchedTag = 0;
 constexpr int untouchedTag = -1;
 

@@ -51,20 +51,3 @@ ColourClass ClassifyColour(int red, int green, int blue) {
     return static_cast<ColourClass>(
         StrongestChannels(relative(red), relative(green), relative(blue), dominance, 0));
 }
-
-int ClassifyColourStrict(int red, int green, int blue) {
-    constexpr int darkest = 7, greyDifference = 4;
-    constexpr float dominance = 1.5f;
-    const int brightness = BrightnessOf(red, green, blue);
-    if (brightness < darkest) {
-        return static_cast<int>(ColourClass::Dark);
-    }
-    const auto isNear = [=](int channel) {
-        return std::abs(brightness - channel) < greyDifference;
-    };
-    if (isNear(red) && isNear(green) && isNear(blue)) {
-        return static_cast<int>(ColourClass::Grey);
-    }
-    const auto relative = [=](int channel) { return channel * 128 / brightness; };
-    return StrongestChannels(relative(red), relative(green), relative(blue), dominance, -1);
-}

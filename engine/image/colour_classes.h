@@ -8,5 +8,3 @@ constexpr int colourClassCount = 8;
 
 // Of bytes. What is bright is grey, too.
 ColourClass ClassifyColour(int red, int green, int blue);
-// Takes weaker colours for coloured. -1: none of the classes fits.
-int ClassifyColourStrict(int red, int green, int blue);

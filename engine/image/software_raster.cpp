@@ -211,46 +211,6 @@ void RasterizeTriangle(SoftwareRaster& raster, const RasterTriangle& triangle, R
     }
 }
 
-void PlotRasterPoint(SoftwareRaster& raster, const Vec3& point, int colour, int radius) {
-    if (!(point.z > 0) || radius <= 0) {
-        return;
-    }
-    constexpr int farthest = 1 << 24;
-    const int x = TruncateToRange(point.x, -farthest, farthest);
-    const int y = TruncateToRange(point.y, -farthest, farthest);
-    const int left = std::max(x - radius, 0), right = std::min(x + radius, raster.width);
-    const int top = std::max(y - radius, 0), bottom = std::min(y + radius, raster.height);
-    for (int row = top; row < bottom; row++) {
-        const int inset = radius >= 2 && (row == top || row == bottom - 1) ? 1 : 0;
-        for (int column = left + inset; column < right - inset; column++) {
-            RasterCell& cell = raster.cells[static_cast<size_t>(row) * raster.width + column];
-            if (point.z < cell.depth) {
-                constexpr uint32_t halves = 0x7F7F7F7F;
-                const uint32_t mean = (static_cast<uint32_t>(cell.id) >> 1 & halves) +
-                                      (static_cast<uint32_t>(colour) >> 1 & halves);
-                cell = {cell.id == 0 ? colour : static_cast<int32_t>(mean), point.z};
-            }
-        }
-    }
-}
-
-void FillRasterHoles(SoftwareRaster& raster) {
-    for (int row = 1; row + 1 < raster.height; row++) {
-        for (int column = 1; column + 1 < raster.width; column++) {
-            RasterCell* cell = &raster.cells[static_cast<size_t>(row) * raster.width + column];
-            if (cell->id != 0) {
-                continue;
-            }
-            for (const int step : {1, -1, raster.width, -raster.width}) {
-                if (cell[step].id != 0) {
-                    cell->id = cell[step].id;
-                    break;
-                }
-            }
-        }
-    }
-}
-
 int RasterCellId(const SoftwareRaster& raster, int column, int row) {
     return IsInside(raster, column, row)
                ? raster.cells[static_cast<size_t>(row) * raster.width + column].id
@@ -261,29 +221,6 @@ float RasterCellDepth(const SoftwareRaster& raster, int column, int row) {
     return IsInside(raster, column, row)
                ? raster.cells[static_cast<size_t>(row) * raster.width + column].depth
                : 0;
-}
-
-float RasterDepthNearby(const SoftwareRaster& raster, int column, int row) {
-    constexpr std::array<std::array<int, 2>, 13> ways = {{{0, 0},
-                                                          {1, 0},
-                                                          {-1, 0},
-                                                          {0, 1},
-                                                          {0, -1},
-                                                          {1, 1},
-                                                          {-1, 1},
-                                                          {1, -1},
-                                                          {-1, -1},
-                                                          {2, 0},
-                                                          {-2, 0},
-                                                          {0, 2},
-                                                          {0, -2}}};
-    for (const auto& [x, y] : ways) {
-        const float depth = RasterCellDepth(raster, column + x, row + y);
-        if (IsInside(raster, column + x, row + y) && depth <= raster.farPlane - 1) {
-            return depth;
-        }
-    }
-    return RasterCellDepth(raster, column, row);
 }
 
 ImageBuffer RasterPicture(const SoftwareRaster& raster) {

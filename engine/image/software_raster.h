@@ -59,20 +59,10 @@ enum class RasterPaint {
 // Corners that run against the clock, as seen, draw nothing.
 void RasterizeTriangle(SoftwareRaster& raster, const RasterTriangle& triangle, RasterPaint paint);
 
-// A square of 2 x radius cells around a point; cells that had a colour take the mean of both. From
-// a radius of 2 on it has no corners.
-void PlotRasterPoint(SoftwareRaster& raster, const Vec3& point, int colour, int radius);
-
-// Empty cells take the colour of a neighbour, again and again to the right and down. The outermost
-// cells stay.
-void FillRasterHoles(SoftwareRaster& raster);
-
 // ---- Reading; 0 outside the raster
 
 int RasterCellId(const SoftwareRaster& raster, int column, int row);
 float RasterCellDepth(const SoftwareRaster& raster, int column, int row);
-// Of the cell or, where nothing is, of the first of 12 cells around it with something.
-float RasterDepthNearby(const SoftwareRaster& raster, int column, int row);
 
 // The ids as colours.
 ImageBuffer RasterPicture(const SoftwareRaster& raster);

@@ -50,29 +50,12 @@ void PointRows(MatrixN& m, int rows, const Vec3& r, float s, float linear) {
     }
 }
 
-void HingeRows(MatrixN& m, int rows, const Vec3& r, const Vec3& axis, float s) {
-    PointRows(m, rows, r, s, s);
-    for (const int across : {0, 1}) {
-        Vec3 direction;
-        Vec3PerpendicularBasis(direction, axis, across);
-        SetRow(m, 3 + across, direction);
-    }
-}
-
 } // namespace
 
 void MatrixNResize(MatrixN& m, int rows, int cols) {
     m.data.assign(static_cast<size_t>(rows) * cols, 0.0f);
     m.rows = rows;
     m.cols = cols;
-}
-
-void MatrixNZero(MatrixN& m) {
-    std::fill(m.data.begin(), m.data.end(), 0.0f);
-}
-
-void MatrixNFree(MatrixN& m) {
-    m = MatrixN();
 }
 
 void MatrixNSetBlock(MatrixN& m, int row, int col, const MatrixN& src) {
@@ -111,10 +94,6 @@ void MatrixNMultiply(MatrixN& m, const MatrixN& a, const MatrixN& b) {
 
 MatrixN MatrixNTransposed(const MatrixN& m) {
     return Transposed(m, 1);
-}
-
-MatrixN MatrixNNegatedTransposed(const MatrixN& m) {
-    return Transposed(m, -1);
 }
 
 // Elimination with the largest pivot of each column, the matrix and the identity side by side.
@@ -156,15 +135,6 @@ std::optional<MatrixN> MatrixNInverse(const MatrixN& m) {
         }
     }
     return inverse;
-}
-
-bool MatrixNSetInverse(MatrixN& m, const MatrixN& a) {
-    std::optional<MatrixN> inverse = MatrixNInverse(a);
-    if (!inverse) {
-        return false;
-    }
-    m = std::move(*inverse);
-    return true;
 }
 
 // Rows are only exchanged to get away from a pivot of 0: the matrices of joints need no more.
@@ -218,15 +188,6 @@ void JointPointAxisRows(MatrixN& m, const Vec3& r, float s) {
 void JointPointScaledRows(MatrixN& m, const Vec3& r, float s, float k) {
     PointRows(m, 4, r, s, s * k);
     SetRow(m, 3, r);
-}
-
-void JointHingeRows(MatrixN& m, const Vec3& r, const Vec3& axis, float s) {
-    HingeRows(m, 6, r, axis, s);
-    SetRow(m, 5, r);
-}
-
-void JointHingeFreeRows(MatrixN& m, const Vec3& r, const Vec3& axis, float s) {
-    HingeRows(m, 5, r, axis, s);
 }
 
 void Joint2DPointRows(MatrixN& m, float x, float y, float s) {

@@ -18,8 +18,6 @@ struct MatrixN {
 
 // All elements become 0.
 void MatrixNResize(MatrixN& m, int rows, int cols);
-void MatrixNZero(MatrixN& m);
-void MatrixNFree(MatrixN& m);
 
 // Blocks have to fit. The second copies count rows and width columns of the source.
 void MatrixNSetBlock(MatrixN& m, int row, int col, const MatrixN& src);
@@ -29,12 +27,9 @@ void MatrixNCopyBlock(MatrixN& m, int row, int col, const MatrixN& src, int srcR
 // m = a * b; m is another matrix than both. Leaves m alone when the sizes don't match.
 void MatrixNMultiply(MatrixN& m, const MatrixN& a, const MatrixN& b);
 MatrixN MatrixNTransposed(const MatrixN& m);
-MatrixN MatrixNNegatedTransposed(const MatrixN& m);
 
 // No value: m is not square. One without inverse gives infinities or NaN.
 std::optional<MatrixN> MatrixNInverse(const MatrixN& m);
-// Leaves m alone, and returns false, when a is not square.
-bool MatrixNSetInverse(MatrixN& m, const MatrixN& a);
 
 // The column x with a * x = b; no value: a is not square, or b no column of its height. Where
 // nothing determines an unknown, the rest is divided by TINY_EPSILON.
@@ -48,9 +43,6 @@ void JointPointRows(MatrixN& m, const Vec3& r, float s);
 // One more row ties the turn about r.
 void JointPointAxisRows(MatrixN& m, const Vec3& r, float s);
 void JointPointScaledRows(MatrixN& m, const Vec3& r, float s, float k); // speeds weigh k
-// Two more rows allow only turns about the axis; the first kind also ties the turn about r.
-void JointHingeRows(MatrixN& m, const Vec3& r, const Vec3& axis, float s);
-void JointHingeFreeRows(MatrixN& m, const Vec3& r, const Vec3& axis, float s);
 
 // The same in the plane: columns are the angular speed and the speed along x and y.
 void Joint2DPointRows(MatrixN& m, float x, float y, float s);

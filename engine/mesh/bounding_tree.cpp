@@ -218,16 +218,6 @@ std::unique_ptr<BoundingTreeNode> BuildBoundingTree(const Object3D& object, int 
     return BuildTaggedTree(object, tag, levels, Division::Overlapping);
 }
 
-std::unique_ptr<BoundingTreeNode> BuildBoundingTreeSeparated(const Object3D& object, int tag,
-                                                             int levels) {
-    return BuildTaggedTree(object, tag, levels, Division::Separated);
-}
-
-std::unique_ptr<BoundingTreeNode> BuildBoundingTreeBoxCentred(const Object3D& object, int tag,
-                                                              int levels) {
-    return BuildTaggedTree(object, tag, levels, Division::ThroughMiddle);
-}
-
 std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(const Object3D& object, int tag) {
     return BuildBoundingTree(object, tag, 0);
 }
@@ -245,13 +235,6 @@ std::vector<BoundingTreeNode> PrincipalBoxesOfGroups(const Object3D& object, int
         CentreBox(boxes.back());
     }
     return boxes;
-}
-
-std::unique_ptr<BoundingTreeNode> ComputeBoxExcludingTexture(const Object3D& object, int texture) {
-    const Faces faces = ChooseFaces(
-        object, [texture](const ObjectFace& face) { return face.nt != texture; },
-        [](const ObjectVertex& vertex) { return vertex.calcPosition; });
-    return FitBox(faces, MeanCorner(faces));
 }
 
 int LongestAxis(const BoundingTreeNode& box) {

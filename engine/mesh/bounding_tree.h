@@ -18,24 +18,11 @@
 // wholly in front of the plane stays whole.
 std::unique_ptr<BoundingTreeNode> BuildBoundingTree(const Object3D& object, int tag, int levels);
 
-// Faces that cross or touch the plane belong to neither half. A box stays whole when all but 7 or
-// fewer faces lie wholly in front.
-std::unique_ptr<BoundingTreeNode> BuildBoundingTreeSeparated(const Object3D& object, int tag,
-                                                             int levels);
-
-// As the first, but every box is divided, through the middle of its faces' bounds along x, y and z.
-std::unique_ptr<BoundingTreeNode> BuildBoundingTreeBoxCentred(const Object3D& object, int tag,
-                                                              int levels);
-
 // ---- Single boxes
 
 std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(const Object3D& object, int tag);
 // The same for each tag from 0 to count - 1, in one pass over the faces.
 std::vector<BoundingTreeNode> PrincipalBoxesOfGroups(const Object3D& object, int count);
-
-// Of the calculated positions of the faces with any other texture. The centre is the mean of their
-// corners, so that the extents differ on both sides.
-std::unique_ptr<BoundingTreeNode> ComputeBoxExcludingTexture(const Object3D& object, int texture);
 
 // The axis along which the box reaches farthest, 0 to 2; of equal ones the last.
 int LongestAxis(const BoundingTreeNode& box);

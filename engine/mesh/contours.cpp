@@ -54,23 +54,6 @@ void Simplify(Contour& contour, std::span<const ObjectVertex> vertices, Test can
     contour.resize(kept);
 }
 
-bool PointInsideOutline(std::span<const PlanarPoint> outline, const PlanarPoint& point) {
-    bool inside = false;
-    for (size_t i = 0; i < outline.size(); i++) {
-        const PlanarPoint& a = outline[i];
-        const PlanarPoint& b = outline[i + 1 < outline.size() ? i + 1 : 0];
-        const double side = SideOfLine(a, b, point);
-        if (side == 0 && (point.x - a.x) * (point.x - b.x) <= 0 &&
-            (point.y - a.y) * (point.y - b.y) <= 0) {
-            return true;
-        }
-        if ((a.y > point.y) != (b.y > point.y) && (side > 0) == (b.y > a.y)) {
-            inside = !inside;
-        }
-    }
-    return inside != (OutlineArea(outline) > 0);
-}
-
 } // namespace
 
 std::vector<PlanarPoint> FlattenContour(const Contour& contour,
@@ -102,35 +85,6 @@ void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices) {
     Simplify(contour, vertices, CanGo);
 }
 
-void SimplifyContourByKeyFlag(Contour& contour, std::span<const ObjectVertex> vertices) {
-    Simplify(contour, vertices,
-             [](const ObjectVertex& a, const ObjectVertex& b, const ObjectVertex& c) {
-                 return a.keyFlag == b.keyFlag && b.keyFlag == c.keyFlag &&
-                        (a.keyFlag == 0 || a.keyFlag == 1) && CanGo(a, b, c);
-             });
-}
-
 void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices) {
     Simplify(contour, vertices, LiesBetween);
-}
-
-int ContourTurnSign(const Contour& contour, int sign, std::span<const ObjectVertex> vertices,
-                    const Vec3& normal) {
-    return sign * OutlineArea(FlattenContour(contour, vertices, normal)) > 0 ? 1 : 0;
-}
-
-bool ContourHasNoPointInside(const Contour& contour, std::span<const ObjectVertex> vertices,
-                             const Vec3& normal, const Contour& other) {
-    const std::vector<PlanarPoint> outline = FlattenContour(contour, vertices, normal);
-    const std::vector<PlanarPoint> points = FlattenContour(other, vertices, normal);
-    return std::none_of(points.begin(), points.end(), [&](const PlanarPoint& point) {
-        return PointInsideOutline(outline, point);
-    });
-}
-
-void SplicePointerListContour(Contour& outer, int position, const Contour& hole, int holePosition) {
-    Contour way(hole.begin() + holePosition, hole.end());
-    way.insert(way.end(), hole.begin(), hole.begin() + holePosition + 1);
-    way.push_back(outer[position]);
-    outer.insert(outer.begin() + position + 1, way.begin(), way.end());
 }

@@ -21,22 +21,6 @@ double OutlineArea(std::span<const PlanarPoint> outline);
 // points on a straight line or at the tip of a spike, to coplanarToleranceScale. May leave fewer
 // than three points.
 void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices);
-// The same, but keeps a point when it or one of its neighbours has a keyFlag and another has none.
-void SimplifyContourByKeyFlag(Contour& contour, std::span<const ObjectVertex> vertices);
 // Removes only points that lie between their neighbours as well as floats can, so that the area
 // stays: the tips of narrow parts are kept.
 void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices);
-
-// 1 when the contour runs counter-clockwise, seen from the tip of the normal, else 0. The sign -1
-// asks for the opposite.
-int ContourTurnSign(const Contour& contour, int sign, std::span<const ObjectVertex> vertices,
-                    const Vec3& normal);
-
-// Whether no point of the other contour lies inside this one or on it, as seen from the tip of the
-// normal. A contour that runs counter-clockwise is inside out.
-bool ContourHasNoPointInside(const Contour& contour, std::span<const ObjectVertex> vertices,
-                             const Vec3& normal, const Contour& other);
-
-// Joins a hole into the contour around it by a bridge, which runs from the contour's point at this
-// position to the hole's, and back after the turn round the hole.
-void SplicePointerListContour(Contour& outer, int position, const Contour& hole, int holePosition);

@@ -2,9 +2,7 @@
 
 // Edges of faces: outlines of face sets, and edges with the faces that share them.
 
-#include <cstdint>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 struct MeshEdge {
@@ -17,9 +15,7 @@ struct MeshEdge {
 
 // A list of directed edges in the order they came. Toggling the three edges of every face of a set
 // leaves the outline of the set: an edge that comes the opposite way removes the one that is there.
-// Removed entries stay in place with their mark, so that positions hold; skip them in a walk. Only
-// the operations with "Swap" in their names, and EdgeToggleOnce, fill the gap with the last entry;
-// a list uses either these or the others.
+// Removed entries stay in place with their mark, so that positions hold; skip them in a walk.
 struct EdgeToggleList {
     struct Chain {
         int first = -1, last = -1;
@@ -27,8 +23,7 @@ struct EdgeToggleList {
     std::vector<MeshEdge> entries;
     std::vector<int> removed; // positions in the order of removal
     std::unordered_map<int, Chain> fromVertex;
-    std::unordered_set<uint64_t> swappedOut; // both vertices of entries whose gap was filled
-    int count = 0;                           // entries that are not removed
+    int count = 0; // entries that are not removed
 };
 
 // Empties the list and prepares it for this many edges.
@@ -36,13 +31,8 @@ void EdgeToggleListInit(EdgeToggleList& list, int expectedEdges = 0);
 
 // Removes the first edge (b, a), else appends (a, b).
 void EdgeToggle(EdgeToggleList& list, int a, int b);
-void EdgeToggleSwapRemove(EdgeToggleList& list, int a, int b);
-// The same, but an edge that was removed once never comes back.
-void EdgeToggleOnce(EdgeToggleList& list, int a, int b);
 void EdgeToggleListRemoveAt(EdgeToggleList& list, int position);
-void EdgeToggleListSwapRemoveAt(EdgeToggleList& list, int position);
 void EdgeToggleListPush(EdgeToggleList& list, int a, int b, int flag = 0);
-void EdgeToggleListAddUnlessReversed(EdgeToggleList& list, int a, int b);
 void EdgeToggleListAddUnique(EdgeToggleList& list, int a, int b); // in either direction
 
 // Positions of the first match; -1: none.
@@ -52,12 +42,6 @@ int EdgeToggleListFindOpen(const EdgeToggleList& list, int a); // starts at a, f
 
 // Edges with their faces: add each once, then find it from either side.
 using EdgeTable = EdgeToggleList;
-inline void EdgeTablePush(EdgeTable& table, int a, int b) {
-    EdgeToggleListPush(table, a, b);
-}
 inline void EdgeTableAddUnique(EdgeTable& table, int a, int b) {
     EdgeToggleListAddUnique(table, a, b);
-}
-inline int EdgeTableFind(const EdgeTable& table, int a, int b) {
-    return EdgeToggleListFindEither(table, a, b);
 }

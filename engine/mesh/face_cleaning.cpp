@@ -293,10 +293,6 @@ std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCoun
     return result;
 }
 
-std::unique_ptr<Object3D> MergeCoplanarFacesKeepFlagged(const Object3D& source) {
-    return MergeCoplanar(source, 1, {.simplify = SimplifyContourByKeyFlag});
-}
-
 std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount) {
     return MergeCoplanar(source, tagCount, {.simplify = RemovePointsOnEdges, .keepsArea = true});
 }

@@ -16,9 +16,6 @@
 // TINY_EPSILON. Regions keep to one tag, which their new faces keep, and faces whose tag isn't one
 // of 0 to tagCount - 1 are left out.
 std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount = 1);
-// The same for the tag 0, but points stay where vertices with the keyFlag 1 meet others on an
-// outline. The vertices keep their keyFlags.
-std::unique_ptr<Object3D> MergeCoplanarFacesKeepFlagged(const Object3D& source);
 // As the first, for meshes whose regions have to go on fitting together: outlines lose only points
 // that rounding keeps off a straight line, and narrow faces stay.
 std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount);

@@ -112,29 +112,21 @@ void UpdateEdgeIndex(MeshMerger& merger) {
     }
 }
 
-// First face from the start that has the edge a to b and that the test takes; -1: none.
-template <typename Test>
-int FindFace(MeshMerger& merger, int a, int b, int start, Test takes) {
+// The first other face that has this edge the opposite way; -1: none.
+int FindNeighbour(MeshMerger& merger, int face, int edge) {
     UpdateEdgeIndex(merger);
     const FaceEdgeIndex& index = merger.edgeIndex;
-    if (a < 0 || a >= static_cast<int>(index.first.size())) {
+    const int a = Corner(merger.faces[face], edge);
+    const int b = Corner(merger.faces[face], (edge + 1) % 3);
+    if (b < 0 || b >= static_cast<int>(index.first.size())) {
         return -1;
     }
-    for (int edge = index.first[a]; edge >= 0; edge = index.next[edge]) {
-        const int face = edge / 3;
-        const int corner = edge % 3;
-        if (face >= start && Corner(merger.faces[face], (corner + 1) % 3) == b &&
-            takes(face, corner)) {
-            return face;
+    for (int other = index.first[b]; other >= 0; other = index.next[other]) {
+        if (other / 3 != face && Corner(merger.faces[other / 3], (other % 3 + 1) % 3) == a) {
+            return other / 3;
         }
     }
     return -1;
-}
-
-int FindNeighbour(MeshMerger& merger, int face, int edge) {
-    const int a = Corner(merger.faces[face], edge);
-    const int b = Corner(merger.faces[face], (edge + 1) % 3);
-    return FindFace(merger, b, a, 0, [face](int other, int) { return other != face; });
 }
 
 } // namespace
@@ -148,14 +140,9 @@ void MeshMergerInit(MeshMerger& merger, int expectedVertices, int expectedFaces)
 void ClearMeshMerger(MeshMerger& merger) {
     merger.vertices.clear();
     merger.faces.clear();
-    merger.searchStart = -1;
     merger.edgeIndex.first.clear();
     merger.edgeIndex.last.clear();
     merger.edgeIndex.next.clear();
-}
-
-void MeshMergerFree(MeshMerger& merger) {
-    merger = {};
 }
 
 void MeshMergerAddObject(MeshMerger& merger, const Object3D& object) {
@@ -233,45 +220,6 @@ void MeshMergerAddObjectPerFace(MeshMerger& merger, const Object3D& object) {
             vertex.v -= std::trunc(smallestV) + 1;
         }
     }
-}
-
-void MarkFacesInPlane(Object3D& object, int face, int mark) {
-    const Vec3 normal = object.faces[face].normal;
-    const float offset = PlaneOffset(object, object.faces[face]);
-    for (ObjectFace& other : object.faces) {
-        if (other.mark == 0 &&
-            SamePlane(normal, offset, other.normal, PlaneOffset(object, other), TINY_EPSILON)) {
-            other.mark = static_cast<int16_t>(mark);
-        }
-    }
-    object.faces[face].mark = static_cast<int16_t>(mark);
-}
-
-bool MeshMergerHasFace(MeshMerger& merger, int a, int b, int c) {
-    return FindFace(merger, a, b, merger.searchStart, [&](int face, int corner) {
-               return Corner(merger.faces[face], (corner + 2) % 3) == c;
-           }) >= 0;
-}
-
-int MeshMergerFindFaceWithEdge(MeshMerger& merger, int a, int b) {
-    return MeshMergerFindFaceWithEdgeExcept(merger, a, b, -1);
-}
-
-int MeshMergerFindFaceWithEdgeExcept(MeshMerger& merger, int a, int b, int excludedFace) {
-    return FindFace(merger, a, b, merger.searchStart,
-                    [excludedFace](int face, int) { return face != excludedFace; });
-}
-
-int MeshMergerFindNeighbour01(MeshMerger& merger, int face) {
-    return FindNeighbour(merger, face, 0);
-}
-
-int MeshMergerFindNeighbour12(MeshMerger& merger, int face) {
-    return FindNeighbour(merger, face, 1);
-}
-
-int MeshMergerFindNeighbour20(MeshMerger& merger, int face) {
-    return FindNeighbour(merger, face, 2);
 }
 
 void MeshMergerBuildNeighbours(MeshMerger& merger) {

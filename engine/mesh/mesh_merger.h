@@ -13,13 +13,12 @@ struct FaceEdgeIndex {
     std::vector<int> next;        // edge after each edge; -1: none
 };
 
-// Callers may add vertices and faces of their own. The searches keep an index of the faces: once
-// one has run, leave the corners of the faces as they are, and empty the merger with
+// Callers may add vertices and faces of their own. MeshMergerBuildNeighbours keeps an index of the
+// faces: once it has run, leave their corners as they are, and empty the merger with
 // ClearMeshMerger.
 struct MeshMerger {
     std::vector<ObjectVertex> vertices;
     std::vector<ObjectFace> faces;
-    int searchStart = -1; // first face that MeshMergerHasFace and MeshMergerFindFaceWithEdge see
     FaceEdgeIndex edgeIndex;
 };
 
@@ -29,7 +28,6 @@ struct MeshMerger {
 void MeshMergerInit(MeshMerger& merger, int expectedVertices = 0, int expectedFaces = 0);
 // Empties the merger and keeps its memory for the next use.
 void ClearMeshMerger(MeshMerger& merger);
-void MeshMergerFree(MeshMerger& merger);
 
 // ---- Adding objects
 
@@ -45,22 +43,9 @@ void MeshMergerAddObjectByPlanes(MeshMerger& merger, const Object3D& object);
 // v come to lie between -1 and 0 (of a negative one: between -2 and -1).
 void MeshMergerAddObjectPerFace(MeshMerger& merger, const Object3D& object);
 
-// Marks the face, and every face with the mark 0 that lies in its plane, connected or not.
-void MarkFacesInPlane(Object3D& object, int face, int mark);
+// ---- Groups of faces
 
-// ---- Searching the faces. The results are the first match in the order of the faces; -1: none.
-
-// Whether a face has these corners in this order, from whichever corner it starts.
-bool MeshMergerHasFace(MeshMerger& merger, int a, int b, int c);
-int MeshMergerFindFaceWithEdge(MeshMerger& merger, int a, int b);
-int MeshMergerFindFaceWithEdgeExcept(MeshMerger& merger, int a, int b, int excludedFace);
-
-// The other face that has an edge of this one the opposite way.
-int MeshMergerFindNeighbour01(MeshMerger& merger, int face);
-int MeshMergerFindNeighbour12(MeshMerger& merger, int face);
-int MeshMergerFindNeighbour20(MeshMerger& merger, int face);
-
-// Links each face to those that have its edges the opposite way.
+// Links each face to those that have its edges the opposite way: of several the first.
 void MeshMergerBuildNeighbours(MeshMerger& merger);
 
 // Gives the tag to the face and all faces with the tag 0 that are linked to it through others, as

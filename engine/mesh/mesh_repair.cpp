@@ -97,12 +97,6 @@ bool RepairInvalidObject(Object3D& object) {
     return HasInvalidPlace(object) && RemoveInvalidGeometry(object);
 }
 
-void MarkValidVertices(Object3D& object) {
-    for (ObjectVertex& vertex : object.vertices) {
-        vertex.tag = HasInvalidPosition(vertex) ? 0 : 1;
-    }
-}
-
 void RemoveFacesWithMissingVertices(Object3D& object) {
     std::erase_if(object.faces,
                   [](const ObjectFace& face) { return face.n0 < 0 || face.n1 < 0 || face.n2 < 0; });

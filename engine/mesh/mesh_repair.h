@@ -13,9 +13,6 @@ bool RemoveInvalidGeometry(Object3D& object);
 // The same, but only if the object's place or rotation is no number, which is quick to see.
 bool RepairInvalidObject(Object3D& object);
 
-// The tag of each vertex becomes 1, or 0 if its position is no number.
-void MarkValidVertices(Object3D& object);
-
 // Those with a negative corner, and the vertices that no other face uses.
 void RemoveFacesWithMissingVertices(Object3D& object);
 // Keeps these vertices, in this order, and the faces that lose no corner.

@@ -39,10 +39,6 @@ ObjectBounds ComputeObjectWorldBounds(Object3D& object) {
     return WorldBounds(object, false);
 }
 
-ObjectBounds ComputeSelectedVerticesWorldBounds(Object3D& object) {
-    return WorldBounds(object, true);
-}
-
 ObjectBounds ComputeFaceCornerCalcBounds(const Object3D& object) {
     ObjectBounds box = emptyBounds;
     for (const ObjectFace& face : object.faces) {

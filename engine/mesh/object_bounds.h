@@ -10,7 +10,6 @@ struct PositionBox; // packed_mesh.h
 // Of all vertices, in the object's own space and in the world. A sleeping object is woken.
 ObjectBounds ComputeObjectLocalBounds(Object3D& object);
 ObjectBounds ComputeObjectWorldBounds(Object3D& object);
-ObjectBounds ComputeSelectedVerticesWorldBounds(Object3D& object);
 
 // Of the corners of all faces, with the calculated positions as they are.
 ObjectBounds ComputeFaceCornerCalcBounds(const Object3D& object);

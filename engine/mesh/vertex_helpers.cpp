@@ -47,10 +47,6 @@ float MaxVertexProjection(const Object3D& object, const Vec3& direction) {
     return largest;
 }
 
-float MinVertexProjection(const Object3D& object, const Vec3& direction) {
-    return -MaxVertexProjection(object, -direction);
-}
-
 float ShortestEdgeLength(const Object3D& object) {
     float shortest = 1e5f;
     for (const ObjectFace& face : object.faces) {
@@ -60,38 +56,4 @@ float ShortestEdgeLength(const Object3D& object) {
         }
     }
     return shortest;
-}
-
-void ApplyVertexKeyByName(Object3D& object, std::string_view name) {
-    const auto key = std::ranges::find(object.keys, name, &VertexKey::name);
-    if (key == object.keys.end()) {
-        return;
-    }
-    for (int i = 0; i < VertexCount(object); i++) {
-        SetPosition(object.vertices[i], key->vertices[i].position);
-        object.vertices[i].normal = key->vertices[i].normal;
-    }
-    object.changed = true;
-}
-
-float ClosedPathLength(std::span<const Vec3> points) {
-    float length = 0;
-    for (size_t i = 0; i < points.size(); i++) {
-        length += Vec3Length(points[(i + 1) % points.size()] - points[i]);
-    }
-    return length;
-}
-
-PathSegment ClosedPathSegment(std::span<const Vec3> points, float fraction) {
-    const float length = ClosedPathLength(points);
-    float walked = 0;
-    for (size_t i = 0; i < points.size(); i++) {
-        const Vec3& end = points[(i + 1) % points.size()];
-        const float reached = walked + Vec3Length(end - points[i]);
-        if (length * fraction < reached) {
-            return {points[i], end, walked / length};
-        }
-        walked = reached;
-    }
-    return {};
 }

@@ -90,8 +90,8 @@ void PutColliderAt(StaticMeshCollider& collider, const Vec3& position, const Vec
 }
 
 bool SlidesAlong(const StaticMeshCollider& collider) {
-    return !collider.matrixGiven && (!(collider.position == collider.previousPosition) ||
-                                     !(collider.rotation == collider.previousRotation));
+    return !(collider.position == collider.previousPosition) ||
+           !(collider.rotation == collider.previousRotation);
 }
 
 void BeginStaticMeshes(PhysicsWorld& world) {

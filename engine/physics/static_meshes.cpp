@@ -183,9 +183,7 @@ bool StaticMeshChangesShape(const StaticMeshCollider& collider) {
 }
 
 void RefreshStaticMeshCollider(StaticMeshCollider& collider) {
-    if (!collider.matrixGiven) {
-        collider.matrix = ObjectPlacement(*collider.object);
-    }
+    collider.matrix = ObjectPlacement(*collider.object);
     if (!collider.tree || StaticMeshChangesShape(collider)) {
         collider.tree = BuildTree(*collider.object);
         collider.treeKeys = KeysOf(*collider.object);

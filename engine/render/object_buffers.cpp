@@ -498,15 +498,6 @@ std::shared_ptr<VertexBuffer> CreateVertexBufferFromObject(RenderDevice& device,
     return FillVertexBufferFromObject(*buffer, object, flags) ? buffer : nullptr;
 }
 
-std::shared_ptr<VertexBuffer> CreateVertexBufferFromObjectTiles(
-    RenderDevice& device, const Object3D& object, int flags, std::span<const LightmapTile> tiles) {
-    if (object.faces.empty() || object.vertices.empty()) {
-        return nullptr;
-    }
-    std::shared_ptr<VertexBuffer> buffer = MakeBuffer(device);
-    return FillRangedBuffer(*buffer, object, flags, tiles, true) ? buffer : nullptr;
-}
-
 bool FillVertexBufferFromObject(VertexBuffer& buffer, const Object3D& object, int flags) {
     if (object.faces.empty() || object.vertices.empty()) {
         return true;

@@ -16,8 +16,6 @@ struct RenderDevice;
 // mean; without any given, those of the device's atlas.
 std::shared_ptr<VertexBuffer> CreateVertexBufferFromObject(RenderDevice& device,
                                                            const Object3D& object, int flags);
-std::shared_ptr<VertexBuffer> CreateVertexBufferFromObjectTiles(
-    RenderDevice& device, const Object3D& object, int flags, std::span<const LightmapTile> tiles);
 
 // Fills a buffer that has its device like the first one does. Any thread may do this, so that many
 // buffers can be filled at a time. False: no memory. An object without faces leaves it as it was.

@@ -135,12 +135,6 @@ void FillKeys(VertexBuffer& buffer, const Object3D& object, std::span<const Face
     }
 }
 
-// Edges where the faces on both sides face the same way don't count.
-bool IsCreaseEdge(const Object3D& object, const SharedEdge& edge) {
-    return edge.otherFace >= 0 && Vec3Dot(object.faces[edge.face].normal,
-                                          object.faces[edge.otherFace].normal) <= 1 - SMALL_EPSILON;
-}
-
 } // namespace
 
 bool FillShadowVolumeBuffer(VertexBuffer& buffer, const Object3D& object, int flags) {
@@ -198,60 +192,5 @@ bool FillShadowVolumeBuffer(VertexBuffer& buffer, const Object3D& object, int fl
         FreeMemory(buffer.sourceVertex);
         FreeMemory(buffer.sourceFace);
     }
-    return true;
-}
-
-void RefreshShadowVolumeFromObject(VertexBuffer& buffer, int key, const Object3D& object) {
-    if (key == 0) {
-        VertexBufferLock(buffer);
-        FillFromSources(buffer, object);
-        VertexBufferUnlock(buffer);
-    } else {
-        VertexBufferLockKey(buffer, key - 1);
-        FillFromSources(buffer, object);
-        VertexBufferUnlockKey(buffer);
-    }
-}
-
-bool FillCreaseEdgeBuffer(VertexBuffer& buffer, const Object3D& object, int flags) {
-    if (object.vertices.empty()) {
-        return AllocateVolume(buffer, object, flags, 0, 0);
-    }
-    // Vertices at the same place are one, so that seams don't part faces.
-    const PackedArray<FaceVertices> corners = DrawnCorners(object);
-    WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-    rules.lastMatch = true;
-    const std::vector<int> places = FindWeldTargets(CopyGeometry(object, corners), rules);
-    PackedArray<FaceVertices> welded(corners.size());
-    for (size_t i = 0; i < corners.size(); i++) {
-        const auto [a, b, c] = corners[i];
-        welded[i] = {places[a], places[b], places[c]};
-    }
-    std::vector<SharedEdge> edges = FindSharedEdges(welded, VertexCount(object));
-    std::erase_if(edges, [&](const SharedEdge& edge) { return !IsCreaseEdge(object, edge); });
-
-    const int edgeCount = static_cast<int>(edges.size());
-    if (!AllocateVolume(buffer, object, flags, 4 * edgeCount, 2 * edgeCount)) {
-        return false;
-    }
-    constexpr Vec2 maps[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    VertexBufferLock(buffer);
-    VertexBufferCreateIndexResource(buffer);
-    for (int i = 0; i < edgeCount; i++) {
-        const auto [face, edge, otherFace] = edges[i];
-        SetEdgeSources(buffer, i, corners[face][edge], corners[face][(edge + 1) % 3], face,
-                       otherFace);
-        const int first = 4 * i;
-        for (int corner = 0; corner < 4; corner++) {
-            VertexBufferSetUV(buffer, first + corner, maps[corner].x, maps[corner].y);
-        }
-        VertexBufferSetTriangle(buffer, 2 * i, first, first + 1, first + 2);
-        VertexBufferSetTriangle(buffer, 2 * i + 1, first, first + 2, first + 3);
-    }
-    FillFromSources(buffer, object);
-    VertexBufferUnlock(buffer);
-    VertexBufferUnlockIndices(buffer);
-    FillKeys(buffer, object, corners);
     return true;
 }

@@ -14,11 +14,3 @@ constexpr int shadowVolumeFlags = bufferPosition | bufferMap | bufferNormal | bu
 
 // False: no memory. An object without faces leaves the buffer as it was.
 [[nodiscard]] bool FillShadowVolumeBuffer(VertexBuffer& buffer, const Object3D& object, int flags);
-
-// After the object's vertices moved. Key 0 means the buffer's own vertices, key k the morph key
-// k - 1. The buffer was filled with bufferSourceMaps.
-void RefreshShadowVolumeFromObject(VertexBuffer& buffer, int key, const Object3D& object);
-
-// Only the edges where the surface folds, as upright quads.
-[[nodiscard]] bool FillCreaseEdgeBuffer(VertexBuffer& buffer, const Object3D& object,
-                                        int flags = shadowVolumeFlags);

@@ -49,14 +49,6 @@ const EffectConstant* FindEffectDeclaration(const EffectCompilerState& state,
     return found == state.constants.end() ? nullptr : &*found;
 }
 
-bool NeedsValueCoefRange(const EffectCompilerState& state) {
-    const auto declares = [&](std::string_view name) {
-        return FindEffectDeclaration(state, name) ||
-               std::ranges::find(state.pixelVectors, name) != state.pixelVectors.end();
-    };
-    return declares("value_coef") && !declares("Range");
-}
-
 std::string FormatEffectParseError(const EffectCompilerState& state) {
     if (!state.error) {
         return {};

@@ -150,9 +150,5 @@ struct EffectCompilerState {
 const EffectConstant* FindEffectDeclaration(const EffectCompilerState& state,
                                             std::string_view name);
 
-// The effect has the constant "value_coef", which the device fills from "Range" when the effect
-// doesn't declare that one.
-bool NeedsValueCoefRange(const EffectCompilerState& state);
-
 // The message for the user, which names the line; empty without an error.
 std::string FormatEffectParseError(const EffectCompilerState& state);

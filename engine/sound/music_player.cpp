@@ -65,11 +65,6 @@ std::optional<int> LoadMusicData(MusicPlayer& player, const SharedBytes& data,
     return index;
 }
 
-std::optional<int> LoadMusicFile(MusicPlayer& player, std::string_view path, std::string& reason) {
-    const std::optional<SharedBytes> data = ReadLargeFile(path);
-    return data ? LoadMusicData(player, *data, reason) : Refuse(reason, "can't be read");
-}
-
 void ResetMusicList(MusicPlayer& player) {
     player.running = false;
     WaitForMixingPass(player.passes);

@@ -58,7 +58,6 @@ struct MusicPlayer {
 // They add a song to the list and return its place. No value: the list is full or the file refused,
 // for a reason that goes on from its name. What plays goes on.
 std::optional<int> LoadMusicData(MusicPlayer& player, const SharedBytes& data, std::string& reason);
-std::optional<int> LoadMusicFile(MusicPlayer& player, std::string_view path, std::string& reason);
 // Stops the player and empties the list.
 void ResetMusicList(MusicPlayer& player);
 

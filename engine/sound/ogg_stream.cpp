@@ -75,14 +75,6 @@ void OggStreamThread(const std::stop_token& stop, OggPlayback& playback) {
 OggStream::OggStream() = default;
 OggStream::~OggStream() = default;
 
-const char* OpenOggFile(OggStream& stream, std::string_view path, bool loop) {
-    if (stream.open) {
-        return alreadyOpen;
-    }
-    const std::optional<SharedBytes> data = ReadLargeFile(path);
-    return data ? OpenOggMemory(stream, *data, loop) : "File doesn't exist";
-}
-
 const char* OpenOggMemory(OggStream& stream, const SharedBytes& data, bool loop) {
     if (stream.open) {
         return alreadyOpen;

@@ -26,7 +26,6 @@ struct OggStream {
 };
 
 // They return null when the music has started, and else a message.
-[[nodiscard]] const char* OpenOggFile(OggStream& stream, std::string_view path, bool loop);
 [[nodiscard]] const char* OpenOggMemory(OggStream& stream, const SharedBytes& data, bool loop);
 
 void StopOgg(OggStream& stream);

@@ -178,12 +178,3 @@ SoundSlot* LoadSoundFromMemory(SoundSlots& slots, const SharedBytes& data, std::
     const std::optional<DecodedSound> sound = DecodeOggSound(data, reason);
     return sound ? PlaceSound(slots, sound->samples, reason) : nullptr;
 }
-
-SoundSlot* LoadSoundFromFile(SoundSlots& slots, std::string_view path, std::string& reason) {
-    const std::optional<SharedBytes> data = ReadLargeFile(path);
-    if (!data) {
-        reason = "can't be read";
-        return nullptr;
-    }
-    return LoadSoundFromMemory(slots, *data, reason);
-}

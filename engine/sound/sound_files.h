@@ -31,5 +31,3 @@ std::vector<int16_t> ResampleTo44100(std::span<const int16_t> samples, int rate)
                                       std::string& reason);
 [[nodiscard]] SoundSlot* LoadSoundFromMemory(SoundSlots& slots, const SharedBytes& data,
                                              std::string& reason);
-[[nodiscard]] SoundSlot* LoadSoundFromFile(SoundSlots& slots, std::string_view path,
-                                           std::string& reason);

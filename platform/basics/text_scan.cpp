@@ -61,11 +61,3 @@ std::optional<std::string_view> TextInsideBrackets(std::string_view text) {
 std::optional<std::string_view> TextInsideParentheses(std::string_view text) {
     return TextInside(text, '(', ')');
 }
-
-std::optional<std::string_view> TextInsideQuotes(std::string_view text) {
-    const size_t start = text.find('\'');
-    if (start == text.npos) {
-        return std::nullopt;
-    }
-    return text.substr(start + 1, text.find('\'', start + 1) - start - 1);
-}

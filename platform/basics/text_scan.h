@@ -27,6 +27,3 @@ std::optional<std::string_view> NextTextLine(std::string_view text, size_t& posi
 // isn't closed.
 std::optional<std::string_view> TextInsideBrackets(std::string_view text);
 std::optional<std::string_view> TextInsideParentheses(std::string_view text);
-
-// From the first single quote to the next one, or to the end. Nothing: there is none.
-std::optional<std::string_view> TextInsideQuotes(std::string_view text);

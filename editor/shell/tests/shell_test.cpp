@@ -322,6 +322,34 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     EXPECT_NE(TakeMessages(), "");
 }
 
+TEST_F(Shell, FilmsTakeTheMeanOfFourPixels) {
+    program.settings.captureWidth = program.settings.captureHeight = 40;
+    const std::string path = JoinPath(folder.Path(), "film");
+    StartMovieCapture(program, {.path = path, .asPng = true, .isSuperSampled = true});
+    Frame();
+    Frame();
+    const ImageBuffer plain = GrabViewPixels(program, 40, 40);
+    const ImageBuffer fine = GrabViewPixels(program, 80, 80);
+    Type({f3});
+    Frame();
+    ImageBuffer film;
+    ASSERT_TRUE(LoadPngFile(path + "0.png", film));
+    ASSERT_EQ(film.width, 40);
+    int smoothed = 0;
+    for (int y = 0; y < 39; y++) {
+        for (int x = 0; x < 39; x++) {
+            const auto at = [&](const ImageBuffer& picture, int column, int row) {
+                return int{picture.pixels[4 * (row * picture.width + column)]};
+            };
+            const int sum = at(fine, 2 * x, 2 * y) + at(fine, 2 * x + 1, 2 * y) +
+                            at(fine, 2 * x, 2 * y + 1) + at(fine, 2 * x + 1, 2 * y + 1);
+            EXPECT_EQ(at(film, x, y), sum / 4) << x << ' ' << y;
+            smoothed += at(film, x, y) != at(plain, x, y) ? 1 : 0;
+        }
+    }
+    EXPECT_GT(smoothed, 0);
+}
+
 TEST_F(Shell, TheSprayBrushFollowsBAndTheArrows) {
     const SpraySettings& spray = program.shares.Get<SpraySettings>();
     const int size = spray.spraySize;

@@ -4,6 +4,7 @@
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/image/png.h"
+#include "engine/modeller/clouds/view_frustum.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/session/game_run.h"
 
@@ -66,6 +67,20 @@ TEST_F(ViewportTest, SurfacesFollowEditsAndMarks) {
     Mesh(right).changed = true;
     Frame();
     EXPECT_GT(ColourAt(onRight)[0], 0);
+}
+
+TEST_F(ViewportTest, RightShiftShowsFromWhereAScanWasSeen) {
+    StartWithBoxes();
+    Mesh(left).faces.resize(2); // else it looks to all sides
+    Mesh(left).changed = true;
+    Frame();
+    Keys(program).keyStates[Key::RightShift] = 1;
+    Frame();
+    const std::array<Vec3, 5> pyramid = ObjectViewFrustum(Mesh(left));
+    for (int i = 1; i <= 4; i++) {
+        const std::array<int, 3> colour = ColourAt((pyramid[0] + pyramid[i]) * 0.5f);
+        EXPECT_GT(colour[2], colour[0] + 100) << i; // blue
+    }
 }
 
 TEST_F(ViewportTest, HeightCutHidesFromEyeAndPointer) {

@@ -10,6 +10,12 @@ Outcome Replace(Edit& edit, const KeywordCall& call) {
     return ReplaceObjects(edit, static_cast<Stock>(call.level));
 }
 
+// In the place of each selected part.
+template <GroupFit fit>
+Outcome PutReplicates(Edit& edit, const KeywordCall&) {
+    return ReplaceFaceGroups(edit, Stock::Replicate, {.fit = fit});
+}
+
 Outcome GetLod(Edit& edit, const KeywordCall& call) {
     return StoreLodIntoBank(edit, call.Int(0));
 }
@@ -28,6 +34,8 @@ constexpr Keyword rows[] = {
     {"REPLACE2", "", Replace, 1},
     {"REPLACE3", "", Replace, 2},
     {"REPLACE4", "", Replace, 3},
+    {"INSIDE REPLICATE ORIENTED", "", PutReplicates<GroupFit::Box>},
+    {"INSIDE REPLICATE", "", PutReplicates<GroupFit::MapStrip>},
     {"GETBANKLOD", "BANK", GetLod},
     {"PROCEDURALBANK1", "KEEP SCALE GRID DECAL", Carve, 0},
     {"PROCEDURALBANK2", "KEEP SCALE GRID DECAL", Carve, 1},

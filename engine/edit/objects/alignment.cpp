@@ -70,5 +70,5 @@ Outcome AlignKeysOnGround(Edit& edit) {
     mesh.changed = true;
 
     JournalLine(edit, "ALIGNGROUND");
-    return Done();
+    return Done("ALIGN TO GROUND");
 }

@@ -21,19 +21,3 @@ TEST(TouchingFaces, EdgesPierceFaces) {
         EXPECT_EQ(FaceEdgesPierceFace(c.face, floor), c.pierces) << c.name;
     }
 }
-
-TEST(TouchingFaces, ScaledBoxes) {
-    // Beyond 10,000, where a search that starts from fixed bounds would fail.
-    const Triangle a = {Vec3{20000, 0, 0}, {20002, 0, 0}, {20000, 2, 2}};
-    const auto moved = [&](float x) {
-        Triangle b = a;
-        for (Vec3& corner : b) {
-            corner.x += x;
-        }
-        return b;
-    };
-    EXPECT_TRUE(FaceBoxesOverlapScaled(a, moved(2), 1));
-    EXPECT_FALSE(FaceBoxesOverlapScaled(a, moved(3), 1));
-    EXPECT_TRUE(FaceBoxesOverlapScaled(a, moved(4), 2));
-    EXPECT_FALSE(FaceBoxesOverlapScaled(a, moved(5), 2));
-}

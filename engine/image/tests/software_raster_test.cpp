@@ -69,16 +69,3 @@ TEST(SoftwareRaster, TexturesKeepTheirPlace) {
     DrawSquare(half, -size / 2, 0, size / 2, size, 1, -1, RasterPaint::Average);
     EXPECT_EQ(RasterPicture(half).pixels[0], size / 2);
 }
-
-TEST(SoftwareRaster, PointsAndHoles) {
-    SoftwareRaster raster = MakeRaster(size, size);
-    PlotRasterPoint(raster, {8, 8, 1}, 5, 2);
-    EXPECT_EQ(CountIds(raster, 5), 12);
-    PlotRasterPoint(raster, {0, 0, 1}, 6, 1);
-    EXPECT_EQ(CountIds(raster, 6), 1);
-    EXPECT_EQ(RasterDepthNearby(raster, 1, 0), 1);
-    EXPECT_EQ(RasterDepthNearby(raster, 15, 0), raster.farPlane);
-    FillRasterHoles(raster);
-    EXPECT_NE(RasterCellId(raster, 14, 14), 0);
-    EXPECT_EQ(RasterCellId(raster, 15, 15), 0);
-}

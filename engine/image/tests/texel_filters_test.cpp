@@ -296,6 +296,4 @@ TEST(ColourClasses, KnownColours) {
     EXPECT_EQ(ClassifyColour(200, 200, 0), ColourClass::Yellow);
     EXPECT_EQ(ClassifyColour(255, 255, 0), ColourClass::Grey);
     EXPECT_EQ(ClassifyColour(128, 128, 128), ColourClass::Grey);
-    EXPECT_EQ(ClassifyColourStrict(128, 128, 128), 0);
-    EXPECT_EQ(ClassifyColourStrict(200, 150, 100), -1);
 }

@@ -55,7 +55,6 @@ TEST(MatrixN, RefusesSizesThatDontMatch) {
     EXPECT_FALSE(MatrixNInverse(wide));
     EXPECT_FALSE(MatrixNSolve(wide, Make(2, 1, {1, 1})));
     EXPECT_FALSE(MatrixNSolve(MakeRandom(2, 2, 1), wide));
-    EXPECT_FALSE(MatrixNSetInverse(m, wide));
     MatrixNMultiply(m, wide, wide);
     EXPECT_EQ(m.data, std::vector<float>{5});
 }
@@ -71,12 +70,6 @@ TEST(JointRows, GiveTheSpeedOfThePoint) {
     MatrixNMultiply(result, rows, body);
     const Vec3 expected = -(speed + Cross(spin, r));
     ExpectNear(result, Make(3, 1, {expected.x, expected.y, expected.z}));
-
-    // Turning about a hinge's own axis moves none of the rows that hold it.
-    const Vec3 axis = {0, 0.6f, 0.8f};
-    JointHingeFreeRows(rows, {}, axis, 1);
-    MatrixNMultiply(result, rows, Make(6, 1, {axis.x, axis.y, axis.z, 0, 0, 0}));
-    ExpectNear(result, Make(5, 1, {0, 0, 0, 0, 0}));
 
     Joint2DPointRows(rows, 2, 3, 1);
     MatrixNMultiply(result, rows, Make(3, 1, {1, 10, 20}));

@@ -82,17 +82,8 @@ TEST(BoundingTree, BoxFollowsTheShape) {
 TEST(BoundingTree, OnlyChosenFacesCount) {
     Object3D bar = MakeBar(10);
     bar.faces[4].tag = bar.faces[5].tag = 3;
-    bar.faces[4].nt = bar.faces[5].nt = 7;
     const auto box = BuildBoundingTree(bar, 3, 0);
     ExpectNear(box->centre, {2.5f, 0, 0.5f});
-
-    for (ObjectVertex& vertex : bar.vertices) {
-        vertex.calcPosition = Position(vertex) + Vec3{0, 20, 0};
-    }
-    const auto others = ComputeBoxExcludingTexture(bar, 7);
-    EXPECT_NEAR(others->centre.y, 20, 1e-5f);
-    const int along = LongestAxis(*others);
-    EXPECT_NEAR(others->maxExtent[along] - others->minExtent[along], 10, 1e-4f);
 
     const auto none = BuildBoundingTree(bar, 99, 2);
     EXPECT_EQ(none->centre, Vec3());
@@ -102,23 +93,16 @@ TEST(BoundingTree, OnlyChosenFacesCount) {
 
 // The plane goes through the corners in the middle of square 20 of 41, at x = 20.5.
 TEST(BoundingTree, DividesAcrossTheLongestAxis) {
-    using Build = std::unique_ptr<BoundingTreeNode>(const Object3D&, int, int);
     struct Case {
-        Build* build;
         int squares;
         int leaves;
         float halfLength; // of each half
     };
     for (const Case& c : {
-             Case{BuildBoundingTree, 41, 2, 10.5f},
-             Case{BuildBoundingTree, 7, 1, 0}, // only 6 faces in front
-             Case{BuildBoundingTreeSeparated, 41, 2, 10},
-             Case{BuildBoundingTreeSeparated, 3, 1, 0},
-             Case{BuildBoundingTreeBoxCentred, 41, 2, 10.5f},
-             Case{BuildBoundingTreeBoxCentred, 3, 2, 1},
+             Case{41, 2, 10.5f}, Case{7, 1, 0}, // only 6 faces in front
          }) {
         Object3D bar = MakeBar(c.squares);
-        const auto root = c.build(bar, 0, 1);
+        const auto root = BuildBoundingTree(bar, 0, 1);
         EXPECT_EQ(root->leafCount, c.leaves) << c.squares;
         ASSERT_EQ(root->isLeaf, c.leaves == 1);
         if (!root->isLeaf) {

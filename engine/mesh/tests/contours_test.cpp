@@ -40,46 +40,4 @@ TEST(Contours, SimplifyDropsNeedlessPoints) {
         SimplifyContour(contour, vertices);
         EXPECT_EQ(contour, c.simple);
     }
-
-    // The middle of a side stays where flagged and other vertices meet.
-    for (const int flagged : {0, 1, 2}) {
-        for (int i = 0; i < 3; i++) {
-            vertices[i].keyFlag = i < flagged ? 1 : 0;
-        }
-        Contour contour = {0, 1, 2, 3, 4};
-        SimplifyContourByKeyFlag(contour, vertices);
-        EXPECT_EQ(contour.size(), flagged == 0 ? 4u : 5u);
-    }
-}
-
-TEST(Contours, TurnAndInside) {
-    // Clockwise, seen from the tip of +z; a notch reaches into the middle.
-    const auto vertices = MakeVertices({{0, 0, 0},
-                                        {0, 4, 0},
-                                        {2, 1, 0},
-                                        {4, 4, 0},
-                                        {4, 0, 0},
-                                        {2, 3, 5},
-                                        {0.5f, 0.5f, 5},
-                                        {2, 0, 5}});
-    const Vec3 normal = {0, 0, 1};
-    const Contour contour = {0, 1, 2, 3, 4};
-    Contour reversed = contour;
-    std::reverse(reversed.begin(), reversed.end());
-    EXPECT_EQ(ContourTurnSign(contour, 1, vertices, normal), 0);
-    EXPECT_EQ(ContourTurnSign(contour, -1, vertices, normal), 1);
-    EXPECT_EQ(ContourTurnSign(reversed, 1, vertices, normal), 1);
-    EXPECT_EQ(ContourTurnSign({0, 1}, -1, vertices, normal), 0);
-
-    EXPECT_TRUE(ContourHasNoPointInside(contour, vertices, normal, {5}));
-    EXPECT_FALSE(ContourHasNoPointInside(contour, vertices, normal, {5, 6}));
-    EXPECT_FALSE(ContourHasNoPointInside(contour, vertices, normal, {7}));
-    EXPECT_TRUE(ContourHasNoPointInside(reversed, vertices, normal, {6}));
-    EXPECT_FALSE(ContourHasNoPointInside(reversed, vertices, normal, {5}));
-}
-
-TEST(Contours, SpliceRunsRoundTheHoleAndBack) {
-    Contour outer = {0, 1, 2, 3};
-    SplicePointerListContour(outer, 1, {10, 11, 12}, 1);
-    EXPECT_EQ(outer, (Contour{0, 1, 11, 12, 10, 11, 1, 2, 3}));
 }

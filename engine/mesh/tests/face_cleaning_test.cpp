@@ -63,8 +63,8 @@ TEST(FaceCleaning, FlatShapesKeepTheirOutlines) {
     for (const auto& c : cases) {
         Object3D grid = MakeGrid(6);
         RemoveFaces(grid, c.goes);
-        for (const auto& result : {MergeCoplanarFaces(grid), CleanFaces(grid),
-                                   WeldAndCleanFaces(grid), MergeCoplanarFacesKeepFlagged(grid)}) {
+        for (const auto& result :
+             {MergeCoplanarFaces(grid), CleanFaces(grid), WeldAndCleanFaces(grid)}) {
             EXPECT_EQ(FaceCount(*result), c.faces) << c.name;
             EXPECT_EQ(VertexCount(*result), c.vertices) << c.name;
             EXPECT_NEAR(Area(*result), c.area, 1e-4) << c.name;
@@ -108,20 +108,6 @@ TEST(FaceCleaning, TagsPartRegions) {
         EXPECT_EQ(result->faces[i].nt, 5 + i / 2);
     }
     EXPECT_EQ(FaceCount(*CleanFaces(grid)), 2);
-}
-
-TEST(FaceCleaning, FlaggedPointsStay) {
-    Object3D grid = MakeGrid(2);
-    for (ObjectVertex& vertex : grid.vertices) {
-        vertex.keyFlag = vertex.x < 0.5f ? 1 : 0;
-    }
-    // The middles of the two sides across which the flags end; those of the others go.
-    const auto result = MergeCoplanarFacesKeepFlagged(grid);
-    EXPECT_EQ(VertexCount(*result), 6);
-    EXPECT_EQ(std::count_if(result->vertices.begin(), result->vertices.end(),
-                            [](const ObjectVertex& vertex) { return vertex.keyFlag == 1; }),
-              4);
-    EXPECT_EQ(VertexCount(*MergeCoplanarFaces(grid)), 4);
 }
 
 // A slight bend is flat enough for the cleaner only.

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/plane_index.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 
 namespace {
@@ -93,6 +94,19 @@ TEST(MeshMerger, PlanesShareNoVertices) {
     EXPECT_EQ(merger.faces[0].normal, MakeCube().faces[0].normal);
 }
 
+// Marks the face, and every face with the mark 0 that lies in its plane, connected or not.
+void MarkFacesInPlane(Object3D& object, int face, int mark) {
+    const Vec3 normal = object.faces[face].normal;
+    const float offset = PlaneOffset(object, object.faces[face]);
+    for (ObjectFace& other : object.faces) {
+        if (other.mark == 0 &&
+            SamePlane(normal, offset, other.normal, PlaneOffset(object, other), TINY_EPSILON)) {
+            other.mark = static_cast<int16_t>(mark);
+        }
+    }
+    object.faces[face].mark = static_cast<int16_t>(mark);
+}
+
 // The quick grouping must find what the plain search finds, faces without area included.
 TEST(MeshMerger, PlaneGroupsMatchPlainMarking) {
     std::vector<Vec3> positions;
@@ -146,27 +160,15 @@ TEST(MeshMerger, PerFaceMapsMoveByWholeUnits) {
     EXPECT_EQ(merger.vertices[4].v, -1.25f);
 }
 
-TEST(MeshMerger, SearchesFindDirectedEdgesOfAddedFaces) {
+TEST(MeshMerger, NeighboursShareAnEdgeTheOppositeWay) {
     MeshMerger merger;
     merger.vertices.resize(5);
     const auto add = [&merger](int a, int b, int c) {
         SetFaceIndices(merger.faces.emplace_back(), a, b, c);
     };
     add(0, 1, 2);
-    EXPECT_EQ(MeshMergerFindFaceWithEdge(merger, 1, 2), 0);
-    EXPECT_EQ(MeshMergerFindFaceWithEdge(merger, 2, 1), -1);
-    EXPECT_TRUE(MeshMergerHasFace(merger, 1, 2, 0));
-    EXPECT_FALSE(MeshMergerHasFace(merger, 0, 2, 1));
-
     add(2, 1, 3);
     add(4, 1, 2);
-    EXPECT_EQ(MeshMergerFindFaceWithEdge(merger, 2, 1), 1);
-    EXPECT_EQ(MeshMergerFindFaceWithEdgeExcept(merger, 1, 2, 0), 2);
-    merger.searchStart = 1;
-    EXPECT_EQ(MeshMergerFindFaceWithEdge(merger, 1, 2), 2);
-    EXPECT_FALSE(MeshMergerHasFace(merger, 0, 1, 2));
-    EXPECT_EQ(MeshMergerFindNeighbour01(merger, 1), 0);
-
     MeshMergerBuildNeighbours(merger);
     EXPECT_THAT(merger.faces[0].neighbour, testing::ElementsAre(-1, 1, -1));
     EXPECT_THAT(merger.faces[1].neighbour, testing::ElementsAre(2, -1, -1));

@@ -91,7 +91,4 @@ TEST(ObjectBounds, AreInTheirOwnSpaceOrInTheWorld) {
     quad.x = 10;
     EXPECT_EQ(ComputeObjectLocalBounds(quad).max, (Vec3{1, 1, 0}));
     EXPECT_EQ(ComputeObjectWorldBounds(quad).min, (Vec3{10, 0, 0}));
-    EXPECT_EQ(ComputeSelectedVerticesWorldBounds(quad).min.x, 10000000);
-    quad.vertices[5].keyFlag = 1;
-    EXPECT_EQ(ComputeSelectedVerticesWorldBounds(quad).min, (Vec3{11, 1, 0}));
 }

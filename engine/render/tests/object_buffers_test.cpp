@@ -221,10 +221,6 @@ TEST_F(ObjectBuffers, ColorsComeFromWhereFlagsSay) {
         const auto buffer = CreateVertexBufferFromObject(device, object, c.flags);
         EXPECT_EQ(ColorAt(*buffer, 0), c.color) << std::hex << c.flags;
     }
-    EXPECT_EQ(ColorAt(*CreateVertexBufferFromObjectTiles(device, object,
-                                                         colored | bufferSharedVertices, {}),
-                      0),
-              0xFFFFFFFF);
 }
 
 TEST_F(ObjectBuffers, KeysOfObjectsBecomeKeysOfBuffers) {

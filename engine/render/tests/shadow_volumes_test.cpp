@@ -79,23 +79,6 @@ TEST(ShadowVolumes, OpenEdgesHaveTheFacesOtherSide) {
               (std::vector<uint32_t>{8, 11, 10, 12, 14, 13}));
 }
 
-TEST(ShadowVolumes, FollowTheObject) {
-    Object3D triangle = MakeTriangle();
-    VertexBuffer buffer;
-    ASSERT_TRUE(FillShadowVolumeBuffer(buffer, triangle,
-                                       shadowVolumeFlags | bufferSourceMaps | bufferMorph));
-    EXPECT_EQ(buffer.keys[0].vertices, buffer.retainedVertices);
-    SetPosition(triangle.vertices[1], {0, 5, 0});
-    ComputeVertexNormals(triangle);
-    RefreshShadowVolumeFromObject(buffer, 1, triangle);
-    const Vec3 normal = triangle.faces[0].normal;
-    EXPECT_EQ(VertexAt(buffer.keys[0].vertices, 2), (VolumeVertex{{0, 5, 0}, -normal, {0, 0}}));
-    EXPECT_EQ(VertexAt(buffer, 2).position, (Vec3{0, 0, 1}));
-    RefreshShadowVolumeFromObject(buffer, 0, triangle);
-    EXPECT_EQ(buffer.keys[0].vertices, buffer.retainedVertices);
-    RefreshShadowVolumeFromObject(buffer, 0, Object3D()); // it may have shrunk
-}
-
 TEST(ShadowVolumes, KeysHaveTheNormalsOfTheirShape) {
     Object3D triangle = MakeTriangle();
     triangle.keys = {{"up", {{{0, 0, 0}, {}}, {{0, 1, 0}, {}}, {{1, 0, 0}, {}}}}, {"damaged", {}}};
@@ -104,8 +87,6 @@ TEST(ShadowVolumes, KeysHaveTheNormalsOfTheirShape) {
     ASSERT_EQ(buffer.keys.size(), 2);
     EXPECT_EQ(VertexAt(buffer.keys[0].vertices, 1), (VolumeVertex{{0, 1, 0}, {0, 0, 1}, {1, 0}}));
     EXPECT_TRUE(buffer.sourceVertex.empty());
-    VertexBuffer creases;
-    EXPECT_TRUE(FillCreaseEdgeBuffer(creases, triangle, withKeys));
 }
 
 TEST(ShadowVolumes, WildVerticesThrowNoShadow) {
@@ -115,9 +96,6 @@ TEST(ShadowVolumes, WildVerticesThrowNoShadow) {
     ASSERT_TRUE(FillShadowVolumeBuffer(buffer, triangle, withKeys));
     EXPECT_EQ(buffer.retainedIndices, (std::vector<uint32_t>{0, 2, 1}));
     EXPECT_EQ(VertexAt(buffer, 0).position, VertexAt(buffer, 1).position);
-    triangle.vertices.clear();
-    ASSERT_TRUE(FillCreaseEdgeBuffer(buffer, triangle));
-    EXPECT_EQ(buffer.vertexCount, 0);
 }
 
 // More faces than 16 bits count.
@@ -130,33 +108,5 @@ TEST(ShadowVolumes, LargeObjectsAreClosed) {
     EXPECT_EQ(buffer.edgeTriangleCount, FaceCount(ring) * 3);
     for (int i = 0; i < buffer.edgeTriangleCount * 2; i++) {
         ASSERT_EQ(VertexAt(buffer, i).map, (Vec2{1, 0}));
-    }
-}
-
-TEST(ShadowVolumes, CreasesAreWhereSurfacesFold) {
-    const auto count = [](const Object3D& object) {
-        VertexBuffer buffer;
-        EXPECT_TRUE(FillCreaseEdgeBuffer(buffer, object));
-        return buffer.vertexCount / 4;
-    };
-    Object3D grid, shared, split;
-    CreateGridMesh(grid, 1, 1, 4);
-    CreateBoxMeshShared(shared, 1, 1, 1);
-    CreateBoxMesh(split, 1, 1, 1);
-    EXPECT_EQ(count(grid), 0);
-    EXPECT_EQ(count(shared), 12);
-    EXPECT_EQ(count(split), 12);
-
-    // Two faces at an angle of this cosine.
-    for (const auto& [cosine, creases] : {std::pair{0.9995f, 0}, {0.998f, 1}}) {
-        Object3D fold;
-        AllocateVerticesAndFaces(fold, 4, 2);
-        SetPosition(fold.vertices[1], {0, 0, 1});
-        SetPosition(fold.vertices[2], {1, 0, 0});
-        SetPosition(fold.vertices[3], {-cosine, std::sqrt(1 - cosine * cosine), 0});
-        SetFaceIndices(fold.faces[0], 0, 1, 2);
-        SetFaceIndices(fold.faces[1], 1, 0, 3);
-        ComputeVertexNormals(fold);
-        EXPECT_EQ(count(fold), creases);
     }
 }

@@ -63,12 +63,18 @@ int32_t DescribeEnvironment(ScriptCall& call) {
     return 0;
 }
 
+// Ground is searched by a tree as deep as it needs. Scripts read back what they gave.
+int32_t SetGroundDepth(ScriptCall& call) {
+    NamedInt(call.context.state.names, "LEVELORTHO") = call.Int(0);
+    return 0;
+}
+
 constexpr ScriptHandler handlers[] = {
     {"addWaterVoxelToEnvPhysic", AddWater<false>},
     {"addWaterVoxelDirectToEnvPhysic", AddWater<true>},
     {"updateVoxelObjectPhysic", UpdateWater},
     {"getEnvInfos", DescribeEnvironment},
-    {"setDepthEnv", Answer<0>}, // ground is searched by a tree as deep as it needs
+    {"setDepthEnv", SetGroundDepth},
 };
 
 } // namespace

@@ -390,7 +390,6 @@ TEST(EffectCompiler, DeclaredConstants) {
     EXPECT_EQ(FindEffectDeclaration(effect, "B"), nullptr);
     EXPECT_EQ(effect.constants[1].values, (std::vector<float>{1, 2, 0, 0}));
     EXPECT_THAT(effect.pixelVectors, ElementsAre("E"));
-    EXPECT_TRUE(NeedsValueCoefRange(effect));
 }
 
 TEST(EffectCompiler, HostileSourcesEndInAMessage) {

@@ -152,10 +152,9 @@ TEST_F(MixerTest, SongsFade) {
 TEST_F(MixerTest, StreamsLoopWithoutAGapAndClip) {
     constexpr int length = 5000;
     const Bytes file = MakeOgg(44100, 2, length);
-    EXPECT_STREQ(OpenOggFile(mixer.stream, "/no/such.ogg", false), "File doesn't exist");
     EXPECT_NE(OpenOggMemory(mixer.stream, Bytes(99), true), nullptr);
     ASSERT_EQ(OpenOggMemory(mixer.stream, file, true), nullptr);
-    EXPECT_STREQ(OpenOggFile(mixer.stream, "/no/such.ogg", false), "Close OGG player before");
+    EXPECT_STREQ(OpenOggMemory(mixer.stream, file, false), "Close OGG player before");
     const std::vector<float> first = PlayFrames(mixer, length);
     EXPECT_NEAR(first[2 * 2025], 0.5, 0.05);
     EXPECT_NEAR(first[2 * 2025 + 1], 0, 0.05);

@@ -29,7 +29,4 @@ TEST(TextScan, EnclosedTexts) {
     EXPECT_EQ(TextInsideBrackets("a[b"), std::nullopt);
     EXPECT_EQ(TextInsideParentheses("f(g(x),y)(z)"), "g(x),y");
     EXPECT_EQ(TextInsideParentheses("ab"), std::nullopt);
-    EXPECT_EQ(TextInsideQuotes("x='ab'c"), "ab");
-    EXPECT_EQ(TextInsideQuotes("x='ab"), "ab");
-    EXPECT_EQ(TextInsideQuotes("x"), std::nullopt);
 }

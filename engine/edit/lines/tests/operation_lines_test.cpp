@@ -8,6 +8,7 @@
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/shaping/break_down.h"
+#include "engine/shapes/primitives.h"
 
 using testing::ElementsAre;
 using Lines = std::vector<std::string>;
@@ -137,6 +138,19 @@ TEST_F(OperationLines, SelectionsAreTakenInAnyMode) {
                                      {"SETSEL NOSELECTION", false}}) {
         run(line);
         EXPECT_EQ(scene.multiSelectMode, isOn) << line;
+    }
+}
+
+TEST_F(OperationLines, ReplicatesTakeThePlaceOfSelectedParts) {
+    const int replicateFaces = FaceCount(*bench.banks->replicateObject);
+    for (const char* line : {"INSIDE REPLICATE ORIENTED", "INSIDE REPLICATE"}) {
+        MakeCurrent(scene, Sample::crate);
+        Object3D& crate = Mesh(Sample::crate);
+        CreateBoxMesh(crate, 1, 1, 1);
+        crate.faces[0].mark = crate.faces[1].mark = 1;
+        const int left = FaceCount(crate) - 2;
+        EXPECT_THAT(RunOperationLines(edit, Lines{line}), testing::IsEmpty());
+        EXPECT_EQ(FaceCount(Mesh(Sample::crate)), left + replicateFaces) << line;
     }
 }
 
