@@ -172,10 +172,10 @@ std::string_view NameOfSignature(std::string_view signature) {
 ScriptWords MakeScriptWords(const ScriptApi& api) {
     ScriptWords words;
     for (const ScriptFunction& function : api.functions) {
-        words.ofApi[function.name] = ScriptColour::Function;
+        words.ofApi[std::string(function.name)] = ScriptColour::Function;
     }
     for (const ScriptNameEntry& name : api.names) {
-        words.ofApi.try_emplace(name.name, ScriptColour::ApiName);
+        words.ofApi.try_emplace(std::string(name.name), ScriptColour::ApiName);
     }
     return words;
 }

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
@@ -36,9 +37,9 @@ struct TextColour {
 };
 extern const std::array<TextColour, 15> scriptColours;
 
-// The names of the script API, once for a program.
+// The names of the script API, once for a program. They outlive the API, which goes with its tab.
 struct ScriptWords {
-    std::unordered_map<std::string_view, ScriptColour> ofApi; // the texts are the API's
+    std::unordered_map<std::string, ScriptColour, TextHash, std::equal_to<>> ofApi;
 };
 ScriptWords MakeScriptWords(const ScriptApi& api);
 

@@ -370,7 +370,7 @@ void ShowScriptText(ScriptPane& view, ScriptOutline& outline, const TextEditor& 
         return std::ranges::any_of(
             errors, [line](const ScriptErrorLine& error) { return error.line == line + 1; });
     };
-    content.titleStart = [&](int line) {
+    content.titleStart = [&, cursorLine](int line) {
         constexpr std::string_view section = "#section";
         const size_t start = LineText(editor.document, line).find(section);
         // It is a text as any other while it is edited.

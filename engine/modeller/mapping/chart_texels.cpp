@@ -96,6 +96,9 @@ void ForEachTexel(const MapTriangle& map, int width, int height, const VisitTexe
     for (int y = static_cast<int>(top); y <= static_cast<int>(bottom); y++) {
         const float middle = static_cast<float>(y) + 0.5f;
         const Span span = SpanBetween(triangle, middle, middle);
+        if (span.right < span.left) {
+            continue;
+        }
         for (int x = static_cast<int>(std::ceil(span.left - 0.5f));
              static_cast<float>(x) + 0.5f < span.right; x++) {
             const Vec2 p = {static_cast<float>(x) + 0.5f, middle};
