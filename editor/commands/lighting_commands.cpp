@@ -12,6 +12,7 @@
 #include "engine/edit/files/traced_picture_files.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/lightmap_textures.h"
+#include "engine/session/game_run.h"
 #include "platform/files/path_names.h"
 #include "platform/system/programs.h"
 
@@ -163,7 +164,7 @@ DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kin
         .width = program.settings.captureWidth,
         .height = program.settings.captureHeight,
         .camera = CameraOfView(program.device.viewMatrix, program.device.projectionMatrix)};
-    if (CurrentEditor(program).viewOptions.showEnvironmentInPlay) {
+    if (CurrentSession(program).game->options.showEnvironment) {
         options.environment = program.environment.picture;
     }
     const auto show = [&program, path = options.path](const Outcome& outcome) {
