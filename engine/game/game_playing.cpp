@@ -168,7 +168,13 @@ void InitGameSession(Session& session, GameHost& host) {
     session.host = &host;
     InitScriptState(*session.script);
     session.script->badIndexIsError = !host.isPlayer;
-    session.script->keepAlive = [&host] { return host.keepAlive(); };
+    session.script->keepAlive = [&session, &host] {
+        const bool isStopped = host.keepAlive();
+        if (isStopped && session.game->gameRunActive) {
+            session.game->runStopRequest = stopGame; // the script may end before it hears of it
+        }
+        return isStopped;
+    };
     session.drawing->currentScene = &session.scenes->currentScene;
     session.drawing->runScript = [&session](const ScriptFunction& function) {
         RunCallback(session, &function);

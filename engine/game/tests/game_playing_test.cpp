@@ -43,6 +43,17 @@ TEST(GamePlaying, RunsTheScriptAndRestoresTheScene) {
     }
 }
 
+TEST(GamePlaying, EndsWhenTheUserStopsALongFrame) {
+    TestGame game;
+    game.session.host->keepAlive = [] { return true; };
+    game.Compile("void LOOP() { } void CLOSE() { LOGi(1); }");
+    game.Start();
+    EXPECT_TRUE(game.session.script->keepAlive()); // as in a frame that ends by itself soon after
+    game.Frames(1);
+    EXPECT_FALSE(game.session.game->gameRunActive);
+    EXPECT_THAT(game.logged, ElementsAre("1"));
+}
+
 TEST(GamePlaying, AnErrorEndsTheGameWithoutClose) {
     TestGame game;
     EXPECT_THAT(game.Play("int a[2];\nvoid f(int i) {\n a[i] = 1;\n}\n"
