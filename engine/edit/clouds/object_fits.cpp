@@ -319,6 +319,9 @@ Outcome FitSequentialPointClouds(Edit& edit) {
         middle +=
             MiddleOfScan(MeshOf(edit.scene, object)) * (1 / static_cast<float>(objects.size()));
     }
+    if (!std::isfinite(middle.x + middle.y + middle.z)) {
+        return Refused("Nan found in vertices, can not proceed. Clean the mesh.");
+    }
     AlignedScans aligned;
     for (const ObjectRef object : objects) {
         MovePivot(edit, object, {middle, {}});

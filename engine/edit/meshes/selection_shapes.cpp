@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <numeric>
 
 #include "engine/geometry/point_tree.h"
@@ -200,8 +201,11 @@ Outcome FitSelected(Edit& edit) {
     if (moved.vertices.empty() || goal.vertices.empty()) {
         return NoVerticesSelected();
     }
-    JournalLine(edit, "FIT SELECTED");
     const Vec3 middle = (moved.centre + goal.centre) * 0.5f;
+    if (!std::isfinite(middle.x + middle.y + middle.z)) {
+        return Refused("Nan found in vertices, can not proceed. Clean the mesh.");
+    }
+    JournalLine(edit, "FIT SELECTED");
     MoveCentreTo(moved, middle);
     MoveCentreTo(goal, middle);
     const Mat4 fit = FitPointsRigid(moved.places, goal.places);

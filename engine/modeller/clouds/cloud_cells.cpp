@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "engine/geometry/point_tree.h"
-#include "engine/math/axes.h"
+#include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -90,13 +90,7 @@ CloudGrid MakeCloudGrid(std::span<const Vec3> points, int cellsOfShortestSide, i
     if (points.empty()) {
         return {};
     }
-    Vec3 low = points.front(), high = points.front();
-    for (const Vec3& point : points) {
-        for (int axis = 0; axis < 3; axis++) {
-            AxisValue(low, axis) = std::min(AxisValue(low, axis), AxisValue(point, axis));
-            AxisValue(high, axis) = std::max(AxisValue(high, axis), AxisValue(point, axis));
-        }
-    }
+    const auto [low, high] = FindPositionBox(points);
     const Vec3 size = high - low;
     const float radius = Vec3Length(size) / 2;
     const float shortest = std::min({size.x, size.y, size.z}) + 2 * margin * radius;

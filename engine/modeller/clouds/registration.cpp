@@ -6,6 +6,7 @@
 
 #include "engine/geometry/point_tree.h"
 #include "engine/math/axes.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/modeller/clouds/decompositions.h"
 #include "engine/modeller/clouds/point_normals.h"
 
@@ -34,13 +35,7 @@ struct Size {
 };
 
 Size SizeOf(std::span<const Vec3> points) {
-    Vec3 low = points.front(), high = points.front();
-    for (const Vec3& point : points) {
-        for (int axis = 0; axis < 3; axis++) {
-            AxisValue(low, axis) = std::min(AxisValue(low, axis), AxisValue(point, axis));
-            AxisValue(high, axis) = std::max(AxisValue(high, axis), AxisValue(point, axis));
-        }
-    }
+    const auto [low, high] = FindPositionBox(points);
     return {(low + high) * 0.5f, Vec3Length(high - low) * 0.5f};
 }
 
