@@ -52,7 +52,7 @@ void ExtractImageImpostors(EditorProgram& program, const CommandCall&) {
     int number = 0;
     for (int slot = 1; slot < textureSlotCount; slot++) {
         const ImageBuffer& picture = pictures[slot];
-        if (picture.pixels.empty()) {
+        if (picture.pixels.empty() || picture.width < 2 || picture.height < 2) {
             continue;
         }
         for (int quarter = 0; quarter < 4; quarter++) {

@@ -253,7 +253,8 @@ void SelectInRegion(const EditorProgram& program, const MappingEdition& edition,
     constexpr float clickPoints = 3, reachPoints = 1.5f;
     const float scale = program.layout.pixelsPerPoint;
     const Vec2 way = end - edition.start, middle = (edition.start + end) * 0.5f;
-    const bool isClick = std::max(std::abs(way.x), std::abs(way.y)) < clickPoints * scale;
+    const bool isClick = edition.lasso.size() <= 2 &&
+                         std::max(std::abs(way.x), std::abs(way.y)) < clickPoints * scale;
     const SelectionRegion region = {
         .shape = edition.lasso.size() > 2 ? RegionShape::Lasso : RegionShape::Rectangle,
         .start = edition.start,

@@ -351,7 +351,9 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     constexpr double shortestDrag = 8 / 60.0; // seconds
     PartDrag& begun = pass.program.shares.Get<PartDrag>();
     // A press and its release at one place are a click, also with the space bar.
-    const bool isSpaceClick = begun.isOn && pass.mouse.leftReleaseEdge && !IsBeyondTremble(pass);
+    // But a lasso may end where it began.
+    const bool isSpaceClick = begun.isOn && pass.mouse.leftReleaseEdge && !IsBeyondTremble(pass) &&
+                              begun.region.lassoPoints.size() <= 2;
     if (isSpaceClick) {
         RestoreFaceSelection(MeshOf(pass.scene, *CurrentObject(pass.scene)), begun);
         begun.isOn = false;

@@ -60,7 +60,7 @@ std::vector<int> PointsToMark(std::span<const ScreenPoint> points, float squareS
     if (count <= few) {
         return SelectNumbers(count, [&](int i) { return points[i].distance > 0; });
     }
-    const float cellsOfPixel = 2 / std::max(squareSide, 1.0f);
+    const float cellsOfPixel = 2 / std::max(squareSide, 10.0f);
     const auto cellOf = [&](const ScreenPoint& point) {
         const float x = point.x * cellsOfPixel, y = point.y * cellsOfPixel;
         const bool isSeen = point.distance > 0 && x >= 0 && y >= 0 && x < cells && y < cells;

@@ -56,6 +56,13 @@ void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object) {
 }
 
 void ApplyAddedTextureStorageModes(SceneRecord& scene) {
+    const bool isAsleep = std::ranges::any_of(scene.addedObjects, [](const auto& object) {
+        const DetailsRequest request = RequestOf(object->objectText);
+        return object->swapped && (request.texture | request.bump) != 0;
+    });
+    if (isAsleep) {
+        return; // its faces are away, so its textures are unknown
+    }
     const std::vector<TextureSlotExtra> before = scene.slotExtras;
     for (TextureSlotExtra& extra : scene.slotExtras) {
         extra.textureDetailsRequest = extra.bumpDetailsRequest = 0;

@@ -339,7 +339,8 @@ PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& in
     ScrollTo(pane, editor, x, y);
     if (!input.mouseButtons[leftButton] || click.isDouble) {
         // A click moves the cursor, and a drag only selects.
-        if (pane.drag == PaneDrag::Text && !GetSelectionRange(editor)) {
+        // A key may have ended the selection meanwhile.
+        if (pane.drag == PaneDrag::Text && !GetSelectionRange(editor) && editor.selectionEnd >= 0) {
             editor.cursor = editor.selectionEnd;
             ClearSelection(editor);
         }

@@ -7,7 +7,8 @@ namespace {
 
 template <RemeshLook look>
 Outcome Remodelize(Edit& edit, const KeywordCall& call) {
-    return RemodelizeByDelaunay(edit, {.cells = call.Int(0), .look = look});
+    return RemodelizeByDelaunay(edit,
+                                {.cells = call.Int(0, DelaunayOptions().cells), .look = look});
 }
 
 constexpr Keyword rows[] = {

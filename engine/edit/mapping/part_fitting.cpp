@@ -104,6 +104,7 @@ void FitParts(Object3D& object, SlotPictures& pictures) {
                 [&](int texture) -> const ImageBuffer& { return pictures[texture]; })) {
             part.picture = std::move(*group);
             part.edges = FindColourEdges(part.picture.picture);
+            part.picture.picture.pixels = std::vector<uint8_t>(); // only its size is needed now
         }
     }
     for (size_t i = 0; i < parts.size(); i++) {

@@ -105,10 +105,16 @@ Outcome InvertRadii(Edit& edit) {
             least = std::min(least, Vec3Length(Position(vertex)));
             most = std::max(most, Vec3Length(Position(vertex)));
         }
+        const auto invertedPlace = [&](const Vec3& place) {
+            const float distance = Vec3Length(place);
+            return distance > 0 ? place * ((least + most - distance) / distance) : place;
+        };
         for (ObjectVertex& vertex : inverted->vertices) {
-            const float distance = Vec3Length(Position(vertex));
-            if (distance > 0) {
-                SetPosition(vertex, Position(vertex) * ((least + most - distance) / distance));
+            SetPosition(vertex, invertedPlace(Position(vertex)));
+        }
+        for (VertexKey& key : inverted->keys) {
+            for (KeyVertex& vertex : key.vertices) {
+                vertex.position = invertedPlace(vertex.position);
             }
         }
         return inverted;

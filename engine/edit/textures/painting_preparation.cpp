@@ -1,6 +1,7 @@
 #include "engine/edit/textures/painting_preparation.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 #include <vector>
 
@@ -27,7 +28,10 @@ void KeepShading(Object3D& mesh, const Object3D& source) {
     for (int i = 0; i < FaceCount(source); i++) {
         for (int corner = 0; corner < 3; corner++) {
             const int vertex = Corner(source.faces[i], corner);
-            corners.push_back({Position(source.vertices[vertex]), i, vertex});
+            const Vec3 place = Position(source.vertices[vertex]);
+            if (std::isfinite(place.x + place.y + place.z)) { // else there is no order
+                corners.push_back({place, i, vertex});
+            }
         }
     }
     std::ranges::sort(corners, {}, placeOrder);

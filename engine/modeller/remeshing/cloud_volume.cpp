@@ -30,8 +30,7 @@ struct CloudGrid {
 bool IsUsable(const ObjectVertex& vertex) {
     const Vec3 place = Position(vertex);
     const float normal = Vec3LengthSquared(vertex.normal);
-    return std::isfinite(place.x) && std::isfinite(place.y) && std::isfinite(place.z) &&
-           std::isfinite(normal) && normal > 0;
+    return std::isfinite(Vec3LengthSquared(place)) && std::isfinite(normal) && normal > 0;
 }
 
 std::optional<CloudGrid> GridAroundCloud(const Object3D& cloud, int cells) {

@@ -48,7 +48,7 @@ public:
     void Add(const ObjectFace& face) {
         const std::array<Vec3, 3> places = FaceCorners(object, face);
         const FaceShape shape = ShapeOf(places);
-        if (!(shape.height > 0) || !std::isfinite(shape.side)) {
+        if (!(shape.height > 0) || !std::isfinite(shape.side + shape.height)) {
             return;
         }
         const auto stepsOver = [&](float length) {

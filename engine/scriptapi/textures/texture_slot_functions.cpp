@@ -189,11 +189,19 @@ void DropPixels(SceneTextureSlot& slot) {
     slot.picture = ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
 }
 
+// What a script has just painted would otherwise never be seen.
+void ShowBeforeRelease(const ScriptCall& call) {
+    SceneRecord& scene = TextureScene(call);
+    const TextureSceneScope scope(call, scene);
+    ShowChangedSlots(scene);
+}
+
 // The device goes on showing the texture. The editor keeps the data, as it saves them. Slots that
 // still wait for their pixels, or show a preview, need their stored copy.
 int32_t ReleaseData(ScriptCall& call) {
     SceneTextureSlot* slot = TextureAt(call, 0);
     if (slot != nullptr && HostOf(call).isPlayer && !slot->picture->pixels.empty()) {
+        ShowBeforeRelease(call);
         if ((slot->detailsMode & 1) == 0) {
             slot->encodedData.clear();
             slot->jp2Data.clear();
@@ -214,6 +222,7 @@ int32_t ReleaseAllData(ScriptCall& call) {
     if (scene.textureLoading != nullptr && !scene.slotExtras[number].slotDecoded) {
         return 0; // it isn't shown yet
     }
+    ShowBeforeRelease(call);
     for (SceneTextureSlot* slot : {&scene.textureSlots[number], &scene.bumpSlots[number]}) {
         DropPixels(*slot);
         slot->encodedData.clear();
@@ -280,8 +289,8 @@ constexpr ScriptHandler handlers[] = {
     {"resizeTexture", Resize, Gate::Device},
     {"freeTexture", Free<FreeSceneTexture>, Gate::Device},
     {"freeBump", Free<FreeSceneBump>, Gate::Device},
-    {"freeRessourceTexture", ReleaseData},
-    {"freeObsoleteDataTexture", ReleaseAllData},
+    {"freeRessourceTexture", ReleaseData, Gate::Device},
+    {"freeObsoleteDataTexture", ReleaseAllData, Gate::Device},
     {"updateTextureWith", MarkChanged<&TextureSlotExtra::pixelsChanged>},
     {"updateBumpWith", MarkChanged<&TextureSlotExtra::heightsChanged>},
     {"isTextureUsed", IsUsed<TextureAt>},
