@@ -4,12 +4,13 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
-#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/code/shader_editor.h"
+#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/panels/public_parameters.h"
 #include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/scene_tab_bar.h"
 #include "editor/shell/bone_posing_keys.h"
 #include "editor/shell/key_stepping.h"
 #include "editor/shell/map_key_tools.h"
@@ -173,6 +174,8 @@ constexpr Shortcut shortcuts[] = {
     {'O', ctrl, notEditing, Post, CommandId::Load},
     {'S', ctrl, notEditing, Post, CommandId::Save},
     {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>},
+    {F(1), shift, Mode::Working, SlideSceneTabs, 1},
+    {F(2), shift, Mode::Working, SlideSceneTabs, -1},
     {F(3), alone, noPlaying, Just<DoPlayGame>},
     {Key::Space, ctrl, Mode::CodeEditor, TunePublicValues, 0, Fires::Once, In<Mode::Game>},
     {Key::Space, ctrl | shift, Mode::CodeEditor, TunePublicValues, 1, Fires::Once, In<Mode::Game>},
