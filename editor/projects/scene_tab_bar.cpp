@@ -154,6 +154,15 @@ void RunSceneTabBar(EditorProgram& program) {
     }
 }
 
+void StepSceneTab(EditorProgram& program, int step) {
+    const int count = static_cast<int>(program.tabs.tabs.size());
+    const int tab = (program.tabs.current + step + count) % count;
+    if (!IsBorrowed(*program.tabs.tabs[tab], CurrentTab(program))) {
+        Show(program, tab);
+        RequestFrame(program);
+    }
+}
+
 void DoNewSceneTab(EditorProgram& program) {
     if (IsIdle(program) && CreateScene(program)) {
         Show(program, static_cast<int>(program.tabs.tabs.size()) - 1);

@@ -10,6 +10,7 @@
 #include "editor/panels/public_parameters.h"
 #include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/scene_tab_bar.h"
 #include "editor/shell/bone_posing_keys.h"
 #include "editor/shell/key_stepping.h"
 #include "editor/shell/map_key_tools.h"
@@ -212,6 +213,8 @@ constexpr Shortcut shortcuts[] = {
     {Key::PadMultiply, alone, notEditing | Mode::Rendered | Mode::Sculpt, Just<ToggleSceneInfo>},
 
     // Projects and their games.
+    {F(1), shift, Mode::Module | Mode::Working, StepSceneTab, 1},
+    {F(2), shift, Mode::Module | Mode::Working, StepSceneTab, -1},
     {'O', ctrl, notEditing, Post, CommandId::Load},
     {'S', ctrl, notEditing, Post, CommandId::Save},
     {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>},

@@ -5,6 +5,7 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/movie_capture.h"
+#include "editor/projects/scene_tabs.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/key_stepping.h"
@@ -172,6 +173,15 @@ TEST_F(Shell, AQuickEscapeEndsLongWork) {
     Type({Key::Escape});
     EXPECT_TRUE(program.workerDone);
     EXPECT_TRUE(UndoStepIds(program).empty());
+}
+
+TEST_F(Shell, KeysShowTheOtherTabs) {
+    ASSERT_TRUE(CreateScene(program));
+    ASSERT_TRUE(CreateScene(program));
+    for (const auto& [key, tab] : {std::pair{1, 1}, {1, 2}, {1, 0}, {2, 2}}) {
+        Type({Key::LeftShift, Key::F1 + key - 1});
+        EXPECT_EQ(program.tabs.current, tab);
+    }
 }
 
 TEST_F(Shell, TabGoesRoundAndArrowsStop) {
