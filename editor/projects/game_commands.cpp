@@ -7,6 +7,8 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/screen_text_slots.h"
 #include "engine/render/program_fonts.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/script_paths.h"
@@ -39,6 +41,11 @@ void ShowScriptError(EditorProgram& program, Session& session) {
 void PlayFrame(EditorProgram& program, Session& session) {
     if (!RunGameFrame(session)) {
         ShowScriptError(program, session);
+    }
+    // The panels of bones follow the sequence that a script plays.
+    if (const int key = std::exchange(RunShare<ScreenTextSlots>(session).playedBonesKey, -1);
+        key >= 0) {
+        session.editor->modes.bonesKey = key;
     }
 }
 

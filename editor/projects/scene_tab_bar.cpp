@@ -154,12 +154,12 @@ void RunSceneTabBar(EditorProgram& program) {
     }
 }
 
-void StepSceneTab(EditorProgram& program, int step) {
+void SlideSceneTabs(EditorProgram& program, int step) {
     const int count = static_cast<int>(program.tabs.tabs.size());
-    const int tab = (program.tabs.current + step + count) % count;
-    if (!IsBorrowed(*program.tabs.tabs[tab], CurrentTab(program))) {
-        Show(program, tab);
-        RequestFrame(program);
+    const int next = (program.tabs.current + step + count) % count;
+    if (program.workerDone && program.opening == nullptr &&
+        !IsBorrowed(*program.tabs.tabs[next], CurrentTab(program))) {
+        Show(program, next);
     }
 }
 

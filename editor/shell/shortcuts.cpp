@@ -213,11 +213,11 @@ constexpr Shortcut shortcuts[] = {
     {Key::PadMultiply, alone, notEditing | Mode::Rendered | Mode::Sculpt, Just<ToggleSceneInfo>},
 
     // Projects and their games.
-    {F(1), shift, Mode::Module | Mode::Working, StepSceneTab, 1},
-    {F(2), shift, Mode::Module | Mode::Working, StepSceneTab, -1},
     {'O', ctrl, notEditing, Post, CommandId::Load},
     {'S', ctrl, notEditing, Post, CommandId::Save},
     {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>},
+    {F(1), shift, Mode::Working, SlideSceneTabs, 1},
+    {F(2), shift, Mode::Working, SlideSceneTabs, -1},
     {F(3), alone, noPlaying, Just<PlayOrEdit>},
     {Key::Space, ctrl, Mode::CodeEditor, TunePublicValues, 0, Fires::Once, In<Mode::Game>},
     {Key::Space, ctrl | shift, Mode::CodeEditor, TunePublicValues, 1, Fires::Once, In<Mode::Game>},

@@ -127,6 +127,16 @@ TEST_F(Shell, KeysPoseTheSelectedBone) {
     EXPECT_EQ(program.postedCommands.front().id, 40066);
 }
 
+TEST_F(Shell, ShiftAndFunctionKeysSlideTabs) {
+    ASSERT_TRUE(CreateScene(program));
+    ASSERT_TRUE(CreateScene(program));
+    constexpr int next = Key::F1, previous = Key::F1 + 1;
+    for (const auto& [key, shown] : {std::pair(next, 1), {next, 2}, {next, 0}, {previous, 2}}) {
+        Type({Key::LeftShift, key});
+        EXPECT_EQ(program.tabs.current, shown);
+    }
+}
+
 TEST_F(Shell, ShortcutsPostTheirCommands) {
     struct Case {
         const char* name;
@@ -173,15 +183,6 @@ TEST_F(Shell, AQuickEscapeEndsLongWork) {
     Type({Key::Escape});
     EXPECT_TRUE(program.workerDone);
     EXPECT_TRUE(UndoStepIds(program).empty());
-}
-
-TEST_F(Shell, KeysShowTheOtherTabs) {
-    ASSERT_TRUE(CreateScene(program));
-    ASSERT_TRUE(CreateScene(program));
-    for (const auto& [key, tab] : {std::pair{1, 1}, {1, 2}, {1, 0}, {2, 2}}) {
-        Type({Key::LeftShift, Key::F1 + key - 1});
-        EXPECT_EQ(program.tabs.current, tab);
-    }
 }
 
 TEST_F(Shell, TabGoesRoundAndArrowsStop) {
