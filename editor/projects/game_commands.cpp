@@ -25,11 +25,14 @@ struct StopTip {
 };
 
 // The game is over. The script editor marks the line, and opens there.
-void ShowScriptError(EditorProgram& program, const Session& session) {
-    const GameRun& game = *session.game;
+void ShowScriptError(EditorProgram& program, Session& session) {
+    GameRun& game = *session.game;
     ScriptErrors& errors = session.editor->scriptErrors;
+    if (std::exchange(game.scripts.shown, 0) != 0) {
+        errors = {}; // those of another script
+    }
     errors.lines.push_back({game.error, game.errorLine});
-    errors.firstErrorLine = errors.shownLine = game.errorLine;
+    errors.firstErrorLine = errors.shownLine = std::max(game.errorLine, 1);
     const std::string line =
         game.errorLine > 0 ? "Line " + std::to_string(game.errorLine) + ": " : "";
     ShowMessageText(program, "Runtime Error in Script\n\n" + line + Utf8OfScriptText(game.error));
