@@ -186,13 +186,16 @@ std::unique_ptr<Object3D> CopyWithoutTextures(const Object3D& mesh) {
     return copy;
 }
 
-void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode mode) {
+void UpdateNormals(Object3D& mesh) {
     const bool hasGroupNormals = mesh.status2 & textureGroupNormalsBit;
     UpdateTextureGroupNormals(mesh, hasGroupNormals);
     if (mesh.lod != nullptr) {
         UpdateTextureGroupNormals(*mesh.lod, hasGroupNormals);
     }
+}
 
+void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode mode) {
+    UpdateNormals(mesh);
     if (IsGlass(mesh)) {
         SetSecondTextures(mesh, scene.glassTexture);
     } else if (!mesh.envMapped && mode == AddedBufferMode::WithoutBumps) {
@@ -417,6 +420,19 @@ void CreateWorldBumpVertexBuffer(SceneRecord& scene, int object) {
     if (scene.device != nullptr && IsWorldObject(scene, object)) {
         CreateWorldBuffers(scene, object, *scene.worldObjects[object], false);
     }
+}
+
+bool ComputeFullNormals(SceneRecord& scene) {
+    std::vector<Object3D*> lacking;
+    for (const std::unique_ptr<Object3D>& mesh : scene.addedObjects) {
+        if ((mesh->status2 & textureGroupNormalsBit) != 0 && !mesh->textureGroupNormals &&
+            !mesh->swapped) {
+            lacking.push_back(mesh.get());
+        }
+    }
+    ParallelFor(static_cast<int>(lacking.size()), 1,
+                [&](int i, int) { UpdateNormals(*lacking[i]); });
+    return !lacking.empty();
 }
 
 std::vector<ObjectRef> CreateObjectBuffers(SceneRecord& scene) {

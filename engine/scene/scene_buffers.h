@@ -41,6 +41,10 @@ void CreateWorldBumpVertexBuffer(SceneRecord& scene, int object);
 // returned. Selected faces stay so.
 std::vector<ObjectRef> CreateObjectBuffers(SceneRecord& scene);
 
+// Added objects with full normals are smooth only within faces of one texture. Buffers see to it as
+// they are made; this does it before, for who wants to know. False: none lacked them.
+bool ComputeFullNormals(SceneRecord& scene);
+
 // ---- Shadow volumes, for scenes with superRender
 
 // Creates the missing ones, with the effects of another scene or its own.

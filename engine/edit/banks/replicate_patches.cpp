@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/animation/bone_pose.h"
+#include "engine/animation/posed_vertices.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/click_placing.h"
@@ -19,6 +22,7 @@
 #include "engine/modeller/deforming/edge_weights.h"
 #include "engine/modeller/dressing/face_pyramid.h"
 #include "engine/modeller/modelling/border_flattening.h"
+#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -29,11 +33,20 @@ struct Region {
     std::vector<Vec3> points; // of the patches
 };
 
-// In the world, with the faces as they are seen.
+// In the world, as it is seen.
 Mesh SurfaceOf(Edit& edit, ObjectRef object) {
-    const Object3D& mesh = MeshOf(edit.scene, object);
+    const ObjectRef shown = ShownObject(edit.scene, object);
+    const Object3D& mesh = MeshOf(edit.scene, shown);
     Mesh surface =
-        IsTurnedInward(edit.scene, object) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+        IsTurnedInward(edit.scene, shown) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+    PutObject(*surface, PlaceOf(MeshOf(edit.scene, object)));
+    if (Skeleton* skeleton = BendingSkeleton(edit.scene, object)) {
+        ComputeRestPose(*skeleton);
+        for (ObjectVertex& vertex : surface->vertices) {
+            const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton->boneMatrices);
+            SetPosition(vertex, Transformed(Position(vertex), matrix));
+        }
+    }
     BakeObjectTransform(*surface);
     ComputeVertexNormals(*surface);
     for (ObjectFace& face : surface->faces) {
@@ -295,11 +308,13 @@ Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
 Outcome FoldOntoSurface(Edit& edit, const SurfaceSpot& spot, const FoldOptions& options) {
     const std::optional<ObjectRef> target = CurrentObject(edit.scene);
     const Mesh shape = CopyOfStock(edit, Stock::Replicate, false);
-    if (!target || shape == nullptr || spot.face < 0 ||
-        spot.face >= FaceCount(MeshOf(edit.scene, *target))) {
+    if (!target || shape == nullptr) {
         return NothingToDo();
     }
     const Mesh surface = SurfaceOf(edit, *target);
+    if (spot.face < 0 || spot.face >= FaceCount(*surface)) {
+        return NothingToDo();
+    }
     if (options.wholePart) {
         BuildFaceNeighbours(*surface);
         TagFacesRecursive(*surface, spot.face, spot.face, 1);
@@ -348,7 +363,8 @@ Outcome PlaceOnSegment(Edit& edit, const SegmentPose& options) {
 Outcome PullThorn(Edit& edit, const ThornOptions& options) {
     constexpr float heightOfRadius = 0.3f * 0.125f;
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!current || options.face < 0 || options.face >= FaceCount(MeshOf(edit.scene, *current))) {
+    if (!current || ShownObject(edit.scene, *current) != *current || options.face < 0 ||
+        options.face >= FaceCount(MeshOf(edit.scene, *current))) {
         return NothingToDo();
     }
     const bool goesBack = IsTurnedInward(edit.scene, *current) != options.isDent;

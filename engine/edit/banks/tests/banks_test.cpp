@@ -162,6 +162,14 @@ TEST_F(Banks, CopiesFoldOverTheRimOfOneRegion) {
         EXPECT_LT(ComputeObjectWorldBounds(*scene.addedObjects[i]).min.y, place.y + 0.1f);
     }
 
+    // On an instance, the spot lies on its source's faces.
+    auto instance = std::make_unique<Object3D>();
+    instance->impostorIndex = target.index;
+    PutObject(*instance, {{50, 0, 0}, {}});
+    MakeCurrent(scene, *AddNewObject(scene, true, std::move(instance)));
+    ASSERT_TRUE(IsDone(FoldOntoSurface(edit, {{50, -5, 0}, {0, -1, 0}, top}, {.onPoint = true})));
+    EXPECT_NEAR(ComputeObjectWorldBounds(*scene.addedObjects.back()).max.x, 52, 0.01);
+
     // Segments join the copy before.
     bench.shares.Get<PlacingSettings>().groupToSingle = true;
     const int count = AddedObjectCount(scene), faces = FaceCount(*scene.addedObjects.back());
