@@ -5,6 +5,7 @@
 
 #include "engine/io/delta_blocks.h"
 #include "engine/mesh/normals.h"
+#include "engine/scene/projects/mesh_forms.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -56,8 +57,8 @@ bool ReadPackedFile(ProjectReader& reader) {
 
 bool HasSmoothSeams(const Object3D& object) {
     constexpr float leastSeenAngle = 0.01f;
-    if (KeyCount(object) > 0) {
-        return false; // its keys bring their normals along
+    if (KeyCount(object) > 0 || !AllCornersExist(object)) {
+        return false; // the normals of keys are always computed
     }
     Object3D computed;
     computed.vertices = object.vertices;

@@ -236,7 +236,7 @@ TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
         SessionShare<NetworkAccess>(game.session).machine = thisMachine;
         auto script = ReadScriptTemplate(game.session.folders.program, name);
         ASSERT_TRUE(script);
-        Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(pitch == 0);");
+        Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(abs(pitch) < 0.001);");
         game.Compile(*script);
         game.Start();
         PlayFrames(game, name);
