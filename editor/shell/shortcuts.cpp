@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
-#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/code/shader_editor.h"
+#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/panels/public_parameters.h"
 #include "editor/panels/texture_strip.h"
@@ -151,7 +151,7 @@ constexpr unsigned noPlaying = Mode::Faces | Mode::Vertices | Mode::Mapper | Mod
                                Mode::Sculpt | Mode::Module | Mode::Working;
 constexpr unsigned noProperties = noMeshKeys | Mode::Multiple | Mode::GizmoDrag | Mode::MeshParts |
                                   Mode::Deforming | Mode::Shape | Mode::Paths | Mode::Sculpt |
-                                  Mode::Spray | Mode::Mapper;
+                                  Mode::Spray | Mode::Mapper | Mode::PasteAdded;
 constexpr int wholeWay = 1 << 20;
 
 // The first one that fits runs.
