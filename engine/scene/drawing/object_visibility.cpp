@@ -393,7 +393,7 @@ ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight
                           const Vec3& place) {
     if (IsWorldObject(scene, room)) {
         const ObjectLights stored = StoredLightsOfRoom(scene, room);
-        return scene.useStoredLights ? stored : CompleteStoredLights(scene, stored, place);
+        return scene.useStoredLights ? stored : SelectLightsInRoom(scene, stored, place);
     }
     const ObjectLights lights = SelectObjectLights(scene, nullptr, place);
     return takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};
