@@ -115,7 +115,3 @@ ObjectLights SelectLightsInRoom(const SceneRecord& scene, const ObjectLights& of
     FillWithVisibleLights(scene, point, lights);
     return lights;
 }
-
-int SelectObjectFirstLight(const SceneRecord& scene, const Object3D* object) {
-    return object != nullptr ? ExistingLight(scene, object->lightSlots[0]) : daylightNumber;
-}

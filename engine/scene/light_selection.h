@@ -25,5 +25,3 @@ ObjectLights SelectObjectLights(const SceneRecord& scene, const Object3D* object
 // shadow of what stands there.
 ObjectLights SelectLightsInRoom(const SceneRecord& scene, const ObjectLights& ofRoom,
                                 const Vec3& point);
-// The first one that is stored, and no others.
-int SelectObjectFirstLight(const SceneRecord& scene, const Object3D* object);

@@ -381,14 +381,6 @@ bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, con
     return std::abs(x) - size <= edge.x && std::abs(y) - size <= edge.y;
 }
 
-int FindNearestEnclosingWorldObject(const SceneRecord& scene, const Vec3& point) {
-    return EnclosingObjects(scene).FindWorldObject(point);
-}
-
-int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point) {
-    return EnclosingObjects(scene).FindAddedObject(point);
-}
-
 ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
                           const Vec3& place) {
     if (IsWorldObject(scene, room)) {

@@ -55,8 +55,6 @@ TEST_F(LightSelection, StoredLightsComeFirst) {
     Store(9, 1, -1); // one that was deleted
     EXPECT_THAT(SelectLightsInRoom(scene, FirstLightSlots(object), {0, 0, 40}),
                 ElementsAre(1, -1, -1));
-    EXPECT_EQ(SelectObjectFirstLight(scene, &object), -1);
-    EXPECT_EQ(SelectObjectFirstLight(scene, nullptr), daylightNumber);
 }
 
 TEST_F(LightSelection, VisibleLightsFillUp) {
