@@ -260,7 +260,6 @@ struct AddedObjectState : SceneObjectState, KeptAddedState {
     std::shared_ptr<Prop> impostor; // a body that scripts put it on
     std::unique_ptr<Object3D> collisionMesh;
     int environment = -1; // physics world that it takes part in; -1: none
-    int ballState = 1;
 };
 
 // The scene's share.
