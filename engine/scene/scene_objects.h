@@ -146,10 +146,6 @@ struct KeptWorldState {
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
     int skinFactor = 0, skinMode = 0; // for the editor's bone tools
 
-    // Of baked light.
-    int firstLightmapTile = 0;
-    int lightmapPatchCount = 0;
-
     bool operator==(const KeptWorldState&) const = default;
 };
 

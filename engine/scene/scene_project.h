@@ -51,8 +51,7 @@ struct SceneTextureExtras {
     std::vector<SceneTextureSlot> textureSlotUndo, bumpSlotUndo; // empty, or textureSlotCount
     int keepTexturePixels = 0; // 0: pixels are let go after loading; else see above
     bool alphaOverride = false;
-    bool bumpMapping = true;  // off: height maps are never shown
-    int textureLoadSetup = 0; // stored with the project
+    bool bumpMapping = true; // off: height maps are never shown
     // Null: nothing is being decoded. Letting go of it cancels the jobs and waits for them. They
     // work on copies: slots may change meanwhile.
     std::shared_ptr<TextureLoading> textureLoading;
