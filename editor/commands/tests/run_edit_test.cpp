@@ -96,7 +96,7 @@ TEST_F(RunEditTest, AChangedMeshGetsNewBuffersUnasked) {
 TEST_F(RunEditTest, FullNormalsTellTheirTimeOnce) {
     constexpr int setFullNormals = 57218;
     std::string& information = CurrentEditor(program).infoStatusText;
-    MakeCurrent(scene, Sample::crate);
+    MakeCurrent(Scene(), Sample::crate);
     RunCommand(setFullNormals);
     EXPECT_THAT(information, testing::MatchesRegex("Normals calculated in [0-9]+[.][0-9]+s"));
     information.clear();
