@@ -19,6 +19,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/mesh/vertex_keys.h"
 #include "engine/session/game_run.h"
+#include "platform/basics/convert.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
@@ -426,19 +427,6 @@ void ShowCameraKey(EditorProgram& program, const CameraKey& key) {
     }
 }
 
-void ShowKey(EditorProgram& program, int key) {
-    KeyframeTrack& track = CurrentScene(program).keyframeTrack;
-    AnimatedScene animated = AnimatedView(program);
-    FollowObjects(track, animated);
-    const CameraKey before = animated.camera;
-    ApplyKeyframeColumn(track, animated, key);
-    if (animated.camera != before) {
-        ShowCameraKey(program, animated.camera);
-    }
-    track.currentKey = key;
-    CurrentEditor(program).animationPlayState = animationStopped;
-}
-
 bool WasMoved(PanelItem& slider) {
     return std::exchange(slider.changed, false);
 }
@@ -461,7 +449,7 @@ void SyncTrackSliders(EditorProgram& program) {
                     });
     }
     if (WasMoved(key) && !isPlaying && key.value != track.currentKey) {
-        ShowKey(program, std::min(key.value, AnimationKeyCount(track)));
+        ShowAnimationKey(program, key.value);
     }
     if (WasMoved(previous)) {
         track.previousKey = previous.value;
@@ -500,6 +488,30 @@ void SyncViewSliders(EditorProgram& program) {
 
 } // namespace
 
+void ShowAnimationKey(EditorProgram& program, int key) {
+    SceneRecord& scene = CurrentScene(program);
+    KeyframeTrack& track = scene.keyframeTrack;
+    key = std::clamp(key, 0, AnimationKeyCount(track));
+    if (key == track.currentKey || CurrentSession(program).game->gameRunActive) {
+        return;
+    }
+    AnimatedScene animated = AnimatedView(program);
+    FollowObjects(track, animated);
+    const CameraKey before = animated.camera;
+    ApplyKeyframeColumn(track, animated, key);
+    if (animated.camera != before) {
+        ShowCameraKey(program, animated.camera);
+    }
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    if (object && !object->added && scene.worldSkeletons[object->index] != nullptr) {
+        const float bonesKey = track.worldObjects[object->index].keys[key].bonesKey;
+        CurrentEditor(program).modes.bonesKey =
+            std::clamp(TruncateToInt(bonesKey), 0, boneKeyCount - 1);
+    }
+    track.currentKey = key;
+    CurrentEditor(program).animationPlayState = animationStopped;
+}
+
 std::span<const PanelButton> AnimationButtons() {
     static constexpr PanelButton buttons[] = {
         {gridSwitch, 0, SwitchGuides},
@@ -510,6 +522,7 @@ std::span<const PanelButton> AnimationButtons() {
         {6, 2, OfTrack<InterpolateCameraKeyRange>},
         {6, 3, OfSelection<InterpolateMorphKeyRange>},
         {7, 1, OfSelection<ResetSelectedObjectKeys>},
+        {7, 2, OfTrack<ResetCameraKeys>},
         {7, 3, OfSelection<StoreSelectedStartPositions>},
         {speedSlider, 0},
         {countSlider, 0},

@@ -21,3 +21,7 @@ void SyncEditorPanels(EditorProgram& program);
 // Ctrl with the arrows and the page keys steps from panel to panel while the pointer is on the
 // column. It takes these keys.
 void ScrollPanelsByKeys(EditorProgram& program);
+
+// Shows this key of the scene's animation, or the last one, which becomes the current key. Nothing
+// happens while a game runs.
+void ShowAnimationKey(EditorProgram& program, int key);

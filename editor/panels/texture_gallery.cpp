@@ -11,6 +11,7 @@
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/open_project.h"
 #include "platform/basics/joined_text.h"
 
@@ -120,6 +121,70 @@ void DescribeCell(Canvas& canvas, const SceneRecord& scene, const GalleryCell& c
     }
 }
 
+// A loaded scene under its title.
+struct GallerySection {
+    const SceneRecord* scene = nullptr;
+    std::string name;
+    std::shared_ptr<TextureManager> textures; // null: the device has them already
+    GalleryLayout pictures;
+};
+
+std::vector<GallerySection> SectionsOf(const Session& session, float viewWidth, float screenHeight,
+                                       float gap) {
+    const Scenes& scenes = *session.scenes;
+    std::vector<GallerySection> sections = {
+        {.scene = scenes.mainScene.get(), .name = session.project.path}};
+    for (const auto& secondary : scenes.secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            sections.push_back({.scene = secondary->scene.get(),
+                                .name = secondary->path,
+                                .textures = secondary->textureTable});
+        }
+    }
+    for (GallerySection& section : sections) {
+        section.pictures = LayOutSceneTextures(*section.scene, viewWidth, screenHeight, gap);
+    }
+    return sections;
+}
+
+void DrawSection(EditorProgram& program, Canvas& canvas, const GallerySection& section,
+                 const PixelBox& title, float gap) {
+    constexpr int64_t megabyte = 1 << 20;
+    const EditorInput& input = program.input;
+    const SceneRecord& scene = *section.scene;
+    const TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
+    const std::shared_ptr<TextureManager> ownTextures = program.device.textures;
+    const auto use = [&](const std::shared_ptr<TextureManager>& textures) {
+        if (section.textures != nullptr) {
+            Flush2DBatch(program.device);
+            SetTextureTable(program.device, textures);
+        }
+    };
+    std::optional<GalleryCell> hovered;
+    use(section.textures);
+    for (GalleryCell cell : section.pictures.cells) {
+        cell.box.y += title.y + title.height + gap;
+        const bool isHovered =
+            input.cursorRegion == CursorRegion::Viewport && !input.panelMouseCapture &&
+            Contains(cell.box, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY));
+        DrawPicture(program, scene, cell, isHovered);
+        hovered = isHovered ? cell : hovered;
+    }
+    use(ownTextures);
+    if (hovered) {
+        DescribeCell(canvas, scene, *hovered, style);
+        if (section.textures == nullptr) {
+            ChosenTexture(program) = hovered->slot;
+        }
+    }
+    FillBox(canvas, title, {255, 255, 255});
+    DrawLabel(canvas, Inset(title, gap, 0),
+              Joined("Textures: ", section.pictures.textureBytes / megabyte,
+                     " Mo   Bump: ", section.pictures.bumpBytes / megabyte, " Mo"),
+              style, Look::text, TextAlign::Right);
+    DrawLabel(canvas, Inset(title, gap, 0), section.name, style, Look::text);
+}
+
 void Scroll(EditorProgram& program, TextureGallery& gallery, float most) {
     constexpr float speedOfNotch = 10, slowing = 0.95f, rest = 0.1f;
     gallery.speed += speedOfNotch * std::exchange(program.input.wheelStep, 0.0f);
@@ -150,53 +215,38 @@ void DrawTextureGallery(EditorProgram& program) {
     if (!modes.textureGalleryShown) {
         return;
     }
-    if (InAnyMode(program, Mode::Game | Mode::CodeEditor | Mode::Sculpt | Mode::Brush) ||
-        modes.sprayMode || modes.bankBrowserOpen || modes.bankObjectsBrowserOpen ||
-        modes.replicatesBrowserOpen ||
+    if (InAnyMode(program, Mode::CodeEditor | Mode::Sculpt | Mode::Brush) || modes.sprayMode ||
+        modes.bankBrowserOpen || modes.bankObjectsBrowserOpen || modes.replicatesBrowserOpen ||
         std::exchange(Keys(program).keyStates[Key::Escape], 0) != 0) {
         modes.textureGalleryShown = false;
         RequestFrame(program);
         return;
     }
     const EditorLayout& layout = program.layout;
-    const SceneRecord& scene = CurrentScene(program);
     const auto width = static_cast<float>(layout.viewportWidth);
     const float gap = std::floor(0.0098f * static_cast<float>(layout.screenWidth));
     const auto top = static_cast<float>(layout.viewTop);
     const float viewHeight = static_cast<float>(layout.viewportHeight) - top;
-    const TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
-    const float titleHeight = 1.8f * static_cast<float>(style.pixels);
-    const GalleryLayout gallery =
-        LayOutSceneTextures(scene, width, static_cast<float>(layout.screenHeight), gap);
+    const float titleHeight =
+        1.8f * static_cast<float>(PanelTextStyle(CurrentPanelMetrics(program)).pixels);
+    const std::vector<GallerySection> sections =
+        SectionsOf(CurrentSession(program), width, static_cast<float>(layout.screenHeight), gap);
+    float height = 0;
+    for (const GallerySection& section : sections) {
+        height += titleHeight + gap + section.pictures.height;
+    }
     TextureGallery& state = program.shares.Get<TextureGallery>();
     if (program.input.cursorRegion == CursorRegion::Viewport) {
-        Scroll(program, state, std::max(gallery.height + titleHeight + gap - viewHeight, 0.0f));
+        Scroll(program, state, std::max(height - viewHeight, 0.0f));
     }
 
-    constexpr int64_t megabyte = 1 << 20;
-    const EditorInput& input = program.input;
     Canvas& canvas = program.shares.Get<Canvas>();
     BeginCanvas(canvas, program.device);
     FillBox(canvas, {0, top, width, viewHeight}, {}, 0, 0.68f);
-    const float first = top + titleHeight + gap - state.scroll;
-    for (GalleryCell cell : gallery.cells) {
-        cell.box.y += first;
-        const bool isHovered =
-            input.cursorRegion == CursorRegion::Viewport && !input.panelMouseCapture &&
-            Contains(cell.box, static_cast<float>(input.mouseX), static_cast<float>(input.mouseY));
-        DrawPicture(program, scene, cell, isHovered);
-        if (isHovered) {
-            ChosenTexture(program) = cell.slot;
-            DescribeCell(canvas, scene, cell, style);
-        }
+    float y = top - state.scroll;
+    for (const GallerySection& section : sections) {
+        DrawSection(program, canvas, section, {0, y, width, titleHeight}, gap);
+        y += titleHeight + gap + section.pictures.height;
     }
-    const PixelBox title = {0, top, width, titleHeight};
-    FillBox(canvas, title, {255, 255, 255});
-    DrawLabel(canvas, Inset(title, gap, 0),
-              Joined("Textures: ", gallery.textureBytes / megabyte,
-                     " Mo   Bump: ", gallery.bumpBytes / megabyte, " Mo"),
-              style, Look::text, TextAlign::Right);
-    DrawLabel(canvas, Inset(title, gap, 0), CurrentSession(program).project.path, style,
-              Look::text);
     EndCanvas(canvas);
 }

@@ -12,6 +12,7 @@
 #include "engine/render/batch_2d.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/texture_use.h"
 #include "platform/basics/joined_text.h"
 
 namespace {
@@ -40,14 +41,14 @@ std::vector<StripCell> PlaceCells(EditorProgram& program, float scale) {
     return cells;
 }
 
-std::string DescribeTexture(const SceneRecord& scene, int slot) {
+std::string DescribeTexture(SceneRecord& scene, int slot) {
     const ImageBuffer& picture = *scene.textureSlots[slot].picture;
     std::string text = Joined("TEXTURE ", slot, ":(", picture.width, ",", picture.height, ")");
     if (scene.bumpSlots[slot].used) {
         const ImageBuffer& heights = *scene.bumpSlots[slot].picture;
         text += Joined("\nBUMP:(", heights.width, ",", heights.height, ")");
     }
-    return text;
+    return text + (FindShownTextures(scene)[slot] ? "\nUSED" : "");
 }
 
 void ClickTexture(EditorProgram& program, int slot) {
@@ -138,16 +139,33 @@ void DrawTextureStrip(EditorProgram& program) {
 }
 
 void ScrollTextureStrip(EditorProgram& program) {
-    constexpr float speedOfNotch = -15;
-    if (!program.layout.textureStripShown || !program.workerDone ||
-        program.input.cursorRegion != CursorRegion::TextureStrip) {
+    constexpr float speedOfNotch = -15, speedOfPixel = 0.5f, slowing = 0.9f, rest = 0.1f;
+    if (!program.layout.textureStripShown || !program.workerDone) {
         return;
     }
     TextureStrip& strip = program.shares.Get<TextureStrip>();
-    strip.textureStripVelocity += speedOfNotch * std::exchange(program.input.wheelStep, 0.0f);
-    const auto take = [&](int key) {
-        return std::exchange(Keys(program).keyStates[key], 0) != 0 ? 1 : 0;
-    };
-    const int step = (take(Key::Left) - take(Key::Right)) * (program.layout.viewportWidth / 3);
-    strip.textureStripOffset = std::min(strip.textureStripOffset + static_cast<float>(step), 0.0f);
+    EditorInput& input = program.input;
+    const int moved = input.mouseX - std::exchange(strip.pointerX, input.mouseX);
+    if (input.cursorRegion == CursorRegion::TextureStrip) {
+        strip.textureStripVelocity += speedOfNotch * std::exchange(input.wheelStep, 0.0f);
+        if (input.mouseButtons[rightButton] && !input.pressed[rightButton]) {
+            strip.textureStripVelocity += speedOfPixel * static_cast<float>(moved);
+        }
+        const auto take = [&](int key) {
+            return std::exchange(Keys(program).keyStates[key], 0) != 0 ? 1 : 0;
+        };
+        const int step = (take(Key::Left) - take(Key::Right)) * (program.layout.viewportWidth / 3);
+        strip.textureStripOffset += static_cast<float>(step);
+    }
+    const float frames = std::clamp(input.frameStepFactor, 0.0f, 4.0f);
+    strip.textureStripOffset += strip.textureStripVelocity * frames;
+    strip.textureStripVelocity *= std::pow(slowing, frames);
+    if (strip.textureStripOffset > 0) {
+        strip.textureStripOffset = strip.textureStripVelocity = 0;
+    }
+    if (std::abs(strip.textureStripVelocity) > rest) {
+        RequestFrame(program);
+    } else {
+        strip.textureStripVelocity = 0;
+    }
 }

@@ -10,10 +10,12 @@ struct EditorProgram;
 struct TextureStrip {
     float textureStripOffset = 0;   // never above 0
     float textureStripVelocity = 0; // in a sixtieth of a second
+    int pointerX = 0;               // in the last frame
 };
 
 void ToggleTextureStrip(EditorProgram& program);
 
-// In each frame: takes the wheel and the left and right arrows while the pointer is on the strip.
+// In each frame: the wheel, the left and right arrows and a drag with the right button move the
+// strip while the pointer is on it, and it glides on.
 void ScrollTextureStrip(EditorProgram& program);
 void DrawTextureStrip(EditorProgram& program);

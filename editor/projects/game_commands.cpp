@@ -7,6 +7,8 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/screen_text_slots.h"
 #include "engine/render/program_fonts.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/script_paths.h"
@@ -23,11 +25,14 @@ struct StopTip {
 };
 
 // The game is over. The script editor marks the line, and opens there.
-void ShowScriptError(EditorProgram& program, const Session& session) {
-    const GameRun& game = *session.game;
+void ShowScriptError(EditorProgram& program, Session& session) {
+    GameRun& game = *session.game;
     ScriptErrors& errors = session.editor->scriptErrors;
+    if (std::exchange(game.scripts.shown, 0) != 0) {
+        errors = {}; // those of another script
+    }
     errors.lines.push_back({game.error, game.errorLine});
-    errors.firstErrorLine = errors.shownLine = game.errorLine;
+    errors.firstErrorLine = errors.shownLine = std::max(game.errorLine, 1);
     const std::string line =
         game.errorLine > 0 ? "Line " + std::to_string(game.errorLine) + ": " : "";
     ShowMessageText(program, "Runtime Error in Script\n\n" + line + Utf8OfScriptText(game.error));
@@ -36,6 +41,11 @@ void ShowScriptError(EditorProgram& program, const Session& session) {
 void PlayFrame(EditorProgram& program, Session& session) {
     if (!RunGameFrame(session)) {
         ShowScriptError(program, session);
+    }
+    // The panels of bones follow the sequence that a script plays.
+    if (const int key = std::exchange(RunShare<ScreenTextSlots>(session).playedBonesKey, -1);
+        key >= 0) {
+        session.editor->modes.bonesKey = key;
     }
 }
 

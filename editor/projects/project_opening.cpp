@@ -18,6 +18,7 @@
 #include "editor/state/recent_files.h"
 #include "editor/state/window_title.h"
 #include "engine/animation/keyframe_playback.h"
+#include "engine/edit/core/targets.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
@@ -117,7 +118,8 @@ Vec3 CurrentPlace(const SceneRecord& scene) {
     return {objects[current]->x, objects[current]->y, objects[current]->z};
 }
 
-// Objects that joined the scene stand beside the one that was current, and are current now.
+// Objects that joined the scene stand beside the one that was current, and are selected now: the
+// added ones if there are any.
 void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
                          const Vec3& offset) {
     const auto move = [&](std::vector<std::unique_ptr<Object3D>>& objects, int first) {
@@ -137,11 +139,17 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
         scene.addedObjects[i]->envMapped = false;
     }
     ComputeObjectBounds(scene);
-    scene.editTargetAdded = AddedObjectCount(scene) > placement.addedObjects;
-    if (scene.editTargetAdded) {
-        scene.selectedObjectIndex[0] = placement.addedObjects;
-    } else if (WorldObjectCount(scene) > placement.worldObjects) {
-        scene.selectedObjectIndex[0] = placement.worldObjects;
+    ClearObjectMarks(scene);
+    const bool isAdded = AddedObjectCount(scene) > placement.addedObjects;
+    const int first = isAdded ? placement.addedObjects : placement.worldObjects;
+    const int end = isAdded ? AddedObjectCount(scene) : WorldObjectCount(scene);
+    for (int i = first; i < end; i++) {
+        StateOf(scene, {isAdded, i}).selected = true;
+    }
+    scene.editTargetAdded = isAdded;
+    if (first < end) {
+        scene.multiSelectMode = true;
+        scene.selectedObjectIndex[0] = first;
     }
     RebuildObjectBuffersAll(scene);
 }

@@ -154,6 +154,15 @@ void RunSceneTabBar(EditorProgram& program) {
     }
 }
 
+void SlideSceneTabs(EditorProgram& program, int step) {
+    const int count = static_cast<int>(program.tabs.tabs.size());
+    const int next = (program.tabs.current + step + count) % count;
+    if (program.workerDone && program.opening == nullptr &&
+        !IsBorrowed(*program.tabs.tabs[next], CurrentTab(program))) {
+        Show(program, next);
+    }
+}
+
 void DoNewSceneTab(EditorProgram& program) {
     if (IsIdle(program) && CreateScene(program)) {
         Show(program, static_cast<int>(program.tabs.tabs.size()) - 1);

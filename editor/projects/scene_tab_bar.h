@@ -3,8 +3,8 @@
 // The tabs along the top of the 3D view: one for each open project, a box that closes the shown one
 // and a box for a new one. While a game runs the bar slides away until the pointer comes near.
 //
-// Tabs come and go only while no game runs; the mouse can always show another one, unless the
-// running game borrowed it.
+// Tabs come and go only while no game runs; the mouse and keys can always show another one,
+// unless the running game borrowed it.
 
 #include "editor/canvas/canvas.h"
 
@@ -39,6 +39,9 @@ TabBarHit FindTabBarPart(const TabBarShape& shape, int x);
 void AdvanceSceneTabBar(EditorProgram& program);
 // And behind it, with the full viewport: draws the bar, and takes a click on it.
 void RunSceneTabBar(EditorProgram& program);
+
+// Shows the next tab (1) or the previous one (-1), as a click on it does.
+void SlideSceneTabs(EditorProgram& program, int step);
 
 // Commands. Both do nothing while a game runs.
 void DoNewSceneTab(EditorProgram& program);

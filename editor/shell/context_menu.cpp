@@ -1,8 +1,10 @@
 #include "editor/shell/context_menu.h"
 
+#include <cmath>
 #include <utility>
 
 #include "editor/code/script_editor.h"
+#include "editor/panels/texture_strip.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/elements.h"
@@ -56,7 +58,10 @@ std::optional<ContextMenu> ChooseContextMenu(EditorProgram& program) {
         return std::nullopt;
     }
     if (region == CursorRegion::TextureStrip) {
-        return ContextMenu::TextureOptions;
+        // A drag with the same button moves the strip.
+        constexpr float slow = 1;
+        const float speed = program.shares.Get<TextureStrip>().textureStripVelocity;
+        return std::abs(speed) < slow ? std::optional(ContextMenu::TextureOptions) : std::nullopt;
     }
     if (InAnyMode(program, Mode::CodeEditor)) {
         return CurrentEditor(program).modes.shaderEditorShown ? ContextMenu::Shader

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "editor/panels/editor_panels.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/bone_overlay.h"
 #include "engine/animation/bone_pose.h"
-#include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
@@ -45,14 +45,7 @@ void StepBonesKey(EditorProgram& program, int step) {
 }
 
 void StepAnimationKey(EditorProgram& program, int step) {
-    SceneRecord& scene = CurrentScene(program);
-    KeyframeTrack& track = scene.keyframeTrack;
-    const int key = std::clamp(track.currentKey + step, 0, AnimationKeyCount(track));
-    if (key != track.currentKey) {
-        AnimatedScene animated = AnimatedSceneOf(scene);
-        ApplyKeyframeColumn(track, animated, key);
-        track.currentKey = key;
-    }
+    ShowAnimationKey(program, CurrentScene(program).keyframeTrack.currentKey + step);
 }
 
 void StepVertexKey(EditorProgram& program, int step) {

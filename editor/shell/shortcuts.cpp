@@ -4,12 +4,13 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
-#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/code/shader_editor.h"
+#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/panels/public_parameters.h"
 #include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/scene_tab_bar.h"
 #include "editor/shell/bone_posing_keys.h"
 #include "editor/shell/key_stepping.h"
 #include "editor/shell/map_key_tools.h"
@@ -24,8 +25,10 @@
 #include "editor/viewport/bone_overlay.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
+#include "engine/game/project_scripts.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/scene_record.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
@@ -70,6 +73,46 @@ void UseBank(EditorProgram& program, int bank) {
     RunEdit(program, CommandId::AddObjectStep, [creates, bank](Edit& edit) {
         return creates ? CreateFromBank(edit, bank) : StoreIntoBank(edit, bank);
     });
+}
+
+// The shown script, as it is now.
+bool CompileForGame(EditorProgram& program) {
+    SyncScriptTexts(program);
+    Session& session = CurrentSession(program);
+    ScriptErrors& errors = CurrentEditor(program).scriptErrors = {};
+    if (CompileProjectScript(session, compileShownScript)) {
+        return true;
+    }
+    ReportFunctionErrors(errors, session.game->scripts.errors, 0);
+    ShowMessageText(program, "Error(s) in script.");
+    return false;
+}
+
+// A tab's share: the editor that the game covers, which comes back when the key ends the game.
+struct EditorToReopen {
+    void (*toggle)(EditorProgram&) = nullptr;
+};
+
+void PlayOrEdit(EditorProgram& program) {
+    EditorToReopen& hidden = CurrentEditor(program).shares.Get<EditorToReopen>();
+    if (!InAnyMode(program, Mode::Game)) {
+        hidden = {};
+        if (InAnyMode(program, Mode::CodeEditor)) {
+            if (!CompileForGame(program)) {
+                return;
+            }
+            hidden.toggle = CurrentEditor(program).modes.shaderEditorShown ? ToggleShaderEditor
+                                                                           : ToggleScriptEditor;
+            hidden.toggle(program);
+        }
+    }
+    DoPlayGame(program);
+    if (!InAnyMode(program, Mode::Game)) {
+        const auto toggle = std::exchange(hidden, {}).toggle;
+        if (toggle != nullptr && !InAnyMode(program, Mode::CodeEditor)) {
+            toggle(program);
+        }
+    }
 }
 
 void TunePublicValues(EditorProgram& program, int showsGeneral) {
@@ -173,7 +216,9 @@ constexpr Shortcut shortcuts[] = {
     {'O', ctrl, notEditing, Post, CommandId::Load},
     {'S', ctrl, notEditing, Post, CommandId::Save},
     {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>},
-    {F(3), alone, noPlaying, Just<DoPlayGame>},
+    {F(1), shift, Mode::Working, SlideSceneTabs, 1},
+    {F(2), shift, Mode::Working, SlideSceneTabs, -1},
+    {F(3), alone, noPlaying, Just<PlayOrEdit>},
     {Key::Space, ctrl, Mode::CodeEditor, TunePublicValues, 0, Fires::Once, In<Mode::Game>},
     {Key::Space, ctrl | shift, Mode::CodeEditor, TunePublicValues, 1, Fires::Once, In<Mode::Game>},
     {Key::Tab, shift, Mode::CodeEditor, Just<RestartGameInEditor>, 0, Fires::Once, In<Mode::Game>},

@@ -301,6 +301,15 @@ std::string_view ResetSelectedObjectKeys(KeyframeTrack& track, const AnimatedSce
     return selection.multiSelectionMode ? "OBJECTS RESETED" : "OBJECT RESETED";
 }
 
+std::string_view ResetCameraKeys(KeyframeTrack& track) {
+    if (!HasKeys(track)) {
+        return {};
+    }
+    track.loopCount = 0;
+    std::ranges::fill(track.cameraKeys, track.startCamera);
+    return "CAMERA RESETED";
+}
+
 std::string_view StoreSelectedStartPositions(KeyframeTrack& track, const AnimatedScene& scene,
                                              const ObjectSelection& selection) {
     const std::vector<int> objects = SelectedObjects(scene, selection);

@@ -42,6 +42,8 @@ std::string_view ResetAllKeysWithFrame(KeyframeTrack& track, const AnimatedScene
 // one.
 std::string_view ResetSelectedObjectKeys(KeyframeTrack& track, const AnimatedScene& scene,
                                          const ObjectSelection& selection);
+// All keys of the camera become its start.
+std::string_view ResetCameraKeys(KeyframeTrack& track);
 // These objects start from where they are.
 std::string_view StoreSelectedStartPositions(KeyframeTrack& track, const AnimatedScene& scene,
                                              const ObjectSelection& selection);

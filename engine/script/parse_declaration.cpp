@@ -100,12 +100,14 @@ struct ArraySize {
 
 // False: the size was reported.
 bool ParseArraySize(ScriptParser& parser, ArraySize& size, bool isStruct, size_t start) {
+    bool isOpen = false;
     const auto readOne = [&](int& count) {
         const size_t first = parser.position;
         const bool isSound = ParseExpression(parser) >= 0;
         const std::string text = TextOfTokens(parser.source, first, parser.position);
         count = isSound ? EvaluateIntText(text) : 0;
-        return Accept(parser, "]") && count > 0;
+        isOpen = !Accept(parser, "]");
+        return !isOpen && count > 0;
     };
     if (!Accept(parser, "[")) {
         return true;
@@ -113,16 +115,22 @@ bool ParseArraySize(ScriptParser& parser, ArraySize& size, bool isStruct, size_t
     size.isArray = true;
     if (Accept(parser, "auto")) {
         size.isAuto = true;
-        return Accept(parser, "]");
+        isOpen = !Accept(parser, "]");
+    } else {
+        const bool isSound =
+            readOne(size.count) && (!Accept(parser, "[") || readOne(size.columns)) &&
+            static_cast<int64_t>(size.count) * std::max(1, size.columns) <= maximumDataBytes;
+        if (!isSound && !isOpen) {
+            ReportHerePlain(parser,
+                            isStruct ? "error defining struct array..." : "error defining array...",
+                            StatementText(parser, start));
+            return false;
+        }
     }
-    if (!readOne(size.count) || (Accept(parser, "[") && !readOne(size.columns)) ||
-        static_cast<int64_t>(size.count) * std::max(1, size.columns) > maximumDataBytes) {
-        ReportHerePlain(parser,
-                        isStruct ? "error defining struct array..." : "error defining array...",
-                        StatementText(parser, start));
-        return false;
+    if (isOpen) {
+        ReportMissing(parser, "hooks missing ???");
     }
-    return true;
+    return !isOpen;
 }
 
 bool IsPlainNumber(const std::vector<ExpressionNode>& nodes, int node) {
@@ -210,7 +218,8 @@ void StoreInitial(ScriptVariable& variable, size_t index, double value) {
 }
 
 // The nodes between the braces. No value: there was an error.
-std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind) {
+std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind,
+                                           const std::string& declaration) {
     std::vector<int> items;
     while (!IsNext(parser, "}")) {
         const int item = ParseInitialValue(parser, kind);
@@ -223,8 +232,7 @@ std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind
         }
     }
     if (!Accept(parser, "}")) {
-        ReportHere(parser, "missing semi-colon or erronous array content definition",
-                   StatementText(parser, parser.position));
+        ReportHere(parser, "missing semi-colon or erronous array content definition", declaration);
         return std::nullopt;
     }
     return items;
@@ -282,7 +290,7 @@ void ParseInitialiser(Scope& scope, ScriptVariable& variable, bool isArray,
                       const std::string& text) {
     ScriptParser& parser = scope.parser;
     if (Accept(parser, "{")) {
-        if (const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind)) {
+        if (const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind, text)) {
             InitialiseItems(scope, variable, *items, text);
         }
         return;
@@ -356,7 +364,7 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
         }
         const size_t values = parser.position;
         parser.position += 2;
-        const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind);
+        const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind, text);
         if (!items) {
             return false;
         }

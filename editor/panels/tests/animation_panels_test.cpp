@@ -30,7 +30,7 @@ protected:
     }
 };
 
-constexpr int keySlider = 3, countSlider = 10, followingSwitch = 26, storeRow = 12;
+constexpr int keySlider = 3, resetRow = 7, countSlider = 10, followingSwitch = 26, storeRow = 12;
 
 } // namespace
 
@@ -53,6 +53,25 @@ TEST_F(AnimationPanels, AnObjectMovesBetweenItsKeys) {
     EXPECT_EQ(Mesh(Sample::crate).x, start);
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Scene().keyframeTrack.addedObjects[Sample::crate.index].keys[10].position.x, start);
+}
+
+TEST_F(AnimationPanels, TheCameraGoesBackToItsStart) {
+    Build();
+    MoveSlider(animationTitle, countSlider, 4);
+    std::vector<CameraKey>& keys = Scene().keyframeTrack.cameraKeys;
+    const CameraKey start = keys[2];
+    keys[2].eye.x += 5;
+    Click(animationTitle, resetRow, 2);
+    EXPECT_EQ(Scene().keyframeTrack.cameraKeys[2], start);
+}
+
+TEST_F(AnimationPanels, AKeyShowsThePoseThatItHolds) {
+    Build();
+    MakeCurrent(Scene(), Sample::figure);
+    MoveSlider(animationTitle, countSlider, 4);
+    Scene().keyframeTrack.worldObjects[Sample::figure.index].keys[2].bonesKey = 7;
+    MoveSlider(animationTitle, keySlider, 2);
+    EXPECT_EQ(CurrentEditor(program).modes.bonesKey, 7);
 }
 
 TEST_F(AnimationPanels, DialogsOfFigures) {

@@ -6,6 +6,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/panels/floating_windows.h"
 #include "editor/panels/panel_parts.h"
+#include "editor/panels/texture_strip.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "editor/state/impostor_modes.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
@@ -117,4 +118,21 @@ TEST_F(EditorPanels, WaysToSculptExcludeEachOther) {
     EXPECT_EQ(brush.symmetry, 3);
     Panel(paintingTitle).click(program, PanelButtonCode(46, 2));
     EXPECT_NEAR(brush.force, 0.01f, 1e-6f);
+}
+
+TEST_F(EditorPanels, TheTextureStripGlidesByTheWheelAndByADrag) {
+    const TextureStrip& strip = program.shares.Get<TextureStrip>();
+    program.layout.textureStripShown = true;
+    program.input.cursorRegion = CursorRegion::TextureStrip;
+    program.input.wheelStep = 1;
+    for (int i = 0; i < 100; i++) {
+        ScrollTextureStrip(program);
+    }
+    EXPECT_NEAR(strip.textureStripOffset, -150, 2);
+    program.input.mouseButtons[rightButton] = true;
+    program.input.mouseX += 10;
+    for (int i = 0; i < 100; i++) {
+        ScrollTextureStrip(program);
+    }
+    EXPECT_NEAR(strip.textureStripOffset, -100, 3);
 }

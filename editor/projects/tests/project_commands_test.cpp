@@ -5,6 +5,7 @@
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/targets.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
@@ -122,6 +123,8 @@ TEST_F(ProjectOpeningTest, MergedObjectsStandBesideTheCurrentOne) {
     EXPECT_EQ(Scene().addedObjects[2]->x, 10);
     EXPECT_EQ(Scene().worldObjects[1]->x, 10);
     EXPECT_EQ(Scene().selectedObjectIndex[0], 1);
+    EXPECT_TRUE(Scene().multiSelectMode);
+    EXPECT_EQ(MarkedObjects(Scene()), (std::vector<ObjectRef>{{true, 1}, {true, 2}}));
 }
 
 // Without a current object they stay where their file has them, and are joined to the rooms there.

@@ -157,6 +157,31 @@ TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
     EXPECT_EQ(CursorLine(ShownScript(program)), 2);
 }
 
+TEST_F(CodeEditors, TheKeyThatPlaysTakesTheTextAsItIs) {
+    Scene().scripts[0] =
+        "int steps;\nvoid OPEN() { steps = 1; }\nvoid LOOP() {}\nvoid CLOSE() {}\n";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileAllScripts));
+    Press(F(6));
+    MoveCursorTo(ShownScript(program), 1, 23);
+    Type("0");
+    Press(F(3));
+    EXPECT_TRUE(InAnyMode(program, Mode::Game));
+    EXPECT_FALSE(InAnyMode(program, Mode::CodeEditor));
+    ScriptProgram& script = *CurrentSession(program).game->scripts.programs[0];
+    EXPECT_EQ(FindGlobalVariable(script, "steps")->Ints()[0], 10);
+    Press(F(3));
+    EXPECT_FALSE(InAnyMode(program, Mode::Game));
+    EXPECT_TRUE(InAnyMode(program, Mode::CodeEditor)) << "as it was before the game";
+
+    MoveCursorTo(ShownScript(program), 2, 13);
+    Type("walk();");
+    Press(F(3));
+    Frame();
+    EXPECT_EQ(TakeMessages(), "Error(s) in script.");
+    EXPECT_FALSE(InAnyMode(program, Mode::Game));
+    EXPECT_EQ(ErrorLines(), std::vector<int>{3});
+}
+
 TEST_F(CodeEditors, RunningGameTakesTheFunctionAtTheCursor) {
     Scene().scripts[0] =
         "int steps;\nvoid OPEN() {}\nvoid LOOP() {\n  int i;\n  i = 1;\n"

@@ -5,6 +5,7 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/movie_capture.h"
+#include "editor/projects/scene_tabs.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/key_stepping.h"
@@ -124,6 +125,16 @@ TEST_F(Shell, KeysPoseTheSelectedBone) {
     turnTwice();
     ASSERT_EQ(program.postedCommands.size(), 2u);
     EXPECT_EQ(program.postedCommands.front().id, 40066);
+}
+
+TEST_F(Shell, ShiftAndFunctionKeysSlideTabs) {
+    ASSERT_TRUE(CreateScene(program));
+    ASSERT_TRUE(CreateScene(program));
+    constexpr int next = Key::F1, previous = Key::F1 + 1;
+    for (const auto& [key, shown] : {std::pair(next, 1), {next, 2}, {next, 0}, {previous, 2}}) {
+        Type({Key::LeftShift, key});
+        EXPECT_EQ(program.tabs.current, shown);
+    }
 }
 
 TEST_F(Shell, ShortcutsPostTheirCommands) {

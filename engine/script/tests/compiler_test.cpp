@@ -41,6 +41,8 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
          "In line 1, In function f, \"\" -> [hooks missing ???]"},
         {"void f() { int a; a = (1 + 2; }",
          "In line 1, In function f, \"\" -> [bracket missing ???]"},
+        {"int t[3;\nint b;", "In line 1, \"\" -> [hooks missing ???]"},
+        {"int t[auto = {1};", "In line 1, \"\" -> [hooks missing ???]"},
         {"void f() {\nLOG(\"a);\n}", "In line 2, \"\" -> [quote missing ???]"},
         {"string s = \"a;\nint b;", "In line 1, \"\" -> [quote missing ???]"},
         {"int a;\n/* int b;", "In line 2, \"/*\" -> [syntax error...]"},
@@ -48,6 +50,7 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         // Statements
         {"void f() { int a; f()\n a = 2; }", "In line 1, \"f()\" -> [missing semicolon...]"},
         {"void f() {\nint a\na = 2; }", "In line 2, \"int a\" -> [missing semicolon...]"},
+        {"int a\nvoid f() { }", "In line 1, \"int a\" -> [missing semicolon...]"},
         {"void f() {\nLOGi((1 + 2)\nf(); }",
          "In line 2, In function f, \"\" -> [bracket missing ???]"},
         {"void f() { vector v; v++; }",
@@ -70,6 +73,8 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         // Declarations
         {"int t[auto];",
          "In line 1, \"int t[auto]\" -> [error defining array, 'auto' needs values...]"},
+        {"int t[2] = {1, 2\nint b;",
+         "In line 2, \"int t[2]=\" -> [missing semi-colon or erronous array content definition]"},
         {"int t[0];", "In line 1, \"int t[0]\" -> [error defining array...]"},
         {"int t[2000000000][2000000000];",
          "In line 1, \"int t[2000000000][2000000000]\" -> [error defining array...]"},
@@ -94,6 +99,12 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"vector v; void f() { v.w = 1; }",
          "In line 1, In function f, \"v\" -> [variable misused as structure..., did you mean "
          "(vector)'v' ?]"},
+        {"struct S { int a; } struct S s[3]; int i; void f() { i = s[i + 1].b; }",
+         "In line 1, In function f, \"b\" -> [unknown field for structure...]"},
+        {"struct S { int a; } struct S s; void f() { LOG(s.a); }",
+         "In line 1, In function f, \"Needs a string field.\" -> [Parameter error]"},
+        {"vector v[2]; int i; void f() { if (v[1]) i = 1; }",
+         "In line 1, In function f, \"v\" -> [invalid expression...structure used as single]"},
         {"vector v; matrix m; void f() { v = m; }",
          "In line 1, In function f, \"v\" -> [unmatching structure type (vector matrix float)]"},
         {"struct S { int a; } struct S s, t; void f() { s = t; }",

@@ -109,7 +109,7 @@ int32_t UpdateBlendedBuffers(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     Object3D& mesh = MeshOf(scene, {true, call.Int(0)});
     const AddedObjectState& state = scene.addedStates[call.Int(0)];
-    if (!scene.superRender || state.buffer == nullptr) {
+    if (state.buffer == nullptr) {
         return 0;
     }
     bool isFilled = FillVertexBufferFromObject(*state.buffer, mesh, state.buffer->flags);

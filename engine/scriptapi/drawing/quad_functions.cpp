@@ -77,6 +77,7 @@ int32_t DrawQuad(ScriptCall& call) {
     next += kind.hasMap ? 4 : 0;
     const Vec4 c = kind.hasColor ? ColorFrom(call, next) : RunShare<QuadColor>(call).quadColor;
 
+    const UsualStates states(call, kind.states);
     if (kind.canBeSharpened && DrawTargetWithSharpening(*call.session, call.Int(0), x, y, w, h)) {
         return 0;
     }
@@ -85,7 +86,6 @@ int32_t DrawQuad(ScriptCall& call) {
         RunShare<QuadFlip>(call).showsTargetsFlipped) {
         map = {map.x, 1 - map.y, map.z, 1 - map.w};
     }
-    const UsualStates states(call, kind.states);
     SetCurrentTexture(device, DeviceTexture(call, 0));
     const auto left = static_cast<float>(x), top = static_cast<float>(y);
     const auto width = static_cast<float>(w), height = static_cast<float>(h);

@@ -1,6 +1,7 @@
 // The two lamps that each added object can carry.
 
 #include "engine/mesh/transforms.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/view_culling.h"
 #include "engine/scriptapi/lights/setting_handlers.h"
 
@@ -71,20 +72,22 @@ int32_t SwitchLampsInReflections(ScriptCall& call) {
 
 int32_t HideUnlitObjects(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
-    for (AddedObjectState& object : scene.addedStates) {
-        object.visible = false;
+    const int count = AddedObjectCount(scene);
+    std::vector<Mat4> places; // of hidden objects the drawing keeps none
+    for (int i = 0; i < count; i++) {
+        places.push_back(AddedObjectMatrix(scene, i));
+        scene.addedStates[i].visible = false;
     }
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
+    for (int i = 0; i < count; i++) {
         const AttachedLight& lamp = scene.addedStates[i].attachedLights[first];
-        const Vec3 place = Transformed(lamp.position, scene.addedObjects[i]->placementMatrix);
+        const Vec3 place = Transformed(lamp.position, places[i]);
         if (!(lamp.attenuation > 0) || !TestSphereOcclusion(scene, place, lamp.range) ||
             Vec3Length(place - scene.camera) >= scene.zfarShadows) {
             continue;
         }
-        for (int lit = 0; lit < AddedObjectCount(scene); lit++) {
-            const Object3D& object = *scene.addedObjects[lit];
-            if (Vec3Length(TranslationOf(object.placementMatrix) - place) <
-                object.radius + lamp.range) {
+        for (int lit = 0; lit < count; lit++) {
+            if (Vec3Length(TranslationOf(places[lit]) - place) <
+                scene.addedObjects[lit]->radius + lamp.range) {
                 scene.addedStates[lit].visible = true;
             }
         }

@@ -122,8 +122,9 @@ bool PointCoveredByOtherObject(const SceneRecord& scene, int skip, const Vec3& p
             continue;
         }
         const Vec3 from = point - reach;
-        if (const auto hit = RayHitsObject(object, from, point + reach, from)) {
-            return point.y > hit->point.y && object.faces[hit->face].nt != texture;
+        const auto hit = RayHitsObject(object, from, point + reach, from);
+        if (hit && point.y > hit->point.y && object.faces[hit->face].nt != texture) {
+            return true;
         }
     }
     return false;
