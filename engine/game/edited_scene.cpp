@@ -208,7 +208,6 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
     scene.editTargetAdded = edited.editTargetAdded;
     scene.voxelObject.reset();
     scene.voxelBuffer.reset();
-    scene.waterVoxelObject.reset();
     for (const int object : RestoreWorldStartState(scene)) {
         CreateWorldVertexBuffer(scene, object);
     }

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "engine/io/packing.h"
-#include "platform/basics/free_memory.h"
 
 namespace {
 
@@ -54,11 +53,6 @@ void WriteString(MemoryWriteStream& stream, std::string_view text) {
 
 void WriteBytes(MemoryWriteStream& stream, std::span<const uint8_t> bytes) {
     stream.bytes.insert(stream.bytes.end(), bytes.begin(), bytes.end());
-}
-
-void MemoryWriteStreamFree(MemoryWriteStream& stream) {
-    FreeMemory(stream.bytes);
-    stream.compressed.reset();
 }
 
 void MemoryWriteStreamCompress(MemoryWriteStream& stream) {

@@ -80,18 +80,9 @@ inline void WriteVec3(MemoryWriteStream& stream, const Vec3& value) {
 void WriteString(MemoryWriteStream& stream, std::string_view text);
 void WriteBytes(MemoryWriteStream& stream, std::span<const uint8_t> bytes);
 
-inline size_t MemoryWriteStreamSize(const MemoryWriteStream& stream) {
-    return stream.bytes.size();
-}
-// Empties the stream for the next block; the compress flag stays.
-void MemoryWriteStreamFree(MemoryWriteStream& stream);
-
 // Packs what was written, unless compression is off: quickly, or better.
 void MemoryWriteStreamCompress(MemoryWriteStream& stream);
 void MemoryWriteStreamCompressDefault(MemoryWriteStream& stream);
-inline void MemoryWriteStreamDisableCompression(MemoryWriteStream& stream) {
-    stream.compressFlag = false;
-}
 // The bytes to store: packed ones, or all that was written when compression is off. Compress first.
 std::span<const uint8_t> MemoryWriteStreamData(const MemoryWriteStream& stream);
 // Adds the stored block to the target. False: it is too large for its 32-bit lengths, or was not
@@ -169,7 +160,4 @@ std::string ReadStringAlt(MemoryReadStream& stream);
 // is damaged.
 [[nodiscard]] size_t MemoryReadStreamFromBlock(MemoryReadStream& stream,
                                                std::span<const uint8_t> memory);
-inline void MemoryReadStreamDisableCompression(MemoryReadStream& stream) {
-    stream.compressedFlag = false;
-}
 void MemoryReadStreamFree(MemoryReadStream& stream);

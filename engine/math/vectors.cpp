@@ -6,7 +6,6 @@
 #include <bit>
 #include <cmath>
 #include <cstdint>
-#include <cstdlib>
 
 #include "platform/basics/text_numbers.h"
 #include "platform/jobs/inherited_values.h"
@@ -69,36 +68,8 @@ void PostMultiplyBasis(Mat4& m, const Vec3& position, const Vec3& x, const Vec3&
 
 } // namespace
 
-void Vec2Init(Vec2& v, float x, float y) {
-    v = {x, y};
-}
-
-void Vec3Init(Vec3& v, float x, float y, float z) {
-    v = {x, y, z};
-}
-
-void Vec4Init(Vec4& v, float x, float y, float z, float w) {
-    v = {x, y, z, w};
-}
-
-void Vec4InitW1(Vec4& v, float x, float y, float z) {
-    v = {x, y, z, 1};
-}
-
-void Vec4FromVec3(Vec4& out, const Vec3& v) {
-    out = {v.x, v.y, v.z, 1};
-}
-
-void QuatIdentity(Quat& q) {
-    q = Quat();
-}
-
 void Mat4Identity(Mat4& m) {
     m = Mat4();
-}
-
-void SetUpAxis(float x, float y, float z) {
-    upAxis = {x, y, z};
 }
 
 void Mat4GetTranslation(const Mat4& m, Vec3& out) {
@@ -180,14 +151,6 @@ float PlaneDistance(const Vec4& plane, const Vec3& p) {
 Vec3& TransformPointByMatrix(Vec3& out, const Vec3& p, const Mat4& m) {
     out = Transformed(p, m);
     return out;
-}
-
-int IntAbs(int i) {
-    return i < 0 ? static_cast<int>(0u - static_cast<uint32_t>(i)) : i;
-}
-
-float AbsFloat(float x) {
-    return x >= 0 ? x : -x;
 }
 
 float FastInverseSqrt(float x) {

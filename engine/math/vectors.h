@@ -111,14 +111,7 @@ inline Vec3& operator*=(Vec3& v, float s) {
 
 // ---- Making and reading
 
-void Vec2Init(Vec2& v, float x, float y);
-void Vec3Init(Vec3& v, float x, float y, float z);
-void Vec4Init(Vec4& v, float x, float y, float z, float w);
-void Vec4InitW1(Vec4& v, float x, float y, float z);
-void Vec4FromVec3(Vec4& out, const Vec3& v); // w is 1
-void QuatIdentity(Quat& q);
 void Mat4Identity(Mat4& m);
-void SetUpAxis(float x, float y, float z);
 void Mat4GetTranslation(const Mat4& m, Vec3& out);
 void Mat4Translate(Mat4& m, float x, float y, float z);
 void Mat4TranslateVec(Mat4& m, const Vec3& v);
@@ -179,8 +172,6 @@ float Vec3NormalizeReturnLength(Vec3& v); // returns the length
 void Vec3NormalizeFast(Vec4& plane);      // all four numbers, by the length of the normal
 void Vec2RotateDegrees(Vec2& v, float degrees);
 float PlaneDistance(const Vec4& plane, const Vec3& p);
-int IntAbs(int i);
-float AbsFloat(float x);
 
 // p * m, for points; for directions m has no translation.
 inline Vec3 Transformed(const Vec3& p, const Mat4& m) {

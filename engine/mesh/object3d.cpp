@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "engine/mesh/object_swap.h"
-#include "platform/basics/free_memory.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -224,22 +223,4 @@ void CompactObjectVertices(Object3D& object) {
     object.keys = std::move(compact->keys);
     object.edgeList.clear();
     object.sortWindow = -1;
-}
-
-void Object3DFree(Object3D& object) {
-    FreeMemory(object.vertices);
-    FreeMemory(object.faces);
-    FreeMemory(object.keys);
-    FreeMemory(object.edgeList);
-    object.rayCache = object.storedRayCache = nullptr;
-    object.objectText.clear();
-    for (const auto version : objectVersions) {
-        object.*version = nullptr;
-    }
-    object.vertexBuffer = nullptr;
-    object.vertexBuffer2 = nullptr;
-    object.hasNeighbours = false;
-    object.sortWindow = -1;
-    object.swapped = false;
-    object.swapBuffer = nullptr;
 }

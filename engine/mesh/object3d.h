@@ -332,6 +332,3 @@ std::unique_ptr<Object3D> ExtractTaggedFaces(const Object3D& object, int tag);
 std::unique_ptr<Object3D> ExtractFacesByTexture(const Object3D& object, int texture);
 // Drops the vertices that no face uses.
 void CompactObjectVertices(Object3D& object);
-
-// Releases all that the object holds, and keeps the fields that describe it.
-void Object3DFree(Object3D& object);

@@ -20,11 +20,6 @@ void ResetPhysicsWorld(PhysicsWorld& world) {
     world.floorLevel = lowestFloorLevel;
 }
 
-void ReleasePhysicsWorld(PhysicsWorld& world) {
-    ResetPhysicsWorld(world);
-    FreeParticles(world);
-}
-
 void SetWorldGravity(PhysicsWorld& world, float gravity) {
     WaitPhysicsStep(world);
     world.gravity = gravity;

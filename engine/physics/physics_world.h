@@ -181,8 +181,6 @@ void WaitPhysicsStep(PhysicsWorld& world);
 
 // Takes out everything but the particles; settings stay.
 void ResetPhysicsWorld(PhysicsWorld& world);
-// Particles too.
-void ReleasePhysicsWorld(PhysicsWorld& world);
 
 void SetWorldGravity(PhysicsWorld& world, float gravity);
 void SetWorldIterations(PhysicsWorld& world, int iterations);

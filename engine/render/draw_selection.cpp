@@ -61,14 +61,6 @@ void SetTextureStage(RenderDevice& device, int stage, int texture) {
     }
 }
 
-void SaveTextureStages(RenderDevice& device) {
-    device.selection.savedTextureStages = device.selection.textureStages;
-}
-
-void RestoreTextureStages(RenderDevice& device) {
-    device.selection.textureStages = device.selection.savedTextureStages;
-}
-
 int ApplyDrawHook(const DrawHook& hook, VertexBuffer& effect, int texture, int texture2,
                   int hookValue) {
     return hook.handler ? hook.handler(effect, texture, texture2, hookValue) : 1;

@@ -40,7 +40,6 @@ struct DrawSelection {
 
     // A texture of the device's table, or -1 to -24 for a render target.
     std::array<int, textureStageCount> textureStages;
-    std::array<int, textureStageCount> savedTextureStages{};
     // From 0 on, the lightmap that takes the place of stage 0 or 1.
     int stageLightmap0 = -1;
     int stageLightmap1 = -1;
@@ -59,8 +58,6 @@ void SetVertexBufferRedirect(RenderDevice& device, bool on);
 void SetCurrentTexture(RenderDevice& device, int texture);          // stage 0
 void SetCurrentTexture2(RenderDevice& device, int texture);         // stage 1
 void SetTextureStage(RenderDevice& device, int stage, int texture); // 2 to 7
-void SaveTextureStages(RenderDevice& device);
-void RestoreTextureStages(RenderDevice& device);
 
 // 1 without a handler.
 int ApplyDrawHook(const DrawHook& hook, VertexBuffer& effect, int texture, int texture2,

@@ -232,24 +232,6 @@ TextureMaterial* GetTextureMaterial(RenderDevice& device, int index) {
     return material.get();
 }
 
-void SetMaterialColor1(TextureMaterial* material, float r, float g, float b, float a) {
-    if (material != nullptr) {
-        material->color1 = {r, g, b, a};
-    }
-}
-
-void SetMaterialColor2(TextureMaterial* material, float r, float g, float b, float a) {
-    if (material != nullptr) {
-        material->color2 = {r, g, b, a};
-    }
-}
-
-void SetMaterialColor3(TextureMaterial* material, float r, float g, float b, float a) {
-    if (material != nullptr) {
-        material->color3 = {r, g, b, a};
-    }
-}
-
 void ConnectTextureActions(RenderDevice& device, TextureActions& actions) {
     actions.createTexture = [&device](int texture, int width, int height,
                                       std::span<const uint8_t> rgba, bool) {

@@ -17,11 +17,8 @@ struct TextureActions; // engine/image
 
 constexpr int textureTableSize = 4096;
 
-// How a texture's surface looks; model files bring these along.
+// How a texture's surface looks.
 struct TextureMaterial {
-    Vec4 color1 = {1, 1, 1, 1};
-    Vec4 color2 = {1, 1, 1, 1};
-    Vec4 color3 = {1, 1, 1, 1};
     int power = 20; // of its shine
 };
 
@@ -73,9 +70,6 @@ const std::string& TextureTableName(const RenderDevice& device);
 
 // Made when it is first asked for; null: the slot is empty.
 TextureMaterial* GetTextureMaterial(RenderDevice& device, int index);
-void SetMaterialColor1(TextureMaterial* material, float r, float g, float b, float a);
-void SetMaterialColor2(TextureMaterial* material, float r, float g, float b, float a);
-void SetMaterialColor3(TextureMaterial* material, float r, float g, float b, float a);
 
 // Lets a scene's texture slots show their pictures on this device, which must outlive them.
 void ConnectTextureActions(RenderDevice& device, TextureActions& actions);

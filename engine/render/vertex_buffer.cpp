@@ -154,10 +154,6 @@ VertexFormat VertexFormatOfCode(int code) {
     return format;
 }
 
-int VertexStrideForFormat(int code) {
-    return VertexFormatOfCode(code).stride;
-}
-
 VertexBuffer::~VertexBuffer() {
     ForgetDevice(*this);
 }

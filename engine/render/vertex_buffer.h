@@ -74,7 +74,6 @@ struct VertexFormat {
 
 VertexFormat VertexFormatOfFlags(int flags);
 VertexFormat VertexFormatOfCode(int code);
-int VertexStrideForFormat(int code);
 // A colour as vertices hold it, with red in the lowest byte. Numbers above 1 start again at 0, as
 // in stored objects.
 inline uint32_t PackVertexColor(float r, float g, float b, float a) {

@@ -84,9 +84,19 @@ void ComputeVisibleLights(SceneRecord& scene) {
     scene.visibleLightGrid = BuildFootprintGrid(reaches);
 }
 
-ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& object,
-                                     const Vec3& point) {
-    ObjectLights lights = ExistingLights(scene, FirstLightSlots(object));
+ObjectLights SelectObjectLights(const SceneRecord& scene, const Object3D* object,
+                                const Vec3& point) {
+    ObjectLights lights = {daylightNumber, -1, -1};
+    if (object != nullptr) {
+        lights = ExistingLights(scene, FirstLightSlots(*object));
+    }
+    FillWithVisibleLights(scene, point, lights);
+    return lights;
+}
+
+ObjectLights SelectLightsInRoom(const SceneRecord& scene, const ObjectLights& ofRoom,
+                                const Vec3& point) {
+    ObjectLights lights = ExistingLights(scene, ofRoom);
     const auto distance = [&](int light) {
         return IsSceneLight(scene, light) && scene.device != nullptr
                    ? Vec3LengthSquared(scene.device->lights[light].position - point)
@@ -104,22 +114,4 @@ ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& o
     order(1, 2);
     FillWithVisibleLights(scene, point, lights);
     return lights;
-}
-
-ObjectLights SelectObjectLights(const SceneRecord& scene, const Object3D* object,
-                                const Vec3& point) {
-    constexpr ObjectLights daylightAlone = {daylightNumber, -1, -1};
-    return CompleteStoredLights(scene, object != nullptr ? FirstLightSlots(*object) : daylightAlone,
-                                point);
-}
-
-ObjectLights CompleteStoredLights(const SceneRecord& scene, const ObjectLights& stored,
-                                  const Vec3& point) {
-    ObjectLights lights = ExistingLights(scene, stored);
-    FillWithVisibleLights(scene, point, lights);
-    return lights;
-}
-
-int SelectObjectFirstLight(const SceneRecord& scene, const Object3D* object) {
-    return object != nullptr ? ExistingLight(scene, object->lightSlots[0]) : daylightNumber;
 }

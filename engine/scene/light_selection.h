@@ -17,14 +17,11 @@ inline ObjectLights FirstLightSlots(const Object3D& object) {
 void ComputeVisibleLights(SceneRecord& scene);
 
 // The lights stored in an object's lightSlots, and where these name none, the nearest visible ones
-// that reach the point. Without slots there is daylight alone to begin with. The scene is that
+// that reach the point. Without an object there is daylight alone to begin with. The scene is that
 // whose lights are drawn, also for objects of another one.
-ObjectLights SelectWorldObjectLights(const SceneRecord& scene, const Object3D& object,
-                                     const Vec3& point);
 ObjectLights SelectObjectLights(const SceneRecord& scene, const Object3D* object,
                                 const Vec3& point);
-// The same with the first three slots themselves.
-ObjectLights CompleteStoredLights(const SceneRecord& scene, const ObjectLights& stored,
-                                  const Vec3& point);
-// The first one that is stored, and no others.
-int SelectObjectFirstLight(const SceneRecord& scene, const Object3D* object);
+// The same for a point in a room that stores these. The nearest lamp comes first: it throws the
+// shadow of what stands there.
+ObjectLights SelectLightsInRoom(const SceneRecord& scene, const ObjectLights& ofRoom,
+                                const Vec3& point);

@@ -63,12 +63,10 @@ struct SceneShading {
     // 0 stencil shadows, 1 shadow maps, 2 full shadow maps, 3 soft shadows. Of the scene pass, the
     // pass of full shadow maps and the light passes.
     std::array<int, 3> shadersMethod = {};
-    int shadersMethodPass = 0; // what is being drawn: 0 the scene, 1 light passes, 2 full maps
     std::array<bool, 4> methodCompiled = {};
     int drawMethodStatic = -1; // -1: by itself
     int drawMethodDynamic = -1;
 
-    DrawHook drawHook;
     std::array<DrawHook, 6> textureDrawHooks; // by a range's hook value: 1, 2, 4, always (two of
                                               // them), the texture alone
 
@@ -98,7 +96,6 @@ struct SceneShading {
 struct KeptDrawing {
     int pointCloudSize = 100;
     int pointCloudTexture = 0;
-    bool pointCloudShadows = false;
     bool operator==(const KeptDrawing&) const = default;
 };
 

@@ -82,7 +82,6 @@ void ClearSceneObjects(SceneRecord& scene, const ClearOptions& options) {
     }
     scene.voxelObject.reset();
     scene.voxelBuffer.reset();
-    scene.waterVoxelObject.reset();
     FreeImpostors(scene);
 
     if (options.addedObjects) {

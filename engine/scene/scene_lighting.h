@@ -57,7 +57,6 @@ struct KeptLighting {
     Vec3 lightColor = {1, 1, 0.9f};
     Vec3 lightDirection = {0.5904814f, 0.49206784f, -0.6396882f}; // of unit length
     Vec4 underwaterLightColor = {0.35f, 0.35f, 0.8f, 1}; // for objects with UNDERWATER in the name
-    int lightOptions = 0;                                // stored with the project
     float dayLightScale = 1;
 
     // Baked light.
@@ -72,7 +71,6 @@ struct KeptLighting {
     int bumpMode = 0;                // not 0: relief maps, and precalculatedBump of world objects
     int vegetalOption = 1;           // not 0: plainBuffer of world objects
     int precisionMode = 0;           // 1: fine tolerances of geometry
-    int precalcMode = 0;             // stored with the project
     float precalcVertexValue = 1;    // of vertices of loaded precalculated copies
     int nextLightmapTile = 0;        // to be reserved; 8 after the default ones
     bool superRender = false;        // the world has its baked light

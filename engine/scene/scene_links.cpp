@@ -76,28 +76,10 @@ int AddWorldObjectLink(SceneLinks& scene, int parent, int child, const Vec3& off
     return childCount;
 }
 
-int FindLinkByParent(const SceneLinks& scene, int addedObject) {
-    const auto last = std::find_if(scene.addedLinks.rbegin(), scene.addedLinks.rend(),
-                                   [&](const ObjectLink& link) { return link.parent == addedObject; });
-    return static_cast<int>(scene.addedLinks.rend() - last) - 1;
-}
-
 LinkRemoval RemoveAddedObjectLink(SceneLinks& scene, int parent, int child) {
     return RemoveLink(scene.addedLinks, parent, child);
 }
 
 LinkRemoval RemoveWorldObjectLink(SceneLinks& scene, int parent, int child) {
     return RemoveLink(scene.worldLinks, parent, child);
-}
-
-LinkRemoval DetachWorldObjectLinks(SceneLinks& scene, int object) {
-    for (const WorldObjectLink& link : scene.worldLinks) {
-        if (link.parent == object) {
-            return RemoveWorldObjectLink(scene, object, allChildren);
-        }
-        if (link.child == object) {
-            return RemoveWorldObjectLink(scene, link.parent, object);
-        }
-    }
-    return LinkRemoval::Nothing;
 }

@@ -25,9 +25,6 @@ struct SceneLinks {
     bool operator==(const SceneLinks&) const = default;
 };
 
-// The number of the last link of this added object to a child; -1: it has none.
-int FindLinkByParent(const SceneLinks& scene, int addedObject);
-
 constexpr int allChildren = -1; // and other negative numbers
 
 // The journal of operations holds the numbers.
@@ -43,6 +40,3 @@ int AddWorldObjectLink(SceneLinks& scene, int parent, int child, const Vec3& off
 // The last child takes the place of the removed one. Parent: none is left.
 LinkRemoval RemoveAddedObjectLink(SceneLinks& scene, int parent, int child);
 LinkRemoval RemoveWorldObjectLink(SceneLinks& scene, int parent, int child);
-
-// Removes the object's first link: with all children if it is their parent.
-LinkRemoval DetachWorldObjectLinks(SceneLinks& scene, int object);

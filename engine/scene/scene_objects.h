@@ -146,10 +146,6 @@ struct KeptWorldState {
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
     int skinFactor = 0, skinMode = 0; // for the editor's bone tools
 
-    // Of baked light.
-    int firstLightmapTile = 0;
-    int lightmapPatchCount = 0;
-
     bool operator==(const KeptWorldState&) const = default;
 };
 
@@ -260,7 +256,6 @@ struct AddedObjectState : SceneObjectState, KeptAddedState {
     std::shared_ptr<Prop> impostor; // a body that scripts put it on
     std::unique_ptr<Object3D> collisionMesh;
     int environment = -1; // physics world that it takes part in; -1: none
-    int ballState = 1;
 };
 
 // The scene's share.

@@ -51,9 +51,7 @@ struct SceneTextureExtras {
     std::vector<SceneTextureSlot> textureSlotUndo, bumpSlotUndo; // empty, or textureSlotCount
     int keepTexturePixels = 0; // 0: pixels are let go after loading; else see above
     bool alphaOverride = false;
-    bool bumpMapping = true;  // off: height maps are never shown
-    int textureLoadSetup = 0; // stored with the project
-    int textureStorage = 1;
+    bool bumpMapping = true; // off: height maps are never shown
     // Null: nothing is being decoded. Letting go of it cancels the jobs and waits for them. They
     // work on copies: slots may change meanwhile.
     std::shared_ptr<TextureLoading> textureLoading;
@@ -92,7 +90,6 @@ struct KeptProject {
     std::array<int, 16> scriptParameters = {};
 
     int animationPathKind = 0; // of key positions that are read and written as text
-    int activeAnimation = 0;
 
     // Stored for the editor.
     // Navigation markers that are shown while the group of this number is current: the sum of 1, 2,
@@ -163,7 +160,5 @@ struct SceneRun {
     std::vector<Vegetal> vegetals;
     std::unique_ptr<Object3D> voxelObject;
     std::shared_ptr<VertexBuffer> voxelBuffer;
-    std::unique_ptr<Object3D> waterVoxelObject;
-    bool physicsActive = false;
     ShareSet runShares; // what packages keep for this scene while a game runs
 };

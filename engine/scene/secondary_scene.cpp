@@ -28,15 +28,6 @@ SceneRecord* FindSceneById(const Scenes& scenes, int number) {
     return secondary != nullptr ? secondary->scene.get() : nullptr;
 }
 
-const std::string* SceneScriptTextById(const Scenes& scenes, int number) {
-    const SceneRecord* scene = FindSceneById(scenes, number);
-    return scene != nullptr ? &scene->scripts[0] : nullptr;
-}
-
-std::string& MainSceneScriptText(const Scenes& scenes, int slot) {
-    return scenes.mainScene->scripts[slot >= 1 && slot <= 3 ? slot : 0];
-}
-
 void RemoveSecondaryScene(Scenes& scenes, int slot) {
     SecondaryScene* removed = FindSecondaryScene(scenes, slot);
     if (removed == nullptr) {

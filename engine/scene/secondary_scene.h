@@ -70,9 +70,6 @@ SecondaryScene* FindSecondaryScene(const Scenes& scenes, int slot);
 
 // For numbers that errors and the script editor name a scene by. Null: there is none.
 SceneRecord* FindSceneById(const Scenes& scenes, int number);
-const std::string* SceneScriptTextById(const Scenes& scenes, int number);
-// The second, third or fourth text for 1 to 3, else the first.
-std::string& MainSceneScriptText(const Scenes& scenes, int slot);
 
 // Ends it, and takes it out of the scenes that draw it. Scripts that work on it work on the main
 // scene then.

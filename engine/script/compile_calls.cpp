@@ -115,7 +115,10 @@ void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
             return;
         case ScriptKind::String:
             if (!CompileTextArgument(c, node, cell)) {
-                ReportNode(c, "Parameter error", "Needs a string or $name$ pointer.");
+                const bool isMember = !c.syntax.nodes[node].member.empty();
+                ReportNode(
+                    c, "Parameter error",
+                    isMember ? "Needs a string field." : "Needs a string or $name$ pointer.");
             }
             return;
         default:

@@ -261,7 +261,10 @@ NumberOperand CompileNumber(FunctionCompiler& c, int index) {
         return value.number;
     }
     if (value.kind == ValueKind::Structure) {
-        ReportNode(c, "unmatching structure type (vector matrix float)", NodeText(c, index));
+        const ExpressionNode& node = c.syntax.nodes[index];
+        const bool isVariable = node.kind == ExpressionKind::Variable;
+        ReportNode(c, "invalid expression...structure used as single",
+                   isVariable ? std::string(node.text) : NodeText(c, index));
     } else if (value.kind == ValueKind::Text &&
                c.syntax.nodes[index].kind == ExpressionKind::Variable) {
         return CompileHasText(c, index);

@@ -41,8 +41,13 @@ Place ReportMisuse(FunctionCompiler& c, std::string_view message, std::string_vi
 }
 
 Place ReportField(FunctionCompiler& c, const ExpressionNode& node) {
-    const std::string_view message =
-        node.link >= 0 ? "array misused as structure..." : "variable misused as structure...";
+    const bool hasComputedIndex =
+        node.link >= 0 && c.syntax.nodes[node.link].kind == ExpressionKind::Binary;
+    if (hasComputedIndex && !node.member.empty()) {
+        return ReportMisuse(c, "unknown field for structure...", node.member);
+    }
+    const std::string_view message = node.memberSubscript >= 0 ? "array misused as structure..."
+                                                               : "variable misused as structure...";
     return ReportMisuse(c,
                         HasRoomForHints(c) ? StructVariableHint(c.function, message, node.text)
                                            : std::string(message),

@@ -100,12 +100,14 @@ struct ArraySize {
 
 // False: the size was reported.
 bool ParseArraySize(ScriptParser& parser, ArraySize& size, bool isStruct, size_t start) {
+    bool isOpen = false;
     const auto readOne = [&](int& count) {
         const size_t first = parser.position;
         const bool isSound = ParseExpression(parser) >= 0;
         const std::string text = TextOfTokens(parser.source, first, parser.position);
         count = isSound ? EvaluateIntText(text) : 0;
-        return Accept(parser, "]") && count > 0;
+        isOpen = !Accept(parser, "]");
+        return !isOpen && count > 0;
     };
     if (!Accept(parser, "[")) {
         return true;
@@ -113,16 +115,22 @@ bool ParseArraySize(ScriptParser& parser, ArraySize& size, bool isStruct, size_t
     size.isArray = true;
     if (Accept(parser, "auto")) {
         size.isAuto = true;
-        return Accept(parser, "]");
+        isOpen = !Accept(parser, "]");
+    } else {
+        const bool isSound =
+            readOne(size.count) && (!Accept(parser, "[") || readOne(size.columns)) &&
+            static_cast<int64_t>(size.count) * std::max(1, size.columns) <= maximumDataBytes;
+        if (!isSound && !isOpen) {
+            ReportHerePlain(parser,
+                            isStruct ? "error defining struct array..." : "error defining array...",
+                            StatementText(parser, start));
+            return false;
+        }
     }
-    if (!readOne(size.count) || (Accept(parser, "[") && !readOne(size.columns)) ||
-        static_cast<int64_t>(size.count) * std::max(1, size.columns) > maximumDataBytes) {
-        ReportHerePlain(parser,
-                        isStruct ? "error defining struct array..." : "error defining array...",
-                        StatementText(parser, start));
-        return false;
+    if (isOpen) {
+        ReportMissing(parser, "hooks missing ???");
     }
-    return true;
+    return !isOpen;
 }
 
 bool IsPlainNumber(const std::vector<ExpressionNode>& nodes, int node) {

@@ -344,10 +344,12 @@ bool ParseStatement(ScriptParser& parser, std::vector<ScriptStatement>& statemen
     return !parser.stopped;
 }
 
-// "int name(": the position of the name, or 0.
+// "int name(": the position of the name, or 0. "int a" and a header on the next line are two
+// things.
 size_t FindFunctionName(const ScriptParser& parser) {
     size_t count = 0;
-    while (Ahead(parser, count).kind == ScriptTokenKind::Name) {
+    while (Ahead(parser, count).kind == ScriptTokenKind::Name &&
+           (count < 2 || !Ahead(parser, count).startsLine)) {
         count++;
     }
     return Ahead(parser, count).text == "(" && count > 0 ? parser.position + count - 1 : 0;

@@ -102,8 +102,7 @@ TEST_F(ObjectSwap, FilesOfAnEarlierRunAreKept) {
     }
     EXPECT_TRUE(EnsureObjectLoaded(first));
     EXPECT_EQ(FaceCount(first), 3);
-    Object3DFree(second);
-    EXPECT_FALSE(second.swapped);
+    second = Object3D();
     EXPECT_EQ(FileCount(), 0u);
 }
 

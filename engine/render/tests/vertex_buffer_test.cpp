@@ -41,9 +41,9 @@ TEST(VertexBuffers, FormatsFollowFromFlags) {
         EXPECT_EQ(format.normal, c.normal) << std::hex << c.flags;
         EXPECT_EQ(format.maps[0], c.firstMap) << std::hex << c.flags;
     }
-    EXPECT_EQ(VertexStrideForFormat(41), 80);
-    EXPECT_EQ(VertexStrideForFormat(39), 60);
-    EXPECT_EQ(VertexStrideForFormat(8), 0);
+    EXPECT_EQ(VertexFormatOfCode(41).stride, 80);
+    EXPECT_EQ(VertexFormatOfCode(39).stride, 60);
+    EXPECT_EQ(VertexFormatOfCode(8).stride, 0);
 }
 
 TEST(VertexBuffers, SettersWriteTheFieldsThatExist) {

@@ -119,8 +119,6 @@ void KeepLitObject(SceneRecord& scene, LitObject& lit) {
     object.hasNeighbours = false;
     object.rayCache = nullptr;
     object.changed = true;
-    state.firstLightmapTile = lit.firstTile;
-    state.lightmapPatchCount = static_cast<int>(lit.lightmaps.size());
     state.pendingLightmaps = std::move(lit.lightmaps);
 }
 

@@ -79,7 +79,6 @@ void DropLightOfUnlitObjects(SceneRecord& scene) {
             FreeWorldVertexBuffers(scene, i);
             state.precalculated.reset();
             state.precalculatedBump.reset();
-            state.lightmapPatchCount = 0;
         }
     }
 }

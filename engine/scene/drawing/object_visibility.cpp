@@ -381,19 +381,11 @@ bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, con
     return std::abs(x) - size <= edge.x && std::abs(y) - size <= edge.y;
 }
 
-int FindNearestEnclosingWorldObject(const SceneRecord& scene, const Vec3& point) {
-    return EnclosingObjects(scene).FindWorldObject(point);
-}
-
-int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point) {
-    return EnclosingObjects(scene).FindAddedObject(point);
-}
-
 ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
                           const Vec3& place) {
     if (IsWorldObject(scene, room)) {
         const ObjectLights stored = StoredLightsOfRoom(scene, room);
-        return scene.useStoredLights ? stored : CompleteStoredLights(scene, stored, place);
+        return scene.useStoredLights ? stored : SelectLightsInRoom(scene, stored, place);
     }
     const ObjectLights lights = SelectObjectLights(scene, nullptr, place);
     return takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};

@@ -24,10 +24,6 @@ void PlaceAddedObject(SceneRecord& scene, int object);
 bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, const Vec3& centre,
                         float radius);
 
-// The nearest one whose reach the point is in; -1: none.
-int FindNearestEnclosingWorldObject(const SceneRecord& scene, const Vec3& point);
-int FindNearestEnclosingAddedObject(const SceneRecord& scene, const Vec3& point);
-
 // The sun shines on objects of this kind. Others have the light of their room.
 inline bool TakesDaylight(const Object3D& object) {
     return (object.status2 & 3) == 2;

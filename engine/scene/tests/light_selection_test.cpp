@@ -46,15 +46,15 @@ TEST_F(LightSelection, VisibleLights) {
 
 TEST_F(LightSelection, StoredLightsComeFirst) {
     Store(daylightNumber, 5, 3);
-    EXPECT_THAT(SelectWorldObjectLights(scene, object, {0, 0, 40}),
+    EXPECT_THAT(SelectLightsInRoom(scene, FirstLightSlots(object), {0, 0, 40}),
                 ElementsAre(daylightNumber, 3, 5));
     EXPECT_THAT(SelectObjectLights(scene, &object, {0, 0, 40}), ElementsAre(daylightNumber, 5, 3));
     Store(5, 0, 3);
-    EXPECT_THAT(SelectWorldObjectLights(scene, object, {0, 0, 40}), ElementsAre(3, 5, 0));
+    EXPECT_THAT(SelectLightsInRoom(scene, FirstLightSlots(object), {0, 0, 40}),
+                ElementsAre(3, 5, 0));
     Store(9, 1, -1); // one that was deleted
-    EXPECT_THAT(SelectWorldObjectLights(scene, object, {0, 0, 40}), ElementsAre(1, -1, -1));
-    EXPECT_EQ(SelectObjectFirstLight(scene, &object), -1);
-    EXPECT_EQ(SelectObjectFirstLight(scene, nullptr), daylightNumber);
+    EXPECT_THAT(SelectLightsInRoom(scene, FirstLightSlots(object), {0, 0, 40}),
+                ElementsAre(1, -1, -1));
 }
 
 TEST_F(LightSelection, VisibleLightsFillUp) {

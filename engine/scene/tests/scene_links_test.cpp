@@ -15,8 +15,6 @@ TEST(SceneLinks, AddingAndRemoving) {
     EXPECT_EQ(scene.addedLinks[0].offset.x, 7);
     EXPECT_EQ(scene.addedLinks[1].child, 6);
     EXPECT_EQ(scene.addedLinks[2].parent, 2);
-    EXPECT_EQ(FindLinkByParent(scene, 4), 1);
-    EXPECT_EQ(FindLinkByParent(scene, 7), -1);
     EXPECT_EQ(RemoveAddedObjectLink(scene, 2, 6), LinkRemoval::Parent);
     EXPECT_EQ(RemoveAddedObjectLink(scene, 4, allChildren), LinkRemoval::Parent);
     EXPECT_EQ(RemoveAddedObjectLink(scene, 4, allChildren), LinkRemoval::Nothing);
@@ -43,8 +41,7 @@ TEST(SceneLinks, BallsKeepTheirParentsSign) {
     AddWorldObjectLink(scene, 3, 4, {}, 1);
     EXPECT_EQ(scene.worldLinks[1].sign, -1);
     EXPECT_EQ(AddWorldObjectLink(scene, 1, 2, {}, 1), 1);
-    EXPECT_EQ(DetachWorldObjectLinks(scene, 3), LinkRemoval::Child);
-    EXPECT_EQ(DetachWorldObjectLinks(scene, 3), LinkRemoval::Parent);
-    EXPECT_EQ(DetachWorldObjectLinks(scene, 3), LinkRemoval::Nothing);
+    EXPECT_EQ(RemoveWorldObjectLink(scene, 1, 3), LinkRemoval::Child);
+    EXPECT_EQ(RemoveWorldObjectLink(scene, 3, 4), LinkRemoval::Parent);
     EXPECT_EQ(scene.worldLinks.size(), 1u);
 }

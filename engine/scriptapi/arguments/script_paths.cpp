@@ -13,8 +13,17 @@ ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name) {
     if (name.empty()) {
         return {};
     }
-    return {FindPackedFile(CurrentScene(call), name),
-            ResolvePath(Utf8OfScriptText(name), WorkFolder(call.session->project))};
+    return ScriptFileAt(call, name,
+                        ResolvePath(Utf8OfScriptText(name), WorkFolder(call.session->project)));
+}
+
+ScriptFile ScriptFileAt(const ScriptCall& call, std::string_view name, std::string path) {
+    const PackedFile* packed = FindPackedFile(CurrentScene(call), name);
+    const bool hasFolder = name.find_first_of("/\\") != std::string_view::npos;
+    if (packed != nullptr && hasFolder && packed->path != name && FileExists(path)) {
+        packed = nullptr; // the game may have written this one itself
+    }
+    return {packed, std::move(path)};
 }
 
 std::optional<std::vector<uint8_t>> ReadScriptBytes(const ScriptFile& file) {

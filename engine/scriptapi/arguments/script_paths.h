@@ -18,6 +18,9 @@ struct ScriptFile {
 // Relative names start at the work folder; backslashes and any letter case are fine.
 ScriptFile ScriptPath(const ScriptCall& call, int argument);
 ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name);
+// The path is where the name leads on disk. If it names a folder, what is there comes before a
+// packed file of another folder.
+ScriptFile ScriptFileAt(const ScriptCall& call, std::string_view name, std::string path);
 
 // No value: it can't be read.
 std::optional<std::vector<uint8_t>> ReadScriptBytes(const ScriptFile& file);

@@ -79,10 +79,9 @@ ScriptFile FileInWorkFolder(const ScriptCall& call) {
 }
 
 ScriptFile FileInTemporaryFolder(const ScriptCall& call) {
-    ScriptFile file = FileInWorkFolder(call);
-    if (const std::string& folder = RunShare<ScriptFiles>(call).scriptTemporaryFolder;
-        !folder.empty()) {
-        file.path = ResolvePath(JoinPath(folder, Utf8OfScriptText(call.Text(0))));
-    }
-    return file;
+    const std::string& folder = RunShare<ScriptFiles>(call).scriptTemporaryFolder;
+    const std::string_view name = call.Text(0);
+    return folder.empty()
+               ? FileInWorkFolder(call)
+               : ScriptFileAt(call, name, ResolvePath(JoinPath(folder, Utf8OfScriptText(name))));
 }

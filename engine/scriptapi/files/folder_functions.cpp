@@ -129,11 +129,11 @@ int32_t CopyIntoWorkFolder(ScriptCall& call) {
 }
 
 int32_t PackFile(ScriptCall& call) {
-    const ScriptFile file = ScriptPath(call, 0);
-    if (file.packed != nullptr) {
-        return FileExists(file.path) ? 0 : -1;
+    const std::string path = FileOnDisk(call).path;
+    if (FindPackedFile(CurrentScene(call), call.Text(0)) != nullptr) {
+        return FileExists(path) ? 0 : -1;
     }
-    const std::optional<SharedBytes> bytes = ReadLargeFile(file.path);
+    const std::optional<SharedBytes> bytes = ReadLargeFile(path);
     if (!bytes) {
         return -1;
     }

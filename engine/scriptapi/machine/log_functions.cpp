@@ -2,6 +2,7 @@
 
 #include "engine/render/batch_2d.h"
 #include "engine/scriptapi/arguments/handlers.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
@@ -23,8 +24,10 @@ int32_t SwitchLog(ScriptCall& call) {
     return 0;
 }
 
-// An error without a function, so that the message is all that the user reads.
+// An error without a function, so that the message is all that the user reads. Players go on after
+// errors, but not after this one.
 int32_t StopWithMessage(ScriptCall& call) {
+    call.session->game->runStopRequest = stopGame;
     ReportScriptError(call.context, std::string(call.Text(0)), {});
     return -1;
 }

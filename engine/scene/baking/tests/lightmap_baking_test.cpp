@@ -154,7 +154,6 @@ TEST_F(LightmapBaking, ObjectGetsItsTiles) {
         EXPECT_EQ(scene.worldObjects[floor]->faces[1].index, 8 + 8 * i);
         EXPECT_EQ(scene.worldObjects[floor]->faces[1].index2, 9 + 8 * i);
         EXPECT_EQ(scene.worldObjects[smooth]->faces[1].index, 0);
-        EXPECT_EQ(scene.worldStates[floor].lightmapPatchCount, 1);
         EXPECT_EQ(device.lightmapAtlas.tiles.size(), 16u + 8 * i);
     }
 }

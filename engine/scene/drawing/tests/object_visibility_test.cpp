@@ -88,6 +88,19 @@ TEST_F(ObjectVisibility, LightsByRoom) {
     EXPECT_FALSE(scene.outdoorDaylight);
 }
 
+// The first lamp throws the object's shadow: it is the nearest one, not the room's best.
+TEST_F(ObjectVisibility, NearestLampOfRoomComesFirst) {
+    AddWorldCube(roomStatus, {0, 0, 10}, 10);
+    const int left = AddAddedCube({-3, 0, 10}, 1);
+    const int right = AddAddedCube({3, 0, 10}, 1);
+    AddLamp({-4, 0, 10}, {1, 1, 1}, 1, 12);
+    AddLamp({4, 0, 10}, {1, 1, 1}, 1, 12);
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    EXPECT_EQ(scene.addedStates[left].lights[0], 0);
+    EXPECT_EQ(scene.addedStates[right].lights[0], 1);
+}
+
 // They are looked for only once while nothing moves.
 TEST_F(ObjectVisibility, RoomsOfWhatRestsFollowTheWorld) {
     const int room = AddWorldCube(roomStatus, {0, 0, 40}, 10);

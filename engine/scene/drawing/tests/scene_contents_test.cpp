@@ -71,3 +71,25 @@ TEST_F(SceneContentsTest, ShadowsOfFiguresBesideThePicture) {
     pass.notes = &notes;
     EXPECT_TRUE(DrawSceneContents(pass));
 }
+
+// Its ground may lie behind the eye.
+TEST_F(SceneContentsTest, LongShadowsOfTowers) {
+    UseMethod(2);
+    AddWorldCube(exteriorStatus, {0, 0, 50}, 200);
+    scene.worldObjects[0]->lightSlots[0] = daylightNumber;
+    for (const float size : {10.0f, 60.0f}) {
+        const int tower = AddAddedCube({0, 0, 40}, size);
+        scene.addedObjects[tower]->status2 = 2;
+        LookAt({0, 0, 0}, {0, 0, 1});
+        PrepareFrame();
+        ASSERT_EQ(scene.addedStates[tower].room, 0);
+        scene.worldStates[0].inRange = false;
+        ScenePass pass(state, scene);
+        const PassLight sun = DaylightOfScene(pass);
+        CasterNotes notes;
+        pass.purpose = DrawPurpose::ShadowMap;
+        pass.light = &sun;
+        pass.notes = &notes;
+        EXPECT_EQ(DrawSceneContents(pass, {.world = false}), size > 32);
+    }
+}
