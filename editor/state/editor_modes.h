@@ -32,7 +32,6 @@ struct EditorModes {
 
     // Values of the tools that commands and panels set.
     int shapeEditState = -1;   // 1: the arrows move the shape path
-    int pathObjectIndex = -1;  // whose path is selected
     int poseVegetalIndex = -1; // plant that clicks place
     int bonesKey = 0;          // that the current skeleton shows
     int placingMode = 0;
@@ -76,11 +75,6 @@ struct ViewOptions {
     float heightCutValue = 0;
     int heightCutObject = -1;
     bool heightCutAdded = false;
-
-    // While a game runs.
-    bool showEnvironmentInPlay = false, showAnimInfos = false;
-    bool showLightsInPlay = false, showObjectInfoInPlay = false;
-    bool singlePlay = false;
 };
 
 // The eye of the 3D view. Its angles and distance are the scene's orbitAngles.
