@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "editor/state/updated_scene.h"
 #include "editor/viewport/highlight_effects.h"
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
@@ -14,13 +15,9 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/object_names.h"
-#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
-#include "engine/scene/updating/scene_update.h"
 #include "platform/basics/hash.h"
-#include "platform/basics/text_numbers.h"
-#include "platform/system/machine.h"
 
 namespace {
 
@@ -259,12 +256,7 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
     for (const std::unique_ptr<Object3D>& mesh : scene.addedObjects) {
         SanitizeAddedObjectName(mesh->name);
     }
-    const double start = ClockSeconds();
-    if (ComputeFullNormals(scene)) {
-        CurrentEditor(program).infoStatusText =
-            "Normals calculated in " + FormatFixed(ClockSeconds() - start, 4) + "s";
-    }
-    UpdateScene(scene);
+    UpdateEditedScene(program);
     ForgetGoneObjects(scene, CurrentEditor(program).shares.Get<ViewBuffers>());
 }
 

@@ -149,6 +149,10 @@ void ComputeTextureGroupNormals(Object3D& mesh) {
     ClearFaceTags(mesh);
 }
 
+bool WantsTextureGroupNormals(const Object3D& mesh) {
+    return mesh.status2 & textureGroupNormalsBit;
+}
+
 void UpdateTextureGroupNormals(Object3D& mesh, bool areWanted) {
     if (areWanted == mesh.textureGroupNormals) {
         return;
@@ -186,16 +190,13 @@ std::unique_ptr<Object3D> CopyWithoutTextures(const Object3D& mesh) {
     return copy;
 }
 
-void UpdateNormals(Object3D& mesh) {
-    const bool hasGroupNormals = mesh.status2 & textureGroupNormalsBit;
+void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode mode) {
+    const bool hasGroupNormals = WantsTextureGroupNormals(mesh);
     UpdateTextureGroupNormals(mesh, hasGroupNormals);
     if (mesh.lod != nullptr) {
         UpdateTextureGroupNormals(*mesh.lod, hasGroupNormals);
     }
-}
 
-void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode mode) {
-    UpdateNormals(mesh);
     if (IsGlass(mesh)) {
         SetSecondTextures(mesh, scene.glassTexture);
     } else if (!mesh.envMapped && mode == AddedBufferMode::WithoutBumps) {
@@ -422,17 +423,18 @@ void CreateWorldBumpVertexBuffer(SceneRecord& scene, int object) {
     }
 }
 
-bool ComputeFullNormals(SceneRecord& scene) {
-    std::vector<Object3D*> lacking;
-    for (const std::unique_ptr<Object3D>& mesh : scene.addedObjects) {
-        if ((mesh->status2 & textureGroupNormalsBit) != 0 && !mesh->textureGroupNormals &&
-            !mesh->swapped) {
-            lacking.push_back(mesh.get());
+bool ComputeMissingGroupNormals(SceneRecord& scene) {
+    std::vector<Object3D*> meshes;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        Object3D& mesh = *scene.addedObjects[i];
+        if (SourceOfInstance(scene, i) < 0 && !mesh.swapped && !mesh.faces.empty() &&
+            WantsTextureGroupNormals(mesh) && !mesh.textureGroupNormals) {
+            meshes.push_back(&mesh);
         }
     }
-    ParallelFor(static_cast<int>(lacking.size()), 1,
-                [&](int i, int) { UpdateNormals(*lacking[i]); });
-    return !lacking.empty();
+    ParallelFor(static_cast<int>(meshes.size()), 1,
+                [&](int i, int) { UpdateTextureGroupNormals(*meshes[i], true); });
+    return !meshes.empty();
 }
 
 std::vector<ObjectRef> CreateObjectBuffers(SceneRecord& scene) {

@@ -36,14 +36,14 @@ void CreateWorldVertexBufferFor(SceneRecord& scene, int object, Object3D& mesh);
 // Of an object with keys, and bumps from its textures.
 void CreateWorldBumpVertexBuffer(SceneRecord& scene, int object);
 
+// Added objects may ask for normals that are smooth only within faces of one texture. Their buffers
+// bring them; this does it before, on all cores. False: none were missing.
+bool ComputeMissingGroupNormals(SceneRecord& scene);
+
 // The same for all objects at once, on all cores: world objects with bones or keys, and added
 // objects. Those that have not changed since they got their buffers keep them; the others are
 // returned. Selected faces stay so.
 std::vector<ObjectRef> CreateObjectBuffers(SceneRecord& scene);
-
-// Added objects with full normals are smooth only within faces of one texture. Buffers see to it as
-// they are made; this does it before, for who wants to know. False: none lacked them.
-bool ComputeFullNormals(SceneRecord& scene);
 
 // ---- Shadow volumes, for scenes with superRender
 

@@ -365,7 +365,7 @@ Outcome PullThorn(Edit& edit, const ThornOptions& options) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     if (!current || ShownObject(edit.scene, *current) != *current || options.face < 0 ||
         options.face >= FaceCount(MeshOf(edit.scene, *current))) {
-        return NothingToDo();
+        return NothingToDo(); // the shape of an instance is another object's
     }
     const bool goesBack = IsTurnedInward(edit.scene, *current) != options.isDent;
     return ChangeMeshes(edit, {*current}, [&](Object3D& mesh) {

@@ -120,7 +120,7 @@ Outcome JoinFigure(Edit& edit, ObjectRef figure, const SurfaceSpot& spot, Object
     const ObjectVertex& corner = mesh.vertices[mesh.faces[spot.face].n0];
     Mat4 toFigure = Chained(ObjectPlacement(copy), Inverted(ObjectPlacement(mesh)));
     if (Skeleton* skeleton = BendingSkeleton(edit.scene, figure)) {
-        ComputeRestPose(*skeleton);
+        ComputeRestPose(*skeleton); // others leave the matrices of theirs
         toFigure = Chained(toFigure, Inverted(FirstBoneMatrix(*skeleton, corner)));
     }
     BakeMatricesIntoObject(copy, toFigure, toFigure);

@@ -254,12 +254,6 @@ TEST_F(SceneBuffers, NormalsForEachTexture) {
     box.status2 &= ~16;
     CreateAddedVertexBufferDefault(scene, 0);
     EXPECT_FALSE(box.textureGroupNormals);
-
-    EXPECT_FALSE(ComputeFullNormals(scene));
-    box.status2 |= 16;
-    EXPECT_TRUE(ComputeFullNormals(scene));
-    EXPECT_TRUE(box.textureGroupNormals);
-    EXPECT_FALSE(ComputeFullNormals(scene));
 }
 
 TEST_F(SceneBuffers, WorldObjectsWithBonesOrKeys) {

@@ -3,6 +3,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/edit/shaping/generator_scripts.h"
 #include "engine/edit/shaping/impostors.h"
@@ -20,7 +21,6 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
-#include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/primitives.h"
 #include "platform/files/files.h"
 #include "platform/files/program_folders.h"
@@ -314,25 +314,14 @@ TEST_F(ShapingTest, CopiesOnSurface) {
 
     Take(Sample::figure);
     const int faces = FaceCount(Mesh(Sample::figure));
+    Skeleton& skeleton = *scene.worldSkeletons[Sample::figure.index];
+    skeleton.skinned = 1;
+    skeleton.boneMatrices.assign(skeleton.bones.size(), ShiftMatrix({50, 0, 0})); // of another use
     ASSERT_TRUE(IsDone(Run([&](Edit& each) {
         return PlaceOnSurface(each, {{}, {0, -1, 0}}, {});
     })));
     EXPECT_EQ(FaceCount(Mesh(Sample::figure)), faces + 12);
-    // It stands where it was put, however the figure is bent.
-    Object3D& figure = Mesh(Sample::figure);
-    Skeleton& skeleton = *scene.worldSkeletons[Sample::figure.index];
-    skeleton.skinned = 1;
-    ApplySkeletonPoseToObject(figure, skeleton);
-    const Vec3 place = {1, 2, 3};
-    ASSERT_TRUE(IsDone(Run([&](Edit& each) {
-        return PlaceOnSurface(each, {place, {0, -1, 0}, 0}, {});
-    })));
-    ApplySkeletonPoseToObject(figure, skeleton);
-    float lowest = place.y - 100;
-    for (int i = VertexCount(figure) - 8; i < VertexCount(figure); i++) {
-        lowest = std::max(lowest, figure.vertices[i].calcPosition.y);
-    }
-    EXPECT_NEAR(lowest, place.y, 1e-3f);
+    EXPECT_LT(ObjectRadius(Mesh(Sample::figure)), 20);
 }
 
 TEST_F(ShapingTest, GeneratorScripts) {
