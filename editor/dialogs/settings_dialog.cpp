@@ -121,7 +121,7 @@ Field GeneralFields(EditorSettings& settings, ErlSettings& erl) {
                    {WholeField("Screen Width:", settings.captureWidth).Range(1, largestSide),
                     WholeField("Screen Height:", settings.captureHeight).Range(1, largestSide)}),
         FieldGroup("Export/Import ERL resolution",
-                   {WholeField("Resolution:", erl.erlResolution).Range(1, 4096),
+                   {WholeField("Resolution:", erl.erlResolution).Range(2, maximumErlResolution),
                     WholeField("Division:", erl.erlDivision).Range(1, 100000)}),
     });
 }
