@@ -24,20 +24,15 @@ struct EditorModes {
     // Tools that menus, keys and panels start.
     bool freeRotationMode = false; // until the next click
     bool gizmoDragActive = false;
-    bool uvMarkMode = false;
-    bool orientationCheckActive = false;
     bool tagMappingMode = false;
     int alphaPaintSelectState = -1; // -1: off; else that lasso has the mouse
     int artistMeshMode = 0;         // 0 off, 1 armed, 2 a stroke is being drawn
 
     // Values of the tools that commands and panels set.
     int shapeEditState = -1;   // 1: the arrows move the shape path
-    int pathObjectIndex = -1;  // whose path is selected
     int poseVegetalIndex = -1; // plant that clicks place
     int bonesKey = 0;          // that the current skeleton shows
     int placingMode = 0;
-    int placingToggle = 0;
-    bool placingSuppressed = false;
     bool continuousFaceSelection = false;
     bool createStatusSuppressed = false; // the next new object shows no tip, and may be made while
                                          // added objects are edited
@@ -76,11 +71,6 @@ struct ViewOptions {
     float heightCutValue = 0;
     int heightCutObject = -1;
     bool heightCutAdded = false;
-
-    // While a game runs.
-    bool showEnvironmentInPlay = false, showAnimInfos = false;
-    bool showLightsInPlay = false, showObjectInfoInPlay = false;
-    bool singlePlay = false;
 };
 
 // The eye of the 3D view. Its angles and distance are the scene's orbitAngles.
