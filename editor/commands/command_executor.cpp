@@ -10,6 +10,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/project_opening.h"
+#include "engine/edit/core/shown_boxes.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/scene/texture_loading.h"
@@ -86,6 +87,7 @@ void PrepareForCommand(EditorProgram& program, int id) {
         editor.animationPlayState =
             impact == AnimationImpact::MovesObjects ? animationKeysMoved : animationKeysOutdated;
     }
+    CurrentSession(program).workbench->shares.Get<ShownBoxes>() = {};
     const Vec3& offset = editor.camera.cameraFocusOffset;
     CurrentSession(program).workbench->snappedPlacementOffset = {
         SnapToGrid(offset.x), SnapToGrid(offset.y), SnapToGrid(offset.z)};

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "editor/state/editor_program.h"
+#include "editor/state/updated_scene.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
-#include "engine/scene/updating/scene_update.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -54,7 +54,7 @@ void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
 void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     RestoreSnapshot(scene, slot.before, slot.restore);
-    UpdateScene(scene);
+    UpdateEditedScene(program);
     HistoryOf(program).last = slot.before;
     std::vector<std::string>& journal = CurrentEditor(program).operationJournal;
     journal.resize(std::min(journal.size(), slot.journalLength));
@@ -96,7 +96,7 @@ bool CloseUndoStep(EditorProgram& program) {
     if (DropOutdatedBakedCopies(scene, changes)) {
         history.last = TakeSnapshot(scene, history.last);
     }
-    UpdateScene(scene);
+    UpdateEditedScene(program);
     RequestFrame(program);
     if (!ChangesProject(changes)) {
         return false;

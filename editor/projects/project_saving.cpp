@@ -7,11 +7,15 @@
 #include "editor/dialog_kit/progress_dialog.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
+#include "editor/viewport/view_guides.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_state.h"
+#include "editor/viewport/viewport.h"
 #include "engine/game/run_shares.h"
-#include "engine/game/scene_render.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
 #include "engine/scene/packed_files.h"
@@ -265,13 +269,16 @@ std::vector<uint8_t> CaptureViewThumbnail(EditorProgram& program) {
     if (!device.created || !CurrentScene(program).sceneLoaded) {
         return {};
     }
+    const ScopedValue withoutTexts(ViewOf(program).isCapturing, true);
     BeginFrame(device);
-    ResetViewport(device); // the frame leaves room for the bar of tabs
-    DrawSceneView(CurrentSession(program), device.screenWidth, device.screenHeight);
-    ImageBuffer picture;
-    if (!ReadBackBuffer(device, picture) || picture.width == 0) {
-        return {};
-    }
-    const int width = std::clamp(picture.width / 4, 1, widest);
-    return EncodeThumbnail(std::move(picture), width);
+    SetEditorView(program);
+    DrawBackgroundPicture(program);
+    DrawGroundGrid(program);
+    DrawViewport(program, true);
+    const EditorLayout& layout = program.layout;
+    ImageBuffer picture =
+        GrabViewPixels(program, layout.viewportWidth, layout.viewportHeight - layout.viewTop);
+    return picture.width > 0
+               ? EncodeThumbnail(std::move(picture), std::clamp(picture.width / 4, 1, widest))
+               : std::vector<uint8_t>();
 }

@@ -40,7 +40,7 @@ Vec2 Moved(Vec2 point, float dx, float dy) {
 
 void Start(EditorProgram& program, MapChange change) {
     if (CurrentObject(CurrentScene(program))) {
-        RecordUndoStep(program, CommandId::DeleteFaces);
+        RecordUndoStep(program, CommandId::QuickTransformStep);
         CurrentEditor(program).shares.Get<MapKeyTool>() = {change, program.input.mouseX,
                                                            program.input.mouseY};
     }

@@ -193,7 +193,7 @@ constexpr unsigned noPlaying = Mode::Faces | Mode::Vertices | Mode::Mapper | Mod
                                Mode::Sculpt | Mode::Module | Mode::Working;
 constexpr unsigned noProperties = notEditing | Mode::Multiple | Mode::GizmoDrag | Mode::MeshParts |
                                   Mode::Deforming | Mode::Shape | Mode::Paths | Mode::Sculpt |
-                                  Mode::Spray | Mode::Mapper;
+                                  Mode::Spray | Mode::Mapper | Mode::PasteAdded;
 constexpr int wholeWay = 1 << 20;
 
 // The first one that fits runs.

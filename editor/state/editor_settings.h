@@ -18,7 +18,7 @@ struct EditorSettings {
     bool highPrecision = false;
     bool shadowsInLightmap = false;
     bool treeShadows = true;
-    bool shadowMapping = false; // else shadows are drawn from edges
+    bool shadowMapping = false; // only kept: what the scene last drawn had, else edges
 
     int captureWidth = 320, captureHeight = 200; // of movies and ray-traced pictures
 

@@ -12,7 +12,6 @@
 
 struct EditorProgram;
 struct EffectEditor; // editor/projects
-struct SculptTool;   // editor/viewport
 
 struct EditorState {
     EditorProgram* program = nullptr; // that the session belongs to; for script handlers
@@ -23,7 +22,6 @@ struct EditorState {
 
     ScriptErrors scriptErrors;
     SceneColours colours;
-    Share<SculptTool> sculpt;
     Share<EffectEditor> effects;
 
     std::vector<std::string> operationJournal; // lines

@@ -10,7 +10,9 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/edit/core/shown_boxes.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/game/run_shares.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
@@ -261,6 +263,18 @@ void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
     }
 }
 
+void DrawShownBoxes(EditorProgram& program) {
+    const ShownBoxes& shown = CurrentSession(program).workbench->shares.Get<ShownBoxes>();
+    if (IsGameShown(program) || CurrentObject(CurrentScene(program)) != shown.object) {
+        return;
+    }
+    for (const BoundingTreeNode& box : shown.boxes) {
+        const Vec4 colour =
+            &box == &shown.boxes.front() ? Vec4{1, 0, 0, 0.5f} : Vec4{0, 1, 1, 0.5f};
+        DrawBoxOverlay(program, shown.object, box, colour);
+    }
+}
+
 void DrawLinkAnchors(EditorProgram& program, const PhysicsWorld& world) {
     const ViewIcon square = {.texture = whiteTexture,
                              .side = 5 * program.layout.pixelsPerPoint,
@@ -295,6 +309,7 @@ void DrawObjectPasses(EditorProgram& program) {
     if (CurrentEditor(program).modes.faceCreationMode) {
         DrawFaceCreationMarkers(program);
     }
+    DrawShownBoxes(program);
     for (const auto& [number, environment] :
          SceneRunShare<ScenePhysics>(CurrentScene(program)).environments) {
         DrawLinkAnchors(program, environment->world);

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "editor/state/updated_scene.h"
 #include "editor/viewport/highlight_effects.h"
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
@@ -16,7 +17,6 @@
 #include "engine/scene/object_names.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
-#include "engine/scene/updating/scene_update.h"
 #include "platform/basics/hash.h"
 
 namespace {
@@ -256,7 +256,7 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
     for (const std::unique_ptr<Object3D>& mesh : scene.addedObjects) {
         SanitizeAddedObjectName(mesh->name);
     }
-    UpdateScene(scene);
+    UpdateEditedScene(program);
     ForgetGoneObjects(scene, CurrentEditor(program).shares.Get<ViewBuffers>());
 }
 

@@ -34,14 +34,39 @@ namespace {
 constexpr double turnOfThreadsSeconds = 0.004; // in each frame, at most
 
 // A run share.
-struct FoldersBeforeRun {
+struct BeforeRun {
     std::string workFolder;
+    int glowLevel = 0, highlightLevel = 0;
 };
 
 void SetFrameStep(Session& session, float frames) {
     GameRun& game = *session.game;
     game.frameStepFactor = game.fixedFrameStep > 0 ? game.fixedFrameStep : frames;
     NamedFloat(session.script->names, "TIME_DT") = game.frameStepFactor;
+}
+
+void TellAnimationKey(Session& session) {
+    const KeyframeTrack& track = session.scenes->mainScene->keyframeTrack;
+    NamedInt(session.script->names, "KEY") = track.currentKey;
+    NamedInt(session.script->names, "NBFRAMES") = AnimationKeyCount(track);
+}
+
+// Scripts read them, and may change them.
+void BindEngineNames(Session& session) {
+    constexpr const char* parameters[] = {"PARAMETER1", "PARAMETER2", "PARAMETER3", "PARAMETER4"};
+    ScriptNames& names = session.script->names;
+    SceneRecord& scene = *session.scenes->mainScene;
+    GlowOptions& glow = SessionShare<GlowOptions>(session);
+    for (size_t i = 0; i < std::size(parameters); i++) {
+        BindScriptName(names, parameters[i], scene.scriptParameters[i]);
+    }
+    BindScriptName(names, "SPEED", scene.keyframeTrack.animationSpeed);
+    BindScriptName(names, "GLOW", glow.glowLevel);
+    BindScriptName(names, "HIGHLIGHT", glow.highlightLevel);
+    if (session.host->isPlayer) {
+        glow.highlightLevel = 0;
+        NamedInt(names, "OPENGL") = 1;
+    }
 }
 
 // A script may end a call with any scene chosen.
@@ -145,6 +170,7 @@ void PrepareScript(Session& session) {
     NamedFloat(names, "TEST_DOWN") = 100;
     NamedInt(names, "NBWO") = WorldObjectCount(scene);
     NamedInt(names, "NBWOADDED") = AddedObjectCount(scene);
+    TellAnimationKey(session);
     session.game->context = std::make_unique<ScriptContext>(*session.script, &session);
 }
 
@@ -167,6 +193,7 @@ void RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*
 void InitGameSession(Session& session, GameHost& host) {
     session.host = &host;
     InitScriptState(*session.script);
+    BindEngineNames(session);
     session.script->badIndexIsError = !host.isPlayer;
     session.script->keepAlive = [&session, &host] {
         const bool isStopped = host.keepAlive();
@@ -233,6 +260,7 @@ bool RunGameFrame(Session& session) {
         StepSceneAnimation(session, *session.scenes->mainScene)) {
         return StopGameRun(session);
     }
+    TellAnimationKey(session);
     RunGameHooks(session, GameMoment::BeforeLoop);
     if (game.options.executeScript || !session.host->isPlayer) {
         RunEntry(session, &ScriptProgram::LOOP);
@@ -296,7 +324,9 @@ bool StopGameRun(Session& session, bool restore) {
 
 void BeginScriptRun(Session& session) {
     ResetRunShares(session);
-    RunShare<FoldersBeforeRun>(session).workFolder = session.project.workFolder;
+    const GlowOptions& glow = SessionShare<GlowOptions>(session);
+    RunShare<BeforeRun>(session) = {session.project.workFolder, glow.glowLevel,
+                                    glow.highlightLevel};
     RememberMainTables(session);
     TakeThreadError(*session.script);
     session.game->runStopRequest = goOn;
@@ -327,7 +357,11 @@ void EndScriptRun(Session& session) {
     RunGameHooks(session, GameMoment::Stop);
     ForgetScriptFunctions(session, nullptr);
     ClearProgressCallbacks(*session.script);
-    session.project.workFolder = RunShare<FoldersBeforeRun>(session).workFolder;
+    const BeforeRun& before = RunShare<BeforeRun>(session);
+    GlowOptions& glow = SessionShare<GlowOptions>(session);
+    session.project.workFolder = before.workFolder;
+    glow.glowLevel = before.glowLevel;
+    glow.highlightLevel = before.highlightLevel;
     ResetRunShares(session);
     session.game->runStopRequest = goOn;
     session.game->scriptFramePresented = false;

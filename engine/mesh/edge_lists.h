@@ -8,7 +8,6 @@
 struct MeshEdge {
     int a = 0, b = 0; // vertices
     int flag = 0;     // a mark for callers
-    int face0 = -1, face1 = -1;
     bool removed = false;
     int nextFromSameVertex = -1; // the next entry with the same a
 };

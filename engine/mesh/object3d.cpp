@@ -151,18 +151,9 @@ std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source) {
     auto copy = DuplicateObject3D(source);
     EnsureObjectLoaded(*copy);
     copy->impostorIndex = -1;
-    for (ObjectVertex& vertex : copy->vertices) {
-        Vec3Negate(vertex.normal);
-    }
-    for (VertexKey& key : copy->keys) {
-        for (KeyVertex& vertex : key.vertices) {
-            Vec3Negate(vertex.normal);
-        }
-    }
+    InvertFaceOrientationAndNormals(*copy);
     for (ObjectFace& face : copy->faces) {
-        FlipFace(face);
         std::swap(face.map[1], face.map[2]);
-        Vec3Negate(face.normal);
     }
     return copy;
 }

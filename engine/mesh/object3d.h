@@ -71,7 +71,6 @@ struct ObjectFace : KeptFace {
     float faceRadius = 0;
     Vec3 centre;
     std::array<int, 3> neighbour = {-1, -1, -1}; // face across each edge; -1: none
-    int16_t faceScratch = 0;
 };
 
 // One vertex of a vertex key (a morph target).
@@ -82,15 +81,6 @@ struct KeyVertex {
 struct VertexKey {
     std::string name;
     std::vector<KeyVertex> vertices; // one for each vertex of the object
-};
-
-// A light that an object carries.
-struct ObjectLight {
-    Vec3 position, colour;
-    float attenuation = -1; // negative: no light
-    float range = 0;
-    int texture = 0;
-    bool operator==(const ObjectLight&) const = default;
 };
 
 // An edge between two vertices.
@@ -151,12 +141,10 @@ struct ObjectBasics {
 
 // What an object hands on to a mesh that is built in its place.
 struct ObjectHeader : ObjectBasics {
-    ObjectLight dynamicLight, secondLight;
     std::array<int, maximumObjectLights> secondLightSlots = MakeEmptySlots();
     std::array<float, maximumObjectPlanes> planeReflectionStep = {};
     std::array<int, maximumObjectPlanes> planeReflectionCount = {};
     int saveFlag = 0;
-    float projectValue = 0;
     bool shadowed = true; // takes part in shadows
 
     bool operator==(const ObjectHeader&) const = default;
@@ -215,9 +203,6 @@ struct Object3D : KeptObject {
 
     std::shared_ptr<VertexBuffer> vertexBuffer, vertexBuffer2;
     Object3D* sharedBuffer = nullptr; // object whose buffer is drawn for this one
-
-    Prop collision;
-    bool physicsTouched = false;
 };
 
 constexpr std::array<std::unique_ptr<Object3D> Object3D::*, 4> objectVersions = {

@@ -40,9 +40,6 @@ struct ActiveEffects {
     std::shared_ptr<VertexBuffer> bumpEnvmap, bumpEnvmapMorph;
     std::shared_ptr<VertexBuffer> morphEmpty, morphPlain;
     std::shared_ptr<VertexBuffer> water, waterAmb, waterOne, waterOneSoft;
-    // Only passes set these.
-    std::shared_ptr<VertexBuffer> waterLit;
-    std::shared_ptr<VertexBuffer> shadowReceiver, shadowReceiverMorph, shadowReceiverTree;
 };
 
 struct EffectSet {

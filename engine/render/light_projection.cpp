@@ -261,7 +261,7 @@ void CreateLightProjection(RenderDevice& device) {
     buffer->flags = bufferPosition | bufferColor | bufferMap | bufferVertexMaps;
     if (VertexBufferAllocate(*buffer, defaultBufferSize, defaultBufferSize)) {
         buffer->drawVertexCount = buffer->drawIndexCount = 0;
-        device.lightProjection = {buffer, buffer};
+        device.lightProjection = {buffer};
     }
 }
 

@@ -14,8 +14,7 @@ struct RenderDevice;
 
 // The device's share.
 struct LightProjection {
-    std::shared_ptr<VertexBuffer> defaultProjectionBuffer;
-    std::shared_ptr<VertexBuffer> projectionBuffer; // written to; the default one, or a caller's
+    std::shared_ptr<VertexBuffer> projectionBuffer; // written to; the device's own, or a caller's
 };
 
 enum ProjectionFlags : int {

@@ -147,7 +147,6 @@ struct RenderDevice {
     GpuRect activeScissor;
     ScreenRect clipRect;      // the last viewport
     float viewportMargin = 0; // added at both sides of the screen's viewport
-    float screenScale = 1;
 
     // What is drawn, and with what.
     DrawSelection selection;

@@ -10,7 +10,7 @@ struct SpringVertex {
     bool isPinned = false;
     Vec3 previousPosition; // first that in the object's own space
     Vec3 velocity;
-    Vec3 force, workPosition;
+    Vec3 force;
     float depth = 0; // below the highest vertex
 };
 

@@ -149,6 +149,10 @@ void ComputeTextureGroupNormals(Object3D& mesh) {
     ClearFaceTags(mesh);
 }
 
+bool WantsTextureGroupNormals(const Object3D& mesh) {
+    return mesh.status2 & textureGroupNormalsBit;
+}
+
 void UpdateTextureGroupNormals(Object3D& mesh, bool areWanted) {
     if (areWanted == mesh.textureGroupNormals) {
         return;
@@ -187,7 +191,7 @@ std::unique_ptr<Object3D> CopyWithoutTextures(const Object3D& mesh) {
 }
 
 void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode mode) {
-    const bool hasGroupNormals = mesh.status2 & textureGroupNormalsBit;
+    const bool hasGroupNormals = WantsTextureGroupNormals(mesh);
     UpdateTextureGroupNormals(mesh, hasGroupNormals);
     if (mesh.lod != nullptr) {
         UpdateTextureGroupNormals(*mesh.lod, hasGroupNormals);
@@ -417,6 +421,20 @@ void CreateWorldBumpVertexBuffer(SceneRecord& scene, int object) {
     if (scene.device != nullptr && IsWorldObject(scene, object)) {
         CreateWorldBuffers(scene, object, *scene.worldObjects[object], false);
     }
+}
+
+bool ComputeMissingGroupNormals(SceneRecord& scene) {
+    std::vector<Object3D*> meshes;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        Object3D& mesh = *scene.addedObjects[i];
+        if (SourceOfInstance(scene, i) < 0 && !mesh.swapped && !mesh.faces.empty() &&
+            WantsTextureGroupNormals(mesh) && !mesh.textureGroupNormals) {
+            meshes.push_back(&mesh);
+        }
+    }
+    ParallelFor(static_cast<int>(meshes.size()), 1,
+                [&](int i, int) { UpdateTextureGroupNormals(*meshes[i], true); });
+    return !meshes.empty();
 }
 
 std::vector<ObjectRef> CreateObjectBuffers(SceneRecord& scene) {

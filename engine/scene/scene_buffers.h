@@ -36,6 +36,10 @@ void CreateWorldVertexBufferFor(SceneRecord& scene, int object, Object3D& mesh);
 // Of an object with keys, and bumps from its textures.
 void CreateWorldBumpVertexBuffer(SceneRecord& scene, int object);
 
+// Added objects may ask for normals that are smooth only within faces of one texture. Their buffers
+// bring them; this does it before, on all cores. False: none were missing.
+bool ComputeMissingGroupNormals(SceneRecord& scene);
+
 // The same for all objects at once, on all cores: world objects with bones or keys, and added
 // objects. Those that have not changed since they got their buffers keep them; the others are
 // returned. Selected faces stay so.

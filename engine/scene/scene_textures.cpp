@@ -82,9 +82,7 @@ void SaveUndo(std::vector<SceneTextureSlot>& undo, SceneTextureSlot& slot, int i
 // Pixels only go if they can be read again.
 void ReleasePixels(SceneTextureSlot& slot) {
     if (HasStoredCopy(slot)) {
-        const ImageBuffer& picture = *slot.picture;
-        slot.picture =
-            ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
+        DropSlotPixels(slot);
     }
 }
 
@@ -367,6 +365,11 @@ void DiscardTextureSlotUndo(SceneRecord& scene, int slot) {
 }
 
 // ---- After loading
+
+void DropSlotPixels(SceneTextureSlot& slot) {
+    const ImageBuffer& picture = *slot.picture;
+    slot.picture = ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
+}
 
 void ReleaseLoadData(SceneRecord& scene) {
     for (int i = 0; i < textureSlotCount; i++) {

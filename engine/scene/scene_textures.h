@@ -59,5 +59,7 @@ void DiscardTextureSlotUndo(SceneRecord& scene, int slot);
 // Lets go of pixels that the shown project no longer needs. All that is saved with it stays: stored
 // copies, pictures without one, and baked light.
 void ReleaseLoadData(SceneRecord& scene);
+// The slot keeps its size.
+void DropSlotPixels(SceneTextureSlot& slot);
 // For modules and secondary scenes, which are never saved: they keep their pixels alone.
 void ReleaseEncodedTextureData(SceneRecord& scene);

@@ -68,7 +68,7 @@ SecondaryScene* AddSecondaryScene(Scenes& scenes);
 // For numbers from scripts; null: there is none.
 SecondaryScene* FindSecondaryScene(const Scenes& scenes, int slot);
 
-// For numbers that errors and the script editor name a scene by. Null: there is none.
+// The scene in a slot. Null: there is none.
 SceneRecord* FindSceneById(const Scenes& scenes, int number);
 
 // Ends it, and takes it out of the scenes that draw it. Scripts that work on it work on the main

@@ -341,3 +341,8 @@ bool LoadDeferredTextures(SceneRecord& scene) {
     ContinueDecoding(scene, jobsOfThread);
     return true;
 }
+
+bool IsSlotDeferred(const SceneRecord& scene, int slot) {
+    return IsTextureSlot(slot) && scene.textureLoading != nullptr &&
+           scene.textureLoading->jobs[slot].state != DecodingJob::State::Ended;
+}

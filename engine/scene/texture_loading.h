@@ -38,6 +38,8 @@ void DeferTextures(SceneRecord& scene, unsigned loadFlags, int firstSlot = 0);
 // Shows what was decoded since the last call and starts further jobs, those of large pictures
 // first. Never waits. False: nothing is left to do.
 bool LoadDeferredTextures(SceneRecord& scene);
+// The texture or its heights wait for their pixels, or are being decoded.
+bool IsSlotDeferred(const SceneRecord& scene, int slot);
 
 // Renews the small copy of the pixels, if the slot is one that has a preview.
 void MakeSlotPreview(SceneTextureSlot& slot);

@@ -218,7 +218,8 @@ void StoreInitial(ScriptVariable& variable, size_t index, double value) {
 }
 
 // The nodes between the braces. No value: there was an error.
-std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind) {
+std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind,
+                                           const std::string& declaration) {
     std::vector<int> items;
     while (!IsNext(parser, "}")) {
         const int item = ParseInitialValue(parser, kind);
@@ -231,8 +232,7 @@ std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind
         }
     }
     if (!Accept(parser, "}")) {
-        ReportHere(parser, "missing semi-colon or erronous array content definition",
-                   StatementText(parser, parser.position));
+        ReportHere(parser, "missing semi-colon or erronous array content definition", declaration);
         return std::nullopt;
     }
     return items;
@@ -290,7 +290,7 @@ void ParseInitialiser(Scope& scope, ScriptVariable& variable, bool isArray,
                       const std::string& text) {
     ScriptParser& parser = scope.parser;
     if (Accept(parser, "{")) {
-        if (const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind)) {
+        if (const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind, text)) {
             InitialiseItems(scope, variable, *items, text);
         }
         return;
@@ -364,7 +364,7 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
         }
         const size_t values = parser.position;
         parser.position += 2;
-        const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind);
+        const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind, text);
         if (!items) {
             return false;
         }

@@ -69,10 +69,7 @@ void ActivateLayouts(QWidget& window) {
 }
 
 QIcon IconOf(const DialogWidget& control, const ListItem& item) {
-    const bool numbered = item.icon >= 0 && item.icon < static_cast<int>(control.icons.size());
-    return numbered ? control.icons[item.icon]
-                    : NamedIcon(item.iconName, Look::muted,
-                                control.kind == ControlKind::Tiles ? 2.0 / 3 : 1);
+    return NamedIcon(item.iconName, Look::muted, control.kind == ControlKind::Tiles ? 2.0 / 3 : 1);
 }
 
 QTreeWidgetItem* NewItem(DialogWidget& control, const ListItem& item) {
@@ -401,19 +398,6 @@ void Dialog::SetNumberRange(int id, float minimum, float maximum, float step) {
     if (auto* edit = As<QDoubleSpinBox>(*state, id)) {
         edit->setRange(ParseDouble(FormatShortest(minimum)), ParseDouble(FormatShortest(maximum)));
         edit->setSingleStep(ParseDouble(FormatShortest(step)));
-    }
-}
-
-void Dialog::SetIcons(int id, const std::vector<RgbaPicture>& icons) {
-    if (DialogWidget* control = state->Find(id)) {
-        control->icons.clear();
-        for (const RgbaPicture& icon : icons) {
-            control->icons.emplace_back(QPixmap::fromImage(ToQt(icon)));
-        }
-        auto* list = dynamic_cast<QTreeWidget*>(control->widget);
-        if (list != nullptr && !icons.empty()) {
-            list->setIconSize({icons[0].width, icons[0].height});
-        }
     }
 }
 

@@ -89,7 +89,6 @@ struct DialogDescription {
 
 struct ListItem {
     std::string text = {};     // one for each column, with tabs between them
-    int icon = -1;             // place in SetIcons
     int parent = -1;           // in a tree: the index of the item above it, which comes earlier
     std::string iconName = {}; // in the place of the icon; see icons.h
 
@@ -163,7 +162,6 @@ public:
     void SetNumberRange(int id, float minimum, float maximum, float step);
 
     // Lists, trees and combos.
-    void SetIcons(int id, const std::vector<RgbaPicture>& icons); // all of the first one's size
     void SetItems(int id, const std::vector<ListItem>& items);
     void AddItem(int id, const ListItem& item);
     // Gives an item of tiles a picture in the place of its icon.

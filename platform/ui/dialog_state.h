@@ -16,10 +16,9 @@ struct DialogWidget {
     ControlKind kind = ControlKind::Label;
     std::string text; // as in the table
     bool sizesColumn = false;
-    QWidget* widget = nullptr;  // null: the control only arranges others
-    QWidget* caption = nullptr; // null: none
-    int radioGroup = 0;         // radios with the same number exclude each other
-    std::vector<QIcon> icons;
+    QWidget* widget = nullptr;           // null: the control only arranges others
+    QWidget* caption = nullptr;          // null: none
+    int radioGroup = 0;                  // radios with the same number exclude each other
     std::vector<QTreeWidgetItem*> items; // of lists and trees
 };
 

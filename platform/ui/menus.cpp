@@ -3,9 +3,11 @@
 #include "platform/ui/qt_values.h"
 
 #include <QtGui/QAction>
+#include <QtGui/QKeyEvent>
 #include <QtGui/QKeySequence>
 #include <QtGui/QPainter>
 #include <QtWidgets/QMenu>
+#include <QtWidgets/QMenuBar>
 
 namespace {
 
@@ -27,11 +29,20 @@ QString HeadingText(std::string_view text) {
 constexpr const char* headingMark = "heading";
 
 // Paints headings and the items that open sub-menus, which a style sheet can't tell from others.
+// Escape in a menu of the bar gives the keyboard back at once; Qt would leave it to the bar.
 class Menu : public QMenu {
 public:
     using QMenu::QMenu;
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() == Qt::Key_Escape && qobject_cast<QMenuBar*>(parentWidget()) != nullptr) {
+            hide();
+        } else {
+            QMenu::keyPressEvent(event);
+        }
+    }
+
     void paintEvent(QPaintEvent* event) override {
         QMenu::paintEvent(event);
         QPainter painter(this);

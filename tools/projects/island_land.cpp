@@ -55,18 +55,10 @@ bool PaintSquare(SceneRecord& scene, int slot, int pictureSide, ColourAt colourA
     ParallelFor(pictureSide * pictureSide, pictureSide, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const Vec3 colour = colourAt(place(i % pictureSide), place(i / pictureSide));
-            uint8_t* pixel = &picture.pixels[size_t{4} * i];
-            pixel[0] = static_cast<uint8_t>(std::clamp(colour.x, 0.0f, 255.0f));
-            pixel[1] = static_cast<uint8_t>(std::clamp(colour.y, 0.0f, 255.0f));
-            pixel[2] = static_cast<uint8_t>(std::clamp(colour.z, 0.0f, 255.0f));
-            pixel[3] = 255;
+            PaintPixel(&picture.pixels[size_t{4} * i], colour);
         }
     });
     return TextureImageSet(scene, slot, picture, {});
-}
-
-Vec3 Mix(const Vec3& a, const Vec3& b, float part) {
-    return a + (b - a) * part;
 }
 
 Vec3 ColourOfLand(float x, float z) {

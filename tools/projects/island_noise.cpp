@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdint>
 
 namespace {
 
@@ -31,4 +30,15 @@ float SoftNoise(float x, float z) {
 float Spots(float x, float z) {
     return 0.5f * SoftNoise(x, z) + 0.3f * SoftNoise(2.1f * x + 7, 2.1f * z) +
            0.2f * SoftNoise(4.3f * x, 4.3f * z + 3);
+}
+
+Vec3 Mix(const Vec3& a, const Vec3& b, float part) {
+    return a + (b - a) * part;
+}
+
+void PaintPixel(uint8_t* pixel, const Vec3& colour) {
+    pixel[0] = static_cast<uint8_t>(std::clamp(colour.x, 0.0f, 255.0f));
+    pixel[1] = static_cast<uint8_t>(std::clamp(colour.y, 0.0f, 255.0f));
+    pixel[2] = static_cast<uint8_t>(std::clamp(colour.z, 0.0f, 255.0f));
+    pixel[3] = 255;
 }

@@ -14,10 +14,6 @@ constexpr float pi = std::numbers::pi_v<float>;
 constexpr float sunHeading = 0.604f; // of a full turn
 constexpr float sunHeight = 0.12f;   // of a half turn, above the horizon
 
-Vec3 Mix(const Vec3& a, const Vec3& b, float part) {
-    return a + (b - a) * part;
-}
-
 // Around the horizon from 0 to 1, and up from it to 0.5.
 Vec3 ColourOfSky(float around, float height) {
     constexpr Vec3 horizon = {255, 206, 150}, low = {240, 176, 150}, high = {112, 142, 186},
@@ -50,11 +46,7 @@ std::vector<uint8_t> PaintEveningSky() {
     for (int i = 0; i < width * height; i++) {
         const float up = 0.5f - (static_cast<float>(i / width) + 0.5f) / height;
         const Vec3 colour = ColourOfSky(static_cast<float>(i % width) / width, std::max(up, 0.0f));
-        uint8_t* pixel = &picture.pixels[size_t{4} * i];
-        pixel[0] = static_cast<uint8_t>(std::clamp(colour.x, 0.0f, 255.0f));
-        pixel[1] = static_cast<uint8_t>(std::clamp(colour.y, 0.0f, 255.0f));
-        pixel[2] = static_cast<uint8_t>(std::clamp(colour.z, 0.0f, 255.0f));
-        pixel[3] = 255;
+        PaintPixel(&picture.pixels[size_t{4} * i], colour);
     }
     return EncodePngRgb(picture, 1);
 }

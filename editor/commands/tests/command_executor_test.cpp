@@ -1,6 +1,7 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/typed_lines.h"
 #include "editor/history/undo_history.h"
+#include "engine/edit/core/shown_boxes.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -39,6 +40,15 @@ TEST_F(CommandTest, SnapsThePlacementTowardsZero) {
     CurrentEditor(program).camera.cameraFocusOffset = {0.29f, -0.29f, 1};
     RunCommand(alignX);
     EXPECT_EQ(CurrentSession(program).workbench->snappedPlacementOffset, (Vec3{0.2f, -0.2f, 1}));
+}
+
+TEST_F(CommandTest, BoxesOfAnOperationGoWithTheNextCommand) {
+    constexpr int orientedCylindrical = 15710;
+    const auto& boxes = CurrentSession(program).workbench->shares.Get<ShownBoxes>().boxes;
+    RunCommand(orientedCylindrical);
+    EXPECT_EQ(boxes.size(), 1);
+    RunCommand(alignX);
+    EXPECT_TRUE(boxes.empty());
 }
 
 TEST_F(CommandTest, NoCommandRunsDuringLongWork) {

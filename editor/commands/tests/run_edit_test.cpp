@@ -93,6 +93,17 @@ TEST_F(RunEditTest, AChangedMeshGetsNewBuffersUnasked) {
     EXPECT_EQ(Mesh(Sample::block).changed.Stamp(), otherStamp);
 }
 
+TEST_F(RunEditTest, FullNormalsTellTheirTimeOnce) {
+    constexpr int setFullNormals = 57218;
+    std::string& information = CurrentEditor(program).infoStatusText;
+    MakeCurrent(Scene(), Sample::crate);
+    RunCommand(setFullNormals);
+    EXPECT_THAT(information, testing::MatchesRegex("Normals calculated in [0-9]+[.][0-9]+s"));
+    information.clear();
+    RunCommand(setFullNormals);
+    EXPECT_EQ(information, "");
+}
+
 TEST_F(RunEditTest, WhatIsNotDoneLeavesNothing) {
     for (const Outcome& outcome : {Refused("No."), Cancelled()}) {
         const std::vector<uint8_t> before = SavedBytes();

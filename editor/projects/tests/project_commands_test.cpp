@@ -27,6 +27,8 @@ protected:
                                   .gpu = {.validation = true, .softwareDriver = true},
                                   .onMessage = [this](std::string_view text) { messages += text; }};
         ASSERT_TRUE(CreateOrResizeDevice(program.device, 64, 64)) << program.device.error;
+        program.layout = {
+            .screenWidth = 64, .screenHeight = 64, .viewportWidth = 64, .viewportHeight = 64};
         ASSERT_TRUE(CreateScene(program));
     }
     SceneRecord& Scene() { return *CurrentSession(program).scenes->mainScene; }

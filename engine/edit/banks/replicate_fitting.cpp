@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/shaping/voxel_bricks.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
@@ -159,7 +160,7 @@ Outcome FitReplicates(Edit& edit, const ReplicateFit& options) {
     if (target.empty() || edit.bench.banks->replicateObject == nullptr) {
         return NothingToDo();
     }
-    const Mesh shape = DuplicateObject3D(MeshOf(scene, target.front()));
+    const Mesh shape = CopyOuterMesh(scene, target.front());
     if (shape->faces.empty()) {
         return NothingToDo();
     }

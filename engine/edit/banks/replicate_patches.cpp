@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/click_placing.h"
@@ -31,9 +32,11 @@ struct Region {
 
 // In the world, with the faces as they are seen.
 Mesh SurfaceOf(Edit& edit, ObjectRef object) {
-    const Object3D& mesh = MeshOf(edit.scene, object);
+    const ObjectRef shown = ShownObject(edit.scene, object);
+    const Object3D& mesh = MeshOf(edit.scene, shown);
     Mesh surface =
-        IsTurnedInward(edit.scene, object) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+        IsTurnedInward(edit.scene, shown) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+    PutObject(*surface, PlaceOf(MeshOf(edit.scene, object)));
     BakeObjectTransform(*surface);
     ComputeVertexNormals(*surface);
     for (ObjectFace& face : surface->faces) {
@@ -295,11 +298,13 @@ Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
 Outcome FoldOntoSurface(Edit& edit, const SurfaceSpot& spot, const FoldOptions& options) {
     const std::optional<ObjectRef> target = CurrentObject(edit.scene);
     const Mesh shape = CopyOfStock(edit, Stock::Replicate, false);
-    if (!target || shape == nullptr || spot.face < 0 ||
-        spot.face >= FaceCount(MeshOf(edit.scene, *target))) {
+    if (!target || shape == nullptr) {
         return NothingToDo();
     }
     const Mesh surface = SurfaceOf(edit, *target);
+    if (spot.face < 0 || spot.face >= FaceCount(*surface)) {
+        return NothingToDo();
+    }
     if (options.wholePart) {
         BuildFaceNeighbours(*surface);
         TagFacesRecursive(*surface, spot.face, spot.face, 1);
@@ -348,8 +353,9 @@ Outcome PlaceOnSegment(Edit& edit, const SegmentPose& options) {
 Outcome PullThorn(Edit& edit, const ThornOptions& options) {
     constexpr float heightOfRadius = 0.3f * 0.125f;
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!current || options.face < 0 || options.face >= FaceCount(MeshOf(edit.scene, *current))) {
-        return NothingToDo();
+    if (!current || ShownObject(edit.scene, *current) != *current || options.face < 0 ||
+        options.face >= FaceCount(MeshOf(edit.scene, *current))) {
+        return NothingToDo(); // the shape of an instance is another object's
     }
     const bool goesBack = IsTurnedInward(edit.scene, *current) != options.isDent;
     return ChangeMeshes(edit, {*current}, [&](Object3D& mesh) {

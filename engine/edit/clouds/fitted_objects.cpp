@@ -11,12 +11,6 @@
 
 namespace {
 
-Vec3 Translation(const Mat4& matrix) {
-    Vec3 translation;
-    Mat4GetTranslation(matrix, translation);
-    return translation;
-}
-
 using ChooseFace = std::function<bool(const ObjectFace&)>;
 
 // The vertices of the chosen faces, once each.
@@ -72,7 +66,7 @@ void TurnIntoSpaceOf(const Object3D& target, const Object3D& object, std::vector
 }
 
 ObjectPlace ShiftedPlace(const Object3D& object, const Object3D& target, const CloudFit& fit) {
-    return {Transformed(Translation(fit.motion), ObjectPlacement(target)),
+    return {Transformed(TranslationOf(fit.motion), ObjectPlacement(target)),
             {object.rx, object.ry, object.rz}};
 }
 
@@ -88,7 +82,7 @@ std::optional<ObjectPlace> FitToCloudIcp(const Object3D& object, const Object3D&
         return std::nullopt;
     }
     const Mat4 motion = Chained(fit->motion, ObjectPlacement(target));
-    ObjectPlace place = {Translation(motion), {}};
+    ObjectPlace place = {TranslationOf(motion), {}};
     Mat4ToEulerDegrees(motion, place.rotation.x, place.rotation.y, place.rotation.z);
     return place;
 }
@@ -148,7 +142,7 @@ std::optional<ColourFit> FitColorTranslation(const ColourLevels& object, const C
     }
     ColourFit fit;
     fit.movesTarget = ofTarget && (!ofObject || ofTarget->error <= ofObject->error);
-    Vec3 shift = Translation(fit.movesTarget ? ofTarget->motion : ofObject->motion);
+    Vec3 shift = TranslationOf(fit.movesTarget ? ofTarget->motion : ofObject->motion);
     const ColourLevels& moved = fit.movesTarget ? target : object;
     const ColourLevels& fixed = fit.movesTarget ? object : target;
     for (int level = coarsest; isRefined && level >= 0; level--) {
@@ -158,7 +152,7 @@ std::optional<ColourFit> FitColorTranslation(const ColourLevels& object, const C
         }
         const std::optional<CloudFit> finer = FitByColours(
             shifted, fixed[level], {.mostRounds = roundsOfRefinement, .control = control});
-        shift += finer ? Translation(finer->motion) : Vec3();
+        shift += finer ? TranslationOf(finer->motion) : Vec3();
     }
     if (IsCancelled(control)) {
         return std::nullopt;

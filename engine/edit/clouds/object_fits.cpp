@@ -15,10 +15,6 @@ namespace {
 
 constexpr std::string_view fitCaption = "FIT...";
 
-ObjectPlace PlaceOfObject(const Object3D& mesh) {
-    return {{mesh.x, mesh.y, mesh.z}, {mesh.rx, mesh.ry, mesh.rz}};
-}
-
 bool IsFinite(const ObjectPlace& place) {
     return std::isfinite(Vec3Length(place.position)) && std::isfinite(Vec3Length(place.rotation));
 }
@@ -27,10 +23,10 @@ bool IsFinite(const ObjectPlace& place) {
 void MoveObjectTo(Edit& edit, ObjectRef object, const ObjectPlace& place) {
     Object3D& mesh = MeshOf(edit.scene, object);
     const Mat4 there = Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position));
-    const bool turns = PlaceOfObject(mesh).rotation != place.rotation;
+    const bool turns = PlaceOf(mesh).rotation != place.rotation;
     MoveObjects(edit, {object},
                 turns ? Chained(Inverted(ObjectPlacement(mesh)), there)
-                      : ShiftMatrix(place.position - PlaceOfObject(mesh).position));
+                      : ShiftMatrix(place.position - PlaceOf(mesh).position));
     PutObject(mesh, place); // without the rounding of the way there
 }
 
@@ -112,7 +108,7 @@ struct PairFit {
 void ComputeFit(PairFit& pair, const ObjectFitRequest& request, JobControl& control) {
     const ObjectFitOptions options = {.onlySelectedFaces = request.onlySelectedFaces,
                                       .control = &control};
-    const ObjectPlace place = PlaceOfObject(*pair.target);
+    const ObjectPlace place = PlaceOf(*pair.target);
     if (request.fit == ObjectFit::Orientation) {
         pair.objectPlace = FitToCloudIcp(*pair.object, *pair.target, options);
     } else if (request.fit == ObjectFit::Translation) {
@@ -176,8 +172,8 @@ Outcome DoneWithFits(const std::vector<std::string>& failed, size_t fits) {
 
 Outcome PlaceSequence(Edit& edit, const Sequence& sequence) {
     for (size_t i = 0; i < sequence.objects.size(); i++) {
-        const ObjectPlace place = PlaceOfObject(*sequence.meshes[i]);
-        const ObjectPlace old = PlaceOfObject(MeshOf(edit.scene, sequence.objects[i]));
+        const ObjectPlace place = PlaceOf(*sequence.meshes[i]);
+        const ObjectPlace old = PlaceOf(MeshOf(edit.scene, sequence.objects[i]));
         if (place.position != old.position || place.rotation != old.rotation) {
             MoveObjectTo(edit, sequence.objects[i], place);
         }
@@ -194,8 +190,8 @@ Outcome FitFromTheEnd(Sequence sequence, const FitPair& fit) {
     const auto compute = [fit](Sequence& work, JobControl& control) {
         const int last = static_cast<int>(work.objects.size()) - 1;
         for (int i = last - 1; i >= 0 && !control.cancelled; i--) {
-            const ObjectPlace old = PlaceOfObject(*work.meshes[i]);
-            PutObject(*work.meshes[i], PlaceOfObject(*work.meshes[i + 1]));
+            const ObjectPlace old = PlaceOf(*work.meshes[i]);
+            PutObject(*work.meshes[i], PlaceOf(*work.meshes[i + 1]));
             if (!fit(work, i, control)) {
                 PutObject(*work.meshes[i], old);
                 work.failed.push_back(work.meshes[i]->name);
@@ -233,7 +229,7 @@ Vec3 MiddleOfScan(const Object3D& mesh) {
 Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects,
                           AlignedScans& aligned) {
     for (size_t i = 0; i < objects.size(); i++) {
-        const ObjectPlace place = PlaceOfObject(*aligned.scans[i]);
+        const ObjectPlace place = PlaceOf(*aligned.scans[i]);
         if (aligned.turns[i] != Mat4()) {
             TransformShape(edit, objects[i], aligned.turns[i]); // its bones turn, too
         }
@@ -296,7 +292,7 @@ Outcome FitSequentialColourTranslate(Edit& edit) {
         sequence.colours.push_back(ColouredPoints(edit.scene, *mesh));
     }
     return FitFromTheEnd(std::move(sequence), [](Sequence& work, int i, JobControl& control) {
-        const ObjectPlace place = PlaceOfObject(*work.meshes[i + 1]);
+        const ObjectPlace place = PlaceOf(*work.meshes[i + 1]);
         const std::optional<ColourFit> fit =
             FitColorTranslation(work.colours[i], work.colours[i + 1], place, true, &control);
         if (fit) {

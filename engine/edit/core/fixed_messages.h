@@ -19,7 +19,6 @@ constexpr std::string_view animationPlayingMessage =
     "You can not access to this function when animation is playing.";
 constexpr std::string_view selectVerticesMessage =
     "You can not apply such operation without select vertices.";
-constexpr std::string_view binaryXMessage = "Binary format of .X files not supported.";
 constexpr std::string_view linkNeedsVerticesMessage =
     "You can not link/unlink those objects, you must select vertices.";
 constexpr std::string_view cannotLinkMessage = "You can not link/unlink those objects.";
@@ -33,9 +32,6 @@ constexpr std::string_view nothingToDoMessage = "There is nothing to do with you
 constexpr std::string_view noBankMessage = "You must set up BANK objects first.";
 constexpr std::string_view pictureSavedMessage =
     "An picture file (.png) has been saved with your choice.";
-constexpr std::string_view scriptCompiledMessage = "Animation Script has been compiled.";
-constexpr std::string_view scriptCompiledForDebugMessage =
-    "Animation Script has been compiled in **Debug** mode.";
 constexpr std::string_view noRaycastMessage =
     "You can not render a raycast within this mode of rendering.";
 constexpr std::string_view selectFacesFirstMessage =

@@ -107,7 +107,7 @@ constexpr ExportFormat exportFormats[] = {
     {ExportType::Erl, "erl", WriteErl, pictures},
     {ExportType::Tri, "tri"},
     {ExportType::Swf, "swf"},
-    {ExportType::FaceMeasures, "map"},
+    {ExportType::FaceMeasures, "txt"},
     {ExportType::DirectX, "x", WriteScene<WriteXTextFile>},
     {ExportType::Xml3d, "xml", WriteXml3d},
     {ExportType::BinaryMesh, "mesh", WriteScene<ExportBinaryMesh>},

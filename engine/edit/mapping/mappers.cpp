@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/shown_boxes.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/meshes/slot_pictures.h"
@@ -163,6 +164,8 @@ Outcome MapWholeWorld(Edit& edit) {
 Outcome MapOriented(Edit& edit, const OrientedOptions& options) {
     const bool isDepth = options.mapper == OrientedMapper::CylindricalDepth ||
                          options.mapper == OrientedMapper::CylindricalDepthMore;
+    ShownBoxes& shown = edit.bench.shares.Get<ShownBoxes>();
+    shown = {CurrentObject(edit.scene).value_or(ObjectRef())};
     return ChangeCurrent(
         edit,
         [&](Object3D& mesh) {
@@ -174,11 +177,11 @@ Outcome MapOriented(Edit& edit, const OrientedOptions& options) {
                     MapOrientedBox(mesh);
                     break;
                 case OrientedMapper::Cylindrical:
-                    MapOrientedCylindrical(mesh, options.keepU);
+                    shown.boxes = MapOrientedCylindrical(mesh, options.keepU);
                     break;
                 case OrientedMapper::CylindricalDepth:
                 case OrientedMapper::CylindricalDepthMore:
-                    MapOrientedCylindricalDepth(
+                    shown.boxes = MapOrientedCylindricalDepth(
                         mesh, options.mapper == OrientedMapper::CylindricalDepthMore,
                         options.keepU);
                     break;

@@ -79,12 +79,8 @@ void TakeGeometry(Object3D& mesh, Object3D& copy) {
 }
 
 void TurnFacesRound(Object3D& mesh) {
+    InvertFaceOrientationAndNormals(mesh);
     for (ObjectFace& face : mesh.faces) {
-        std::swap(face.n1, face.n2);
         std::swap(face.map[1], face.map[2]);
-        face.normal = -face.normal;
-    }
-    for (ObjectVertex& vertex : mesh.vertices) {
-        vertex.normal = -vertex.normal;
     }
 }

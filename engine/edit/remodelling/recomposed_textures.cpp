@@ -31,7 +31,7 @@ Outcome CombineWithTexture(Edit& edit, const CombineOptions& options) {
     if (options.isCylinder) {
         MapCylindrical(*copy);
     } else {
-        MapFromAbove(*copy);
+        MapPlanarAxis(*copy, 0); // from above
     }
     const ColourMixing mixing =
         options.byBrightness ? ColourMixing::Brightness : ColourMixing::Mean;

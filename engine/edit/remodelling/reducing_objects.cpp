@@ -70,6 +70,11 @@ Outcome ReduceCloud(Edit& edit, float part) {
         return NothingToDo();
     }
     Object3D& cloud = MeshOf(edit.scene, target.front());
+    if (!cloud.faces.empty()) {
+        return Refused(
+            "Only clouds of points become less dense. Objects with faces have the menu "
+            "\"Reduce\".");
+    }
     const int count = VertexCount(cloud);
     const int keptCount = static_cast<int>(static_cast<float>(count) * part);
     if (keptCount <= 0) {

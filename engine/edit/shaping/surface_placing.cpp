@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/outer_meshes.h"
@@ -18,6 +19,7 @@
 #include "engine/modeller/cutting/object_cutters.h"
 #include "engine/modeller/deforming/draping.h"
 #include "engine/modeller/modelling/border_flattening.h"
+#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -117,7 +119,8 @@ Outcome JoinFigure(Edit& edit, ObjectRef figure, const SurfaceSpot& spot, Object
     Object3D& mesh = MeshOf(edit.scene, figure);
     const ObjectVertex& corner = mesh.vertices[mesh.faces[spot.face].n0];
     Mat4 toFigure = Chained(ObjectPlacement(copy), Inverted(ObjectPlacement(mesh)));
-    if (const Skeleton* skeleton = SkeletonOf(edit.scene, figure)) {
+    if (Skeleton* skeleton = BendingSkeleton(edit.scene, figure)) {
+        ComputeRestPose(*skeleton); // others leave the matrices of theirs
         toFigure = Chained(toFigure, Inverted(FirstBoneMatrix(*skeleton, corner)));
     }
     BakeMatricesIntoObject(copy, toFigure, toFigure);

@@ -19,14 +19,6 @@ auto* LastWithId(Entries& entries, int id) {
     return found == entries.rend() ? nullptr : &*found;
 }
 
-template <typename Entry>
-const Entry* EntryAt(const std::vector<Entry>& entries, int position) {
-    if (entries.empty()) {
-        return nullptr;
-    }
-    return &entries[std::clamp(position, 0, static_cast<int>(entries.size()) - 1)];
-}
-
 ModelNode& GiveObject(ModelNode& node, std::string_view name, Object3D object, const Mat4& matrix) {
     TransformModelObject(object, matrix);
     object.x = object.y = object.z = object.rx = object.ry = object.rz = 0;
@@ -145,10 +137,6 @@ ModelTexture& ModelSceneAddColour(ModelScene& scene, int id, const Vec3& colour)
     return texture;
 }
 
-void ModelSceneFree(ModelScene& scene) {
-    scene = ModelScene();
-}
-
 ModelNode* ModelSceneFindNode(ModelScene& scene, std::string_view name) {
     const auto found = std::find_if(scene.nodes.begin(), scene.nodes.end(),
                                     [name](const ModelNode& node) { return node.name == name; });
@@ -165,14 +153,6 @@ const ModelTexture* ModelSceneFindTexture(const ModelScene& scene, int id) {
 
 ModelTexture* ModelSceneFindTexture(ModelScene& scene, int id) {
     return LastWithId(scene.textures, id);
-}
-
-const ModelMaterial* ModelMaterialAt(const ModelScene& scene, int position) {
-    return EntryAt(scene.materials, position);
-}
-
-const ModelTexture* ModelTextureAt(const ModelScene& scene, int position) {
-    return EntryAt(scene.textures, position);
 }
 
 std::vector<const ModelNode*> NodesWithObjects(const ModelScene& scene) {

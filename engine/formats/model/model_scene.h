@@ -128,8 +128,6 @@ ModelTexture& ModelSceneAddTexture(ModelScene& scene, int id, std::string_view p
 // The same for a material without a picture: its texture is a small picture of the colour.
 ModelTexture& ModelSceneAddColour(ModelScene& scene, int id, const Vec3& colour);
 
-void ModelSceneFree(ModelScene& scene);
-
 // ---- Finding; null: there is none
 
 ModelNode* ModelSceneFindNode(ModelScene& scene, std::string_view name); // the first
@@ -137,9 +135,6 @@ ModelNode* ModelSceneFindNode(ModelScene& scene, std::string_view name); // the 
 const ModelMaterial* ModelSceneFindMaterial(const ModelScene& scene, int id);
 const ModelTexture* ModelSceneFindTexture(const ModelScene& scene, int id);
 ModelTexture* ModelSceneFindTexture(ModelScene& scene, int id);
-// By the place in the list; a place outside it gives the nearer end.
-const ModelMaterial* ModelMaterialAt(const ModelScene& scene, int position);
-const ModelTexture* ModelTextureAt(const ModelScene& scene, int position);
 
 // Without the alternatives.
 std::vector<const ModelNode*> NodesWithObjects(const ModelScene& scene);

@@ -1,6 +1,7 @@
 #include "engine/game/game_playing.h"
 
 #include "engine/game/game_camera.h"
+#include "engine/game/glow_pass.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
@@ -41,6 +42,26 @@ TEST(GamePlaying, RunsTheScriptAndRestoresTheScene) {
         EXPECT_EQ(scene.zfar, 77);
         EXPECT_EQ(WorkFolder(game.session.project), game.folder.Path());
     }
+}
+
+TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
+    TestGame game;
+    SceneRecord& scene = game.scene;
+    GlowOptions& glow = SessionShare<GlowOptions>(game.session);
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 4));
+    scene.scriptParameters = {7, 0, 0, 9};
+    glow.glowLevel = 2;
+    game.session.game->fixedFrameStep = 1;
+    game.Compile(
+        "void OPEN() { LOGi(PARAMETER1 + PARAMETER4); LOGi(NBFRAMES); LOGi(GLOW);"
+        " SPEED = 1000; GLOW = 5; }"
+        "void LOOP() { LOGi(KEY); } void CLOSE() { }");
+    game.Start();
+    EXPECT_EQ(glow.glowLevel, 5);
+    game.Frames(3);
+    EXPECT_TRUE(StopGameRun(game.session));
+    EXPECT_THAT(game.logged, ElementsAre("16", "4", "2", "0", "1", "2"));
+    EXPECT_EQ(glow.glowLevel, 2);
 }
 
 TEST(GamePlaying, EndsWhenTheUserStopsALongFrame) {

@@ -27,7 +27,6 @@ TEST(Object3D, WholeCopiesWorkingCopiesAndParts) {
     Object3D object = MakeTwoTriangles();
     object.objectText = "NOCOLLIDE";
     object.lightSlots[0] = 5;
-    object.secondLight.attenuation = 2;
     object.secondLightSlots[3] = 7;
     object.placedByMatrix = object.skipAnimation = object.precalculated = true;
     object.booleanSource = std::make_unique<Object3D>(MakeTwoTriangles());
@@ -44,7 +43,6 @@ TEST(Object3D, WholeCopiesWorkingCopiesAndParts) {
         EXPECT_EQ(copy->keys[0].vertices.back().position.x, 40);
         EXPECT_EQ(copy->objectText, "NOCOLLIDE");
         EXPECT_EQ(copy->lightSlots[0], 5);
-        EXPECT_LT(copy->secondLight.attenuation, 0);
         EXPECT_EQ(copy->secondLightSlots[3], -1);
         EXPECT_EQ(copy->booleanSource, nullptr) << "it would cut in the copy's place";
     }

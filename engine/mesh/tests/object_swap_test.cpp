@@ -27,7 +27,7 @@ Object3D MakeStrip(int faceCount) {
     object.hasNeighbours = true;
     object.keys = {{"smile", std::vector<KeyVertex>(faceCount + 2)}};
     object.keys[0].vertices[1].position = {4, 5, 6};
-    object.dynamicLight.range = 9;
+    object.secondLightSlots[2] = 9;
     return object;
 }
 
@@ -41,7 +41,7 @@ void ExpectWhole(const Object3D& object) {
     EXPECT_EQ(object.faces[999].neighbour[0], 998);
     EXPECT_EQ(object.faces[999].closing, 5);
     EXPECT_TRUE(object.hasNeighbours);
-    EXPECT_EQ(object.dynamicLight.range, 9);
+    EXPECT_EQ(object.secondLightSlots[2], 9);
     ASSERT_EQ(KeyCount(object), 1);
     EXPECT_EQ(object.keys[0].name, "smile");
     EXPECT_EQ(object.keys[0].vertices.at(1).position, (Vec3{4, 5, 6}));

@@ -164,6 +164,22 @@ void CollectBoxes(const BoundingTreeNode& box, int levels,
     }
 }
 
+BoundingTreeNode WithoutHalves(const BoundingTreeNode& box) {
+    return {.centre = box.centre,
+            .axes = box.axes,
+            .maxExtent = box.maxExtent,
+            .minExtent = box.minExtent};
+}
+
+BoundingTreeNode AsBoundingBox(const ChartBox& box) {
+    BoundingTreeNode result = {.centre = box.Centre(), .axes = box.axes};
+    for (int i = 0; i < 3; i++) {
+        result.maxExtent[i] = box.Length(i) / 2;
+        result.minExtent[i] = -box.Length(i) / 2;
+    }
+    return result;
+}
+
 struct Segment {
     AxisFrame frame;
     float halfLength = 0;
@@ -243,10 +259,10 @@ void MapOrientedNormals(Object3D& object) {
                   [&](const ObjectVertex& vertex) { return frame.Beside(vertex.normal); });
 }
 
-void MapOrientedCylindrical(Object3D& object, bool keepU) {
+std::vector<BoundingTreeNode> MapOrientedCylindrical(Object3D& object, bool keepU) {
     const std::vector<int> faces = WorkingFaces(object);
     if (faces.empty()) {
-        return;
+        return {};
     }
     const ChartBox box = FitChartBox(object, faces);
     AxisFrame frame = FrameOf(box.Centre(), PointedDown(box.axes[box.LongestAxis()]));
@@ -254,12 +270,16 @@ void MapOrientedCylindrical(Object3D& object, bool keepU) {
     MapAroundAxis(object, faces, frame, keepU, [&](const ObjectVertex& vertex) {
         return frame.Beside(Position(vertex) - frame.centre);
     });
+    std::vector<BoundingTreeNode> used;
+    used.push_back(AsBoundingBox(box));
+    return used;
 }
 
-void MapOrientedCylindricalDepth(Object3D& object, bool inFour, bool keepU) {
+std::vector<BoundingTreeNode> MapOrientedCylindricalDepth(Object3D& object, bool inFour,
+                                                          bool keepU) {
     const std::vector<int> faces = WorkingFaces(object);
     if (faces.empty()) {
-        return;
+        return {};
     }
     for (ObjectFace& face : object.faces) {
         face.tag = 0;
@@ -272,9 +292,12 @@ void MapOrientedCylindricalDepth(Object3D& object, bool inFour, bool keepU) {
     const Vec3 direction = PointedDown(tree->axes[LongestAxis(*tree)]);
     std::vector<const BoundingTreeNode*> boxes;
     CollectBoxes(*tree, levels, boxes);
+    std::vector<BoundingTreeNode> used;
+    used.push_back(WithoutHalves(*tree));
     std::vector<Segment> segments;
     for (const BoundingTreeNode* box : boxes) {
         segments.push_back(SegmentOf(*box, direction));
+        used.push_back(WithoutHalves(*box));
     }
     std::ranges::stable_sort(segments, {}, [&](const Segment& segment) {
         return Vec3Dot(segment.frame.centre, direction);
@@ -329,6 +352,7 @@ void MapOrientedCylindricalDepth(Object3D& object, bool inFour, bool keepU) {
     }
     ShareVerticesByFaceMaps(object);
     object.changed = true;
+    return used;
 }
 
 void SphericalMapCoord(Object3D& object, int axis, bool organic) {

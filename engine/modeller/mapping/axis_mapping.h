@@ -3,7 +3,10 @@
 // Lays the map around an axis or a point of an object: of the marked faces, or of all when none is
 // marked. Faces across the seam get vertices of their own, and the coordinates fill 0 to 1.
 
+#include <vector>
+
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/prop.h"
 
 // ---- Around the object's own longest direction; v runs along it
 
@@ -12,11 +15,12 @@ void MapOrientedBox(Object3D& object);
 // The same, but u follows the vertices' normals.
 void MapOrientedNormals(Object3D& object);
 
-// Along the longest axis of the faces' own box. keepU: only v changes.
-void MapOrientedCylindrical(Object3D& object, bool keepU);
+// Along the longest axis of the faces' own box, which is returned. keepU: only v changes.
+std::vector<BoundingTreeNode> MapOrientedCylindrical(Object3D& object, bool keepU);
 // The box is cut across that axis into two or four, which each have an axis of their own: for what
-// bends.
-void MapOrientedCylindricalDepth(Object3D& object, bool inFour, bool keepU);
+// bends. They stand behind the whole box.
+std::vector<BoundingTreeNode> MapOrientedCylindricalDepth(Object3D& object, bool inFour,
+                                                          bool keepU);
 
 // ---- All faces, whatever is marked; nothing stays selected
 

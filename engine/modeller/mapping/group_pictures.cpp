@@ -1,6 +1,7 @@
 #include "engine/modeller/mapping/group_pictures.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/modeller/mapping/chart_texels.h"
 #include "platform/basics/convert.h"
@@ -50,7 +51,11 @@ std::vector<Vec3> SampleMaskedGroupPoints(const Object3D& object, int tag,
     if (width <= 0 || height <= 0 || mask.size() < size_t{1} * width * height) {
         return points;
     }
-    const int steps = std::max((width + height) / 8, 1);
+    // Many faces are small on the picture, and need fewer samples each.
+    constexpr double mostSamples = 50e6;
+    const auto faceCount = std::ranges::count(object.faces, tag, &ObjectFace::tag);
+    const double mostSteps = std::sqrt(mostSamples / static_cast<double>(faceCount + 1));
+    const int steps = std::max(std::min((width + height) / 8, static_cast<int>(mostSteps)), 1);
     const auto placeOf = [](float coordinate, float from, float length, int size) {
         return length > 0
                    ? TruncateToRange((coordinate - from) / length * static_cast<float>(size - 1), 0,

@@ -156,7 +156,6 @@ void MapToLayout(Object3D& object, const std::vector<Vec2>& coordinates,
         vertex.tag = 0;
         vertex.keyFlag = 0;
     }
-    object.dynamicLight.texture = 1;
     object.changed = true;
 }
 

@@ -47,17 +47,6 @@ ImageBuffer PaintCornerColours(const Object3D& object, std::span<const CornerCol
     return painted;
 }
 
-void MapFromAbove(Object3D& object) {
-    const ObjectBounds box = VertexBounds(object);
-    const auto part = [](float place, float low, float high) {
-        return high > low ? (place - low) / (high - low) : 0;
-    };
-    for (ObjectVertex& vertex : object.vertices) {
-        vertex.u = part(vertex.x, box.min.x, box.max.x);
-        vertex.v = part(vertex.z, box.min.z, box.max.z);
-    }
-}
-
 std::unique_ptr<Object3D> RegroupFacesByTexture(const Object3D& object) {
     if (object.faces.empty()) {
         return nullptr;

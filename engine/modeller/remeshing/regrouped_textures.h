@@ -22,9 +22,6 @@ enum class ColourMixing {
 ImageBuffer PaintCornerColours(const Object3D& object, std::span<const CornerColours> colours,
                                const ImageBuffer& texture, ColourMixing mixing);
 
-// Looks from above: u runs along x, v along z, each over the object's whole extent.
-void MapFromAbove(Object3D& object);
-
 // The faces in the order of their textures, and those of each texture with vertices of their own.
 // Null: the object has no faces.
 std::unique_ptr<Object3D> RegroupFacesByTexture(const Object3D& object);

@@ -4,7 +4,9 @@
 #include <cmath>
 #include <numbers>
 
+#include "engine/geometry/face_pieces.h"
 #include "engine/mesh/face_probe.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "platform/basics/convert.h"
 
@@ -26,40 +28,13 @@ TexelColour SampleTexel(const ImageBuffer* picture, Vec2 map) {
     return {bytes[0], bytes[1], bytes[2], bytes[3]};
 }
 
-std::array<float, 3> CornerWeights(const std::array<Vec3, 3>& corners, const Vec3& point) {
-    const Vec3 toSecond = corners[1] - corners[0], toThird = corners[2] - corners[0];
-    const Vec3 normal = Cross(toSecond, toThird);
-    const float area = Vec3LengthSquared(normal);
-    if (!(area > 0)) {
-        return {1 / 3.0f, 1 / 3.0f, 1 / 3.0f};
-    }
-    const Vec3 way = point - corners[0];
-    const float second = Vec3Dot(Cross(way, toThird), normal) / area;
-    const float third = Vec3Dot(Cross(toSecond, way), normal) / area;
-    return {1 - second - third, second, third};
-}
-
 FaceTexel SampleFaceTexel(const Object3D& object, const ObjectFace& face, const Vec3& point,
                           const ImageBuffer* picture) {
-    const std::array<float, 3> weights = CornerWeights(FaceCorners(object, face), point);
-    Vec2 map;
-    for (int corner = 0; corner < 3; corner++) {
-        const ObjectVertex& vertex = object.vertices[Corner(face, corner)];
-        map += Vec2{vertex.u, vertex.v} * weights[corner];
-    }
+    const Vec2 map = Blend(VertexMaps(object, face), FindShares(FaceCorners(object, face), point));
     return {map, SampleTexel(picture, map)};
 }
 
 namespace {
-
-std::vector<Vec3> PositionsOf(const Object3D& cloud) {
-    std::vector<Vec3> positions;
-    positions.reserve(cloud.vertices.size());
-    for (const ObjectVertex& vertex : cloud.vertices) {
-        positions.push_back(Position(vertex));
-    }
-    return positions;
-}
 
 uint8_t ColourByte(float value) {
     return static_cast<uint8_t>(TruncateToRange(value * 255 + 0.5f, 0, 255));
@@ -67,7 +42,7 @@ uint8_t ColourByte(float value) {
 
 } // namespace
 
-CloudColours::CloudColours(const Object3D& cloud) : tree(PositionsOf(cloud)) {
+CloudColours::CloudColours(const Object3D& cloud) : tree(PackPositions(cloud)) {
     for (const ObjectVertex& vertex : cloud.vertices) {
         const Vec4 colour = VertexColour(vertex);
         colours.push_back({colour.x, colour.y, colour.z});
@@ -160,11 +135,7 @@ std::optional<TexelColour> SampleTakenPictures(std::span<const TakenPicture> pic
                 continue;
             }
             const Vec3 place = taken.eye + probe.direction * meeting.distance;
-            const std::array<float, 3> weights = CornerWeights(face.corners, place);
-            Vec2 map;
-            for (int corner = 0; corner < 3; corner++) {
-                map += face.map[corner] * weights[corner];
-            }
+            const Vec2 map = Blend(face.map, FindShares(face.corners, place));
             const float fromMiddle = std::min(
                 std::hypot(map.x - 0.5f, map.y - 0.5f) * std::numbers::sqrt2_v<float>, 1.0f);
             const float weight = std::clamp(

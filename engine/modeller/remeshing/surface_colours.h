@@ -18,10 +18,6 @@ using TexelColour = std::array<uint8_t, 4>; // R, G, B, A
 // The texel at these coordinates; the picture repeats. White: there is no picture.
 TexelColour SampleTexel(const ImageBuffer* picture, Vec2 map);
 
-// How much each corner counts at a point of the triangle; together 1. A triangle without area gives
-// each the same.
-std::array<float, 3> CornerWeights(const std::array<Vec3, 3>& corners, const Vec3& point);
-
 // What a face shows at a point, by its vertices' map.
 struct FaceTexel {
     Vec2 map;

@@ -61,13 +61,16 @@ Vec3 FindSurfacePointOnEdge(Sweep& sweep, const Node& lowNode, const Node& highN
     float low = 0, high = 1, part = 0;
     float below = sweep.ValueOf(lowNode) - sweep.builder.isoLevel,
           above = sweep.ValueOf(highNode) - sweep.builder.isoLevel;
+    // Beside a very large value the first cuts are small steps, too, wherever the surface is.
+    const float nearSurface = std::min(std::abs(below), std::abs(above)) / 100;
     int stayed = 0; // -1: the lower end, 1: the higher one
     for (int i = 0; i < mostSteps && lowNode != highNode; i++) {
         const float before = part;
         const float cut = low + (high - low) * below / (below - above);
         part = i < mostCuts && cut > low && cut < high ? cut : (low + high) / 2;
         const float value = sweep.Evaluate(from + way * part) - sweep.builder.isoLevel;
-        if (std::abs(value) <= smallestValue || std::abs(part - before) <= smallestStep) {
+        if (std::abs(value) <= smallestValue || high - low <= smallestStep ||
+            (std::abs(part - before) <= smallestStep && std::abs(value) <= nearSurface)) {
             break;
         }
         if (value >= 0) {

@@ -383,6 +383,8 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
         look.vsParams = clone.vsParams;
         look.psParams = clone.psParams;
         look.drawEnviroOn = clone.drawEnviroOn;
+        auto& stages = pass.device.selection.textureStages;
+        const ScopedValue kept(stages, stages); // scripts choose textures for their clone only
         const bool isInFront = !ModeOf(clone).depthTest && pass.light == nullptr;
         if (isInFront) {
             SetRenderState(pass.device, renderDepth, depthOff);

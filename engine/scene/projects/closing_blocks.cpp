@@ -4,6 +4,8 @@
 #include <limits>
 
 #include "engine/io/delta_blocks.h"
+#include "engine/mesh/normals.h"
+#include "engine/scene/projects/mesh_forms.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -50,7 +52,23 @@ bool ReadPackedFile(ProjectReader& reader) {
     return true;
 }
 
-// ---- Point clouds: world objects without faces, whose points have a normal and a colour
+// ---- Points: those of world objects without faces have a normal and a colour. Other objects are
+// listed if they were smooth across seams, which the normals that readers compute would show.
+
+bool HasSmoothSeams(const Object3D& object) {
+    constexpr float leastSeenAngle = 0.01f;
+    if (KeyCount(object) > 0 || !AllCornersExist(object)) {
+        return false; // the normals of keys are always computed
+    }
+    Object3D computed;
+    computed.vertices = object.vertices;
+    computed.faces = object.faces;
+    ComputeVertexNormals(computed);
+    return !std::ranges::equal(object.vertices, computed.vertices,
+                               [](const ObjectVertex& a, const ObjectVertex& b) {
+                                   return Vec3Length(a.normal - b.normal) < leastSeenAngle;
+                               });
+}
 
 bool ReadPoints(ProjectReader& reader) {
     const SceneRecord& scene = *reader.project.scene;
@@ -75,7 +93,7 @@ void WritePoints(ProjectWriter& writer) {
     const int count = writer.header.worldObjectsVersion != 0 ? WorldObjectCount(writer.scene) : 0;
     for (int i = 0; i < count; i++) {
         const Object3D& object = *writer.scene.worldObjects[i];
-        if (!object.faces.empty()) {
+        if (!object.faces.empty() && !HasSmoothSeams(object)) {
             continue;
         }
         WriteInt32(file, i);

@@ -93,7 +93,9 @@ TEST_F(TextureLoadingTest, DeferredEqualsAtOnce) {
     DeferTextures(deferred, 0);
     CreateMissingBumpMaps(deferred);
     EXPECT_EQ(shown.size(), 36u); // placeholders
+    EXPECT_TRUE(IsSlotDeferred(deferred, 11)); // also if its job has begun
     FinishLoading(deferred);
+    EXPECT_FALSE(IsSlotDeferred(deferred, 11));
     EXPECT_EQ(shown, expected);
     EXPECT_FALSE(LoadDeferredTextures(deferred));
 }

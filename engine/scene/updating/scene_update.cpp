@@ -14,6 +14,7 @@
 #include "engine/scene/texture_storage_tags.h"
 #include "engine/scene/updating/still_buffers.h"
 #include "platform/basics/hash.h"
+#include "platform/system/machine.h"
 
 namespace {
 
@@ -120,6 +121,10 @@ void NoteRebuiltMeshes(SceneRecord& scene, const std::vector<ObjectRef>& rebuilt
 SceneUpdate UpdateScene(SceneRecord& scene) {
     SceneUpdate update;
     update.measured = UpdateSceneMeasures(scene);
+    const double start = ClockSeconds();
+    if (ComputeMissingGroupNormals(scene)) {
+        update.normalsSeconds = ClockSeconds() - start;
+    }
     update.rebuilt = UpdateStillBuffers(scene);
     const std::vector<ObjectRef> others = CreateObjectBuffers(scene);
     update.rebuilt.insert(update.rebuilt.end(), others.begin(), others.end());

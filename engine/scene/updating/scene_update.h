@@ -20,6 +20,7 @@ constexpr int fullSmoothPreview = 1, simpleSmoothPreview = 2;
 struct SceneUpdate {
     std::vector<ObjectRef> measured; // they are new, or were moved or changed
     std::vector<ObjectRef> rebuilt;  // they got new buffers
+    double normalsSeconds = 0;       // that full normals took; 0: none were computed
 };
 
 // On the device's thread. Clears `changed` of all objects.

@@ -73,6 +73,8 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         // Declarations
         {"int t[auto];",
          "In line 1, \"int t[auto]\" -> [error defining array, 'auto' needs values...]"},
+        {"int t[2] = {1, 2\nint b;",
+         "In line 2, \"int t[2]=\" -> [missing semi-colon or erronous array content definition]"},
         {"int t[0];", "In line 1, \"int t[0]\" -> [error defining array...]"},
         {"int t[2000000000][2000000000];",
          "In line 1, \"int t[2000000000][2000000000]\" -> [error defining array...]"},

@@ -70,9 +70,7 @@ bool SetTextureDetails(const ScriptCall& call, SceneRecord& scene, int slot, boo
         SetBumpDetailState(scene, slot, 0);
         if (HostOf(call).isPlayer && (texture.detailsMode & forgetsPixels) != 0 &&
             HasStoredCopy(texture)) {
-            const ImageBuffer& picture = *texture.picture;
-            scene.textureSlots[slot].picture =
-                ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
+            DropSlotPixels(scene.textureSlots[slot]);
         }
         return true;
     }

@@ -5,6 +5,7 @@
 #include "engine/image/png.h"
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/textures/slot_jobs.h"
@@ -183,12 +184,6 @@ int32_t IsUsed(ScriptCall& call) {
     return find(call, 0) != nullptr;
 }
 
-// The slot keeps its size.
-void DropPixels(SceneTextureSlot& slot) {
-    const ImageBuffer& picture = *slot.picture;
-    slot.picture = ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
-}
-
 // What a script has just painted would otherwise never be seen.
 void ShowBeforeRelease(const ScriptCall& call) {
     SceneRecord& scene = TextureScene(call);
@@ -200,14 +195,15 @@ void ShowBeforeRelease(const ScriptCall& call) {
 // still wait for their pixels, or show a preview, need their stored copy.
 int32_t ReleaseData(ScriptCall& call) {
     SceneTextureSlot* slot = TextureAt(call, 0);
-    if (slot != nullptr && HostOf(call).isPlayer && !slot->picture->pixels.empty()) {
+    if (slot != nullptr && HostOf(call).isPlayer && !slot->picture->pixels.empty() &&
+        !IsSlotDeferred(TextureScene(call), call.Int(0))) {
         ShowBeforeRelease(call);
         if ((slot->detailsMode & 1) == 0) {
             slot->encodedData.clear();
             slot->jp2Data.clear();
         }
-        DropPixels(*slot);
-        DropPixels(TextureScene(call).bumpSlots[call.Int(0)]);
+        DropSlotPixels(*slot);
+        DropSlotPixels(TextureScene(call).bumpSlots[call.Int(0)]);
     }
     return slot != nullptr;
 }
@@ -219,12 +215,12 @@ int32_t ReleaseAllData(ScriptCall& call) {
         return 0;
     }
     const int number = call.Int(0);
-    if (scene.textureLoading != nullptr && !scene.slotExtras[number].slotDecoded) {
+    if (IsSlotDeferred(scene, number)) {
         return 0; // it isn't shown yet
     }
     ShowBeforeRelease(call);
     for (SceneTextureSlot* slot : {&scene.textureSlots[number], &scene.bumpSlots[number]}) {
-        DropPixels(*slot);
+        DropSlotPixels(*slot);
         slot->encodedData.clear();
         slot->jp2Data.clear();
         slot->preview = slot->normalMap = {};

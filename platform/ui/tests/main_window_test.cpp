@@ -8,6 +8,7 @@
 #include <QtTest/QTest>
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QMainWindow>
+#include <QtWidgets/QMenuBar>
 
 #include <gmock/gmock.h>
 
@@ -98,6 +99,22 @@ TEST_F(MainWindowTest, ShortcutsWorkWhenTheReturnOfTheKeyboardWasMissed) {
         EXPECT_TRUE(Viewport().hasFocus());
     }
     EXPECT_EQ(commands, 2);
+}
+
+TEST_F(MainWindowTest, EscapeInAMenuGivesTheKeyboardBack) {
+    MainWindow window({});
+    const MenuItem menu[] = {{0, 0, "Files"}, {1, 50, "Play"}};
+    window.SetMenu(menu);
+    window.Show();
+    HandleWaitingEvents();
+
+    QMenuBar& bar = *Inside().menuBar();
+    QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(&Action("Files")).center());
+    ASSERT_NE(QApplication::activePopupWidget(), nullptr);
+    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
+    HandleWaitingEvents();
+    EXPECT_EQ(QApplication::activePopupWidget(), nullptr);
+    EXPECT_EQ(bar.activeAction(), nullptr);
 }
 
 TEST_F(MainWindowTest, RequestsBecomeOneFrame) {

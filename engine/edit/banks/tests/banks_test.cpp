@@ -7,6 +7,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 
@@ -160,6 +161,22 @@ TEST_F(Banks, CopiesFoldOverTheRimOfOneRegion) {
     ASSERT_TRUE(IsDone(PatchFaceRegions(edit, {.onPoint = true, .face = top})));
     for (int i = before; i < AddedObjectCount(scene); i++) {
         EXPECT_LT(ComputeObjectWorldBounds(*scene.addedObjects[i]).min.y, place.y + 0.1f);
+    }
+
+    // An instance shows the faces of its source, which stands elsewhere.
+    auto stand = std::make_unique<Object3D>();
+    CreateBoxMesh(*stand, 1, 1, 1);
+    stand->objectText = "IMPOSTOR " + std::to_string(target.index);
+    PutObject(*stand, {{100, 0, 0}, {}});
+    ASSERT_TRUE(AddNewObject(scene, true, std::move(stand)));
+    ParseAllNameTags(scene);
+    const int beforeInstance = AddedObjectCount(scene);
+    ASSERT_TRUE(IsDone(FoldOntoSurface(edit, {{100, -5, 0}, {0, -1, 0}, top}, {.onPoint = true})));
+    ASSERT_TRUE(IsDone(PatchFaceRegions(edit, {.onPoint = true, .face = top})));
+    for (int i = beforeInstance; i < AddedObjectCount(scene); i++) {
+        const ObjectBounds bounds = ComputeObjectWorldBounds(*scene.addedObjects[i]);
+        EXPECT_GT(bounds.min.x, 90);
+        EXPECT_NEAR(bounds.min.y, -5, 0.1f);
     }
 
     // Segments join the copy before.

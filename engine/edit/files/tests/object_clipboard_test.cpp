@@ -25,6 +25,7 @@ protected:
             box->faces[1].nt = 2;
             box->faces[2].nt = whiteTexture;
             box->x = x;
+            box->status = solidStatus;
             EXPECT_TRUE(AddNewObject(*source, false, std::move(box)));
         }
         source->worldObjects[0]->keys = {{"", std::vector<KeyVertex>(8, {{7, 8, 9}, {}})}};
@@ -76,6 +77,7 @@ TEST_F(ObjectClipboard, TexturesFollowTheLastUsedSlot) {
     EXPECT_EQ(target->textureSlots[10].picture->pixels, source->textureSlots[5].picture->pixels);
     EXPECT_EQ(box.keys.at(0).vertices.at(7).position, (Vec3{7, 8, 9}));
     EXPECT_EQ(target->worldObjects[1]->x, 14);
+    EXPECT_EQ(target->worldObjects[1]->status, solidStatus);
     EXPECT_EQ(target->selectedObjectIndex[0], 0);
 }
 

@@ -187,6 +187,8 @@ TEST_F(RemodellingTest, CloudsAreThinnedEvenly) {
     for (int i = 0; i < count / 10; i++) {
         EXPECT_EQ(Mesh(*object).vertices[i].z, static_cast<float>(10 * i));
     }
+    MakeCurrent(scene, Sample::ball);
+    EXPECT_EQ(ReduceCloud(edit, 0.1f).kind, OutcomeKind::Refused); // it would lose its surface
 }
 
 TEST_F(RemodellingTest, AnObjectBecomesSymmetric) {

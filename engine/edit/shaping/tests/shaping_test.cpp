@@ -3,6 +3,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/edit/shaping/generator_scripts.h"
 #include "engine/edit/shaping/impostors.h"
@@ -313,10 +314,14 @@ TEST_F(ShapingTest, CopiesOnSurface) {
 
     Take(Sample::figure);
     const int faces = FaceCount(Mesh(Sample::figure));
+    Skeleton& skeleton = *scene.worldSkeletons[Sample::figure.index];
+    skeleton.skinned = 1;
+    skeleton.boneMatrices.assign(skeleton.bones.size(), ShiftMatrix({50, 0, 0})); // of another use
     ASSERT_TRUE(IsDone(Run([&](Edit& each) {
         return PlaceOnSurface(each, {{}, {0, -1, 0}}, {});
     })));
     EXPECT_EQ(FaceCount(Mesh(Sample::figure)), faces + 12);
+    EXPECT_LT(ObjectRadius(Mesh(Sample::figure)), 20);
 }
 
 TEST_F(ShapingTest, GeneratorScripts) {

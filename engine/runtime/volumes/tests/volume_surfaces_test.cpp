@@ -19,6 +19,21 @@ TEST(ImplicitSurface, SphereIsClosed) {
     EXPECT_EQ(FaceCount(*BuildImplicitSurface(builder)), 0);
 }
 
+// Beside such large values the surface lies nearly at the other end of each edge, or seems to.
+TEST(ImplicitSurface, SteepFieldsHaveTheirSurfaceInPlace) {
+    constexpr float radius = 2.5f;
+    const auto wall = [](const Vec3& place) { return Vec3Length(place) < radius ? -1.0f : 1e6f; };
+    const auto pole = [](const Vec3& place) { return Vec3Length(place) < radius ? -1e6f : 1.0f; };
+    for (const auto& field : {std::function<float(const Vec3&)>(wall), {pole}}) {
+        const auto sphere = BuildImplicitSurface({{-4, -4, -4}, {4, 4, 4}, 0.7f, 0, field});
+        ASSERT_GT(VertexCount(*sphere), 100);
+        for (const ObjectVertex& vertex : sphere->vertices) {
+            const Vec3 place = Position(vertex) + Vec3{sphere->x, sphere->y, sphere->z};
+            EXPECT_NEAR(Vec3Length(place), radius, 0.001f);
+        }
+    }
+}
+
 TEST(VolumeSmoothing, DarkensOnlyTheSides) {
     const std::vector<uint8_t> smooth = SmoothVolume(7, std::vector<uint8_t>(343, 200));
     EXPECT_EQ(smooth[343 / 2], 200);

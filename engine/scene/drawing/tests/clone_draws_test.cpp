@@ -241,6 +241,11 @@ TEST_F(CloneDraws, ScriptsChooseWhatIsDrawn) {
     EXPECT_EQ(runs, 3);
     script = [&] { scene.currentCloneObject = large; };
     EXPECT_GT(CountLit(Draw()), 4 * all);
+    script = [&] {
+        EXPECT_NE(device.selection.textureStages[2], 7) << "chosen for another clone";
+        SetTextureStage(device, 2, 7);
+    };
+    Draw();
     script = [&] { scene.clones.clear(); };
     EXPECT_EQ(CountLit(Draw()), 0);
     EXPECT_EQ(scene.currentCloneIndex, -1);

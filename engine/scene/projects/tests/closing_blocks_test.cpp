@@ -1,8 +1,10 @@
 #include "engine/scene/projects/closing_blocks.h"
 
 #include "engine/io/delta_blocks.h"
+#include "engine/mesh/corner_maps.h"
 #include "engine/scene/projects/settings_blocks.h"
 #include "engine/scene/projects/tests/project_fixture.h"
+#include "engine/scene/projects/world_object_block.h"
 #include "engine/scene/tests/scene_fixture.h"
 
 namespace {
@@ -107,6 +109,27 @@ TEST(ClosingBlocks, ColoursAndPointClouds) {
         opened.pointCloudSize = 77;
         PlaceView(opened, reader.project, {});
         EXPECT_EQ(opened.pointCloudSize, isWhole ? 55 : 77);
+    }
+}
+
+// Mapped objects have seams, which don't show before they are saved, nor afterwards.
+TEST(ClosingBlocks, SeamsStaySmooth) {
+    SceneRecord scene;
+    auto ring = std::make_unique<Object3D>();
+    CreateTorusMesh(*ring, 3, 1, 9);
+    CopyVertexMapsToFaces(*ring);
+    ring->faces[5].map = {Vec2{5, 5}, Vec2{6, 5}, Vec2{5, 6}};
+    ShareVerticesByFaceMaps(*ring);
+    AddWorldObject(scene, std::move(ring));
+    const WrittenBlocks written = WriteBlocksOf(scene, {WriteWorldObjects, WriteColourTail});
+    const ProjectReader reader =
+        ReadBlocksFrom(written.header, written.bytes, {ReadWorldObjects, ReadColourTail});
+    ASSERT_TRUE(reader.error.empty()) << reader.error;
+    const std::vector<ObjectVertex>& read = reader.project.scene->worldObjects[0]->vertices;
+    const std::vector<ObjectVertex>& stored = scene.worldObjects[0]->vertices;
+    ASSERT_EQ(read.size(), stored.size());
+    for (size_t i = 0; i < read.size(); i++) {
+        EXPECT_LT(Vec3Length(read[i].normal - stored[i].normal), 0.001f) << i;
     }
 }
 

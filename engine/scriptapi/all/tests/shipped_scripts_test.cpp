@@ -223,6 +223,28 @@ TEST(ShippedTemplates, WallsHoldNobody) {
     EXPECT_THAT(game.logged, testing::ElementsAre("1"));
 }
 
+// The middle of a view with an odd height lies on a whole pixel, too.
+TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
+    for (const char* name :
+         {"first-person", "first-person-vr", "first-person-network", "open-world"}) {
+        SCOPED_TRACE(name);
+        const NetworkTurn turn;
+        TestGameOptions options = Options();
+        options.height++;
+        TestGame game(options);
+        FurnishScene(game);
+        SessionShare<NetworkAccess>(game.session).machine = thisMachine;
+        auto script = ReadScriptTemplate(game.session.folders.program, name);
+        ASSERT_TRUE(script);
+        Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(abs(pitch) < 0.001);");
+        game.Compile(*script);
+        game.Start();
+        PlayFrames(game, name);
+        game.Stop();
+        EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+    }
+}
+
 // Two players on machines of their own find each other.
 TEST(ShippedTemplates, PlayersOfANetworkSeeEachOther) {
     const NetworkTurn turn;
