@@ -49,8 +49,7 @@ ContextMenu ScriptContextMenu(EditorProgram& program) {
 
 std::optional<ContextMenu> ChooseContextMenu(EditorProgram& program) {
     constexpr unsigned withoutMenu = Mode::Locked | Mode::Sculpt | Mode::Spray | Mode::Mapper |
-                                     Mode::Deforming | Mode::OrientationCheck | Mode::TagMapping |
-                                     Mode::FaceCreation;
+                                     Mode::Deforming | Mode::TagMapping | Mode::FaceCreation;
     const CursorRegion region = program.input.cursorRegion;
     if (InAnyMode(program, withoutMenu) || region == CursorRegion::Elsewhere ||
         region == CursorRegion::PanelColumn) {

@@ -183,16 +183,15 @@ bool IsSpaceAlone(EditorProgram& program) {
 
 constexpr unsigned notEditing = Mode::Locked | Mode::Typing;
 constexpr unsigned noCtrlKeys = notEditing | Mode::Mapper;
-constexpr unsigned noMeshKeys = notEditing | Mode::OrientationCheck;
 constexpr unsigned noBankKeys = notEditing | Mode::Mapper | Mode::Faces | Mode::FaceCreation;
-constexpr unsigned noPartKeys = noMeshKeys | Mode::Spray | Mode::Mapper | Mode::FaceCreation |
+constexpr unsigned noPartKeys = notEditing | Mode::Spray | Mode::Mapper | Mode::FaceCreation |
                                 Mode::Deforming | Mode::Rendered | Mode::Sculpt;
 constexpr unsigned noMarkingKeys = noPartKeys | Mode::Vertices | Mode::Multiple | Mode::Brush;
 constexpr unsigned noCycling = notEditing | Mode::Mapper | Mode::FaceCreation | Mode::Multiple |
                                Mode::Sculpt | Mode::Deforming;
 constexpr unsigned noPlaying = Mode::Faces | Mode::Vertices | Mode::Mapper | Mode::Lights |
                                Mode::Sculpt | Mode::Module | Mode::Working;
-constexpr unsigned noProperties = noMeshKeys | Mode::Multiple | Mode::GizmoDrag | Mode::MeshParts |
+constexpr unsigned noProperties = notEditing | Mode::Multiple | Mode::GizmoDrag | Mode::MeshParts |
                                   Mode::Deforming | Mode::Shape | Mode::Paths | Mode::Sculpt |
                                   Mode::Spray | Mode::Mapper | Mode::PasteAdded;
 constexpr int wholeWay = 1 << 20;
@@ -253,18 +252,18 @@ constexpr Shortcut shortcuts[] = {
     {'7', ctrl, noCtrlKeys, Post, 40150}, // Apply
     {'8', ctrl, noCtrlKeys, Post, 40034}, // Add Boolean
     {'9', ctrl, noCtrlKeys, Post, 40035}, // Sub Boolean
-    {'E', alone, noMeshKeys, Post, 608, Fires::Once, In<Mode::Faces | Mode::Vertices>}, // Extrude
-    {Key::Delete, alone, noMeshKeys | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt, Post,
+    {'E', alone, notEditing, Post, 608, Fires::Once, In<Mode::Faces | Mode::Vertices>}, // Extrude
+    {Key::Delete, alone, notEditing | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt, Post,
      CommandId::Delete, Fires::OnRelease, OverView},
     {Key::Space, alone, noProperties, OpenProperties, 0, Fires::OnRelease, IsSpaceAlone},
     {'1', shift, noBankKeys, UseBank, 0},
     {'2', shift, noBankKeys, UseBank, 1},
     {'3', shift, noBankKeys, UseBank, 2},
     {'4', shift, noBankKeys, UseBank, 3},
-    {'R', alone, noMeshKeys | Mode::Mapper, Just<StartMapRotation>, 0, Fires::Once,
+    {'R', alone, notEditing | Mode::Mapper, Just<StartMapRotation>, 0, Fires::Once,
      In<Mode::Faces>},
-    {'S', alone, noMeshKeys | Mode::Mapper, Just<StartMapScaling>, 0, Fires::Once, In<Mode::Faces>},
-    {'T', alone, noMeshKeys, Just<StartMapMove>, 0, Fires::Once, In<Mode::Faces>},
+    {'S', alone, notEditing | Mode::Mapper, Just<StartMapScaling>, 0, Fires::Once, In<Mode::Faces>},
+    {'T', alone, notEditing, Just<StartMapMove>, 0, Fires::Once, In<Mode::Faces>},
 
     // The selection.
     {'A', ctrl, noCtrlKeys | Mode::Deforming, Just<SelectEverything>},

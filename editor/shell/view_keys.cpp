@@ -44,8 +44,8 @@ void PanCameraByKeys(EditorProgram& program) {
                                  'Y', 'Z', Key::Ctrl, Key::F1 + 8, Key::F1 + 9, Key::F1 + 10};
     const auto& keys = Keys(program).keyStates;
     const SceneRecord& scene = CurrentScene(program);
-    if (InAnyMode(program, Mode::Game | Mode::Module | Mode::Typing | Mode::OrientationCheck |
-                               Mode::GizmoDrag | Mode::PasteAdded | Mode::Sculpt) ||
+    if (InAnyMode(program, Mode::Game | Mode::Module | Mode::Typing | Mode::GizmoDrag |
+                               Mode::PasteAdded | Mode::Sculpt) ||
         WorldObjectCount(scene) + AddedObjectCount(scene) == 0 ||
         std::ranges::any_of(otherUses, [&](int key) { return keys[key] != 0; })) {
         return;

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "editor/state/editor_program.h"
-#include "engine/edit/core/targets.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
 
@@ -34,7 +33,6 @@ unsigned ActiveModes(EditorProgram& program) {
         {modes.brushingMode, Mode::Brush},
         {modes.sculptMode, Mode::Sculpt},
         {modes.tagMappingMode, Mode::TagMapping},
-        {modes.orientationCheckActive, Mode::OrientationCheck},
         {modes.gizmoDragActive, Mode::GizmoDrag},
         {modes.codeEditorOpen || modes.shaderEditorShown, Mode::CodeEditor},
         {modes.commandLineOpen, Mode::CommandLine},
@@ -58,24 +56,7 @@ void ResetEditModes(EditorProgram& program) {
     EndCurveAndStretchModes(program);
 }
 
-void LeaveLightEditMode(EditorProgram& program) {
-    CurrentScene(program).lightEditMode = false;
-}
-
 void EndCurveAndStretchModes(EditorProgram& program) {
     EditorModes& modes = CurrentEditor(program).modes;
     modes.bendAxis = modes.stretchAxis = 0;
-}
-
-void CollapseMultiSelection(EditorProgram& program) {
-    SceneRecord& scene = CurrentScene(program);
-    const std::vector<ObjectRef> marked = MarkedObjects(scene);
-    if (marked.size() > 1) {
-        return;
-    }
-    scene.multiSelectMode = false;
-    if (!marked.empty()) {
-        scene.selectedObjectIndex.fill(marked.front().index);
-        ClearObjectMarks(scene);
-    }
 }

@@ -31,11 +31,10 @@ enum : unsigned {
     Brush = 1 << 19,
     Sculpt = 1 << 20,
     TagMapping = 1 << 21,
-    OrientationCheck = 1 << 22,
-    GizmoDrag = 1 << 23,
-    CodeEditor = 1 << 24, // of scripts or of effects
-    CommandLine = 1 << 25,
-    BankBrowser = 1 << 26,
+    GizmoDrag = 1 << 22,
+    CodeEditor = 1 << 23, // of scripts or of effects
+    CommandLine = 1 << 24,
+    BankBrowser = 1 << 25,
 
     Deforming = Bend | Stretch,
     Pasting = PasteVegetals | PasteAdded,
@@ -53,9 +52,4 @@ inline bool InAnyMode(EditorProgram& program, unsigned modes) {
 
 // After a project was opened, or a new one begun.
 void ResetEditModes(EditorProgram& program);
-void LeaveLightEditMode(EditorProgram& program);
 void EndCurveAndStretchModes(EditorProgram& program);
-
-// Ends a multiple selection that has fewer than two objects; a single one becomes the current one.
-// For commands that mark objects by a rule.
-void CollapseMultiSelection(EditorProgram& program);

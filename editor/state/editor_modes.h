@@ -24,8 +24,6 @@ struct EditorModes {
     // Tools that menus, keys and panels start.
     bool freeRotationMode = false; // until the next click
     bool gizmoDragActive = false;
-    bool uvMarkMode = false;
-    bool orientationCheckActive = false;
     bool tagMappingMode = false;
     int alphaPaintSelectState = -1; // -1: off; else that lasso has the mouse
     int artistMeshMode = 0;         // 0 off, 1 armed, 2 a stroke is being drawn
@@ -35,8 +33,6 @@ struct EditorModes {
     int poseVegetalIndex = -1; // plant that clicks place
     int bonesKey = 0;          // that the current skeleton shows
     int placingMode = 0;
-    int placingToggle = 0;
-    bool placingSuppressed = false;
     bool continuousFaceSelection = false;
     bool createStatusSuppressed = false; // the next new object shows no tip, and may be made while
                                          // added objects are edited

@@ -45,7 +45,7 @@ bool IsBendingNow(const MousePass& pass) {
 }
 
 bool IsVegetalClick(const MousePass& pass) {
-    return IsClick(pass) && pass.scene.vegetalEditMode && !pass.modes.placingSuppressed;
+    return IsClick(pass) && pass.scene.vegetalEditMode;
 }
 
 constexpr MouseTool mouseTools[] = {

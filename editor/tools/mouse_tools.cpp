@@ -15,8 +15,8 @@ constexpr float framesWithoutPicks = 20;
 
 // Something else lies over the view, or has the mouse for itself.
 bool IsViewCovered(const EditorModes& modes) {
-    return modes.gizmoDragActive || modes.uvMarkMode || modes.replicatesBrowserOpen ||
-           modes.bankObjectsBrowserOpen || modes.bankBrowserOpen || modes.textureGalleryShown;
+    return modes.gizmoDragActive || modes.replicatesBrowserOpen || modes.bankObjectsBrowserOpen ||
+           modes.bankBrowserOpen || modes.textureGalleryShown;
 }
 
 bool IsPointerInView(const MousePass& pass) {

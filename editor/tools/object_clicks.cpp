@@ -109,8 +109,7 @@ void ClickObject(MousePass& pass, const Picked& picked) {
 bool IsObjectClick(const MousePass& pass) {
     constexpr float groupTabsPoints = 32; // along the left edge
     const EditorModes& modes = pass.modes;
-    const bool isPlacing = modes.poseVegetalMode || modes.poseAddedMode ||
-                           modes.placingToggle != 0 || modes.placingSuppressed;
+    const bool isPlacing = modes.poseVegetalMode || modes.poseAddedMode;
     const bool isEditingParts = pass.scene.vertexSelectMode || pass.scene.faceSelectMode ||
                                 modes.faceCreationMode || modes.mapperEditMode || modes.sprayMode;
     return IsClick(pass) && pass.mouse.pickSuppressFrames >= 0 && !isPlacing && !isEditingParts &&

@@ -202,8 +202,7 @@ PassGoes ApplyLightClick(MousePass& pass) {
 }
 
 bool IsPlacingClick(const MousePass& pass) {
-    return IsClick(pass) && !pass.modes.placingSuppressed &&
-           (pass.modes.poseVegetalMode || PlacesReplicates(pass.modes));
+    return IsClick(pass) && (pass.modes.poseVegetalMode || PlacesReplicates(pass.modes));
 }
 
 PassGoes ApplyPlacingClick(MousePass& pass) {

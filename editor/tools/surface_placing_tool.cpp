@@ -223,7 +223,7 @@ bool IsToolOn(const EditorModes& modes) {
 } // namespace
 
 bool IsSurfacePlacingClick(const MousePass& pass) {
-    return IsClick(pass) && !pass.modes.placingSuppressed && IsToolOn(pass.modes) &&
+    return IsClick(pass) && IsToolOn(pass.modes) &&
            pass.program.shares.Get<ImpostorModes>().patchMode == 0;
 }
 

@@ -255,7 +255,7 @@ void Inflate(EditorProgram& program, const Vec3& point, float radius, float amou
 } // namespace
 
 bool IsTexturePatchClick(const MousePass& pass) {
-    return IsClick(pass) && !pass.modes.placingSuppressed && IsPatchModeOn(pass.program);
+    return IsClick(pass) && IsPatchModeOn(pass.program);
 }
 
 PassGoes ApplyTexturePatchClick(MousePass& pass) {

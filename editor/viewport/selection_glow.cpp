@@ -21,7 +21,7 @@ bool HasNormals(const VertexBuffer* buffer) {
 }
 
 bool IsSelectionShown(EditorProgram& program) {
-    return !ViewOf(program).hidesSelection && !IsGameShown(program);
+    return !IsGameShown(program);
 }
 
 void DrawSelectionMask(EditorProgram& program, ObjectRef object) {

@@ -13,7 +13,7 @@ bool IsHidden(EditorProgram& program) {
     return !CurrentEditor(program).viewOptions.guidesVisible || scene.superRender ||
            scene.faceSelectMode || scene.vertexSelectMode || scene.multiSelectMode ||
            modes.sculptMode || modes.sprayMode || modes.mapperEditMode || modes.faceCreationMode ||
-           modes.brushingMode || modes.orientationCheckActive;
+           modes.brushingMode;
 }
 
 void AddDiamond(Lines& lines, const Vec3& middle, const LineStyle& style) {

@@ -28,7 +28,6 @@ struct ViewportState : BonePreview {
     bool infoTextRequest = false;       // the next draw shows the label of the current object
     bool placesDragged = false;         // objects only change their places until a drag ends
     bool toolDragActive = false;        // a tool or the camera is dragged: nothing is hovered
-    bool hidesSelection = false;        // neither highlight nor glow is drawn
     std::vector<int> facePickList;      // vertices of the current object; ~v: of the second one
     std::optional<int> faceHoverVertex; // the same
     int currentBoneId = -1;             // that the bone panels work on; -1: none

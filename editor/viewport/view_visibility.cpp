@@ -69,7 +69,7 @@ PickFilter ShownObjectsFilter(EditorProgram& program) {
             .drawPlainObjects = options.drawPlainObjects,
             .hideAddedInstances = options.hideImpostors,
             .multiSelectionMode = scene.multiSelectMode,
-            .pasteMode = modes.poseVegetalMode || modes.poseAddedMode || modes.placingToggle != 0,
+            .pasteMode = modes.poseVegetalMode || modes.poseAddedMode,
             .isLeftOut = [&scene, &options](ObjectRef object) {
                 return IsBeyondHeightCut(scene, options, object);
             }};
