@@ -12,6 +12,7 @@
 #include "editor/state/settings_file.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
@@ -308,6 +309,9 @@ void CompileFromEditor(EditorProgram& program, bool isDebug) {
     if (session.game->gameRunActive) {
         RecompileFunctionAtCursor(program);
         return;
+    }
+    if (isDebug && !session.script->debugMode) {
+        FreeAllSecondaryScenes(session); // the checked game begins with fresh ones
     }
     session.script->debugMode = isDebug;
     CompileScriptCommand(program);

@@ -235,7 +235,7 @@ void DrawPublicParameters(EditorProgram& program) {
         return;
     }
     PublicPanel& panel = RunShare<PublicPanel>(session);
-    constexpr float left = 20, top = 50;
+    constexpr float left = 20, top = 60; // below what tells that the game plays
     const float scale = program.layout.pixelsPerPoint;
     Canvas& canvas = program.shares.Get<Canvas>();
     BeginCanvas(canvas, program.device);

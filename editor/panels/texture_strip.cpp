@@ -148,7 +148,10 @@ void ScrollTextureStrip(EditorProgram& program) {
     const int moved = input.mouseX - std::exchange(strip.pointerX, input.mouseX);
     if (input.cursorRegion == CursorRegion::TextureStrip) {
         strip.textureStripVelocity += speedOfNotch * std::exchange(input.wheelStep, 0.0f);
-        if (input.mouseButtons[rightButton] && !input.pressed[rightButton]) {
+        if (input.pressed[rightButton]) {
+            strip.draggedPixels = 0;
+        } else if (input.mouseButtons[rightButton]) {
+            strip.draggedPixels += std::abs(moved);
             strip.textureStripVelocity += speedOfPixel * static_cast<float>(moved);
         }
         const auto take = [&](int key) {

@@ -11,6 +11,7 @@ struct TextureStrip {
     float textureStripOffset = 0;   // never above 0
     float textureStripVelocity = 0; // in a sixtieth of a second
     int pointerX = 0;               // in the last frame
+    int draggedPixels = 0;          // since the right button went down
 };
 
 void ToggleTextureStrip(EditorProgram& program);

@@ -8,9 +8,9 @@
 #include "editor/panels/panel_parts.h"
 #include "editor/panels/scene_memory.h"
 #include "engine/game/game_camera.h"
-#include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
@@ -54,16 +54,8 @@ void ReactivateRenderer(EditorProgram& program, int) {
 
 void ClearSecondaryScenes(EditorProgram& program, int) {
     Session& session = CurrentSession(program);
-    if (session.game->gameRunActive) {
-        return;
-    }
-    Scenes& scenes = *session.scenes;
-    for (int slot = 0; slot < std::ssize(scenes.secondaryScenes); slot++) {
-        SecondaryScene* secondary = FindSecondaryScene(scenes, slot);
-        if (secondary != nullptr && secondary != scenes.currentModuleScene) {
-            FreeSecondarySceneScript(session, *secondary);
-            RemoveSecondaryScene(scenes, slot);
-        }
+    if (!session.game->gameRunActive) {
+        FreeAllSecondaryScenes(session);
     }
 }
 

@@ -1,6 +1,5 @@
 #include "editor/shell/context_menu.h"
 
-#include <cmath>
 #include <utility>
 
 #include "editor/code/script_editor.h"
@@ -59,9 +58,9 @@ std::optional<ContextMenu> ChooseContextMenu(EditorProgram& program) {
     }
     if (region == CursorRegion::TextureStrip) {
         // A drag with the same button moves the strip.
-        constexpr float slow = 1;
-        const float speed = program.shares.Get<TextureStrip>().textureStripVelocity;
-        return std::abs(speed) < slow ? std::optional(ContextMenu::TextureOptions) : std::nullopt;
+        constexpr int trembling = 3; // pixels
+        const bool isDragged = program.shares.Get<TextureStrip>().draggedPixels > trembling;
+        return isDragged ? std::nullopt : std::optional(ContextMenu::TextureOptions);
     }
     if (InAnyMode(program, Mode::CodeEditor)) {
         return CurrentEditor(program).modes.shaderEditorShown ? ContextMenu::Shader

@@ -134,6 +134,14 @@ void DrawAddedObject(EditorProgram& program, int index) {
     SetRenderCallback(device, 0, nullptr);
 }
 
+// Of the object that is edited.
+bool ShowsEdges(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    const EditorModes& modes = CurrentEditor(program).modes;
+    return scene.faceSelectMode || scene.vertexSelectMode || modes.faceCreationMode ||
+           modes.mapperEditMode;
+}
+
 void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects) {
     RenderDevice& device = program.device;
     const SceneRecord& scene = CurrentScene(program);
@@ -155,7 +163,9 @@ void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects)
         SetRenderState(device, renderDepth,
                        IsNavigationMesh(MeshOf(scene, object)) ? depthNoWrite : depthOn);
         // A copy is selected in the place of its original, and its glow must not show through.
-        SetRenderState(device, renderDepthBias, isSelected && IsCurrentInView(scene, object));
+        // Edges would be hidden by such a surface where it is seen from the side.
+        SetRenderState(device, renderDepthBias,
+                       isSelected && IsCurrentInView(scene, object) && !ShowsEdges(program));
         (object.added ? DrawAddedObject : DrawWorldObject)(program, object.index);
         if (isSelected && !showsTrueShade) {
             DrawSelectionHighlight(program, object);
@@ -206,8 +216,7 @@ void DrawEditedObjectHelpers(EditorProgram& program, ObjectRef object) {
     SetWorldMatrix(program.device, DrawnPlacement(MeshOf(scene, object)));
     if (hasBoneList && showsFaces) {
         DrawBoneColouredEdges(program, object.index);
-    } else if (scene.faceSelectMode || scene.vertexSelectMode || modes.faceCreationMode ||
-               modes.mapperEditMode) {
+    } else if (ShowsEdges(program)) {
         DrawObjectWireframe(program, object, {.colour = {}, .alpha = 0.8f});
     }
     if (scene.vertexSelectMode) {

@@ -134,6 +134,16 @@ void FreeSecondaryScene(Session& session, int slot) {
     }
 }
 
+void FreeAllSecondaryScenes(Session& session) {
+    Scenes& scenes = *session.scenes;
+    for (int slot = 0; slot < std::ssize(scenes.secondaryScenes); slot++) {
+        if (SecondaryScene* secondary = FindLoadedScene(session, slot)) {
+            FreeSecondarySceneScript(session, *secondary);
+            RemoveSecondaryScene(scenes, slot);
+        }
+    }
+}
+
 void RetireSecondaryProgram(Session& session, SecondaryScene& secondary) {
     std::shared_ptr<ScriptProgram> program = std::move(secondary.program);
     if (program != nullptr &&

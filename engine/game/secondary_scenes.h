@@ -23,6 +23,8 @@ SecondaryScene* FindLoadedScene(Session& session, int slot);
 
 // Its first duplicate goes on with what they shared. A running module stays.
 void FreeSecondaryScene(Session& session, int slot);
+// While no game runs: the next one loads its scenes anew. A running module stays.
+void FreeAllSecondaryScenes(Session& session);
 // Takes its program from it; duplicates keep theirs.
 void RetireSecondaryProgram(Session& session, SecondaryScene& secondary);
 // Between frames with null. From a handler it does nothing, unless an entry function of the game

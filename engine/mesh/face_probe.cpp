@@ -10,6 +10,10 @@
 FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack) {
     const Vec3 whole = to - from;
     const float length = Vec3Length(whole);
+    if (!(length > 0 && length <= std::numeric_limits<float>::max())) {
+        // Without length, or with an end that is nowhere. It comes into no box.
+        return {.direction = {NAN, NAN, NAN}, .length = -1, .inverseDirection = {1, 1, 1}};
+    }
     FaceProbe probe = {
         .from = from, .direction = whole * (1 / length), .length = length, .endSlack = endSlack};
     const auto inverse = [](float part) {

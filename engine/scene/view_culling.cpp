@@ -85,6 +85,20 @@ bool IsBoxSeen(const RenderDevice& device, const Box& box, float farPlane, Scree
     return !isBeside(0, edge.x) && !isBeside(1, edge.y);
 }
 
+float ScaleOf(const Mat4& view) {
+    return Vec3Length({view[0], view[1], view[2]});
+}
+
+// How deep the view is that shows the scene up to this distance.
+float DepthOf(const SceneRecord& scene, const Mat4& view, float distance) {
+    const bool isOfHeadset = scene.device != nullptr && scene.device->eyeFrustum;
+    return isOfHeadset ? distance * ViewRangeScale(*scene.device) * ScaleOf(view) : distance;
+}
+
+float FarPlaneOf(const SceneRecord& scene, float distance) {
+    return scene.device != nullptr ? DepthOf(scene, scene.device->viewMatrix, distance) : distance;
+}
+
 bool IsBoxSeen(const SceneRecord& scene, const Box& box, float farPlane, ScreenPoint edge) {
     return scene.device == nullptr || IsInside(scene.camera, box) || IsInside(scene.target, box) ||
            IsBoxSeen(*scene.device, box, farPlane, edge);
@@ -130,12 +144,15 @@ bool IsBoxSeenWithMargin(const SceneRecord& scene, const Vec3& centre, float siz
 } // namespace
 
 float ScaleOfView(const RenderDevice& device) {
-    const Mat4& view = device.viewMatrix;
-    return Vec3Length({view[0], view[1], view[2]});
+    return ScaleOf(device.viewMatrix);
+}
+
+float ViewRangeScale(const RenderDevice& device) {
+    return device.eyeFrustum ? 2 : 1;
 }
 
 bool TestSphereOcclusion(const SceneRecord& scene, const Vec3& centre, float radius) {
-    return IsSphereSeen(scene, centre, radius, scene.zfar);
+    return IsSphereSeen(scene, centre, radius, FarPlaneOf(scene, scene.zfar));
 }
 
 bool TestSphereOcclusionNoFar(const SceneRecord& scene, const Vec3& centre, float radius) {
@@ -143,11 +160,11 @@ bool TestSphereOcclusionNoFar(const SceneRecord& scene, const Vec3& centre, floa
 }
 
 bool IsShadowSphereInView(const SceneRecord& scene, const Vec3& centre, float radius) {
-    return IsCubeSeen(scene, centre, radius, scene.zfarShadows);
+    return IsCubeSeen(scene, centre, radius, FarPlaneOf(scene, scene.zfarShadows));
 }
 
 bool IsBoxInView(const SceneRecord& scene, const Vec3& centre, float size, float cameraMargin) {
-    return IsBoxSeenWithMargin(scene, centre, size, cameraMargin, scene.zfar);
+    return IsBoxSeenWithMargin(scene, centre, size, cameraMargin, FarPlaneOf(scene, scene.zfar));
 }
 
 bool IsBoxInViewNoFar(const SceneRecord& scene, const Vec3& centre, float size,
@@ -163,17 +180,18 @@ bool IsAddedObjectInView(const SceneRecord& scene, int object) {
     if (scene.device != nullptr) {
         aspect = scene.device->projectionMatrix[5] / scene.device->projectionMatrix[0];
     }
-    return IsBoxSeen(scene, CubeAround(place + mesh.boxCentre, BoxRadius(mesh)), scene.zfar,
-                     {std::max(aspect, 1.0f), 1});
+    return IsBoxSeen(scene, CubeAround(place + mesh.boxCentre, BoxRadius(mesh)),
+                     FarPlaneOf(scene, scene.zfar), {std::max(aspect, 1.0f), 1});
 }
 
 bool IsWorldObjectInView(const SceneRecord& scene, int object, bool inReflection) {
     const float edge = inReflection ? scene.exteriorReflectionOcclusion : scene.clipping;
-    return IsBoxSeen(scene, WorldBoxOf(*scene.worldObjects[object]), scene.zfar, {edge, edge});
+    return IsBoxSeen(scene, WorldBoxOf(*scene.worldObjects[object]), FarPlaneOf(scene, scene.zfar),
+                     {edge, edge});
 }
 
-bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& view) {
-    return Transformed(point, view).z <= scene.zfarShadows;
+bool IsPointBehindPlane(const SceneRecord& scene, const Vec3& point, const Mat4& view) {
+    return Transformed(point, view).z <= DepthOf(scene, view, scene.zfarShadows);
 }
 
 bool IsObjectInsideBounds(const Object3D& a, const Object3D& b, float margin) {

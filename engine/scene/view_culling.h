@@ -26,9 +26,11 @@ bool IsWorldObjectInView(const SceneRecord& scene, int object, bool inReflection
 
 // How much larger than it is the device's view shows the scene: headsets can scale it.
 float ScaleOfView(const RenderDevice& device);
+// Of the distances and radii that objects are left out by: the eyes of headsets see farther.
+float ViewRangeScale(const RenderDevice& device);
 
 // Whether the point is within zfarShadows of this view.
-bool IsPointBehindPlane(const SceneView& scene, const Vec3& point, const Mat4& view);
+bool IsPointBehindPlane(const SceneRecord& scene, const Vec3& point, const Mat4& view);
 
 // Whether a stands in the box of b, grown by the margin. No object is inside itself.
 bool IsObjectInsideBounds(const Object3D& a, const Object3D& b, float margin);

@@ -77,12 +77,14 @@ std::string LowerCase(std::string_view text) {
 
 size_t TakeHeaderLine(const char* bytes, size_t, size_t count, void* page) {
     const std::string line = LowerCase({bytes, count});
-    bool& isChunked = static_cast<PageInProgress*>(page)->isChunked;
+    auto& [answer, mostBytes, isChunked] = *static_cast<PageInProgress*>(page);
     if (line.starts_with("http/")) {
+        answer.header.clear(); // of an answer that only led to this one
         isChunked = line.starts_with("http/2") || line.starts_with("http/3");
     } else if (line.starts_with("transfer-encoding:")) {
         isChunked = line.find("chunked") != std::string::npos;
     }
+    answer.header.append(bytes, count);
     return count;
 }
 

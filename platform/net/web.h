@@ -16,7 +16,8 @@ struct WebLimits {
 };
 
 struct WebAnswer {
-    int status = 0; // 200: all is well
+    int status = 0;     // 200: all is well
+    std::string header; // its lines, and an empty one
     std::string body;
     bool isWhole = false; // the server said where the body ends, and it came that far
 };

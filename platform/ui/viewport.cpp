@@ -216,6 +216,11 @@ void Viewport::wheelEvent(QWheelEvent* event) {
     }
 }
 
+// Also when a dialog closes and the pointer rests.
+void Viewport::enterEvent(QEnterEvent* event) {
+    SendMouse({.action = MouseAction::Move}, event->position());
+}
+
 void Viewport::leaveEvent(QEvent*) {
     SendMouse({.action = MouseAction::Leave}, mapFromGlobal(QPointF(QCursor::pos())));
 }

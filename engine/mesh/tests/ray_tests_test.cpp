@@ -10,6 +10,7 @@
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/shapes/spheres.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -114,6 +115,23 @@ TEST(FaceTree, FindsWhatAllFacesGive) {
                 ASSERT_EQ(all.empty() ? -1 : all[0].face, expected.face);
             }
             EXPECT_TRUE(met > 0 || faceCount < 300);
+        }
+    }
+}
+
+// Such as those of vertices that an operation has broken.
+TEST(FaceTree, SegmentsToNowhereMeetNothing) {
+    Object3D mesh;
+    CreateSphereMesh(mesh, 1, 20);
+    TransformObjectVertices(mesh);
+    const FaceTree tree = BuildFaceTree(mesh);
+    constexpr float nan = std::numeric_limits<float>::quiet_NaN(), far = 1e30f;
+    for (const Vec3& end : {Vec3{nan, nan, nan}, Vec3{0, nan, 0}, Vec3{far, 0, far}, Vec3()}) {
+        for (const FaceProbe& probe : {MakeFaceProbe({}, end), MakeFaceProbe(end, {})}) {
+            EXPECT_EQ(FindNearestFace(tree, probe), FaceMeeting());
+            EXPECT_EQ(FindFirstFace(tree, probe), FaceMeeting());
+            EXPECT_FALSE(MeetsAnyFace(tree, probe));
+            EXPECT_TRUE(FindAllFaces(tree, probe).empty());
         }
     }
 }

@@ -47,7 +47,6 @@ struct DrawingState {
     // in others.
     float penumbraOfScripts = -1;
     float zfarWaterDivisor = 1.5f;
-    float viewRangeScale = 1; // of the distance up to which objects are seen; players: 2
 
     // Of the shadow maps that were built last: the texture of the first one, and where their light
     // stands.

@@ -88,7 +88,7 @@ private:
 
 // ---- What is seen
 
-void CullAddedObject(const DrawingState& drawing, SceneRecord& scene, int object) {
+void CullAddedObject(SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
     const bool wasInView = state.inView;
@@ -98,16 +98,17 @@ void CullAddedObject(const DrawingState& drawing, SceneRecord& scene, int object
     }
 
     const Vec3 place = PlaceOfObject(mesh);
-    const float farthest = drawing.viewRangeScale * scene.zfar + 1.5f * mesh.radius;
+    const float range = scene.device != nullptr ? ViewRangeScale(*scene.device) : 1;
+    const float farthest = range * scene.zfar + 1.5f * mesh.radius;
     if (!(Vec3Length(place - scene.camera) > farthest)) {
         if (mesh.name.starts_with(navigationName)) {
             state.inView =
                 wasInView && IsShownInGroup(scene, mesh) && IsAddedObjectInView(scene, object);
         } else {
-            const bool isInCone = IsSphereInViewCone(drawing, scene, place, mesh.radius);
+            const bool isInCone = IsSphereInViewCone(scene, place, mesh.radius);
             state.inView = isInCone && IsAddedObjectInView(scene, object);
-            state.inRange = (state.inView || !isInCone) &&
-                            IsSphereInViewCone(drawing, scene, place, 2 * mesh.radius);
+            state.inRange =
+                (state.inView || !isInCone) && IsSphereInViewCone(scene, place, 2 * mesh.radius);
         }
     }
 
@@ -248,8 +249,7 @@ Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, cons
 }
 
 // Returns the drawn ones that take daylight and have no room.
-std::vector<int> UpdateAddedObjects(const DrawingState& drawing, SceneRecord& scene,
-                                    const Mat4& placement) {
+std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Mat4& placement) {
     std::vector<int> withoutRoom;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         FetchAhead<&Object3D::name, &Object3D::vertices, &Object3D::x, &Object3D::placementMatrix,
@@ -258,7 +258,7 @@ std::vector<int> UpdateAddedObjects(const DrawingState& drawing, SceneRecord& sc
         FetchRecordAhead(scene.addedStates, i);
         Object3D& mesh = *scene.addedObjects[i];
         AddedObjectState& state = scene.addedStates[i];
-        CullAddedObject(drawing, scene, i);
+        CullAddedObject(scene, i);
         if (IsPlaced(state) && !mesh.placedByMatrix) {
             Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
         }
@@ -292,7 +292,7 @@ ObjectFrame PlaceInside(const SceneRecord& world, const SceneRecord& scene, cons
 
 } // namespace
 
-void UpdateObjectVisibility(DrawingState& drawing, SceneRecord& scene) {
+void UpdateObjectVisibility(SceneRecord& scene) {
     scene.placedFor = nullptr;
     if (scene.isShadeByObject != IsShadeByObject(scene)) {
         scene.isShadeByObject = !scene.isShadeByObject;
@@ -302,7 +302,7 @@ void UpdateObjectVisibility(DrawingState& drawing, SceneRecord& scene) {
     EnclosingObjects enclosing(scene);
     scene.outdoorDaylight = false;
     const Outside outside = UpdateWorldObjects(scene, enclosing, placement);
-    const std::vector<int> withoutRoom = UpdateAddedObjects(drawing, scene, placement);
+    const std::vector<int> withoutRoom = UpdateAddedObjects(scene, placement);
     scene.outdoorDaylight |= outside.hasExterior || (!outside.hasWorld && !withoutRoom.empty());
     if (outside.hasWorld && !outside.hasExterior) {
         LightObjectsBetweenRooms(scene, enclosing, withoutRoom);
@@ -359,14 +359,13 @@ void PlaceAddedObject(SceneRecord& scene, int object) {
     }
 }
 
-bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, const Vec3& centre,
-                        float radius) {
+bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radius) {
     if (scene.device == nullptr) {
         return true;
     }
     const RenderDevice& device = *scene.device;
     const Vec3 seen = Transformed(centre, device.viewMatrix);
-    const float reach = radius * state.viewRangeScale * ScaleOfView(device);
+    const float reach = radius * ViewRangeScale(device) * ScaleOfView(device);
     if (seen.z <= reach) {
         return seen.z >= -reach;
     }

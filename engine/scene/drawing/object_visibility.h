@@ -9,7 +9,7 @@
 
 // For the device's view. World objects without bones are only ever taken out: whoever draws a scene
 // first sets their inView where he wants to see them. Also sets the scene's outdoorDaylight.
-void UpdateObjectVisibility(DrawingState& state, SceneRecord& scene);
+void UpdateObjectVisibility(SceneRecord& scene);
 
 // The same for the scenes drawn inside the pass's scene: their objects get their places in its
 // world, its rooms and its lights.
@@ -21,8 +21,7 @@ void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects);
 void PlaceAddedObject(SceneRecord& scene, int object);
 
 // Within a view of 90 degrees upwards, whatever the projection is.
-bool IsSphereInViewCone(const DrawingState& state, const SceneRecord& scene, const Vec3& centre,
-                        float radius);
+bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radius);
 
 // The sun shines on objects of this kind. Others have the light of their room.
 inline bool TakesDaylight(const Object3D& object) {

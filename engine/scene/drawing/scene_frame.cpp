@@ -150,7 +150,7 @@ void PlaceContents(ScenePass& pass) {
     const ScopedValue scopedView(device.viewMatrix, view);
     const ScopedValue scopedEye(scene.camera, eye);
     const ManyRoomLookups lookups(scene);
-    UpdateObjectVisibility(pass.state, scene);
+    UpdateObjectVisibility(scene);
     PlaceSecondaryScenes(pass);
     if (!scene.shadowDrawOption) {
         HideAddedObjects(scene);

@@ -74,6 +74,18 @@ TEST_F(ViewCulling, Cubes) {
     EXPECT_TRUE(IsBoxInView(scene, {0, 0, -20}, 1, 21)); // the eye is near enough
 }
 
+TEST_F(ViewCulling, HeadsetsSeeFartherAtAnyScale) {
+    scene.zfar = 100;
+    device.eyeFrustum = {1, 1, 1, 1};
+    for (const float scale : {0.2f, 1.0f, 5.0f}) {
+        Mat4 view;
+        Mat4Scale(view, scale, scale, scale);
+        SetViewMatrix(device, view);
+        EXPECT_TRUE(TestSphereOcclusion(scene, {0, 0, 190}, 1)) << scale;
+        EXPECT_FALSE(TestSphereOcclusion(scene, {0, 0, 210}, 1)) << scale;
+    }
+}
+
 TEST_F(ViewCulling, Objects) {
     SetProjectionForSize(device, 1600, 900);
     AddWorldObject(scene, std::make_unique<Object3D>());

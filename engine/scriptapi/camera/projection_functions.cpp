@@ -131,7 +131,7 @@ int32_t SetWaterDivisor(ScriptCall& call) {
 }
 
 int32_t UpdateVisibility(ScriptCall& call) {
-    UpdateObjectVisibility(*call.session->drawing, CurrentScene(call));
+    UpdateObjectVisibility(CurrentScene(call));
     return 0;
 }
 

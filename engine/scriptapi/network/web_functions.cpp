@@ -31,10 +31,11 @@ auto AskWeb(ScriptCall& call, WebLimits limits, const Ask& ask) {
     return answer;
 }
 
+// With its header, whose lines can be keys too.
 std::optional<std::string> GetPage(ScriptCall& call, const std::string& address) {
     auto answer =
         AskWeb(call, {}, [&](const WebLimits& limits) { return GetWebPage(address, limits); });
-    return answer ? std::optional(std::move(answer->body)) : std::nullopt;
+    return answer ? std::optional(answer->header + answer->body) : std::nullopt;
 }
 
 // Each line takes `size` bytes of the text that the argument names. Returns how many fit.

@@ -190,6 +190,19 @@ TEST_F(MainWindowTest, KeysAndMouseArriveInPixels) {
     EXPECT_EQ(window.Keys().keyStates['A'], 0);
 }
 
+TEST_F(MainWindowTest, ARestingPointerIsKnownWhenADialogHasClosed) {
+    MouseEvent last;
+    MainWindow window({.mouse = [&](const MouseEvent& event) { last = event; }});
+    window.Show();
+    QEvent leave(QEvent::Leave);
+    QApplication::sendEvent(&Viewport(), &leave);
+    EXPECT_EQ(last.action, MouseAction::Leave);
+    QEnterEvent enter({12, 13}, {12, 13}, {12, 13});
+    QApplication::sendEvent(&Viewport(), &enter);
+    EXPECT_EQ(last.action, MouseAction::Move);
+    EXPECT_EQ(last.x, 12);
+}
+
 TEST_F(MainWindowTest, DroppedFilesKeepTheirNames) {
     std::vector<std::string> dropped;
     MainWindow window(

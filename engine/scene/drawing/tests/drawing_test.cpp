@@ -99,5 +99,5 @@ void DrawingTest::PrepareFrame() {
         world.inView = true;
     }
     ComputeVisibleLights(scene);
-    UpdateObjectVisibility(state, scene);
+    UpdateObjectVisibility(scene);
 }

@@ -123,7 +123,7 @@ struct RandomScene {
             clone.insiderDirty = true;
         }
         ScenePass pass(state, scene);
-        UpdateObjectVisibility(state, scene);
+        UpdateObjectVisibility(scene);
         PlaceClones(pass, scene);
     }
 

@@ -119,7 +119,7 @@ TEST_F(ObjectVisibility, RoomsOfWhatRestsFollowTheWorld) {
         EXPECT_EQ(clone.insider, itsRoom) << place;
     }
     DeleteWorldObject(scene, room);
-    UpdateObjectVisibility(state, scene);
+    UpdateObjectVisibility(scene);
     EXPECT_EQ(scene.addedStates[cube].room, -1);
 }
 

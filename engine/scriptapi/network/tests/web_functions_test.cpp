@@ -91,6 +91,16 @@ TEST(WebFunctions, FailWithoutALobbyOrAServer) {
                 ElementsAre("-1", "-1", "-1", "-1", "-1"));
 }
 
+TEST(WebFunctions, FindKeysInHeadersToo) {
+    WebServer server({"HTTP/1.0 200 OK\r\nConnection: close\r\n\r\nfirst\nsecond"});
+    TestGame game;
+    EXPECT_THAT(
+        game.Run("LOGi(webRequest(\"" + server.Address() +
+                     "\", \"page\", \"\", \"Connection: close\", \"lines\", 8)); LOG(lines);",
+                 "string lines[100];"),
+        ElementsAre("2", "first"));
+}
+
 TEST(WebFunctions, SendTextsAsTheyAre) {
     WebServer server({"HTTP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nkey\na\nb c"});
     TestGame game;
