@@ -98,14 +98,6 @@ void ToggleBumpMaps(EditorProgram& program, const CommandCall&) {
     RequestFrame(program);
 }
 
-// Nothing else is selected or made by clicks afterwards.
-template <Outcome (*select)(Edit&)>
-void SelectFaces(EditorProgram& program, const CommandCall& call) {
-    EditorModes& modes = CurrentEditor(program).modes;
-    modes.faceCreationMode = modes.shapeSelectMode = modes.pathSelectMode = false;
-    RunEdit(program, call.id, [](Edit& edit) { return SelectParts(edit, select); });
-}
-
 constexpr unsigned partsOfOne = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
@@ -131,8 +123,8 @@ constexpr Command rows[] = {
     {16018, "Interpolate two Objects", Needs::Object, InterpolateObjects},
     {16035, "Booby Flatten", Needs::Object, Flatten},
     {16412, "Make Dirty with Texture", Needs::Object, MakeDirty},
-    {16365, "Select Disciminate Doubles", partsOfOne, SelectFaces<SelectDiscriminateDoubles>},
-    {16535, "Select Group Doublons", partsOfOne, SelectFaces<SelectGroupDoublons>},
+    {16365, "Select Disciminate Doubles", partsOfOne, SelectsForClicks<SelectDiscriminateDoubles>},
+    {16535, "Select Group Doublons", partsOfOne, SelectsForClicks<SelectGroupDoublons>},
     {16407, "Select Deeper Following", Needs::Object, Selects<SelectDeeperFollowing>},
     {16447, "Vertical Mesh Smooth", partsOfOne, SmoothVerticalMesh},
     {16448, "Make Fit To Close Vertices", partsOfOne, MakeFitToCloseVertices},

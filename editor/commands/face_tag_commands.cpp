@@ -14,14 +14,6 @@
 
 namespace {
 
-// Clicks neither make faces nor select paths afterwards.
-template <Outcome (*select)(Edit&, const CommandCall&)>
-void Tag(EditorProgram& program, const CommandCall& call) {
-    EditorModes& modes = CurrentEditor(program).modes;
-    modes.faceCreationMode = modes.shapeSelectMode = modes.pathSelectMode = false;
-    RunEdit(program, call.id, [call](Edit& edit) { return Selects<select>(edit, call); });
-}
-
 Outcome Alpha(Edit& edit, const CommandCall& call) {
     return SetTagAlpha(edit, {.shift = call.keys.shift, .control = call.keys.ctrl});
 }
@@ -108,26 +100,26 @@ constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
     {46015, "Set Tag Texture", Needs::Object, FromTexture},
-    {57211, "Set Tag Alpha", ofOne | Needs::Textures, Tag<Alpha>},
-    {15774, "Set Tag Full Alpha", Needs::Object | Needs::Textures, Tag<FullAlpha>},
-    {57220, "Set Tag 1/5", ofOne, Tag<Random>, 5},
-    {57221, "Set Tag 1/10", ofOne, Tag<Random>, 10},
-    {16466, "Set Tag 1/25", ofOne, Tag<Random>, 25},
-    {57276, "Set Tag Normal Radius", ofOne, Tag<NormalRadius>},
+    {57211, "Set Tag Alpha", ofOne | Needs::Textures, SelectsForClicks<Alpha>},
+    {15774, "Set Tag Full Alpha", Needs::Object | Needs::Textures, SelectsForClicks<FullAlpha>},
+    {57220, "Set Tag 1/5", ofOne, SelectsForClicks<Random>, 5},
+    {57221, "Set Tag 1/10", ofOne, SelectsForClicks<Random>, 10},
+    {16466, "Set Tag 1/25", ofOne, SelectsForClicks<Random>, 25},
+    {57276, "Set Tag Normal Radius", ofOne, SelectsForClicks<NormalRadius>},
     {15859, "Set Tag Mapping Coord.", ofOne, TagInMap},
     {16038, "Set Tag Under Length", ofOne, UnderLength},
-    {16232, "Set Tag Volum Interior", ofOne, Tag<Volume>, 0},
-    {16233, "Set Tag Volum Exterior", ofOne, Tag<Volume>, 1},
-    {57212, "Invert Tags", ofOne, Tag<Invert>},
+    {16232, "Set Tag Volum Interior", ofOne, SelectsForClicks<Volume>, 0},
+    {16233, "Set Tag Volum Exterior", ofOne, SelectsForClicks<Volume>, 1},
+    {57212, "Invert Tags", ofOne, SelectsForClicks<Invert>},
     {16228, "Reset Tags", Needs::Object, Selects<ResetFaceTags>},
 
     {16487, "Precalculate Depth Selection", ofOne, PrecalculateTagDepth},
     {16488, "Set Tag Depth Selection", ofOne, Selects<TagByDepth>},
     {16240, "Set Tag Closing Mapping Coord.", Needs::Object, Selects<ClosingMapping>},
 
-    {16007, "Set Tag Doublons", ofOne, Tag<Doublons>},
-    {16008, "Set Tag Doublons Alpha", ofOne | Needs::Textures, Tag<DoublonsAlpha>},
-    {16362, "Set Tag Doublons Up/Down", ofOne, Tag<DoublonsUpDown>},
+    {16007, "Set Tag Doublons", ofOne, SelectsForClicks<Doublons>},
+    {16008, "Set Tag Doublons Alpha", ofOne | Needs::Textures, SelectsForClicks<DoublonsAlpha>},
+    {16362, "Set Tag Doublons Up/Down", ofOne, SelectsForClicks<DoublonsUpDown>},
 
     {15650, "Set Tag X Positive", Needs::Object, Side<SideMeasure::Position>, 0},
     {15651, "Set Tag Y Positive", Needs::Object, Side<SideMeasure::Position>, 1},

@@ -6,6 +6,8 @@
 #include <type_traits>
 
 #include "editor/commands/command.h"
+#include "editor/history/run_edit.h"
+#include "editor/state/editor_program.h"
 #include "engine/edit/meshes/part_tags.h"
 
 template <auto select>
@@ -17,4 +19,12 @@ Outcome Selects(Edit& edit, const CommandCall& call) {
             return select(run);
         }
     });
+}
+
+// The same, and clicks change the selection from then on: they make no faces, shapes or paths.
+template <auto select>
+void SelectsForClicks(EditorProgram& program, const CommandCall& call) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    modes.faceCreationMode = modes.shapeSelectMode = modes.pathSelectMode = false;
+    RunEdit(program, call.id, [call](Edit& edit) { return Selects<select>(edit, call); });
 }

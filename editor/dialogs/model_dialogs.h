@@ -20,6 +20,9 @@ DialogFlow MeshImporterDialog(EditorProgram& program, int id);
 DialogFlow MeshImporterBankDialog(EditorProgram& program, int id, int bank);
 DialogFlow ImportMultipleObjDialog(EditorProgram& program, int id);
 
+// The next dialog starts in this folder.
+void BeginImportsIn(EditorProgram& program, const std::string& folder);
+
 // Without a dialog, as one undo step.
 void ImportDroppedModels(EditorProgram& program, const std::vector<std::string>& paths);
 

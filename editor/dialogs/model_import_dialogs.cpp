@@ -212,6 +212,10 @@ DialogFlow ImportMultipleObjDialog(EditorProgram& program, int id) {
     }
 }
 
+void BeginImportsIn(EditorProgram& program, const std::string& folder) {
+    program.shares.Get<ImportMemory>().folder = folder;
+}
+
 void ImportDroppedModels(EditorProgram& program, const std::vector<std::string>& paths) {
     RunEdit(program, importCommandId,
             [paths](Edit& edit) { return ImportObjectFiles(edit, paths); });

@@ -119,6 +119,10 @@ DialogFlow RunHeightsDialog(EditorProgram& program,
 
 } // namespace
 
+void BeginPicturesIn(EditorProgram& program, const std::string& folder) {
+    FolderOf(program).pictureFolder = folder;
+}
+
 DialogFlow TextureLoadDialog(EditorProgram& program, int id) {
     if (const std::optional<TextureFile> file = co_await AskForTextureFile(program)) {
         RunEdit(program, id, [file](Edit& edit) { return LoadTextureFile(edit, *file); });

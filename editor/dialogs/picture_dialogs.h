@@ -11,6 +11,9 @@
 
 struct EditorProgram;
 
+// After another folder of textures has been set.
+void BeginPicturesIn(EditorProgram& program, const std::string& folder);
+
 // The command "Load Texture".
 DialogFlow TextureLoadDialog(EditorProgram& program, int id);
 // The command "Load Bumpmap".

@@ -3,6 +3,8 @@
 #include <bit>
 
 #include "editor/dialog_kit/file_browser.h"
+#include "editor/dialogs/model_dialogs.h"
+#include "editor/dialogs/picture_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
@@ -121,7 +123,7 @@ Field GeneralFields(EditorSettings& settings, ErlSettings& erl) {
                    {WholeField("Screen Width:", settings.captureWidth).Range(1, largestSide),
                     WholeField("Screen Height:", settings.captureHeight).Range(1, largestSide)}),
         FieldGroup("Export/Import ERL resolution",
-                   {WholeField("Resolution:", erl.erlResolution).Range(1, 4096),
+                   {WholeField("Resolution:", erl.erlResolution).Range(2, maximumErlResolution),
                     WholeField("Division:", erl.erlDivision).Range(1, 100000)}),
     });
 }
@@ -146,6 +148,9 @@ Field SceneFields(EditorSettings& settings, Choices& choices) {
 void Apply(EditorProgram& program, int id, const Choices& choices, const EditorSettings& before) {
     EditorSettings& settings = program.settings;
     Session& session = CurrentSession(program);
+    if (choices.scene.lightmapSize != CurrentScene(program).lightmapSize) {
+        program.shares.Get<PassingSettings>().lightmapSize = choices.scene.lightmapSize;
+    }
     if (choices.scene != ChoicesOfScene(CurrentScene(program))) {
         SetWaitCursor(program);
         RunEdit(program, id,
@@ -156,6 +161,10 @@ void Apply(EditorProgram& program, int id, const Choices& choices, const EditorS
     session.workbench->ghostOption = choices.booleanGhosts;
     if (settings.objectsDirectory != before.objectsDirectory) {
         session.project.startFolder = settings.objectsDirectory;
+        BeginImportsIn(program, settings.objectsDirectory);
+    }
+    if (settings.textureDirectory != before.textureDirectory) {
+        BeginPicturesIn(program, settings.textureDirectory);
     }
     program.wallpaper.wallpaperPath = choices.wallpaperPath;
     FreeWallpaperTexture(program.wallpaper, program.device);

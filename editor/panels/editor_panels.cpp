@@ -31,6 +31,13 @@ std::string_view LabelPart(std::string_view label, int part) {
     return label.substr(0, label.find(';'));
 }
 
+// "Size+;Size-", "X-;Y-;Z-"
+bool IsStepper(std::string_view label) {
+    const std::string_view first = LabelPart(label, 1);
+    const size_t last = first.find_last_not_of(' ');
+    return last != first.npos && (first[last] == '+' || first[last] == '-');
+}
+
 void DropMissingButtons(ShownItem& shown) {
     constexpr std::array<int, 3> kindOfCount = {PROP_BUTTON, PROP_2BUTTONS, PROP_3BUTTONS};
     PanelItem& item = shown.item;
@@ -56,7 +63,7 @@ ShownItem MakeItem(const ItemRow& row, PanelTexts& texts, std::span<const PanelB
     item.contextMask = row.mask;
     std::tie(item.value, item.param1, item.param2, item.param3) = std::tuple_cat(row.start);
     std::ranges::copy(row.icons, item.icons.begin());
-    item.repeats = item.label.Text().find("+;") != std::string::npos; // "Size+;Size-"
+    item.repeats = IsStepper(item.label.Text());
 
     const int count = ButtonCount(item);
     shown.isControl = count > 0 || row.kind == PROP_SLIDER || row.kind == PROP_SWITCH;

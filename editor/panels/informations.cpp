@@ -5,7 +5,7 @@
 
 #include "editor/panels/panel_parts.h"
 #include "editor/panels/scene_memory.h"
-#include "editor/viewport/view_guides.h"
+#include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
 #include "engine/game/run_shares.h"
@@ -54,7 +54,9 @@ void WriteCounts(Lines& lines, const SceneRecord& scene, const RenderDevice& dev
                       "  Bumps:", realBumps, "/", used(scene.bumpSlots));
 }
 
-void WriteSelection(Lines& lines, const SceneRecord& scene, const Object3D* mesh) {
+// Of an object with a skeleton, treeKey tells the key and the bone.
+void WriteSelection(Lines& lines, const SceneRecord& scene, const Object3D* mesh,
+                    const std::string& treeKey) {
     lines[3] = Joined("Selected:(", scene.selectedObjectIndex[0], ") Old:(",
                       scene.selectedObjectIndex[1], ") Scene:");
     for (const char* gap = ""; const GroupSelection& group : scene.groupSelections) {
@@ -82,12 +84,13 @@ void WriteSelection(Lines& lines, const SceneRecord& scene, const Object3D* mesh
             ? Joined("Selected object added: (", VertexCount(*mesh), ",", FaceCount(*mesh),
                      mesh->lod != nullptr ? Joined("/", FaceCount(*mesh->lod)) : "", ")")
             : Joined("Selected object: (nv=", VertexCount(*mesh), ",nf=", FaceCount(*mesh), ")");
-    lines[7] =
-        Joined(mesh->keys.empty()
-                   ? "No Morph/Tree Object"
-                   : Joined("Morph Key selected: ", StateOf(scene, *CurrentObject(scene)).morphKey1,
-                            " of ", KeyCount(*mesh)),
-               " - ", marked);
+    const std::string keys =
+        !treeKey.empty() ? treeKey
+        : mesh->keys.empty()
+            ? "No Morph/Tree Object"
+            : Joined("Morph Key selected: ", StateOf(scene, *CurrentObject(scene)).morphKey1,
+                     " of ", KeyCount(*mesh));
+    lines[7] = Joined(keys, " - ", marked);
 }
 
 struct Total {
@@ -214,8 +217,9 @@ void WriteView(Lines& lines, EditorProgram& program, const Object3D* mesh) {
         lines[27] += Joined(scene.vertexSelectMode ? SelectedVerticesSize(*mesh) : "", " at ",
                             Three(hover.grabPoint - PositionOf(*mesh), 2, ","));
     }
-    lines[28] = Joined("Virtual: Y=", FormatFixed(GroundLevel(scene), 1),
-                       " Textures: ", hover.pickedTexture, "/", hover.pickedTexture2);
+    lines[28] =
+        Joined("Virtual: Y=", FormatFixed(editor.shares.Get<BoneTools>().virtualGroundHeight, 1),
+               " Textures: ", hover.pickedTexture, "/", hover.pickedTexture2);
     lines[30] = CurrentSession(program).project.hasChanges ? "Scene Modified." : "Scene Saved.";
 }
 
@@ -327,7 +331,7 @@ void DrawInformationsPanel(EditorProgram& program) {
     if (IsRewriteDue(program, informationsTitle, linesFrames, state.linesRewritten)) {
         state.fpsSmoothed += shareOfNewRate * (program.device.frameRate - state.fpsSmoothed);
         WriteCounts(lines, scene, program.device);
-        WriteSelection(lines, scene, mesh);
+        WriteSelection(lines, scene, mesh, texts.treeKeyText);
         WriteTotals(lines, scene);
         WriteDrawing(lines, program);
         WriteMemory(lines, *CurrentSession(program).scenes);

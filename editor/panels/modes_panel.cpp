@@ -148,6 +148,7 @@ std::span<const PanelButton> ModesButtons() {
         {pigneRow, allParts},
         {segmentLatch, 0},
         {10, 0, ChangeToImpostor},
+        {14, 1, Change<ReplicateChange::Flatten>},
         {14, 2, Change<ReplicateChange::ShortFlatten>},
         {16, 1, Change<ReplicateChange::Lower>},
         {16, 2, Change<ReplicateChange::Raise>},

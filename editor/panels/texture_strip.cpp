@@ -41,6 +41,25 @@ std::vector<StripCell> PlaceCells(EditorProgram& program, float scale) {
     return cells;
 }
 
+// The number of the marked texture.
+int FollowMark(EditorProgram& program, float scale) {
+    TextureChoice& choice = CurrentEditor(program).shares.Get<TextureChoice>();
+    const int current = CurrentEditor(program).modes.currentTexture;
+    if (std::exchange(choice.currentTexture, current) != current) {
+        choice.markedTexture = current;
+    }
+    if (std::exchange(choice.isSought, false)) {
+        const std::vector<StripCell> cells = PlaceCells(program, scale);
+        const auto sought = std::ranges::find(cells, choice.markedTexture, &StripCell::slot);
+        if (sought != cells.end()) {
+            const auto place = static_cast<float>(program.layout.viewportWidth / 3);
+            float& offset = program.shares.Get<TextureStrip>().textureStripOffset;
+            offset = std::min(offset + place - sought->box.x, 0.0f);
+        }
+    }
+    return choice.markedTexture;
+}
+
 std::string DescribeTexture(SceneRecord& scene, int slot) {
     const ImageBuffer& picture = *scene.textureSlots[slot].picture;
     std::string text = Joined("TEXTURE ", slot, ":(", picture.width, ",", picture.height, ")");
@@ -54,6 +73,7 @@ std::string DescribeTexture(SceneRecord& scene, int slot) {
 void ClickTexture(EditorProgram& program, int slot) {
     constexpr int texturesCommand = 40083;
     CurrentEditor(program).modes.currentTexture = slot;
+    CurrentEditor(program).shares.Get<TextureChoice>().markedTexture = slot;
     if (Keys(program).keyStates[Key::Ctrl] != 0) {
         SelectObjectByTexture(program, slot);
     } else if (std::exchange(program.input.doubleClicked, false)) {
@@ -94,6 +114,7 @@ void DrawTextureStrip(EditorProgram& program) {
     const PanelMetrics metrics = CurrentPanelMetrics(program);
     const float scale = metrics.interfaceScale;
     const float width = static_cast<float>(layout.viewportWidth);
+    const int marked = FollowMark(program, scale);
     const std::vector<StripCell> cells = PlaceCells(program, scale);
     if (!cells.empty()) { // the last one stays in sight
         const float end = cells.back().box.x + cells.back().box.width - strip.textureStripOffset;
@@ -114,12 +135,11 @@ void DrawTextureStrip(EditorProgram& program) {
     if (mayChoose) {
         ChosenTexture(program) = -1; // between the textures: "Paste" makes a new one
     }
-    const int current = CurrentEditor(program).modes.currentTexture;
     for (const StripCell& cell : cells) {
         if (cell.box.x + cell.box.width < 0 || cell.box.x > width) {
             continue;
         }
-        DrawCell(program, canvas, cell, cell.slot == current, scale);
+        DrawCell(program, canvas, cell, cell.slot == marked, scale);
         DrawLabel(canvas,
                   {cell.box.x, cell.box.y + cell.box.height + 4 * scale, cell.box.width,
                    labelHeight * scale},

@@ -6,6 +6,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/projects/unsaved_work.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/settings_file.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/placed_projects.h"
@@ -118,6 +119,9 @@ void StartNewProject(EditorProgram& program, const NewProjectOptions& options) {
     RemoveSecondaryScenes(*session.scenes);
     FreeProjectScripts(session);
     ResetScene(CurrentScene(program), options);
+    if (!options.preserveWorldObjects) {
+        CurrentScene(program).lightmapSize = program.shares.Get<PassingSettings>().lightmapSize;
+    }
     session.drawing->multiConstant.y = CurrentScene(program).shadowPenumbra;
 
     // What was preserved is in no file of the new project yet.

@@ -93,6 +93,7 @@ bool CreateScene(EditorProgram& program) {
     if (!tabs.tabs.empty()) {
         const Session& shown = CurrentSession(program);
         session.workbench->banks = shown.workbench->banks;
+        session.workbench->ghostOption = shown.workbench->ghostOption;
         session.project.startFolder = ProjectFolder(shown.project);
         scene.shadersMethod = shown.scenes->mainScene->shadersMethod;
     }

@@ -145,6 +145,13 @@ void DrawGuides(EditorProgram& program) {
     }
 }
 
+// Without shadows while a code editor covers most of it.
+void DrawMainView(EditorProgram& program) {
+    int& shadows = SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled;
+    const ScopedValue shown(shadows, InAnyMode(program, Mode::CodeEditor) ? 0 : shadows);
+    DrawViewport(program, true);
+}
+
 void DrawEditedScene(EditorProgram& program) {
     Session& session = CurrentSession(program);
     SceneRecord& scene = CurrentScene(program);
@@ -158,7 +165,7 @@ void DrawEditedScene(EditorProgram& program) {
 
     DrawBackgroundPicture(program, RunShare<GameBackground>(session).backgroundTexture);
     DrawGroundGrid(program);
-    DrawViewport(program, true);
+    DrawMainView(program);
     DrawPlacingPreviews(program);
     DrawReplicateTools(program);
     DrawSculptTool(program);

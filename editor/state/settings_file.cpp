@@ -206,6 +206,7 @@ void ApplySettingsToSession(const EditorProgram& program, Session& session) {
     SceneRecord& scene = *session.scenes->mainScene;
     scene.shadowsInLightmaps = program.settings.shadowsInLightmap;
     scene.vegetalSunShadows = program.settings.treeShadows ? 1 : 0;
+    scene.lightmapSize = program.shares.Get<PassingSettings>().lightmapSize;
     session.project.startFolder = program.settings.objectsDirectory;
     SessionShare<NetworkAccess>(session).lobbyAddress = program.settings.lobbyAddress;
 }

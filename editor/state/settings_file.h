@@ -8,6 +8,11 @@
 struct EditorProgram;
 struct Session;
 
+// The program's share: settings that hold until the editor ends.
+struct PassingSettings {
+    int lightmapSize = 16; // of new scenes
+};
+
 std::string SettingsFilePath(const EditorProgram& program);
 
 // Once, before the first tab is made. What is missing or can't be read keeps its value. Without a

@@ -1,6 +1,7 @@
 #include "editor/tools/object_clicks.h"
 
 #include "editor/history/run_edit.h"
+#include "editor/state/chosen_texture.h"
 #include "editor/state/command_ids.h"
 #include "editor/tools/measuring.h"
 #include "editor/viewport/object_label.h"
@@ -78,6 +79,11 @@ void Select(MousePass& pass, ObjectRef object) {
     ViewOf(pass.program).infoTextRequest = !pass.scene.multiSelectMode;
 }
 
+bool HasUsedTexture(const MousePass& pass, const Picked& picked) {
+    return IsTextureSlot(picked.pickedTexture) &&
+           pass.scene.textureSlots[picked.pickedTexture].used;
+}
+
 void ClickObject(MousePass& pass, const Picked& picked) {
     ObjectRef object = ObjectOf(picked);
     if (IsKeyDown(pass, Key::Shift)) {
@@ -92,8 +98,9 @@ void ClickObject(MousePass& pass, const Picked& picked) {
     }
     ViewOf(pass.program).hover = picked;
     Select(pass, object);
-    if (IsKeyDown(pass, Key::RightCtrl) && IsTextureSlot(picked.pickedTexture)) {
+    if (IsKeyDown(pass, Key::RightCtrl) && HasUsedTexture(pass, picked)) {
         pass.modes.currentTexture = picked.pickedTexture;
+        MarkInTextureStrip(pass.program, picked.pickedTexture);
     }
 }
 
@@ -129,6 +136,8 @@ PassGoes ApplyObjectClick(MousePass& pass) {
         ClickObject(pass, picked);
     } else if (isHit && IsKeyDown(pass, Key::Shift)) {
         SliceToPoint(pass, picked.grabPoint);
+    } else if (isHit && HasUsedTexture(pass, picked)) {
+        MarkInTextureStrip(program, picked.pickedTexture);
     }
     return PassGoes::NoFurther;
 }

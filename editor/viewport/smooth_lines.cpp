@@ -137,7 +137,3 @@ Lines Outlined(const Lines& lines) {
     both.insert(both.end(), lines.begin(), lines.end());
     return both;
 }
-
-void DrawLine2DBold(EditorProgram& program, Vec2 from, Vec2 to, const Vec3& colour) {
-    DrawScreenLines(program, Lines{{{from.x, from.y, 0}, {to.x, to.y, 0}, {colour, 3}}});
-}

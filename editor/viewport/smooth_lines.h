@@ -51,5 +51,3 @@ void DrawLineBuffer(EditorProgram& program, VertexBuffer& lines, const LineStyle
 void AddCircle(Lines& lines, const Vec3& centre, float radius, int pieces, const LineStyle& style);
 // The same lines, each over a wider one in half its colour.
 Lines Outlined(const Lines& lines);
-
-void DrawLine2DBold(EditorProgram& program, Vec2 from, Vec2 to, const Vec3& colour);

@@ -1,5 +1,4 @@
 #include "editor/viewport/viewport.h"
-#include "editor/viewport/shape_path_drawing.h"
 
 #include "editor/viewport/animation_paths.h"
 #include "editor/viewport/face_overlays.h"
@@ -8,6 +7,7 @@
 #include "editor/viewport/metaball_preview.h"
 #include "editor/viewport/object_label.h"
 #include "editor/viewport/object_passes.h"
+#include "editor/viewport/shape_path_drawing.h"
 #include "editor/viewport/view_clones.h"
 #include "editor/viewport/view_guides.h"
 #include "editor/viewport/view_markers.h"
@@ -80,16 +80,18 @@ void AdvanceView(EditorProgram& program) {
 
 // ---- The scene
 
-// Their icons stand for them. The caller shows them again.
-std::vector<int> HideMarkers(EditorProgram& program) {
+// Markers, for which their icons stand, and what lies beyond the height cut. The caller shows them
+// again.
+std::vector<int> HideAddedObjects(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
+    const ViewOptions& options = CurrentEditor(program).viewOptions;
     std::vector<int> hidden;
-    if (CurrentEditor(program).viewOptions.informationsOn && !IsGameShown(program)) {
-        for (int i = 0; i < AddedObjectCount(scene); i++) {
-            if (IsBodilessMarker(*scene.addedObjects[i]) &&
-                std::exchange(scene.addedStates[i].visible, false)) {
-                hidden.push_back(i);
-            }
+    for (int i = 0; i < AddedObjectCount(scene) && !IsGameShown(program); i++) {
+        const bool isHidden =
+            (options.informationsOn && IsBodilessMarker(*scene.addedObjects[i])) ||
+            IsBeyondHeightCut(scene, options, {true, i});
+        if (isHidden && std::exchange(scene.addedStates[i].visible, false)) {
+            hidden.push_back(i);
         }
     }
     return hidden;
@@ -97,7 +99,7 @@ std::vector<int> HideMarkers(EditorProgram& program) {
 
 void DrawRenderedScene(EditorProgram& program, const SceneRender& render) {
     SceneRecord& scene = CurrentScene(program);
-    const std::vector<int> hidden = HideMarkers(program);
+    const std::vector<int> hidden = HideAddedObjects(program);
     DrawScenePasses(CurrentSession(program), scene, render);
     for (const int object : hidden) {
         scene.addedStates[object].visible = true;
@@ -140,7 +142,6 @@ void DrawHelpers(EditorProgram& program, bool fullPass) {
     }
     if (!isGame) {
         DrawAnimationPaths(program);
-        DrawShapePath(program);
         DrawShapePath(program);
     }
     if (!isGame || inGames.showLights) {

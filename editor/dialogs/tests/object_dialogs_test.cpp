@@ -3,7 +3,10 @@
 #include "editor/dialog_kit/dialog_check.h"
 #include "editor/dialogs/attributes_dialog.h"
 #include "editor/dialogs/naming_dialogs.h"
+#include "editor/dialogs/picture_dialogs.h"
+#include "editor/dialogs/settings_dialog.h"
 #include "editor/history/undo_history.h"
+#include "editor/projects/new_scene.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "engine/scene/name_tags.h"
 #include "platform/ui/dialog.h"
@@ -48,6 +51,25 @@ TEST_F(ObjectDialogsTest, AllOpenAndCanBeLeft) {
     EXPECT_EQ(CheckDialog(openLight), "");
     MakeCurrent(Scene(), Sample::figure);
     EXPECT_EQ(CheckDialog([&] { PivotNameDialog(program, 1, 1); }), "");
+}
+
+// Dialogs remember where they were left, and new scenes have settings of their own.
+TEST_F(ObjectDialogsTest, SettingsCountAtOnce) {
+    constexpr int folderEdit = 1049;
+    StartWithSample();
+    std::optional<std::string> path;
+    Keep(AskForPictureFile(program), path);
+    TopDialog()->PressEscape();
+    ShowSettingsDialog(program, 296);
+    TopDialog()->Enter(TopDialog()->IdOf("Texture Directory"), program.folders.program);
+    TopDialog()->Drag(TopDialog()->IdOf("pixels:"), 3);
+    Press("Ok");
+    EXPECT_EQ(Scene().lightmapSize, 64);
+    StartNewProject(program, {});
+    EXPECT_EQ(Scene().lightmapSize, 64);
+    Keep(AskForPictureFile(program), path);
+    EXPECT_EQ(TopDialog()->Text(folderEdit), program.folders.program);
+    TopDialog()->PressEscape();
 }
 
 // There is no "Forget": every way out keeps what was set.

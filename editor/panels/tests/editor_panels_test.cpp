@@ -37,6 +37,32 @@ TEST_F(EditorPanels, ButtonsWithoutCommandsAreLeftOutAndTheOthersKeepTheirs) {
     EXPECT_EQ(program.postedCommands.front().id, tunnel);
 }
 
+// A button without a row in its panel's table doesn't appear.
+TEST_F(EditorPanels, EveryItemAppears) {
+    Build();
+    for (const auto& [title, rows] :
+         {std::pair{scriptOptionsTitle, ScriptOptionsItems()},
+          {optionsViewerTitle, OptionsViewerItems()},
+          {std::string_view("Create Objects"), CreateObjectsItems()},
+          {modesTitle, ModesItems()},
+          {std::string_view("Object Functions"), ObjectFunctionsItems()},
+          {paintingTitle, MapperPaintingItems()},
+          {bonesEditTitle, BonesEditItems()},
+          {bonesAndPropsTitle, BonesAndPropsItems()},
+          {attributesTitle, AttributesItems()},
+          {metaballsTitle, MetaballsItems()},
+          {animationTitle, AnimationItems()}}) {
+        SCOPED_TRACE(title);
+        ASSERT_EQ(Panel(title).items.size(), rows.size());
+        for (size_t i = 0; i < rows.size(); i++) {
+            if (rows[i].label.line == nullptr) {
+                EXPECT_EQ(Panel(title).items[i].label.Text(), rows[i].label.text);
+            }
+        }
+    }
+    EXPECT_TRUE(ItemOf(program, bonesEditTitle, 2).repeats); // "X-;Y-;Z-"
+}
+
 TEST_F(EditorPanels, AnAttributeIsShownAndCanBeUndone) {
     Build();
     MakeCurrent(Scene(), {true, 0});

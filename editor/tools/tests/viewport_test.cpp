@@ -112,6 +112,16 @@ TEST_F(ViewportTest, HeightCutHidesFromEyeAndPointer) {
             << c.level;
         EXPECT_EQ(ViewOf(program).hover.object, c.shown[1] ? 1 : -1) << c.level;
     }
+
+    Scene().superRender = true;
+    options.heightCut = HeightCut::None;
+    Frame();
+    const std::vector<uint8_t> whole = picture.pixels;
+    options.heightCut = HeightCut::Behind;
+    options.heightCutValue = 0;
+    Frame();
+    EXPECT_FALSE(picture.pixels == whole) << "the crate is hidden";
+    EXPECT_TRUE(StateOf(Scene(), crate).visible);
 }
 
 TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {

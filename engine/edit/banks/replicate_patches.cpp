@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/animation/bone_pose.h"
+#include "engine/animation/posed_vertices.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/meshes/volume_booleans.h"
@@ -20,6 +22,7 @@
 #include "engine/modeller/deforming/edge_weights.h"
 #include "engine/modeller/dressing/face_pyramid.h"
 #include "engine/modeller/modelling/border_flattening.h"
+#include "engine/scene/skinned_vertices.h"
 
 namespace {
 
@@ -30,13 +33,20 @@ struct Region {
     std::vector<Vec3> points; // of the patches
 };
 
-// In the world, with the faces as they are seen.
+// In the world, as it is seen.
 Mesh SurfaceOf(Edit& edit, ObjectRef object) {
     const ObjectRef shown = ShownObject(edit.scene, object);
     const Object3D& mesh = MeshOf(edit.scene, shown);
     Mesh surface =
         IsTurnedInward(edit.scene, shown) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
     PutObject(*surface, PlaceOf(MeshOf(edit.scene, object)));
+    if (Skeleton* skeleton = BendingSkeleton(edit.scene, object)) {
+        ComputeRestPose(*skeleton);
+        for (ObjectVertex& vertex : surface->vertices) {
+            const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton->boneMatrices);
+            SetPosition(vertex, Transformed(Position(vertex), matrix));
+        }
+    }
     BakeObjectTransform(*surface);
     ComputeVertexNormals(*surface);
     for (ObjectFace& face : surface->faces) {

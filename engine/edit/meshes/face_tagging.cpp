@@ -136,9 +136,12 @@ using VolumeSelection = void (*)(Object3D& object, Object3D& volume, float side,
 
 Outcome SelectByVolume(Edit& edit, bool exterior, VolumeSelection select) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    const std::optional<ObjectRef> volume = SecondObject(edit.scene);
-    if (target.empty() || !volume || *volume == target.front()) {
+    if (target.empty()) {
         return NothingToDo();
+    }
+    const std::optional<ObjectRef> volume = SecondObject(edit.scene);
+    if (!volume || *volume == target.front()) {
+        return Done(); // it selects none, and clicks can
     }
     Object3D& mesh = MeshOf(edit.scene, *volume);
     select(MeshOf(edit.scene, target.front()), mesh,

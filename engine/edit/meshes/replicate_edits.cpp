@@ -27,6 +27,9 @@ void Change(Object3D& mesh, const ReplicateOptions& options) {
     constexpr float shortZone = 0.015f;
     Mat4 matrix;
     switch (options.change) {
+        case ReplicateChange::Flatten:
+            FlattenEdges(mesh, {});
+            break;
         case ReplicateChange::ShortFlatten:
             FlattenEdges(mesh, {.zone = shortZone});
             break;

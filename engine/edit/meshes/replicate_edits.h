@@ -5,7 +5,7 @@
 
 #include "engine/edit/core/edit.h"
 
-enum class ReplicateChange { ShortFlatten, Lower, Raise, Negate, Turn, FlipX, FlipZ };
+enum class ReplicateChange { Flatten, ShortFlatten, Lower, Raise, Negate, Turn, FlipX, FlipZ };
 
 struct ReplicateOptions {
     ReplicateChange change;

@@ -223,7 +223,7 @@ Outcome FitSelected(Edit& edit) {
 Outcome SelectGroupingForSimilars(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> target = SingleTarget(scene);
-    if (target.empty() || !target.front().added) {
+    if (target.empty() || !target.front().added || scene.superRender) {
         return NothingToDo();
     }
     const Object3D& mesh = MeshOf(scene, target.front());

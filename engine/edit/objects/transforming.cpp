@@ -167,6 +167,15 @@ void GrowBones(Skeleton& bones, const Vec3& amounts, bool byWidth) {
     TransformSkeleton(bones, ScaleMatrix(GrowthFactors(extents, amounts)));
 }
 
+Outcome GrowLightRange(SceneRecord& scene, float amount) {
+    if (!IsSceneLight(scene, scene.selectedLightIndex)) {
+        return NothingToDo();
+    }
+    float& range = scene.lights[scene.selectedLightIndex].fixed.range;
+    range = std::max(range + amount, 0.0f);
+    return Done();
+}
+
 // A ball of metaballs stays round.
 Vec3 FactorsFor(const Object3D& mesh, const Vec3& extents, const Vec3& amounts) {
     const Vec3 factors = GrowthFactors(extents, amounts);
@@ -366,8 +375,11 @@ Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys
         return ChangeCurrentSkeleton(scene,
                                      [&](Skeleton& bones) { GrowBones(bones, amounts, false); });
     }
+    if (scene.lightEditMode) {
+        return GrowLightRange(scene, amounts.x + amounts.y + amounts.z);
+    }
     const std::vector<ObjectRef> targets = Targets(scene);
-    if (scene.lightEditMode || targets.empty()) {
+    if (targets.empty()) {
         return NothingToDo();
     }
     if (scene.multiSelectMode) {

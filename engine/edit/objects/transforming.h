@@ -16,8 +16,9 @@ Outcome MoveSelection(Edit& edit, const Vec3& offset, const TransformKeys& keys)
 // Shift: the bone list. Ctrl: marked objects turn each by itself. Enter: their turn goes into the
 // vertices. Alt: an added object turns about the world's axes, not its own.
 Outcome RotateSelection(Edit& edit, const Vec3& degrees, const TransformKeys& keys);
-// Lengthens the extents by the amounts. Shift: the bone list, or along the axes of the object's own
-// box, or without its bones. Ctrl: selected parts spread. Enter: marked objects only move apart.
+// Lengthens the extents, or a lamp's range, by the amounts. Shift: the bone list, or along the axes
+// of the object's own box, or without its bones. Ctrl: selected parts spread. Enter: marked objects
+// only move apart.
 Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys);
 
 // ---- The arrows

@@ -30,6 +30,7 @@ enum class StudioChunk : uint16_t {
     ObjectNode = 0xB002,
     LastNode = 0xB007,
     NodeHeader = 0xB010,
+    InstanceName = 0xB011,
     Pivot = 0xB013,
     PositionTrack = 0xB020,
     RotationTrack = 0xB021,

@@ -22,7 +22,7 @@ struct StudioMesh {
 struct StudioNode {
     int id = 0, parentId = noParent;
     bool isObject = false;
-    std::string_view name;
+    std::string_view name, instanceName;
     Vec3 pivot;
     MatrixParts transform;
 };
@@ -175,6 +175,8 @@ void ReadNode(StudioFile& file, ByteReader& reader, bool isObject) {
             node.name = chunk.ReadText();
             chunk.Read<uint32_t>(); // flags
             node.parentId = chunk.Read<uint16_t>();
+        } else if (id == StudioChunk::InstanceName) {
+            node.instanceName = chunk.ReadText(chunk.Left());
         } else if (id == StudioChunk::Pivot) {
             node.pivot = chunk.ReadVec3();
         } else if (id == StudioChunk::PositionTrack && SeekFirstKey(file, chunk)) {
@@ -223,7 +225,10 @@ void Place3dsMeshes(StudioFile& file) {
         const auto& [translation, rotation, scale] = node.transform;
         worlds[i] = ComposeMatrix(translation, rotation, scale) *
                     (parents[i] < 0 ? Mat4() : worlds[parents[i]]);
-        if (StudioMesh* mesh = node.isObject ? meshes[node.name] : nullptr) {
+        auto found = meshes.find(node.instanceName.empty() ? node.name : node.instanceName);
+        found = found == meshes.end() ? meshes.find(node.name) : found;
+        if (node.isObject && found != meshes.end()) {
+            StudioMesh* mesh = found->second;
             // The node of a mirrored mesh counts on one whose x is mirrored back.
             const Mat4 mirror =
                 ComposeMatrix(-node.pivot, {}, {Mirrors(mesh->axes) ? -1.0f : 1, 1, 1});

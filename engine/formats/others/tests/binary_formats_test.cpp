@@ -1,3 +1,4 @@
+#include "engine/formats/model/byte_writer.h"
 #include "engine/formats/model/tests/model_fixtures.h"
 #include "engine/formats/others/md_files.h"
 #include "engine/formats/others/own_mesh_files.h"
@@ -98,6 +99,39 @@ TEST(Studio, FileOfOneTriangleAndTheSizeOfScenes) {
         EXPECT_EQ(scene.nodes.at(0).name, "Object 0 : (3,1)");
         EXPECT_FLOAT_EQ(MeasureModel(scene).high.x, read);
     }
+}
+
+// Each mesh has a node, and the nodes are called after the other mesh.
+TEST(Studio, NodesPlaceTheMeshOfTheirInstanceName) {
+    ModelScene scene;
+    const PolygonMesh mesh = {{{0, 0, 0}, {8, 0, 0}, {0, 8, 0}}, {}, {{0}, {1}, {2}}, {{3}}};
+    ModelSceneAddObject(scene, "one", std::move(BuildPolygonObject(mesh)->object));
+    ModelSceneAddObject(scene, "two", std::move(BuildPolygonObject(mesh)->object));
+    const std::vector<uint8_t> meshes = Write3dsFile(scene);
+    const std::string names[] = {"XXXXX0", "XXXXX1"};
+    MemoryWriteStream file;
+    WriteChunk(file, StudioChunk::Main, [&] {
+        WriteBytes(file, std::span(meshes).subspan(6, meshes.size() - 12));
+        WriteChunk(file, StudioChunk::Keyframer, [&] {
+            for (const int i : {0, 1}) {
+                WriteChunk(file, StudioChunk::ObjectNode, [&] {
+                    WriteChunk(file, StudioChunk::NodeHeader, [&] {
+                        WriteString(file, names[1 - i]);
+                        WriteInts(file, {0});
+                        WriteInt16(file, -1);
+                    });
+                    WriteChunk(file, StudioChunk::InstanceName,
+                               [&] { WriteString(file, names[i]); });
+                    WriteChunk(file, StudioChunk::Pivot, [&] {
+                        WriteVec3(file, {-5.0f * i, 0, 0});
+                    });
+                });
+            }
+        });
+    });
+    scene = Read3dsScene(SourceOf(file.bytes)).scene;
+    EXPECT_FLOAT_EQ(scene.nodes.at(0).object->vertices[0].x, 0);
+    EXPECT_FLOAT_EQ(scene.nodes.at(1).object->vertices[0].x, 5);
 }
 
 TEST(MdFiles, Md2SplitsVerticesAtSeams) {
