@@ -181,8 +181,11 @@ Outcome SetTagFullAlpha(Edit& edit) {
     return TagFaces(edit, [&](Object3D& mesh, float) {
         JournalLine(edit, "SETTAGFULLALPHA");
         for (ObjectFace& face : mesh.faces) {
-            face.tag =
-                UvTriangleFullyTransparent(pictures[face.nt], VertexMaps(mesh, face)) ? 1 : 0;
+            const ImageBuffer& picture = pictures[face.nt];
+            const MapTriangle map = VertexMaps(mesh, face);
+            face.tag = UvTriangleFullyTransparent(picture, map) ? 1 : 0;
+            // Faces without texels have the tag, too, but may well be seen.
+            face.mark = face.tag != 0 && UvTriangleHasTransparentTexels(picture, map) ? 1 : 0;
         }
     });
 }

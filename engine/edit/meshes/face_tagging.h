@@ -15,7 +15,7 @@ struct TransparencyOptions {
     bool shift = false, control = false;
 };
 Outcome SetTagAlpha(Edit& edit, const TransparencyOptions& options);
-// Leaves the result in the faces' tags: 1 where nothing can be seen.
+// Selects the faces of which nothing can be seen. Their tags are 1.
 Outcome SetTagFullAlpha(Edit& edit);
 
 // One in `divisor` faces.

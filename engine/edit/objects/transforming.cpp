@@ -57,6 +57,12 @@ Outcome ChangeSelectedVertices(SceneRecord& scene, Change change) {
     return Done();
 }
 
+// With shift held, a morph object's vertices go along only in the key that is shown.
+int KeyToChange(SceneRecord& scene, const TransformKeys& keys) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return keys.shift && current ? StateOf(scene, *current).morphKey1 : everyKey;
+}
+
 Vec3 MeanPosition(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     Vec3 sum;
     for (const ObjectRef object : objects) {
@@ -307,12 +313,13 @@ Outcome MoveSelection(Edit& edit, const Vec3& offset, const TransformKeys& keys)
     if (!edit.scene.vertexSelectMode) {
         return MoveCurrentObject(edit, slowed);
     }
+    const int onlyKey = KeyToChange(edit.scene, keys);
     return ChangeSelectedVertices(edit.scene, [&](Object3D& mesh) {
         if (keys.ctrl) {
-            OffsetSelectedFacesLocal(mesh, offset, keys.shift);
+            OffsetSelectedFacesLocal(mesh, offset, onlyKey);
         } else {
             const Mat4 intoObject = Inverted(TurnMatrix(PlaceOf(mesh).rotation));
-            MoveSelectedVertices(mesh, Transformed(slowed, intoObject), keys.shift);
+            MoveSelectedVertices(mesh, Transformed(slowed, intoObject), onlyKey);
         }
     });
 }
@@ -329,7 +336,8 @@ Outcome RotateSelection(Edit& edit, const Vec3& degrees, const TransformKeys& ke
         return ChangeSelectedVertices(scene, [&](Object3D& mesh) {
             TransformSelectedVertices(
                 mesh, TurnMatrix(degrees),
-                keys.shift ? std::optional(TurnMatrix(degrees * 0.5f)) : std::nullopt);
+                keys.shift ? std::optional(TurnMatrix(degrees * 0.5f)) : std::nullopt,
+                KeyToChange(scene, keys));
         });
     }
     if (scene.bonesEditMode) {
@@ -359,8 +367,9 @@ Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys
         Vec3 direction = amounts;
         const float length = Vec3NormalizeReturnLength(direction);
         const float amount = amounts.x + amounts.y + amounts.z < 0 ? -length : length;
-        return ChangeSelectedVertices(
-            scene, [&](Object3D& mesh) { ScaleSelectedVertices(mesh, direction, amount); });
+        return ChangeSelectedVertices(scene, [&](Object3D& mesh) {
+            ScaleSelectedVertices(mesh, direction, amount, KeyToChange(scene, keys));
+        });
     }
     if (scene.bonesEditMode) {
         return ChangeCurrentSkeleton(scene,

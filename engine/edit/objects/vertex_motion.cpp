@@ -84,12 +84,21 @@ std::vector<Vec3> NormalsOfSelectedFaces(const Object3D& mesh) {
     return normals;
 }
 
-template <typename Move>
-void MoveWithKeys(Object3D& mesh, int vertex, Move move) {
-    SetPosition(mesh.vertices[vertex], move(Position(mesh.vertices[vertex])));
-    for (VertexKey& key : mesh.keys) {
-        key.vertices[vertex].position = move(key.vertices[vertex].position);
+template <typename Change>
+void ChangeKeys(Object3D& mesh, int onlyKey, Change change) {
+    for (int i = 0; i < KeyCount(mesh); i++) {
+        if (onlyKey == everyKey || i == onlyKey) {
+            change(mesh.keys[i]);
+        }
     }
+}
+
+template <typename Move>
+void MoveWithKeys(Object3D& mesh, int vertex, Move move, int onlyKey = everyKey) {
+    SetPosition(mesh.vertices[vertex], move(Position(mesh.vertices[vertex])));
+    ChangeKeys(mesh, onlyKey, [&](VertexKey& key) {
+        key.vertices[vertex].position = move(key.vertices[vertex].position);
+    });
 }
 
 // Points without faces keep the normals that they came with.
@@ -125,8 +134,8 @@ std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh) {
     return count > 0 ? std::optional(sum * (1 / static_cast<float>(count))) : std::nullopt;
 }
 
-void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, bool isSoft) {
-    const std::vector<float> shares = SharesOfMove(mesh, isSoft);
+void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey) {
+    const std::vector<float> shares = SharesOfMove(mesh, onlyKey != everyKey);
     for (int i = 0; i < VertexCount(mesh); i++) {
         if (shares[i] == 0) {
             continue;
@@ -134,15 +143,15 @@ void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, bool isSoft) {
         ObjectVertex& vertex = mesh.vertices[i];
         const Vec3 move = offset * (vertexStepShare * shares[i]);
         SetPosition(vertex, Position(vertex) + move);
-        for (VertexKey& key : mesh.keys) {
+        ChangeKeys(mesh, onlyKey, [&](VertexKey& key) {
             key.vertices[i].position += CarriedOver(move, vertex.normal, key.vertices[i].normal);
-        }
+        });
     }
     FinishMove(mesh);
 }
 
-void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, bool isSoft) {
-    const std::vector<float> shares = SharesOfMove(mesh, isSoft);
+void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, int onlyKey) {
+    const std::vector<float> shares = SharesOfMove(mesh, onlyKey != everyKey);
     const std::vector<Vec3> ofFaces = NormalsOfSelectedFaces(mesh);
     for (int i = 0; i < VertexCount(mesh); i++) {
         if (shares[i] == 0) {
@@ -154,15 +163,15 @@ void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, bool isSoft) {
         };
         ObjectVertex& vertex = mesh.vertices[i];
         SetPosition(vertex, Position(vertex) + move(vertex.normal));
-        for (VertexKey& key : mesh.keys) {
+        ChangeKeys(mesh, onlyKey, [&](VertexKey& key) {
             key.vertices[i].position += move(key.vertices[i].normal);
-        }
+        });
     }
     FinishMove(mesh);
 }
 
 void TransformSelectedVertices(Object3D& mesh, const Mat4& matrix,
-                               const std::optional<Mat4>& forNeighbours) {
+                               const std::optional<Mat4>& forNeighbours, int onlyKey) {
     const std::optional<Vec3> centre = SelectedVerticesCentroid(mesh);
     if (!centre) {
         return;
@@ -172,15 +181,16 @@ void TransformSelectedVertices(Object3D& mesh, const Mat4& matrix,
     const std::vector<float> shares = SharesOfMove(mesh, forNeighbours.has_value());
     for (int i = 0; i < VertexCount(mesh); i++) {
         if (shares[i] != 0) {
-            MoveWithKeys(mesh, i, [&](const Vec3& p) {
-                return Transformed(p, shares[i] == 1 ? whole : half);
-            });
+            MoveWithKeys(
+                mesh, i,
+                [&](const Vec3& p) { return Transformed(p, shares[i] == 1 ? whole : half); },
+                onlyKey);
         }
     }
     FinishMove(mesh);
 }
 
-void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount) {
+void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount, int onlyKey) {
     const float growth = GrowthFactor(ObjectRadius(mesh), amount) - 1;
     Mat4 stretch;
     for (int row = 0; row < 3; row++) {
@@ -189,7 +199,7 @@ void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount) 
         stretch[4 * row + 1] += added.y;
         stretch[4 * row + 2] += added.z;
     }
-    TransformSelectedVertices(mesh, stretch);
+    TransformSelectedVertices(mesh, stretch, {}, onlyKey);
 }
 
 float GrowthFactor(float extent, float amount) {

@@ -1,6 +1,6 @@
 #pragma once
-// Moves, turns and scales the selected vertices of a mesh, in its vertex keys too. With `isSoft`
-// their unselected neighbours go half the way, if the mesh has no keys.
+// Moves, turns and scales the selected vertices of a mesh, in its vertex keys too. Where a key is
+// given, only this one changes.
 #include <optional>
 
 #include "engine/mesh/object3d.h"
@@ -8,17 +8,22 @@
 // In the object's space; nothing: none is selected.
 std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh);
 
-// By a quarter of the offset. In each key the move keeps its direction to the vertex's normal.
-void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, bool isSoft);
+constexpr int everyKey = -1;
+
+// By a quarter of the offset. In each key the move keeps its direction to the vertex's normal. With
+// a key given, the neighbours in a mesh without keys go half the way.
+void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey = everyKey);
 // The same, but y is along the normal of each vertex, or of its selected face; x and z are across.
-void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, bool isSoft);
+void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, int onlyKey = everyKey);
 
 // The matrices act about the middle of the selected vertices.
 void TransformSelectedVertices(Object3D& mesh, const Mat4& matrix,
-                               const std::optional<Mat4>& forNeighbours = {});
+                               const std::optional<Mat4>& forNeighbours = {},
+                               int onlyKey = everyKey);
 
 // Along the direction, by as much as makes the mesh's radius longer by the amount.
-void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount);
+void ScaleSelectedVertices(Object3D& mesh, const Vec3& direction, float amount,
+                           int onlyKey = everyKey);
 
 // What lengthens an extent by the amount. It never gets flat or turns over; a flat one gives 1.
 float GrowthFactor(float extent, float amount);

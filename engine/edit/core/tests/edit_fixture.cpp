@@ -130,6 +130,7 @@ void AddTextures(SceneRecord& scene) {
             const int pixel[] = {4 * x, 4 * y, (x / 8 + y / 8) % 2 * 200, alpha};
             std::ranges::copy(pixel, &picture.pixels[size_t{4} * i]);
         }
+        picture.hasAlpha = true;
         ASSERT_TRUE(TextureImageSet(scene, slot, picture, {}));
     }
     std::vector<uint8_t> heights(size_t{pictureSide} * pictureSide);

@@ -34,6 +34,24 @@ protected:
 
 } // namespace
 
+// The left quarter of texture 1 is transparent.
+TEST_F(SelectionEdits, FullAlphaSelectsWhatNobodySees) {
+    Object3D& mesh =
+        Add(MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 5}, {1, 0, 5}, {0, 1, 5}},
+                     {{0, 1, 2}, {3, 4, 5}}));
+    constexpr Vec2 maps[] = {{0.02f, 0.1f}, {0.2f, 0.1f}, {0.02f, 0.9f},
+                             {0.02f, 0.1f}, {0.9f, 0.1f}, {0.02f, 0.9f}};
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        mesh.vertices[i].u = maps[i].x;
+        mesh.vertices[i].v = maps[i].y;
+    }
+    mesh.faces[0].nt = mesh.faces[1].nt = 1;
+    mesh.faces[1].mark = 1;
+    ASSERT_TRUE(IsDone(SetTagFullAlpha(edit)));
+    EXPECT_EQ(mesh.faces[0].mark, 1);
+    EXPECT_EQ(mesh.faces[1].mark, 0);
+}
+
 TEST_F(SelectionEdits, StretchGrowsAwayFromTheSelection) {
     std::vector<Vec3> places;
     for (int i = 0; i <= 10; i++) {

@@ -128,6 +128,27 @@ TEST_F(Transforming, FlatteningLeavesWhatMissesTheGround) {
     }
 }
 
+// The keys of a morph object get their shapes one by one.
+TEST_F(Transforming, WithShiftOnlyTheShownKeyFollowsTheVertices) {
+    MakeCurrent(scene, Sample::morph);
+    scene.vertexSelectMode = true;
+    Object3D& mesh = Mesh(Sample::morph);
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.keyFlag = 0;
+    }
+    mesh.vertices[0].keyFlag = 1;
+    mesh.vertices[1].keyFlag = 1; // one alone has nothing to turn about
+    StateOf(scene, Sample::morph).morphKey1 = 1;
+    for (const StepKind kind : {StepKind::Move, StepKind::Rotate, StepKind::Scale}) {
+        for (int axis = 0; axis < 3; axis++) {
+            const std::vector<KeyVertex> hidden = mesh.keys[0].vertices;
+            ASSERT_TRUE(IsDone(ApplyStep(edit, {kind, axis, true, true, {.shift = true}})));
+            EXPECT_EQ(hidden[0].position, mesh.keys[0].vertices[0].position);
+        }
+    }
+    EXPECT_NE(mesh.keys[0].vertices[0].position, mesh.keys[1].vertices[0].position);
+}
+
 // The follower comes along, and the instance, a ball of the same size, is in the way.
 TEST_F(Transforming, ArrowsWithShiftStopAtObstacles) {
     MakeCurrent(scene, Sample::crate);
