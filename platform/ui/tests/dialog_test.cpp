@@ -40,7 +40,7 @@ TEST_F(DialogTest, EveryKindIsDrivenAndReadBack) {
                    {.opened =
                         [](Dialog& opened) {
                             opened.SetItems(19, {{"a.obj\t12 Ko"}, {"b.obj\t3 Ko"}, {"c.obj"}});
-                            opened.SetItems(20, {{"root"}, {"leaf", -1, 0}});
+                            opened.SetItems(20, {{"root"}, {"leaf", 0}});
                             opened.SetItems(21, {{"red"}, {"green"}});
                             opened.SetChecked(14, true);
                             opened.SetValue(22, 500);
