@@ -1,16 +1,27 @@
 // The popup "Align" of the Create menus.
 
 #include "editor/commands/command.h"
+#include "engine/edit/core/edit.h"
 #include "engine/edit/objects/alignment.h"
+#include "engine/edit/objects/object_motion.h"
 
 namespace {
 
+// The smallest sides of figures are no guide, the largest are.
 Outcome AlignSmallest(Edit& edit, const CommandCall& call) {
+    SceneRecord& scene = edit.scene;
+    const ObjectRef current = {false, scene.selectedObjectIndex[0]};
+    if (scene.multiSelectMode ||
+        (ObjectExists(scene, current) && SkeletonOf(scene, current) != nullptr)) {
+        return TooManyFaces();
+    }
     return AlignSecondObject(edit, {.axis = call.level});
 }
 
 Outcome AlignLargest(Edit& edit, const CommandCall& call) {
-    return AlignSecondObject(edit, {.axis = call.level, .largest = true});
+    return edit.scene.multiSelectMode
+               ? TooManyFaces()
+               : AlignSecondObject(edit, {.axis = call.level, .largest = true});
 }
 
 constexpr Command rows[] = {

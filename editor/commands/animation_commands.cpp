@@ -18,6 +18,10 @@ void TogglePathMode(EditorProgram& program, const CommandCall& call) {
         ShowStatusText(program, nothingToDoMessage);
         return;
     }
+    if (isOn && scene.multiSelectMode) {
+        ShowStatusText(program, "SWITCH THE OTHER MODE OFF FIRST");
+        return;
+    }
     if (scene.faceSelectMode || scene.vertexSelectMode) {
         const TaggedParts parts = scene.faceSelectMode ? TaggedParts::Faces : TaggedParts::Vertices;
         RunEdit(program, call.id,
@@ -25,6 +29,9 @@ void TogglePathMode(EditorProgram& program, const CommandCall& call) {
     }
     modes.faceCreationMode = modes.pathSelectMode = modes.shapeSelectMode = false;
     modes.*mode = isOn;
+    if (mode == &EditorModes::pathSelectMode) {
+        modes.shapeEditState = -1; // the arrows move keys, whatever was clicked before
+    }
     ShowStatusText(program, mode == &EditorModes::pathSelectMode ? "SELECT PATHS" : "SELECT SHAPE");
     RequestFrame(program);
 }

@@ -46,6 +46,12 @@ DialogFlow AskForParameters(EditorProgram& program) {
     }
 }
 
+// Their tips are shown even where those of the others are suppressed.
+bool IsAlwaysTold(Primitive kind) {
+    return kind == Primitive::Sphere || kind == Primitive::Enviro ||
+           (kind >= Primitive::Bank1 && kind <= Primitive::Replicate);
+}
+
 DialogFlow AskAndCreate(EditorProgram& program, int id, Primitive kind) {
     GenerateParameters parameters = CurrentEdit(program).bench.generateParameters;
     if (parameters.askEachTime && kind != Primitive::NegativeBall) {
@@ -56,7 +62,8 @@ DialogFlow AskAndCreate(EditorProgram& program, int id, Primitive kind) {
         UseParameters(program, parameters);
     }
     EditorState& editor = CurrentEditor(program);
-    const bool isSilent = std::exchange(editor.modes.createStatusSuppressed, false);
+    const bool isSilent =
+        std::exchange(editor.modes.createStatusSuppressed, false) && !IsAlwaysTold(kind);
     RunEdit(program, id, [kind, isSilent](Edit& edit) {
         Outcome outcome = CreatePrimitive(edit, PrimitiveOfMenu(edit, kind));
         return isSilent && IsDone(outcome) ? Done() : outcome;

@@ -100,7 +100,8 @@ Outcome SeparateMany(Edit& edit, const CommandCall& call) {
 
 // The level is the size.
 Outcome ProjectFake(Edit& edit, const CommandCall& call) {
-    return ProjectTexture(edit, {.size = call.level, .withBones = call.keys.shift});
+    Outcome outcome = ProjectTexture(edit, {.size = call.level, .withBones = call.keys.shift});
+    return IsDone(outcome) ? Done("PROECT TEXTURE FORM") : outcome;
 }
 
 // The parts that show the texture of the menu.

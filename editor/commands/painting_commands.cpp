@@ -67,7 +67,7 @@ constexpr Command rows[] = {
     {CommandId::MapperEdit, "Mapper Edit", Needs::Nothing, ToggleMapperEdit},
     {16567, "Full Texture Gallery", Needs::Nothing, ToggleGallery},
     {271, "Paste Texture", Needs::SecondObject, PasteTextureProjection},
-    {354, "Selection Context", Needs::AddedObject | Needs::SingleSelection, AddSelectionContext},
+    {354, "Selection Context", Needs::AddedObject, AddSelectionContext},
     {CommandId::Spray, "Spray Function", Needs::Nothing, ToggleSpraying},
 };
 

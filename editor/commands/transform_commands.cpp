@@ -33,7 +33,8 @@ void Arrow(EditorProgram& program, const CommandCall& call) {
             return TransformShapePath(edit, {static_cast<ShapeChange>(options.kind), options.axis,
                                              options.isPositive, options.isCoarse});
         }
-        if (movesKeys && options.kind == StepKind::Scale) {
+        // Path keys have no size, and a lamp's range has its own handle.
+        if (options.kind == StepKind::Scale && (movesKeys || edit.scene.lightEditMode)) {
             return NothingToDo();
         }
         return movesKeys ? NudgeSelectedAnimationKeys(edit, {call.level, options.isCoarse})

@@ -66,12 +66,10 @@ Outcome AddPhysicsLine(Edit& edit, const PhysicsLine& line) {
 
 Outcome AddSelectionContext(Edit& edit) {
     std::string numbers;
-    for (const ObjectRef object : AllObjects(edit.scene, false)) {
-        if (StateOf(edit.scene, object).selected) {
-            numbers += (numbers.empty() ? "" : " ") + std::to_string(object.index);
-        }
+    for (const ObjectRef object : MarkedObjects(edit.scene)) {
+        numbers += (numbers.empty() ? "" : " ") + std::to_string(object.index);
     }
-    return AddLine(edit, "INIT : CONTEXT (" + numbers + ")");
+    return AddLine(edit, "INIT : CONTEXT (" + numbers + ")" + std::string(lineEnd));
 }
 
 Outcome AddDeformableLine(Edit& edit, bool inWind) {

@@ -16,7 +16,7 @@ Outcome AddDeformableLine(Edit& edit, bool inWind);
 // The targets stand in the way from the start on.
 Outcome SetBlockingScript(Edit& edit);
 
-// The marked world objects, which the current object's script works on.
+// The numbers of the marked objects, for the current one's script.
 Outcome AddSelectionContext(Edit& edit);
 
 // One of the words about drawing, such as "DRAWAFTER", for the current object.

@@ -447,7 +447,9 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
                               WordIf(options.fromMenu, menuWord) + KeyWords(keys));
     }
     if (keys.ctrl && !scene.multiSelectMode) {
-        return SpreadCurrentObjectParts(MeshOf(scene, targets.front()), factors, keys.shift);
+        Object3D& mesh = MeshOf(scene, targets.front());
+        return SpreadCurrentObjectParts(mesh, GrowthFactors(LargestCoordinates(mesh), factors),
+                                        keys.shift);
     }
 
     for (const ObjectRef object : targets) {

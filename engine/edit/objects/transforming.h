@@ -48,7 +48,7 @@ Outcome RotateByAngle(Edit& edit, const RotateOptions& options);
 struct ScaleOptions {
     Vec3 factors = {1, 1, 1};
     // Else only the current object is scaled, as a whole. Shift: bones and positions stay. Ctrl:
-    // selected parts spread.
+    // selected parts spread, and the factors are lengths by which the extents grow.
     bool fromMenu = false;
     TransformKeys keys = {};
 };

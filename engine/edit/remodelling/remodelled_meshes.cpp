@@ -20,7 +20,7 @@ std::unique_ptr<Object3D> RemodelSelectedFaces(const Object3D& mesh, const Remod
 }
 
 Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Remodel& remodel,
-                       const std::string& tip) {
+                       const std::string& tip, const std::string& caption) {
     const auto build = [remodel](Object3D& copy, JobControl&) -> std::unique_ptr<Object3D> {
         std::unique_ptr<Object3D> result = remodel(copy);
         if (result == nullptr || result->faces.empty()) {
@@ -29,7 +29,8 @@ Outcome RemodelObjects(Edit& edit, const std::vector<ObjectRef>& objects, const 
         ClearMeshSelection(*result);
         return result;
     };
-    return Then(edit, RebuildMeshesLater(edit, objects, build, tip + "..."),
+    return Then(edit,
+                RebuildMeshesLater(edit, objects, build, caption.empty() ? tip + "..." : caption),
                 [tip](Edit&, const Outcome&) { return Done(tip); });
 }
 

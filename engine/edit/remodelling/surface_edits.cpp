@@ -78,8 +78,8 @@ Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {
     const Remodel complete = [axis, isRounded](Object3D& copy) {
         return CompleteThickness(copy, axis, isRounded);
     };
-    return RemodelObjects(edit, SingleTarget(edit.scene), complete,
-                          "COMPLETE THICKNESS /" + letter);
+    return RemodelObjects(edit, SingleTarget(edit.scene), complete, "COMPLETE THICKNESS /" + letter,
+                          "Thickness...");
 }
 
 float CullSignOf(const SceneRecord& scene) {

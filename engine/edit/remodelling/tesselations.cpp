@@ -116,7 +116,8 @@ Outcome OptimizeObjects(Edit& edit, Optimizing kind, bool fromMenu) {
         return RemodelSelectedFaces(copy, optimize);
     };
     return RemodelObjects(edit, objects, takesSelected ? optimizeSelected : OnWhole(optimize),
-                          merges ? "COPLANARS" : "OPTIMIZE");
+                          merges ? "COPLANARS" : "OPTIMIZE",
+                          merges ? "Coplanars..." : "Optimize...");
 }
 
 Outcome BevelObjects(Edit& edit, const BevelOptions& options) {

@@ -174,6 +174,13 @@ TEST_F(Organizing, LinesOfTextsNameSelectedVerticesAndTheSecondObject) {
     EXPECT_EQ(text, "DRAWFLATAFTER\r\nDRAWFLAT\r\n");
     ASSERT_TRUE(IsDone(ToggleDrawFlat(edit)));
     EXPECT_EQ(text, "DRAWFLATAFTER\r\n");
+
+    text.clear();
+    Mark({Sample::crate, Sample::flag});
+    ASSERT_TRUE(IsDone(AddSelectionContext(edit)));
+    const auto [first, second] = std::minmax(Sample::crate.index, Sample::flag.index);
+    EXPECT_EQ(text,
+              "INIT : CONTEXT (" + std::to_string(first) + " " + std::to_string(second) + ")\r\n");
     MakeCurrent(scene, Sample::ball);
     EXPECT_FALSE(IsDone(AddDeformableLine(edit, true)));
 }
