@@ -1,6 +1,5 @@
 #include "engine/edit/remodelling/surface_remeshing.h"
 
-#include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/mapping/map_transfer.h"
@@ -53,6 +52,7 @@ Remeshed RemeshByDelaunay(RemeshWork& work, const DelaunayOptions& options) {
                          {.source = &work.copy,
                           .pictureOf = work.pictureOf,
                           .withHeights = options.withHeights,
+                          .isInsideOut = work.isInsideOut,
                           .control = &work.control},
                          work.texture);
     }
@@ -71,7 +71,9 @@ OwnColours BakeOwnColours(const Object3D& mesh, int texture) {
     return own;
 }
 
-Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options, bool isInsideOut) {
+Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
+    // Clouds don't have faces that could tell which way they look.
+    const bool isInsideOut = work.isInsideOut && work.copy.faces.empty();
     Remeshed result;
     result.mesh = ReconstructPointCloudSurface(
         work.copy, {options.cells, options.growth, options.trustsNormals, &work.control});
@@ -122,16 +124,19 @@ Outcome RemodelizeByDelaunay(Edit& edit, const DelaunayOptions& options) {
              options.look == RemeshLook::Coloured || options.look == RemeshLook::Textured});
 }
 
-Outcome RemodelizeByBallPivoting(Edit& edit, int cells) {
+Outcome RemodelizeByBallPivoting(Edit& edit, const PivotOptions& given) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();
     }
-    const CloudMeshOptions options = {
-        .cells = cells, .growth = SurfaceGrowth::BallPivoting, .colours = CloudLook::Projected};
+    const CloudMeshOptions options = {.cells = given.cells,
+                                      .growth = SurfaceGrowth::BallPivoting,
+                                      .colours = CloudLook::Projected,
+                                      .mixesColours = given.mixesColours,
+                                      .isDoubleSided = given.isDoubleSided};
     const auto remesh = [options](RemeshWork& work) {
         RemoveInvalidGeometry(work.copy);
-        return MeshCloud(work, options, false);
+        return MeshCloud(work, options);
     };
     return RemeshTexturedLater(edit, target[0], remesh, {.tip = "RE-MODELIZE BALL PIVOTING"});
 }
@@ -147,16 +152,12 @@ Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
         return fromPictures && options.growth == SurfaceGrowth::BallPivoting ? NothingToDo()
                                                                              : Cancelled();
     }
-    // Clouds don't have faces that could tell which way they look.
-    const bool isInsideOut =
-        MeshOf(scene, target[0]).faces.empty() && IsStoredInsideOut(scene, target[0]);
     const char* tip = options.growth == SurfaceGrowth::Delaunay ? "MODELIZE POINT CLOUD"
                       : fromPictures ? "MODELIZE POINT CLOUD BALL PIVOTING WITH SNAPS"
                                      : "MODELIZE POINT CLOUD BALL PIVOTING";
-    return RemeshTexturedLater(
-        edit, target[0],
-        [options, isInsideOut](RemeshWork& work) { return MeshCloud(work, options, isInsideOut); },
-        {.tip = tip, .withQuads = fromPictures});
+    return RemeshTexturedLater(edit, target[0],
+                               [options](RemeshWork& work) { return MeshCloud(work, options); },
+                               {.tip = tip, .withQuads = fromPictures});
 }
 
 Outcome ComposeTexture(Edit& edit) {

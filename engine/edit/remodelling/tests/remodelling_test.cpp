@@ -9,8 +9,10 @@
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/surface_remeshing.h"
 #include "engine/edit/remodelling/tesselations.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/object_tables.h"
 
 namespace {
@@ -46,6 +48,7 @@ TEST_F(RemodellingTest, MeshesOfPointsAreSeenFromOutside) {
     const Operation operations[] = {
         [](Edit& run) { return RemeshCloudByVolume(run, {}); },
         [](Edit& run) { return MeshPointCloud(run, {}); },
+        [](Edit& run) { return RemodelizeByBallPivoting(run, {}); },
     };
     for (const Operation& remesh : operations) {
         for (const ObjectRef source : {Sample::cloud, Sample::ball}) {
@@ -59,6 +62,38 @@ TEST_F(RemodellingTest, MeshesOfPointsAreSeenFromOutside) {
             EXPECT_GT(inward, 300);
             EXPECT_EQ(inward, FaceCount(mesh));
         }
+    }
+}
+
+// Over the coarse faces the round surface rises, whichever way they are stored.
+TEST_F(RemodellingTest, BumpMapsShowWhatReducingTookAway) {
+    for (const bool isAdded : {false, true}) {
+        SCOPED_TRACE(isAdded ? "added" : "world");
+        FillSampleScene(scene);
+        auto ball = isAdded ? DuplicateObjectFlipped(Mesh(Sample::ball))
+                            : DuplicateObject3D(Mesh(Sample::ball));
+        const ObjectRef object = AddNewObject(scene, isAdded, std::move(ball)).value();
+        MakeCurrent(scene, object);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) {
+            return RemodelizeReduce(run, {.percent = 15, .withHeights = true});
+        })));
+        const Object3D& mesh = Mesh(object);
+        const ImageBuffer heights = PictureOf(scene, {mesh.faces[0].nt, true});
+        ASSERT_FALSE(heights.pixels.empty());
+        const auto heightAt = [&](Vec2 map) {
+            const auto column = static_cast<size_t>(map.x * static_cast<float>(heights.width));
+            const auto row = static_cast<size_t>(map.y * static_cast<float>(heights.height));
+            return int{heights.pixels[row * heights.width + column]};
+        };
+        int rise = 0;
+        for (const ObjectFace& face : mesh.faces) {
+            const MapTriangle map = VertexMaps(mesh, face);
+            const Vec2 middle = (map[0] + map[1] + map[2]) * (1 / 3.0f);
+            for (const Vec2& corner : map) {
+                rise += heightAt(middle) - heightAt(corner * 0.95f + middle * 0.05f);
+            }
+        }
+        EXPECT_GT(rise / (3 * FaceCount(mesh)), 30);
     }
 }
 
