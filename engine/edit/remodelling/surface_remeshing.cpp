@@ -1,5 +1,6 @@
 #include "engine/edit/remodelling/surface_remeshing.h"
 
+#include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/mapping/map_transfer.h"
@@ -72,8 +73,9 @@ OwnColours BakeOwnColours(const Object3D& mesh, int texture) {
 }
 
 Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
-    // Clouds don't have faces that could tell which way they look.
-    const bool isInsideOut = work.isInsideOut && work.copy.faces.empty();
+    if (work.isInsideOut && !work.copy.faces.empty()) {
+        TurnFacesRound(work.copy); // the normals of bare clouds point out already
+    }
     Remeshed result;
     result.mesh = ReconstructPointCloudSurface(
         work.copy, {options.cells, options.growth, options.trustsNormals, &work.control});
@@ -97,7 +99,7 @@ Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
         transfer.previousPicture = own.mesh != nullptr ? &own.picture : nullptr;
         TransferTextures(result, transfer, work.texture);
     }
-    if (isInsideOut) {
+    if (work.isInsideOut) {
         InvertFaceOrientationAndNormals(*result.mesh);
     }
     if (options.isDoubleSided) {
