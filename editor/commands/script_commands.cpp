@@ -13,6 +13,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/session/game_run.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -67,7 +68,7 @@ void FindDefinitionOfWord(EditorProgram& program, const CommandCall&) {
 
 // The file whose name is marked in the script.
 void OpenNamedEffect(EditorProgram& program, const CommandCall&) {
-    OpenShader(program, std::string(SelectedText(ShownScript(program))));
+    OpenShader(program, Utf8OfScriptText(SelectedText(ShownScript(program))));
 }
 
 // ---- In the editor of effects

@@ -16,7 +16,8 @@ Outcome Delaunay(Edit& edit, const CommandCall& call) {
 }
 
 Outcome BallPivoting(Edit& edit, const CommandCall& call) {
-    return RemodelizeByBallPivoting(edit, call.level);
+    return RemodelizeByBallPivoting(edit,
+                                    {call.level, IsLeftShiftHeld(call), call.keys.rightShift});
 }
 
 template <CloudLook colours>

@@ -6,6 +6,7 @@
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/joined_text.h"
+#include "platform/basics/utf8.h"
 #include "platform/ui/application.h"
 
 namespace {
@@ -53,7 +54,7 @@ std::string ScriptName(std::string_view script) {
          start = script.substr(0, start).rfind(keyword)) {
         const std::string_view name = script.substr(start + keyword.size());
         if (const size_t length = name.find_first_of("\r\n"); length != 0 && !name.empty()) {
-            return std::string(name.substr(0, length));
+            return Utf8OfScriptText(name.substr(0, length));
         }
     }
     return "...";

@@ -7,11 +7,11 @@
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/panels/scene_memory.h"
+#include "engine/edit/remodelling/cleaning_objects.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/secondary_scenes.h"
-#include "engine/mesh/mesh_repair.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
@@ -81,16 +81,8 @@ void SwitchClasses(EditorProgram& program, int) {
 }
 
 void Clean(EditorProgram& program, int) {
-    RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
-        bool found = false;
-        for (const ObjectRef object : Targets(edit.scene)) {
-            Object3D& mesh = MeshOf(edit.scene, object);
-            if (RemoveInvalidGeometry(mesh)) {
-                mesh.changed = found = true;
-            }
-        }
-        return found ? DoneWithMessage("Found incorrect vertices.(Nan)") : Done();
-    });
+    RunEdit(program, CommandId::PanelStep,
+            [](Edit& edit) { return CleanInvalidVertices(edit, Targets(edit.scene)); });
 }
 
 // ---- The list of secondary scenes

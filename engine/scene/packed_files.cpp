@@ -2,15 +2,17 @@
 
 #include <algorithm>
 
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
 const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name) {
+    const std::string wanted = Utf8OfScriptText(name);
     const std::vector<PackedFile>& files = scene.packedFiles;
-    auto found = std::ranges::find(files, name, &PackedFile::path);
+    auto found = std::ranges::find(files, wanted, &PackedFile::path);
     if (found == files.end()) {
         const auto fileName = [](const PackedFile& file) { return FileNameOfPath(file.path); };
-        found = std::ranges::find(files, FileNameOfPath(name), fileName);
+        found = std::ranges::find(files, FileNameOfPath(wanted), fileName);
     }
     return found != files.end() ? &*found : nullptr;
 }
@@ -47,7 +49,7 @@ int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view
         }
         const std::string path = ResolvePathInside(projectFolder, name);
         if (auto data = path.empty() ? std::nullopt : ReadWholeFile(path)) {
-            scene.packedFiles.push_back({std::string(name), std::move(*data)});
+            scene.packedFiles.push_back({Utf8OfScriptText(name), std::move(*data)});
             packed++;
         }
     }

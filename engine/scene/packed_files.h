@@ -8,7 +8,7 @@
 #include "engine/scene/scene_project.h"
 
 // Stored projects keep the names of files without their folders, so these are ignored; but a file
-// with the very same path comes first. Null: there is none.
+// with the very same path comes first. The name may be the text of a script. Null: there is none.
 const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name);
 
 // Writes the packed file of this name into the folder, for programs and people that need it there,

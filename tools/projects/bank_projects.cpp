@@ -144,6 +144,7 @@ std::string WriteBankProjects(const std::string& folder) {
     for (const Bank& bank : MakeBanks()) {
         Project project;
         SceneRecord& scene = *project.scene;
+        scene.orbitAngles = {512, -220, 16}; // for who opens it to change the objects
         std::array<bool, materialCount> isUsed = {};
         float place = 0;
         for (const Model& model : bank.models) {

@@ -111,6 +111,9 @@ Outcome ReplaceFaceGroups(Edit& edit, Stock stock, const GroupReplacement& optio
 }
 
 Outcome ReplaceQuads(Edit& edit, Stock stock, bool moveOnly) {
+    if (FindStock(edit, stock) == nullptr) {
+        return NothingToDo();
+    }
     const Replacement place = PrepareReplacement(edit, stock, badBankMessage);
     if (place.refusal) {
         return *place.refusal;

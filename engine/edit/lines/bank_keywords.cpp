@@ -20,7 +20,9 @@ Outcome GetLod(Edit& edit, const KeywordCall& call) {
     return StoreLodIntoBank(edit, call.Int(0));
 }
 
+// Into the current object, also while several are selected.
 Outcome Carve(Edit& edit, const KeywordCall& call) {
+    const ScopedValue current(edit.scene.multiSelectMode, false);
     const ReliefOptions usual;
     return CarveBankDetails(edit, call.level,
                             {.keepsMapping = call.Int(0) == 1,

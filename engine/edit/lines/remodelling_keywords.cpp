@@ -25,9 +25,11 @@ Outcome CreateLevel(Edit& edit, const KeywordCall& call) {
                                       : CreateDetailLevels(edit, {.percent = call.level});
 }
 
-Outcome DeleteLevel(Edit& edit) {
+// These keywords take the current object also while several are selected.
+template <Outcome (*change)(Edit&)>
+Outcome OnCurrent(Edit& edit) {
     const ScopedValue current(edit.scene.multiSelectMode, false);
-    return DeleteDetailLevels(edit);
+    return change(edit);
 }
 
 template <Tesselation kind>
@@ -93,7 +95,7 @@ constexpr Keyword rows[] = {
     {"LOD HALF", "", CreateLevel, 50},
     {"LOD QUARTER", "", CreateLevel, 20},
     {"LOD SIXTH", "", CreateLevel, 10},
-    {"LOD DELETE", "", DeleteLevel},
+    {"LOD DELETE", "", OnCurrent<DeleteDetailLevels>},
     {"LOD DELETEALL", "", DeleteAllDetailLevels},
 
     {"TESSELATE", "", Divide<Tesselation::Plain>},
@@ -115,6 +117,7 @@ constexpr Keyword rows[] = {
     {"LINEARIZE MORE", "", Linearize<Linearity::Larger>},
     {"OEF", "SCALE", Epurate},
     {"DEGEN", "", EliminateDegenerated},
+    {"CLEANNAN", "", CleanInvalidVerticesOfAll},
     {"REMESH", "", Rebuild},
 
     {"EXTRUSION", "", Extrude},
@@ -128,10 +131,10 @@ constexpr Keyword rows[] = {
     {"RANDOMIZE4", "", Randomize, 8},
     {"RANDOMIZ4", "", Randomize, 8}, // in old journals
     {"NORMALIZE", "", Normalize},
-    {"EXTRACT", "", ExtractSelectedFaces},
-    {"DETACH", "", DetachIntoWorld},
+    {"EXTRACT", "", OnCurrent<ExtractSelectedFaces>},
+    {"DETACH", "", OnCurrent<DetachIntoWorld>},
     {"DETACH ADDED", "", DetachSelectedFaces},
-    {"FACES DEL", "", DeleteSelectedFaces},
+    {"FACES DEL", "", OnCurrent<DeleteSelectedFaces>},
 };
 
 } // namespace

@@ -110,7 +110,9 @@ Outcome OnVertices(Edit& edit) {
     return WithVertices(edit, [&] { return change(edit); });
 }
 
+// Of the current object, also while several are selected.
 Outcome AlphaTessellate(Edit& edit, const KeywordCall& call) {
+    const ScopedValue current(edit.scene.multiSelectMode, false);
     return AlphaTessellateFaces(edit, call.level == 1);
 }
 

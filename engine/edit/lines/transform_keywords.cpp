@@ -175,6 +175,7 @@ constexpr Keyword rows[] = {
     {"GROUND", "", OwnPivot<Pivot::Ground>},
     {"TOP", "", OwnPivot<Pivot::Top>},
     {"CENTER", "", OwnPivot<Pivot::Center>},
+    {"CENTERED", "", OwnPivot<Pivot::Center>}, // in old journals
     {"BOUNDING CENTER", "", OwnPivot<Pivot::Bound>},
     {"BOUNDING CENTER HORIZONTAL", "", OwnPivot<Pivot::BoundHorizontal>},
     {"CENTERSIMILI", "", SamePivot<Centre::Mean>},

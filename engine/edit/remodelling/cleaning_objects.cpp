@@ -75,6 +75,24 @@ Outcome EliminateDegeneratedFaces(Edit& edit, bool fromMenu) {
         });
 }
 
+Outcome CleanInvalidVertices(Edit& edit, const std::vector<ObjectRef>& objects) {
+    bool found = false;
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        if (RemoveInvalidGeometry(mesh)) {
+            mesh.changed = found = true;
+        }
+    }
+    return found ? DoneWithMessage("Found incorrect vertices.(Nan)") : Done();
+}
+
+Outcome CleanInvalidVerticesOfAll(Edit& edit) {
+    JournalLine(edit, "CLEANNAN");
+    std::vector<ObjectRef> objects = AllObjects(edit.scene, false);
+    std::ranges::copy(AllObjects(edit.scene, true), std::back_inserter(objects));
+    return CleanInvalidVertices(edit, objects);
+}
+
 Outcome CleanBuggyFacesOfSelection(Edit& edit) {
     const Remodel clean = [](Object3D& copy) {
         std::unique_ptr<Object3D> cleaned = CleanBuggyFaces(copy);

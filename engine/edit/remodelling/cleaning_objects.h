@@ -11,6 +11,11 @@ Outcome EpurateObjects(Edit& edit, int scale);
 // A line takes all world objects; the menu the targets, more thoroughly.
 Outcome EliminateDegeneratedFaces(Edit& edit, bool fromMenu);
 
+// Takes out vertices whose positions are no numbers, with their faces, and mends places and maps.
+// Its message says if there were any.
+Outcome CleanInvalidVertices(Edit& edit, const std::vector<ObjectRef>& objects);
+Outcome CleanInvalidVerticesOfAll(Edit& edit);
+
 // Faces that repeat others.
 Outcome CleanBuggyFacesOfSelection(Edit& edit);
 

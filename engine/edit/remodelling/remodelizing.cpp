@@ -80,7 +80,10 @@ Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
     switch (options.look) {
         case VoxelLook::Texture:
             return WithTexture(std::move(surface),
-                               {.source = &work.copy, .withHeights = options.withHeights}, work);
+                               {.source = &work.copy,
+                                .withHeights = options.withHeights,
+                                .isInsideOut = work.isInsideOut},
+                               work);
         case VoxelLook::Map:
             for (ObjectFace& face : surface->faces) {
                 face.nt = work.copy.faces[0].nt;
@@ -125,7 +128,10 @@ Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {
         return reduced == nullptr || IsCancelled(&work.control)
                    ? Remeshed()
                    : WithTexture(Welded(*reduced),
-                                 {.source = &work.copy, .withHeights = options.withHeights}, work);
+                                 {.source = &work.copy,
+                                  .withHeights = options.withHeights,
+                                  .isInsideOut = work.isInsideOut},
+                                 work);
     };
     return RemeshTexturedLater(edit, *object, reduce, {.tip = "RE-MODELIZE REDUCE"});
 }
@@ -167,11 +173,10 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
         source = inOwnSpace;
     }
     source->changed = true;
-    const bool isInsideOut = IsStoredInsideOut(scene, *object);
-    const auto build = [source, isInsideOut, withHeights](RemeshWork& work) {
+    const auto build = [source, withHeights](RemeshWork& work) {
         ClearMeshSelection(work.copy);
         std::unique_ptr<Object3D> target = Welded(work.copy);
-        if (target != nullptr && isInsideOut) {
+        if (target != nullptr && work.isInsideOut) {
             TurnFacesRound(*target);
         }
         Remeshed result = WithTexture(std::move(target),
@@ -179,7 +184,7 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
                                        .fromPoints = source->faces.empty(),
                                        .withHeights = withHeights},
                                       work);
-        if (result.mesh != nullptr && isInsideOut) {
+        if (result.mesh != nullptr && work.isInsideOut) {
             TurnFacesRound(*result.mesh);
         }
         return result;
@@ -192,15 +197,14 @@ Outcome TextureFromAddedObjects(Edit& edit) {
     if (!object || object->added || AllObjects(edit.scene, true).empty()) {
         return NothingToDo();
     }
-    const bool isInsideOut = IsStoredInsideOut(edit.scene, *object);
-    const auto build = [isInsideOut](RemeshWork& work) {
+    const auto build = [](RemeshWork& work) {
         std::unique_ptr<Object3D> target = DuplicateObject3D(work.copy);
-        if (isInsideOut) {
+        if (work.isInsideOut) {
             TurnFacesRound(*target);
         }
         Remeshed result =
             WithTexture(std::move(target), {.takenPictures = Pointers(work.quads)}, work);
-        if (result.mesh != nullptr && isInsideOut) {
+        if (result.mesh != nullptr && work.isInsideOut) {
             TurnFacesRound(*result.mesh);
         }
         return result;
@@ -213,16 +217,15 @@ Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
     if (target.empty() || target[0].added || MeshOf(edit.scene, target[0]).vertices.empty()) {
         return NothingToDo();
     }
-    const bool isInsideOut = IsStoredInsideOut(edit.scene, target[0]);
-    const auto build = [options, isInsideOut](RemeshWork& work) {
-        if (isInsideOut && !work.copy.faces.empty()) {
+    const auto build = [options](RemeshWork& work) {
+        if (work.isInsideOut && !work.copy.faces.empty()) {
             TurnFacesRound(work.copy); // the normals of bare clouds point out already
         }
         TextureTransfer transfer = {.source = &work.copy, .fromPoints = true};
         transfer.takenPictures = Pointers(work.quads);
         Remeshed result =
             WithTexture(RemeshByVolume(work.copy, options.quality, &work.control), transfer, work);
-        if (result.mesh != nullptr && isInsideOut) {
+        if (result.mesh != nullptr && work.isInsideOut) {
             TurnFacesRound(*result.mesh);
         }
         return result;

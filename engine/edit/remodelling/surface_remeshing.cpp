@@ -1,6 +1,6 @@
 #include "engine/edit/remodelling/surface_remeshing.h"
 
-#include "engine/edit/files/outer_meshes.h"
+#include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/mapping/map_transfer.h"
@@ -53,6 +53,7 @@ Remeshed RemeshByDelaunay(RemeshWork& work, const DelaunayOptions& options) {
                          {.source = &work.copy,
                           .pictureOf = work.pictureOf,
                           .withHeights = options.withHeights,
+                          .isInsideOut = work.isInsideOut,
                           .control = &work.control},
                          work.texture);
     }
@@ -71,7 +72,10 @@ OwnColours BakeOwnColours(const Object3D& mesh, int texture) {
     return own;
 }
 
-Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options, bool isInsideOut) {
+Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
+    if (work.isInsideOut && !work.copy.faces.empty()) {
+        TurnFacesRound(work.copy); // the normals of bare clouds point out already
+    }
     Remeshed result;
     result.mesh = ReconstructPointCloudSurface(
         work.copy, {options.cells, options.growth, options.trustsNormals, &work.control});
@@ -95,7 +99,7 @@ Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options, bool isIns
         transfer.previousPicture = own.mesh != nullptr ? &own.picture : nullptr;
         TransferTextures(result, transfer, work.texture);
     }
-    if (isInsideOut) {
+    if (work.isInsideOut) {
         InvertFaceOrientationAndNormals(*result.mesh);
     }
     if (options.isDoubleSided) {
@@ -122,16 +126,19 @@ Outcome RemodelizeByDelaunay(Edit& edit, const DelaunayOptions& options) {
              options.look == RemeshLook::Coloured || options.look == RemeshLook::Textured});
 }
 
-Outcome RemodelizeByBallPivoting(Edit& edit, int cells) {
+Outcome RemodelizeByBallPivoting(Edit& edit, const PivotOptions& given) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();
     }
-    const CloudMeshOptions options = {
-        .cells = cells, .growth = SurfaceGrowth::BallPivoting, .colours = CloudLook::Projected};
+    const CloudMeshOptions options = {.cells = given.cells,
+                                      .growth = SurfaceGrowth::BallPivoting,
+                                      .colours = CloudLook::Projected,
+                                      .mixesColours = given.mixesColours,
+                                      .isDoubleSided = given.isDoubleSided};
     const auto remesh = [options](RemeshWork& work) {
         RemoveInvalidGeometry(work.copy);
-        return MeshCloud(work, options, false);
+        return MeshCloud(work, options);
     };
     return RemeshTexturedLater(edit, target[0], remesh, {.tip = "RE-MODELIZE BALL PIVOTING"});
 }
@@ -147,16 +154,12 @@ Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
         return fromPictures && options.growth == SurfaceGrowth::BallPivoting ? NothingToDo()
                                                                              : Cancelled();
     }
-    // Clouds don't have faces that could tell which way they look.
-    const bool isInsideOut =
-        MeshOf(scene, target[0]).faces.empty() && IsStoredInsideOut(scene, target[0]);
     const char* tip = options.growth == SurfaceGrowth::Delaunay ? "MODELIZE POINT CLOUD"
                       : fromPictures ? "MODELIZE POINT CLOUD BALL PIVOTING WITH SNAPS"
                                      : "MODELIZE POINT CLOUD BALL PIVOTING";
-    return RemeshTexturedLater(
-        edit, target[0],
-        [options, isInsideOut](RemeshWork& work) { return MeshCloud(work, options, isInsideOut); },
-        {.tip = tip, .withQuads = fromPictures});
+    return RemeshTexturedLater(edit, target[0],
+                               [options](RemeshWork& work) { return MeshCloud(work, options); },
+                               {.tip = tip, .withQuads = fromPictures});
 }
 
 Outcome ComposeTexture(Edit& edit) {

@@ -20,8 +20,6 @@ struct DelaunayOptions {
 };
 Outcome RemodelizeByDelaunay(Edit& edit, const DelaunayOptions& options);
 
-Outcome RemodelizeByBallPivoting(Edit& edit, int cells);
-
 enum class CloudLook { OfPoints, Projected, FromPictures };
 
 struct CloudMeshOptions {
@@ -33,6 +31,13 @@ struct CloudMeshOptions {
     bool isDoubleSided = false;
 };
 Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options);
+
+struct PivotOptions {
+    int cells = 15;                                   // along the shortest side
+    bool mixesColours = false, isDoubleSided = false; // as above
+};
+// The same for any object, by ball pivoting, with the colours of what it shows.
+Outcome RemodelizeByBallPivoting(Edit& edit, const PivotOptions& options);
 
 // The current object shows all that it showed before by one new texture.
 Outcome ComposeTexture(Edit& edit);

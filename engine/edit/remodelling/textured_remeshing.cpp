@@ -94,12 +94,13 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
     if (options.withQuads) {
         data.quads = CopyAddedObjects(scene, object);
     }
-    const auto compute = [remesh, texture](RemeshData& data, JobControl& control) {
+    const bool isInsideOut = IsStoredInsideOut(scene, object);
+    const auto compute = [remesh, texture, isInsideOut](RemeshData& data, JobControl& control) {
         const auto pictureOf = [textures = data.textures](int number) {
             return textures->Picture(number);
         };
-        RemeshWork work = {*data.copy, std::move(data.quads), pictureOf, texture.value_or(-1),
-                           control};
+        RemeshWork work = {*data.copy,           std::move(data.quads), pictureOf,
+                           texture.value_or(-1), isInsideOut,           control};
         data.result = remesh(work);
     };
     const auto place = [object, texture, tip = options.tip](Edit& later, RemeshData& data) {

@@ -10,6 +10,7 @@ struct RemeshWork {
     std::vector<std::unique_ptr<Object3D>> quads; // see RemeshOptions
     PictureOfTexture pictureOf;                   // several threads may ask
     int texture = -1;                             // number that the new texture will have; -1: none
+    bool isInsideOut = false;                     // the copy's faces look into its body
     JobControl& control;
 };
 

@@ -138,10 +138,10 @@ ImageBuffer UnrollProbe(const std::array<ImageBuffer, 6>& sides, int width, int 
                 Vec3 ray = {std::cos(longitude) * std::cos(latitude), std::sin(latitude),
                             std::sin(longitude) * std::cos(latitude)};
                 const float across = std::max({std::abs(ray.x), std::abs(ray.y), std::abs(ray.z)});
+                const int side = std::abs(ray.x) == across   ? (ray.x < 0 ? 0 : 2)
+                                 : std::abs(ray.z) == across ? (ray.z > 0 ? 1 : 3)
+                                                             : (ray.y > 0 ? 4 : 5);
                 ray = ray * (1 / across);
-                const int side = std::abs(ray.x) == 1   ? (ray.x < 0 ? 0 : 2)
-                                 : std::abs(ray.z) == 1 ? (ray.z > 0 ? 1 : 3)
-                                                        : (ray.y > 0 ? 4 : 5);
                 const ImageBuffer& picture = sides[side];
                 const Vec2 map = mapOn(probeSides[side], ray);
                 const int size = picture.width;

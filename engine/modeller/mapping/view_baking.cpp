@@ -241,7 +241,8 @@ void MixInPrevious(const SurfaceBake& bake, const ChartView& view, std::span<con
     }
 }
 
-void DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const SurfaceBake& bake,
+// False: nothing within reach has colours.
+bool DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const SurfaceBake& bake,
                       float reach, SurfaceChart& chart) {
     const ChartView& view = chart.view;
     SoftwareRaster own =
@@ -265,7 +266,7 @@ void DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const 
         const bool isNear = colours.cells[i].id != 0 && std::fabs(height) <= reach;
         mask.texels[i] = isCovered && isNear ? 255 : 0;
         if (bake.withHeights && mask.texels[i] != 0) {
-            chart.heights[i] = height;
+            chart.heights[i] = bake.isInsideOut ? -height : height;
         }
         if (isCovered && bake.colourAt) {
             const float column = static_cast<float>(i % view.columns) + 0.5f;
@@ -281,7 +282,9 @@ void DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const 
     if (bake.previous != nullptr && bake.previousPicture != nullptr) {
         MixInPrevious(bake, view, faces, chart.picture);
     }
+    const bool hasColours = std::ranges::any_of(mask.texels, [](uint8_t texel) { return texel; });
     FillChartGaps(chart.picture, mask, -1);
+    return hasColours;
 }
 
 // Unknown heights are those beside them, so that charts have no steps at their borders.
@@ -376,7 +379,13 @@ BakedSurface BakeSurface(Object3D& target, const SurfaceBake& bake, int texture)
         if (IsCancelled(bake.control)) {
             return;
         }
-        DrawSurfaceChart(target, faces[i + 1], bake, reach, charts[i]);
+        // Coarse meshes lie far from what they were built from.
+        float chartReach = reach;
+        while (!DrawSurfaceChart(target, faces[i + 1], bake, chartReach, charts[i]) &&
+               bake.source != nullptr && chartReach < diagonal && !IsCancelled(bake.control)) {
+            charts[i].view.front += chartReach;
+            chartReach *= 2;
+        }
         CopyIntoAtlas(charts[i].picture, *layout, i, baked.picture, AtlasBorder::Stretched);
         charts[i].picture = {};
         ReportProgress(bake.control, static_cast<float>(++done) / static_cast<float>(end - 1));

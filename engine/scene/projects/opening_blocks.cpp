@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "platform/basics/utf8.h"
+
 namespace {
 
 constexpr size_t descriptionSize = longestDescription + 1;
@@ -20,7 +22,7 @@ bool ReadSizedText(ProjectReader& reader, std::string& text) {
                           "characters of a script")) {
         return false;
     }
-    text = ReadFixedText(reader.file, size);
+    text = ScriptTextOfUtf8(ReadFixedText(reader.file, size));
     return true;
 }
 
@@ -151,8 +153,8 @@ bool ReadScripts(ProjectReader& reader) {
         return true;
     }
     if (version < firstSizedScripts) {
-        scene.scripts[0] =
-            ReadFixedText(reader.file, version == 1 ? firstScriptSize : secondScriptSize);
+        scene.scripts[0] = ScriptTextOfUtf8(
+            ReadFixedText(reader.file, version == 1 ? firstScriptSize : secondScriptSize));
     } else if (!ReadSizedText(reader, scene.scripts[0])) {
         return false;
     }

@@ -2,7 +2,6 @@
 
 #include "engine/scene/packed_files.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
-#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 
 ScriptFile ScriptPath(const ScriptCall& call, int argument) {
@@ -20,7 +19,8 @@ ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name) {
 ScriptFile ScriptFileAt(const ScriptCall& call, std::string_view name, std::string path) {
     const PackedFile* packed = FindPackedFile(CurrentScene(call), name);
     const bool hasFolder = name.find_first_of("/\\") != std::string_view::npos;
-    if (packed != nullptr && hasFolder && packed->path != name && FileExists(path)) {
+    if (packed != nullptr && hasFolder && packed->path != Utf8OfScriptText(name) &&
+        FileExists(path)) {
         packed = nullptr; // the game may have written this one itself
     }
     return {packed, std::move(path)};
@@ -39,8 +39,4 @@ std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int ar
         call.Fail("Error file " + std::string(call.Text(argument)) + " not found.");
     }
     return bytes;
-}
-
-std::string Utf8OfScriptText(std::string_view text) {
-    return IsUtf8(text) ? std::string(text) : Utf8FromWindows1252(text);
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/scriptapi/arguments/handlers.h"
+#include "platform/basics/utf8.h"
 
 struct PackedFile;
 
@@ -26,7 +27,3 @@ ScriptFile ScriptFileAt(const ScriptCall& call, std::string_view name, std::stri
 std::optional<std::vector<uint8_t>> ReadScriptBytes(const ScriptFile& file);
 // The file that the argument names. Reports "Error file ... not found."
 std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int argument);
-
-// Each byte of a script's text is a character of the Western code page, and the system speaks
-// UTF-8. A text that is UTF-8 already stays as it is.
-std::string Utf8OfScriptText(std::string_view text);

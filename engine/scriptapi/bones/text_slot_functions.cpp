@@ -14,6 +14,7 @@
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/convert.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -104,8 +105,9 @@ template <SlotKind kind>
 void BeginSequence(const ScriptCall& call, ScreenTextSlot& slot) {
     const SceneRecord& scene = CurrentScene(call);
     const auto& objects = kind == SlotKind::BonesSequence ? scene.worldObjects : scene.addedObjects;
+    const std::string name = Utf8OfScriptText(call.Text(1));
     int object = static_cast<int>(objects.size()) - 1;
-    while (object >= 0 && objects[object]->name.find(call.Text(1)) == std::string::npos) {
+    while (object >= 0 && objects[object]->name.find(name) == std::string::npos) {
         object--;
     }
     slot.kind = kind;

@@ -3,6 +3,7 @@
 #include "engine/game/rule_lines.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -20,11 +21,11 @@ int32_t Append(std::vector<Word>& words, Word word) {
 }
 
 int32_t AddCondition(ScriptCall& call) {
-    return Append(RulesOf(call).conditions, std::string(call.Text(0)));
+    return Append(RulesOf(call).conditions, Utf8OfScriptText(call.Text(0)));
 }
 
 int32_t AddAction(ScriptCall& call) {
-    return Append(RulesOf(call).actions, {std::string(call.Text(1)), call.Int(0)});
+    return Append(RulesOf(call).actions, {Utf8OfScriptText(call.Text(1)), call.Int(0)});
 }
 
 template <auto words>
@@ -44,7 +45,8 @@ int32_t SetScriptAdded(ScriptCall& call) {
 
 int32_t GetAddedScriptTag(ScriptCall& call) {
     const SceneRecord& scene = CurrentScene(call);
-    return CheckAddedObject(call, 0, scene) && AddedTextHasLine(scene, call.Int(0), call.Text(1));
+    return CheckAddedObject(call, 0, scene) &&
+           AddedTextHasLine(scene, call.Int(0), Utf8OfScriptText(call.Text(1)));
 }
 
 int32_t GoToLabel(ScriptCall& call) {
@@ -53,7 +55,8 @@ int32_t GoToLabel(ScriptCall& call) {
     if (!IsAddedObject(scene, rules.scriptAdded)) {
         return call.Fail(noSuchAddedObject, 0);
     }
-    return GotoLabel(rules, scene.addedObjects[rules.scriptAdded]->objectText, call.Text(0));
+    return GotoLabel(rules, scene.addedObjects[rules.scriptAdded]->objectText,
+                     Utf8OfScriptText(call.Text(0)));
 }
 
 template <int (*test)(const RuleLines&)>

@@ -11,6 +11,7 @@
 #include "engine/runtime/sculpting/edge_relaxation.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/meshes/added_meshes.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -50,7 +51,7 @@ int32_t Change(ScriptCall& call) {
 
 void SetName(const ScriptCall& call, Object3D& object) {
     constexpr size_t longestName = 127;
-    object.name = call.Text(0).substr(0, longestName);
+    object.name = Utf8OfScriptText(call.Text(0).substr(0, longestName));
 }
 
 void ClearStatus(const ScriptCall&, Object3D& object) {

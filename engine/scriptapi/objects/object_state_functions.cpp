@@ -3,6 +3,7 @@
 #include "engine/scene/view_culling.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -53,11 +54,11 @@ int32_t ResetTags(ScriptCall& call) {
 
 template <Table table>
 int32_t TagByName(ScriptCall& call) {
-    return ForEachObject(
-        call, table,
-        [&, name = call.Text(0)](int, const Object3D& object, SceneObjectState& state) {
-            state.tag = object.name == name ? call.Int(1) : state.tag;
-        });
+    return ForEachObject(call, table,
+                         [&, name = Utf8OfScriptText(call.Text(0))](int, const Object3D& object,
+                                                                    SceneObjectState& state) {
+                             state.tag = object.name == name ? call.Int(1) : state.tag;
+                         });
 }
 
 template <Table table>

@@ -6,6 +6,7 @@
 #include "engine/scene/updating/scene_update.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "platform/basics/text_scan.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -18,7 +19,7 @@ struct GeneratedScript {
 
 int32_t AddLines(ScriptCall& call) {
     std::vector<std::string>& lines = RunShare<GeneratedScript>(call).lines;
-    const std::string_view text = call.Text(0);
+    const std::string text = Utf8OfScriptText(call.Text(0));
     size_t position = 0;
     while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
         const size_t start = line->find_first_not_of(" \t\r");

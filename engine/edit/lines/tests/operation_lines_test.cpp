@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/lines/keyword.h"
@@ -132,6 +133,17 @@ TEST_F(OperationLines, SelectionsAreTakenInAnyMode) {
         EXPECT_EQ(Mesh(*CurrentObject(scene)).x, Mesh(Sample::crate).x);
     }
 
+    // Parts are those of the current object, also while several objects are selected.
+    scene.multiSelectMode = true;
+    MakeCurrent(scene, Sample::ball);
+    const int faces = FaceCount(Mesh(Sample::ball));
+    run("FACES DEL");
+    EXPECT_EQ(FaceCount(Mesh(Sample::ball)), faces - 2);
+    Mesh(Sample::ball).faces[0].mark = 1;
+    run("TAGS RESET");
+    EXPECT_FALSE(HasSelectedFaces(Mesh(Sample::ball)));
+    EXPECT_TRUE(scene.multiSelectMode);
+
     for (const auto& [line, isOn] : {std::pair{"SETSEL SELECTION", true},
                                      {"SETSEL X", true},
                                      {"SETSEL", true},
@@ -139,6 +151,14 @@ TEST_F(OperationLines, SelectionsAreTakenInAnyMode) {
         run(line);
         EXPECT_EQ(scene.multiSelectMode, isOn) << line;
     }
+}
+
+TEST_F(OperationLines, AllObjectsLoseWhatIsNoNumber) {
+    for (const ObjectRef object : {Sample::ball, Sample::crate}) {
+        Mesh(object).vertices[0].x = NAN;
+    }
+    EXPECT_THAT(RunOperationLines(edit, Lines{"CLEANNAN"}), testing::IsEmpty());
+    EXPECT_EQ(FindSceneFaults(scene), "");
 }
 
 TEST_F(OperationLines, ReplicatesTakeThePlaceOfSelectedParts) {

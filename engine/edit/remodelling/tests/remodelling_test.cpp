@@ -9,13 +9,27 @@
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/surface_remeshing.h"
 #include "engine/edit/remodelling/tesselations.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 
 using RemodellingTest = EditTest;
+
+int FirstByteAt(const ImageBuffer& picture, Vec2 map) {
+    const auto column = static_cast<size_t>(map.x * static_cast<float>(picture.width));
+    const auto row = static_cast<size_t>(map.y * static_cast<float>(picture.height));
+    return picture.pixels[(row * picture.width + column) * (picture.grey ? 1 : 4)];
+}
+
+Vec2 MiddleOf(const MapTriangle& map) {
+    return (map[0] + map[1] + map[2]) * (1 / 3.0f);
+}
 
 } // namespace
 
@@ -46,6 +60,7 @@ TEST_F(RemodellingTest, MeshesOfPointsAreSeenFromOutside) {
     const Operation operations[] = {
         [](Edit& run) { return RemeshCloudByVolume(run, {}); },
         [](Edit& run) { return MeshPointCloud(run, {}); },
+        [](Edit& run) { return RemodelizeByBallPivoting(run, {}); },
     };
     for (const Operation& remesh : operations) {
         for (const ObjectRef source : {Sample::cloud, Sample::ball}) {
@@ -58,6 +73,74 @@ TEST_F(RemodellingTest, MeshesOfPointsAreSeenFromOutside) {
             });
             EXPECT_GT(inward, 300);
             EXPECT_EQ(inward, FaceCount(mesh));
+        }
+    }
+}
+
+// Over the coarse faces the round surface rises, whichever way they are stored.
+TEST_F(RemodellingTest, BumpMapsShowWhatReducingTookAway) {
+    for (const bool isAdded : {false, true}) {
+        SCOPED_TRACE(isAdded ? "added" : "world");
+        FillSampleScene(scene);
+        auto ball = isAdded ? DuplicateObjectFlipped(Mesh(Sample::ball))
+                            : DuplicateObject3D(Mesh(Sample::ball));
+        const ObjectRef object = AddNewObject(scene, isAdded, std::move(ball)).value();
+        MakeCurrent(scene, object);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) {
+            return RemodelizeReduce(run, {.percent = 15, .withHeights = true});
+        })));
+        const Object3D& mesh = Mesh(object);
+        const ImageBuffer heights = PictureOf(scene, {mesh.faces[0].nt, true});
+        ASSERT_FALSE(heights.pixels.empty());
+        int rise = 0;
+        for (const ObjectFace& face : mesh.faces) {
+            const MapTriangle map = VertexMaps(mesh, face);
+            const Vec2 middle = MiddleOf(map);
+            for (const Vec2& corner : map) {
+                rise += FirstByteAt(heights, middle) -
+                        FirstByteAt(heights, corner * 0.95f + middle * 0.05f);
+            }
+        }
+        EXPECT_GT(rise / (3 * FaceCount(mesh)), 30);
+    }
+}
+
+// So few vertices are left of a box that its new surface lies far inside the old one.
+TEST_F(RemodellingTest, CoarseMeshesKeepTheirColours) {
+    constexpr int slot = 3;
+    constexpr uint8_t grey = 90;
+    const Operation operations[] = {
+        [](Edit& run) { return RemodelizeByDelaunay(run, {.look = RemeshLook::Textured}); },
+        [](Edit& run) { return RemodelizeByBallPivoting(run, {}); },
+    };
+    for (const Operation& remesh : operations) {
+        for (const bool isAdded : {false, true}) {
+            SCOPED_TRACE(isAdded ? "added" : "world");
+            FillSampleScene(scene);
+            ImageBuffer picture;
+            ASSERT_TRUE(CreateImage(picture, 16, 16));
+            std::ranges::fill(picture.pixels, grey);
+            FillImageAlpha(picture, 255);
+            ASSERT_TRUE(TextureImageSet(scene, slot, picture, {}));
+            auto box = std::make_unique<Object3D>();
+            CreateBoxMesh(*box, 2, 2, 2);
+            for (ObjectFace& face : box->faces) {
+                face.nt = slot;
+            }
+            if (!isAdded) {
+                InvertFaceOrientationAndNormals(*box);
+                box->status = solidStatus;
+            }
+            const ObjectRef object = AddNewObject(scene, isAdded, std::move(box)).value();
+            MakeCurrent(scene, object);
+            const Outcome outcome = RunToEnd(edit, remesh);
+            ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+            const Object3D& mesh = Mesh(object);
+            const ImageBuffer texture = PictureOf(scene, {mesh.faces[0].nt});
+            EXPECT_NE(mesh.faces[0].nt, slot);
+            for (const ObjectFace& face : mesh.faces) {
+                ASSERT_EQ(FirstByteAt(texture, MiddleOf(VertexMaps(mesh, face))), grey);
+            }
         }
     }
 }

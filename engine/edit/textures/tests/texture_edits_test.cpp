@@ -302,6 +302,11 @@ TEST_F(TextureEdits, ProbeCrosses) {
         EXPECT_EQ(at(16, 16), 11) << "+z";
         EXPECT_EQ(at(32, 16), 1) << "-x";
         EXPECT_EQ(at(5, 1), 10) << "-y is up";
+        const ImageBuffer wide = UnrollProbe(*sides, 1024, 2);
+        for (int x = 0; x < wide.width; x++) {
+            const int shown = wide.pixels[4 * (wide.width + x)];
+            EXPECT_TRUE(shown != 10 && shown != 12) << "no sky or ground at the horizon: " << x;
+        }
     }
     ImageBuffer square;
     ASSERT_TRUE(CreateImage(square, 32, 32));

@@ -95,6 +95,24 @@ TEST(OpeningBlocks, OlderScripts) {
     }
 }
 
+// However a project stores it: the editor of scripts shows each byte as a character.
+TEST(OpeningBlocks, ScriptsAreInTheWesternCodePage) {
+    const std::pair<std::string, std::string> texts[] = {
+        {"caf\xE9", "caf\xE9"}, {"caf\xC3\xA9", "caf\xE9"}, {"\xD0\x96", "\xD0\x96"}};
+    for (const auto& [stored, read] : texts) {
+        MemoryWriteStream file;
+        WriteInt32(file, static_cast<int>(stored.size()) + 1);
+        WriteFixedText(file, stored, stored.size() + 1);
+        for (int i = 0; i < 16; i++) {
+            WriteInt32(file, i);
+        }
+        const ProjectReader reader =
+            ReadBlocksFrom({.scriptsVersion = 4}, file.bytes, {ReadScripts});
+        EXPECT_TRUE(reader.error.empty()) << reader.error;
+        EXPECT_EQ(reader.project.scene->scripts[0], read);
+    }
+}
+
 // Without offsets. The children's field has unused bytes behind them.
 TEST(OpeningBlocks, OlderLinks) {
     MemoryWriteStream file;

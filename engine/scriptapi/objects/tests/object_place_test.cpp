@@ -24,3 +24,13 @@ TEST(CurrentScene, IsChosenByNumber) {
                          "LOGerror(sceneSet(1));"),
                 ElementsAre("0 0 2", "-1 3 -1", "0: Parameters not initialized."));
 }
+
+// The system holds names in UTF-8; in a script each byte is a character.
+TEST(ObjectNames, MeetTheTextsOfScripts) {
+    TestGame game;
+    game.scene.addedObjects[1]->name = "Clé";
+    EXPECT_THAT(game.Run("char s[128]; getWOAddedName(1, s);"
+                         "LOGall(getWOAddedByName(\"Cl\xE9\"), checkMatchWOAddedName(1, \"\xE9\"),"
+                         "       strlen(s), strcmp(s, \"Cl\xE9\"));"),
+                ElementsAre("1 1 3 0"));
+}
