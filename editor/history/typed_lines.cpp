@@ -20,7 +20,8 @@ int StepIdOf(std::string_view line) {
 void NoteTypedLine(EditorProgram& program, const std::string& line, const Outcome& outcome) {
     TypedLines& typed = program.shares.Get<TypedLines>();
     typed.commandLineError = outcome.kind == OutcomeKind::Refused;
-    if (IsDone(outcome)) {
+    // Also one that found nothing to do: its user selects something and takes it again.
+    if (NamesOperation(line)) {
         typed.commandHistory.push_back(line);
         typed.commandHistoryCursor = static_cast<int>(typed.commandHistory.size()) - 1;
         CurrentSession(program).workbench->primitiveStyle = 0;

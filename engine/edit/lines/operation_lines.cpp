@@ -87,6 +87,10 @@ Outcome ExecuteOperationCommand(Edit& edit, std::string_view line) {
     return RunUnwritten(edit, [&](Edit& unwritten) { return keyword->run(unwritten, call); });
 }
 
+bool NamesOperation(std::string_view line) {
+    return FindKeyword(StripLineControls(line)) != nullptr;
+}
+
 std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::string> lines) {
     std::vector<std::string> refusals;
     for (const std::string& line : lines) {
