@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/render/builtin_textures.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
+#include "engine/render/textures.h"
 
 namespace {
 
@@ -283,6 +285,15 @@ VertexBuffer& PrepareShadowVolume(RenderDevice& device, const VertexBuffer& buff
 
 // ---- Textures of ranges
 
+// White where a scene's texture has no picture, so that no object vanishes. Other pictures of it,
+// such as its glow, may be missing.
+int FaceTexture(const RenderDevice& device, const RangeTextures& range) {
+    const bool isMissing = device.textureBase == 0 && range.texture >= 0 &&
+                           range.texture < firstProgramTexture &&
+                           !TextureExists(device, range.texture);
+    return isMissing ? whiteTexture : range.texture + device.textureBase;
+}
+
 int Choose(const RenderDevice& device, int kind, const RangeTextures& range, int otherwise) {
     const RenderCallback& callback = device.selection.textureCallbacks[kind + 1];
     return callback ? callback(range) : otherwise;
@@ -312,7 +323,7 @@ void BindTwoTextures(const RenderDevice& device, const VertexBuffer& buffer, Ver
     const auto texture = [&](DeviceParameter parameter, int kind, int otherwise) {
         SetTexture(device, Parameter(effect, parameter), Choose(device, kind, range, otherwise));
     };
-    const int first = range.texture + device.textureBase;
+    const int first = FaceTexture(device, range);
     if (buffer.flags & bufferEnvironmentMap) {
         texture(Tex, 1, first);
         if (GetRenderState(device, cachedEnvironmentStages) == 0) {
@@ -343,7 +354,7 @@ void BindNamedTextures(const RenderDevice& device, const VertexBuffer& effect,
     }
     const int texture = range.texture + device.textureBase;
     const int bump = range.texture + device.bumpTextureOffset;
-    const std::pair<int, int> slots[] = {{1, texture},
+    const std::pair<int, int> slots[] = {{1, FaceTexture(device, range)},
                                          {2, range.texture2},
                                          {5, bump},
                                          {14, texture + 1},
@@ -445,7 +456,7 @@ bool BindRangeTextures(RenderDevice& device, const VertexBuffer& buffer, VertexB
         }
         return true;
     }
-    const int texture = range.texture + device.textureBase;
+    const int texture = FaceTexture(device, range);
     if (binding == RangeBinding::Lit) {
         SetTexture(device, Parameter(effect, Tex), texture);
         SetFloat(effect, Power, PowerOf(device, range.texture));

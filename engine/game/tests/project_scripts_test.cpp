@@ -41,7 +41,8 @@ TEST(ProjectScripts, IncludePackedFilesFirst) {
     const std::string packed = "int one = 1;";
     game.scene.packedFiles.push_back({"a.txt", std::vector<uint8_t>(packed.begin(), packed.end())});
     ASSERT_TRUE(SaveTextFile(game.folder.Path() + "/a.txt", "int one = 5;"));
-    ASSERT_TRUE(SaveTextFile(game.folder.Path() + "/b.txt", "int two = 2;"));
-    EXPECT_THAT(game.Run("LOGall(one, two);", "#include \"a.txt\"\n#include \"b.txt\"\n"),
-                testing::ElementsAre("1 2"));
+    ASSERT_TRUE(SaveTextFile(game.folder.Path() + "/b.txt",
+                             "int two = 2; int Count() { return strlen(\"été\"); }"));
+    EXPECT_THAT(game.Run("LOGall(one, two, Count());", "#include \"a.txt\"\n#include \"b.txt\"\n"),
+                testing::ElementsAre("1 2 3"));
 }

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "engine/render/builtin_textures.h"
 #include "engine/render/tests/device_test.h"
 
 namespace {
@@ -253,6 +254,16 @@ TEST_F(Drawing, NamedTexturesFollowRangesAndStages) {
     buffer->drawRanges = {{.indexStart = 0, .indexEnd = 6, .texture = 1}};
     Draw(device, *buffer, effect.get());
     EXPECT_EQ(At(1, 1), (Pixel{255, 255, 0, 255}));
+
+    EnsureBuiltInTextures(device);
+    buffer->drawRanges[0].texture = 5; // faces without a picture are white
+    SetTextureStage(device, 2, 6);     // what a stage lacks adds nothing
+    Draw(device, *buffer, effect.get());
+    EXPECT_EQ(At(1, 1), white);
+    device.textureBase = 1; // nothing glows by itself
+    ClearTargetBlack(device);
+    Draw(device, *buffer, effect.get());
+    EXPECT_EQ(At(1, 1), noPixel);
 }
 
 TEST_F(Drawing, TargetsAreTextures) {
