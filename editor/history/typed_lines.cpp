@@ -2,7 +2,6 @@
 
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
-#include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
 
 namespace {
@@ -24,7 +23,6 @@ void NoteTypedLine(EditorProgram& program, const std::string& line, const Outcom
     if (NamesOperation(line)) {
         typed.commandHistory.push_back(line);
         typed.commandHistoryCursor = static_cast<int>(typed.commandHistory.size()) - 1;
-        CurrentSession(program).workbench->primitiveStyle = 0;
     }
 }
 

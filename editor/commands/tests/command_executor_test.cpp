@@ -91,3 +91,12 @@ TEST_F(CommandTest, TypedLinesThatNameOperationsAreKept) {
     EXPECT_THAT(typed.commandHistory, ElementsAre("ALIGNMZ", "ALIGNGROUND"));
     EXPECT_EQ(TakeMessages(), "");
 }
+
+TEST_F(CommandTest, ATypedStyleHoldsForTheNextLines) {
+    constexpr int facesOfCube = 12;
+    for (const auto& [style, isBevelled] : {std::pair{"STYLE2", true}, {"STYLE1", false}}) {
+        ExecuteCommandLine(program, style);
+        ExecuteCommandLine(program, "ADD CUBE 2 2 2");
+        EXPECT_EQ(FaceCount(*Scene().worldObjects.back()) > facesOfCube, isBevelled) << style;
+    }
+}

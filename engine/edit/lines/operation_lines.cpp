@@ -92,6 +92,7 @@ bool NamesOperation(std::string_view line) {
 }
 
 std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::string> lines) {
+    const ScopedValue style(edit.bench.primitiveStyle, 0); // the user's own comes back
     std::vector<std::string> refusals;
     for (const std::string& line : lines) {
         edit.answers.clear();
@@ -101,7 +102,6 @@ std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::stri
             refusals.push_back(line + ": " + outcome.message);
         }
     }
-    edit.bench.primitiveStyle = 0;
     return refusals;
 }
 
