@@ -98,12 +98,25 @@ private:
 };
 
 struct Link {
-    float bend; // 0: the normals lie on one line
+    float bend; // 0: the normals lie on one line; the more, the less the link tells
     int a, b;
 };
 
+// How steeply the way between two points leaves their surface: 0 within it, 1 across something
+// thin.
+float SteepnessBetween(const Vec3& way, const Vec3& normal, const Vec3& otherNormal) {
+    const float length = Vec3Length(way);
+    const float rise =
+        std::max(std::abs(Vec3Dot(normal, way)), std::abs(Vec3Dot(otherNormal, way)));
+    return length > 0 ? std::min(rise / length, 1.0f) : 0;
+}
+
+// What the normals say before they are compared.
+enum class Known { Nothing, MostSides };
+
 std::vector<Link> LinkNeighbours(std::span<const Vec3> points, std::span<const Vec3> normals,
-                                 JobControl* control) {
+                                 Known known, JobControl* control) {
+    constexpr float doubt = 0.6f; // whether one of two opposite normals is wrong
     constexpr int neighbours = 9; // the point itself among them
     const CloudPlaces places = FindPlaces(points);
     const NearestPointTree tree(places.positions);
@@ -113,8 +126,13 @@ std::vector<Link> LinkNeighbours(std::span<const Vec3> points, std::span<const V
         std::vector<NearPoint> found;
         std::vector<Link>& links = parts[begin / grain];
         const auto link = [&](int a, int b) {
-            const float likeness = std::abs(Vec3Dot(normals[a], normals[b]));
-            links.push_back({1 - (likeness > 0 ? likeness : 0), a, b});
+            const float cosine = Vec3Dot(normals[a], normals[b]);
+            float likeness = std::abs(cosine);
+            if (known == Known::MostSides) {
+                likeness *= 1 - SteepnessBetween(points[b] - points[a], normals[a], normals[b]);
+            }
+            const bool isDoubted = known == Known::MostSides && cosine < 0;
+            links.push_back({1 - (likeness > 0 ? likeness : 0) + (isDoubted ? doubt : 0), a, b});
         };
         for (int i = begin; i < end && !IsCancelled(control); i++) {
             if (const int first = places.firstPoints[places.ofPoints[i]]; first != i) {
@@ -139,9 +157,9 @@ std::vector<Link> LinkNeighbours(std::span<const Vec3> points, std::span<const V
 
 // False: cancelled.
 bool GrowSurfaces(GrowingSurfaces& surfaces, std::span<const Vec3> points,
-                  std::span<const Vec3> normals, JobControl* control) {
+                  std::span<const Vec3> normals, Known known, JobControl* control) {
     assert(points.size() == normals.size());
-    std::vector<Link> links = LinkNeighbours(points, normals, control);
+    std::vector<Link> links = LinkNeighbours(points, normals, known, control);
     if (IsCancelled(control)) {
         return false;
     }
@@ -181,7 +199,7 @@ std::vector<Vec3> EstimateNormals(std::span<const Vec3> points, int neighbours,
 bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
                         JobControl* control) {
     GrowingSurfaces surfaces(points.size());
-    if (!GrowSurfaces(surfaces, points, normals, control)) {
+    if (!GrowSurfaces(surfaces, points, normals, Known::Nothing, control)) {
         return false;
     }
     struct Bulge {
@@ -215,7 +233,7 @@ bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
 std::vector<uint8_t> FindOpposedNormals(std::span<const Vec3> points, std::span<const Vec3> normals,
                                         JobControl* control) {
     GrowingSurfaces surfaces(points.size());
-    if (!GrowSurfaces(surfaces, points, normals, control)) {
+    if (!GrowSurfaces(surfaces, points, normals, Known::MostSides, control)) {
         return {};
     }
     const int count = static_cast<int>(points.size());

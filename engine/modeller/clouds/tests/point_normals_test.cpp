@@ -58,3 +58,17 @@ TEST(PointNormals, TurnedPatchIsFound) {
     }
     EXPECT_EQ(FindOpposedNormals(egg.points, egg.normals), turned);
 }
+
+// The two sides of a leaf lie closer to each other than the points of a side.
+TEST(PointNormals, ThinPartsKeepTheirSides) {
+    constexpr float thickness = 0.02f;
+    SampledCloud leaf = SampleEgg(5000);
+    for (size_t i = 0; i < leaf.points.size(); i++) {
+        leaf.points[i].z *= thickness;
+        leaf.normals[i].x *= thickness;
+        leaf.normals[i].y *= thickness;
+        Vec3Normalize(leaf.normals[i]);
+    }
+    const std::vector<uint8_t> opposed = FindOpposedNormals(leaf.points, leaf.normals);
+    EXPECT_LT(std::ranges::count(opposed, 1), 5000 / 20);
+}
