@@ -2,7 +2,6 @@
 
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
-#include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
 
 namespace {
@@ -20,10 +19,10 @@ int StepIdOf(std::string_view line) {
 void NoteTypedLine(EditorProgram& program, const std::string& line, const Outcome& outcome) {
     TypedLines& typed = program.shares.Get<TypedLines>();
     typed.commandLineError = outcome.kind == OutcomeKind::Refused;
-    if (IsDone(outcome)) {
+    // Also one that found nothing to do: its user selects something and takes it again.
+    if (NamesOperation(line)) {
         typed.commandHistory.push_back(line);
         typed.commandHistoryCursor = static_cast<int>(typed.commandHistory.size()) - 1;
-        CurrentSession(program).workbench->primitiveStyle = 0;
     }
 }
 

@@ -10,7 +10,7 @@ struct EditorProgram;
 
 // The program's share.
 struct TypedLines {
-    std::vector<std::string> commandHistory; // those that worked, oldest first
+    std::vector<std::string> commandHistory; // those that name an operation, oldest first
     int commandHistoryCursor = -1;           // where Up and Down start from
     bool commandLineError = false;           // the last one failed
 };

@@ -76,7 +76,7 @@ TEST_F(CommandTest, AReplayTellsWhatItCouldNotDoAndCanBeUndone) {
     EXPECT_EQ(SavedBytes(), before);
 }
 
-TEST_F(CommandTest, TypedLinesThatWorkAreKept) {
+TEST_F(CommandTest, TypedLinesThatNameOperationsAreKept) {
     const TypedLines& typed = program.shares.Get<TypedLines>();
     ExecuteCommandLine(program, "ALIGNMZ");
     ExecuteCommandLine(program, "UNDO "); // only the bare word undoes
@@ -86,6 +86,17 @@ TEST_F(CommandTest, TypedLinesThatWorkAreKept) {
     ExecuteCommandLine(program, "UNDO");
     EXPECT_FALSE(typed.commandLineError);
     EXPECT_THAT(UndoStepIds(program), IsEmpty());
-    EXPECT_THAT(typed.commandHistory, ElementsAre("ALIGNMZ"));
+    ExecuteCommandLine(program, "ALIGNGROUND"); // the ball has no keys
+    EXPECT_TRUE(typed.commandLineError);
+    EXPECT_THAT(typed.commandHistory, ElementsAre("ALIGNMZ", "ALIGNGROUND"));
     EXPECT_EQ(TakeMessages(), "");
+}
+
+TEST_F(CommandTest, ATypedStyleHoldsForTheNextLines) {
+    constexpr int facesOfCube = 12;
+    for (const auto& [style, isBevelled] : {std::pair{"STYLE2", true}, {"STYLE1", false}}) {
+        ExecuteCommandLine(program, style);
+        ExecuteCommandLine(program, "ADD CUBE 2 2 2");
+        EXPECT_EQ(FaceCount(*Scene().worldObjects.back()) > facesOfCube, isBevelled) << style;
+    }
 }

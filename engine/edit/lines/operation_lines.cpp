@@ -87,7 +87,12 @@ Outcome ExecuteOperationCommand(Edit& edit, std::string_view line) {
     return RunUnwritten(edit, [&](Edit& unwritten) { return keyword->run(unwritten, call); });
 }
 
+bool NamesOperation(std::string_view line) {
+    return FindKeyword(StripLineControls(line)) != nullptr;
+}
+
 std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::string> lines) {
+    const ScopedValue style(edit.bench.primitiveStyle, 0); // the user's own comes back
     std::vector<std::string> refusals;
     for (const std::string& line : lines) {
         edit.answers.clear();
@@ -97,7 +102,6 @@ std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::stri
             refusals.push_back(line + ": " + outcome.message);
         }
     }
-    edit.bench.primitiveStyle = 0;
     return refusals;
 }
 

@@ -13,6 +13,8 @@
 // Runs the line and writes it into the journal. One that names no operation is refused.
 Outcome ExecuteOperationCommand(Edit& edit, std::string_view line);
 
+bool NamesOperation(std::string_view line);
+
 // Runs each line to its end, whatever becomes of the others. Returns the reasons of refusals.
 std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::string> lines);
 
