@@ -43,13 +43,14 @@ void TakeBackExtractedFiles(SceneProject& scene) {
 
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder) {
     int packed = 0;
-    for (const std::string_view name : QuotedNames(text)) {
+    for (const std::string_view quoted : QuotedNames(text)) {
+        const std::string name = Utf8OfScriptText(quoted);
         if (FileNameOfPath(name).empty() || FindPackedFile(scene, name) != nullptr) {
             continue;
         }
         const std::string path = ResolvePathInside(projectFolder, name);
         if (auto data = path.empty() ? std::nullopt : ReadWholeFile(path)) {
-            scene.packedFiles.push_back({Utf8OfScriptText(name), std::move(*data)});
+            scene.packedFiles.push_back({name, std::move(*data)});
             packed++;
         }
     }
