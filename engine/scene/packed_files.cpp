@@ -43,14 +43,14 @@ void TakeBackExtractedFiles(SceneProject& scene) {
 
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder) {
     int packed = 0;
-    for (const std::string_view quoted : QuotedNames(text)) {
-        const std::string name = Utf8OfScriptText(quoted);
+    for (const std::string_view name : QuotedNames(text)) {
         if (FileNameOfPath(name).empty() || FindPackedFile(scene, name) != nullptr) {
             continue;
         }
-        const std::string path = ResolvePathInside(projectFolder, name);
+        const std::string wanted = Utf8OfScriptText(name);
+        const std::string path = ResolvePathInside(projectFolder, wanted);
         if (auto data = path.empty() ? std::nullopt : ReadWholeFile(path)) {
-            scene.packedFiles.push_back({name, std::move(*data)});
+            scene.packedFiles.push_back({wanted, std::move(*data)});
             packed++;
         }
     }

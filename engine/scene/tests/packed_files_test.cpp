@@ -29,11 +29,17 @@ TEST(PackedFiles, OnlyThoseOfTheProject) {
     ASSERT_EQ(scene.packedFiles.size(), 1u);
     EXPECT_EQ(scene.packedFiles[0].data, (std::vector<uint8_t>{'a', 'b', 'c'}));
 
-    // Scripts are in the Western code page.
-    ASSERT_TRUE(SaveTextFile(folder + "/project/été.png", "abc"));
-    EXPECT_EQ(PackQuotedFiles(scene, "load(\"\xE9t\xE9.png\");", folder + "/project"), 1);
-    EXPECT_EQ(scene.packedFiles.back().path, "été.png");
-
     scene.packedFiles[0].path = "a.png"; // as it comes back from a stored project
     EXPECT_EQ(PackQuotedFiles(scene, script, folder + "/project"), 0);
+}
+
+// Scripts write names in the Western code page.
+TEST(PackedFiles, NamesWithAccents) {
+    const std::string folder = testing::TempDir() + "packed_accents_test";
+    ASSERT_TRUE(MakeFolder(folder));
+    ASSERT_TRUE(SaveTextFile(folder + "/caf\xC3\xA9.txt", "abc"));
+    SceneProject scene;
+    EXPECT_EQ(PackQuotedFiles(scene, "load(\"caf\xE9.txt\");", folder), 1);
+    EXPECT_NE(FindPackedFile(scene, "caf\xE9.txt"), nullptr);
+    EXPECT_NE(FindPackedFile(scene, "caf\xC3\xA9.txt"), nullptr);
 }
