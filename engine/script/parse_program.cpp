@@ -269,11 +269,14 @@ void ParseReturn(ScriptParser& parser, std::vector<ScriptStatement>& statements)
     AddStatement(parser, statements, std::move(statement));
 }
 
+bool IsResultType(std::string_view word) {
+    return word == "void" || word == "int" || word == "float" || word == "parallel";
+}
+
 // "int name(" inside a function: the brace that closes it is missing.
 bool IsFunctionHeader(const ScriptParser& parser) {
-    const std::string_view type = Current(parser).text;
-    return (type == "void" || type == "int" || type == "float" || type == "parallel") &&
-           Ahead(parser, 1).kind == ScriptTokenKind::Name && Ahead(parser, 2).text == "(";
+    return IsResultType(Current(parser).text) && Ahead(parser, 1).kind == ScriptTokenKind::Name &&
+           Ahead(parser, 2).text == "(";
 }
 
 void ParseActionStatement(ScriptParser& parser, std::vector<ScriptStatement>& statements) {
@@ -349,7 +352,8 @@ bool ParseStatement(ScriptParser& parser, std::vector<ScriptStatement>& statemen
 size_t FindFunctionName(const ScriptParser& parser) {
     size_t count = 0;
     while (Ahead(parser, count).kind == ScriptTokenKind::Name &&
-           (count < 2 || !Ahead(parser, count).startsLine)) {
+           (count < 2 || !Ahead(parser, count).startsLine ||
+            IsResultType(Ahead(parser, count - 1).text))) {
         count++;
     }
     return Ahead(parser, count).text == "(" && count > 0 ? parser.position + count - 1 : 0;

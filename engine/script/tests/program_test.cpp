@@ -8,7 +8,8 @@ TEST_F(ScriptProgramTest, ResetsVariables) {
     program = Compile(
         "int a = 5; float b = 2.5; int t[3] = {1, 2, 3}; int u[2]; string s = \"abc\"; vector v;\n"
         "int f() { int k[2] = {4, 5}; k[0]++; return k[0]; }\n"
-        "int change() { a = 9; b = 9; t[1] = 9; u[1] = 9; s[0] = 'x'; v.x = 9; return 0; }\n"
+        "static int\nchange() { a = 9; b = 9; t[1] = 9; u[1] = 9; s[0] = 'x'; v.x = 9; return 0; "
+        "}\n"
         "int sum() { return a + b * 2 + t[1] + u[1] + v.x + s[0]; }");
     ASSERT_NE(program, nullptr);
     const auto run = [&](const char* name) {
