@@ -47,9 +47,10 @@ int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view
         if (FileNameOfPath(name).empty() || FindPackedFile(scene, name) != nullptr) {
             continue;
         }
-        const std::string path = ResolvePathInside(projectFolder, name);
+        const std::string wanted = Utf8OfScriptText(name);
+        const std::string path = ResolvePathInside(projectFolder, wanted);
         if (auto data = path.empty() ? std::nullopt : ReadWholeFile(path)) {
-            scene.packedFiles.push_back({Utf8OfScriptText(name), std::move(*data)});
+            scene.packedFiles.push_back({wanted, std::move(*data)});
             packed++;
         }
     }

@@ -241,7 +241,7 @@ void MixInPrevious(const SurfaceBake& bake, const ChartView& view, std::span<con
     }
 }
 
-// False: nothing within reach has colours.
+// False: the chart covers pixels, but nothing within reach has colours for them.
 bool DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const SurfaceBake& bake,
                       float reach, SurfaceChart& chart) {
     const ChartView& view = chart.view;
@@ -283,8 +283,9 @@ bool DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const 
         MixInPrevious(bake, view, faces, chart.picture);
     }
     const bool hasColours = std::ranges::any_of(mask.texels, [](uint8_t texel) { return texel; });
+    const bool isEmpty = std::ranges::none_of(own.cells, &RasterCell::id);
     FillChartGaps(chart.picture, mask, -1);
-    return hasColours;
+    return hasColours || isEmpty;
 }
 
 // Unknown heights are those beside them, so that charts have no steps at their borders.

@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/render/batch_2d.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/clone_batches.h"
@@ -383,8 +384,8 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
         look.vsParams = clone.vsParams;
         look.psParams = clone.psParams;
         look.drawEnviroOn = clone.drawEnviroOn;
-        auto& stages = pass.device.selection.textureStages;
-        const ScopedValue kept(stages, stages); // scripts choose textures for their clone only
+        std::array<int, textureStageCount>& stages = pass.device.selection.textureStages;
+        const std::array<int, textureStageCount> before = stages;
         const bool isInFront = !ModeOf(clone).depthTest && pass.light == nullptr;
         if (isInFront) {
             SetRenderState(pass.device, renderDepth, depthOff);
@@ -392,6 +393,10 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
         isAnyDrawn |= DrawClone(drawing, scene, i, skeletons);
         if (isInFront) {
             SetPassStates(pass);
+        }
+        if (stages != before) { // scripts choose textures for their clone only
+            Flush2DBatch(pass.device);
+            stages = before;
         }
     }
     look = {};

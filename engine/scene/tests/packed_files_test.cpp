@@ -32,3 +32,14 @@ TEST(PackedFiles, OnlyThoseOfTheProject) {
     scene.packedFiles[0].path = "a.png"; // as it comes back from a stored project
     EXPECT_EQ(PackQuotedFiles(scene, script, folder + "/project"), 0);
 }
+
+// Scripts write names in the Western code page.
+TEST(PackedFiles, NamesWithAccents) {
+    const std::string folder = testing::TempDir() + "packed_accents_test";
+    ASSERT_TRUE(MakeFolder(folder));
+    ASSERT_TRUE(SaveTextFile(folder + "/caf\xC3\xA9.txt", "abc"));
+    SceneProject scene;
+    EXPECT_EQ(PackQuotedFiles(scene, "load(\"caf\xE9.txt\");", folder), 1);
+    EXPECT_NE(FindPackedFile(scene, "caf\xE9.txt"), nullptr);
+    EXPECT_NE(FindPackedFile(scene, "caf\xC3\xA9.txt"), nullptr);
+}

@@ -137,7 +137,7 @@ int32_t PackFile(ScriptCall& call) {
     if (!bytes) {
         return -1;
     }
-    CurrentScene(call).packedFiles.push_back({std::string(call.Text(0)), *bytes});
+    CurrentScene(call).packedFiles.push_back({Utf8OfScriptText(call.Text(0)), *bytes});
     call.session->project.hasChanges = true;
     return 1;
 }

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/render/batch_2d.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
@@ -246,6 +247,14 @@ TEST_F(CloneDraws, ScriptsChooseWhatIsDrawn) {
         SetTextureStage(device, 2, 7);
     };
     Draw();
+    MakeTexture(5, {0, 255, 0, 255});
+    script = [&] { // a queued quad keeps the texture that was chosen for it
+        SetCurrentTexture(device, 5);
+        DrawQuad2D(device, 0, 0, 64, 64, 0, 0, 1, 1, 1, 1, 1);
+        scene.currentCloneDraw = false;
+    };
+    Draw();
+    EXPECT_EQ(At(5, 5), (Pixel{0, 255, 0, 255}));
     script = [&] { scene.clones.clear(); };
     EXPECT_EQ(CountLit(Draw()), 0);
     EXPECT_EQ(scene.currentCloneIndex, -1);
