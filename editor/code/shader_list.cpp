@@ -8,7 +8,6 @@
 #include "editor/projects/effect_files.h"
 #include "editor/state/editor_program.h"
 #include "engine/scene/secondary_scene.h"
-#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -18,8 +17,7 @@ constexpr RgbColour chosenColour = {255, 255, 255}, sourceColour = {178, 143, 59
 constexpr RgbColour moreColour = {230, 204, 128}, black = {0, 0, 0};
 
 void AddShaders(ShaderList& list, std::string_view script, const std::string& source) {
-    for (const std::string& found : FindEffectFileNames(script)) {
-        const std::string name = Utf8OfScriptText(found);
+    for (const std::string& name : FindEffectFileNames(script)) {
         if (std::ranges::find(list.entries, name, &ShaderListEntry::name) == list.entries.end()) {
             list.entries.push_back({name, source});
         }

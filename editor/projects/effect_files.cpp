@@ -9,6 +9,7 @@
 #include "engine/scene/packed_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/session.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -116,7 +117,7 @@ std::vector<std::string> FindEffectFileNames(std::string_view script) {
         if (std::ranges::any_of(functions, [before](std::string_view function) {
                 return before.ends_with(function);
             })) {
-            names.emplace_back(script.substr(quote + 1, end - quote - 1));
+            names.push_back(Utf8OfScriptText(script.substr(quote + 1, end - quote - 1)));
         }
     }
     return names;

@@ -9,6 +9,7 @@
 #include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/ui/messages.h"
 
@@ -229,9 +230,10 @@ void CollectScriptFileNames(std::string_view script, const std::string& folder, 
             if (!isQuoted || piece->size() < 2) {
                 continue;
             }
-            const std::string path = ResolvePathInside(folder, *piece);
+            const std::string name = Utf8OfScriptText(*piece);
+            const std::string path = ResolvePathInside(folder, name);
             if (!path.empty() && FileExists(path)) {
-                names.push_back({number, std::string(*piece)});
+                names.push_back({number, name});
             }
         }
     }

@@ -21,12 +21,12 @@ int32_t MakeFolderInWorkFolder(ScriptCall& call) {
 }
 
 int32_t GetWorkFolder(ScriptCall& call) {
-    call.SetText(0, WorkFolder(call.session->project));
+    call.SetText(0, ScriptTextOfUtf8(WorkFolder(call.session->project)));
     return 0;
 }
 
 int32_t GetProgramFolder(ScriptCall& call) {
-    call.SetText(0, call.session->folders.program);
+    call.SetText(0, ScriptTextOfUtf8(call.session->folders.program));
     return 0;
 }
 
@@ -47,7 +47,7 @@ int32_t GetTemporaryFileName(ScriptCall& call) {
     if (!folder) {
         folder.emplace(call.session->folders.cache);
     }
-    call.SetText(0, folder->Path() + "/" + Utf8OfScriptText(call.Text(1)));
+    call.SetText(0, ScriptTextOfUtf8(folder->Path() + "/" + Utf8OfScriptText(call.Text(1))));
     return 0;
 }
 
@@ -64,7 +64,7 @@ int32_t ListFiles(ScriptCall& call) {
         if (!entry.isFolder && FileExtensionUpper(entry.name) == call.Text(0) && size > 0 &&
             count * size < names.size()) {
             const std::span<char> room = names.subspan(count++ * size);
-            PutText(room.first(std::min(size, room.size())), entry.name);
+            PutText(room.first(std::min(size, room.size())), ScriptTextOfUtf8(entry.name));
         }
     }
     return static_cast<int32_t>(count);

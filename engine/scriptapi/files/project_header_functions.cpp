@@ -30,7 +30,7 @@ int32_t LoadHeader(ScriptCall& call) {
     if (!summary) {
         return 0;
     }
-    PutText(NamedText(call, 2), summary->scene->description);
+    PutText(NamedText(call, 2), ScriptTextOfUtf8(summary->scene->description));
     *image = ThumbnailOf(*summary->scene);
     return 1;
 }

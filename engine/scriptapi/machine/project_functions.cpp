@@ -15,8 +15,9 @@ struct ProjectRequests {
 };
 
 void StartRequests(Session& session) {
-    RunShare<ProjectRequests>(session) = {.currentName = ProjectName(session.project),
-                                          .previousName = session.project.previousName};
+    RunShare<ProjectRequests>(session) = {
+        .currentName = ScriptTextOfUtf8(ProjectName(session.project)),
+        .previousName = ScriptTextOfUtf8(session.project.previousName)};
 }
 
 int32_t SetRequestHandler(ScriptCall& call) {
@@ -40,7 +41,7 @@ int32_t IsRequested(ScriptCall& call) {
 }
 
 int32_t GetName(ScriptCall& call) {
-    call.SetText(0, ProjectName(call.session->project));
+    call.SetText(0, ScriptTextOfUtf8(ProjectName(call.session->project)));
     return 0;
 }
 

@@ -47,7 +47,7 @@ int32_t GetPath(ScriptCall& call) {
     if (control == nullptr) {
         return -1;
     }
-    call.SetText(2, control->*text);
+    call.SetText(2, ScriptTextOfUtf8(control->*text));
     return 0;
 }
 
@@ -65,7 +65,7 @@ int32_t GetSelectedFile(ScriptCall& call) {
     if (name == nullptr) {
         return -1;
     }
-    call.SetText(3, JoinPath(control->folder, *name));
+    call.SetText(3, ScriptTextOfUtf8(JoinPath(control->folder, *name)));
     return 0;
 }
 
