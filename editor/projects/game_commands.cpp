@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/projects/scene_tabs.h"
+#include "engine/animation/skeleton.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
@@ -45,7 +46,7 @@ void PlayFrame(EditorProgram& program, Session& session) {
     // The panels of bones follow the sequence that a script plays.
     if (const int key = std::exchange(RunShare<ScreenTextSlots>(session).playedBonesKey, -1);
         key >= 0) {
-        session.editor->modes.bonesKey = key;
+        session.editor->modes.bonesKey = std::min(key, boneKeyCount - 1);
     }
 }
 

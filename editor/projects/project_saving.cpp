@@ -9,6 +9,7 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
+#include "editor/state/editor_camera.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
 #include "editor/viewport/view_guides.h"
@@ -18,6 +19,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
 #include "platform/files/files.h"
@@ -271,6 +273,9 @@ std::vector<uint8_t> CaptureViewThumbnail(EditorProgram& program) {
     }
     const ScopedValue withoutTexts(ViewOf(program).isCapturing, true);
     BeginFrame(device);
+    UpdateFrameCamera(program); // the last frame may have been a game's
+    ClearTarget(device, 0, 0, 0, 1);
+    device.farPlane = farPlaneOfViews;
     SetEditorView(program);
     DrawBackgroundPicture(program);
     DrawGroundGrid(program);

@@ -194,6 +194,17 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_FALSE(Scene().thumbnailPng.empty());
 }
 
+TEST_F(ProjectOpeningTest, ThumbnailsHaveNothingOfTheLastFrame) {
+    ASSERT_TRUE(Show(MakeProject({"table"})));
+    const auto capture = [this](float distance) {
+        Scene().orbitAngles = {100, -200, distance};
+        return CaptureViewThumbnail(program);
+    };
+    const std::vector<uint8_t> far = capture(30);
+    EXPECT_NE(capture(4), far);
+    EXPECT_EQ(capture(30), far);
+}
+
 TEST_F(ProjectOpeningTest, BakedLightIsSavedUntilAMergeEndsIt) {
     const std::string path = JoinPath(cache.Path(), "baked.ovq");
     Project project = MakeProject({});
