@@ -1,6 +1,7 @@
 #include "editor/projects/scene_tab_bar.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -157,7 +158,8 @@ void RunSceneTabBar(EditorProgram& program) {
 void SlideSceneTabs(EditorProgram& program, int step) {
     const int count = static_cast<int>(program.tabs.tabs.size());
     const int next = (program.tabs.current + step + count) % count;
-    if (program.workerDone && program.opening == nullptr &&
+    const bool isDragging = program.input.mouseButtons != std::array<bool, 3>{};
+    if (!isDragging && program.workerDone && program.opening == nullptr &&
         !IsBorrowed(*program.tabs.tabs[next], CurrentTab(program))) {
         Show(program, next);
     }

@@ -40,7 +40,8 @@ void AdvanceSceneTabBar(EditorProgram& program);
 // And behind it, with the full viewport: draws the bar, and takes a click on it.
 void RunSceneTabBar(EditorProgram& program);
 
-// Shows the next tab (1) or the previous one (-1), as a click on it does.
+// Shows the next tab (1) or the previous one (-1), as a click on it does. Nothing happens
+// while a mouse button is held: a tool's drag belongs to the scene it began in.
 void SlideSceneTabs(EditorProgram& program, int step);
 
 // Commands. Both do nothing while a game runs.

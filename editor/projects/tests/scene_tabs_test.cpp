@@ -69,6 +69,18 @@ TEST_F(SceneTabsTest, EachHasItsOwnTexturesAndLights) {
     SetLightmapTileSize(16);
 }
 
+TEST_F(SceneTabsTest, KeysLeaveADragItsScene) {
+    program.input.mouseButtons[leftButton] = true;
+    SlideSceneTabs(program, 1);
+    EXPECT_EQ(ShownTitle(), "a.ovq");
+    program.input.mouseButtons[leftButton] = false;
+    SlideSceneTabs(program, 1);
+    EXPECT_EQ(ShownTitle(), "b.ovq");
+    SlideSceneTabs(program, -1);
+    SlideSceneTabs(program, -1);
+    EXPECT_EQ(ShownTitle(), "c.ovq");
+}
+
 TEST_F(SceneTabsTest, ClosingShowsTheOneBefore) {
     program.device.lightCount = 7;
     ShowSceneTab(program, 2);
