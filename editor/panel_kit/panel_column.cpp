@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "editor/panel_kit/gliding.h"
 #include "editor/panel_kit/panel_dispatch.h"
 #include "editor/panel_kit/panel_drawing.h"
 #include "editor/state/editor_program.h"
@@ -92,13 +93,6 @@ void UseRightButton(EditorProgram& program, PanelColumn& column, bool isOver) {
     }
 }
 
-void Glide(PanelColumn& column, float frames) {
-    constexpr float damping = 0.9f, slowest = 0.1f;
-    const float kept = std::pow(damping, frames);
-    column.panelScrollY += column.panelScrollSpeed * (1 - kept) / (1 - damping);
-    column.panelScrollSpeed *= std::abs(column.panelScrollSpeed * kept) < slowest ? 0 : kept;
-}
-
 // The first title bar comes no lower than its place, and the end of the last panel stays in sight.
 std::vector<PanelLayout> LayOutWithinLimits(EditorProgram& program, PanelColumn& column,
                                             const PanelMetrics& metrics) {
@@ -175,7 +169,7 @@ void RunColumn(EditorProgram& program, const PanelConditions& conditions) {
         UseWheel(program, column);
     }
     UseRightButton(program, column, isOver);
-    Glide(column, frames);
+    column.panelScrollY += Glide(column.panelScrollSpeed, 0.9f, frames);
 
     PanelList& panels = Panels(program);
     const size_t count = PrepareShownPanels(program, column);

@@ -4,14 +4,15 @@
 #include <cmath>
 #include <utility>
 
+#include "editor/panel_kit/gliding.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/chosen_texture.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/render/batch_2d.h"
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_record.h"
-#include "engine/scene/secondary_scene.h"
 #include "engine/session/open_project.h"
 #include "platform/basics/joined_text.h"
 
@@ -125,7 +126,7 @@ void DescribeCell(Canvas& canvas, const SceneRecord& scene, const GalleryCell& c
 struct GallerySection {
     const SceneRecord* scene = nullptr;
     std::string name;
-    std::shared_ptr<TextureManager> textures; // null: the device has them already
+    const SecondaryScene* secondary = nullptr; // null: the main scene
     GalleryLayout pictures;
 };
 
@@ -138,7 +139,7 @@ std::vector<GallerySection> SectionsOf(const Session& session, float viewWidth, 
         if (secondary != nullptr && secondary->scene != nullptr) {
             sections.push_back({.scene = secondary->scene.get(),
                                 .name = secondary->path,
-                                .textures = secondary->textureTable});
+                                .secondary = secondary.get()});
         }
     }
     for (GallerySection& section : sections) {
@@ -153,15 +154,11 @@ void DrawSection(EditorProgram& program, Canvas& canvas, const GallerySection& s
     const EditorInput& input = program.input;
     const SceneRecord& scene = *section.scene;
     const TextStyle style = PanelTextStyle(CurrentPanelMetrics(program));
-    const std::shared_ptr<TextureManager> ownTextures = program.device.textures;
-    const auto use = [&](const std::shared_ptr<TextureManager>& textures) {
-        if (section.textures != nullptr) {
-            Flush2DBatch(program.device);
-            SetTextureTable(program.device, textures);
-        }
-    };
     std::optional<GalleryCell> hovered;
-    use(section.textures);
+    std::optional<SceneTablesScope> tables;
+    if (section.secondary != nullptr) {
+        tables.emplace(program.device, *section.secondary);
+    }
     for (GalleryCell cell : section.pictures.cells) {
         cell.box.y += title.y + title.height + gap;
         const bool isHovered =
@@ -170,10 +167,10 @@ void DrawSection(EditorProgram& program, Canvas& canvas, const GallerySection& s
         DrawPicture(program, scene, cell, isHovered);
         hovered = isHovered ? cell : hovered;
     }
-    use(ownTextures);
+    tables.reset();
     if (hovered) {
         DescribeCell(canvas, scene, *hovered, style);
-        if (section.textures == nullptr) {
+        if (section.secondary == nullptr) {
             ChosenTexture(program) = hovered->slot;
         }
     }
@@ -186,15 +183,12 @@ void DrawSection(EditorProgram& program, Canvas& canvas, const GallerySection& s
 }
 
 void Scroll(EditorProgram& program, TextureGallery& gallery, float most) {
-    constexpr float speedOfNotch = 10, slowing = 0.95f, rest = 0.1f;
+    constexpr float speedOfNotch = 10, keptSpeed = 0.95f;
     gallery.speed += speedOfNotch * std::exchange(program.input.wheelStep, 0.0f);
-    const float frames = std::clamp(program.input.frameStepFactor, 0.0f, 4.0f);
-    gallery.scroll = std::clamp(gallery.scroll + gallery.speed * frames, 0.0f, most);
-    gallery.speed *= std::pow(slowing, frames);
-    if (std::abs(gallery.speed) > rest) {
+    const float way = Glide(gallery.speed, keptSpeed, program.input.frameStepFactor);
+    gallery.scroll = std::clamp(gallery.scroll + way, 0.0f, most);
+    if (gallery.speed != 0) {
         RequestFrame(program);
-    } else {
-        gallery.speed = 0;
     }
 }
 

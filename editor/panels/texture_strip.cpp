@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/dialogs/texture_dialogs.h"
+#include "editor/panel_kit/gliding.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/chosen_texture.h"
 #include "editor/state/editor_program.h"
@@ -159,7 +160,7 @@ void DrawTextureStrip(EditorProgram& program) {
 }
 
 void ScrollTextureStrip(EditorProgram& program) {
-    constexpr float speedOfNotch = -15, speedOfPixel = 0.5f, slowing = 0.9f, rest = 0.1f;
+    constexpr float speedOfNotch = -15, speedOfPixel = 0.5f, keptSpeed = 0.9f;
     if (!program.layout.textureStripShown || !program.workerDone) {
         return;
     }
@@ -180,15 +181,11 @@ void ScrollTextureStrip(EditorProgram& program) {
         const int step = (take(Key::Left) - take(Key::Right)) * (program.layout.viewportWidth / 3);
         strip.textureStripOffset += static_cast<float>(step);
     }
-    const float frames = std::clamp(input.frameStepFactor, 0.0f, 4.0f);
-    strip.textureStripOffset += strip.textureStripVelocity * frames;
-    strip.textureStripVelocity *= std::pow(slowing, frames);
+    strip.textureStripOffset += Glide(strip.textureStripVelocity, keptSpeed, input.frameStepFactor);
     if (strip.textureStripOffset > 0) {
         strip.textureStripOffset = strip.textureStripVelocity = 0;
     }
-    if (std::abs(strip.textureStripVelocity) > rest) {
+    if (strip.textureStripVelocity != 0) {
         RequestFrame(program);
-    } else {
-        strip.textureStripVelocity = 0;
     }
 }

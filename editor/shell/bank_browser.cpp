@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "editor/history/run_edit.h"
+#include "editor/panel_kit/gliding.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/item_tables.h"
 #include "editor/panels/panel_buttons.h"
@@ -165,7 +166,7 @@ int StripSide(const BrowserMouse& mouse, const PixelBox& box, float cell) {
 // The strips at its ends push it while the button is held, and so does the wheel.
 void SlideRow(EditorProgram& program, CellRow& row, const PixelBox& box, float cell, size_t count,
               const BrowserMouse& mouse) {
-    constexpr float push = 5, wheelPush = 10, friction = 0.9f, slowest = 0.05f;
+    constexpr float push = 5, wheelPush = 10, keptSpeed = 0.9f;
     const float gap = cell / 16;
     const float most = std::max(static_cast<float>(count) * (cell + gap) - gap - box.width, 0.0f);
     if (IsOver(mouse, box)) {
@@ -175,9 +176,9 @@ void SlideRow(EditorProgram& program, CellRow& row, const PixelBox& box, float c
                          program.input.frameStepFactor;
         }
     }
-    const float wanted = row.offset + row.speed * program.input.frameStepFactor;
+    const float wanted = row.offset + Glide(row.speed, keptSpeed, program.input.frameStepFactor);
     row.offset = std::clamp(wanted, 0.0f, most);
-    row.speed = row.offset == wanted && std::abs(row.speed) > slowest ? row.speed * friction : 0;
+    row.speed = row.offset == wanted ? row.speed : 0;
 }
 
 // Only whole cells are shown.
