@@ -244,7 +244,7 @@ DialogFlow Accept(std::shared_ptr<FileBrowser> browser, std::vector<std::string>
     if (paths.empty() || (browser->question.accepts && !browser->question.accepts(answer))) {
         co_return;
     }
-    if (browser->question.choice == FileChoice::Save && FileExists(paths.front())) {
+    if (browser->question.choice == FileChoice::Save) {
         if (!co_await AskToOverwrite(paths.front())) {
             co_return;
         }
@@ -470,12 +470,17 @@ Awaited<bool> AskToOverwrite(const std::string& path) {
 
 Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths) {
     constexpr size_t mostNames = 8;
-    std::string text = "Are you sure you want overwrite the specified file ?";
-    for (size_t i = 0; i < std::min(paths.size(), mostNames); i++) {
-        text += "\n" + FileNameOfPath(paths[i]);
+    std::vector<std::string> lost;
+    std::ranges::copy_if(paths, std::back_inserter(lost), FileExists);
+    if (lost.empty()) {
+        return Awaited<bool>([](const auto& answered) { answered(true); });
     }
-    if (paths.size() > mostNames) {
-        text += "\nand " + std::to_string(paths.size() - mostNames) + " more";
+    std::string text = "Are you sure you want overwrite the specified file ?";
+    for (size_t i = 0; i < std::min(lost.size(), mostNames); i++) {
+        text += "\n" + FileNameOfPath(lost[i]);
+    }
+    if (lost.size() > mostNames) {
+        text += "\nand " + std::to_string(lost.size() - mostNames) + " more";
     }
     return AskQuestion("Overwrite ?", text);
 }

@@ -65,6 +65,6 @@ void AskForFile(const FileQuestion& question,
 // Answers the open browser in the user's place; no paths forget it. For tests. False: none is open.
 bool AnswerFileQuestion(const std::vector<std::string>& paths);
 
-// The question "Overwrite ?", for files that are written beside the chosen one.
+// The question "Overwrite ?" about those that exist. True at once: there are none.
 Awaited<bool> AskToOverwrite(const std::string& path);
 Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths);

@@ -74,12 +74,8 @@ DialogFlow DumpFiles(EditorProgram& program) {
     for (const PackedFile& file : files) {
         paths.push_back(ResolvePathInside(folder, FileNameOfPath(file.path)));
     }
-    std::vector<std::string> lost;
-    std::ranges::copy_if(paths, std::back_inserter(lost), FileExists);
-    if (!lost.empty()) {
-        if (!co_await AskToOverwrite(lost)) {
-            co_return;
-        }
+    if (!co_await AskToOverwrite(paths)) {
+        co_return;
     }
     int written = 0;
     std::string failed;

@@ -56,10 +56,8 @@ DialogFlow AskAndSave(EditorProgram& program, std::string typedPath, std::vector
     const std::string folder = FolderOfPath(typedPath);
     std::vector<std::string> lost = FilesLostBySaving(folder, files);
     std::erase(lost, typedPath);
-    if (!lost.empty()) {
-        if (!co_await AskToOverwrite(lost)) {
-            co_return;
-        }
+    if (!co_await AskToOverwrite(lost)) {
+        co_return;
     }
     const Outcome outcome = SaveExportedFiles(folder, files);
     if (IsDone(outcome)) {

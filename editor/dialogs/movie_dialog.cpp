@@ -89,7 +89,7 @@ DialogFlow GenerateMovieDialog(EditorProgram& program, int id) {
         ShowMessageText(program, "\"" + name + "\" can't be written in " + folder + ".");
         co_return;
     }
-    if (!FileExists(path) || co_await AskToOverwrite(path)) {
+    if (co_await AskToOverwrite(path)) {
         RunEdit(program, id, [path, pictures = images.paths](Edit& edit) {
             return SaveMovie(edit, path, pictures);
         });
