@@ -4,7 +4,6 @@
 #include <array>
 
 #include "engine/edit/files/outer_meshes.h"
-#include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mapping.h"
@@ -175,21 +174,13 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
     source->changed = true;
     const auto build = [source, withHeights](RemeshWork& work) {
         ClearMeshSelection(work.copy);
-        std::unique_ptr<Object3D> target = Welded(work.copy);
-        if (target != nullptr && work.isInsideOut) {
-            TurnFacesRound(*target);
-        }
-        Remeshed result = WithTexture(std::move(target),
-                                      {.source = source.get(),
-                                       .fromPoints = source->faces.empty(),
-                                       .withHeights = withHeights},
-                                      work);
-        if (result.mesh != nullptr && work.isInsideOut) {
-            TurnFacesRound(*result.mesh);
-        }
-        return result;
+        return WithTexture(Welded(work.copy),
+                           {.source = source.get(),
+                            .fromPoints = source->faces.empty(),
+                            .withHeights = withHeights},
+                           work);
     };
-    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE"});
+    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE", .looksOutward = true});
 }
 
 Outcome TextureFromAddedObjects(Edit& edit) {
@@ -198,18 +189,11 @@ Outcome TextureFromAddedObjects(Edit& edit) {
         return NothingToDo();
     }
     const auto build = [](RemeshWork& work) {
-        std::unique_ptr<Object3D> target = DuplicateObject3D(work.copy);
-        if (work.isInsideOut) {
-            TurnFacesRound(*target);
-        }
-        Remeshed result =
-            WithTexture(std::move(target), {.takenPictures = Pointers(work.quads)}, work);
-        if (result.mesh != nullptr && work.isInsideOut) {
-            TurnFacesRound(*result.mesh);
-        }
-        return result;
+        return WithTexture(DuplicateObject3D(work.copy), {.takenPictures = Pointers(work.quads)},
+                           work);
     };
-    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE", .withQuads = true});
+    return RemeshTexturedLater(edit, *object, build,
+                               {.tip = "RE-MODELIZE", .withQuads = true, .looksOutward = true});
 }
 
 Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
@@ -218,19 +202,13 @@ Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
         return NothingToDo();
     }
     const auto build = [options](RemeshWork& work) {
-        if (work.isInsideOut && !work.copy.faces.empty()) {
-            TurnFacesRound(work.copy); // the normals of bare clouds point out already
-        }
         TextureTransfer transfer = {.source = &work.copy, .fromPoints = true};
         transfer.takenPictures = Pointers(work.quads);
-        Remeshed result =
-            WithTexture(RemeshByVolume(work.copy, options.quality, &work.control), transfer, work);
-        if (result.mesh != nullptr && work.isInsideOut) {
-            TurnFacesRound(*result.mesh);
-        }
-        return result;
+        return WithTexture(RemeshByVolume(work.copy, options.quality, &work.control), transfer,
+                           work);
     };
-    return RemeshTexturedLater(
-        edit, target[0], build,
-        {.tip = "MODELIZE POINT CLOUD", .withQuads = options.fromAddedObjects});
+    return RemeshTexturedLater(edit, target[0], build,
+                               {.tip = "MODELIZE POINT CLOUD",
+                                .withQuads = options.fromAddedObjects,
+                                .looksOutward = true});
 }

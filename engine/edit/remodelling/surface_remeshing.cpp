@@ -1,6 +1,5 @@
 #include "engine/edit/remodelling/surface_remeshing.h"
 
-#include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/mapping/map_transfer.h"
@@ -73,9 +72,6 @@ OwnColours BakeOwnColours(const Object3D& mesh, int texture) {
 }
 
 Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
-    if (work.isInsideOut && !work.copy.faces.empty()) {
-        TurnFacesRound(work.copy); // the normals of bare clouds point out already
-    }
     Remeshed result;
     result.mesh = ReconstructPointCloudSurface(
         work.copy, {options.cells, options.growth, options.trustsNormals, &work.control});
@@ -98,9 +94,6 @@ Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
         transfer.previous = own.mesh.get();
         transfer.previousPicture = own.mesh != nullptr ? &own.picture : nullptr;
         TransferTextures(result, transfer, work.texture);
-    }
-    if (work.isInsideOut) {
-        InvertFaceOrientationAndNormals(*result.mesh);
     }
     if (options.isDoubleSided) {
         MakeDoubleSided(*result.mesh);
@@ -140,7 +133,8 @@ Outcome RemodelizeByBallPivoting(Edit& edit, const PivotOptions& given) {
         RemoveInvalidGeometry(work.copy);
         return MeshCloud(work, options);
     };
-    return RemeshTexturedLater(edit, target[0], remesh, {.tip = "RE-MODELIZE BALL PIVOTING"});
+    return RemeshTexturedLater(edit, target[0], remesh,
+                               {.tip = "RE-MODELIZE BALL PIVOTING", .looksOutward = true});
 }
 
 Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
@@ -159,7 +153,7 @@ Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
                                      : "MODELIZE POINT CLOUD BALL PIVOTING";
     return RemeshTexturedLater(edit, target[0],
                                [options](RemeshWork& work) { return MeshCloud(work, options); },
-                               {.tip = tip, .withQuads = fromPictures});
+                               {.tip = tip, .withQuads = fromPictures, .looksOutward = true});
 }
 
 Outcome ComposeTexture(Edit& edit) {

@@ -95,13 +95,21 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         data.quads = CopyAddedObjects(scene, object);
     }
     const bool isInsideOut = IsStoredInsideOut(scene, object);
-    const auto compute = [remesh, texture, isInsideOut](RemeshData& data, JobControl& control) {
+    const bool turns = isInsideOut && options.looksOutward;
+    const auto compute = [remesh, texture, isInsideOut, turns](RemeshData& data,
+                                                               JobControl& control) {
         const auto pictureOf = [textures = data.textures](int number) {
             return textures->Picture(number);
         };
+        if (turns && !data.copy->faces.empty()) {
+            TurnFacesRound(*data.copy); // the normals of bare clouds point out already
+        }
         RemeshWork work = {*data.copy,           std::move(data.quads), pictureOf,
-                           texture.value_or(-1), isInsideOut,           control};
+                           texture.value_or(-1), isInsideOut && !turns, control};
         data.result = remesh(work);
+        if (turns && data.result.mesh != nullptr) {
+            TurnFacesRound(*data.result.mesh);
+        }
     };
     const auto place = [object, texture, tip = options.tip](Edit& later, RemeshData& data) {
         Remeshed& result = data.result;

@@ -24,6 +24,8 @@ struct RemeshOptions {
     std::string tip;
     bool needsTexture = true; // refused when all numbers are used
     bool withQuads = false;   // copies of the added objects, in the space of the object
+    // The work gets and makes faces that look out of the body, however the object is stored.
+    bool looksOutward = false;
 };
 
 // The vertices of a mesh with a skeleton follow the bones of those that were nearest before.
