@@ -79,10 +79,7 @@ Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
     switch (options.look) {
         case VoxelLook::Texture:
             return WithTexture(std::move(surface),
-                               {.source = &work.copy,
-                                .withHeights = options.withHeights,
-                                .isInsideOut = work.isInsideOut},
-                               work);
+                               {.source = &work.copy, .withHeights = options.withHeights}, work);
         case VoxelLook::Map:
             for (ObjectFace& face : surface->faces) {
                 face.nt = work.copy.faces[0].nt;
@@ -127,10 +124,7 @@ Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {
         return reduced == nullptr || IsCancelled(&work.control)
                    ? Remeshed()
                    : WithTexture(Welded(*reduced),
-                                 {.source = &work.copy,
-                                  .withHeights = options.withHeights,
-                                  .isInsideOut = work.isInsideOut},
-                                 work);
+                                 {.source = &work.copy, .withHeights = options.withHeights}, work);
     };
     return RemeshTexturedLater(edit, *object, reduce, {.tip = "RE-MODELIZE REDUCE"});
 }
@@ -180,7 +174,7 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
                             .withHeights = withHeights},
                            work);
     };
-    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE", .looksOutward = true});
+    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE"});
 }
 
 Outcome TextureFromAddedObjects(Edit& edit) {
@@ -192,8 +186,7 @@ Outcome TextureFromAddedObjects(Edit& edit) {
         return WithTexture(DuplicateObject3D(work.copy), {.takenPictures = Pointers(work.quads)},
                            work);
     };
-    return RemeshTexturedLater(edit, *object, build,
-                               {.tip = "RE-MODELIZE", .withQuads = true, .looksOutward = true});
+    return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE", .withQuads = true});
 }
 
 Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
@@ -207,8 +200,7 @@ Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
         return WithTexture(RemeshByVolume(work.copy, options.quality, &work.control), transfer,
                            work);
     };
-    return RemeshTexturedLater(edit, target[0], build,
-                               {.tip = "MODELIZE POINT CLOUD",
-                                .withQuads = options.fromAddedObjects,
-                                .looksOutward = true});
+    return RemeshTexturedLater(
+        edit, target[0], build,
+        {.tip = "MODELIZE POINT CLOUD", .withQuads = options.fromAddedObjects});
 }

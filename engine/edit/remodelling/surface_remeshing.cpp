@@ -52,7 +52,6 @@ Remeshed RemeshByDelaunay(RemeshWork& work, const DelaunayOptions& options) {
                          {.source = &work.copy,
                           .pictureOf = work.pictureOf,
                           .withHeights = options.withHeights,
-                          .isInsideOut = work.isInsideOut,
                           .control = &work.control},
                          work.texture);
     }
@@ -133,8 +132,7 @@ Outcome RemodelizeByBallPivoting(Edit& edit, const PivotOptions& given) {
         RemoveInvalidGeometry(work.copy);
         return MeshCloud(work, options);
     };
-    return RemeshTexturedLater(edit, target[0], remesh,
-                               {.tip = "RE-MODELIZE BALL PIVOTING", .looksOutward = true});
+    return RemeshTexturedLater(edit, target[0], remesh, {.tip = "RE-MODELIZE BALL PIVOTING"});
 }
 
 Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
@@ -153,7 +151,7 @@ Outcome MeshPointCloud(Edit& edit, const CloudMeshOptions& options) {
                                      : "MODELIZE POINT CLOUD BALL PIVOTING";
     return RemeshTexturedLater(edit, target[0],
                                [options](RemeshWork& work) { return MeshCloud(work, options); },
-                               {.tip = tip, .withQuads = fromPictures, .looksOutward = true});
+                               {.tip = tip, .withQuads = fromPictures});
 }
 
 Outcome ComposeTexture(Edit& edit) {

@@ -95,19 +95,17 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         data.quads = CopyAddedObjects(scene, object);
     }
     const bool isInsideOut = IsStoredInsideOut(scene, object);
-    const bool turns = isInsideOut && options.looksOutward;
-    const auto compute = [remesh, texture, isInsideOut, turns](RemeshData& data,
-                                                               JobControl& control) {
+    const auto compute = [remesh, texture, isInsideOut](RemeshData& data, JobControl& control) {
         const auto pictureOf = [textures = data.textures](int number) {
             return textures->Picture(number);
         };
-        if (turns && !data.copy->faces.empty()) {
+        if (isInsideOut && !data.copy->faces.empty()) {
             TurnFacesRound(*data.copy); // the normals of bare clouds point out already
         }
-        RemeshWork work = {*data.copy,           std::move(data.quads), pictureOf,
-                           texture.value_or(-1), isInsideOut && !turns, control};
+        RemeshWork work = {*data.copy, std::move(data.quads), pictureOf, texture.value_or(-1),
+                           control};
         data.result = remesh(work);
-        if (turns && data.result.mesh != nullptr) {
+        if (isInsideOut && data.result.mesh != nullptr) {
             TurnFacesRound(*data.result.mesh);
         }
     };
