@@ -31,10 +31,6 @@ struct ModuleWindows {
     int openMenu = -1; // that was shown at the pointer last
 };
 
-std::string Utf8Of(std::string_view text) {
-    return IsUtf8(text) ? std::string(text) : Utf8FromWindows1252(text);
-}
-
 // ---- Opening
 
 // Scripts place their widgets for letters of 6 x 13 pixels. No screen shows windows that are larger
@@ -136,7 +132,7 @@ void ShowFiles(Dialog& window, const DialogItem& item, int index) {
     }
     window.SetItems(firstControl + index, items);
     window.SetText(firstNameField + index, control.chosenPath);
-    window.SetText(firstCaption + index, Utf8Of(item.text));
+    window.SetText(firstCaption + index, Utf8OfScriptText(item.text));
 }
 
 void ShowItem(Dialog& window, const DialogItem& item, int index) {
@@ -146,7 +142,7 @@ void ShowItem(Dialog& window, const DialogItem& item, int index) {
     } else if (const auto* list = std::get_if<ListBox>(&item.own)) {
         std::vector<ListItem> items;
         for (const std::string& text : list->items) {
-            items.push_back({.text = Utf8Of(text)});
+            items.push_back({.text = Utf8OfScriptText(text)});
         }
         window.SetItems(id, items);
         window.Select(id, list->selectedIndex);
@@ -157,7 +153,7 @@ void ShowItem(Dialog& window, const DialogItem& item, int index) {
     } else if (item.kind == ItemKind::Slider) {
         window.SetValue(id, item.value);
     } else {
-        window.SetText(id, Utf8Of(item.text));
+        window.SetText(id, Utf8OfScriptText(item.text));
         window.SetChecked(id, item.value == 1);
     }
 }
@@ -257,7 +253,7 @@ void OpenModuleWindow(EditorProgram& program, Session& session, int place, bwDia
         RequestFrame(program);
     };
     const DialogPlace size = PlaceOf({0, 0, dialog.baseBox.w, dialog.baseBox.h});
-    const std::string title = Utf8Of(dialog.text);
+    const std::string title = Utf8OfScriptText(dialog.text);
     std::shared_ptr<Dialog> window =
         OpenDialog({.title = title,
                     .controls = controls,
@@ -281,7 +277,7 @@ void ShowModuleMenu(EditorProgram& program, Toolkit& toolkit) {
         FlattenScriptMenu(toolkit, *toolkit.scriptMenus[menu]);
     std::vector<std::string> texts;
     for (const FlatMenuEntry& entry : entries) {
-        texts.push_back(Utf8Of(entry.text));
+        texts.push_back(Utf8OfScriptText(entry.text));
     }
     std::vector<MenuItem> items;
     int level = 0;
