@@ -160,6 +160,7 @@ void DrawTextureStrip(EditorProgram& program) {
 
 void ScrollTextureStrip(EditorProgram& program) {
     constexpr float speedOfNotch = -15, speedOfPixel = 0.5f, slowing = 0.9f, rest = 0.1f;
+    constexpr float tremblePoints = 3;
     if (!program.layout.textureStripShown || !program.workerDone) {
         return;
     }
@@ -168,9 +169,7 @@ void ScrollTextureStrip(EditorProgram& program) {
     const int moved = input.mouseX - std::exchange(strip.pointerX, input.mouseX);
     if (input.cursorRegion == CursorRegion::TextureStrip) {
         strip.textureStripVelocity += speedOfNotch * std::exchange(input.wheelStep, 0.0f);
-        if (input.pressed[rightButton]) {
-            strip.draggedPixels = 0;
-        } else if (input.mouseButtons[rightButton]) {
+        if (input.mouseButtons[rightButton] && !input.pressed[rightButton]) {
             strip.draggedPixels += std::abs(moved);
             strip.textureStripVelocity += speedOfPixel * static_cast<float>(moved);
         }
@@ -179,6 +178,12 @@ void ScrollTextureStrip(EditorProgram& program) {
         };
         const int step = (take(Key::Left) - take(Key::Right)) * (program.layout.viewportWidth / 3);
         strip.textureStripOffset += static_cast<float>(step);
+    }
+    // Its release opens the context menu only after a click.
+    if (!input.mouseButtons[rightButton] &&
+        static_cast<float>(std::exchange(strip.draggedPixels, 0)) >
+            tremblePoints * program.layout.pixelsPerPoint) {
+        input.released[rightButton] = false;
     }
     const float frames = std::clamp(input.frameStepFactor, 0.0f, 4.0f);
     strip.textureStripOffset += strip.textureStripVelocity * frames;
