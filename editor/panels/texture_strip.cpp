@@ -161,6 +161,7 @@ void DrawTextureStrip(EditorProgram& program) {
 
 void ScrollTextureStrip(EditorProgram& program) {
     constexpr float speedOfNotch = -15, speedOfPixel = 0.5f, keptSpeed = 0.9f;
+    constexpr float tremblePoints = 3;
     if (!program.layout.textureStripShown || !program.workerDone) {
         return;
     }
@@ -169,9 +170,7 @@ void ScrollTextureStrip(EditorProgram& program) {
     const int moved = input.mouseX - std::exchange(strip.pointerX, input.mouseX);
     if (input.cursorRegion == CursorRegion::TextureStrip) {
         strip.textureStripVelocity += speedOfNotch * std::exchange(input.wheelStep, 0.0f);
-        if (input.pressed[rightButton]) {
-            strip.draggedPixels = 0;
-        } else if (input.mouseButtons[rightButton]) {
+        if (input.mouseButtons[rightButton] && !input.pressed[rightButton]) {
             strip.draggedPixels += std::abs(moved);
             strip.textureStripVelocity += speedOfPixel * static_cast<float>(moved);
         }
@@ -180,6 +179,12 @@ void ScrollTextureStrip(EditorProgram& program) {
         };
         const int step = (take(Key::Left) - take(Key::Right)) * (program.layout.viewportWidth / 3);
         strip.textureStripOffset += static_cast<float>(step);
+    }
+    // Its release opens the context menu only after a click.
+    if (!input.mouseButtons[rightButton] &&
+        static_cast<float>(std::exchange(strip.draggedPixels, 0)) >
+            tremblePoints * program.layout.pixelsPerPoint) {
+        input.released[rightButton] = false;
     }
     strip.textureStripOffset += Glide(strip.textureStripVelocity, keptSpeed, input.frameStepFactor);
     if (strip.textureStripOffset > 0) {

@@ -6,10 +6,9 @@
 
 #include "editor/state/editor_program.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/packed_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
-#include "platform/basics/text_scan.h"
-#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/ui/messages.h"
 
@@ -220,21 +219,10 @@ std::string ProjectDump(const Session& session) {
 
 void CollectScriptFileNames(std::string_view script, const std::string& folder, int number,
                             std::vector<ScriptFileName>& names) {
-    size_t position = 0;
-    while (const std::optional<std::string_view> line = NextTextLine(script, position)) {
-        // Every second piece stands between quotes.
-        size_t place = 0;
-        for (bool isQuoted = false;
-             const std::optional<std::string_view> piece = NextTokenUntil(*line, place, '"');
-             isQuoted = !isQuoted) {
-            if (!isQuoted || piece->size() < 2) {
-                continue;
-            }
-            const std::string name = Utf8OfScriptText(*piece);
-            const std::string path = ResolvePathInside(folder, name);
-            if (!path.empty() && FileExists(path)) {
-                names.push_back({number, name});
-            }
+    for (std::string& name : QuotedNames(script)) {
+        const std::string path = name.size() < 2 ? "" : ResolvePathInside(folder, name);
+        if (!path.empty() && FileExists(path)) {
+            names.push_back({number, std::move(name)});
         }
     }
 }

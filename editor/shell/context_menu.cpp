@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "editor/code/script_editor.h"
-#include "editor/panels/texture_strip.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/elements.h"
@@ -56,10 +55,7 @@ std::optional<ContextMenu> ChooseContextMenu(EditorProgram& program) {
         return std::nullopt;
     }
     if (region == CursorRegion::TextureStrip) {
-        // A drag with the same button moves the strip.
-        constexpr int trembling = 3; // pixels
-        const bool isDragged = program.shares.Get<TextureStrip>().draggedPixels > trembling;
-        return isDragged ? std::nullopt : std::optional(ContextMenu::TextureOptions);
+        return ContextMenu::TextureOptions;
     }
     if (InAnyMode(program, Mode::CodeEditor)) {
         return CurrentEditor(program).modes.shaderEditorShown ? ContextMenu::Shader

@@ -12,6 +12,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_selection.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_record.h"
@@ -79,11 +80,6 @@ void Select(MousePass& pass, ObjectRef object) {
     ViewOf(pass.program).infoTextRequest = !pass.scene.multiSelectMode;
 }
 
-bool HasUsedTexture(const MousePass& pass, const Picked& picked) {
-    return IsTextureSlot(picked.pickedTexture) &&
-           pass.scene.textureSlots[picked.pickedTexture].used;
-}
-
 void ClickObject(MousePass& pass, const Picked& picked) {
     ObjectRef object = ObjectOf(picked);
     if (IsKeyDown(pass, Key::Shift)) {
@@ -98,7 +94,7 @@ void ClickObject(MousePass& pass, const Picked& picked) {
     }
     ViewOf(pass.program).hover = picked;
     Select(pass, object);
-    if (IsKeyDown(pass, Key::RightCtrl) && HasUsedTexture(pass, picked)) {
+    if (IsKeyDown(pass, Key::RightCtrl) && IsSlotUsed(pass.scene, {picked.pickedTexture})) {
         pass.modes.currentTexture = picked.pickedTexture;
         MarkInTextureStrip(pass.program, picked.pickedTexture);
     }
@@ -135,7 +131,7 @@ PassGoes ApplyObjectClick(MousePass& pass) {
         ClickObject(pass, picked);
     } else if (isHit && IsKeyDown(pass, Key::Shift)) {
         SliceToPoint(pass, picked.grabPoint);
-    } else if (isHit && HasUsedTexture(pass, picked)) {
+    } else if (isHit && IsSlotUsed(pass.scene, {picked.pickedTexture})) {
         MarkInTextureStrip(program, picked.pickedTexture);
     }
     return PassGoes::NoFurther;

@@ -86,7 +86,10 @@ std::vector<int> HideAddedObjects(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
     const ViewOptions& options = CurrentEditor(program).viewOptions;
     std::vector<int> hidden;
-    for (int i = 0; i < AddedObjectCount(scene) && !IsGameShown(program); i++) {
+    if (IsGameShown(program)) {
+        return hidden;
+    }
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
         const bool isHidden =
             (options.informationsOn && IsBodilessMarker(*scene.addedObjects[i])) ||
             IsBeyondHeightCut(scene, options, {true, i});

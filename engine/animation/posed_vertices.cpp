@@ -54,7 +54,7 @@ Mat4 BlendedBoneMatrix(const ObjectVertex& vertex, std::span<const Mat4> matrice
     return blended;
 }
 
-void FixPose(Object3D& object, Skeleton& skeleton) {
+void MoveIntoPose(Object3D& object, Skeleton& skeleton) {
     ComputeRestPose(skeleton);
     for (int i = 0; i < VertexCount(object); i++) {
         ObjectVertex& vertex = object.vertices[i];
@@ -64,6 +64,10 @@ void FixPose(Object3D& object, Skeleton& skeleton) {
             key.vertices[i].position = Transformed(key.vertices[i].position, matrix);
         }
     }
+}
+
+void FixPose(Object3D& object, Skeleton& skeleton) {
+    MoveIntoPose(object, skeleton);
     ComputeVertexNormals(object);
     ApplyPoseAsRest(skeleton);
     object.changed = true;

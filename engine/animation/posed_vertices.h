@@ -9,8 +9,9 @@
 // bone beyond the matrices counts as bone 0, and without weights the first bone counts alone.
 Mat4 BlendedBoneMatrix(const ObjectVertex& vertex, std::span<const Mat4> matrices);
 
-// Moves the stored vertices and keys into the skeleton's current pose, which becomes the pose at
-// rest.
+// Moves the stored vertices and keys into the skeleton's current pose. Leaves their normals.
+void MoveIntoPose(Object3D& object, Skeleton& skeleton);
+// The same, and the pose becomes the one at rest.
 void FixPose(Object3D& object, Skeleton& skeleton);
 
 // Of the vertex's first bone, as last computed. A bone that the skeleton lacks counts as bone 0.

@@ -8,7 +8,6 @@
 #include "engine/script/script_file.h"
 #include "engine/session/game_run.h"
 #include "engine/session/session.h"
-#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -69,13 +68,10 @@ bool CompileProjectScript(Session& session, int mode) {
 ScriptCompiler MakeSceneCompiler(Session& session, const SceneRecord& scene,
                                  std::string_view folder) {
     ScriptCompiler compiler = MakeScriptCompiler(*session.script, folder);
-    compiler.readInclude = [&scene, fromDisk = compiler.readInclude](
-                               std::string_view name) -> std::optional<std::string> {
+    compiler.readInclude = [&scene, fromDisk = compiler.readInclude](std::string_view name) {
         const PackedFile* packed = FindPackedFile(scene, name);
-        std::optional<std::string> text =
-            packed != nullptr ? DecodeScriptFile({packed->data.begin(), packed->data.end()})
-                              : fromDisk(name);
-        return text ? std::optional(ScriptTextOfUtf8(*text)) : std::nullopt;
+        return packed != nullptr ? DecodeScriptFile({packed->data.begin(), packed->data.end()})
+                                 : fromDisk(name);
     };
     return compiler;
 }

@@ -70,16 +70,7 @@ void SetScriptFontAlpha(Session& session, float alpha) {
 }
 
 std::string FontText(std::string_view text) {
-    constexpr char32_t lastOfLatin1 = 255;
-    if (!IsUtf8(text)) {
-        return std::string(text);
-    }
-    std::string bytes;
-    while (!text.empty()) {
-        const char32_t character = TakeUtf8(text);
-        bytes += character <= lastOfLatin1 ? static_cast<char>(character) : '?';
-    }
-    return bytes;
+    return IsUtf8(text) ? Windows1252FromUtf8(text) : std::string(text);
 }
 
 void DrawPlainText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,

@@ -33,7 +33,7 @@ void FreeScriptFont(Session& session, int font);
 const BitmapFont& CurrentScriptFont(Session& session);
 void SetScriptFontAlpha(Session& session, float alpha);
 
-// Fonts have the characters of Latin-1, and a script's file may be UTF-8.
+// Fonts have the characters of the code page 1252, and a script's text may be UTF-8.
 std::string FontText(std::string_view text);
 
 enum class TextAnchor { Left, Middle, Right };

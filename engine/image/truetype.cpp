@@ -7,6 +7,8 @@
 #include <memory>
 #include <vector>
 
+#include "platform/basics/utf8.h"
+
 namespace {
 
 constexpr uint8_t letterMark = 255, outlineMark = 128;
@@ -28,10 +30,13 @@ struct Glyph {
     int top = 0; // above the baseline
 };
 
-// One that can't be drawn is empty.
-Glyph RenderGlyph(FT_Face face, int character) {
+// Of a byte of the code page. One that can't be drawn is empty.
+Glyph RenderGlyph(FT_Face face, int code) {
     const FT_GlyphSlotRec& slot = *face->glyph;
-    if (FT_Load_Char(face, character, FT_LOAD_NO_BITMAP) != 0 ||
+    const char byte = static_cast<char>(code);
+    const std::string text = Utf8FromWindows1252({&byte, 1});
+    std::string_view character = text;
+    if (FT_Load_Char(face, TakeUtf8(character), FT_LOAD_NO_BITMAP) != 0 ||
         std::max({slot.metrics.width, slot.metrics.height, std::abs(slot.metrics.horiBearingY)}) >
             largestSide * 64 ||
         FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL) != 0) {

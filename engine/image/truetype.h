@@ -1,7 +1,7 @@
 #pragma once
 
-// Pictures of fonts: the characters 33 to 255 of a TrueType face side by side, which bitmap fonts
-// are built from.
+// Pictures of fonts: the characters 33 to 255 of the code page 1252 side by side, which bitmap
+// fonts are built from.
 
 #include <array>
 #include <cstdint>

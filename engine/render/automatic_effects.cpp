@@ -456,9 +456,8 @@ bool BindRangeTextures(RenderDevice& device, const VertexBuffer& buffer, VertexB
         }
         return true;
     }
-    const int texture = FaceTexture(device, range);
     if (binding == RangeBinding::Lit) {
-        SetTexture(device, Parameter(effect, Tex), texture);
+        SetTexture(device, Parameter(effect, Tex), FaceTexture(device, range));
         SetFloat(effect, Power, PowerOf(device, range.texture));
         return true;
     }
@@ -471,7 +470,8 @@ bool BindRangeTextures(RenderDevice& device, const VertexBuffer& buffer, VertexB
     if (binding == RangeBinding::Two) {
         BindTwoTextures(device, buffer, effect, range);
     } else if (binding == RangeBinding::Single) {
-        SetTexture(device, Parameter(effect, Tex), Choose(device, 0, range, texture));
+        SetTexture(device, Parameter(effect, Tex),
+                   Choose(device, 0, range, FaceTexture(device, range)));
     } else {
         BindNamedTextures(device, effect, range, false);
     }

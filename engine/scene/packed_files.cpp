@@ -43,29 +43,30 @@ void TakeBackExtractedFiles(SceneProject& scene) {
 
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder) {
     int packed = 0;
-    for (const std::string_view name : QuotedNames(text)) {
+    for (std::string& name : QuotedNames(text)) {
         if (FileNameOfPath(name).empty() || FindPackedFile(scene, name) != nullptr) {
             continue;
         }
-        const std::string wanted = Utf8OfScriptText(name);
-        const std::string path = ResolvePathInside(projectFolder, wanted);
+        const std::string path = ResolvePathInside(projectFolder, name);
         if (auto data = path.empty() ? std::nullopt : ReadWholeFile(path)) {
-            scene.packedFiles.push_back({wanted, std::move(*data)});
+            scene.packedFiles.push_back({std::move(name), std::move(*data)});
             packed++;
         }
     }
     return packed;
 }
 
-std::vector<std::string_view> QuotedNames(std::string_view text) {
-    std::vector<std::string_view> names;
+std::vector<std::string> QuotedNames(std::string_view text) {
+    std::vector<std::string> names;
     size_t end = 0;
     for (size_t quote = text.find('"'); quote != text.npos; quote = text.find('"', end + 1)) {
-        end = text.find('"', quote + 1);
+        end = text.find_first_of("\"\n", quote + 1);
         if (end == text.npos) {
             break;
         }
-        names.push_back(text.substr(quote + 1, end - quote - 1));
+        if (text[end] == '"') {
+            names.push_back(Utf8OfScriptText(text.substr(quote + 1, end - quote - 1)));
+        }
     }
     return names;
 }

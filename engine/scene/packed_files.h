@@ -21,5 +21,6 @@ void TakeBackExtractedFiles(SceneProject& scene);
 // folder and none of the name is packed already. Returns how many there were.
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder);
 
-// What a text has between double quotes, which is where scripts name files.
-std::vector<std::string_view> QuotedNames(std::string_view text);
+// What a script has between double quotes, which is where it names files; in UTF-8. A single quote,
+// as in a comment, ends with its line.
+std::vector<std::string> QuotedNames(std::string_view text);

@@ -2,6 +2,7 @@
 
 #include "engine/io/delta_blocks.h"
 #include "engine/io/memory_stream.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 
 // A packed file:
@@ -16,7 +17,7 @@ std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes) {
     }
     const bool isSplit = magic == std::array<uint8_t, 4>{'z', 'z', 'w', 0};
     if (!isSplit && magic != std::array<uint8_t, 4>{'z', 'z', 'z', 0}) {
-        return std::string(stream.data.begin(), stream.data.end());
+        return ScriptTextOfUtf8(std::string(stream.data.begin(), stream.data.end()));
     }
     CompressedBlock block;
     block.kind = isSplit ? Prefilter::HalvesDelta2 : Prefilter::None;
@@ -26,7 +27,8 @@ std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes) {
         return std::nullopt;
     }
     const std::optional<std::vector<uint8_t>> text = InflateDeltaBlock(block);
-    return text ? std::optional(std::string(text->begin(), text->end())) : std::nullopt;
+    return text ? std::optional(ScriptTextOfUtf8(std::string(text->begin(), text->end())))
+                : std::nullopt;
 }
 
 std::optional<std::string> ReadScriptFile(std::string_view path) {

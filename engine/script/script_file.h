@@ -8,7 +8,7 @@
 
 #include "engine/script/compiler.h"
 
-// No value: the file can't be read or is damaged.
+// The text in the code page of scripts. No value: the file can't be read or is damaged.
 std::optional<std::string> ReadScriptFile(std::string_view path);
 std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes);
 

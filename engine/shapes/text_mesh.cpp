@@ -12,6 +12,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/triangulate_polygon.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ struct TextMeshFont {
     std::vector<uint8_t> file; // the face reads from it
     FT_Library library = nullptr;
     FT_Face face = nullptr;
-    std::map<uint8_t, Letter> letters; // made with these options
+    std::map<char, Letter> letters; // made with these options
     TextMeshOptions options;
 };
 
@@ -260,10 +261,12 @@ void PlaceAtPen(Letter& letter, float bevelWidth) {
     }
 }
 
-Letter MakeLetter(TextMeshFont& font, uint8_t character) {
+Letter MakeLetter(TextMeshFont& font, char byte) {
     Letter letter;
     FT_GlyphSlotRec* slot = font.face->glyph;
-    if (FT_Load_Char(font.face, character, FT_LOAD_NO_BITMAP) != 0) {
+    const std::string text = Utf8FromWindows1252({&byte, 1});
+    std::string_view character = text;
+    if (FT_Load_Char(font.face, TakeUtf8(character), FT_LOAD_NO_BITMAP) != 0) {
         return letter;
     }
     slot = font.face->glyph;
@@ -326,10 +329,9 @@ std::unique_ptr<Object3D> Build3DTextMesh(TextMeshFont& font, std::string_view t
     MeshMerger merger;
     float pen = 0;
     for (const char byte : text.substr(0, longestText)) {
-        const auto character = static_cast<uint8_t>(byte);
-        auto found = font.letters.find(character);
+        auto found = font.letters.find(byte);
         if (found == font.letters.end()) {
-            found = font.letters.emplace(character, MakeLetter(font, character)).first;
+            found = font.letters.emplace(byte, MakeLetter(font, byte)).first;
         }
         if (const Letter& letter = found->second; letter.mesh != nullptr) {
             Mat4 place;

@@ -1,7 +1,7 @@
 #pragma once
 
-// Solid letters: texts of a TrueType font as meshes. They stand in the plane of x and z, the letters
-// upright along -z, and their fronts point along +y. An em is 1 unit.
+// Solid letters: texts of a TrueType font as meshes. They stand in the plane of x and z, the
+// letters upright along -z, and their fronts point along +y. An em is 1 unit.
 
 #include <cstdint>
 #include <memory>
@@ -26,6 +26,6 @@ struct TextMeshFont;
 // Null: the bytes are no scalable font.
 std::shared_ptr<TextMeshFont> LoadTextMeshFont(std::vector<uint8_t> fontFile);
 
-// One mesh around the origin, of the bytes' Latin-1 characters. Empty if there is nothing to see.
+// One mesh around the origin, of a text in the code page 1252. Empty if there is nothing to see.
 std::unique_ptr<Object3D> Build3DTextMesh(TextMeshFont& font, std::string_view text,
                                           const TextMeshOptions& options);

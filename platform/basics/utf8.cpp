@@ -120,6 +120,10 @@ std::string Windows1252FromUtf8(std::string_view text) {
     std::string result;
     while (!text.empty()) {
         const char32_t character = TakeUtf8(text);
+        if (character < 0x80) {
+            result += static_cast<char>(character);
+            continue;
+        }
         const auto special = std::ranges::find(windows1252, character);
         if (special != std::end(windows1252)) {
             result += static_cast<char>(0x80 + (special - std::begin(windows1252)));

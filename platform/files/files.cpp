@@ -80,8 +80,8 @@ std::string SpellingOnDisk(const std::vector<std::string>& names) {
         if (Status(resolved + name)) {
             resolved += name;
         } else {
-            // Names in older projects are in the Windows code page.
-            resolved += SpellingInFolder(resolved, IsUtf8(name) ? name : Utf8FromWindows1252(name));
+            // Names in scripts and older projects are in the Windows code page.
+            resolved += SpellingInFolder(resolved, Utf8OfScriptText(name));
         }
     }
     return resolved;

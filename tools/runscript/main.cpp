@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/program_folders.h"
 #include "tools/runscript/script_runner.h"
 
@@ -45,7 +46,7 @@ int main(int count, char** values) {
     }
     const ScriptRun run = RunScriptFile(PathFromCommandLine(arguments[0]), loops, !isChecked);
     for (const std::string& line : run.lines) {
-        std::printf("%s\n", line.c_str());
+        std::printf("%s\n", Utf8OfScriptText(line).c_str());
     }
     return run.compiled ? 0 : 1;
 }

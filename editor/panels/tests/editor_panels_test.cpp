@@ -161,4 +161,11 @@ TEST_F(EditorPanels, TheTextureStripGlidesByTheWheelAndByADrag) {
         ScrollTextureStrip(program);
     }
     EXPECT_NEAR(strip.textureStripOffset, -100, 3);
+
+    program.input.mouseButtons[rightButton] = false;
+    for (const bool opensMenu : {false, true}) { // after the drag, and after a click
+        program.input.released[rightButton] = true;
+        ScrollTextureStrip(program);
+        EXPECT_EQ(program.input.released[rightButton], opensMenu);
+    }
 }

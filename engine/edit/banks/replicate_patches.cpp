@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/outer_meshes.h"
@@ -41,11 +40,7 @@ Mesh SurfaceOf(Edit& edit, ObjectRef object) {
         IsTurnedInward(edit.scene, shown) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
     PutObject(*surface, PlaceOf(MeshOf(edit.scene, object)));
     if (Skeleton* skeleton = BendingSkeleton(edit.scene, object)) {
-        ComputeRestPose(*skeleton);
-        for (ObjectVertex& vertex : surface->vertices) {
-            const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton->boneMatrices);
-            SetPosition(vertex, Transformed(Position(vertex), matrix));
-        }
+        MoveIntoPose(*surface, *skeleton);
     }
     BakeObjectTransform(*surface);
     ComputeVertexNormals(*surface);

@@ -20,9 +20,7 @@ Outcome GetLod(Edit& edit, const KeywordCall& call) {
     return StoreLodIntoBank(edit, call.Int(0));
 }
 
-// Into the current object, also while several are selected.
 Outcome Carve(Edit& edit, const KeywordCall& call) {
-    const ScopedValue current(edit.scene.multiSelectMode, false);
     const ReliefOptions usual;
     return CarveBankDetails(edit, call.level,
                             {.keepsMapping = call.Int(0) == 1,
@@ -39,10 +37,10 @@ constexpr Keyword rows[] = {
     {"INSIDE REPLICATE ORIENTED", "", PutReplicates<GroupFit::Box>},
     {"INSIDE REPLICATE", "", PutReplicates<GroupFit::MapStrip>},
     {"GETBANKLOD", "BANK", GetLod},
-    {"PROCEDURALBANK1", "KEEP SCALE GRID DECAL", Carve, 0},
-    {"PROCEDURALBANK2", "KEEP SCALE GRID DECAL", Carve, 1},
-    {"PROCEDURALBANK3", "KEEP SCALE GRID DECAL", Carve, 2},
-    {"PROCEDURALBANK4", "KEEP SCALE GRID DECAL", Carve, 3},
+    {"PROCEDURALBANK1", "KEEP SCALE GRID DECAL", OnCurrent<Carve>, 0},
+    {"PROCEDURALBANK2", "KEEP SCALE GRID DECAL", OnCurrent<Carve>, 1},
+    {"PROCEDURALBANK3", "KEEP SCALE GRID DECAL", OnCurrent<Carve>, 2},
+    {"PROCEDURALBANK4", "KEEP SCALE GRID DECAL", OnCurrent<Carve>, 3},
 };
 
 } // namespace

@@ -50,6 +50,13 @@ private:
     Outcome (*plain)(Edit&) = nullptr;
 };
 
+// For keywords that take the current object also while several are selected.
+template <auto handler>
+Outcome OnCurrent(Edit& edit, const KeywordCall& call) {
+    const ScopedValue current(edit.scene.multiSelectMode, false);
+    return KeywordHandler(handler)(edit, call);
+}
+
 struct Keyword {
     // The words that a line begins with. The longest phrase that fits is taken, so "REDUCE" and
     // "REDUCE MORE EDGES" can both be rows, also in different files.

@@ -104,12 +104,6 @@ Outcome Convert(Edit& edit, const KeywordCall& call) {
     return ConvertToAdded(edit, call.level == 1);
 }
 
-// Unlike the menu also while several objects are selected.
-Outcome ResetTags(Edit& edit) {
-    const ScopedValue single(edit.scene.multiSelectMode, false);
-    return ResetAllTags(edit);
-}
-
 Outcome Link(Edit& edit, const KeywordCall& call) {
     return LinkAddedObjects(edit, {call.Int(1), call.Int(2), call.Point(4)});
 }
@@ -173,7 +167,7 @@ constexpr Keyword rows[] = {
     {"CONVERT_TO_ADDED_FIRST", "", Convert, 1},
     {"MERGE", "", MergeWorldObjects},
     {"MERGEADDED", "", MergeAddedObjects},
-    {"TAGS RESET", "", ResetTags},
+    {"TAGS RESET", "", OnCurrent<ResetAllTags>},
     {"CLEAR TAG ALL", "", ClearAllTags},
     {"LINK", "OBJS PARENT CHILD VECTOR X Y Z", Link},
     {"UNLINK", "OBJS PARENT CHILD", Unlink},

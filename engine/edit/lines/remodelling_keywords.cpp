@@ -25,13 +25,6 @@ Outcome CreateLevel(Edit& edit, const KeywordCall& call) {
                                       : CreateDetailLevels(edit, {.percent = call.level});
 }
 
-// These keywords take the current object also while several are selected.
-template <Outcome (*change)(Edit&)>
-Outcome OnCurrent(Edit& edit) {
-    const ScopedValue current(edit.scene.multiSelectMode, false);
-    return change(edit);
-}
-
 template <Tesselation kind>
 Outcome Divide(Edit& edit, const KeywordCall& call) {
     return TesselateObjects(edit, {kind, call.Float(0), call.Has(menuWord) || call.level == 1});

@@ -110,9 +110,7 @@ Outcome OnVertices(Edit& edit) {
     return WithVertices(edit, [&] { return change(edit); });
 }
 
-// Of the current object, also while several are selected.
 Outcome AlphaTessellate(Edit& edit, const KeywordCall& call) {
-    const ScopedValue current(edit.scene.multiSelectMode, false);
     return AlphaTessellateFaces(edit, call.level == 1);
 }
 
@@ -168,8 +166,8 @@ constexpr Keyword rows[] = {
     {"VERTICES DUPLICATE", "", OnVertices<DuplicateVertices>},
     {"DISPATCHVERTICES", "", DispatchVertices},
     {"DOUBLE", "", DoubleFaces},
-    {"ALPHATESS", "", AlphaTessellate, 0},
-    {"ALPHATESSHIGH", "", AlphaTessellate, 1},
+    {"ALPHATESS", "", OnCurrent<AlphaTessellate>, 0},
+    {"ALPHATESSHIGH", "", OnCurrent<AlphaTessellate>, 1},
     {"FACES SETREF", "", SetTransparencyOfFaces},
 
     {"FACES SETTAGTEX", "NT", TagTexture},

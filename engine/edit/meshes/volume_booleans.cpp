@@ -218,9 +218,7 @@ bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Mesh filled = WithFilledHoles(volumeOf);
     const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;
-    return volume != 0 ? volume < 0
-                       : !object.added &&
-                             (mesh.status != roomStatus || SkeletonOf(scene, object) != nullptr);
+    return volume != 0 ? volume < 0 : IsStoredInward(scene, object);
 }
 
 Outcome BooleanOperation(Edit& edit, const BooleanOptions& options) {

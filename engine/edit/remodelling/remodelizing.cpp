@@ -4,7 +4,6 @@
 #include <array>
 
 #include "engine/edit/files/outer_meshes.h"
-#include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mapping.h"
@@ -80,10 +79,7 @@ Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
     switch (options.look) {
         case VoxelLook::Texture:
             return WithTexture(std::move(surface),
-                               {.source = &work.copy,
-                                .withHeights = options.withHeights,
-                                .isInsideOut = work.isInsideOut},
-                               work);
+                               {.source = &work.copy, .withHeights = options.withHeights}, work);
         case VoxelLook::Map:
             for (ObjectFace& face : surface->faces) {
                 face.nt = work.copy.faces[0].nt;
@@ -128,10 +124,7 @@ Outcome RemodelizeReduce(Edit& edit, const TexturedReduction& options) {
         return reduced == nullptr || IsCancelled(&work.control)
                    ? Remeshed()
                    : WithTexture(Welded(*reduced),
-                                 {.source = &work.copy,
-                                  .withHeights = options.withHeights,
-                                  .isInsideOut = work.isInsideOut},
-                                 work);
+                                 {.source = &work.copy, .withHeights = options.withHeights}, work);
     };
     return RemeshTexturedLater(edit, *object, reduce, {.tip = "RE-MODELIZE REDUCE"});
 }
@@ -175,19 +168,11 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
     source->changed = true;
     const auto build = [source, withHeights](RemeshWork& work) {
         ClearMeshSelection(work.copy);
-        std::unique_ptr<Object3D> target = Welded(work.copy);
-        if (target != nullptr && work.isInsideOut) {
-            TurnFacesRound(*target);
-        }
-        Remeshed result = WithTexture(std::move(target),
-                                      {.source = source.get(),
-                                       .fromPoints = source->faces.empty(),
-                                       .withHeights = withHeights},
-                                      work);
-        if (result.mesh != nullptr && work.isInsideOut) {
-            TurnFacesRound(*result.mesh);
-        }
-        return result;
+        return WithTexture(Welded(work.copy),
+                           {.source = source.get(),
+                            .fromPoints = source->faces.empty(),
+                            .withHeights = withHeights},
+                           work);
     };
     return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE"});
 }
@@ -198,16 +183,8 @@ Outcome TextureFromAddedObjects(Edit& edit) {
         return NothingToDo();
     }
     const auto build = [](RemeshWork& work) {
-        std::unique_ptr<Object3D> target = DuplicateObject3D(work.copy);
-        if (work.isInsideOut) {
-            TurnFacesRound(*target);
-        }
-        Remeshed result =
-            WithTexture(std::move(target), {.takenPictures = Pointers(work.quads)}, work);
-        if (result.mesh != nullptr && work.isInsideOut) {
-            TurnFacesRound(*result.mesh);
-        }
-        return result;
+        return WithTexture(DuplicateObject3D(work.copy), {.takenPictures = Pointers(work.quads)},
+                           work);
     };
     return RemeshTexturedLater(edit, *object, build, {.tip = "RE-MODELIZE", .withQuads = true});
 }
@@ -218,17 +195,10 @@ Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
         return NothingToDo();
     }
     const auto build = [options](RemeshWork& work) {
-        if (work.isInsideOut && !work.copy.faces.empty()) {
-            TurnFacesRound(work.copy); // the normals of bare clouds point out already
-        }
         TextureTransfer transfer = {.source = &work.copy, .fromPoints = true};
         transfer.takenPictures = Pointers(work.quads);
-        Remeshed result =
-            WithTexture(RemeshByVolume(work.copy, options.quality, &work.control), transfer, work);
-        if (result.mesh != nullptr && work.isInsideOut) {
-            TurnFacesRound(*result.mesh);
-        }
-        return result;
+        return WithTexture(RemeshByVolume(work.copy, options.quality, &work.control), transfer,
+                           work);
     };
     return RemeshTexturedLater(
         edit, target[0], build,

@@ -1,6 +1,5 @@
 #include "engine/edit/remodelling/surface_remeshing.h"
 
-#include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/mapping/map_transfer.h"
@@ -53,7 +52,6 @@ Remeshed RemeshByDelaunay(RemeshWork& work, const DelaunayOptions& options) {
                          {.source = &work.copy,
                           .pictureOf = work.pictureOf,
                           .withHeights = options.withHeights,
-                          .isInsideOut = work.isInsideOut,
                           .control = &work.control},
                          work.texture);
     }
@@ -73,9 +71,6 @@ OwnColours BakeOwnColours(const Object3D& mesh, int texture) {
 }
 
 Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
-    if (work.isInsideOut && !work.copy.faces.empty()) {
-        TurnFacesRound(work.copy); // the normals of bare clouds point out already
-    }
     Remeshed result;
     result.mesh = ReconstructPointCloudSurface(
         work.copy, {options.cells, options.growth, options.trustsNormals, &work.control});
@@ -98,9 +93,6 @@ Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
         transfer.previous = own.mesh.get();
         transfer.previousPicture = own.mesh != nullptr ? &own.picture : nullptr;
         TransferTextures(result, transfer, work.texture);
-    }
-    if (work.isInsideOut) {
-        InvertFaceOrientationAndNormals(*result.mesh);
     }
     if (options.isDoubleSided) {
         MakeDoubleSided(*result.mesh);

@@ -99,9 +99,15 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         const auto pictureOf = [textures = data.textures](int number) {
             return textures->Picture(number);
         };
-        RemeshWork work = {*data.copy,           std::move(data.quads), pictureOf,
-                           texture.value_or(-1), isInsideOut,           control};
+        if (isInsideOut && !data.copy->faces.empty()) {
+            TurnFacesRound(*data.copy); // the normals of bare clouds point out already
+        }
+        RemeshWork work = {*data.copy, std::move(data.quads), pictureOf, texture.value_or(-1),
+                           control};
         data.result = remesh(work);
+        if (isInsideOut && data.result.mesh != nullptr) {
+            TurnFacesRound(*data.result.mesh);
+        }
     };
     const auto place = [object, texture, tip = options.tip](Edit& later, RemeshData& data) {
         Remeshed& result = data.result;

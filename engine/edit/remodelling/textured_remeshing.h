@@ -10,7 +10,6 @@ struct RemeshWork {
     std::vector<std::unique_ptr<Object3D>> quads; // see RemeshOptions
     PictureOfTexture pictureOf;                   // several threads may ask
     int texture = -1;                             // number that the new texture will have; -1: none
-    bool isInsideOut = false;                     // the copy's faces look into its body
     JobControl& control;
 };
 
@@ -26,7 +25,8 @@ struct RemeshOptions {
     bool withQuads = false;   // copies of the added objects, in the space of the object
 };
 
-// The vertices of a mesh with a skeleton follow the bones of those that were nearest before.
+// The work gets and makes faces that look out of the body, however the object is stored. The
+// vertices of a mesh with a skeleton follow the bones of those that were nearest before.
 using TexturedRemesh = std::function<Remeshed(RemeshWork&)>;
 Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& remesh,
                             const RemeshOptions& options);

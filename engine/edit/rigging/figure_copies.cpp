@@ -22,15 +22,13 @@ std::optional<ObjectRef> CurrentWorldObject(const SceneRecord& scene) {
 // Figures are stored inside out, and the copy isn't one.
 std::unique_ptr<Object3D> CopyInPose(const Object3D& mesh, Skeleton& tree, int key) {
     ReadBonesKey(tree, key);
-    ComputeRestPose(tree);
     std::unique_ptr<Object3D> copy = DuplicateObject3D(mesh);
+    copy->keys.clear();
+    MoveIntoPose(*copy, tree);
     for (ObjectVertex& vertex : copy->vertices) {
-        SetPosition(vertex,
-                    Transformed(Position(vertex), BlendedBoneMatrix(vertex, tree.boneMatrices)));
         vertex.bones = {};
         SetVertexColour(vertex, {1, 1, 1, 1});
     }
-    copy->keys.clear();
     ComputeVertexNormals(*copy);
     InvertFaceOrientationAndNormals(*copy);
     copy->status = roomStatus;

@@ -53,6 +53,14 @@ TEST(TrueType, EveryCharacterIsOneRun) {
     }
 }
 
+// Behind the euro sign and its like stand the dashes.
+TEST(TrueType, DrawsTheCodePage) {
+    const std::optional<ImageBuffer> picture = RasterizeTrueTypeFont(FontFile(), {.size = 20});
+    ASSERT_TRUE(picture);
+    const auto widths = Runs(*picture);
+    EXPECT_GT(widths[0x97 - firstFontCharacter], widths[0x96 - firstFontCharacter]);
+}
+
 // Across the stroke of the first character, "!".
 TEST(TrueType, StrokesHaveOutlineAndShadow) {
     const std::optional<ImageBuffer> plain = RasterizeTrueTypeFont(FontFile(), {.size = 20});

@@ -43,6 +43,48 @@ std::optional<GroupPicture> ExtractFaceGroupTexture(
     return group;
 }
 
+namespace {
+
+// Sampled in rows from the first corner to the opposite side, which is the shortest: so narrow
+// faces need few samples.
+struct SampledFace {
+    std::array<Vec3, 3> corners;
+    MapTriangle map; // in pixels
+};
+
+float Extent(Vec2 way) {
+    return std::max(std::abs(way.x), std::abs(way.y));
+}
+
+SampledFace StartOppositeShortestSide(std::array<Vec3, 3> corners, MapTriangle map) {
+    const std::array<float, 3> opposite = {Extent(map[2] - map[1]), Extent(map[0] - map[2]),
+                                           Extent(map[1] - map[0])};
+    const auto first = std::ranges::min_element(opposite) - opposite.begin();
+    std::ranges::rotate(corners, corners.begin() + first);
+    std::ranges::rotate(map, map.begin() + first);
+    return {corners, map};
+}
+
+int StepsAlong(Vec2 way, float step) {
+    constexpr int mostSteps = 1 << 16;
+    return TruncateToRange(Extent(way) / step + 1, 1, mostSteps);
+}
+
+int RowsOf(const MapTriangle& map, float step) {
+    return std::max(StepsAlong(map[1] - map[0], step), StepsAlong(map[2] - map[0], step));
+}
+
+double CountSamples(std::span<const SampledFace> faces, float step) {
+    double count = 0;
+    for (const SampledFace& face : faces) {
+        const double columns = StepsAlong(face.map[2] - face.map[1], step);
+        count += (RowsOf(face.map, step) + 1) * (columns / 2 + 1);
+    }
+    return count;
+}
+
+} // namespace
+
 std::vector<Vec3> SampleMaskedGroupPoints(const Object3D& object, int tag,
                                           const GroupPicture& group,
                                           std::span<const uint8_t> mask) {
@@ -51,31 +93,40 @@ std::vector<Vec3> SampleMaskedGroupPoints(const Object3D& object, int tag,
     if (width <= 0 || height <= 0 || mask.size() < size_t{1} * width * height) {
         return points;
     }
-    // Many faces are small on the picture, and need fewer samples each.
-    constexpr double mostSamples = 50e6;
-    const auto faceCount = std::ranges::count(object.faces, tag, &ObjectFace::tag);
-    const double mostSteps = std::sqrt(mostSamples / static_cast<double>(faceCount + 1));
-    const int steps = std::max(std::min((width + height) / 8, static_cast<int>(mostSteps)), 1);
     const auto placeOf = [](float coordinate, float from, float length, int size) {
-        return length > 0
-                   ? TruncateToRange((coordinate - from) / length * static_cast<float>(size - 1), 0,
-                                     size - 1)
-                   : 0;
+        return length > 0 ? (coordinate - from) / length * static_cast<float>(size - 1) : 0;
     };
+    std::vector<SampledFace> faces;
     for (const ObjectFace& face : object.faces) {
         if (face.tag != tag) {
             continue;
         }
-        const std::array<Vec3, 3> corners = FaceCorners(object, face);
-        const MapTriangle map = VertexMaps(object, face);
-        for (int i = 0; i <= steps; i++) {
-            for (int j = 0; j <= steps; j++) {
-                // Rows from the first corner to the opposite edge.
-                const float down = static_cast<float>(i) / static_cast<float>(steps);
-                const float across = down * static_cast<float>(j) / static_cast<float>(steps);
+        MapTriangle map = VertexMaps(object, face);
+        for (Vec2& corner : map) {
+            corner = {placeOf(corner.x, group.mapFrom.x, group.mapSize.x, width),
+                      placeOf(corner.y, group.mapFrom.y, group.mapSize.y, height)};
+        }
+        faces.push_back(StartOppositeShortestSide(FaceCorners(object, face), map));
+    }
+
+    // Steps a little shorter than a pixel pass over no line of the mask.
+    constexpr double mostSamples = 50e6; // of all faces together
+    const auto farthest = static_cast<float>(std::max(width, height));
+    float step = 0.99f;
+    while (step < farthest && CountSamples(faces, step) > mostSamples) {
+        step *= 1.25f;
+    }
+    for (const auto& [corners, map] : faces) {
+        const int rows = RowsOf(map, step);
+        for (int row = 0; row <= rows; row++) {
+            const float down = static_cast<float>(row) / static_cast<float>(rows);
+            const int columns = StepsAlong((map[2] - map[1]) * down, step);
+            for (int column = 0; column <= columns; column++) {
+                const float across =
+                    down * static_cast<float>(column) / static_cast<float>(columns);
                 const Vec2 place = map[0] * (1 - down) + map[1] * (down - across) + map[2] * across;
-                const int x = placeOf(place.x, group.mapFrom.x, group.mapSize.x, width);
-                const int y = placeOf(place.y, group.mapFrom.y, group.mapSize.y, height);
+                const int x = TruncateToRange(place.x, 0, width - 1);
+                const int y = TruncateToRange(place.y, 0, height - 1);
                 if (mask[size_t{1} * y * width + x] != 0) {
                     points.push_back(corners[0] * (1 - down) + corners[1] * (down - across) +
                                      corners[2] * across);

@@ -266,7 +266,7 @@ bool DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const 
         const bool isNear = colours.cells[i].id != 0 && std::fabs(height) <= reach;
         mask.texels[i] = isCovered && isNear ? 255 : 0;
         if (bake.withHeights && mask.texels[i] != 0) {
-            chart.heights[i] = bake.isInsideOut ? -height : height;
+            chart.heights[i] = height;
         }
         if (isCovered && bake.colourAt) {
             const float column = static_cast<float>(i % view.columns) + 0.5f;

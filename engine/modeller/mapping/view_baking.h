@@ -47,7 +47,6 @@ struct SurfaceBake {
 
     int size = 4096; // pixels of a chart as long as the target's diagonal
     bool withHeights = false;
-    bool isInsideOut = false; // the faces look into the body: heights count the other way
     JobControl* control = nullptr;
 };
 

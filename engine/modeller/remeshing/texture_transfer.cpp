@@ -61,7 +61,6 @@ BakedSurface TransferTexturesAfterRemesh(Object3D& target, const TextureTransfer
                         .previousPicture = transfer.previousPicture,
                         .size = std::max(SizeFor(transfer), 16),
                         .withHeights = transfer.withHeights,
-                        .isInsideOut = transfer.isInsideOut,
                         .control = transfer.control};
     if (!taken.empty() || cloud) {
         bake.colourAt = [&](const Vec3& point, const Vec3& outward) -> std::optional<TexelColour> {

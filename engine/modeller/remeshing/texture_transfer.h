@@ -17,7 +17,6 @@ struct TextureTransfer {
     PictureOfTexture pictureOf; // asked for on several threads
     bool isLarge = false;       // as fine as possible, whatever textures the source has
     bool withHeights = false;   // of the source above the target
-    bool isInsideOut = false;   // both look into their bodies
     // See SurfaceBake.
     const Object3D* previous = nullptr;
     const ImageBuffer* previousPicture = nullptr;

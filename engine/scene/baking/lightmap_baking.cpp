@@ -68,12 +68,11 @@ void ReserveLightmapTiles(LitObject& lit, int& nextTile) {
     if (lit.lightmaps.empty()) {
         return;
     }
-    lit.firstTile = nextTile;
-    nextTile += tilesOfPatch * static_cast<int>(lit.lightmaps.size());
     for (ObjectFace& face : lit.mesh->faces) {
-        face.index = lit.firstTile + tilesOfPatch * (face.tag - 1);
+        face.index = nextTile + tilesOfPatch * (face.tag - 1);
         face.index2 = face.index + lightDirectionTile;
     }
+    nextTile += tilesOfPatch * static_cast<int>(lit.lightmaps.size());
 }
 
 bool BakeLightmaps(const SceneRecord& scene, std::span<LitObject> objects, const JobPart& part) {

@@ -29,7 +29,6 @@ struct LitObject {
     std::unique_ptr<Object3D> mesh;
     std::vector<RegionFrame> patches;   // the first is empty
     std::vector<LightmapSet> lightmaps; // of patch 1 and on
-    int firstTile = 0;
 };
 
 // Smooth objects, and those without faces, have no patches.

@@ -5,7 +5,6 @@
 
 #include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_reader.h"
-#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -13,8 +12,7 @@ namespace {
 
 // Adds the names that lie in the folder.
 void CollectNames(std::string_view text, std::string_view folder, std::set<std::string>& names) {
-    for (const std::string_view quoted : QuotedNames(text)) {
-        const std::string name = Utf8OfScriptText(quoted);
+    for (const std::string& name : QuotedNames(text)) {
         if (const std::string path = ResolvePathInside(folder, name); FileExists(path)) {
             names.insert(name);
         }

@@ -22,8 +22,9 @@ TEST(PackedFiles, OnlyThoseOfTheProject) {
     ASSERT_TRUE(MakeFolder(folder + "/project/tex"));
     ASSERT_TRUE(SaveTextFile(folder + "/secret.txt", "secret"));
     ASSERT_TRUE(SaveTextFile(folder + "/project/tex/a.png", "abc"));
-    const std::string script = "load(\"tex/a.png\"); load(\"../secret.txt\"); load(\"" + folder +
-                               "/secret.txt\"); load(\"tex\"); log(\"\"); load(\"tex/a.png\"); \"";
+    const std::string script =
+        "// 5\" wide\nload(\"tex/a.png\"); load(\"../secret.txt\"); load(\"" + folder +
+        "/secret.txt\"); load(\"tex\"); log(\"\"); load(\"tex/a.png\"); \"";
     SceneProject scene;
     EXPECT_EQ(PackQuotedFiles(scene, script, folder + "/project"), 1);
     ASSERT_EQ(scene.packedFiles.size(), 1u);

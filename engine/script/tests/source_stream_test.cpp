@@ -78,5 +78,7 @@ TEST_F(ScriptSourceTest, ReadsPackedFiles) {
     }
     ASSERT_TRUE(SaveTextFile(path, "zzzz", Durability::Scratch));
     EXPECT_EQ(ReadScriptFile(path), "zzzz");
+    ASSERT_TRUE(SaveTextFile(path, "\u00e9t\u00e9", Durability::Scratch));
+    EXPECT_EQ(ReadScriptFile(path), "\xE9t\xE9");
     EXPECT_EQ(ReadScriptFile(path + "none"), std::nullopt);
 }

@@ -12,8 +12,7 @@ ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name) {
     if (name.empty()) {
         return {};
     }
-    return ScriptFileAt(call, name,
-                        ResolvePath(Utf8OfScriptText(name), WorkFolder(call.session->project)));
+    return ScriptFileAt(call, name, ResolvePath(name, WorkFolder(call.session->project)));
 }
 
 ScriptFile ScriptFileAt(const ScriptCall& call, std::string_view name, std::string path) {

@@ -3,6 +3,7 @@
 #include "engine/animation/inverse_kinematics.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/bones/tree_handlers.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ int GetDepth(const ScriptCall& call, Skeleton& tree) {
 
 // The lowest id wins.
 int FindNamedBone(const ScriptCall& call, Skeleton& tree) {
-    const auto found = std::ranges::find(tree.bones, call.Text(1), &Bone::name);
+    const auto found = std::ranges::find(tree.bones, Utf8OfScriptText(call.Text(1)), &Bone::name);
     return found != tree.bones.end() ? static_cast<int>(found - tree.bones.begin()) : -1;
 }
 

@@ -98,8 +98,7 @@ std::unique_ptr<Object3D> MeshOfClone(const ScriptCall& call, int number) {
 }
 
 int32_t GenerateFbx(ScriptCall& call) {
-    const std::string name =
-        JoinPath(Utf8OfScriptText(call.Text(0)), Utf8OfScriptText(call.Text(1)));
+    const std::string name = JoinPath(call.Text(0), call.Text(1));
     const std::string path = ResolvePathInside(WorkFolder(call.session->project), name + ".fbx");
     const bool withTextures = call.Int(2) != 0;
     if (path.empty() || Generation(call).fbxGenerating) {

@@ -81,7 +81,6 @@ ScriptFile FileInWorkFolder(const ScriptCall& call) {
 ScriptFile FileInTemporaryFolder(const ScriptCall& call) {
     const std::string& folder = RunShare<ScriptFiles>(call).scriptTemporaryFolder;
     const std::string_view name = call.Text(0);
-    return folder.empty()
-               ? FileInWorkFolder(call)
-               : ScriptFileAt(call, name, ResolvePath(JoinPath(folder, Utf8OfScriptText(name))));
+    return folder.empty() ? FileInWorkFolder(call)
+                          : ScriptFileAt(call, name, ResolvePath(JoinPath(folder, name)));
 }

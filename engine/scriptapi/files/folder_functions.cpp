@@ -31,8 +31,7 @@ int32_t GetProgramFolder(ScriptCall& call) {
 }
 
 int32_t ChooseTemporaryFolder(ScriptCall& call) {
-    const std::string folder =
-        ResolvePath(JoinPath(call.session->folders.data, Utf8OfScriptText(call.Text(0))));
+    const std::string folder = ResolvePath(JoinPath(call.session->folders.data, call.Text(0)));
     RunShare<ScriptFiles>(call).scriptTemporaryFolder = folder;
     return MakeFolder(folder) ? 0 : -1;
 }

@@ -96,7 +96,7 @@ enum class Shares { Nothing, Textures, TexturesAndObjects };
 SecondaryFile FileOf(const ScriptCall& call, Shares shares) {
     const std::string_view name = call.Text(1);
     return {.name = std::string(name),
-            .path = ResolvePath(Utf8OfScriptText(name), ProjectFolder(call.session->project)),
+            .path = ResolvePath(name, ProjectFolder(call.session->project)),
             .sharedTextures = shares != Shares::Nothing,
             .sharedObjects = shares == Shares::TexturesAndObjects};
 }

@@ -54,4 +54,5 @@ TEST(TextMesh, LettersAreSolid) {
         return box.max.x - box.min.x;
     };
     EXPECT_NEAR(widthOf("II"), 2 * widthOf("I") + 0.1f, 1e-4);
+    EXPECT_GT(widthOf("\x97"), widthOf("\x96")); // dashes of the code page
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <set>
 
 #include "engine/mesh/subdivision.h"
 #include "engine/modeller/mapping/group_pictures.h"
@@ -105,4 +106,36 @@ TEST(GroupPictures, CutOutAndFoundAgainOnTheFaces) {
         EXPECT_LE(point.x, 0.52f);
         EXPECT_GE(point.x, 0);
     }
+}
+
+// The mask is one line of pixels across a large face, beside very many small and narrow ones.
+TEST(GroupPictures, ThinLinesAreFoundWhateverElseIsInTheGroup) {
+    constexpr int size = 256, line = 100;
+    Object3D mesh;
+    for (const Vec2 place : {Vec2{0, 0}, {1, 0}, {0, 1}, {0.999f, 1}, {1, 0.999f}, {1, 1}}) {
+        ObjectVertex& vertex = mesh.vertices.emplace_back();
+        vertex.x = vertex.u = place.x;
+        vertex.y = vertex.v = place.y;
+    }
+    const auto addFaces = [&](int count, int n0, int n1, int n2) {
+        ObjectFace face;
+        face.n0 = n0;
+        face.n1 = n1;
+        face.n2 = n2;
+        mesh.faces.insert(mesh.faces.end(), count, face);
+    };
+    addFaces(1, 0, 1, 2);
+    addFaces(100'000, 3, 4, 5);
+    addFaces(10'000, 1, 4, 5);
+    GroupPicture group = {.mapSize = {1, 1}};
+    ASSERT_TRUE(CreateImage(group.picture, size, size));
+    std::vector<uint8_t> mask(size_t{size} * size);
+    for (int y = 0; y < size; y++) {
+        mask[y * size + line] = 255;
+    }
+    std::set<int> rows;
+    for (const Vec3& point : SampleMaskedGroupPoints(mesh, mesh.faces[0].tag, group, mask)) {
+        rows.insert(static_cast<int>(point.y * (size - 1)));
+    }
+    EXPECT_GE(rows.size(), size - line - 2);
 }

@@ -46,6 +46,12 @@ TEST(KeyframeFunctions, InterpolateUntilAWrittenKeyHolds) {
     EXPECT_EQ(StaticKeyFlag(game.scene.keyframeTrack, 3), 0);
 }
 
+TEST(BoneNames, MeetTheTextsOfScripts) {
+    TestGame game;
+    game.scene.worldSkeletons[1]->bones[1].name = "t\u00eate";
+    EXPECT_THAT(game.Run("LOGi(getWOTreeIndexBoneByName(1, \"t\xEAte\"));"), ElementsAre("1"));
+}
+
 // The scene isn't baked. The figure's own position stays (-4, 4, 0).
 TEST(JointFunctions, FollowTheMatrixThatAScriptHasSet) {
     TestGame game;
