@@ -12,6 +12,7 @@
 #include "engine/script/call.h"
 #include "engine/script/script_file.h"
 #include "engine/session/session.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -50,17 +51,17 @@ int32_t TakeClick(ScriptCall& call) {
 }
 
 int32_t InitPanel(ScriptCall& call) {
-    PanelOf(call).title = call.Text(0);
+    PanelOf(call).title = Utf8OfScriptText(call.Text(0));
     return 0;
 }
 
 int32_t AddItem(ScriptCall& call) {
-    AddPanelItemMasked(PanelOf(call), std::string(call.Text(0)), call.Int(1), call.Int(2));
+    AddPanelItemMasked(PanelOf(call), Utf8OfScriptText(call.Text(0)), call.Int(1), call.Int(2));
     return 0;
 }
 
 int32_t AddValueItem(ScriptCall& call) {
-    AddPanelValueItem(PanelOf(call), std::string(call.Text(0)), call.Int(1), call.Int(2),
+    AddPanelValueItem(PanelOf(call), Utf8OfScriptText(call.Text(0)), call.Int(1), call.Int(2),
                       call.Int(3), call.Int(4), call.Int(5));
     return 0;
 }
@@ -95,14 +96,14 @@ Object3D* CurrentAddedMesh(const ScriptCall& call) {
 
 int32_t PutTextBefore(ScriptCall& call) {
     if (Object3D* mesh = CurrentAddedMesh(call)) {
-        mesh->objectText = std::string(call.Text(0)) + "\r\n" + mesh->objectText;
+        mesh->objectText = Utf8OfScriptText(call.Text(0)) + "\r\n" + mesh->objectText;
     }
     return 0;
 }
 
 int32_t PutTextBehind(ScriptCall& call) {
     if (Object3D* mesh = CurrentAddedMesh(call)) {
-        const std::string text(call.Text(0));
+        const std::string text = Utf8OfScriptText(call.Text(0));
         mesh->objectText =
             mesh->objectText.empty() ? text + "\r\n" : mesh->objectText + "\r\n" + text;
     }
@@ -357,7 +358,7 @@ void AddPanelScript(EditorProgram& program, std::string_view text, std::string t
     AuxiliaryProgram compiled = CompileAuxiliaryProgram(LanguageOf(program), panels.state, text);
     if (compiled.program == nullptr) {
         for (const std::string& error : compiled.errors) {
-            AddPanelItem(panel, error, PROP_TEXTBLOCK);
+            AddPanelItem(panel, Utf8OfScriptText(error), PROP_TEXTBLOCK);
         }
         return;
     }

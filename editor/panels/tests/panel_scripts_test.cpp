@@ -19,7 +19,9 @@ TEST_F(PanelScriptsTest, ButtonsRunLoop) {
     AddPanelScript(program,
                    R"(
         void OPEN() {
-            init("Tags");
+            init("Tags )"
+                   "\xE9"
+                   R"(");
             add("Tag", PROP_BUTTON, PANEL_ADDED);
             add("Size", PROP_SLIDER, 3, 1, 9, 7);
             add("Cube;Upside down", PROP_2BUTTONS, PANEL_VOID);
@@ -37,7 +39,7 @@ TEST_F(PanelScriptsTest, ButtonsRunLoop) {
         void CLOSE() {})",
                    "tags.panel");
     EditorPanel& panel = Panels(program).back();
-    EXPECT_EQ(panel.title, "Tags");
+    EXPECT_EQ(panel.title, "Tags \u00e9");
     PanelButtonDispatch(program, panel, PanelButtonCode(0));
     EXPECT_EQ(Mesh(Sample::crate).objectText, "A\r\n\r\nB");
     PanelButtonDispatch(program, panel, PanelButtonCode(2, 2));
