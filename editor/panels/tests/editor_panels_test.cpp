@@ -6,10 +6,13 @@
 #include "editor/history/undo_history.h"
 #include "editor/panels/floating_windows.h"
 #include "editor/panels/panel_parts.h"
+#include "editor/panels/texture_gallery.h"
 #include "editor/panels/texture_strip.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "editor/state/impostor_modes.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
+#include "engine/render/builtin_textures.h"
 
 namespace {
 
@@ -168,4 +171,33 @@ TEST_F(EditorPanels, TheTextureStripGlidesByTheWheelAndByADrag) {
         ScrollTextureStrip(program);
         EXPECT_EQ(program.input.released[rightButton], opensMenu);
     }
+}
+
+TEST_F(EditorPanels, TheTextureGalleryShowsEachSceneFromItsOwnTable) {
+    const std::shared_ptr<TextureManager> own = program.device.textures;
+    SecondaryScene& secondary = InitSecondaryScene(CurrentSession(program), 0);
+    secondary.scene = std::make_shared<SceneRecord>();
+    secondary.textureTable = std::make_shared<TextureManager>();
+    secondary.textureTable->slots.resize(textureTableSize);
+    {
+        const SceneTablesScope tables(program.device, secondary);
+        InitEditorDefaults(*secondary.scene, program.device);
+        ImageBuffer green;
+        ASSERT_TRUE(CreateImage(green, 512, 512));
+        for (size_t i = 0; i < green.pixels.size(); i += 4) {
+            green.pixels[i + 1] = green.pixels[i + 3] = 255;
+        }
+        ASSERT_TRUE(TextureImageSet(*secondary.scene, 3, green, {}));
+    }
+    ToggleTextureGallery(program);
+    BeginFrame(program.device);
+    DrawTextureGallery(program);
+    EXPECT_EQ(program.device.textures, own);
+    ImageBuffer screen;
+    ASSERT_TRUE(ReadBackBuffer(program.device, screen));
+    int greenPixels = 0;
+    for (size_t i = 0; i < screen.pixels.size(); i += 4) {
+        greenPixels += screen.pixels[i] == 0 && screen.pixels[i + 1] == 255 ? 1 : 0;
+    }
+    EXPECT_EQ(greenPixels, 20 * 20);
 }
