@@ -14,7 +14,7 @@
 namespace {
 
 // So that the texture's filter finds no old colour along seams.
-constexpr float marginTexels = 1;
+constexpr float marginTexels = 1.45f;
 constexpr int spreadTexels = 6; // of filled faces, where the texture is free
 
 std::vector<std::array<int, 3>> NeighboursByVertex(const Object3D& mesh, bool withMap) {
@@ -99,9 +99,11 @@ PictureRect Overlap(const PictureRect& a, const PictureRect& b) {
             static_cast<int>(std::max<int64_t>(bottom - top, 0))};
 }
 
-// Opens the texels whose middle lies in the triangle or less than the margin outside.
-void OpenTriangle(PaintMask& mask, const Triangle& texels) {
-    const PictureRect box = Overlap(BoxOf(texels), mask.area);
+// visit(place in the mask, middle of the texel) for the texels of the box that lie in the triangle
+// or less than the margin outside.
+template <typename Function>
+void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triangle& texels,
+                   Function visit) {
     const Vec2 ab = texels[1] - texels[0], ac = texels[2] - texels[0];
     const float turn = ab.x * ac.y - ab.y * ac.x < 0 ? -1.0f : 1.0f;
     // Of each edge the line a x + b y + c, which is positive inside, in texels.
@@ -113,19 +115,192 @@ void OpenTriangle(PaintMask& mask, const Triangle& texels) {
         lines[edge] = {inward.x, inward.y, -(inward.x * from.x + inward.y * from.y)};
     }
     for (int y = box.y; y < box.y + box.height; y++) {
-        uint8_t* row = mask.isOpen.data() + size_t{1} * (y - mask.area.y) * mask.area.width;
+        const size_t row = size_t{1} * (y - area.y) * area.width;
         for (int x = box.x; x < box.x + box.width; x++) {
             const float px = static_cast<float>(x) + 0.5f, py = static_cast<float>(y) + 0.5f;
-            const bool isInside = std::ranges::all_of(lines, [&](const Vec3& line) {
-                return line.x * px + line.y * py + line.z >= -marginTexels;
-            });
-            row[x - mask.area.x] |= isInside ? 1 : 0;
+            if (std::ranges::all_of(lines, [&](const Vec3& line) {
+                    return line.x * px + line.y * py + line.z >= -marginTexels;
+                })) {
+                visit(row + x - area.x, Vec2{px, py});
+            }
         }
     }
 }
 
+void OpenTriangle(PaintMask& mask, const Triangle& texels) {
+    VisitTriangle(mask.area, Overlap(BoxOf(texels), mask.area), texels,
+                  [&](size_t place, Vec2) { mask.isOpen[place] = 1; });
+}
+
 PaintMask ClosedMask(const PictureRect& area) {
     return {area, std::vector<uint8_t>(size_t{1} * area.width * area.height)};
+}
+
+// ---- Over seams
+
+// The two vectors of the plane of a and b whose products with them are 1 and 0, and 0 and 1.
+std::array<Vec3, 2> DualVectors(const Vec3& a, const Vec3& b) {
+    const Vec3 normal = Cross(a, b);
+    const float square = Vec3Dot(normal, normal);
+    return {Cross(b, normal) * (1 / square), Cross(normal, a) * (1 / square)};
+}
+
+// Space as the brush sees it: its middle is the origin, and the texels around it have the length 1.
+struct BrushSpace {
+    Vec3 middle;
+    std::array<Vec3, 3> axes;
+};
+
+Vec3 Turned(const BrushSpace& space, const Vec3& way) {
+    return {Vec3Dot(space.axes[0], way), Vec3Dot(space.axes[1], way), Vec3Dot(space.axes[2], way)};
+}
+
+std::optional<BrushSpace> SpaceOfBrush(const Object3D& mesh, const PaintCentre& centre,
+                                       const ImageBuffer& picture) {
+    const ObjectFace& face = mesh.faces[centre.face];
+    const std::optional<TexelWays> ways = FindTexelWays(mesh, face, picture);
+    if (!ways) {
+        return std::nullopt;
+    }
+    const auto [right, down] = DualVectors(ways->right, ways->down);
+    const Vec3 normal = Cross(ways->right, ways->down);
+    const ObjectVertex& corner = mesh.vertices[face.n0];
+    return BrushSpace{
+        Position(corner) +
+            ways->right * ((centre.map.x - corner.u) * static_cast<float>(picture.width)) +
+            ways->down * ((centre.map.y - corner.v) * static_cast<float>(picture.height)),
+        {right, down, normal * std::pow(Vec3Length(normal), -1.5f)}};
+}
+
+float DistanceOfEdge(const Vec3& from, const Vec3& to) {
+    const Vec3 way = to - from;
+    const float square = Vec3Dot(way, way);
+    const float part = square > 0 ? std::clamp(-Vec3Dot(from, way) / square, 0.0f, 1.0f) : 0;
+    return Vec3Length(from + way * part);
+}
+
+// Where the brush may touch the face's texels, and how near they are to its middle.
+struct ReachedFace {
+    Triangle texels;
+    PictureRect box;
+    Vec3 first, right, down; // in the brush's space: of texel 0, 0, and on to the next ones
+};
+
+std::optional<ReachedFace> ReachFace(const Object3D& mesh, const ObjectFace& face,
+                                     const BrushSpace& space, const ImageBuffer& picture,
+                                     float radius) {
+    const std::optional<TexelWays> ways = FindTexelWays(mesh, face, picture);
+    if (!ways) {
+        return std::nullopt;
+    }
+    ReachedFace reached = {.texels = TexelsOfFace(mesh, face, picture),
+                           .right = Turned(space, ways->right),
+                           .down = Turned(space, ways->down)};
+    const Vec2 corner = reached.texels[0];
+    reached.first = Turned(space, Position(mesh.vertices[face.n0]) - space.middle) -
+                    reached.right * corner.x - reached.down * corner.y;
+    const auto [toRight, toDown] = DualVectors(reached.right, reached.down);
+    const Vec2 middle = {-Vec3Dot(toRight, reached.first), -Vec3Dot(toDown, reached.first)};
+    const Vec2 reach = Vec2{Vec3Length(toRight), Vec3Length(toDown)} * radius;
+    reached.box = Overlap(BoxOf(reached.texels), BoxOf({middle - reach, middle + reach, middle}));
+    reached.box = Overlap(reached.box, {0, 0, picture.width, picture.height});
+    return reached;
+}
+
+// The faces that the brush reaches from the first one over any edge.
+std::vector<int> FindFacesAround(const PaintSurface& surface, const Object3D& mesh, int first,
+                                 const BrushSpace& space, float radius, bool onlyCoplanar) {
+    constexpr float turnedAway = -0.1f; // thin things aren't painted on both sides
+    const ObjectFace& hit = mesh.faces[first];
+    std::vector<int> found = {first};
+    std::unordered_set<int> seen = {first};
+    for (size_t i = 0; i < found.size(); i++) {
+        const int number = found[i];
+        for (int edge = 0; edge < 3; edge++) {
+            const int next = surface.neighbours[number][edge];
+            if (next < 0 || seen.contains(next) || !TakesPaint(surface, mesh.faces[next], hit.nt) ||
+                Vec3Dot(mesh.faces[next].normal, hit.normal) < turnedAway ||
+                (onlyCoplanar && !IsInPlane(mesh.faces[next], hit))) {
+                continue;
+            }
+            const auto corner = [&](int place) {
+                const int vertex = Corner(mesh.faces[number], place % 3);
+                return Turned(space, Position(mesh.vertices[vertex]) - space.middle);
+            };
+            if (DistanceOfEdge(corner(edge), corner(edge + 1)) < radius) {
+                seen.insert(next);
+                found.push_back(next);
+            }
+        }
+    }
+    return found;
+}
+
+PictureRect Union(const PictureRect& a, const PictureRect& b) {
+    const int left = std::min(a.x, b.x), top = std::min(a.y, b.y);
+    return {left, top, std::max(a.x + a.width, b.x + b.width) - left,
+            std::max(a.y + a.height, b.y + b.height) - top};
+}
+
+// Faces whose maps hang together share a mask: their margins overlap, and are painted once.
+PaintMask MaskOfPart(const std::vector<ReachedFace>& part, float radius) {
+    PictureRect area = part.front().box;
+    for (const ReachedFace& face : part) {
+        area = Union(area, face.box);
+    }
+    PaintMask mask = ClosedMask(area);
+    mask.nearness.resize(mask.isOpen.size());
+    for (const ReachedFace& face : part) {
+        VisitTriangle(area, face.box, face.texels, [&](size_t place, Vec2 texel) {
+            const Vec3 way = face.first + face.right * texel.x + face.down * texel.y;
+            const float nearness = 1 - Vec3Length(way) / radius;
+            mask.nearness[place] = std::max(mask.nearness[place], nearness);
+            mask.isOpen[place] = mask.nearness[place] > 0 ? 1 : 0;
+        });
+    }
+    return mask;
+}
+
+// ownFaces: those of the part that was hit.
+std::vector<PaintMask> MasksBeyondSeams(const PaintSurface& surface, const Object3D& mesh,
+                                        const PaintCentre& centre, const ImageBuffer& picture,
+                                        float radius, bool onlyCoplanar,
+                                        const std::unordered_set<int>& ownFaces) {
+    std::vector<PaintMask> masks;
+    const std::optional<BrushSpace> space = SpaceOfBrush(mesh, centre, picture);
+    // Where faces share texels, paint beyond a seam would also show up far from the brush.
+    constexpr float wholeTexture = 1.001f;
+    if (!space || surface.mapAreas.at(mesh.faces[centre.face].nt) > wholeTexture) {
+        return masks;
+    }
+    std::unordered_set<int> others;
+    for (const int face :
+         FindFacesAround(surface, mesh, centre.face, *space, radius, onlyCoplanar)) {
+        if (!ownFaces.contains(face)) {
+            others.insert(face);
+        }
+    }
+    while (!others.empty()) {
+        std::vector<int> part = {*others.begin()};
+        others.erase(others.begin());
+        std::vector<ReachedFace> reached;
+        for (size_t i = 0; i < part.size(); i++) {
+            const std::optional<ReachedFace> face =
+                ReachFace(mesh, mesh.faces[part[i]], *space, picture, radius);
+            if (face && face->box.width > 0 && face->box.height > 0) {
+                reached.push_back(*face);
+            }
+            for (const int next : surface.mapNeighbours[part[i]]) {
+                if (others.erase(next) != 0) {
+                    part.push_back(next);
+                }
+            }
+        }
+        if (!reached.empty()) {
+            masks.push_back(MaskOfPart(reached, radius));
+        }
+    }
+    return masks;
 }
 
 // The small copies of a texture that distant faces show mix its texels, so a filled face would have
@@ -162,9 +337,16 @@ bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh) {
 }
 
 PaintSurface MakePaintSurface(const Object3D& mesh) {
+    std::map<int, float> mapAreas;
+    for (const ObjectFace& face : mesh.faces) {
+        const ObjectVertex &a = mesh.vertices[face.n0], &b = mesh.vertices[face.n1],
+                           &c = mesh.vertices[face.n2];
+        mapAreas[face.nt] += std::abs((b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u)) / 2;
+    }
     return {.stamp = mesh.changed.Stamp(),
             .mapNeighbours = NeighboursByVertex(mesh, true),
             .neighbours = NeighboursByVertex(mesh, false),
+            .mapAreas = std::move(mapAreas),
             .onlySelected = std::ranges::any_of(
                 mesh.faces, [](const ObjectFace& face) { return face.mark != 0; })};
 }
@@ -196,19 +378,20 @@ Texel TexelOfMap(Vec2 map, int width, int height) {
     return {texel(map.x, width), texel(map.y, height)};
 }
 
-PaintMask FindPaintMask(const PaintSurface& surface, const Object3D& mesh,
-                        const PaintCentre& centre, const ImageBuffer& picture, int radius,
-                        bool onlyCoplanar) {
+std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
+                                      const PaintCentre& centre, const ImageBuffer& picture,
+                                      int radius, bool onlyCoplanar) {
     const Texel middle = TexelOfMap(centre.map, picture.width, picture.height);
     PaintMask mask = ClosedMask(ClippedToPicture(
         {middle.x - radius, middle.y - radius, 2 * radius + 1, 2 * radius + 1}, picture));
     const ObjectFace& first = mesh.faces[centre.face];
     if (!TakesPaint(surface, first, first.nt)) {
-        return mask;
+        return {};
     }
     const Vec2 shift = {std::floor(centre.map.x), std::floor(centre.map.y)};
     std::vector<int> found = {centre.face};
     std::unordered_set<int> seen = {centre.face};
+    std::unordered_set<int> ownFaces;
     for (size_t i = 0; i < found.size(); i++) {
         const Triangle texels = TexelsOfFace(mesh, mesh.faces[found[i]], picture, shift);
         const PictureRect shared = Overlap(BoxOf(texels), mask.area);
@@ -216,6 +399,7 @@ PaintMask FindPaintMask(const PaintSurface& surface, const Object3D& mesh,
             continue;
         }
         OpenTriangle(mask, texels);
+        ownFaces.insert(found[i]);
         for (const int next : surface.mapNeighbours[found[i]]) {
             if (next >= 0 && TakesPaint(surface, mesh.faces[next], first.nt) &&
                 (!onlyCoplanar || IsInPlane(mesh.faces[next], first)) && seen.insert(next).second) {
@@ -223,7 +407,25 @@ PaintMask FindPaintMask(const PaintSurface& surface, const Object3D& mesh,
             }
         }
     }
-    return mask;
+    std::vector<PaintMask> masks = MasksBeyondSeams(
+        surface, mesh, centre, picture, static_cast<float>(radius), onlyCoplanar, ownFaces);
+    masks.insert(masks.begin(), std::move(mask));
+    return masks;
+}
+
+std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& face,
+                                       const ImageBuffer& picture) {
+    const Triangle texels = TexelsOfFace(mesh, face, picture, {});
+    const Vec2 b = texels[1] - texels[0], c = texels[2] - texels[0];
+    const Vec3 first = Position(mesh.vertices[face.n0]);
+    const Vec3 wayB = Position(mesh.vertices[face.n1]) - first;
+    const Vec3 wayC = Position(mesh.vertices[face.n2]) - first;
+    const float area = b.x * c.y - b.y * c.x;
+    if (!(std::abs(area) > TINY_EPSILON) || !(Vec3Length(Cross(wayB, wayC)) > 0)) {
+        return std::nullopt;
+    }
+    return TexelWays{(wayB * c.y - wayC * b.y) * (1 / area),
+                     (wayC * b.x - wayB * c.x) * (1 / area)};
 }
 
 PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,

@@ -1,11 +1,13 @@
 #pragma once
 
 // Which texels a brush reaches from a point of an object: those of the face that was hit and of the
-// faces around it, as far as the map goes on without a seam. So a stroke runs over many small
-// faces, and never spills onto another part that lies beside them on the texture.
+// faces around it. So a stroke runs over many small faces and over the seams of the map, and never
+// spills onto another part that only lies beside them on the texture.
 
 #include <array>
 #include <cstdint>
+#include <map>
+#include <optional>
 #include <vector>
 
 #include "engine/image/height_maps.h"
@@ -15,6 +17,7 @@ struct PaintSurface {
     uint64_t stamp = 0;                            // of the mesh; 0: of none
     std::vector<std::array<int, 3>> mapNeighbours; // across each edge, where the map goes on
     std::vector<std::array<int, 3>> neighbours;    // wherever faces touch; -1: none
+    std::map<int, float> mapAreas;                 // of each texture's faces; 1: all of it
     bool onlySelected = false;                     // some faces are selected: others take no paint
 };
 
@@ -28,6 +31,9 @@ std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& 
 struct PaintMask {
     PictureRect area;            // within the picture
     std::vector<uint8_t> isOpen; // for each texel, row by row
+    // Of open texels, 1 in the middle of the brush and 0 at its rim. Empty: as they lie on the
+    // texture around the middle.
+    std::vector<float> nearness;
 };
 
 struct PaintCentre {
@@ -41,10 +47,19 @@ struct Texel {
 };
 Texel TexelOfMap(Vec2 map, int width, int height);
 
+// The part of the map that was hit comes first, then those that the brush reaches over seams.
 // onlyCoplanar: the faces in the plane of the first one.
-PaintMask FindPaintMask(const PaintSurface& surface, const Object3D& mesh,
-                        const PaintCentre& centre, const ImageBuffer& picture, int radius,
-                        bool onlyCoplanar);
+std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
+                                      const PaintCentre& centre, const ImageBuffer& picture,
+                                      int radius, bool onlyCoplanar);
+
+// How far one texel to the right and one down lead on the object. Nothing: its map has no area.
+struct TexelWays {
+    Vec3 right, down;
+};
+std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& face,
+                                       const ImageBuffer& picture);
+
 // All texels of these faces, and free ones around them.
 PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
                       const ImageBuffer& picture);

@@ -66,7 +66,9 @@ TEST(PaintMask, GoesOnOverFacesButNotOntoOthersBesideThem) {
     }
     PaintSurface surface = MakePaintSurface(strip);
     const PaintCentre centre = {.face = 14, .map = {0.48f, 0.5f}};
-    const PaintMask mask = FindPaintMask(surface, strip, centre, picture, 8, false);
+    const std::vector<PaintMask> masks = FindPaintMasks(surface, strip, centre, picture, 8, false);
+    ASSERT_EQ(masks.size(), 1u);
+    const PaintMask& mask = masks.front();
     EXPECT_EQ(mask.area.width, 17);
     for (int x = 0; x < mask.area.width; x++) {
         const bool isOwnPart = mask.area.x + x <= side / 2; // with a margin of one
@@ -75,7 +77,7 @@ TEST(PaintMask, GoesOnOverFacesButNotOntoOthersBesideThem) {
 
     strip.faces[0].mark = 1; // others take no paint then
     surface = MakePaintSurface(strip);
-    EXPECT_EQ(OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, false)), 0);
+    EXPECT_TRUE(FindPaintMasks(surface, strip, centre, picture, 8, false).empty());
 }
 
 TEST(PaintMask, KeepsToThePlaneOfTheFirstFace) {
@@ -87,8 +89,57 @@ TEST(PaintMask, KeepsToThePlaneOfTheFirstFace) {
     EXPECT_EQ(FindCoplanarFaces(surface, strip, 0).size(), 4u);
     const ImageBuffer picture = GreyPicture();
     const PaintCentre centre = {.face = 2, .map = {0.49f, 0.5f}};
-    EXPECT_GT(OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, false)),
-              OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, true)) + 50);
+    EXPECT_GT(OpenTexels(FindPaintMasks(surface, strip, centre, picture, 8, false).front()),
+              OpenTexels(FindPaintMasks(surface, strip, centre, picture, 8, true).front()) + 50);
+}
+
+// A strip that is bent by a right angle in the middle. The map of its second half is cut off,
+// turned and lies elsewhere, so a brush at the bend paints two half discs.
+TEST(PaintMask, GoesOnBeyondSeamsOfTheMap) {
+    const ImageBuffer picture = GreyPicture();
+    Object3D strip = Strip(4, 0.5f);
+    Object3D bent = Strip(4, 0.5f);
+    for (ObjectVertex& vertex : bent.vertices) {
+        std::swap(vertex.u, vertex.v);
+        vertex.u = 1 - vertex.u / 8;
+        vertex.z = vertex.x;
+        vertex.x = 4;
+    }
+    for (ObjectVertex& vertex : strip.vertices) {
+        vertex.v /= 8;
+    }
+    const int first = VertexCount(strip);
+    for (ObjectFace face : bent.faces) {
+        face.n0 += first;
+        face.n1 += first;
+        face.n2 += first;
+        face.normal = {1, 0, 0};
+        strip.faces.push_back(face);
+    }
+    strip.vertices.insert(strip.vertices.end(), bent.vertices.begin(), bent.vertices.end());
+    const PaintCentre centre = {.face = 6, .map = {0.49f, 0.0625f}};
+    PaintSurface surface = MakePaintSurface(strip);
+    const std::vector<PaintMask> masks = FindPaintMasks(surface, strip, centre, picture, 10, false);
+    ASSERT_EQ(masks.size(), 2u);
+    ImageBuffer painted = picture;
+    for (const PaintMask& mask : masks) {
+        PaintColourDab(painted, mask, TexelOfMap(centre.map, side, side),
+                       {.paintColour = {1, 0, 0}, .brushRadius = 10});
+    }
+    const auto red = [&](int x, int y) { return int{painted.pixels[4 * (y * side + x)]}; };
+    EXPECT_GT(red(31, 4), 230);
+    EXPECT_GT(red(60, 0), 210);
+    EXPECT_NEAR(red(26, 4), red(60, 4), 20); // as far from the bend
+    EXPECT_EQ(red(60, 12), 100);
+    EXPECT_EQ(red(52, 0), 100); // beside the part
+
+    EXPECT_EQ(FindPaintMasks(surface, strip, centre, picture, 10, true).size(), 1u);
+    for (ObjectVertex& vertex : strip.vertices) { // each part shows all of it
+        vertex.u *= 4;
+        vertex.v *= 4;
+    }
+    surface = MakePaintSurface(strip);
+    EXPECT_EQ(FindPaintMasks(surface, strip, {6, {1.96f, 0.25f}}, picture, 10, false).size(), 1u);
 }
 
 // Two squares side by side in the left half of the texture; the first one is filled.
