@@ -15,7 +15,9 @@ namespace {
 
 // So that the texture's filter finds no old colour along seams.
 constexpr float marginTexels = 1.45f;
-constexpr int spreadTexels = 6; // of filled faces, where the texture is free
+constexpr int cellsPerSide = 64;       // of the grid that finds the faces around a brush
+constexpr float wholeTexture = 1.001f; // faces with a larger map share texels
+constexpr int spreadTexels = 6;        // of filled faces, where the texture is free
 
 std::vector<std::array<int, 3>> NeighboursByVertex(const Object3D& mesh, bool withMap) {
     // Zeros of both signs are one place.
@@ -99,8 +101,8 @@ PictureRect Overlap(const PictureRect& a, const PictureRect& b) {
             static_cast<int>(std::max<int64_t>(bottom - top, 0))};
 }
 
-// visit(place in the mask, middle of the texel) for the texels of the box that lie in the triangle
-// or less than the margin outside.
+// visit(place in the area, middle of the texel, whether it lies inside) for the texels of the box
+// that lie in the triangle or less than the margin outside.
 template <typename Function>
 void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triangle& texels,
                    Function visit) {
@@ -118,22 +120,66 @@ void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triang
         const size_t row = size_t{1} * (y - area.y) * area.width;
         for (int x = box.x; x < box.x + box.width; x++) {
             const float px = static_cast<float>(x) + 0.5f, py = static_cast<float>(y) + 0.5f;
-            if (std::ranges::all_of(lines, [&](const Vec3& line) {
-                    return line.x * px + line.y * py + line.z >= -marginTexels;
-                })) {
-                visit(row + x - area.x, Vec2{px, py});
+            float depth = marginTexels;
+            for (const Vec3& line : lines) {
+                depth = std::min(depth, line.x * px + line.y * py + line.z);
+            }
+            if (depth >= -marginTexels) {
+                visit(row + x - area.x, Vec2{px, py}, depth >= 0);
             }
         }
     }
 }
 
-void OpenTriangle(PaintMask& mask, const Triangle& texels) {
-    VisitTriangle(mask.area, Overlap(BoxOf(texels), mask.area), texels,
-                  [&](size_t place, Vec2) { mask.isOpen[place] = 1; });
+// A mask that is being made.
+struct MaskDraft {
+    PaintMask mask;
+    std::vector<uint8_t> isInside; // not only in the margin
+};
+
+MaskDraft ClosedMask(const PictureRect& area) {
+    const size_t size = size_t{1} * area.width * area.height;
+    return {{area, std::vector<uint8_t>(size), {}}, std::vector<uint8_t>(size)};
 }
 
-PaintMask ClosedMask(const PictureRect& area) {
-    return {area, std::vector<uint8_t>(size_t{1} * area.width * area.height)};
+void OpenTriangle(MaskDraft& draft, const Triangle& texels) {
+    VisitTriangle(draft.mask.area, Overlap(BoxOf(texels), draft.mask.area), texels,
+                  [&](size_t place, Vec2, bool isInside) {
+                      draft.mask.isOpen[place] = 1;
+                      draft.isInside[place] |= isInside ? 1 : 0;
+                  });
+}
+
+// The parts of a full atlas lie so close that the margin of one reaches into the next.
+PaintMask WithoutTexelsOfOthers(MaskDraft draft, const PaintSurface& surface, const Object3D& mesh,
+                                int texture, const ImageBuffer& picture) {
+    PaintMask& mask = draft.mask;
+    const PictureRect& area = mask.area;
+    const auto cellOf = [](int texel, int size) {
+        return static_cast<int>(int64_t{texel} * cellsPerSide / size);
+    };
+    std::vector<int> faces;
+    for (int row = cellOf(area.y, picture.height);
+         area.height > 0 && row <= cellOf(area.y + area.height - 1, picture.height); row++) {
+        for (int column = cellOf(area.x, picture.width);
+             area.width > 0 && column <= cellOf(area.x + area.width - 1, picture.width); column++) {
+            const std::vector<int>& cell = surface.facesOfCells[row * cellsPerSide + column];
+            faces.insert(faces.end(), cell.begin(), cell.end());
+        }
+    }
+    std::ranges::sort(faces);
+    faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
+    for (const int face : faces) {
+        if (mesh.faces[face].nt != texture) {
+            continue;
+        }
+        const Triangle texels = TexelsOfFace(mesh, mesh.faces[face], picture);
+        VisitTriangle(area, Overlap(BoxOf(texels), area), texels,
+                      [&](size_t place, Vec2, bool isInside) {
+                          mask.isOpen[place] &= !isInside || draft.isInside[place] != 0 ? 1 : 0;
+                      });
+    }
+    return std::move(mask);
 }
 
 // ---- Over seams
@@ -243,22 +289,24 @@ PictureRect Union(const PictureRect& a, const PictureRect& b) {
 }
 
 // Faces whose maps hang together share a mask: their margins overlap, and are painted once.
-PaintMask MaskOfPart(const std::vector<ReachedFace>& part, float radius) {
+MaskDraft MaskOfPart(const std::vector<ReachedFace>& part, float radius) {
     PictureRect area = part.front().box;
     for (const ReachedFace& face : part) {
         area = Union(area, face.box);
     }
-    PaintMask mask = ClosedMask(area);
+    MaskDraft draft = ClosedMask(area);
+    PaintMask& mask = draft.mask;
     mask.nearness.resize(mask.isOpen.size());
     for (const ReachedFace& face : part) {
-        VisitTriangle(area, face.box, face.texels, [&](size_t place, Vec2 texel) {
+        VisitTriangle(area, face.box, face.texels, [&](size_t place, Vec2 texel, bool isInside) {
             const Vec3 way = face.first + face.right * texel.x + face.down * texel.y;
             const float nearness = 1 - Vec3Length(way) / radius;
             mask.nearness[place] = std::max(mask.nearness[place], nearness);
             mask.isOpen[place] = mask.nearness[place] > 0 ? 1 : 0;
+            draft.isInside[place] |= isInside ? 1 : 0;
         });
     }
-    return mask;
+    return draft;
 }
 
 // ownFaces: those of the part that was hit.
@@ -269,7 +317,6 @@ std::vector<PaintMask> MasksBeyondSeams(const PaintSurface& surface, const Objec
     std::vector<PaintMask> masks;
     const std::optional<BrushSpace> space = SpaceOfBrush(mesh, centre, picture);
     // Where faces share texels, paint beyond a seam would also show up far from the brush.
-    constexpr float wholeTexture = 1.001f;
     if (!space || surface.mapAreas.at(mesh.faces[centre.face].nt) > wholeTexture) {
         return masks;
     }
@@ -297,7 +344,8 @@ std::vector<PaintMask> MasksBeyondSeams(const PaintSurface& surface, const Objec
             }
         }
         if (!reached.empty()) {
-            masks.push_back(MaskOfPart(reached, radius));
+            masks.push_back(WithoutTexelsOfOthers(MaskOfPart(reached, radius), surface, mesh,
+                                                  mesh.faces[centre.face].nt, picture));
         }
     }
     return masks;
@@ -305,14 +353,18 @@ std::vector<PaintMask> MasksBeyondSeams(const PaintSurface& surface, const Objec
 
 // The small copies of a texture that distant faces show mix its texels, so a filled face would have
 // a rim of the old colour. Texels that other faces show stay as they are.
-void SpreadIntoEmptyTexels(PaintMask& mask, const Object3D& mesh, const std::vector<int>& faces,
+void SpreadIntoEmptyTexels(MaskDraft& draft, const Object3D& mesh, const std::vector<int>& faces,
                            const ImageBuffer& picture) {
+    PaintMask& mask = draft.mask;
     const std::unordered_set<int> own(faces.begin(), faces.end());
-    PaintMask others = ClosedMask(mask.area);
+    MaskDraft others = ClosedMask(mask.area);
     for (int i = 0; i < FaceCount(mesh); i++) {
         if (mesh.faces[i].nt == mesh.faces[faces.front()].nt && !own.contains(i)) {
             OpenTriangle(others, TexelsOfFace(mesh, mesh.faces[i], picture));
         }
+    }
+    for (size_t i = 0; i < mask.isOpen.size(); i++) {
+        mask.isOpen[i] &= draft.isInside[i] | (others.isInside[i] ^ 1);
     }
     const int width = mask.area.width, height = mask.area.height;
     for (int step = 0; step < spreadTexels; step++) {
@@ -324,7 +376,7 @@ void SpreadIntoEmptyTexels(PaintMask& mask, const Object3D& mesh, const std::vec
                                       (x + 1 < width && before[texel + 1] != 0) ||
                                       (y > 0 && before[texel - width] != 0) ||
                                       (y + 1 < height && before[texel + width] != 0);
-                mask.isOpen[texel] |= isBeside && others.isOpen[texel] == 0 ? 1 : 0;
+                mask.isOpen[texel] |= isBeside && others.mask.isOpen[texel] == 0 ? 1 : 0;
             }
         }
     }
@@ -337,18 +389,29 @@ bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh) {
 }
 
 PaintSurface MakePaintSurface(const Object3D& mesh) {
-    std::map<int, float> mapAreas;
+    PaintSurface surface = {
+        .stamp = mesh.changed.Stamp(),
+        .mapNeighbours = NeighboursByVertex(mesh, true),
+        .neighbours = NeighboursByVertex(mesh, false),
+        .facesOfCells = std::vector<std::vector<int>>(size_t{1} * cellsPerSide * cellsPerSide)};
     for (const ObjectFace& face : mesh.faces) {
         const ObjectVertex &a = mesh.vertices[face.n0], &b = mesh.vertices[face.n1],
                            &c = mesh.vertices[face.n2];
-        mapAreas[face.nt] += std::abs((b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u)) / 2;
+        surface.mapAreas[face.nt] +=
+            std::abs((b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u)) / 2;
+        surface.onlySelected |= face.mark != 0;
     }
-    return {.stamp = mesh.changed.Stamp(),
-            .mapNeighbours = NeighboursByVertex(mesh, true),
-            .neighbours = NeighboursByVertex(mesh, false),
-            .mapAreas = std::move(mapAreas),
-            .onlySelected = std::ranges::any_of(
-                mesh.faces, [](const ObjectFace& face) { return face.mark != 0; })};
+    const PictureRect grid = {0, 0, cellsPerSide, cellsPerSide};
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        if (surface.mapAreas[mesh.faces[i].nt] <= wholeTexture) {
+            const Triangle cells =
+                TexelsOfFace(mesh, mesh.faces[i], ImageBuffer{{}, cellsPerSide, cellsPerSide});
+            VisitTriangle(grid, Overlap(BoxOf(cells), grid), cells, [&](size_t cell, Vec2, bool) {
+                surface.facesOfCells[cell].push_back(i);
+            });
+        }
+    }
+    return surface;
 }
 
 std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face) {
@@ -382,7 +445,7 @@ std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3
                                       const PaintCentre& centre, const ImageBuffer& picture,
                                       int radius, bool onlyCoplanar) {
     const Texel middle = TexelOfMap(centre.map, picture.width, picture.height);
-    PaintMask mask = ClosedMask(ClippedToPicture(
+    MaskDraft draft = ClosedMask(ClippedToPicture(
         {middle.x - radius, middle.y - radius, 2 * radius + 1, 2 * radius + 1}, picture));
     const ObjectFace& first = mesh.faces[centre.face];
     if (!TakesPaint(surface, first, first.nt)) {
@@ -394,11 +457,11 @@ std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3
     std::unordered_set<int> ownFaces;
     for (size_t i = 0; i < found.size(); i++) {
         const Triangle texels = TexelsOfFace(mesh, mesh.faces[found[i]], picture, shift);
-        const PictureRect shared = Overlap(BoxOf(texels), mask.area);
+        const PictureRect shared = Overlap(BoxOf(texels), draft.mask.area);
         if (shared.width == 0 || shared.height == 0) {
             continue;
         }
-        OpenTriangle(mask, texels);
+        OpenTriangle(draft, texels);
         ownFaces.insert(found[i]);
         for (const int next : surface.mapNeighbours[found[i]]) {
             if (next >= 0 && TakesPaint(surface, mesh.faces[next], first.nt) &&
@@ -409,7 +472,8 @@ std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3
     }
     std::vector<PaintMask> masks = MasksBeyondSeams(
         surface, mesh, centre, picture, static_cast<float>(radius), onlyCoplanar, ownFaces);
-    masks.insert(masks.begin(), std::move(mask));
+    masks.insert(masks.begin(),
+                 WithoutTexelsOfOthers(std::move(draft), surface, mesh, first.nt, picture));
     return masks;
 }
 
@@ -444,12 +508,12 @@ PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
     const PictureRect around = {left - spreadTexels, top - spreadTexels,
                                 std::max(right - left, 0) + 2 * spreadTexels,
                                 std::max(bottom - top, 0) + 2 * spreadTexels};
-    PaintMask mask = ClosedMask(Overlap(around, whole));
+    MaskDraft draft = ClosedMask(Overlap(around, whole));
     for (const Triangle& triangle : triangles) {
-        OpenTriangle(mask, triangle);
+        OpenTriangle(draft, triangle);
     }
     if (!faces.empty()) {
-        SpreadIntoEmptyTexels(mask, mesh, faces, picture);
+        SpreadIntoEmptyTexels(draft, mesh, faces, picture);
     }
-    return mask;
+    return std::move(draft.mask);
 }

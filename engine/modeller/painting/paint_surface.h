@@ -18,6 +18,7 @@ struct PaintSurface {
     std::vector<std::array<int, 3>> mapNeighbours; // across each edge, where the map goes on
     std::vector<std::array<int, 3>> neighbours;    // wherever faces touch; -1: none
     std::map<int, float> mapAreas;                 // of each texture's faces; 1: all of it
+    std::vector<std::vector<int>> facesOfCells;    // of a grid over the textures, row by row
     bool onlySelected = false;                     // some faces are selected: others take no paint
 };
 

@@ -71,7 +71,7 @@ TEST(PaintMask, GoesOnOverFacesButNotOntoOthersBesideThem) {
     const PaintMask& mask = masks.front();
     EXPECT_EQ(mask.area.width, 17);
     for (int x = 0; x < mask.area.width; x++) {
-        const bool isOwnPart = mask.area.x + x <= side / 2; // with a margin of one
+        const bool isOwnPart = mask.area.x + x < side / 2;
         EXPECT_EQ(mask.isOpen[8 * mask.area.width + x], isOwnPart ? 1 : 0) << mask.area.x + x;
     }
 
