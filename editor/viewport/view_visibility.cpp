@@ -1,6 +1,7 @@
 #include "editor/viewport/view_visibility.h"
 
 #include "editor/viewport/view_state.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_record.h"
@@ -27,7 +28,8 @@ bool IsAddedObjectShown(EditorProgram& program, int index) {
     if (!IsShownInGroup(scene, mesh)) {
         return false;
     }
-    const int room = IsGameShown(program) ? FindWorldObjectInsider(scene, PlaceOfObject(mesh)) : -1;
+    const int room =
+        IsGameShown(program) ? FindWorldObjectInsider(scene, StandingPosition(mesh)) : -1;
     return room < 0 || scene.worldStates[room].visible;
 }
 
@@ -94,7 +96,5 @@ bool IsCurrentInView(const SceneRecord& scene, ObjectRef object) {
 }
 
 int CullingOf(const SceneRecord& scene, ObjectRef object) {
-    const bool isSeenFromFront = object.added || (MeshOf(scene, object).status == roomStatus &&
-                                                  scene.worldSkeletons[object.index] == nullptr);
-    return isSeenFromFront ? cullBack : cullFront;
+    return IsStoredInsideOut(scene, object) ? cullFront : cullBack;
 }

@@ -4,6 +4,7 @@
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/image/png.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/view_frustum.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/session/game_run.h"
@@ -201,7 +202,7 @@ TEST_F(ViewportTest, DrawingLeavesTheProjectAsItIs) {
         SyncSceneObjectsAfterEdit(program);
         const std::vector<uint8_t> before = SavedBytes();
         Frame();
-        PointAt(PlaceOfObject(Mesh(Sample::block)));
+        PointAt(StandingPosition(Mesh(Sample::block)));
         Frame();
         EXPECT_TRUE(SavedBytes() == before) << selection.name;
         if (pictures != nullptr) {
