@@ -1,5 +1,6 @@
 #include "editor/viewport/view_visibility.h"
 
+#include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/room_lookups.h"
@@ -45,10 +46,13 @@ bool IsBeyondHeightCut(const SceneRecord& scene, const ViewOptions& options, Obj
                                                  : !(options.heightCutValue >= top);
 }
 
-void ApplyHeightCut(SceneRecord& scene, const ViewOptions& options) {
+void LeaveOutObjects(SceneRecord& scene, const ViewOptions& options, bool isGame) {
+    const bool hasIcons = options.informationsOn && !isGame;
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
-            StateOf(scene, object).inView &= !IsBeyondHeightCut(scene, options, object);
+            StateOf(scene, object).leftOut =
+                IsBeyondHeightCut(scene, options, object) ||
+                (added && hasIcons && IsBodilessMarker(*scene.addedObjects[object.index]));
         }
     }
 }

@@ -107,6 +107,7 @@ struct UpdatedFor {
 struct SceneObjectState : KeptObjectState, ObjectFrame {
     UpdatedFor updatedFor;
     bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
+    bool leftOut = false;     // by the editor's view, which decides anew before each draw
     int tag = 0;              // for scripts
     const ScriptFunction* method = nullptr;
     CloneOcclusionBox cloneOcclusion;

@@ -3,6 +3,7 @@
 #include "editor/tools/tests/view_fixture.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/game/scene_render.h"
 #include "engine/image/png.h"
 #include "engine/modeller/clouds/view_frustum.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -122,6 +123,19 @@ TEST_F(ViewportTest, HeightCutHidesFromEyeAndPointer) {
     Frame();
     EXPECT_FALSE(picture.pixels == whole) << "the crate is hidden";
     EXPECT_TRUE(StateOf(Scene(), crate).visible);
+
+    // Scripts draw the scene without the editor's view.
+    const auto drawByScript = [this] {
+        BeginFrame(program.device);
+        SetEditorView(program);
+        ClearTarget(program.device, 0, 0, 0, 1);
+        DrawSceneToTarget(CurrentSession(program), true);
+        EXPECT_TRUE(ReadBackBuffer(program.device, picture));
+        return picture.pixels;
+    };
+    const std::vector<uint8_t> cut = drawByScript();
+    options.heightCut = HeightCut::None;
+    EXPECT_FALSE(drawByScript() == cut);
 }
 
 TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {

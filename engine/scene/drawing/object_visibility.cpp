@@ -93,7 +93,7 @@ void CullAddedObject(SceneRecord& scene, int object) {
     AddedObjectState& state = scene.addedStates[object];
     const bool wasInView = state.inView;
     state.inView = state.inRange = false;
-    if (state.drawFlat || (!state.visible && !state.onlyShadow)) {
+    if (state.leftOut || state.drawFlat || (!state.visible && !state.onlyShadow)) {
         return;
     }
 
@@ -186,7 +186,7 @@ void UpdateFigure(SceneRecord& scene, EnclosingObjects& enclosing, int object) {
     WorldObjectState& state = scene.worldStates[object];
     const Vec3 place = {mesh.x, mesh.y, mesh.z};
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
-    state.inView = state.visible && TestSphereOcclusion(scene, place, mesh.radius);
+    state.inView = IsShown(state) && TestSphereOcclusion(scene, place, mesh.radius);
     bool isOutside = state.room < 0 && !IsNearRoom(scene, enclosing, place);
     if (isOutside) {
         const int added = enclosing.FindAddedObject(place);
@@ -235,7 +235,7 @@ Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, cons
         } else {
             outside.hasWorld = true;
             outside.hasExterior = outside.hasExterior || mesh.status == exteriorStatus;
-            state.inView = state.inView && state.visible && state.inRange;
+            state.inView = state.inView && IsShown(state) && state.inRange;
             state.lights = mesh.faces.empty() // no lamps are stored for point clouds
                                ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
                                : FirstLightSlots(mesh);

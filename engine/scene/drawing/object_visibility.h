@@ -20,6 +20,11 @@ void PlaceSecondaryScenes(ScenePass& pass);
 void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects);
 void PlaceAddedObject(SceneRecord& scene, int object);
 
+// Neither a script nor the editor's view hides it.
+inline bool IsShown(const SceneObjectState& state) {
+    return state.visible && !state.leftOut;
+}
+
 // Within a view of 90 degrees upwards, whatever the projection is.
 bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radius);
 

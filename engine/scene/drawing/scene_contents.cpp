@@ -135,7 +135,7 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
 
 bool IsWorldObjectThere(const ScenePass& pass, const SceneRecord& scene, int object) {
     const WorldObjectState& state = scene.worldStates[object];
-    return state.visible &&
+    return IsShown(state) &&
            (state.inView || (DrawsCasters(pass) && ThrowsShadowsUnseen(scene, object)));
 }
 
