@@ -11,6 +11,7 @@
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/scene_textures.h"
@@ -182,7 +183,7 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
         return;
     }
     Mat4 turn;
-    Mat4RotationPart(DrawnPlacement(MeshOf(pass.scene, object)), turn);
+    Mat4RotationPart(StandingPlacement(MeshOf(pass.scene, object)), turn);
     const Vec3 right = Transformed(ways->right, turn), down = Transformed(ways->down, turn);
     Lines lines;
     const auto pointAt = [&](int i) {
