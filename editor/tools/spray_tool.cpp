@@ -75,6 +75,14 @@ void MakeRoomForHeights(SceneRecord& scene, int slot) {
     }
 }
 
+const PaintSurface& SurfaceOf(EditorProgram& program, const Object3D& mesh) {
+    PaintSurface& surface = program.shares.Get<SprayStroke>().surface;
+    if (!IsSurfaceOf(surface, mesh)) {
+        surface = MakePaintSurface(mesh);
+    }
+    return surface;
+}
+
 void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     EditorProgram& program = pass.program;
     SpraySettings& spray = program.shares.Get<SpraySettings>();
@@ -83,10 +91,7 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     if (!IsTextureSlot(slot)) {
         return;
     }
-    PaintSurface& surface = program.shares.Get<SprayStroke>().surface;
-    if (!IsSurfaceOf(surface, *hit.mesh)) {
-        surface = MakePaintSurface(*hit.mesh);
-    }
+    const PaintSurface& surface = SurfaceOf(program, *hit.mesh);
     const PaintedPicture picture = {slot, spray.paintOnBumpMap};
     if (picture.isBump) {
         MakeRoomForHeights(pass.scene, slot);
@@ -177,8 +182,9 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
     if (!IsTextureSlot(slot) || !pass.scene.textureSlots[slot].used) {
         return;
     }
-    const std::optional<TexelWays> ways = FindTexelWays(*hit.mesh, hit.mesh->faces[hit.centre.face],
-                                                        *pass.scene.textureSlots[slot].picture);
+    const std::optional<BrushWays> ways =
+        FindBrushWays(SurfaceOf(pass.program, *hit.mesh), *hit.mesh, hit.centre.face,
+                      *pass.scene.textureSlots[slot].picture);
     if (!ways) {
         return;
     }

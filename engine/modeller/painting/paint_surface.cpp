@@ -182,7 +182,39 @@ PaintMask WithoutTexelsOfOthers(MaskDraft draft, const PaintSurface& surface, co
     return std::move(mask);
 }
 
-// ---- Over seams
+// ---- Round on the object
+
+// How far one texel to the right and one down lead on the object.
+struct TexelWays {
+    Vec3 right, down;
+};
+
+// Nothing: the face's map or the face has no area.
+std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& face,
+                                       const ImageBuffer& picture) {
+    const Triangle texels = TexelsOfFace(mesh, face, picture, {});
+    const Vec2 b = texels[1] - texels[0], c = texels[2] - texels[0];
+    const Vec3 first = Position(mesh.vertices[face.n0]);
+    const Vec3 wayB = Position(mesh.vertices[face.n1]) - first;
+    const Vec3 wayC = Position(mesh.vertices[face.n2]) - first;
+    const float area = b.x * c.y - b.y * c.x;
+    if (!(std::abs(area) > TINY_EPSILON) || !(Vec3Length(Cross(wayB, wayC)) > 0)) {
+        return std::nullopt;
+    }
+    return TexelWays{(wayB * c.y - wayC * b.y) * (1 / area),
+                     (wayC * b.x - wayB * c.x) * (1 / area)};
+}
+
+// In the mean, on a texture of which each texel shows up once. 0: there are others.
+float TexelsPerUnit(const PaintSurface& surface, int texture, const ImageBuffer& picture) {
+    const auto use = surface.textureUses.find(texture);
+    if (use == surface.textureUses.end() || use->second.mapArea > wholeTexture ||
+        !(use->second.surfaceArea > 0)) {
+        return 0;
+    }
+    const float texels = static_cast<float>(picture.width) * static_cast<float>(picture.height);
+    return std::sqrt(use->second.mapArea * texels / use->second.surfaceArea);
+}
 
 // The two vectors of the plane of a and b whose products with them are 1 and 0, and 0 and 1.
 std::array<Vec3, 2> DualVectors(const Vec3& a, const Vec3& b) {
@@ -191,32 +223,10 @@ std::array<Vec3, 2> DualVectors(const Vec3& a, const Vec3& b) {
     return {Cross(b, normal) * (1 / square), Cross(normal, a) * (1 / square)};
 }
 
-// Space as the brush sees it: its middle is the origin, and the texels around it have the length 1.
-struct BrushSpace {
+struct RoundBrush {
     Vec3 middle;
-    std::array<Vec3, 3> axes;
+    float radius = 0; // in units of the object
 };
-
-Vec3 Turned(const BrushSpace& space, const Vec3& way) {
-    return {Vec3Dot(space.axes[0], way), Vec3Dot(space.axes[1], way), Vec3Dot(space.axes[2], way)};
-}
-
-std::optional<BrushSpace> SpaceOfBrush(const Object3D& mesh, const PaintCentre& centre,
-                                       const ImageBuffer& picture) {
-    const ObjectFace& face = mesh.faces[centre.face];
-    const std::optional<TexelWays> ways = FindTexelWays(mesh, face, picture);
-    if (!ways) {
-        return std::nullopt;
-    }
-    const auto [right, down] = DualVectors(ways->right, ways->down);
-    const Vec3 normal = Cross(ways->right, ways->down);
-    const ObjectVertex& corner = mesh.vertices[face.n0];
-    return BrushSpace{
-        Position(corner) +
-            ways->right * ((centre.map.x - corner.u) * static_cast<float>(picture.width)) +
-            ways->down * ((centre.map.y - corner.v) * static_cast<float>(picture.height)),
-        {right, down, normal * std::pow(Vec3Length(normal), -1.5f)}};
-}
 
 float DistanceOfEdge(const Vec3& from, const Vec3& to) {
     const Vec3 way = to - from;
@@ -225,29 +235,27 @@ float DistanceOfEdge(const Vec3& from, const Vec3& to) {
     return Vec3Length(from + way * part);
 }
 
-// Where the brush may touch the face's texels, and how near they are to its middle.
+// Where the brush may touch the face's texels, and how they lie around its middle.
 struct ReachedFace {
     Triangle texels;
     PictureRect box;
-    Vec3 first, right, down; // in the brush's space: of texel 0, 0, and on to the next ones
+    Vec3 first, right, down; // of texel 0, 0, and on to the next ones
 };
 
 std::optional<ReachedFace> ReachFace(const Object3D& mesh, const ObjectFace& face,
-                                     const BrushSpace& space, const ImageBuffer& picture,
-                                     float radius) {
+                                     const RoundBrush& brush, const ImageBuffer& picture) {
     const std::optional<TexelWays> ways = FindTexelWays(mesh, face, picture);
     if (!ways) {
         return std::nullopt;
     }
-    ReachedFace reached = {.texels = TexelsOfFace(mesh, face, picture),
-                           .right = Turned(space, ways->right),
-                           .down = Turned(space, ways->down)};
+    ReachedFace reached = {
+        .texels = TexelsOfFace(mesh, face, picture), .right = ways->right, .down = ways->down};
     const Vec2 corner = reached.texels[0];
-    reached.first = Turned(space, Position(mesh.vertices[face.n0]) - space.middle) -
-                    reached.right * corner.x - reached.down * corner.y;
+    reached.first = Position(mesh.vertices[face.n0]) - brush.middle - reached.right * corner.x -
+                    reached.down * corner.y;
     const auto [toRight, toDown] = DualVectors(reached.right, reached.down);
     const Vec2 middle = {-Vec3Dot(toRight, reached.first), -Vec3Dot(toDown, reached.first)};
-    const Vec2 reach = Vec2{Vec3Length(toRight), Vec3Length(toDown)} * radius;
+    const Vec2 reach = Vec2{Vec3Length(toRight), Vec3Length(toDown)} * brush.radius;
     reached.box = Overlap(BoxOf(reached.texels), BoxOf({middle - reach, middle + reach, middle}));
     reached.box = Overlap(reached.box, {0, 0, picture.width, picture.height});
     return reached;
@@ -255,7 +263,7 @@ std::optional<ReachedFace> ReachFace(const Object3D& mesh, const ObjectFace& fac
 
 // The faces that the brush reaches from the first one over any edge.
 std::vector<int> FindFacesAround(const PaintSurface& surface, const Object3D& mesh, int first,
-                                 const BrushSpace& space, float radius, bool onlyCoplanar) {
+                                 const RoundBrush& brush, bool onlyCoplanar) {
     constexpr float turnedAway = -0.1f; // thin things aren't painted on both sides
     const ObjectFace& hit = mesh.faces[first];
     std::vector<int> found = {first};
@@ -270,10 +278,10 @@ std::vector<int> FindFacesAround(const PaintSurface& surface, const Object3D& me
                 continue;
             }
             const auto corner = [&](int place) {
-                const int vertex = Corner(mesh.faces[number], place % 3);
-                return Turned(space, Position(mesh.vertices[vertex]) - space.middle);
+                return Position(mesh.vertices[Corner(mesh.faces[number], place % 3)]) -
+                       brush.middle;
             };
-            if (DistanceOfEdge(corner(edge), corner(edge + 1)) < radius) {
+            if (DistanceOfEdge(corner(edge), corner(edge + 1)) < brush.radius) {
                 seen.insert(next);
                 found.push_back(next);
             }
@@ -309,43 +317,33 @@ MaskDraft MaskOfPart(const std::vector<ReachedFace>& part, float radius) {
     return draft;
 }
 
-// ownFaces: those of the part that was hit.
-std::vector<PaintMask> MasksBeyondSeams(const PaintSurface& surface, const Object3D& mesh,
-                                        const PaintCentre& centre, const ImageBuffer& picture,
-                                        float radius, bool onlyCoplanar,
-                                        const std::unordered_set<int>& ownFaces) {
+std::vector<PaintMask> MasksOfRoundBrush(const PaintSurface& surface, const Object3D& mesh,
+                                         int first, const RoundBrush& brush,
+                                         const ImageBuffer& picture, bool onlyCoplanar) {
+    const std::vector<int> around = FindFacesAround(surface, mesh, first, brush, onlyCoplanar);
+    std::unordered_set<int> waiting(around.begin(), around.end());
     std::vector<PaintMask> masks;
-    const std::optional<BrushSpace> space = SpaceOfBrush(mesh, centre, picture);
-    // Where faces share texels, paint beyond a seam would also show up far from the brush.
-    if (!space || surface.mapAreas.at(mesh.faces[centre.face].nt) > wholeTexture) {
-        return masks;
-    }
-    std::unordered_set<int> others;
-    for (const int face :
-         FindFacesAround(surface, mesh, centre.face, *space, radius, onlyCoplanar)) {
-        if (!ownFaces.contains(face)) {
-            others.insert(face);
+    for (const int seed : around) {
+        if (waiting.erase(seed) == 0) {
+            continue;
         }
-    }
-    while (!others.empty()) {
-        std::vector<int> part = {*others.begin()};
-        others.erase(others.begin());
+        std::vector<int> part = {seed};
         std::vector<ReachedFace> reached;
         for (size_t i = 0; i < part.size(); i++) {
             const std::optional<ReachedFace> face =
-                ReachFace(mesh, mesh.faces[part[i]], *space, picture, radius);
+                ReachFace(mesh, mesh.faces[part[i]], brush, picture);
             if (face && face->box.width > 0 && face->box.height > 0) {
                 reached.push_back(*face);
             }
             for (const int next : surface.mapNeighbours[part[i]]) {
-                if (others.erase(next) != 0) {
+                if (waiting.erase(next) != 0) {
                     part.push_back(next);
                 }
             }
         }
         if (!reached.empty()) {
-            masks.push_back(WithoutTexelsOfOthers(MaskOfPart(reached, radius), surface, mesh,
-                                                  mesh.faces[centre.face].nt, picture));
+            masks.push_back(WithoutTexelsOfOthers(MaskOfPart(reached, brush.radius), surface, mesh,
+                                                  mesh.faces[first].nt, picture));
         }
     }
     return masks;
@@ -382,6 +380,35 @@ void SpreadIntoEmptyTexels(MaskDraft& draft, const Object3D& mesh, const std::ve
     }
 }
 
+// ---- Round on the texture
+
+PaintMask MaskOnTexture(const PaintSurface& surface, const Object3D& mesh,
+                        const PaintCentre& centre, const ImageBuffer& picture, int radius,
+                        bool onlyCoplanar) {
+    const ObjectFace& first = mesh.faces[centre.face];
+    const Texel middle = TexelOfMap(centre.map, picture.width, picture.height);
+    MaskDraft draft = ClosedMask(ClippedToPicture(
+        {middle.x - radius, middle.y - radius, 2 * radius + 1, 2 * radius + 1}, picture));
+    const Vec2 shift = {std::floor(centre.map.x), std::floor(centre.map.y)};
+    std::vector<int> found = {centre.face};
+    std::unordered_set<int> seen = {centre.face};
+    for (size_t i = 0; i < found.size(); i++) {
+        const Triangle texels = TexelsOfFace(mesh, mesh.faces[found[i]], picture, shift);
+        const PictureRect shared = Overlap(BoxOf(texels), draft.mask.area);
+        if (shared.width == 0 || shared.height == 0) {
+            continue;
+        }
+        OpenTriangle(draft, texels);
+        for (const int next : surface.mapNeighbours[found[i]]) {
+            if (next >= 0 && TakesPaint(surface, mesh.faces[next], first.nt) &&
+                (!onlyCoplanar || IsInPlane(mesh.faces[next], first)) && seen.insert(next).second) {
+                found.push_back(next);
+            }
+        }
+    }
+    return std::move(draft.mask);
+}
+
 } // namespace
 
 bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh) {
@@ -397,13 +424,15 @@ PaintSurface MakePaintSurface(const Object3D& mesh) {
     for (const ObjectFace& face : mesh.faces) {
         const ObjectVertex &a = mesh.vertices[face.n0], &b = mesh.vertices[face.n1],
                            &c = mesh.vertices[face.n2];
-        surface.mapAreas[face.nt] +=
-            std::abs((b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u)) / 2;
+        TextureUse& use = surface.textureUses[face.nt];
+        use.mapArea += std::abs((b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u)) / 2;
+        use.surfaceArea +=
+            Vec3Length(Cross(Position(b) - Position(a), Position(c) - Position(a))) / 2;
         surface.onlySelected |= face.mark != 0;
     }
     const PictureRect grid = {0, 0, cellsPerSide, cellsPerSide};
     for (int i = 0; i < FaceCount(mesh); i++) {
-        if (surface.mapAreas[mesh.faces[i].nt] <= wholeTexture) {
+        if (surface.textureUses[mesh.faces[i].nt].mapArea <= wholeTexture) {
             const Triangle cells =
                 TexelsOfFace(mesh, mesh.faces[i], ImageBuffer{{}, cellsPerSide, cellsPerSide});
             VisitTriangle(grid, Overlap(BoxOf(cells), grid), cells, [&](size_t cell, Vec2, bool) {
@@ -444,52 +473,37 @@ Texel TexelOfMap(Vec2 map, int width, int height) {
 std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
                                       const PaintCentre& centre, const ImageBuffer& picture,
                                       int radius, bool onlyCoplanar) {
-    const Texel middle = TexelOfMap(centre.map, picture.width, picture.height);
-    MaskDraft draft = ClosedMask(ClippedToPicture(
-        {middle.x - radius, middle.y - radius, 2 * radius + 1, 2 * radius + 1}, picture));
     const ObjectFace& first = mesh.faces[centre.face];
     if (!TakesPaint(surface, first, first.nt)) {
         return {};
     }
-    const Vec2 shift = {std::floor(centre.map.x), std::floor(centre.map.y)};
-    std::vector<int> found = {centre.face};
-    std::unordered_set<int> seen = {centre.face};
-    std::unordered_set<int> ownFaces;
-    for (size_t i = 0; i < found.size(); i++) {
-        const Triangle texels = TexelsOfFace(mesh, mesh.faces[found[i]], picture, shift);
-        const PictureRect shared = Overlap(BoxOf(texels), draft.mask.area);
-        if (shared.width == 0 || shared.height == 0) {
-            continue;
-        }
-        OpenTriangle(draft, texels);
-        ownFaces.insert(found[i]);
-        for (const int next : surface.mapNeighbours[found[i]]) {
-            if (next >= 0 && TakesPaint(surface, mesh.faces[next], first.nt) &&
-                (!onlyCoplanar || IsInPlane(mesh.faces[next], first)) && seen.insert(next).second) {
-                found.push_back(next);
-            }
-        }
+    const float texelsPerUnit = TexelsPerUnit(surface, first.nt, picture);
+    const std::optional<TexelWays> ways = FindTexelWays(mesh, first, picture);
+    if (texelsPerUnit > 0 && ways) {
+        const ObjectVertex& corner = mesh.vertices[first.n0];
+        const Vec2 texels = {(centre.map.x - corner.u) * static_cast<float>(picture.width),
+                             (centre.map.y - corner.v) * static_cast<float>(picture.height)};
+        const RoundBrush brush = {Position(corner) + ways->right * texels.x + ways->down * texels.y,
+                                  static_cast<float>(radius) / texelsPerUnit};
+        return MasksOfRoundBrush(surface, mesh, centre.face, brush, picture, onlyCoplanar);
     }
-    std::vector<PaintMask> masks = MasksBeyondSeams(
-        surface, mesh, centre, picture, static_cast<float>(radius), onlyCoplanar, ownFaces);
-    masks.insert(masks.begin(),
-                 WithoutTexelsOfOthers(std::move(draft), surface, mesh, first.nt, picture));
-    return masks;
+    return {MaskOnTexture(surface, mesh, centre, picture, radius, onlyCoplanar)};
 }
 
-std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& face,
+std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object3D& mesh, int face,
                                        const ImageBuffer& picture) {
-    const Triangle texels = TexelsOfFace(mesh, face, picture, {});
-    const Vec2 b = texels[1] - texels[0], c = texels[2] - texels[0];
-    const Vec3 first = Position(mesh.vertices[face.n0]);
-    const Vec3 wayB = Position(mesh.vertices[face.n1]) - first;
-    const Vec3 wayC = Position(mesh.vertices[face.n2]) - first;
-    const float area = b.x * c.y - b.y * c.x;
-    if (!(std::abs(area) > TINY_EPSILON) || !(Vec3Length(Cross(wayB, wayC)) > 0)) {
+    const std::optional<TexelWays> ways = FindTexelWays(mesh, mesh.faces[face], picture);
+    const float texelsPerUnit = TexelsPerUnit(surface, mesh.faces[face].nt, picture);
+    if (!ways) {
         return std::nullopt;
     }
-    return TexelWays{(wayB * c.y - wayC * b.y) * (1 / area),
-                     (wayC * b.x - wayB * c.x) * (1 / area)};
+    if (texelsPerUnit == 0) {
+        return BrushWays{ways->right, ways->down};
+    }
+    Vec3 right = ways->right, down = Cross(Cross(right, ways->down), right);
+    Vec3Normalize(right);
+    Vec3Normalize(down);
+    return BrushWays{right * (1 / texelsPerUnit), down * (1 / texelsPerUnit)};
 }
 
 PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,

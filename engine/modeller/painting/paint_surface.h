@@ -2,7 +2,9 @@
 
 // Which texels a brush reaches from a point of an object: those of the face that was hit and of the
 // faces around it. So a stroke runs over many small faces and over the seams of the map, and never
-// spills onto another part that only lies beside them on the texture.
+// spills onto another part that only lies beside them on the texture. The brush is round on the
+// object, also where the map is stretched. Where several faces show the same texels, it is round on
+// the texture, and stops at seams: paint beyond them would also show up far from the brush.
 
 #include <array>
 #include <cstdint>
@@ -13,13 +15,18 @@
 #include "engine/image/height_maps.h"
 #include "engine/mesh/object3d.h"
 
+struct TextureUse {
+    float mapArea = 0; // of its faces; 1: all of the texture
+    float surfaceArea = 0;
+};
+
 struct PaintSurface {
     uint64_t stamp = 0;                            // of the mesh; 0: of none
     std::vector<std::array<int, 3>> mapNeighbours; // across each edge, where the map goes on
     std::vector<std::array<int, 3>> neighbours;    // wherever faces touch; -1: none
-    std::map<int, float> mapAreas;                 // of each texture's faces; 1: all of it
-    std::vector<std::vector<int>> facesOfCells;    // of a grid over the textures, row by row
-    bool onlySelected = false;                     // some faces are selected: others take no paint
+    std::map<int, TextureUse> textureUses;
+    std::vector<std::vector<int>> facesOfCells; // of a grid over the textures, row by row
+    bool onlySelected = false;                  // some faces are selected: others take no paint
 };
 
 bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh);
@@ -48,17 +55,18 @@ struct Texel {
 };
 Texel TexelOfMap(Vec2 map, int width, int height);
 
-// The part of the map that was hit comes first, then those that the brush reaches over seams.
-// onlyCoplanar: the faces in the plane of the first one.
+// One for each part of the map that the brush reaches; that of the hit comes first. Its radius is
+// in texels. onlyCoplanar: the faces in the plane of the first one.
 std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
                                       const PaintCentre& centre, const ImageBuffer& picture,
                                       int radius, bool onlyCoplanar);
 
-// How far one texel to the right and one down lead on the object. Nothing: its map has no area.
-struct TexelWays {
+// From the middle of a brush on this face to two points of its rim, for a radius of one texel.
+// Nothing: the face has no place on the texture.
+struct BrushWays {
     Vec3 right, down;
 };
-std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& face,
+std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object3D& mesh, int face,
                                        const ImageBuffer& picture);
 
 // All texels of these faces, and free ones around them.
