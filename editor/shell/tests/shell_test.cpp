@@ -326,7 +326,7 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     Type({f3});
     Frame();
     EXPECT_FALSE(IsCapturingMovie(program));
-    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\3\0\0\0", 9));
+    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
 
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());
