@@ -36,7 +36,6 @@ constexpr double turnOfThreadsSeconds = 0.004; // in each frame, at most
 // A run share.
 struct BeforeRun {
     std::string workFolder;
-    int glowLevel = 0, highlightLevel = 0;
 };
 
 void SetFrameStep(Session& session, float frames) {
@@ -325,8 +324,9 @@ bool StopGameRun(Session& session, bool restore) {
 void BeginScriptRun(Session& session) {
     ResetRunShares(session);
     const GlowOptions& glow = SessionShare<GlowOptions>(session);
-    RunShare<BeforeRun>(session) = {session.project.workFolder, glow.glowLevel,
-                                    glow.highlightLevel};
+    RunShare<BeforeRun>(session) = {session.project.workFolder};
+    RunShare<PanelLevels>(session) = {glow.glowLevel, glow.highlightLevel,
+                                      session.scenes->mainScene->keyframeTrack.animationSpeed};
     RememberMainTables(session);
     TakeThreadError(*session.script);
     session.game->runStopRequest = goOn;
@@ -357,11 +357,12 @@ void EndScriptRun(Session& session) {
     RunGameHooks(session, GameMoment::Stop);
     ForgetScriptFunctions(session, nullptr);
     ClearProgressCallbacks(*session.script);
-    const BeforeRun& before = RunShare<BeforeRun>(session);
+    session.project.workFolder = RunShare<BeforeRun>(session).workFolder;
+    const PanelLevels& levels = RunShare<PanelLevels>(session);
     GlowOptions& glow = SessionShare<GlowOptions>(session);
-    session.project.workFolder = before.workFolder;
-    glow.glowLevel = before.glowLevel;
-    glow.highlightLevel = before.highlightLevel;
+    glow.glowLevel = levels.glow;
+    glow.highlightLevel = levels.highlight;
+    session.scenes->mainScene->keyframeTrack.animationSpeed = levels.animationSpeed;
     ResetRunShares(session);
     session.game->runStopRequest = goOn;
     session.game->scriptFramePresented = false;
