@@ -1,5 +1,6 @@
 #include "engine/game/game_playing.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/animation/keyframe_playback.h"
@@ -36,6 +37,12 @@ constexpr double turnOfThreadsSeconds = 0.004; // in each frame, at most
 // A run share.
 struct BeforeRun {
     std::string workFolder;
+};
+
+// A run share. The first frames build effects and buffers, for which a game doesn't wait: else its
+// bodies would fall through the ground in one long step.
+struct FirstFrames {
+    int left = 3;
 };
 
 void SetFrameStep(Session& session, float frames) {
@@ -255,6 +262,10 @@ bool RunGameFrame(Session& session) {
         return true;
     }
     AdvanceFrameTimer(session);
+    if (int& left = RunShare<FirstFrames>(session).left; left > 0) {
+        left--;
+        SetFrameStep(session, std::min(game.frameStepFactor, 1.0f));
+    }
     if (std::exchange(game.runStopRequest, goOn) == stopGame ||
         StepSceneAnimation(session, *session.scenes->mainScene)) {
         return StopGameRun(session);

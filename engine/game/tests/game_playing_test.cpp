@@ -74,6 +74,18 @@ TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
     EXPECT_TRUE(game.session.project.hasChanges);
 }
 
+TEST(GamePlaying, LongFirstFramesMakeNoLongSteps) {
+    TestGame game;
+    game.Compile("void LOOP() { LOGi(TIME_DT > 50); } void CLOSE() { }");
+    game.session.game->fixedFrameStep = 0;
+    game.Start();
+    for (int i = 0; i < 4; i++) {
+        game.session.game->lastFrame -= 1; // a second
+        game.Frames(1);
+    }
+    EXPECT_THAT(game.logged, ElementsAre("0", "0", "0", "1"));
+}
+
 TEST(GamePlaying, EndsWhenTheUserStopsALongFrame) {
     TestGame game;
     game.session.host->keepAlive = [] { return true; };
