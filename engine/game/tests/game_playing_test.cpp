@@ -74,18 +74,6 @@ TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
     EXPECT_TRUE(game.session.project.hasChanges);
 }
 
-TEST(GamePlaying, LongFirstFramesMakeNoLongSteps) {
-    TestGame game;
-    game.Compile("void LOOP() { LOGi(TIME_DT > 50); } void CLOSE() { }");
-    game.session.game->fixedFrameStep = 0;
-    game.Start();
-    for (int i = 0; i < 4; i++) {
-        game.session.game->lastFrame -= 1; // a second
-        game.Frames(1);
-    }
-    EXPECT_THAT(game.logged, ElementsAre("0", "0", "0", "1"));
-}
-
 TEST(GamePlaying, EndsWhenTheUserStopsALongFrame) {
     TestGame game;
     game.session.host->keepAlive = [] { return true; };
@@ -203,11 +191,12 @@ TEST(GamePlaying, TimeOfFrames) {
     run.fixedFrameStep = 0;
     game.Compile("void LOOP() { LOGi(TIME_DT >= 30); }");
     game.Start();
-    for (const double seconds : {0.5, 10.0}) {
+    // The first three build effects.
+    for (const double seconds : {0.5, 0.5, 0.5, 0.5, 10.0}) {
         run.lastFrame -= seconds;
         game.Frames();
     }
-    EXPECT_THAT(game.logged, ElementsAre("1", "0"));
+    EXPECT_THAT(game.logged, ElementsAre("0", "0", "0", "1", "0"));
     run.lastAsked -= 2;
     EXPECT_GE(ElapsedMilliseconds(game.session), 2000);
     EXPECT_LT(ElapsedMilliseconds(game.session), 2000);
