@@ -89,6 +89,16 @@ TEST_F(Shell, MovedObjectsStayWhereTheyAreInTheAnimationIfAskedFor) {
     EXPECT_EQ(CurrentEditor(program).animationPlayState, animationPlaying);
 }
 
+TEST_F(Shell, PicturesOfWhatIsSeenAreShownAsTextures) {
+    constexpr int createProbeImage = 15109;
+    Frame();
+    const int slot = CountTextureSlots(Scene());
+    CommandExecutor(program, createProbeImage);
+    ASSERT_TRUE(Scene().textureSlots[slot].used);
+    Frame();
+    EXPECT_TRUE(TextureExists(program.device, slot));
+}
+
 TEST_F(Shell, KeysPoseTheSelectedBone) {
     MakeCurrent(Scene(), Sample::figure);
     ViewOf(program).selectedBoneId = 1;
