@@ -19,6 +19,7 @@
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/projects/project_reader.h"
@@ -90,11 +91,9 @@ TEST_F(Shell, MovedObjectsStayWhereTheyAreInTheAnimationIfAskedFor) {
 }
 
 TEST_F(Shell, PicturesOfWhatIsSeenAreShownAsTextures) {
-    constexpr int createProbeImage = 15109;
     Frame();
-    const int slot = CountTextureSlots(Scene());
-    CommandExecutor(program, createProbeImage);
-    ASSERT_TRUE(Scene().textureSlots[slot].used);
+    const ImageBuffer picture = {.pixels = {1, 2, 3, 255}, .width = 1, .height = 1};
+    const int slot = AddTexturePicture(CurrentSession(program), picture);
     Frame();
     EXPECT_TRUE(TextureExists(program.device, slot));
 }
