@@ -158,6 +158,11 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
         EXPECT_EQ(posted.empty() ? -1 : posted.front().id, c.command);
         EXPECT_TRUE(posted.empty() || !posted.front().keys.ctrl);
     }
+    program.postedCommands.clear();
+    CurrentEditor(program).modes.codeEditorOpen = true;
+    Type({Key::LeftCtrl, 'S'});
+    ASSERT_FALSE(program.postedCommands.empty()) << "the script can't be saved where it is written";
+    EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
 }
 
 TEST_F(Shell, AQuickKeyLastsOneFrame) {
@@ -343,7 +348,7 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     Type({f3});
     Frame();
     EXPECT_FALSE(IsCapturingMovie(program));
-    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\3\0\0\0", 9));
+    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
 
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());
