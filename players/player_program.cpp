@@ -116,9 +116,8 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const Pla
         if (const std::string& scriptError = player.session.game->error;
             shownError != scriptError) {
             shownError = scriptError;
-            window.SetTitle(shownError.empty()
-                                ? program.title
-                                : Joined(program.title, " - ", Utf8OfScriptText(shownError)));
+            window.SetTitle(shownError.empty() ? program.title
+                                               : Joined(program.title, " - ", ToUtf8(shownError)));
             std::fprintf(stderr, "%s\n", shownError.c_str());
         }
         if (isShown) {

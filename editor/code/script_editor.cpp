@@ -330,7 +330,7 @@ void PasteScriptTemplate(EditorProgram& program, const ScriptTemplate& parts,
 
 void PasteIntoScript(EditorProgram& program, std::string_view text) {
     SyncScriptTexts(program);
-    InsertTextAtCursor(ShownScript(program), ScriptTextOfUtf8(text));
+    InsertTextAtCursor(ShownScript(program), ToScriptText(text));
 }
 
 void GoToScriptDefinition(EditorProgram& program) {

@@ -19,7 +19,7 @@ void TogglePathMode(EditorProgram& program, const CommandCall& call) {
         return;
     }
     if (isOn && scene.multiSelectMode) {
-        ShowStatusText(program, "SWITCH THE OTHER MODE OFF FIRST");
+        ShowStatusText(program, otherModeMessage);
         return;
     }
     if (scene.faceSelectMode || scene.vertexSelectMode) {

@@ -26,7 +26,7 @@ struct LeftWorldSelection {
 // Of the modes that exclude each other, the one that is on can always be switched off.
 bool MaySwitch(EditorProgram& program, bool isOn) {
     if (!isOn && MultiSelectLatch(CurrentEditor(program).modes, CurrentScene(program))) {
-        ShowStatusText(program, "SWITCH THE OTHER MODE OFF FIRST");
+        ShowStatusText(program, otherModeMessage);
         return false;
     }
     return true;

@@ -19,7 +19,7 @@ bool MaySwitchOn(EditorProgram& program) {
         return false;
     }
     if (MultiSelectLatch(CurrentEditor(program).modes, CurrentScene(program))) {
-        ShowStatusText(program, "SWITCH THE OTHER MODE OFF FIRST");
+        ShowStatusText(program, otherModeMessage);
         return false;
     }
     return true;

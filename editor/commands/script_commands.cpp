@@ -68,7 +68,7 @@ void FindDefinitionOfWord(EditorProgram& program, const CommandCall&) {
 
 // The file whose name is marked in the script.
 void OpenNamedEffect(EditorProgram& program, const CommandCall&) {
-    OpenShader(program, Utf8OfScriptText(SelectedText(ShownScript(program))));
+    OpenShader(program, ToUtf8(SelectedText(ShownScript(program))));
 }
 
 // ---- In the editor of effects

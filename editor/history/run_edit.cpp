@@ -10,12 +10,15 @@
 #include "editor/state/window_title.h"
 #include "engine/edit/core/placement_repair.h"
 #include "engine/edit/core/workbench.h"
+#include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
 
 namespace {
 
 constexpr int progressMilliseconds = 40;
+// A dialog takes the keyboard, so that work which is done at once opens none.
+constexpr double secondsBeforeDialog = 0.4;
 
 // A call of RunEdit, until it has ended.
 struct StartedEdit {
@@ -29,7 +32,9 @@ struct LongEdit {
     StartedEdit started;
     Operation place;
     Job job;
-    std::string title;       // of the window; empty: the work has no name
+    std::string title;   // of the window; empty: the work has no name
+    std::string caption; // of the dialog
+    double startSeconds = ClockSeconds();
     ProgressDialog progress; // not open without a window
     Timer timer;
 };
@@ -43,6 +48,12 @@ struct LongEdits {
 void Attempt(EditorProgram& program, StartedEdit started);
 
 void ShowProgress(EditorProgram& program, LongEdit& edit) {
+    if (edit.progress.dialog == nullptr && !edit.job.Done() &&
+        ClockSeconds() - edit.startSeconds > secondsBeforeDialog) {
+        OpenProgressDialog(edit.progress, {.caption = edit.caption,
+                                           .cancelled = [&program] { CancelLongEdit(program); },
+                                           .modal = false});
+    }
     SetProgress(edit.progress, edit.job.Progress());
     SetTitleProgress(program, edit.title, static_cast<int>(100 * edit.job.Progress()));
     if (edit.job.Done()) {
@@ -57,10 +68,7 @@ void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome)
     edit->place = std::move(outcome.work.place);
     edit->job = StartJob(std::move(outcome.work.compute));
     if (program.window != nullptr) {
-        const std::string title = outcome.tip.empty() ? "Going..." : outcome.tip;
-        OpenProgressDialog(edit->progress, {.caption = title,
-                                            .cancelled = [&program] { CancelLongEdit(program); },
-                                            .modal = false});
+        edit->caption = outcome.tip.empty() ? "Going..." : outcome.tip;
         edit->timer = Timer(progressMilliseconds,
                             [&program, shown = edit.get()] { ShowProgress(program, *shown); });
     }

@@ -51,18 +51,18 @@ int32_t TakeClick(ScriptCall& call) {
 }
 
 int32_t InitPanel(ScriptCall& call) {
-    PanelOf(call).title = Utf8OfScriptText(call.Text(0));
+    PanelOf(call).title = ToUtf8(call.Text(0));
     return 0;
 }
 
 int32_t AddItem(ScriptCall& call) {
-    AddPanelItemMasked(PanelOf(call), Utf8OfScriptText(call.Text(0)), call.Int(1), call.Int(2));
+    AddPanelItemMasked(PanelOf(call), ToUtf8(call.Text(0)), call.Int(1), call.Int(2));
     return 0;
 }
 
 int32_t AddValueItem(ScriptCall& call) {
-    AddPanelValueItem(PanelOf(call), Utf8OfScriptText(call.Text(0)), call.Int(1), call.Int(2),
-                      call.Int(3), call.Int(4), call.Int(5));
+    AddPanelValueItem(PanelOf(call), ToUtf8(call.Text(0)), call.Int(1), call.Int(2), call.Int(3),
+                      call.Int(4), call.Int(5));
     return 0;
 }
 
@@ -96,14 +96,14 @@ Object3D* CurrentAddedMesh(const ScriptCall& call) {
 
 int32_t PutTextBefore(ScriptCall& call) {
     if (Object3D* mesh = CurrentAddedMesh(call)) {
-        mesh->objectText = Utf8OfScriptText(call.Text(0)) + "\r\n" + mesh->objectText;
+        mesh->objectText = ToUtf8(call.Text(0)) + "\r\n" + mesh->objectText;
     }
     return 0;
 }
 
 int32_t PutTextBehind(ScriptCall& call) {
     if (Object3D* mesh = CurrentAddedMesh(call)) {
-        const std::string text = Utf8OfScriptText(call.Text(0));
+        const std::string text = ToUtf8(call.Text(0));
         mesh->objectText =
             mesh->objectText.empty() ? text + "\r\n" : mesh->objectText + "\r\n" + text;
     }
@@ -358,7 +358,7 @@ void AddPanelScript(EditorProgram& program, std::string_view text, std::string t
     AuxiliaryProgram compiled = CompileAuxiliaryProgram(LanguageOf(program), panels.state, text);
     if (compiled.program == nullptr) {
         for (const std::string& error : compiled.errors) {
-            AddPanelItem(panel, Utf8OfScriptText(error), PROP_TEXTBLOCK);
+            AddPanelItem(panel, ToUtf8(error), PROP_TEXTBLOCK);
         }
         return;
     }

@@ -54,7 +54,7 @@ std::string ScriptName(std::string_view script) {
          start = script.substr(0, start).rfind(keyword)) {
         const std::string_view name = script.substr(start + keyword.size());
         if (const size_t length = name.find_first_of("\r\n"); length != 0 && !name.empty()) {
-            return Utf8OfScriptText(name.substr(0, length));
+            return ToUtf8(name.substr(0, length));
         }
     }
     return "...";

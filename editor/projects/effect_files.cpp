@@ -117,7 +117,7 @@ std::vector<std::string> FindEffectFileNames(std::string_view script) {
         if (std::ranges::any_of(functions, [before](std::string_view function) {
                 return before.ends_with(function);
             })) {
-            names.push_back(Utf8OfScriptText(script.substr(quote + 1, end - quote - 1)));
+            names.push_back(ToUtf8(script.substr(quote + 1, end - quote - 1)));
         }
     }
     return names;

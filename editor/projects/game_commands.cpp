@@ -16,6 +16,7 @@
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "engine/sound/mixer.h"
+#include "platform/basics/utf8.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
 
@@ -36,7 +37,7 @@ void ShowScriptError(EditorProgram& program, Session& session) {
     errors.firstErrorLine = errors.shownLine = std::max(game.errorLine, 1);
     const std::string line =
         game.errorLine > 0 ? "Line " + std::to_string(game.errorLine) + ": " : "";
-    ShowMessageText(program, "Runtime Error in Script\n\n" + line + Utf8OfScriptText(game.error));
+    ShowMessageText(program, "Runtime Error in Script\n\n" + line + ToUtf8(game.error));
 }
 
 void PlayFrame(EditorProgram& program, Session& session) {

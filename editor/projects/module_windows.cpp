@@ -132,7 +132,7 @@ void ShowFiles(Dialog& window, const DialogItem& item, int index) {
     }
     window.SetItems(firstControl + index, items);
     window.SetText(firstNameField + index, control.chosenPath);
-    window.SetText(firstCaption + index, Utf8OfScriptText(item.text));
+    window.SetText(firstCaption + index, ToUtf8(item.text));
 }
 
 void ShowItem(Dialog& window, const DialogItem& item, int index) {
@@ -142,7 +142,7 @@ void ShowItem(Dialog& window, const DialogItem& item, int index) {
     } else if (const auto* list = std::get_if<ListBox>(&item.own)) {
         std::vector<ListItem> items;
         for (const std::string& text : list->items) {
-            items.push_back({.text = Utf8OfScriptText(text)});
+            items.push_back({.text = ToUtf8(text)});
         }
         window.SetItems(id, items);
         window.Select(id, list->selectedIndex);
@@ -153,7 +153,7 @@ void ShowItem(Dialog& window, const DialogItem& item, int index) {
     } else if (item.kind == ItemKind::Slider) {
         window.SetValue(id, item.value);
     } else {
-        window.SetText(id, Utf8OfScriptText(item.text));
+        window.SetText(id, ToUtf8(item.text));
         window.SetChecked(id, item.value == 1);
     }
 }
@@ -201,7 +201,7 @@ int TakeFileEvent(const Dialog& window, DialogItem& item, const ControlEvent& ev
 int TakeEvent(const Dialog& window, DialogItem& item, const ControlEvent& event, int index) {
     if (auto* control = std::get_if<TextControl>(&item.own)) {
         SetEditorText(control->editor,
-                      ShownText(window.Text(event.id)).substr(0, textControlLength));
+                      ToFontText(window.Text(event.id)).substr(0, textControlLength));
     } else if (auto* list = std::get_if<ListBox>(&item.own)) {
         if (event.action == ControlAction::DoubleClicked) {
             list->selectedIndex = window.Selected(event.id);
@@ -253,7 +253,7 @@ void OpenModuleWindow(EditorProgram& program, Session& session, int place, bwDia
         RequestFrame(program);
     };
     const DialogPlace size = PlaceOf({0, 0, dialog.baseBox.w, dialog.baseBox.h});
-    const std::string title = Utf8OfScriptText(dialog.text);
+    const std::string title = ToUtf8(dialog.text);
     std::shared_ptr<Dialog> window =
         OpenDialog({.title = title,
                     .controls = controls,
@@ -277,7 +277,7 @@ void ShowModuleMenu(EditorProgram& program, Toolkit& toolkit) {
         FlattenScriptMenu(toolkit, *toolkit.scriptMenus[menu]);
     std::vector<std::string> texts;
     for (const FlatMenuEntry& entry : entries) {
-        texts.push_back(Utf8OfScriptText(entry.text));
+        texts.push_back(ToUtf8(entry.text));
     }
     std::vector<MenuItem> items;
     int level = 0;

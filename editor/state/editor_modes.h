@@ -52,6 +52,7 @@ struct EditorModes {
 // One of the modes that exclude each other is on: lights, plants, multiple selection, bending,
 // stretching, spraying, the mapper.
 bool MultiSelectLatch(const EditorModes& modes, const SceneEditing& scene);
+constexpr std::string_view otherModeMessage = "SWITCH THE OTHER MODE OFF FIRST";
 
 enum class HeightCut { None, Above, Behind };
 

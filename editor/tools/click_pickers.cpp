@@ -13,6 +13,7 @@
 #include "editor/viewport/view_space.h"
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_visibility.h"
 
 namespace {
@@ -71,7 +72,7 @@ PassGoes ApplyBonesEditTool(MousePass& pass) {
     const Object3D& mesh = MeshOf(pass.scene, object);
     const Skeleton& skeleton = *pass.scene.worldSkeletons[object.index];
     const auto pick = [&](float x, float y, const Vec3& eye) {
-        return PickBoneMarker(pass.scene, skeleton, DrawnPlacement(mesh), x, y, eye,
+        return PickBoneMarker(pass.scene, skeleton, StandingPlacement(mesh), x, y, eye,
                               jointOfRadius * ObjectRadius(mesh));
     };
     const int bone = pass.scene.multiSelectMode ? -1 : PickInView(pass, pick);
@@ -131,7 +132,7 @@ void SelectObjectByTexture(EditorProgram& program, int texture) {
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
             const Object3D& mesh = MeshOf(scene, object);
-            const float distance = Vec3Length(PlaceOfObject(mesh) - target);
+            const float distance = Vec3Length(StandingPosition(mesh) - target);
             if (distance < best && std::ranges::count(mesh.faces, texture, &ObjectFace::nt) > 0) {
                 best = distance;
                 nearest = object;
@@ -168,7 +169,7 @@ std::optional<int> PickVertexNearBoxCentre(EditorProgram& program, Vec2 corner, 
             continue;
         }
         const Object3D& shape = ShownShape(program, *object);
-        const Projector project(program.device, DrawnPlacement(MeshOf(scene, *object)));
+        const Projector project(program.device, StandingPlacement(MeshOf(scene, *object)));
         for (int i = 0; i < VertexCount(shape); i++) {
             const ScreenPoint seen = project(Position(shape.vertices[i]));
             const float distance = ScreenDistance(seen, (corner + otherCorner) * 0.5f);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/history/run_edit.h"
 #include "editor/history/typed_lines.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
@@ -91,6 +92,10 @@ bool NeedsNoObject(const std::string& text) {
 }
 
 void Enter(EditorProgram& program, CommandLine& line) {
+    if (InAnyMode(program, Mode::Working)) {
+        ShowStatusText(program, workInProgressTip); // the line waits for another Return
+        return;
+    }
     const SceneRecord& scene = CurrentScene(program);
     const std::string text = std::exchange(line.commandLineText, {});
     line.commandLineCursor = 0;
@@ -142,7 +147,10 @@ void ToggleCommandLine(EditorProgram& program) {
 bool HandleCommandLineKey(EditorProgram& program, const KeyEvent& event) {
     constexpr unsigned withOwnKeys = Mode::Spray | Mode::Mapper | Mode::FaceCreation |
                                      Mode::Lights | Mode::Pasting | Mode::Deforming |
-                                     Mode::CodeEditor | Mode::Locked;
+                                     Mode::CodeEditor | Mode::Game | Mode::Module;
+    if (event.key == Key::Escape && InAnyMode(program, Mode::Working)) {
+        return false; // it ends the work
+    }
     if (!event.down || !InAnyMode(program, Mode::CommandLine) || InAnyMode(program, withOwnKeys)) {
         return false;
     }

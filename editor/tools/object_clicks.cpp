@@ -14,6 +14,7 @@
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/hash.h"
@@ -57,12 +58,12 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
     Vec3 middle;
     for (const ObjectRef object : objects) {
         middle +=
-            PlaceOfObject(MeshOf(pass.scene, object)) * (1 / static_cast<float>(objects.size()));
+            StandingPosition(MeshOf(pass.scene, object)) * (1 / static_cast<float>(objects.size()));
     }
     const auto snapped = [](float value) { return std::trunc(value * stepsInUnit) / stepsInUnit; };
     for (const ObjectRef object : objects) {
         Object3D& mesh = MeshOf(pass.scene, object);
-        const Vec3 place = point + (PlaceOfObject(mesh) - middle);
+        const Vec3 place = point + (StandingPosition(mesh) - middle);
         mesh.x = snapped(place.x);
         mesh.y = snapped(place.y);
         mesh.z = snapped(place.z);

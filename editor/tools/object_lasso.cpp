@@ -6,6 +6,7 @@
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -39,7 +40,7 @@ bool SelectObjects(EditorProgram& program, const SelectionRegion& region, bool t
     for (ObjectRef object = {scene.editTargetAdded, 0}; ObjectExists(scene, object);
          object.index++) {
         const Object3D& mesh = MeshOf(scene, object);
-        const Projector project(program.device, DrawnPlacement(mesh));
+        const Projector project(program.device, StandingPlacement(mesh));
         const auto isInside = [&](const Vec3& point) {
             const ScreenPoint seen = project(point);
             return seen.distance > 0 && isInRegion(seen.x, seen.y);

@@ -135,7 +135,7 @@ bool DragRegion(MousePass& pass, Select select) {
 // The nearest one on the screen; -1: none is near enough.
 int VertexUnderCursor(MousePass& pass, ObjectRef object, float reach) {
     const Object3D& mesh = ShownShape(pass.program, object);
-    const Projector project(pass.program.device, DrawnPlacement(MeshOf(pass.scene, object)));
+    const Projector project(pass.program.device, StandingPlacement(MeshOf(pass.scene, object)));
     const Vec2 pointer = Pointer(pass);
     int nearest = -1;
     float distance = reach;
@@ -203,8 +203,7 @@ std::vector<char> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
         return taken;
     }
     Object3D& mesh = MeshOf(pass.scene, object);
-    const bool isInsideOut = !object.added && mesh.status != roomStatus;
-    return FindSmoothRegion(mesh, first, isInsideOut ? -1 : 1, taken);
+    return FindSmoothRegion(mesh, first, IsStoredInsideOut(pass.scene, object) ? -1 : 1, taken);
 }
 
 void RestoreFaceSelection(Object3D& mesh, const PartDrag& drag) {

@@ -17,6 +17,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/plants/vegetation_drawing.h"
 
@@ -69,7 +70,7 @@ void PlaceLightAtCursor(EditorProgram& program) {
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     const Object3D& shape = ShownShape(program, source >= 0 ? ObjectRef{true, source} : object);
     Mat4 turn;
-    Mat4RotationPart(DrawnPlacement(MeshOf(scene, object)), turn);
+    Mat4RotationPart(StandingPlacement(MeshOf(scene, object)), turn);
     Vec3 normal = Transformed(shape.faces[picked.pickedFaceIndex].normal, turn);
     normal *= Vec3Dot(normal, ray.end - ray.eye) < 0 ? 1.0f : -1.0f;
     RunEdit(program, CommandId::AddLightStep, [normal, point = picked.grabPoint](Edit& edit) {

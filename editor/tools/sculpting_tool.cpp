@@ -13,6 +13,7 @@
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
@@ -261,7 +262,7 @@ BrushTouch TouchOf(const MousePass& pass, const SculptStroke& stroke, ObjectRef 
     return {.face = picked.pickedFaceIndex,
             .point = Transformed(picked.grabPoint, toObject),
             .normal = mesh.faces[picked.pickedFaceIndex].normal,
-            .side = !object.added && mesh.status != roomStatus ? -1.0f : 1.0f,
+            .side = IsStoredInsideOut(pass.scene, object) ? -1.0f : 1.0f,
             .strokeFrames = stroke.frames,
             .frames = FrameLength(pass),
             .onlyAxis = IsKeyDown(pass, 'Z')   ? 2
@@ -305,7 +306,7 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
         return;
     }
     RefreshSurface(pass, stroke, MeshOf(pass.scene, object), brush);
-    const Mat4 placement = DrawnPlacement(MeshOf(pass.scene, object));
+    const Mat4 placement = StandingPlacement(MeshOf(pass.scene, object));
     BrushTouch touch = TouchOf(pass, stroke, object, picked, placement);
     touch.stamp = StampOf(program, brush);
     if (touch.stamp != nullptr) {

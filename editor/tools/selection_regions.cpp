@@ -8,6 +8,7 @@
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/transforms.h"
 #include "engine/shapes/mesh_building.h"
 
 namespace {
@@ -61,7 +62,7 @@ auto ReachOf(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const EditorState& editor = CurrentEditor(program);
     Mat4 turn, back;
-    Mat4RotationPart(DrawnPlacement(MeshOf(scene, object)), turn);
+    Mat4RotationPart(StandingPlacement(MeshOf(scene, object)), turn);
     Mat4Transpose(back, turn);
     const float side = CullingOf(scene, object) == cullBack ? 1 : -1;
     const Vec3 sight =
@@ -153,7 +154,7 @@ void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const Select
     const Object3D& shape = ShownShape(program, object);
     const std::vector<char> isReachable = ReachableVertices(program, object);
     const RegionTest isInside(region, program.layout.viewportHeight);
-    const Projector project(program.device, DrawnPlacement(mesh));
+    const Projector project(program.device, StandingPlacement(mesh));
     PackedArray<ScreenPoint> places(mesh.vertices.size());
     PackedArray<VertexMark> marks(mesh.vertices.size());
     ParallelFor(VertexCount(mesh), parallelGrain, [&](int begin, int end) {
@@ -181,7 +182,8 @@ std::vector<char> FacesInRegion(EditorProgram& program, ObjectRef object,
     const Object3D& shape = ShownShape(program, object);
     const auto isReachable = ReachOf(program, object);
     const RegionTest isInRegion(region, program.layout.viewportHeight);
-    const Projector project(program.device, DrawnPlacement(MeshOf(CurrentScene(program), object)));
+    const Projector project(program.device,
+                            StandingPlacement(MeshOf(CurrentScene(program), object)));
     PackedArray<Vec3> places(shape.vertices.size());
     ParallelFor(VertexCount(shape), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {

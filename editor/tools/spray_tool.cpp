@@ -11,6 +11,7 @@
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/scene_textures.h"
@@ -188,7 +189,7 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
         return;
     }
     Mat4 turn;
-    Mat4RotationPart(DrawnPlacement(MeshOf(pass.scene, object)), turn);
+    Mat4RotationPart(StandingPlacement(MeshOf(pass.scene, object)), turn);
     const Vec3 wayB = Transformed(Position(corners[1]) - Position(corners[0]), turn);
     const Vec3 wayC = Transformed(Position(corners[2]) - Position(corners[0]), turn);
     const Vec3 wayU = (wayB * c.y - wayC * b.y) * (1 / area);

@@ -16,6 +16,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/shaping/surface_placing.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_visibility.h"
 
 namespace {
@@ -138,7 +139,7 @@ std::optional<FoundSpot> SpotUnderCursor(EditorProgram& program) {
     const ObjectRef object = {picked.pickedTableAdded, picked.object};
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     const Object3D& shape = ShownShape(program, source >= 0 ? ObjectRef{true, source} : object);
-    const Mat4 placement = DrawnPlacement(MeshOf(scene, object));
+    const Mat4 placement = StandingPlacement(MeshOf(scene, object));
     Mat4 turn;
     Mat4RotationPart(placement, turn);
     Vec3 normal = Transformed(shape.faces[picked.pickedFaceIndex].normal, turn);

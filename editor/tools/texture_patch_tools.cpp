@@ -17,6 +17,7 @@
 #include "engine/edit/shaping/surface_placing.h"
 #include "engine/edit/textures/impostor_stamp.h"
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/cutting/texture_patches.h"
 #include "engine/modeller/deforming/vertex_push.h"
 #include "engine/render/builtin_textures.h"
@@ -109,7 +110,7 @@ void RefreshSurface(EditorProgram& program, TexturePatchTools& tools) {
     SceneRecord& scene = CurrentScene(program);
     const ObjectRef object = *CurrentObject(scene);
     const Object3D& mesh = MeshOf(std::as_const(scene), object);
-    const Mat4 placement = DrawnPlacement(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
     if (tools.madeFrom == mesh.changed.Stamp() && tools.placement == placement) {
         return;
     }
@@ -151,7 +152,7 @@ std::unique_ptr<Object3D> MakePatch(EditorProgram& program, TexturePatchTools& t
     return MakeFlatPatch(tools.surface, spot, brush,
                          {.parts = tools.parts,
                           .continues = held.ctrl,
-                          .middle = Transformed({}, DrawnPlacement(mesh)),
+                          .middle = Transformed({}, StandingPlacement(mesh)),
                           .eye = CursorRay(program).eye});
 }
 
@@ -266,8 +267,7 @@ PassGoes ApplyTexturePatchClick(MousePass& pass) {
     if (const std::optional<Picked> picked = PickForPatch(program, texture)) {
         if (mode == ImpostorMode::Inflate) {
             const ObjectRef object = *CurrentObject(pass.scene);
-            const bool isSeenFromBehind =
-                !object.added && MeshOf(pass.scene, object).status != roomStatus;
+            const bool isSeenFromBehind = IsStoredInsideOut(pass.scene, object);
             const bool pushesIn = HeldKeysOf(Keys(program)).shift;
             Inflate(program, picked->grabPoint, tools.textureBrushSize,
                     isSeenFromBehind != pushesIn ? -1.0f : 1.0f);

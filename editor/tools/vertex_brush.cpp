@@ -14,6 +14,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/selecting/brush_region.h"
 #include "engine/scene/scene_record.h"
 
@@ -80,7 +81,7 @@ Vec3 StoredPoint(const Object3D& mesh, const Object3D& shape, int face, const Ve
 BrushRegionOptions RegionOf(MousePass& pass, ObjectRef object, const Picked& picked, float radius) {
     const Object3D& mesh = MeshOf(std::as_const(pass.scene), object);
     Mat4 toObject, turn;
-    Mat4Inverse(toObject, DrawnPlacement(mesh));
+    Mat4Inverse(toObject, StandingPlacement(mesh));
     Mat4RotationPart(toObject, turn);
     const EditorCamera& camera = CurrentEditor(pass.program).camera;
     const bool isInsideOut = !object.added && mesh.status > 0;
@@ -135,7 +136,7 @@ void PaintWeights(MousePass& pass, ObjectRef object, const std::vector<int>& ver
     RecordUndoStep(pass.program, paintStep);
     Object3D& mesh = MeshOf(pass.scene, object);
     const Object3D& shape = ShownShape(pass.program, object);
-    const Projector project(pass.program.device, DrawnPlacement(mesh));
+    const Projector project(pass.program.device, StandingPlacement(mesh));
     for (const int vertex : vertices) {
         const ScreenPoint seen = project(Position(shape.vertices[vertex]));
         const float away = std::hypot(seen.x - static_cast<float>(pass.program.input.mouseX),

@@ -10,6 +10,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -23,7 +24,7 @@ class BoneDrawing {
 public:
     BoneDrawing(EditorProgram& program, const Object3D& mesh)
         : program(program),
-          placement(DrawnPlacement(mesh)),
+          placement(StandingPlacement(mesh)),
           jointSize(std::max(ObjectRadius(mesh), 0.01f) * jointOfRadius) {}
 
     ScreenPoint Find(const Vec3& point) const {

@@ -12,6 +12,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/mesh/transforms.h"
 #include "engine/physics/box_corners.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
@@ -60,7 +61,7 @@ void DrawFaces(EditorProgram& program, ObjectRef object, std::span<const int> fa
                const Vec4& colour) {
     const SceneRecord& scene = CurrentScene(program);
     const Object3D& shape = ShownShape(program, object);
-    SetWorldMatrix(program.device, DrawnPlacement(MeshOf(scene, object)));
+    SetWorldMatrix(program.device, StandingPlacement(MeshOf(scene, object)));
     DrawTriangles(program, static_cast<int>(faces.size()), colour, CullingOf(scene, object),
                   [&](int i) { return FaceCorners(shape, shape.faces[faces[i]]); });
 }
@@ -106,7 +107,8 @@ void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const
                        ViewIcon square) {
     constexpr float squaresInHeight = 180, towardsEye = 0.1f;
     const Object3D& shape = ShownShape(program, object);
-    const Projector project(program.device, DrawnPlacement(MeshOf(CurrentScene(program), object)));
+    const Projector project(program.device,
+                            StandingPlacement(MeshOf(CurrentScene(program), object)));
     PackedArray<ScreenPoint> places(vertices.size());
     ParallelFor(static_cast<int>(vertices.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
@@ -147,7 +149,7 @@ void DrawSelectedFacesOverlay(EditorProgram& program, ObjectRef object) {
         SetFaces(*shown.buffer, shape, faces);
         shown.faces = std::move(faces);
     }
-    SetWorldMatrix(program.device, DrawnPlacement(mesh));
+    SetWorldMatrix(program.device, StandingPlacement(mesh));
     DrawTinted(program, *shown.buffer, CullingOf(CurrentScene(program), object));
 }
 
@@ -176,7 +178,7 @@ std::vector<int> SelectedFacesUnderCursor(EditorProgram& program) {
     const Object3D& mesh = MeshOf(scene, *object);
     const Object3D& shape = ShownShape(program, *object);
     Mat4 toObject;
-    Mat4Inverse(toObject, DrawnPlacement(mesh));
+    Mat4Inverse(toObject, StandingPlacement(mesh));
     const PickRay ray = CursorRay(program);
     const Vec3 from = Transformed(ray.eye, toObject), to = Transformed(ray.end, toObject);
     const float side = CullingOf(scene, *object) == cullBack ? 1 : -1;
@@ -198,7 +200,7 @@ void DrawFacesUnderCursor(EditorProgram& program) {
     }
     const ObjectRef object = *CurrentObject(CurrentScene(program));
     const Object3D& shape = ShownShape(program, object);
-    const Mat4 world = DrawnPlacement(MeshOf(CurrentScene(program), object));
+    const Mat4 world = StandingPlacement(MeshOf(CurrentScene(program), object));
     Lines edges;
     for (const int face : faces) {
         const std::array<Vec3, 3> corners = FaceCorners(shape, shape.faces[face]);
@@ -218,7 +220,7 @@ void DrawBoxOverlay(EditorProgram& program, ObjectRef object, const BoundingTree
         {{0, 1, 2, 3}, {4, 5, 6, 7}, {0, 1, 5, 4}, {1, 2, 6, 5}, {2, 3, 7, 6}, {3, 0, 4, 7}}};
     Mat4 whole;
     const std::array<Vec3, 8> corners = BoxCorners(box, 0, whole);
-    SetWorldMatrix(program.device, DrawnPlacement(MeshOf(CurrentScene(program), object)));
+    SetWorldMatrix(program.device, StandingPlacement(MeshOf(CurrentScene(program), object)));
     DrawTriangles(program, 2 * static_cast<int>(sides.size()), colour, cullNone, [&](int i) {
         const std::array<int, 4>& side = sides[i / 2];
         return std::array{corners[side[0]], corners[side[1 + i % 2]], corners[side[2 + i % 2]]};

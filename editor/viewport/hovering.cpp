@@ -6,6 +6,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -125,7 +126,7 @@ void DrawHoverOutline(EditorProgram& program, ObjectRef object) {
     const RenderDevice& device = program.device;
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     const ObjectRef shown = source >= 0 ? ObjectRef{true, source} : object;
-    const Mat4 world = DrawnPlacement(MeshOf(scene, object));
+    const Mat4 world = StandingPlacement(MeshOf(scene, object));
     const float radius = MeshOf(scene, shown).radius;
     const ScreenPoint centre = FindScreenPoint(device, {}, world);
     if (!(centre.distance > nearestInRadii * radius) ||

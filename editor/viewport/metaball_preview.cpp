@@ -5,6 +5,7 @@
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
+#include "engine/mesh/transforms.h"
 #include "engine/runtime/volumes/metaball_field.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_record.h"
@@ -39,14 +40,14 @@ void FillMetaballField(MetaballField& field, const SceneRecord& scene, int itera
                            &b = *scene.worldObjects[link.child];
             isLinked[link.parent] = isLinked[link.child] = true;
             (link.sign < 1 ? MetaballSubTube : MetaballAddTube)(
-                field, PlaceOfObject(a), PlaceOfObject(b), a.radius, b.radius);
+                field, StandingPosition(a), StandingPosition(b), a.radius, b.radius);
         }
     }
     for (size_t i = 0; i < isLinked.size(); i++) {
         const Object3D& ball = *scene.worldObjects[i];
         if (IsMetaball(ball) && !isLinked[i]) {
             (ball.status == addingBallStatus ? MetaballAdd : MetaballSub)(
-                field, PlaceOfObject(ball), ball.radius);
+                field, StandingPosition(ball), ball.radius);
         }
     }
 }
@@ -67,7 +68,7 @@ void DrawMetaballPreview(EditorProgram& program) {
     if (std::exchange(preview.madeFrom, origin) != origin) {
         CalculateMetaballs(field);
         preview.edges = MakeEdgeLines(program.device, field.object);
-        preview.origin = PlaceOfObject(field.object);
+        preview.origin = StandingPosition(field.object);
     }
     if (preview.edges != nullptr) {
         Mat4 world;

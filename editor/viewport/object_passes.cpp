@@ -14,6 +14,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/game/run_shares.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
@@ -44,7 +45,7 @@ bool MayBeSeen(EditorProgram& program, ObjectRef object) {
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     const float radius =
         source >= 0 ? std::max(mesh.radius, scene.addedObjects[source]->radius) : mesh.radius;
-    return bends || radius < 0 || TestSphereOcclusionNoFar(scene, PlaceOfObject(mesh), radius);
+    return bends || radius < 0 || TestSphereOcclusionNoFar(scene, StandingPosition(mesh), radius);
 }
 
 // The farthest first.
@@ -55,7 +56,7 @@ std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
     for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
         if (IsShownInView(program, object) && MayBeSeen(program, object)) {
             const Object3D& mesh = MeshOf(scene, object);
-            keys.push_back({Vec3Length(PlaceOfObject(mesh) - eye) + mesh.radius, object.index});
+            keys.push_back({Vec3Length(StandingPosition(mesh) - eye) + mesh.radius, object.index});
         }
     }
     SortDescendingByKey(keys);
@@ -160,7 +161,7 @@ void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects)
         if (isSelected && !scene.multiSelectMode) {
             DrawSelectionGlow(program, {&object, 1});
         }
-        SetWorldMatrix(device, DrawnPlacement(MeshOf(scene, object)));
+        SetWorldMatrix(device, StandingPlacement(MeshOf(scene, object)));
         SetRenderState(device, renderCull, CullingOf(scene, object));
         SetRenderState(device, renderBlend, blendAlpha);
         SetRenderState(device, renderDepth,
@@ -197,7 +198,8 @@ void DrawEmitterIcon(EditorProgram& program, const Object3D& mesh) {
         direction -= face.normal;
     }
     Vec3Normalize(direction);
-    DrawViewIcon(program.device, FindScreenPoint(program.device, direction, DrawnPlacement(mesh)),
+    DrawViewIcon(program.device,
+                 FindScreenPoint(program.device, direction, StandingPlacement(mesh)),
                  {.texture = discTexture,
                   .side = 30 * program.layout.pixelsPerPoint,
                   .colour = {1, 0, 0},
@@ -216,7 +218,7 @@ void DrawEditedObjectHelpers(EditorProgram& program, ObjectRef object) {
     if (hasBoneList) {
         DrawBoneInfluenceFaces(program, object.index);
     }
-    SetWorldMatrix(program.device, DrawnPlacement(MeshOf(scene, object)));
+    SetWorldMatrix(program.device, StandingPlacement(MeshOf(scene, object)));
     if (hasBoneList && showsFaces) {
         DrawBoneColouredEdges(program, object.index);
     } else if (ShowsEdges(program)) {
@@ -244,7 +246,7 @@ void DrawBones(EditorProgram& program, int worldObject) {
 void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const Object3D& mesh = MeshOf(scene, object);
-    SetWorldMatrix(program.device, DrawnPlacement(mesh));
+    SetWorldMatrix(program.device, StandingPlacement(mesh));
     if (IsDrawnAsWire(program, object)) {
         DrawObjectWireframe(program, object,
                             IsMarkedInView(program, object) ? markedWireStyle : wireStyle);
@@ -332,7 +334,7 @@ void DrawObjectPasses(EditorProgram& program) {
 void DrawWorldObjectEdges(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
     for (const ObjectRef object : ShownObjects(program, false)) {
-        SetWorldMatrix(program.device, DrawnPlacement(MeshOf(scene, object)));
+        SetWorldMatrix(program.device, StandingPlacement(MeshOf(scene, object)));
         DrawObjectWireframe(program, object, {.alpha = 0.6f});
     }
     ResetViewStates(program.device);

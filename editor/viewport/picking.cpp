@@ -98,10 +98,9 @@ PickTarget TargetOf(SceneRecord& scene, int object, bool isAdded, bool isPosed =
     Object3D& mesh = source >= 0 ? *scene.addedObjects[source] : own;
     EnsureObjectLoaded(mesh);
     const Skeleton* const skeleton = BendingSkeleton(scene, {isAdded, object});
-    const bool isSeenFromBehind =
-        !isAdded && (scene.worldSkeletons[object] != nullptr || mesh.status != roomStatus);
+    const bool isSeenFromBehind = IsStoredInsideOut(scene, {isAdded, object});
     PickTarget target = {.mesh = &mesh,
-                         .placement = DrawnPlacement(own),
+                         .placement = StandingPlacement(own),
                          .isPosed = isPosed || skeleton != nullptr,
                          .side = isSeenFromBehind ? -1.0f : 1.0f};
     if (!target.isPosed) {
@@ -209,7 +208,7 @@ Picked PickFaces(SceneRecord& scene, int object, bool isAdded, const PickRay& ra
     }
     const Object3D& mesh = *(isAdded ? scene.addedObjects : scene.worldObjects)[object];
     return PickTargetFaces(TargetOf(scene, object, isAdded, rules.opaqueIn != nullptr), object,
-                           isAdded, ray, rules, PlaceOfObject(mesh));
+                           isAdded, ray, rules, StandingPosition(mesh));
 }
 
 Picked PickCurrentFaces(SceneRecord& scene, const PickRay& ray, const FaceRules& rules) {
@@ -248,7 +247,7 @@ void TryObject(ScenePick& pick, const PickFilter& filter, int object, bool isAdd
         return;
     }
     pick.bestDistance = hit.distance;
-    pick.best = MakePicked(target, object, isAdded, hit, PlaceOfObject(mesh));
+    pick.best = MakePicked(target, object, isAdded, hit, StandingPosition(mesh));
     if (pick.rule == PickRule::Placing) {
         pick.best.pickedPoint = hit.point;
     }
@@ -264,7 +263,7 @@ void TryWorldObjects(ScenePick& pick, const PickFilter& filter) {
         if (!isShown || (!IsMetaball(mesh) && !IsShownInGroup(scene, mesh))) {
             continue;
         }
-        const Vec3 place = PlaceOfObject(mesh);
+        const Vec3 place = StandingPosition(mesh);
         const float distance = DistanceToRay(pick.ray, place);
         const float radius = RadiusOf(mesh);
         if (mesh.faces.empty() && !mesh.swapped) {
@@ -292,7 +291,7 @@ void TryAddedObjects(ScenePick& pick, const PickFilter& filter) {
             continue;
         }
         const float radius = RadiusOf(source >= 0 ? *scene.addedObjects[source] : mesh);
-        if (DistanceToRay(pick.ray, PlaceOfObject(mesh)) < radius) {
+        if (DistanceToRay(pick.ray, StandingPosition(mesh)) < radius) {
             TryObject(pick, filter, i, true);
         }
     }
@@ -332,7 +331,7 @@ Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
         const bool hasBones = !isAdded && scene.worldSkeletons[i] != nullptr;
         // Edited objects may have outgrown the radius that is stored, sleeping ones haven't.
         const float radius = mesh.swapped ? RadiusOf(mesh) : ObjectRadius(mesh);
-        if (!hasBones && !(DistanceToRay(ray, PlaceOfObject(*objects[i])) < radius)) {
+        if (!hasBones && !(DistanceToRay(ray, StandingPosition(*objects[i])) < radius)) {
             continue;
         }
         Picked picked = PickFaces(scene, i, isAdded, ray, {.reach = reach});
@@ -346,8 +345,8 @@ Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
 
 Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side) {
     EnsureObjectLoaded(object);
-    return PickTargetFaces({.mesh = &object, .placement = DrawnPlacement(object), .side = side},
-                           number, false, ray, {.reach = brushReach}, PlaceOfObject(object));
+    return PickTargetFaces({.mesh = &object, .placement = StandingPlacement(object), .side = side},
+                           number, false, ray, {.reach = brushReach}, StandingPosition(object));
 }
 
 Picked PickObjectFaceUnderCursor(const SceneRecord& scene, Object3D& object, const PickRay& ray,

@@ -7,6 +7,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
@@ -27,7 +28,7 @@ bool IsSelectionShown(EditorProgram& program) {
 void DrawSelectionMask(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const HighlightEffects& effects = *program.highlights;
-    SetWorldMatrix(program.device, DrawnPlacement(MeshOf(scene, object)));
+    SetWorldMatrix(program.device, StandingPlacement(MeshOf(scene, object)));
     SetRenderState(program.device, renderCull, CullingOf(scene, object));
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     for (const int index : {source, object.index}) {

@@ -89,10 +89,6 @@ std::unique_ptr<Object3D> PosedCopy(const Object3D& mesh, const Skeleton& skelet
     return posed;
 }
 
-const Skeleton* SkeletonOf(const SceneRecord& scene, ObjectRef object) {
-    return object.added ? nullptr : scene.worldSkeletons[object.index].get();
-}
-
 ObjectViewBuffers& StoredBuffersOf(EditorProgram& program, ObjectRef object) {
     const ObjectId id = StateOf(CurrentScene(program), object).id;
     return CurrentEditor(program).shares.Get<ViewBuffers>().objects[id];
@@ -120,9 +116,9 @@ struct Shading {
 
 Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
     const Object3D& mesh = MeshOf(scene, object);
-    const bool isInsideOut = !object.added && !IsNavigationMesh(mesh) &&
-                             (SkeletonOf(scene, object) != nullptr || mesh.status != roomStatus ||
-                              scene.worldStates[object.index].boneList != nullptr);
+    const bool isInsideOut =
+        !object.added && !IsNavigationMesh(mesh) &&
+        (IsStoredInsideOut(scene, object) || scene.worldStates[object.index].boneList != nullptr);
     Mat4 turn, back;
     Mat4RotateEulerDegrees(turn, mesh.rx, mesh.ry, mesh.rz);
     Mat4Transpose(back, turn);

@@ -8,6 +8,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/view_frustum.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
@@ -223,7 +224,7 @@ void DrawCameraTargetAxes(EditorProgram& program) {
     if (!object || !(Vec3Length(offset) > 1)) {
         return;
     }
-    const Vec3 origin = PlaceOfObject(MeshOf(scene, *object)) + offset;
+    const Vec3 origin = StandingPosition(MeshOf(scene, *object)) + offset;
     for (int i = 0; i < 3; i++) {
         DrawArrowMeshScaled(program, origin, origin + axes[i], WideArrow(1), redArrow + i);
         DrawArrowMeshScaled(program, origin, origin - axes[i], ThinArrow(0.5f), redArrow + i);
@@ -243,7 +244,7 @@ void DrawSelectionAxesAndBox(EditorProgram& program) {
         }
     } else if (const std::optional<ObjectRef> object = CurrentObject(scene)) {
         const Object3D& mesh = MeshOf(scene, *object);
-        DrawAxisArrows(program, DrawnPlacement(mesh));
+        DrawAxisArrows(program, StandingPlacement(mesh));
         if (!object->added || !IsBodilessMarker(mesh)) {
             DrawSelectionBoxCorners(program, mesh);
         }

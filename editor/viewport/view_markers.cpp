@@ -7,6 +7,7 @@
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/game/scene_render.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
 
@@ -42,7 +43,7 @@ std::optional<ViewIcon> IconOfMarker(const Object3D& mesh, bool isCurrent, float
 }
 
 ScreenPoint FootOf(EditorProgram& program, const Object3D& mesh) {
-    return FindScreenPoint(program.device, {}, DrawnPlacement(mesh));
+    return FindScreenPoint(program.device, {}, StandingPlacement(mesh));
 }
 
 bool IsCursorAtFoot(EditorProgram& program, const ScreenPoint& foot) {
@@ -70,7 +71,7 @@ void DrawCarriedLampIcons(EditorProgram& program) {
         if (first.attenuation < 0 && second.attenuation < 0) {
             continue;
         }
-        const Mat4 world = DrawnPlacement(*scene.addedObjects[i]);
+        const Mat4 world = StandingPlacement(*scene.addedObjects[i]);
         const Vec3 place = Transformed(first.position, world);
         DrawViewIcon(program.device, FindScreenPoint(program.device, place, {}),
                      {.texture = lightIconTexture,

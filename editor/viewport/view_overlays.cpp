@@ -7,6 +7,7 @@
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_record.h"
@@ -33,7 +34,7 @@ void AddRing(EditorProgram& program, Lines& rings, const Vec3& centre, float poi
 
 void AddCapsule(Lines& lines, const Object3D& first, const Object3D& second) {
     constexpr int meridians = 16, bands = 8;
-    const Vec3 a = PlaceOfObject(first), b = PlaceOfObject(second);
+    const Vec3 a = StandingPosition(first), b = StandingPosition(second);
     Vec3 axis = b - a, u, v;
     if (Vec3Normalize(axis) == 0) {
         return;
@@ -164,9 +165,9 @@ void DrawLinkDisplays(EditorProgram& program) {
     for (const ObjectLink& link : scene.addedLinks) {
         if (IsAddedObject(scene, link.parent) && IsAddedObject(scene, link.child)) {
             const Vec3 joint =
-                Transformed(link.offset, DrawnPlacement(*scene.addedObjects[link.parent]));
+                Transformed(link.offset, StandingPlacement(*scene.addedObjects[link.parent]));
             AddRing(program, rings, joint, ringPoints, {1, 1, 0});
-            lines.push_back({joint, PlaceOfObject(*scene.addedObjects[link.child]), linkStyle});
+            lines.push_back({joint, StandingPosition(*scene.addedObjects[link.child]), linkStyle});
         }
     }
     for (const WorldObjectLink& link : scene.worldLinks) {
@@ -174,7 +175,7 @@ void DrawLinkDisplays(EditorProgram& program) {
             const Object3D &parent = *scene.worldObjects[link.parent],
                            &child = *scene.worldObjects[link.child];
             for (const Object3D* ball : {&parent, &child}) {
-                AddRing(program, rings, PlaceOfObject(*ball), ringPoints * ball->radius,
+                AddRing(program, rings, StandingPosition(*ball), ringPoints * ball->radius,
                         linkStyle.colour);
             }
             AddCapsule(lines, parent, child);

@@ -32,10 +32,6 @@ PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel) {
             Transformed(Vec3{x / projection[0], y / projection[5], 1} * reach, toWorld)};
 }
 
-Mat4 DrawnPlacement(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
-}
-
 Projector::Projector(const RenderDevice& device, const Mat4& world) {
     Mat4Multiply(toView, world, device.viewMatrix);
     Mat4Multiply(toPixels, device.projectionMatrix, device.viewportMatrix);

@@ -21,7 +21,6 @@ PickRay CursorRay(EditorProgram& program);
 PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel);
 
 // Where the object is drawn: by its position and rotation, unless a running game drives its matrix.
-Mat4 DrawnPlacement(const Object3D& object);
 
 // FindScreenPoint for many points of one object. It leaves out the unitSize.
 class Projector {

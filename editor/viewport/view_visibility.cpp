@@ -1,6 +1,8 @@
 #include "editor/viewport/view_visibility.h"
 
+#include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_state.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_record.h"
@@ -27,7 +29,8 @@ bool IsAddedObjectShown(EditorProgram& program, int index) {
     if (!IsShownInGroup(scene, mesh)) {
         return false;
     }
-    const int room = IsGameShown(program) ? FindWorldObjectInsider(scene, PlaceOfObject(mesh)) : -1;
+    const int room =
+        IsGameShown(program) ? FindWorldObjectInsider(scene, StandingPosition(mesh)) : -1;
     return room < 0 || scene.worldStates[room].visible;
 }
 
@@ -45,10 +48,13 @@ bool IsBeyondHeightCut(const SceneRecord& scene, const ViewOptions& options, Obj
                                                  : !(options.heightCutValue >= top);
 }
 
-void ApplyHeightCut(SceneRecord& scene, const ViewOptions& options) {
+void LeaveOutObjects(SceneRecord& scene, const ViewOptions& options, bool isGame) {
+    const bool hasIcons = options.informationsOn && !isGame;
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
-            StateOf(scene, object).inView &= !IsBeyondHeightCut(scene, options, object);
+            StateOf(scene, object).leftOut =
+                IsBeyondHeightCut(scene, options, object) ||
+                (added && hasIcons && IsBodilessMarker(*scene.addedObjects[object.index]));
         }
     }
 }
@@ -94,7 +100,5 @@ bool IsCurrentInView(const SceneRecord& scene, ObjectRef object) {
 }
 
 int CullingOf(const SceneRecord& scene, ObjectRef object) {
-    const bool isSeenFromFront = object.added || (MeshOf(scene, object).status == roomStatus &&
-                                                  scene.worldSkeletons[object.index] == nullptr);
-    return isSeenFromFront ? cullBack : cullFront;
+    return IsStoredInsideOut(scene, object) ? cullFront : cullBack;
 }

@@ -11,8 +11,9 @@ struct EditorProgram;
 // It lies wholly beyond the height of "Don't Draw above" or "Don't Draw behind". Added objects
 // count as points.
 bool IsBeyondHeightCut(const SceneRecord& scene, const ViewOptions& options, ObjectRef object);
-// Clears inView of all these.
-void ApplyHeightCut(SceneRecord& scene, const ViewOptions& options);
+// Sets leftOut of all objects: of these, and while scenes are edited of the markers for which icons
+// stand.
+void LeaveOutObjects(SceneRecord& scene, const ViewOptions& options, bool isGame);
 
 // By its kind, its group and the height cut; while a game runs, also by what that has hidden.
 bool IsShownInView(EditorProgram& program, ObjectRef object);

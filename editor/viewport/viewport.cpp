@@ -80,33 +80,8 @@ void AdvanceView(EditorProgram& program) {
 
 // ---- The scene
 
-// Markers, for which their icons stand, and what lies beyond the height cut. The caller shows them
-// again.
-std::vector<int> HideAddedObjects(EditorProgram& program) {
-    SceneRecord& scene = CurrentScene(program);
-    const ViewOptions& options = CurrentEditor(program).viewOptions;
-    std::vector<int> hidden;
-    if (IsGameShown(program)) {
-        return hidden;
-    }
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const bool isHidden =
-            (options.informationsOn && IsBodilessMarker(*scene.addedObjects[i])) ||
-            IsBeyondHeightCut(scene, options, {true, i});
-        if (isHidden && std::exchange(scene.addedStates[i].visible, false)) {
-            hidden.push_back(i);
-        }
-    }
-    return hidden;
-}
-
 void DrawRenderedScene(EditorProgram& program, const SceneRender& render) {
-    SceneRecord& scene = CurrentScene(program);
-    const std::vector<int> hidden = HideAddedObjects(program);
-    DrawScenePasses(CurrentSession(program), scene, render);
-    for (const int object : hidden) {
-        scene.addedStates[object].visible = true;
-    }
+    DrawScenePasses(CurrentSession(program), CurrentScene(program), render);
     ResetViewStates(program.device);
     if (CurrentEditor(program).viewOptions.detailsOverlay) {
         DrawWorldObjectEdges(program);
@@ -129,7 +104,9 @@ void ShareViewOptions(EditorProgram& program) {
     ViewSwitches& switches = SessionShare<ViewSwitches>(CurrentSession(program));
     switches.showInteriorObjects = options.drawEmptyObjects;
     switches.showExteriorObjects = options.drawPlainObjects;
-    switches.applyHeightCut = [&options](SceneRecord& scene) { ApplyHeightCut(scene, options); };
+    switches.leaveOutObjects = [&options, isGame = IsGameShown(program)](SceneRecord& scene) {
+        LeaveOutObjects(scene, options, isGame);
+    };
 }
 
 void DrawHelpers(EditorProgram& program, bool fullPass) {

@@ -41,8 +41,8 @@ void ChooseWorldObjects(Session& session, SceneRecord& scene, const SceneRender&
         scene.worldStates[i].inView = isShown && scene.worldSkeletons[i] == nullptr &&
                                       (mesh.keys.empty() || render.keyedObjects);
     }
-    if (switches.applyHeightCut) {
-        switches.applyHeightCut(scene);
+    if (switches.leaveOutObjects) {
+        switches.leaveOutObjects(scene);
     }
 }
 

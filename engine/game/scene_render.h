@@ -17,8 +17,8 @@ struct ViewSwitches {
     bool shadowMappingDegrade = false;
     int softShadowsInGlow = 0;                                   // from 1 on the glow has shadows
     bool showInteriorObjects = true, showExteriorObjects = true; // rooms, and all others
-    // Clears inView of the objects that the editor's user has cut away. Not set: none are.
-    std::function<void(SceneRecord&)> applyHeightCut;
+    // Sets leftOut of all objects. Not set: nothing is.
+    std::function<void(SceneRecord&)> leaveOutObjects;
 };
 
 // A run share.

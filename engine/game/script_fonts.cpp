@@ -69,10 +69,6 @@ void SetScriptFontAlpha(Session& session, float alpha) {
     (chosen != nullptr ? chosen->alpha : fonts.defaultFontAlpha) = alpha;
 }
 
-std::string FontText(std::string_view text) {
-    return IsUtf8(text) ? Windows1252FromUtf8(text) : std::string(text);
-}
-
 void DrawPlainText(Session& session, Vec2 place, TextAnchor anchor, std::string_view text,
                    float scale, const Vec3& colour) {
     RenderDevice& device = *session.host->device;

@@ -33,9 +33,6 @@ void FreeScriptFont(Session& session, int font);
 const BitmapFont& CurrentScriptFont(Session& session);
 void SetScriptFontAlpha(Session& session, float alpha);
 
-// Fonts have the characters of the code page 1252, and a script's text may be UTF-8.
-std::string FontText(std::string_view text);
-
 enum class TextAnchor { Left, Middle, Right };
 
 // Over all that is drawn. A colour with a part above 1 is added to the picture, less 1 in each

@@ -96,7 +96,6 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
     object.faces.assign(faceCount, ObjectFace());
     object.keys.clear();
     object.edgeList.clear();
-    object.status = 0;
     object.hasNeighbours = false;
     object.rayCache = object.storedRayCache = nullptr;
     object.sortWindow = -1;
@@ -151,10 +150,7 @@ std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source) {
     auto copy = DuplicateObject3D(source);
     EnsureObjectLoaded(*copy);
     copy->impostorIndex = -1;
-    InvertFaceOrientationAndNormals(*copy);
-    for (ObjectFace& face : copy->faces) {
-        std::swap(face.map[1], face.map[2]);
-    }
+    TurnFacesRound(*copy);
     return copy;
 }
 
@@ -181,6 +177,13 @@ void InvertFaceOrientation(Object3D& object, bool withNormals) {
 
 void InvertFaceOrientationAndNormals(Object3D& object) {
     InvertFaceOrientation(object, true);
+}
+
+void TurnFacesRound(Object3D& object) {
+    InvertFaceOrientationAndNormals(object);
+    for (ObjectFace& face : object.faces) {
+        std::swap(face.map[1], face.map[2]);
+    }
 }
 
 std::unique_ptr<Object3D> ExtractTaggedFaces(const Object3D& object, int tag) {

@@ -309,6 +309,7 @@ void CopyVertices(Object3D& target, const Object3D& source, const std::vector<in
 // stay with the corner's number, which mirrors them: the textures of generated objects rely on it.
 void InvertFaceOrientation(Object3D& object, bool withNormals);
 void InvertFaceOrientationAndNormals(Object3D& object);
+void TurnFacesRound(Object3D& object); // with their normals and maps: it looks as before
 
 // The faces with this tag and their vertices, in their order, with the ObjectBasics; null: there
 // are none.

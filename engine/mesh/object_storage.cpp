@@ -146,7 +146,7 @@ bool ReadHeader(Object3D& object, MemoryReadStream& stream) {
         }
     }
     object.radius = ReadFloat(stream);
-    const int status = ReadInt32(stream);
+    object.status = ReadInt32(stream);
     object.status2 = ReadInt32(stream);
     object.status3 = ReadInt32(stream);
     object.worldIndex = ReadInt32(stream);
@@ -164,7 +164,6 @@ bool ReadHeader(Object3D& object, MemoryReadStream& stream) {
         return false;
     }
     AllocateVerticesAndFaces(object, vertexCount, faceCount);
-    object.status = status;
     object.keys.resize(keyCount);
     ApplyStoredText(object, {reinterpret_cast<const char*>(text.data()), text.size()});
     return true;

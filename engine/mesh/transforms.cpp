@@ -40,9 +40,20 @@ void MoveOriginTo(Object3D& object, Vec3& point) {
 
 Mat4 ObjectPlacement(const Object3D& object) {
     Mat4 placement;
-    Mat4RotateEulerDegrees(placement, object.rx, object.ry, object.rz);
+    if (object.rx != 0 || object.ry != 0 || object.rz != 0) { // most of the world isn't turned
+        Mat4RotateEulerDegrees(placement, object.rx, object.ry, object.rz);
+    }
     Mat4Translate(placement, object.x, object.y, object.z);
     return placement;
+}
+
+Mat4 StandingPlacement(const Object3D& object) {
+    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
+}
+
+Vec3 StandingPosition(const Object3D& object) {
+    return object.placedByMatrix ? TranslationOf(object.placementMatrix)
+                                 : Vec3{object.x, object.y, object.z};
 }
 
 void TransformObjectVertices(Object3D& object) {

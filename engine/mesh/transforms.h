@@ -4,9 +4,13 @@
 // only take the 3x3 part of a matrix.
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 
 // From the object's space to where its position and rotation put it.
 Mat4 ObjectPlacement(const Object3D& object);
+// Where it stands now: physics and animation place objects by a matrix.
+Mat4 StandingPlacement(const Object3D& object);
+Vec3 StandingPosition(const Object3D& object);
 
 // ---- Calculated positions and normals; the stored geometry stays. Whoever writes them without
 // these operations resets the object's rayCache.

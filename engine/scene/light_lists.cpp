@@ -10,8 +10,7 @@
 
 namespace {
 
-constexpr int daylitStatus = 2;         // in the lowest two bits of status2
-constexpr float largeObjectRadius = 32; // added objects that stand for ground
+constexpr int daylitStatus = 2; // in the lowest two bits of status2
 constexpr int longestPath = 5;
 constexpr int unreachable = 100; // behind all lights with a path
 constexpr size_t maximumCandidates = 15;
@@ -151,7 +150,7 @@ void ComputeAddedLists(SceneRecord& scene, int first, bool daylightFirst) {
 bool IsDaylightFirst(const SceneRecord& scene) {
     const auto isExterior = [](const auto& object) { return object->status == exteriorStatus; };
     const auto isDaylit = [](const auto& object) { return (object->status2 & 3) == daylitStatus; };
-    const auto isLarge = [](const auto& object) { return object->radius > largeObjectRadius; };
+    const auto isLarge = [](const auto& object) { return object->radius > largeRadius; };
     return std::ranges::any_of(scene.worldObjects, isExterior) ||
            (std::ranges::any_of(scene.addedObjects, isDaylit) &&
             (scene.worldObjects.empty() || std::ranges::any_of(scene.addedObjects, isLarge)));

@@ -7,7 +7,7 @@
 #include "platform/files/path_names.h"
 
 const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name) {
-    const std::string wanted = Utf8OfScriptText(name);
+    const std::string wanted = ToUtf8(name);
     const std::vector<PackedFile>& files = scene.packedFiles;
     auto found = std::ranges::find(files, wanted, &PackedFile::path);
     if (found == files.end()) {
@@ -65,7 +65,7 @@ std::vector<std::string> QuotedNames(std::string_view text) {
             break;
         }
         if (text[end] == '"') {
-            names.push_back(Utf8OfScriptText(text.substr(quote + 1, end - quote - 1)));
+            names.push_back(ToUtf8(text.substr(quote + 1, end - quote - 1)));
         }
     }
     return names;

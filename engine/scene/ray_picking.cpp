@@ -11,26 +11,16 @@
 
 namespace {
 
-Mat4 PlacementNow(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
-}
-
 // A sleeping object stays asleep if it knows its radius.
 float RadiusOf(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(std::as_const(scene), object);
     return mesh.radius >= 0 && !mesh.changed ? mesh.radius : ObjectRadius(MeshOf(scene, object));
 }
 
-// World objects other than rooms are drawn from the other side of their faces.
-bool HasInvertedFaces(const SceneRecord& scene, ObjectRef object) {
-    return !object.added && (MeshOf(scene, object).status != roomStatus ||
-                             scene.worldSkeletons[object.index] != nullptr);
-}
-
 // The ray is taken into the object's own space, where its tree of faces lasts while it moves.
 std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, const Vec3& eye,
                                          const Vec3& end) {
-    const Mat4 placement = PlacementNow(MeshOf(std::as_const(scene), object));
+    const Mat4 placement = StandingPlacement(MeshOf(std::as_const(scene), object));
     Mat4 inverse;
     Mat4Inverse(inverse, placement);
     const Vec3 from = Transformed(eye, inverse), to = Transformed(end, inverse);
@@ -38,7 +28,7 @@ std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, c
         return std::nullopt;
     }
     const Object3D& mesh = MeshOf(scene, object);
-    const float side = HasInvertedFaces(scene, object) ? -1 : 1;
+    const float side = IsStoredInsideOut(scene, object) ? -1 : 1;
     Vec3 direction = to - from;
     Vec3Normalize(direction);
     std::vector<FaceMeeting> meetings = FindFacesOnSegment(mesh, from, to);
@@ -105,7 +95,7 @@ int PickClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Vec3& eye,
 
 bool IsInScreenRectangle(const RenderDevice& device, const Object3D& object, Vec2 pixel) {
     Mat4 toEye;
-    Mat4Multiply(toEye, PlacementNow(object), device.viewMatrix);
+    Mat4Multiply(toEye, StandingPlacement(object), device.viewMatrix);
     Vec2 least = {INFINITY, INFINITY}, most = {-INFINITY, -INFINITY};
     const auto take = [&](const Vec3& seen) {
         const Vec2 shown = PixelOfSeenPoint(device, seen);

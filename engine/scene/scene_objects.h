@@ -45,6 +45,7 @@ struct ScriptFunction; // engine/script
 
 constexpr int maximumSceneObjects = 8192; // of each kind
 constexpr int daylightNumber = -666;      // in lists of lights
+constexpr float largeRadius = 32;         // added objects beyond it stand for ground or buildings
 
 // The status of world objects.
 constexpr int roomStatus = 0;
@@ -107,6 +108,7 @@ struct UpdatedFor {
 struct SceneObjectState : KeptObjectState, ObjectFrame {
     UpdatedFor updatedFor;
     bool onlyShadows = false; // drawn into shadows, and left out by the normal object passes
+    bool leftOut = false;     // by the editor's view, which decides anew before each draw
     int tag = 0;              // for scripts
     const ScriptFunction* method = nullptr;
     CloneOcclusionBox cloneOcclusion;
@@ -325,4 +327,21 @@ inline SceneObjectState& StateOf(SceneObjects& scene, ObjectRef object) {
         return scene.addedStates[object.index];
     }
     return scene.worldStates[object.index];
+}
+// Null: it has none.
+inline const Skeleton* SkeletonOf(const SceneObjects& scene, ObjectRef object) {
+    return object.added ? nullptr : scene.worldSkeletons[object.index].get();
+}
+inline Skeleton* SkeletonOf(SceneObjects& scene, ObjectRef object) {
+    return object.added ? nullptr : scene.worldSkeletons[object.index].get();
+}
+
+// Faces run as they are seen in added objects and rooms. World objects that are no rooms, or have
+// bones, are stored inside out.
+inline bool IsStoredInsideOut(int status, bool hasBones) { // of a world object
+    return status != roomStatus || hasBones;
+}
+inline bool IsStoredInsideOut(const SceneObjects& scene, ObjectRef object) {
+    return !object.added &&
+           IsStoredInsideOut(MeshOf(scene, object).status, SkeletonOf(scene, object) != nullptr);
 }

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engine/math/float4.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/box_sides.h"
 #include "engine/scene/scene_bounds.h"
@@ -174,8 +175,7 @@ bool IsBoxInViewNoFar(const SceneRecord& scene, const Vec3& centre, float size,
 
 bool IsAddedObjectInView(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
-    const Vec3 place =
-        mesh.placedByMatrix ? TranslationOf(mesh.placementMatrix) : Vec3{mesh.x, mesh.y, mesh.z};
+    const Vec3 place = StandingPosition(mesh);
     float aspect = 1; // of the projection
     if (scene.device != nullptr) {
         aspect = scene.device->projectionMatrix[5] / scene.device->projectionMatrix[0];

@@ -17,7 +17,7 @@ std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes) {
     }
     const bool isSplit = magic == std::array<uint8_t, 4>{'z', 'z', 'w', 0};
     if (!isSplit && magic != std::array<uint8_t, 4>{'z', 'z', 'z', 0}) {
-        return ScriptTextOfUtf8(std::string(stream.data.begin(), stream.data.end()));
+        return ToScriptText(std::string(stream.data.begin(), stream.data.end()));
     }
     CompressedBlock block;
     block.kind = isSplit ? Prefilter::HalvesDelta2 : Prefilter::None;
@@ -27,7 +27,7 @@ std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes) {
         return std::nullopt;
     }
     const std::optional<std::vector<uint8_t>> text = InflateDeltaBlock(block);
-    return text ? std::optional(ScriptTextOfUtf8(std::string(text->begin(), text->end())))
+    return text ? std::optional(ToScriptText(std::string(text->begin(), text->end())))
                 : std::nullopt;
 }
 

@@ -134,11 +134,11 @@ std::string Windows1252FromUtf8(std::string_view text) {
     return result;
 }
 
-std::string Utf8OfScriptText(std::string_view text) {
+std::string ToUtf8(std::string_view text) {
     return IsUtf8(text) ? std::string(text) : Utf8FromWindows1252(text);
 }
 
-std::string ScriptTextOfUtf8(std::string_view text) {
+std::string ToScriptText(std::string_view text) {
     if (IsUtf8(text)) {
         std::string western = Windows1252FromUtf8(text);
         if (Utf8FromWindows1252(western) == text) {
@@ -146,6 +146,10 @@ std::string ScriptTextOfUtf8(std::string_view text) {
         }
     }
     return std::string(text);
+}
+
+std::string ToFontText(std::string_view text) {
+    return IsUtf8(text) ? Windows1252FromUtf8(text) : std::string(text);
 }
 
 std::string FoldCase(std::string_view text) {

@@ -17,11 +17,13 @@ std::string Utf8FromWindows1252(std::string_view text);
 // Characters that it lacks become '?'.
 std::string Windows1252FromUtf8(std::string_view text);
 
-// Each byte of a script's text is a character of that code page, and the system speaks UTF-8. A
-// text that is UTF-8 already stays as it is, and so does one with characters that the code page
-// lacks.
-std::string Utf8OfScriptText(std::string_view text);
-std::string ScriptTextOfUtf8(std::string_view text);
+// Texts of scripts and of older files are in that code page, and the system speaks UTF-8. What is
+// UTF-8 already stays as it is.
+std::string ToUtf8(std::string_view text);
+// A text with characters that the code page lacks stays UTF-8.
+std::string ToScriptText(std::string_view text);
+// Bitmap fonts have the characters of the code page.
+std::string ToFontText(std::string_view text);
 
 // Two texts that differ only in letter case (Latin, Greek and Cyrillic letters) fold to the same.
 std::string FoldCase(std::string_view text);

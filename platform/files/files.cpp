@@ -81,7 +81,7 @@ std::string SpellingOnDisk(const std::vector<std::string>& names) {
             resolved += name;
         } else {
             // Names in scripts and older projects are in the Windows code page.
-            resolved += SpellingInFolder(resolved, Utf8OfScriptText(name));
+            resolved += SpellingInFolder(resolved, ToUtf8(name));
         }
     }
     return resolved;

@@ -46,7 +46,7 @@ int main(int count, char** values) {
     }
     const ScriptRun run = RunScriptFile(PathFromCommandLine(arguments[0]), loops, !isChecked);
     for (const std::string& line : run.lines) {
-        std::printf("%s\n", Utf8OfScriptText(line).c_str());
+        std::printf("%s\n", ToUtf8(line).c_str());
     }
     return run.compiled ? 0 : 1;
 }

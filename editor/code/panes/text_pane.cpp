@@ -215,8 +215,8 @@ struct RowPainter {
     void DrawNote(const PaneNote& note, float y) const {
         const PixelBox row = {pane.textBox.x, y, pane.textBox.width, pane.rowHeight};
         FillBox(canvas, row, note.band, 0, note.bandAlpha * alpha);
-        DrawLabel(canvas, Inset(row, pane.cellWidth, 0), Utf8OfScriptText(note.text), pane.style,
-                  note.colour, note.isAtRight ? TextAlign::Right : TextAlign::Left, alpha);
+        DrawLabel(canvas, Inset(row, pane.cellWidth, 0), ToUtf8(note.text), pane.style, note.colour,
+                  note.isAtRight ? TextAlign::Right : TextAlign::Left, alpha);
     }
 };
 

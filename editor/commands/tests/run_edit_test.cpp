@@ -242,7 +242,10 @@ TEST_F(RunEditTest, TheUserAnswersQuestionsAndStopsLongWork) {
 
     answer(1);
     ASSERT_FALSE(program.workerDone);
-    ASSERT_NE(TopDialog(), nullptr);
+    EXPECT_EQ(TopDialog(), nullptr); // work that is soon done leaves the keyboard to the user
+    while (TopDialog() == nullptr) {
+        HandleWaitingEvents();
+    }
     EXPECT_EQ(TopDialog()->Title(), "Waiting...");
     TopDialog()->PressEscape();
     EXPECT_TRUE(program.workerDone);

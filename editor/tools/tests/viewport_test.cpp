@@ -3,7 +3,9 @@
 #include "editor/tools/tests/view_fixture.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/game/scene_render.h"
 #include "engine/image/png.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/view_frustum.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/session/game_run.h"
@@ -122,6 +124,19 @@ TEST_F(ViewportTest, HeightCutHidesFromEyeAndPointer) {
     Frame();
     EXPECT_FALSE(picture.pixels == whole) << "the crate is hidden";
     EXPECT_TRUE(StateOf(Scene(), crate).visible);
+
+    // Scripts draw the scene without the editor's view.
+    const auto drawByScript = [this] {
+        BeginFrame(program.device);
+        SetEditorView(program);
+        ClearTarget(program.device, 0, 0, 0, 1);
+        DrawSceneToTarget(CurrentSession(program), true);
+        EXPECT_TRUE(ReadBackBuffer(program.device, picture));
+        return picture.pixels;
+    };
+    const std::vector<uint8_t> cut = drawByScript();
+    options.heightCut = HeightCut::None;
+    EXPECT_FALSE(drawByScript() == cut);
 }
 
 TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {
@@ -201,7 +216,7 @@ TEST_F(ViewportTest, DrawingLeavesTheProjectAsItIs) {
         SyncSceneObjectsAfterEdit(program);
         const std::vector<uint8_t> before = SavedBytes();
         Frame();
-        PointAt(PlaceOfObject(Mesh(Sample::block)));
+        PointAt(StandingPosition(Mesh(Sample::block)));
         Frame();
         EXPECT_TRUE(SavedBytes() == before) << selection.name;
         if (pictures != nullptr) {

@@ -39,7 +39,7 @@ Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
     const std::unique_ptr<Object3D> source = CopyOfStock(edit, stock, false);
     for (const ObjectRef object : targets) {
         Object3D& old = MeshOf(scene, object);
-        const bool isStoredInsideOut = !object.added && old.status != roomStatus;
+        const bool isStoredInsideOut = IsStoredInsideOut(scene, object);
         std::unique_ptr<Object3D> mesh =
             isStoredInsideOut ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
         ObjectPlace place = PlaceOf(old);

@@ -42,7 +42,7 @@ struct Workbench {
     std::vector<uint8_t> shapePathSelection; // for each point
 
     GenerateParameters generateParameters;
-    int primitiveStyle = 0; // of the keyword ADD; 1: bevelled. 0 again after each batch of lines.
+    int primitiveStyle = 0; // of the keyword ADD; 1: bevelled. Lines begin with 0.
     std::string objectBaseName = "OBJ";
     Vec3 snappedPlacementOffset; // of new objects from the current one
 

@@ -111,7 +111,7 @@ std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank) {
     const int vertexCount = ReadInt32(stream);
     const int faceCount = ReadInt32(stream);
     const int keyCount = ReadInt32(stream);
-    const int status = ReadInt32(stream);
+    mesh->status = ReadInt32(stream);
     mesh->status2 = ReadInt32(stream);
     mesh->envMapped = ReadInt32(stream) == 1;
     mesh->status3 = ReadInt32(stream);
@@ -127,7 +127,6 @@ std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank) {
     }
 
     AllocateVerticesAndFaces(*mesh, vertexCount, faceCount);
-    mesh->status = status;
     mesh->keys.resize(keyCount);
     NameKeys(*mesh, ReadBytesAlloc(stream, namesLength));
     ReadVertices(stream, *mesh);

@@ -212,9 +212,7 @@ bool ReadHeader(MemoryReadStream& stream, Object3D& mesh) {
         vertices * (vertexBytes + keys * keyVertexBytes) + faces * faceBytes > BytesLeft(stream)) {
         return false;
     }
-    const int status = mesh.status;
     AllocateVerticesAndFaces(mesh, static_cast<int>(vertices), static_cast<int>(faces));
-    mesh.status = status;
     mesh.keys.assign(keys, {{}, std::vector<KeyVertex>(vertices)});
     return true;
 }

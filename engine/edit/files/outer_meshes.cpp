@@ -1,14 +1,5 @@
 #include "engine/edit/files/outer_meshes.h"
 
-const Skeleton* SkeletonOf(const SceneRecord& scene, ObjectRef object) {
-    return object.added ? nullptr : scene.worldSkeletons[object.index].get();
-}
-
-bool IsStoredInsideOut(const SceneRecord& scene, ObjectRef object) {
-    return !object.added &&
-           IsStoredInsideOut(MeshOf(scene, object).status, SkeletonOf(scene, object) != nullptr);
-}
-
 ObjectRef ShownObject(const SceneRecord& scene, ObjectRef object) {
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     return source < 0 ? object : ObjectRef{true, source};

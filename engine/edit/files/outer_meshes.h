@@ -1,18 +1,9 @@
 #pragma once
 
-// Model files hold faces that run as they are seen. The scene doesn't always: world objects that
-// are no rooms, or have bones, are stored inside out, and instances show the faces of another
-// object.
+// Model files hold faces that run as they are seen. The scene doesn't always (IsStoredInsideOut),
+// and instances show the faces of another object.
 
 #include "engine/scene/scene_record.h"
-
-// Of a world object with this status.
-inline bool IsStoredInsideOut(int status, bool hasBones) {
-    return status != roomStatus || hasBones;
-}
-bool IsStoredInsideOut(const SceneRecord& scene, ObjectRef object);
-
-const Skeleton* SkeletonOf(const SceneRecord& scene, ObjectRef object); // null: it has none
 
 // The added object whose faces an instance shows; for all others, the object itself.
 ObjectRef ShownObject(const SceneRecord& scene, ObjectRef object);

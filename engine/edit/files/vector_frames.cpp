@@ -121,7 +121,7 @@ Mat4 PlacementAt(const SceneRecord& scene, ObjectRef object, const Moment& momen
             (movesAll || scene.addedStates[i].environment < 0)) {
             return PlaceMatrix(*key, key->orientation);
         }
-        return mesh.placedByMatrix ? mesh.placementMatrix : ObjectPlacement(mesh);
+        return StandingPlacement(mesh);
     }
     const std::optional<WorldObjectKey> key = KeyAtMoment(track.worldObjects, i, moment);
     const bool moves = movesAll || (scene.worldAnimated[i] != 0 && !HasEmitTexture(scene, mesh));

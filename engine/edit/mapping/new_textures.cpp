@@ -77,10 +77,3 @@ void TakeGeometry(Object3D& mesh, Object3D& copy) {
     mesh.hasNeighbours = false;
     mesh.changed = true;
 }
-
-void TurnFacesRound(Object3D& mesh) {
-    InvertFaceOrientationAndNormals(mesh);
-    for (ObjectFace& face : mesh.faces) {
-        std::swap(face.map[1], face.map[2]);
-    }
-}

@@ -25,6 +25,3 @@ void PackHeights(SceneRecord& scene, int texture, const AtlasLayout& layout,
 
 // The mesh takes the vertices, faces and keys of its changed copy, and keeps all else.
 void TakeGeometry(Object3D& mesh, Object3D& copy);
-
-// They look the other way, and show the same as before.
-void TurnFacesRound(Object3D& mesh);

@@ -220,7 +220,7 @@ Outcome SearchDoubles(Edit& edit, void (*search)(DoublesSearch&, JobControl&)) {
     if (welded == nullptr) {
         return NothingToDo();
     }
-    const bool isTurned = !object.added && mesh.status != roomStatus;
+    const bool isTurned = IsStoredInsideOut(edit.scene, object);
     return Later("Doubles", DoublesSearch{std::move(welded), object, isTurned ? -1.0f : 1.0f},
                  search, ShowDoubles);
 }

@@ -32,7 +32,7 @@ Outcome TagFaces(Edit& edit, Change change) {
         return NothingToDo();
     }
     Object3D& mesh = MeshOf(edit.scene, target.front());
-    change(mesh, target.front().added || mesh.status == roomStatus ? 1.0f : -1.0f);
+    change(mesh, IsStoredInsideOut(edit.scene, target.front()) ? -1.0f : 1.0f);
     mesh.changed = true;
     SelectFacesFromNowOn(edit.scene);
     return Done();
@@ -145,7 +145,7 @@ Outcome SelectByVolume(Edit& edit, bool exterior, VolumeSelection select) {
     }
     Object3D& mesh = MeshOf(edit.scene, *volume);
     select(MeshOf(edit.scene, target.front()), mesh,
-           volume->added || mesh.status == roomStatus ? 1.0f : -1.0f, exterior);
+           IsStoredInsideOut(edit.scene, *volume) ? -1.0f : 1.0f, exterior);
     return Done();
 }
 

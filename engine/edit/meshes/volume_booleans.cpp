@@ -45,7 +45,7 @@ struct BooleanWork {
 Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) {
     Object3D& mesh = MeshOf(scene, object);
     Operand operand = {.object = object, .isInward = IsTurnedInward(scene, object)};
-    operand.isSpace = operand.isInward != IsStoredInward(scene, object);
+    operand.isSpace = operand.isInward != IsStoredInsideOut(scene, object);
     const auto turnedOut = [&](const Object3D& source) {
         Mesh copy = operand.isInward ? DuplicateObjectFlipped(source) : DuplicateObject3D(source);
         PutObject(*copy, PlaceOf(mesh));
@@ -206,11 +206,6 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
     return VolumePair{*current, *second};
 }
 
-bool IsStoredInward(SceneRecord& scene, ObjectRef object) {
-    return !object.added &&
-           (MeshOf(scene, object).status != roomStatus || SkeletonOf(scene, object) != nullptr);
-}
-
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
@@ -218,7 +213,7 @@ bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Mesh filled = WithFilledHoles(volumeOf);
     const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;
-    return volume != 0 ? volume < 0 : IsStoredInward(scene, object);
+    return volume != 0 ? volume < 0 : IsStoredInsideOut(scene, object);
 }
 
 Outcome BooleanOperation(Edit& edit, const BooleanOptions& options) {

@@ -31,5 +31,4 @@ constexpr std::string_view badBooleanMessage = "Bad selection for boolean operat
 
 // Whether the normals point into the object: those of a closed one are asked, for others the
 // way in which its kind is stored counts.
-bool IsStoredInward(SceneRecord& scene, ObjectRef object); // that way
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object);

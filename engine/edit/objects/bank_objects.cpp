@@ -38,7 +38,7 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
         return NothingToDo();
     }
     const Object3D& mesh = MeshOf(edit.scene, *current);
-    const bool isStoredInsideOut = !current->added && mesh.status != roomStatus;
+    const bool isStoredInsideOut = IsStoredInsideOut(edit.scene, *current);
     std::unique_ptr<Object3D> copy =
         isStoredInsideOut ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
     if (isStoredInsideOut) {

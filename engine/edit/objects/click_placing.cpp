@@ -223,7 +223,7 @@ Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, bool joinsGroup) {
     }
     if (!joinsGroup || !settings.groupToSingle) {
         Object3D& mesh = MeshOf(scene, *target);
-        if (!target->added && mesh.status != roomStatus) {
+        if (IsStoredInsideOut(scene, *target)) {
             InvertFaceOrientationAndNormals(*copy);
             CopyVertexMapsToFaces(*copy);
         }

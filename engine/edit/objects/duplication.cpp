@@ -130,7 +130,7 @@ Outcome StoreReplicate(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
         const Object3D& mesh = MeshOf(edit.scene, object);
-        const bool isTurned = !object.added && mesh.status != roomStatus;
+        const bool isTurned = IsStoredInsideOut(edit.scene, object);
         RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
         PutObject(*banks.replicateObject, {});
     }

@@ -138,9 +138,8 @@ bool JoinClosePlaces(Object3D& mesh) {
     return true;
 }
 
-// World objects that are no rooms are stored inside out.
-float CullSignOf(const Object3D& mesh, ObjectRef object) {
-    return !object.added && mesh.status != roomStatus ? -1.0f : 1.0f;
+float CullSignOf(const SceneRecord& scene, ObjectRef object) {
+    return IsStoredInsideOut(scene, object) ? -1.0f : 1.0f;
 }
 
 // The corners of small faces that don't touch each other move to their middle. False: there are
@@ -187,7 +186,7 @@ std::unique_ptr<Object3D> WithoutSmallFaces(const Object3D& source, float distan
 Outcome MakeBordersFitAverage(Edit& edit) {
     for (const ObjectRef object : SingleTarget(edit.scene)) {
         Object3D& mesh = MeshOf(edit.scene, object);
-        if (FitBorders(mesh, CullSignOf(mesh, object))) {
+        if (FitBorders(mesh, CullSignOf(edit.scene, object))) {
             JournalLine(edit, "BORDER SMOOTH");
             return Done("BORDER FIT");
         }
@@ -198,7 +197,7 @@ Outcome MakeBordersFitAverage(Edit& edit) {
 Outcome SmoothVerticalMesh(Edit& edit) {
     for (const ObjectRef object : SingleTarget(edit.scene)) {
         Object3D& mesh = MeshOf(edit.scene, object);
-        if (SmoothHeights(mesh, CullSignOf(mesh, object))) {
+        if (SmoothHeights(mesh, CullSignOf(edit.scene, object))) {
             return Done("SMOOTH VERTICAL");
         }
     }

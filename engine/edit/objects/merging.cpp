@@ -37,7 +37,7 @@ Mesh ShapeInWorld(SceneRecord& scene, ObjectRef object) {
     if (SkeletonOf(scene, object) != nullptr) {
         DropBones(*shape);
     }
-    if (!object.added && mesh.status != roomStatus) {
+    if (IsStoredInsideOut(scene, object)) {
         InvertFaceOrientationAndNormals(*shape);
     }
     return shape;
@@ -223,7 +223,7 @@ Outcome MakeDirtyWithTexture(Edit& edit, int texture) {
     }
     const Mesh selected = ExtractTaggedFaces(*copy, 1);
     // World objects that are no rooms are stored inside out.
-    const bool isTurned = !source.front().added && mesh.status != roomStatus;
+    const bool isTurned = IsStoredInsideOut(scene, source.front());
     for (ObjectVertex& vertex : selected->vertices) {
         SetPosition(vertex, Position(vertex) + vertex.normal * (isTurned ? -thickness : thickness));
     }

@@ -220,10 +220,6 @@ void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix) {
     Mat4ToEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
 }
 
-Skeleton* SkeletonOf(SceneRecord& scene, ObjectRef object) {
-    return object.added ? nullptr : scene.worldSkeletons[object.index].get();
-}
-
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object) {
     Skeleton* list = object.added ? nullptr : scene.worldStates[object.index].boneList.get();
     return list != nullptr && !list->bones.empty() ? list : nullptr;

@@ -34,8 +34,7 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place);
 void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix);
 void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix);
 
-// Null: the object has none. The list is that of the editor's bone tools.
-Skeleton* SkeletonOf(SceneRecord& scene, ObjectRef object);
+// The list of the editor's bone tools; null: the object has none.
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object);
 
 bool IsMetaballPart(const Object3D& mesh);

@@ -70,7 +70,7 @@ Outcome ReplaceFacesByBox(Edit& edit, bool isOriented) {
     if (!HasSelectedFaces(mesh)) {
         return NoFacesSelected();
     }
-    const bool isInsideOut = !target.front().added && mesh.status != roomStatus;
+    const bool isInsideOut = IsStoredInsideOut(edit.scene, target.front());
     return RebuildMeshes(edit, target, [&](Object3D& copy) {
         for (ObjectFace& face : copy.faces) {
             face.tag = face.mark != 0 ? 1 : 0;

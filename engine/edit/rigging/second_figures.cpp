@@ -200,7 +200,7 @@ Outcome GraftSecondObject(Edit& edit, int node, bool atNode) {
         return Refused("You must select two objects.");
     }
     const bool isTurned =
-        (objects->mesh.status != roomStatus) != (objects->secondMesh.status != roomStatus);
+        IsStoredInsideOut(scene, objects->first) != IsStoredInsideOut(scene, objects->second);
     const std::unique_ptr<Object3D> part = isTurned ? DuplicateObjectFlipped(objects->secondMesh)
                                                     : DuplicateObject3D(objects->secondMesh);
     const Mat4 matrix = atNode ? ShiftMatrix(bone->pivot)

@@ -394,7 +394,7 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
         return Refused("These are too few vertices for a copy. Select more, or a larger share.");
     }
     // World objects but rooms are stored inside out.
-    const float side = !current->added && target.status != roomStatus ? 1 : -1;
+    const float side = IsStoredInsideOut(scene, *current) ? 1 : -1;
     ClearObjectMarks(scene);
     scene.vertexSelectMode = false;
 

@@ -113,7 +113,7 @@ Outcome ApplyImpostorStamp(Edit& edit, const ImpostorStamp& stamp, const StampOp
     const Mat4 drawn = ObjectPlacement(mesh);
     TransformObjectByMatrices(mesh, drawn, drawn);
     // Which way the normals of what is seen point.
-    const float side = !target->added && mesh.status != roomStatus ? -1.0f : 1.0f;
+    const float side = IsStoredInsideOut(scene, *target) ? -1.0f : 1.0f;
     Vec3 outward = -Vec3{options.placement[4], options.placement[5], options.placement[6]};
     Vec3Normalize(outward);
 

@@ -189,7 +189,6 @@ void ModelSceneAddGroup(ModelScene& scene) {
             face.ref = texture != nullptr && texture->hasAlpha ? 1 : 0;
             textureOfVertex[face.n0] = textureOfVertex[face.n1] = textureOfVertex[face.n2] =
                 texture;
-            node.hasSecondTexture = node.hasSecondTexture || material->secondTextureId >= 0;
         }
         for (size_t i = 0; i < vertices.size(); i++) {
             const ModelTexture* texture = textureOfVertex[i];

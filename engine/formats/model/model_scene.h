@@ -45,7 +45,6 @@ struct ModelTexture {
     ImageBuffer picture;           // made by the reader, or handed to a writer
     std::vector<uint8_t> embedded; // a picture file inside the model; the path is its name
     std::string foundPath; // where the file of the path lies; empty: not found or looked for
-    int deviceTexture = 0; // the scene's slot, once it is loaded
     bool hasAlpha = false;
     bool used = false; // by a node that is being imported
     int firstMode = 1, secondMode = 1;
@@ -79,7 +78,6 @@ struct ModelNode {
     int flags = 0;
     int parentId = -1;                // -1 and 0: none
     std::unique_ptr<Object3D> object; // null: no mesh
-    bool hasSecondTexture = false;    // by ModelSceneAddGroup
     // Another form of faces that other nodes hold, too, such as a figure without its bones. Users
     // may choose it by name; an import of the whole model leaves it out.
     bool isAlternative = false;

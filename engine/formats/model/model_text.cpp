@@ -86,8 +86,7 @@ std::string_view TrimBlanks(std::string_view text) {
 }
 
 std::string ModelName(std::string_view name) {
-    name = name.substr(0, name.find('\0'));
-    return IsUtf8(name) ? std::string(name) : Utf8FromWindows1252(name);
+    return ToUtf8(name.substr(0, name.find('\0')));
 }
 
 std::string CleanModelTextLine(std::string_view line) {

@@ -8,6 +8,7 @@
 #include "engine/mesh/collision_shapes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/surfacing/remeshed_surfaces.h"
 #include "engine/physics/props.h"
 #include "engine/physics/static_meshes.h"
@@ -83,7 +84,8 @@ Object3D GatherObstacles(const SceneRecord& scene, int addedObject, const Region
     std::vector<Triangle> triangles;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = MeshOf(scene, {false, i});
-        GatherFaces(mesh, StandingPlacement(mesh), mesh.status != roomStatus, region, triangles);
+        GatherFaces(mesh, StandingPlacement(mesh), IsStoredInsideOut(scene, {false, i}), region,
+                    triangles);
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         if (i != addedObject && !scene.addedStates[i].noCollide) {

@@ -129,10 +129,6 @@ std::vector<int> FindFacesNearBall(const ProbedMesh& probed, const Vec3& centre,
 
 } // namespace
 
-Mat4 StandingPlacement(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
-}
-
 std::vector<RayHit> FindProbeHits(const ProbedMesh& probed, const Vec3& from, const Vec3& to,
                                   const FaceRules& rules) {
     const FaceProbe probe = MakeFaceProbe(from, to);

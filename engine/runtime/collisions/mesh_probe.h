@@ -19,7 +19,6 @@ struct ProbedMesh {
 };
 
 // From the object's own space to where it stands now.
-Mat4 StandingPlacement(const Object3D& object);
 
 using IgnoredTextures = std::bitset<8192>;
 

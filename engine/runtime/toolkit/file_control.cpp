@@ -29,7 +29,7 @@ constexpr IconEndings iconEndings[] = {
 
 void SetName(FileControl& control, std::string_view path) {
     control.chosenPath = path;
-    SetEditorText(control.nameField, ShownText(path));
+    SetEditorText(control.nameField, ToFontText(path));
     MoveCursor(control.nameField, static_cast<int>(control.nameField.document.text.size()));
 }
 

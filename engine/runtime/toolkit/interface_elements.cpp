@@ -7,6 +7,7 @@
 #include "engine/render/render_device.h"
 #include "engine/runtime/toolkit/file_control.h"
 #include "engine/runtime/toolkit/text_field.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -159,7 +160,7 @@ int SelectedRowOf(const InterfaceElement& element) {
 void SelectRow(InterfaceElement& element, int row, int caret) {
     element.selectedRow = std::clamp(row, 0, std::max(element.visibleRows - 1, 0));
     const InterfaceRow* selected = RowAt(element, SelectedRowOf(element));
-    SetEditorText(element.editor, selected != nullptr ? ShownText(selected->text) : "");
+    SetEditorText(element.editor, selected != nullptr ? ToFontText(selected->text) : "");
     MoveCursor(element.editor, caret);
 }
 
@@ -218,7 +219,7 @@ bool DrawList(const ElementPass& pass, bool caretShown) {
             continue;
         }
         const bool isSelected = j == element.selectedRow;
-        const std::string text = ShownText(row->text);
+        const std::string text = ToFontText(row->text);
         if (row->editable) {
             DrawEditableRow(pass, j, text, isSelected && caretShown);
             continue;
@@ -241,7 +242,7 @@ void DrawCheckBox(const ElementPass& pass) {
     if (element.checked != 0) {
         Fill(pass, mark, pass.marked);
     }
-    Write(pass, row.x + pass.height + 2, row.y, ShownText(element.label), darkText);
+    Write(pass, row.x + pass.height + 2, row.y, ToFontText(element.label), darkText);
     if (PressIn(pass, mark)) {
         element.checked = element.checked == 0 ? 1 : 0;
     }
@@ -266,7 +267,7 @@ void DrawButton(const ElementPass& pass) {
     const WidgetArea row = RowArea(pass, 0);
     element.pressed = PressIn(pass, row);
     Fill(pass, row, element.pressed ? pass.marked : pass.colour);
-    const std::string label = ShownText(element.label);
+    const std::string label = ToFontText(element.label);
     Write(pass, row.x + (row.w - Width(pass, label)) / 2, row.y, label,
           element.pressed ? lightText : darkText);
 }
@@ -283,7 +284,7 @@ void PressRowKeys(InterfaceElement& element, Toolkit& toolkit) {
     } else if (TakeToolkitKey(toolkit, Key::Down)) {
         SelectRow(element, element.selectedRow + 1, caret);
     } else if (row != nullptr && row->editable) {
-        if (element.editor.document.text != ShownText(row->text)) {
+        if (element.editor.document.text != ToFontText(row->text)) {
             SelectRow(element, element.selectedRow, caret); // the script has changed it
         }
         const std::string before = element.editor.document.text;

@@ -45,7 +45,7 @@ TextClipboard FieldClipboard(const Toolkit& toolkit, const TextEditor& editor, T
         const bool hasLines = kind == TextFieldKind::ManyLines;
         int lines = mostLines - LineCount(editor.document);
         std::string kept;
-        for (const char c : ShownText(read())) {
+        for (const char c : ToFontText(read())) {
             const bool isLineEnd = c == '\n' && hasLines && lines-- > 0;
             if (isLineEnd || IsTyped(static_cast<unsigned char>(c), kind)) {
                 kept += c;

@@ -66,34 +66,30 @@ void ClipToView(Toolkit& toolkit) {
 
 // ---- Texts
 
-std::string ShownText(std::string_view text) {
-    return IsUtf8(text) ? Windows1252FromUtf8(text) : std::string(text);
-}
-
 float LineHeight(const Toolkit& toolkit, float scale) {
     return std::max(static_cast<float>(toolkit.windowing.mainFont.glyphHeight) * scale, 1.0f);
 }
 
 float ToolkitTextWidth(const Toolkit& toolkit, std::string_view text, float scale) {
-    return MeasureFontTextScaled(toolkit.windowing.mainFont, ShownText(text), scale);
+    return MeasureFontTextScaled(toolkit.windowing.mainFont, ToFontText(text), scale);
 }
 
 void DrawToolkitText(Toolkit& toolkit, float x, float y, std::string_view text, float scale,
                      const Vec3& colour) {
-    DrawFontText(toolkit.windowing.mainFont, std::floor(x), std::floor(y), ShownText(text), scale,
+    DrawFontText(toolkit.windowing.mainFont, std::floor(x), std::floor(y), ToFontText(text), scale,
                  colour.x, colour.y, colour.z);
 }
 
 void DrawToolkitTextCentered(Toolkit& toolkit, float x, float y, std::string_view text, float scale,
                              const Vec3& colour) {
-    DrawFontTextCentered(toolkit.windowing.mainFont, std::floor(x), std::floor(y), ShownText(text),
+    DrawFontTextCentered(toolkit.windowing.mainFont, std::floor(x), std::floor(y), ToFontText(text),
                          scale, colour.x, colour.y, colour.z);
 }
 
 std::vector<std::string> WrapText(const Toolkit& toolkit, std::string_view text, float width,
                                   float scale) {
     std::vector<std::string> lines = {""};
-    const std::string shown = ShownText(text);
+    const std::string shown = ToFontText(text);
     for (size_t i = 0; i < shown.size();) {
         if (shown[i] == '\n' || shown[i] == '\r') {
             if (shown[i++] == '\n') {
@@ -131,7 +127,7 @@ void DrawWrappedText(Toolkit& toolkit, const WidgetArea& area, std::string_view 
 
 std::string ShortenWithEllipsis(const Toolkit& toolkit, std::string_view text, float scale,
                                 float maxWidth) {
-    const std::string shown = ShownText(text);
+    const std::string shown = ToFontText(text);
     const BitmapFont& font = toolkit.windowing.mainFont;
     if (MeasureFontTextScaled(font, shown, scale) <= maxWidth) {
         return shown;

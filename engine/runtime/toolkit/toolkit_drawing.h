@@ -70,7 +70,6 @@ void ClipToView(Toolkit& toolkit);
 
 // ---- Texts, with the main font. Those of scripts can be UTF-8 or Latin-1.
 
-std::string ShownText(std::string_view text);
 float LineHeight(const Toolkit& toolkit, float scale); // at least a pixel
 float ToolkitTextWidth(const Toolkit& toolkit, std::string_view text, float scale);
 void DrawToolkitText(Toolkit& toolkit, float x, float y, std::string_view text, float scale,

@@ -79,7 +79,7 @@ void ShowRooms(SceneRecord& scene, const EnvironmentView& view) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         WorldObjectState& state = scene.worldStates[i];
         state.inView = false;
-        if (state.connectedMark && state.visible) {
+        if (state.connectedMark && IsShown(state)) {
             marked.push_back(i);
         }
     }
@@ -93,7 +93,7 @@ void ShowRooms(SceneRecord& scene, const EnvironmentView& view) {
 void PlaceAddedObjects(SceneRecord& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         AddedObjectState& state = scene.addedStates[i];
-        state.inRange = state.visible && IsAddedObjectInView(scene, i);
+        state.inRange = IsShown(state) && IsAddedObjectInView(scene, i);
         if (!state.inView && (state.inRange || state.attachedLights[0].attenuation > 0)) {
             PlaceAddedObject(scene, i);
         }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/mesh/transforms.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/lamp_lists.h"
@@ -100,7 +101,7 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = *scene.worldObjects[i];
         const std::array<float, 6>& box = mesh.calcBox;
-        const Vec3 origin = PlaceOfObject(mesh);
+        const Vec3 origin = StandingPosition(mesh);
         const Vec3 place = {origin.x, 0.25f * box[2] + 0.75f * box[3], origin.z};
         WorldObjectState& state = scene.worldStates[i];
         state.inView =

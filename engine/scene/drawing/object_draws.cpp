@@ -291,7 +291,7 @@ void DrawFlatAddedObjects(ScenePass& pass, bool lastOnly) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const AddedObjectState& state = scene.addedStates[i];
         const Vec3 place = TranslationOf(state.matrix);
-        if (!state.drawFlat || !state.visible || state.buffer == nullptr ||
+        if (!state.drawFlat || !IsShown(state) || state.buffer == nullptr ||
             (state.drawOrder == 1) != lastOnly ||
             !TestSphereOcclusionNoFar(scene, place, scene.addedObjects[i]->radius)) {
             continue;

@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "engine/mesh/transforms.h"
 #include "engine/scene/daylight_tests.h"
 #include "engine/scene/object_prefetch.h"
 #include "engine/scene/room_lookups.h"
@@ -15,7 +16,6 @@ namespace {
 
 constexpr float enclosingReach = 1.1f; // of an object's radius
 constexpr float carrierReach = 1.1f;   // of the range of the lamp that an object carries
-constexpr float largeRadius = 32;      // such objects stand in the open
 constexpr float chestHeight = 0.5f;    // daylight is tested above the ground
 constexpr std::string_view navigationName = "NAV";
 
@@ -93,11 +93,11 @@ void CullAddedObject(SceneRecord& scene, int object) {
     AddedObjectState& state = scene.addedStates[object];
     const bool wasInView = state.inView;
     state.inView = state.inRange = false;
-    if (state.drawFlat || (!state.visible && !state.onlyShadow)) {
+    if (state.leftOut || state.drawFlat || (!state.visible && !state.onlyShadow)) {
         return;
     }
 
-    const Vec3 place = PlaceOfObject(mesh);
+    const Vec3 place = StandingPosition(mesh);
     const float range = scene.device != nullptr ? ViewRangeScale(*scene.device) : 1;
     const float farthest = range * scene.zfar + 1.5f * mesh.radius;
     if (!(Vec3Length(place - scene.camera) > farthest)) {
@@ -146,7 +146,7 @@ void LightAddedObject(const SceneRecord& scene, Object3D& mesh, AddedObjectState
     if (found.roomsVersion != scene.roomsVersion) {
         found = {.roomsVersion = scene.roomsVersion};
     }
-    const Vec3 place = PlaceOfObject(mesh);
+    const Vec3 place = StandingPosition(mesh);
     if (found.place != place) {
         found.room = FindWorldObjectInsider(scene, place);
         found.place = place;
@@ -169,7 +169,7 @@ void LightAddedObject(const SceneRecord& scene, Object3D& mesh, AddedObjectState
 // stands away from all rooms makes an outside. Else the sun doesn't shine into gaps between rooms.
 void LightObjectsBetweenRooms(SceneRecord& scene, EnclosingObjects& enclosing,
                               std::span<const int> objects) {
-    const auto placeOf = [&scene](int i) { return PlaceOfObject(*scene.addedObjects[i]); };
+    const auto placeOf = [&scene](int i) { return StandingPosition(*scene.addedObjects[i]); };
     const auto isNearRoom = [&](int i) { return IsNearRoom(scene, enclosing, placeOf(i)); };
     const auto isNextToWorld = [&](int i) { return enclosing.FindWorldObject(placeOf(i)) >= 0; };
     if (std::ranges::all_of(objects, isNearRoom)) {
@@ -186,7 +186,7 @@ void UpdateFigure(SceneRecord& scene, EnclosingObjects& enclosing, int object) {
     WorldObjectState& state = scene.worldStates[object];
     const Vec3 place = {mesh.x, mesh.y, mesh.z};
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
-    state.inView = state.visible && TestSphereOcclusion(scene, place, mesh.radius);
+    state.inView = IsShown(state) && TestSphereOcclusion(scene, place, mesh.radius);
     bool isOutside = state.room < 0 && !IsNearRoom(scene, enclosing, place);
     if (isOutside) {
         const int added = enclosing.FindAddedObject(place);
@@ -197,15 +197,6 @@ void UpdateFigure(SceneRecord& scene, EnclosingObjects& enclosing, int object) {
 }
 
 // ---- Places
-
-Mat4 OwnMatrix(const Object3D& mesh) {
-    Mat4 matrix;
-    if (mesh.rx != 0 || mesh.ry != 0 || mesh.rz != 0) { // most of the world isn't turned
-        Mat4RotateEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
-    }
-    Mat4Translate(matrix, mesh.x, mesh.y, mesh.z);
-    return matrix;
-}
 
 // Whether any pass needs the place of an added object.
 bool IsPlaced(const AddedObjectState& state) {
@@ -235,13 +226,13 @@ Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, cons
         } else {
             outside.hasWorld = true;
             outside.hasExterior = outside.hasExterior || mesh.status == exteriorStatus;
-            state.inView = state.inView && state.visible && state.inRange;
+            state.inView = state.inView && IsShown(state) && state.inRange;
             state.lights = mesh.faces.empty() // no lamps are stored for point clouds
                                ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
                                : FirstLightSlots(mesh);
         }
         if (state.inView || ThrowsShadowsUnseen(scene, i)) {
-            Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
+            Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), placement);
         }
         state.matrix = mesh.placementMatrix;
     }
@@ -260,7 +251,7 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Mat4& placement) {
         AddedObjectState& state = scene.addedStates[i];
         CullAddedObject(scene, i);
         if (IsPlaced(state) && !mesh.placedByMatrix) {
-            Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
+            Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), placement);
         }
         state.matrix = mesh.placementMatrix;
         if (state.inView || state.inRange) { // also if only its shadow is drawn
@@ -277,8 +268,7 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Mat4& placement) {
 ObjectFrame PlaceInside(const SceneRecord& world, const SceneRecord& scene, const Object3D& mesh,
                         bool isVisible, const Mat4& placement) {
     ObjectFrame frame;
-    Mat4Multiply(frame.matrix, mesh.placedByMatrix ? mesh.placementMatrix : OwnMatrix(mesh),
-                 placement);
+    Mat4Multiply(frame.matrix, StandingPlacement(mesh), placement);
     const Vec3 place = TranslationOf(frame.matrix);
     frame.room = scene.virtualized ? -1 : FindWorldObjectInsider(world, place);
     frame.inView = isVisible && TestSphereOcclusion(world, place + mesh.boxCentre, BoxRadius(mesh));
@@ -336,7 +326,7 @@ void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects) {
     EnclosingObjects enclosing(scene);
     for (const int object : objects) {
         Object3D& mesh = *scene.worldObjects[object];
-        Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), placement);
+        Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), placement);
         scene.worldStates[object].matrix = mesh.placementMatrix;
         if (IsFigure(scene, object)) {
             UpdateFigure(scene, enclosing, object);
@@ -348,10 +338,10 @@ void PlaceAddedObject(SceneRecord& scene, int object) {
     Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
     if (!mesh.placedByMatrix) {
-        Mat4Multiply(mesh.placementMatrix, OwnMatrix(mesh), PlacementOf(scene));
+        Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), PlacementOf(scene));
     }
     state.matrix = mesh.placementMatrix;
-    const Vec3 place = PlaceOfObject(mesh);
+    const Vec3 place = StandingPosition(mesh);
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
     state.lights = ChooseLights(scene, state.room, TakesDaylight(mesh), place);
     if (state.lights[0] == daylightNumber && IsHiddenFromSun(scene, mesh, state.matrix)) {
@@ -404,7 +394,7 @@ Mat4 AddedObjectMatrix(const SceneRecord& scene, int object) {
         return mesh.placementMatrix;
     }
     Mat4 matrix;
-    return Mat4Multiply(matrix, OwnMatrix(mesh), PlacementOf(scene));
+    return Mat4Multiply(matrix, ObjectPlacement(mesh), PlacementOf(scene));
 }
 
 Mat4 PlacementOf(const SceneRecord& scene) {
@@ -418,9 +408,4 @@ bool IsShownInGroup(const SceneRecord& scene, const Object3D& object) {
     const bool isKnown = object.sceneId >= 0 && object.sceneId < 4 && scene.currentGroup >= 0 &&
                          scene.currentGroup < static_cast<int>(scene.partitionCells.size());
     return !isKnown || (scene.partitionCells[scene.currentGroup] >> object.sceneId & 1) != 0;
-}
-
-Vec3 PlaceOfObject(const Object3D& object) {
-    return object.placedByMatrix ? TranslationOf(object.placementMatrix)
-                                 : Vec3{object.x, object.y, object.z};
 }

@@ -20,6 +20,11 @@ void PlaceSecondaryScenes(ScenePass& pass);
 void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects);
 void PlaceAddedObject(SceneRecord& scene, int object);
 
+// Neither a script nor the editor's view hides it.
+inline bool IsShown(const SceneObjectState& state) {
+    return state.visible && !state.leftOut;
+}
+
 // Within a view of 90 degrees upwards, whatever the projection is.
 bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radius);
 
@@ -44,8 +49,6 @@ inline bool ThrowsShadowsUnseen(const SceneRecord& scene, int worldObject) {
 // Objects of the scene's current group are shown with those of some others; see partitionCells.
 bool IsShownInGroup(const SceneRecord& scene, const Object3D& object);
 
-// Where the object is: by its position, or by the matrix that a script or a body gave it.
-Vec3 PlaceOfObject(const Object3D& object);
 // How an added object stands now. Its state only tells that of objects that the last frame needed.
 Mat4 AddedObjectMatrix(const SceneRecord& scene, int object);
 

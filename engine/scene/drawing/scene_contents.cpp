@@ -56,7 +56,6 @@ bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, const Sce
     const WorldObjectState& state = world.worldStates[room];
     if (DrawsCasters(pass)) {
         // The sun's shadows of towers are seen from where their ground isn't.
-        constexpr float largeRadius = 32;
         return state.inRange ||
                (pass.light->kind == LightKind::Daylight && mesh.radius > largeRadius);
     }
@@ -135,7 +134,7 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
 
 bool IsWorldObjectThere(const ScenePass& pass, const SceneRecord& scene, int object) {
     const WorldObjectState& state = scene.worldStates[object];
-    return state.visible &&
+    return IsShown(state) &&
            (state.inView || (DrawsCasters(pass) && ThrowsShadowsUnseen(scene, object)));
 }
 

@@ -107,12 +107,10 @@ bool ReadAddedObject(FieldReader& fields, const ProjectHeader& header, Object3D&
                      AddedObjectState& state) {
     AddedHead head;
     HeadFields(fields, object, head, header);
-    const int status = object.status;
     if (!AllocateStoredMesh(fields, object, head.vertexCount, head.faceCount) ||
         !AllocateStoredKeys(fields, object, head.keyCount)) {
         return false;
     }
-    object.status = status;
     PutObject(object, head.place);
     state.transformSlots = head.slots;
 

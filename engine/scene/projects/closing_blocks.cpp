@@ -6,6 +6,7 @@
 #include "engine/io/delta_blocks.h"
 #include "engine/mesh/normals.h"
 #include "engine/scene/projects/mesh_forms.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -23,7 +24,7 @@ constexpr uint32_t unusedSlotColour = 0xFF707070;
 
 bool TakePackedFile(ProjectReader& reader, MemoryReadStream& stream) {
     PackedFile& file = reader.project.scene->packedFiles.emplace_back();
-    file.path = ToProjectText(ReadString(stream));
+    file.path = ToUtf8(ReadString(stream));
     const int size = ReadInt32(stream);
     if (!CheckStoredCount(reader, stream, size, 1, std::numeric_limits<int>::max(),
                           "bytes of a packed file")) {
@@ -129,7 +130,7 @@ bool ReadLegacyBuffer(ProjectReader& reader) {
         return false;
     }
     reader.project.scene->legacyBuffer =
-        ToProjectText({journal->begin(), std::ranges::find(*journal, uint8_t{0})});
+        ToUtf8(std::string(journal->begin(), std::ranges::find(*journal, uint8_t{0})));
     return true;
 }
 

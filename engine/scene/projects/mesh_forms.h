@@ -19,6 +19,7 @@
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
 #include "platform/basics/convert.h"
+#include "platform/basics/utf8.h"
 
 enum class MeshForm {
     Raw,         // floats in the file itself; no longer written
@@ -58,7 +59,7 @@ struct FieldReader {
     void Name(std::string& name) {
         name = ReadFixedText(stream, IsQuantised(form) ? quantisedNameSize : storedNameSize);
     }
-    void Text(std::string& text) { text = ToProjectText(ReadString(stream)); }
+    void Text(std::string& text) { text = ToUtf8(ReadString(stream)); }
     void Flag(bool& value) { value = ReadU8(stream) != 0; }
     void Byte(uint8_t& value) { value = ReadU8(stream); }
     void Int(int& value) { value = ReadInt32(stream); }

@@ -22,7 +22,7 @@ bool ReadSizedText(ProjectReader& reader, std::string& text) {
                           "characters of a script")) {
         return false;
     }
-    text = ScriptTextOfUtf8(ReadFixedText(reader.file, size));
+    text = ToScriptText(ReadFixedText(reader.file, size));
     return true;
 }
 
@@ -153,7 +153,7 @@ bool ReadScripts(ProjectReader& reader) {
         return true;
     }
     if (version < firstSizedScripts) {
-        scene.scripts[0] = ScriptTextOfUtf8(
+        scene.scripts[0] = ToScriptText(
             ReadFixedText(reader.file, version == 1 ? firstScriptSize : secondScriptSize));
     } else if (!ReadSizedText(reader, scene.scripts[0])) {
         return false;

@@ -307,9 +307,5 @@ bool ReadNumberedBlocks(ProjectReader& reader, int itemCount, std::string_view o
 
 std::string ReadFixedText(MemoryReadStream& stream, size_t size) {
     const std::vector<uint8_t> bytes = ReadBytesAlloc(stream, size);
-    return ToProjectText({bytes.begin(), std::ranges::find(bytes, uint8_t{0})});
-}
-
-std::string ToProjectText(std::string text) {
-    return IsUtf8(text) ? std::move(text) : Utf8FromWindows1252(text);
+    return ToUtf8(std::string(bytes.begin(), std::ranges::find(bytes, uint8_t{0})));
 }

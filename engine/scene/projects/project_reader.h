@@ -85,7 +85,5 @@ using ReadItem = std::function<bool(int item, MemoryReadStream& block)>;
 [[nodiscard]] bool ReadNumberedBlocks(ProjectReader& reader, int itemCount, std::string_view ofWhat,
                                       const ReadItem& read);
 
-// A text in a field of fixed size, up to its first zero. Texts of old projects are in a Windows
-// code page: they become UTF-8, as do all that ToProjectText gets.
+// A text in a field of fixed size, up to its first zero. It becomes UTF-8.
 std::string ReadFixedText(MemoryReadStream& stream, size_t size);
-std::string ToProjectText(std::string text);

@@ -41,10 +41,6 @@ void TransformMesh(Object3D& mesh, const Mat4& placement) {
     TransformObjectByMatrices(mesh, placement, turn);
 }
 
-Mat4 PlacementOf(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
-}
-
 void SetRoom(TracedBody& body, const SceneRecord& scene, int room) {
     body.hasRoom = room >= 0;
     if (body.hasRoom) {
@@ -57,7 +53,7 @@ TracedBody BodyOfWorldObject(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     const bool hasBones = scene.worldSkeletons[object] != nullptr;
     TracedBody body = {.isSmooth = hasBones || scene.worldStates[object].smoothing != 0,
-                       .isTurned = hasBones || mesh.status != roomStatus,
+                       .isTurned = IsStoredInsideOut(scene, {false, object}),
                        .reflects = mesh.planeCount > 0};
     SetRoom(body, scene, object);
     return body;
@@ -79,7 +75,7 @@ void AddWorldObjects(TracedScene& traced, SceneRecord& scene) {
         if (scene.worldSkeletons[i] != nullptr) {
             ApplySkeletonPoseToObject(object, *scene.worldSkeletons[i]);
         } else {
-            TransformMesh(object, PlacementOf(object));
+            TransformMesh(object, StandingPlacement(object));
         }
         AddMesh(traced, object, BodyOfWorldObject(scene, i));
     }
@@ -98,7 +94,7 @@ void AddAddedObjects(TracedScene& traced, SceneRecord& scene) {
         if (!scene.addedStates[i].visible || shape.faces.empty() || object.name == "TAG") {
             continue;
         }
-        const Mat4 placement = PlacementOf(object);
+        const Mat4 placement = StandingPlacement(object);
         const TracedBody body = BodyOfAddedObject(scene, shape, TranslationOf(placement));
         if (&shape == &object) {
             TransformMesh(object, placement);
@@ -148,8 +144,7 @@ void AddClones(TracedScene& traced, const SceneRecord& scene) {
         const Mat4 placement = PlacementOf(clone);
         const std::unique_ptr<Object3D> mesh = DuplicateObject3D(MeshOf(scene, source));
         const auto hasKey = [&](int key) { return key >= 0 && key < KeyCount(*mesh); };
-        const Skeleton* skeleton =
-            source.added ? nullptr : scene.worldSkeletons[source.index].get();
+        const Skeleton* skeleton = SkeletonOf(scene, source);
         if (clone.kind == CloneKind::SkinnedWorldObject && skeleton != nullptr) {
             Skeleton pose = *skeleton;
             InterpolateBonesKeys(pose, clone.keyA, clone.keyB, clone.t);
@@ -161,7 +156,7 @@ void AddClones(TracedScene& traced, const SceneRecord& scene) {
             TransformMesh(*mesh, placement);
         }
         TracedBody body = BodyOfAddedObject(scene, *mesh, clone.position);
-        body.isTurned = !source.added && (skeleton != nullptr || mesh->status != roomStatus);
+        body.isTurned = IsStoredInsideOut(scene, source);
         AddMesh(traced, *mesh, body);
     }
 }

@@ -2,6 +2,7 @@
 
 #include "engine/scene/packed_files.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 
 ScriptFile ScriptPath(const ScriptCall& call, int argument) {
@@ -18,8 +19,7 @@ ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name) {
 ScriptFile ScriptFileAt(const ScriptCall& call, std::string_view name, std::string path) {
     const PackedFile* packed = FindPackedFile(CurrentScene(call), name);
     const bool hasFolder = name.find_first_of("/\\") != std::string_view::npos;
-    if (packed != nullptr && hasFolder && packed->path != Utf8OfScriptText(name) &&
-        FileExists(path)) {
+    if (packed != nullptr && hasFolder && packed->path != ToUtf8(name) && FileExists(path)) {
         packed = nullptr; // the game may have written this one itself
     }
     return {packed, std::move(path)};

@@ -38,7 +38,7 @@ int GetDepth(const ScriptCall& call, Skeleton& tree) {
 
 // The lowest id wins.
 int FindNamedBone(const ScriptCall& call, Skeleton& tree) {
-    const auto found = std::ranges::find(tree.bones, Utf8OfScriptText(call.Text(1)), &Bone::name);
+    const auto found = std::ranges::find(tree.bones, ToUtf8(call.Text(1)), &Bone::name);
     return found != tree.bones.end() ? static_cast<int>(found - tree.bones.begin()) : -1;
 }
 

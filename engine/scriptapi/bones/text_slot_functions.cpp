@@ -47,7 +47,7 @@ int32_t SetNextScale(ScriptCall& call) {
 void SetText(const ScriptCall& call, ScreenTextSlot& slot) {
     const ScreenTextSlots& slots = RunShare<ScreenTextSlots>(call);
     slot = {.zoomSpeed = slot.zoomSpeed,
-            .text = FontText(call.Text(1)),
+            .text = ToFontText(call.Text(1)),
             .restPosition = slot.restPosition,
             .zoom = slots.textScale,
             .colour = slots.textColour};
@@ -105,7 +105,7 @@ template <SlotKind kind>
 void BeginSequence(const ScriptCall& call, ScreenTextSlot& slot) {
     const SceneRecord& scene = CurrentScene(call);
     const auto& objects = kind == SlotKind::BonesSequence ? scene.worldObjects : scene.addedObjects;
-    const std::string name = Utf8OfScriptText(call.Text(1));
+    const std::string name = ToUtf8(call.Text(1));
     int object = static_cast<int>(objects.size()) - 1;
     while (object >= 0 && objects[object]->name.find(name) == std::string::npos) {
         object--;

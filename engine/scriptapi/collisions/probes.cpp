@@ -4,6 +4,7 @@
 
 #include "engine/game/scene_switches.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 

@@ -12,6 +12,7 @@
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/convert.h"
+#include "platform/basics/utf8.h"
 #include "platform/basics/word_edges.h"
 
 namespace {
@@ -54,7 +55,7 @@ int32_t GetPixel(ScriptCall& call) {
 // ---- Writing
 
 int32_t Print(ScriptCall& call) {
-    PrintOnConsole(ConsoleOf(call), FontText(call.Text(0)));
+    PrintOnConsole(ConsoleOf(call), ToFontText(call.Text(0)));
     return 0;
 }
 

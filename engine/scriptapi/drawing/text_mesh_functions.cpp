@@ -10,6 +10,7 @@
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/shapes/text_mesh.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/fonts/installed_fonts.h"
 
@@ -26,7 +27,7 @@ struct SolidTextFont {
 // Installed, or the nearest of those that are.
 int32_t SetFont(ScriptCall& call) {
     SolidTextFont& current = RunShare<SolidTextFont>(call);
-    const std::string name = Utf8OfScriptText(call.Text(0));
+    const std::string name = ToUtf8(call.Text(0));
     if (name == current.name) {
         return 0;
     }
@@ -52,7 +53,7 @@ std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call) {
         call.Fail(noFont);
         return nullptr;
     }
-    std::unique_ptr<Object3D> mesh = Build3DTextMesh(*font, FontText(call.Text(0)),
+    std::unique_ptr<Object3D> mesh = Build3DTextMesh(*font, ToFontText(call.Text(0)),
                                                      {.depth = thousandths(5),
                                                       .border = call.Int(3) == 1,
                                                       .bevelWidth = thousandths(4),

@@ -5,6 +5,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/screen_points.h"
 #include "engine/scriptapi/arguments/handlers.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -35,7 +36,7 @@ int32_t AddText(ScriptCall& call) {
 }
 
 std::string FormattedText(const ScriptCall& call) {
-    return FontText(FormatTextParams(RunShare<TextParams>(call), call.Text(0)));
+    return ToFontText(FormatTextParams(RunShare<TextParams>(call), call.Text(0)));
 }
 
 // The place is a part of the target's size.

@@ -4,6 +4,7 @@
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/files/file_handles.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -21,12 +22,12 @@ int32_t MakeFolderInWorkFolder(ScriptCall& call) {
 }
 
 int32_t GetWorkFolder(ScriptCall& call) {
-    call.SetText(0, ScriptTextOfUtf8(WorkFolder(call.session->project)));
+    call.SetText(0, ToScriptText(WorkFolder(call.session->project)));
     return 0;
 }
 
 int32_t GetProgramFolder(ScriptCall& call) {
-    call.SetText(0, ScriptTextOfUtf8(call.session->folders.program));
+    call.SetText(0, ToScriptText(call.session->folders.program));
     return 0;
 }
 
@@ -46,7 +47,7 @@ int32_t GetTemporaryFileName(ScriptCall& call) {
     if (!folder) {
         folder.emplace(call.session->folders.cache);
     }
-    call.SetText(0, ScriptTextOfUtf8(folder->Path() + "/" + Utf8OfScriptText(call.Text(1))));
+    call.SetText(0, ToScriptText(folder->Path() + "/" + ToUtf8(call.Text(1))));
     return 0;
 }
 
@@ -63,7 +64,7 @@ int32_t ListFiles(ScriptCall& call) {
         if (!entry.isFolder && FileExtensionUpper(entry.name) == call.Text(0) && size > 0 &&
             count * size < names.size()) {
             const std::span<char> room = names.subspan(count++ * size);
-            PutText(room.first(std::min(size, room.size())), ScriptTextOfUtf8(entry.name));
+            PutText(room.first(std::min(size, room.size())), ToScriptText(entry.name));
         }
     }
     return static_cast<int32_t>(count);
@@ -136,7 +137,7 @@ int32_t PackFile(ScriptCall& call) {
     if (!bytes) {
         return -1;
     }
-    CurrentScene(call).packedFiles.push_back({Utf8OfScriptText(call.Text(0)), *bytes});
+    CurrentScene(call).packedFiles.push_back({ToUtf8(call.Text(0)), *bytes});
     call.session->project.hasChanges = true;
     return 1;
 }

@@ -6,6 +6,7 @@
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/files/file_handles.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ int32_t LoadHeader(ScriptCall& call) {
     if (!summary) {
         return 0;
     }
-    PutText(NamedText(call, 2), ScriptTextOfUtf8(summary->scene->description));
+    PutText(NamedText(call, 2), ToScriptText(summary->scene->description));
     *image = ThumbnailOf(*summary->scene);
     return 1;
 }

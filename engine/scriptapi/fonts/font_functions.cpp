@@ -4,6 +4,7 @@
 #include "engine/image/png.h"
 #include "engine/image/truetype.h"
 #include "engine/scriptapi/arguments/script_paths.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/fonts/installed_fonts.h"
 
@@ -17,7 +18,7 @@ BitmapFont* FontAt(const ScriptCall& call, int argument) {
 
 // Packed, installed, in the work folder, or the nearest of those that are installed.
 std::vector<uint8_t> ReadFontFile(const ScriptCall& call, int argument) {
-    const std::string name = Utf8OfScriptText(call.Text(argument));
+    const std::string name = ToUtf8(call.Text(argument));
     ScriptFile file = ScriptPath(call, argument);
     if (std::string installed = FindInstalledFont(name); !installed.empty()) {
         file.path = std::move(installed);
@@ -67,7 +68,7 @@ int32_t CreateFromPicture(ScriptCall& call) {
     if (!bytes) {
         return -1;
     }
-    const std::string characters = FontText(call.Text(2));
+    const std::string characters = ToFontText(call.Text(2));
     ImageBuffer picture;
     if (characters.empty() || !LoadPngFileBytes(*bytes, picture) ||
         !BuildScriptFont(*call.session, call.Int(0), picture, characters)) {
@@ -103,13 +104,13 @@ float GetHeight(ScriptCall& call) {
 }
 
 float GetWidth(ScriptCall& call) {
-    return MeasureFontTextScaled(CurrentScriptFont(*call.session), FontText(call.Text(0)),
+    return MeasureFontTextScaled(CurrentScriptFont(*call.session), ToFontText(call.Text(0)),
                                  call.Float(1));
 }
 
 template <TextAnchor anchor>
 int32_t DrawText(ScriptCall& call) {
-    DrawScriptText(*call.session, {call.Float(0), call.Float(1)}, anchor, FontText(call.Text(2)),
+    DrawScriptText(*call.session, {call.Float(0), call.Float(1)}, anchor, ToFontText(call.Text(2)),
                    call.Float(3), VectorFrom(call, 4));
     return 0;
 }

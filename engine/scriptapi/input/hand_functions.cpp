@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -50,9 +51,7 @@ int32_t GetHandPosition(ScriptCall& call) {
     constexpr float reach = 2;
     const SceneRecord& scene = CurrentScene(call);
     const bool reachesOut = std::ranges::any_of(scene.addedObjects, [&](const auto& object) {
-        const Vec3 position = object->placedByMatrix ? TranslationOf(object->placementMatrix)
-                                                     : Vec3{object->x, object->y, object->z};
-        return Vec3Length(position - scene.camera) < reach;
+        return Vec3Length(StandingPosition(*object) - scene.camera) < reach;
     });
     call.SetVector(2, call.Int(1) == fingerAtEye ? scene.camera
                       : reachesOut               ? scene.camera + ViewDirection(scene)

@@ -48,8 +48,8 @@ template <int lamp>
 int32_t GetWorldPosition(ScriptCall& call) {
     if (const AddedObjectState* object = FindAddedState(call, 0)) {
         const Object3D& mesh = *AddedObjectAt(call, 0);
-        const Mat4 place = mesh.placedByMatrix ? mesh.placementMatrix : ObjectPlacement(mesh);
-        call.SetVector(1, Transformed(object->attachedLights[lamp].position, place));
+        call.SetVector(1,
+                       Transformed(object->attachedLights[lamp].position, StandingPlacement(mesh)));
     }
     return 0;
 }

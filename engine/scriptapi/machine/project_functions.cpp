@@ -5,6 +5,7 @@
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -16,8 +17,8 @@ struct ProjectRequests {
 
 void StartRequests(Session& session) {
     RunShare<ProjectRequests>(session) = {
-        .currentName = ScriptTextOfUtf8(ProjectName(session.project)),
-        .previousName = ScriptTextOfUtf8(session.project.previousName)};
+        .currentName = ToScriptText(ProjectName(session.project)),
+        .previousName = ToScriptText(session.project.previousName)};
 }
 
 int32_t SetRequestHandler(ScriptCall& call) {
@@ -31,7 +32,7 @@ int32_t RequestProject(ScriptCall& call) {
         requests.previousName = std::exchange(requests.currentName, call.Text(0));
         RunCallback(*call.session, requests.handler);
     } else if (HostOf(call).openProject) {
-        HostOf(call).openProject(Utf8OfScriptText(call.Text(0)));
+        HostOf(call).openProject(ToUtf8(call.Text(0)));
     }
     return 0;
 }
@@ -41,7 +42,7 @@ int32_t IsRequested(ScriptCall& call) {
 }
 
 int32_t GetName(ScriptCall& call) {
-    call.SetText(0, ScriptTextOfUtf8(ProjectName(call.session->project)));
+    call.SetText(0, ToScriptText(ProjectName(call.session->project)));
     return 0;
 }
 

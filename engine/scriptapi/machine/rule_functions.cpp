@@ -21,11 +21,11 @@ int32_t Append(std::vector<Word>& words, Word word) {
 }
 
 int32_t AddCondition(ScriptCall& call) {
-    return Append(RulesOf(call).conditions, Utf8OfScriptText(call.Text(0)));
+    return Append(RulesOf(call).conditions, ToUtf8(call.Text(0)));
 }
 
 int32_t AddAction(ScriptCall& call) {
-    return Append(RulesOf(call).actions, {Utf8OfScriptText(call.Text(1)), call.Int(0)});
+    return Append(RulesOf(call).actions, {ToUtf8(call.Text(1)), call.Int(0)});
 }
 
 template <auto words>
@@ -46,7 +46,7 @@ int32_t SetScriptAdded(ScriptCall& call) {
 int32_t GetAddedScriptTag(ScriptCall& call) {
     const SceneRecord& scene = CurrentScene(call);
     return CheckAddedObject(call, 0, scene) &&
-           AddedTextHasLine(scene, call.Int(0), Utf8OfScriptText(call.Text(1)));
+           AddedTextHasLine(scene, call.Int(0), ToUtf8(call.Text(1)));
 }
 
 int32_t GoToLabel(ScriptCall& call) {
@@ -56,7 +56,7 @@ int32_t GoToLabel(ScriptCall& call) {
         return call.Fail(noSuchAddedObject, 0);
     }
     return GotoLabel(rules, scene.addedObjects[rules.scriptAdded]->objectText,
-                     Utf8OfScriptText(call.Text(0)));
+                     ToUtf8(call.Text(0)));
 }
 
 template <int (*test)(const RuleLines&)>

@@ -51,7 +51,7 @@ int32_t Change(ScriptCall& call) {
 
 void SetName(const ScriptCall& call, Object3D& object) {
     constexpr size_t longestName = 127;
-    object.name = Utf8OfScriptText(call.Text(0).substr(0, longestName));
+    object.name = ToUtf8(call.Text(0).substr(0, longestName));
 }
 
 void ClearStatus(const ScriptCall&, Object3D& object) {

@@ -19,7 +19,7 @@ struct QuadSearch {
 void SearchObject(QuadSearch& search, ObjectRef object) {
     const ScriptCall& call = search.call;
     const Object3D& mesh = MeshOf(CurrentScene(call), object);
-    const float side = !object.added && mesh.status != roomStatus ? -1 : 1;
+    const float side = IsStoredInsideOut(CurrentScene(call), object) ? -1 : 1;
     const std::optional<RayHit> hit =
         RayNearestFaceHit(mesh, call.Vector(search.first + 2), call.Vector(search.first + 3), side);
     if (hit && hit->distance < search.nearest.distance) {

@@ -26,7 +26,7 @@ int32_t ReportNoMatch(const ScriptCall& call, Table table, std::string_view name
 template <ObjectFinder find>
 int32_t GetName(ScriptCall& call) {
     if (const Object3D* object = find(call, 0)) {
-        call.SetText(1, ScriptTextOfUtf8(object->name));
+        call.SetText(1, ToScriptText(object->name));
     }
     return 0;
 }
@@ -42,7 +42,7 @@ int32_t GetNameIfAny(ScriptCall& call) {
 template <Table table>
 int32_t HasName(ScriptCall& call) {
     const Object3D* object = objectAt<table>(call, 0);
-    return object != nullptr && object->name == Utf8OfScriptText(call.Text(1));
+    return object != nullptr && object->name == ToUtf8(call.Text(1));
 }
 
 template <Table table>
@@ -51,15 +51,14 @@ int32_t NameContains(ScriptCall& call) {
         return ReportNoMatch(call, table, call.Text(1));
     }
     const Object3D* object = objectAt<table>(call, 0);
-    return object != nullptr &&
-           object->name.find(Utf8OfScriptText(call.Text(1))) != std::string::npos;
+    return object != nullptr && object->name.find(ToUtf8(call.Text(1))) != std::string::npos;
 }
 
 template <Table table, bool goesOn>
 int32_t FindByName(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     const int count = ObjectCount(scene, table);
-    const std::string name = Utf8OfScriptText(call.Text(0));
+    const std::string name = ToUtf8(call.Text(0));
     if (goesOn && table == added && count == 0) {
         return ReportNoMatch(call, table, name);
     }
@@ -85,7 +84,7 @@ bool HoldsKey(std::string_view text, std::string_view key) {
 
 int32_t FindTagMarker(ScriptCall& call) {
     const SceneRecord& scene = CurrentScene(call);
-    const std::string key = Utf8OfScriptText(call.Text(0)) + std::to_string(call.Int(1));
+    const std::string key = ToUtf8(call.Text(0)) + std::to_string(call.Int(1));
     for (int i = AddedObjectCount(scene) - 1; i >= 0; i--) {
         const Object3D& object = *scene.addedObjects[i];
         if (object.name == "TAG" && object.objectText.size() > 1 &&

@@ -1,5 +1,6 @@
 // Which object is nearest to a point, how far objects are apart, and which stands in another.
 
+#include "engine/mesh/transforms.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
@@ -9,10 +10,6 @@ namespace {
 
 Vec3 FieldPosition(const Object3D& object) {
     return {object.x, object.y, object.z};
-}
-
-Vec3 PlacedPosition(const Object3D& object) {
-    return object.placedByMatrix ? TranslationOf(object.placementMatrix) : FieldPosition(object);
 }
 
 // ---- The nearest added object
@@ -42,8 +39,8 @@ bool IsTagMarker(const Object3D& object, const AddedObjectState&, const Vec3&) {
 }
 
 constexpr Search shown = {IsShown, FieldPosition, 100000},
-                 shownAround = {IsShownAround, PlacedPosition};
-constexpr Search hidden = {IsHidden, PlacedPosition}, tagMarkers = {IsTagMarker, FieldPosition};
+                 shownAround = {IsShownAround, StandingPosition};
+constexpr Search hidden = {IsHidden, StandingPosition}, tagMarkers = {IsTagMarker, FieldPosition};
 
 int FindNearest(const SceneRecord& scene, const Search& search, const Vec3& point,
                 std::span<const int> excluded = {}) {

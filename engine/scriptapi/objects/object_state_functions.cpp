@@ -54,11 +54,11 @@ int32_t ResetTags(ScriptCall& call) {
 
 template <Table table>
 int32_t TagByName(ScriptCall& call) {
-    return ForEachObject(call, table,
-                         [&, name = Utf8OfScriptText(call.Text(0))](int, const Object3D& object,
-                                                                    SceneObjectState& state) {
-                             state.tag = object.name == name ? call.Int(1) : state.tag;
-                         });
+    return ForEachObject(
+        call, table,
+        [&, name = ToUtf8(call.Text(0))](int, const Object3D& object, SceneObjectState& state) {
+            state.tag = object.name == name ? call.Int(1) : state.tag;
+        });
 }
 
 template <Table table>

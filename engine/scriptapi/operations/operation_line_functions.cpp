@@ -19,7 +19,7 @@ struct GeneratedScript {
 
 int32_t AddLines(ScriptCall& call) {
     std::vector<std::string>& lines = RunShare<GeneratedScript>(call).lines;
-    const std::string text = Utf8OfScriptText(call.Text(0));
+    const std::string text = ToUtf8(call.Text(0));
     size_t position = 0;
     while (const std::optional<std::string_view> line = NextTextLine(text, position)) {
         const size_t start = line->find_first_not_of(" \t\r");

@@ -126,9 +126,8 @@ int32_t AddFixedStandIn(ScriptCall& call) {
     const Object3D& object = *scene.addedObjects[call.Int(0)];
     if (!IsAddedObject(scene, object.collisionSource)) {
         const Object3D& shape = MeshOf(scene, {true, CollisionSourceOf(scene, call.Int(0))});
-        MeshMergerAddObjectTransformed(
-            RunShare<FixedObjects>(call).fixedObjects, shape,
-            object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object));
+        MeshMergerAddObjectTransformed(RunShare<FixedObjects>(call).fixedObjects, shape,
+                                       StandingPlacement(object));
     }
     return 0;
 }

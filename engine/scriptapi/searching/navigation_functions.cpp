@@ -1,6 +1,7 @@
 // Ways over the triangles of an object.
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/transforms.h"
 #include "engine/runtime/collisions/mesh_probe.h"
 #include "engine/runtime/searching/navigation_mesh.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"

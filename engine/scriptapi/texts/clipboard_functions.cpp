@@ -4,6 +4,7 @@
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/texts/text_arguments.h"
 #include "engine/session/game_host.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -30,7 +31,7 @@ int32_t PutOnClipboard(const ScriptCall& call, std::string_view text, bool appen
     std::string& collected = RunShare<ScriptClipboard>(call).clipboardText;
     collected.resize(append ? collected.size() : 0);
     collected += text.substr(0, mostBytes - collected.size());
-    HostOf(call).setClipboardText(Utf8OfScriptText(collected));
+    HostOf(call).setClipboardText(ToUtf8(collected));
     return 0;
 }
 

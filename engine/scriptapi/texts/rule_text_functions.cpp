@@ -13,7 +13,7 @@ std::optional<std::string>& CurrentLine(const ScriptCall& call) {
 }
 
 bool Contains(std::string_view text, const ScriptCall& call, int argument) {
-    return text.find(Utf8OfScriptText(call.Text(argument))) != std::string_view::npos;
+    return text.find(ToUtf8(call.Text(argument))) != std::string_view::npos;
 }
 
 int32_t CountLines(ScriptCall& call) {
@@ -68,9 +68,9 @@ int32_t TestSide(ScriptCall& call) {
 int32_t GetSides(ScriptCall& call) {
     if (const std::optional<std::string>& line = CurrentLine(call)) {
         const size_t colon = line->find(':');
-        call.SetText(0, ScriptTextOfUtf8(line->substr(0, colon)));
-        call.SetText(
-            1, colon != std::string::npos ? ScriptTextOfUtf8(line->substr(colon + 1)) : "NONE");
+        call.SetText(0, ToScriptText(line->substr(0, colon)));
+        call.SetText(1,
+                     colon != std::string::npos ? ToScriptText(line->substr(colon + 1)) : "NONE");
     }
     return 0;
 }

@@ -6,6 +6,7 @@
 #include "engine/game/secondary_loading.h"
 #include "engine/game/texture_panel.h"
 #include "engine/image/picture_limits.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/textures/slot_jobs.h"
@@ -177,17 +178,12 @@ private:
     std::array<Wanted, textureSlotCount> wanted = {};
 };
 
-Vec3 WorldPlaceOf(const Object3D& object) {
-    return object.placedByMatrix ? TranslationOf(object.placementMatrix)
-                                 : Vec3{object.x, object.y, object.z};
-}
-
 int32_t ProcessObjects(ScriptCall& call) {
     const SceneRecord& scene = CurrentScene(call);
     DistancePass pass(call);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         if (scene.addedStates[i].visible) {
-            pass.Look(i, WorldPlaceOf(*scene.addedObjects[i]));
+            pass.Look(i, StandingPosition(*scene.addedObjects[i]));
         }
     }
     return pass.Apply();

@@ -4,6 +4,7 @@
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/widgets/script_toolkit.h"
 #include "engine/session/open_project.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/path_names.h"
 
 namespace {
@@ -47,7 +48,7 @@ int32_t GetPath(ScriptCall& call) {
     if (control == nullptr) {
         return -1;
     }
-    call.SetText(2, ScriptTextOfUtf8(control->*text));
+    call.SetText(2, ToScriptText(control->*text));
     return 0;
 }
 
@@ -65,7 +66,7 @@ int32_t GetSelectedFile(ScriptCall& call) {
     if (name == nullptr) {
         return -1;
     }
-    call.SetText(3, ScriptTextOfUtf8(JoinPath(control->folder, *name)));
+    call.SetText(3, ToScriptText(JoinPath(control->folder, *name)));
     return 0;
 }
 

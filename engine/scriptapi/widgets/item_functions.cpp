@@ -12,7 +12,7 @@ int32_t Add(const ScriptCall& call, DialogItem item) {
 
 void AppendScriptText(DialogItem& item, std::string_view text) {
     auto& control = std::get<TextControl>(item.own);
-    const std::string shown = ShownText(text);
+    const std::string shown = ToFontText(text);
     control.givesUtf8 = control.givesUtf8 || shown.size() < text.size();
     AppendTextControlString(item, shown);
 }

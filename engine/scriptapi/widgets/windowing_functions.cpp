@@ -5,6 +5,7 @@
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/widgets/script_toolkit.h"
 #include "engine/session/game_host.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ int32_t Init(ScriptCall& call) {
     const float dotsPerInch = screen.screenDpiY > 1 ? screen.screenDpiY : usualDotsPerInch;
     toolkit.windowing.dialogTexture = toolkit.windowing.buttonTexture = TextureFrom(call);
     InitWindowingContext(
-        toolkit, {.fontName = Utf8OfScriptText(call.Text(2)),
+        toolkit, {.fontName = ToUtf8(call.Text(2)),
                   .scale = call.Float(1),
                   .viewInches = static_cast<float>(toolkit.windowing.viewHeight) / dotsPerInch,
                   .desktopScale = screen.displayScale});
