@@ -20,10 +20,21 @@ namespace {
 struct WindowInput {
     bool pointerIsIn = false;
     bool hasNews = false;
+    // What the mouse did at other places after a press or release that no frame has seen yet: else
+    // that would happen where the pointer has gone to meanwhile.
+    std::vector<MouseEvent> laterMouseEvents;
     std::vector<int> unseenPresses; // keys that went down since the last frame
     std::vector<int> lateReleases;  // those of them that are up again
     double frameEndSeconds = 0;
 };
+
+bool HasToWait(const WindowInput& window, const EditorInput& input, const MouseEvent& event) {
+    const auto isSet = [](bool button) { return button; };
+    const bool hasClicked =
+        std::ranges::any_of(input.pressed, isSet) || std::ranges::any_of(input.released, isSet);
+    return !window.laterMouseEvents.empty() ||
+           (hasClicked && (event.x != input.mouseX || event.y != input.mouseY));
+}
 
 bool IsModifier(int key) {
     return key >= Key::LeftShift && key <= Key::RightAlt;
@@ -33,10 +44,14 @@ bool IsModifier(int key) {
 
 void TakeMouseEvent(EditorProgram& program, const MouseEvent& event) {
     WindowInput& window = program.shares.Get<WindowInput>();
-    window.pointerIsIn = event.action != MouseAction::Leave;
     window.hasNews = true;
-    AddMouseEvent(program.input, event);
     RequestFrame(program);
+    if (HasToWait(window, program.input, event)) {
+        window.laterMouseEvents.push_back(event);
+        return;
+    }
+    window.pointerIsIn = event.action != MouseAction::Leave;
+    AddMouseEvent(program.input, event);
 }
 
 void TakeKeyEvent(EditorProgram& program, const KeyEvent& event) {
@@ -102,6 +117,9 @@ void FinishFrameInput(EditorProgram& program) {
     }
     window.unseenPresses.clear();
     EndInputFrame(program.input);
+    for (const MouseEvent& event : std::exchange(window.laterMouseEvents, {})) {
+        TakeMouseEvent(program, event);
+    }
     if (std::exchange(window.hasNews, false)) {
         RequestFrame(program);
     }

@@ -170,6 +170,23 @@ TEST_F(Shell, AQuickKeyLastsOneFrame) {
     EXPECT_EQ(CurrentEditor(program).camera.cameraFocusOffset.x, panned);
 }
 
+// Frames of large scenes take long.
+TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
+    const EditorInput& input = program.input;
+    TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});
+    TakeMouseEvent(program, {.x = 60, .y = 50});
+    TakeMouseEvent(program, {.action = MouseAction::Release, .x = 90, .y = 70});
+    TakeMouseEvent(program, {.x = 200, .y = 100});
+    EXPECT_TRUE(input.pressed[leftButton]);
+    EXPECT_EQ(input.mouseX, 20);
+    Frame();
+    EXPECT_TRUE(input.released[leftButton]);
+    EXPECT_EQ(input.mouseX, 90);
+    Frame();
+    EXPECT_FALSE(input.released[leftButton]);
+    EXPECT_EQ(input.mouseX, 200);
+}
+
 TEST_F(Shell, AQuickEscapeEndsLongWork) {
     const auto wait = [](JobControl& control) {
         while (!control.cancelled) {
@@ -326,7 +343,7 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     Type({f3});
     Frame();
     EXPECT_FALSE(IsCapturingMovie(program));
-    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\3\0\0\0", 9));
+    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
 
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());

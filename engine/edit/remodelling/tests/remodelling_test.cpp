@@ -1,3 +1,4 @@
+#include <map>
 #include <set>
 
 #include "engine/edit/core/tests/edit_fixture.h"
@@ -102,6 +103,26 @@ TEST_F(RemodellingTest, BumpMapsShowWhatReducingTookAway) {
             }
         }
         EXPECT_GT(rise / (3 * FaceCount(mesh)), 30);
+    }
+}
+
+TEST_F(RemodellingTest, SeamsOfNewTexturesAreNotSeen) {
+    const Operation operations[] = {
+        [](Edit& run) { return RemodelizeReduce(run, {.percent = 50}); },
+        [](Edit& run) { return RemodelizeVoxels(run, {.look = VoxelLook::Texture}); },
+    };
+    for (const Operation& remesh : operations) {
+        FillSampleScene(scene);
+        MakeCurrent(scene, Sample::ball);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, remesh)));
+        const Object3D& mesh = Mesh(Sample::ball);
+        std::map<std::array<float, 3>, Vec3> normals;
+        for (const ObjectVertex& vertex : mesh.vertices) {
+            const auto [place, isNew] =
+                normals.try_emplace({vertex.x, vertex.y, vertex.z}, vertex.normal);
+            ASSERT_LT(Vec3Length(place->second - vertex.normal), 0.001f);
+        }
+        EXPECT_LT(normals.size(), mesh.vertices.size());
     }
 }
 
