@@ -56,11 +56,13 @@ struct PaintedSheet {
         const PaintCentre centre = {static_cast<int>(&face - sheet.faces.data()),
                                     {corner.u, corner.v}};
         const ImageBuffer& picture = *CurrentScene(program).textureSlots[slot].picture;
-        const PaintMask mask = FindPaintMask(surface, sheet, centre, picture, radius, false);
-        ImageBuffer& pixels = *EditPaintedPixels(program, {slot, false}, mask.area);
-        PaintColourDab(pixels, mask, TexelOfMap(centre.map, textureSide, textureSide),
-                       {.paintColour = {1, 0, 0}, .brushRadius = radius});
-        ShowPaintedRect(program, {slot, false}, mask.area);
+        for (const PaintMask& mask :
+             FindPaintMasks(surface, sheet, centre, picture, radius, false)) {
+            ImageBuffer& pixels = *EditPaintedPixels(program, {slot, false}, mask.area);
+            PaintColourDab(pixels, mask, TexelOfMap(centre.map, textureSide, textureSide),
+                           {.paintColour = {1, 0, 0}, .brushRadius = radius});
+            ShowPaintedRect(program, {slot, false}, mask.area);
+        }
     }
 
     void EndFrame(benchmark::State& state) {

@@ -135,9 +135,12 @@ void CaptureMovieFrame(EditorProgram& program) {
     if (capture.captureFrameCounter <= 0) {
         return;
     }
-    // The first frame was drawn before the game had moved anything.
-    const bool isSound = capture.captureFrameCounter++ == 1 || WriteFrame(program, capture);
-    if (!isSound || !CurrentSession(program).game->gameRunActive) {
+    // The first frame was drawn before the game had moved anything; the one in which it ends shows
+    // the editor again.
+    const bool isPlaying = CurrentSession(program).game->gameRunActive;
+    const bool isFirst = capture.captureFrameCounter++ == 1;
+    const bool isSound = isFirst || !isPlaying || WriteFrame(program, capture);
+    if (!isSound || !isPlaying) {
         EndCapture(program, isSound);
     }
 }

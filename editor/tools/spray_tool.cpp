@@ -75,6 +75,14 @@ void MakeRoomForHeights(SceneRecord& scene, int slot) {
     }
 }
 
+const PaintSurface& SurfaceOf(EditorProgram& program, const Object3D& mesh) {
+    PaintSurface& surface = program.shares.Get<SprayStroke>().surface;
+    if (!IsSurfaceOf(surface, mesh)) {
+        surface = MakePaintSurface(mesh);
+    }
+    return surface;
+}
+
 void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     EditorProgram& program = pass.program;
     SpraySettings& spray = program.shares.Get<SpraySettings>();
@@ -83,10 +91,7 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     if (!IsTextureSlot(slot)) {
         return;
     }
-    PaintSurface& surface = program.shares.Get<SprayStroke>().surface;
-    if (!IsSurfaceOf(surface, *hit.mesh)) {
-        surface = MakePaintSurface(*hit.mesh);
-    }
+    const PaintSurface& surface = SurfaceOf(program, *hit.mesh);
     const PaintedPicture picture = {slot, spray.paintOnBumpMap};
     if (picture.isBump) {
         MakeRoomForHeights(pass.scene, slot);
@@ -95,28 +100,31 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     const SceneTextureSlot& painted =
         (picture.isBump ? pass.scene.bumpSlots : pass.scene.textureSlots)[slot];
     const bool fills = IsKeyDown(pass, Key::Space) && !picture.isBump;
-    const PaintMask mask =
-        fills ? MaskOfFaces(*hit.mesh, FindCoplanarFaces(surface, *hit.mesh, hit.centre.face),
-                            *painted.picture)
-              : FindPaintMask(surface, *hit.mesh, hit.centre, *painted.picture, spray.spraySize,
-                              IsKeyDown(pass, Key::Shift));
-    if (mask.isOpen.empty()) {
-        return;
-    }
-    ImageBuffer* pixels = EditPaintedPixels(program, picture, mask.area);
-    if (pixels == nullptr) {
-        return;
+    std::vector<PaintMask> masks;
+    if (fills) {
+        masks.push_back(MaskOfFaces(
+            *hit.mesh, FindCoplanarFaces(surface, *hit.mesh, hit.centre.face), *painted.picture));
+    } else {
+        masks = FindPaintMasks(surface, *hit.mesh, hit.centre, *painted.picture, spray.spraySize,
+                               IsKeyDown(pass, Key::Shift));
     }
     const PaintBrush brush = BrushOfKeys(pass, spray);
-    const Texel middle = TexelOfMap(hit.centre.map, pixels->width, pixels->height);
-    if (picture.isBump) {
-        PaintBumpDab(*pixels, mask, middle, brush);
-    } else if (fills) {
-        PaintMaskedTexels(*pixels, mask, brush);
-    } else {
-        PaintColourDab(*pixels, mask, middle, brush);
+    for (const PaintMask& mask : masks) {
+        ImageBuffer* pixels =
+            mask.isOpen.empty() ? nullptr : EditPaintedPixels(program, picture, mask.area);
+        if (pixels == nullptr) {
+            continue;
+        }
+        const Texel middle = TexelOfMap(hit.centre.map, pixels->width, pixels->height);
+        if (picture.isBump) {
+            PaintBumpDab(*pixels, mask, middle, brush);
+        } else if (fills) {
+            PaintMaskedTexels(*pixels, mask, brush);
+        } else {
+            PaintColourDab(*pixels, mask, middle, brush);
+        }
+        ShowPaintedRect(program, picture, mask.area);
     }
-    ShowPaintedRect(program, picture, mask.area);
 }
 
 void PickPaintColour(MousePass& pass, ObjectRef object, Vec2 place) {
@@ -174,31 +182,20 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
     if (!IsTextureSlot(slot) || !pass.scene.textureSlots[slot].used) {
         return;
     }
-    const ObjectFace& face = hit.mesh->faces[hit.centre.face];
-    const std::array<ObjectVertex, 3> corners = {
-        hit.mesh->vertices[face.n0], hit.mesh->vertices[face.n1], hit.mesh->vertices[face.n2]};
-    const auto texel = [&](const ObjectVertex& vertex) {
-        const ImageBuffer& picture = *pass.scene.textureSlots[slot].picture;
-        return Vec2{vertex.u * static_cast<float>(picture.width),
-                    vertex.v * static_cast<float>(picture.height)};
-    };
-    // The two ways on the surface along which u and v grow, for one texel.
-    const Vec2 b = texel(corners[1]) - texel(corners[0]), c = texel(corners[2]) - texel(corners[0]);
-    const float area = b.x * c.y - b.y * c.x;
-    if (!(std::abs(area) > TINY_EPSILON)) {
+    const std::optional<BrushWays> ways =
+        FindBrushWays(SurfaceOf(pass.program, *hit.mesh), *hit.mesh, hit.centre.face,
+                      *pass.scene.textureSlots[slot].picture);
+    if (!ways) {
         return;
     }
     Mat4 turn;
     Mat4RotationPart(StandingPlacement(MeshOf(pass.scene, object)), turn);
-    const Vec3 wayB = Transformed(Position(corners[1]) - Position(corners[0]), turn);
-    const Vec3 wayC = Transformed(Position(corners[2]) - Position(corners[0]), turn);
-    const Vec3 wayU = (wayB * c.y - wayC * b.y) * (1 / area);
-    const Vec3 wayV = (wayC * b.x - wayB * c.x) * (1 / area);
+    const Vec3 right = Transformed(ways->right, turn), down = Transformed(ways->down, turn);
     Lines lines;
     const auto pointAt = [&](int i) {
         const float angle =
             static_cast<float>(i) * 2 * std::numbers::pi_v<float> / static_cast<float>(pieces);
-        return hit.point + (wayU * std::cos(angle) + wayV * std::sin(angle)) *
+        return hit.point + (right * std::cos(angle) + down * std::sin(angle)) *
                                static_cast<float>(spray.spraySize);
     };
     for (int i = 0; i < pieces; i++) {

@@ -290,9 +290,11 @@ std::unique_ptr<Object3D> WeldWithinTags(const Object3D& source, float scale, bo
     const AxisOrder order = FindOrderAlongLongestAxis(source);
     WeldRules rules;
     rules.distanceSquared = TINY_EPSILON * scale;
-    rules.mapDistanceSquared = SMALL_EPSILON;
+    // About a texel: parts that are neighbours on an atlas keep vertices of their own.
+    constexpr float sameMap = 0.001f;
+    rules.mapDistanceSquared = sameMap * sameMap;
     if (twoMaps) {
-        rules.secondMapDistanceSquared = SMALL_EPSILON;
+        rules.secondMapDistanceSquared = rules.mapDistanceSquared;
     }
     rules.groups = GroupByFaceTag(source, order);
     rules.order = &order;

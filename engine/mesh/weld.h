@@ -17,7 +17,7 @@
 // corner go.
 
 // Merges vertices whose faces have the same tag, whose squared distance lies below TINY_EPSILON *
-// scale and whose map coordinates are less than the root of SMALL_EPSILON apart.
+// scale and whose map coordinates are less than 0.001 apart.
 std::unique_ptr<Object3D> WeldVertices(const Object3D& source, float scale = 1);
 // The second map coordinates have to be as close as the first.
 std::unique_ptr<Object3D> WeldVerticesTwoMaps(const Object3D& source, float scale = 1);

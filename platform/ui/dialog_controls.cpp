@@ -50,19 +50,38 @@ public:
     }
 };
 
+bool IsReturn(const QKeyEvent& event) {
+    return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
+}
+
 // Keeps Return from the dialog's default button.
 class EnteredEdit : public QLineEdit {
 protected:
     void keyPressEvent(QKeyEvent* event) override {
         QLineEdit::keyPressEvent(event);
-        if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+        if (IsReturn(*event)) {
             event->accept();
         }
     }
 };
 
+// Return presses the button that has the keyboard, and not the dialog's default one.
+class DialogButton : public QPushButton {
+public:
+    using QPushButton::QPushButton;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        if (IsReturn(*event)) {
+            click();
+        } else {
+            QPushButton::keyPressEvent(event);
+        }
+    }
+};
+
 QPushButton* MakeButton(DialogState& state, const DialogControl& control) {
-    auto* button = new QPushButton(ToQtLabel(control.text));
+    auto* button = new DialogButton(ToQtLabel(control.text));
     button->setAutoDefault(false);
     button->setDefault(control.kind == ControlKind::DefaultButton);
     button->setIcon(NamedIcon(control.icon, Look::text));

@@ -167,6 +167,11 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
         EXPECT_EQ(posted.empty() ? -1 : posted.front().id, c.command);
         EXPECT_TRUE(posted.empty() || !posted.front().keys.ctrl);
     }
+    program.postedCommands.clear();
+    CurrentEditor(program).modes.codeEditorOpen = true;
+    Type({Key::LeftCtrl, 'S'});
+    ASSERT_FALSE(program.postedCommands.empty()) << "the script can't be saved where it is written";
+    EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
 }
 
 TEST_F(Shell, AQuickKeyLastsOneFrame) {
@@ -177,6 +182,39 @@ TEST_F(Shell, AQuickKeyLastsOneFrame) {
     EXPECT_LT(panned, 0.2f) << "the rest before it is no time of the frame";
     Frame();
     EXPECT_EQ(CurrentEditor(program).camera.cameraFocusOffset.x, panned);
+}
+
+// Frames of large scenes take long.
+// Ctrl+A selects all on the map, and A alone would gather all faces in one place.
+TEST_F(Shell, AQuickKeyKeepsItsModifierForTheFrame) {
+    Frame();
+    const auto& keys = Keys(program).keyStates;
+    Type({Key::LeftCtrl, 'W'});
+    EXPECT_TRUE(keys['W'] != 0 && keys[Key::Ctrl] != 0 && keys[Key::LeftCtrl] != 0);
+    SendKey('M', true); // the next key is pressed without it
+    EXPECT_EQ(keys[Key::Ctrl], 0);
+    Frame();
+    Type({Key::LeftCtrl, 'W'});
+    Frame();
+    EXPECT_TRUE(keys['W'] == 0 && keys[Key::Ctrl] == 0 && keys[Key::LeftCtrl] == 0);
+    Type({Key::LeftCtrl});
+    EXPECT_EQ(keys[Key::Ctrl], 0);
+}
+
+TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
+    const EditorInput& input = program.input;
+    TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});
+    TakeMouseEvent(program, {.x = 60, .y = 50});
+    TakeMouseEvent(program, {.action = MouseAction::Release, .x = 90, .y = 70});
+    TakeMouseEvent(program, {.x = 200, .y = 100});
+    EXPECT_TRUE(input.pressed[leftButton]);
+    EXPECT_EQ(input.mouseX, 20);
+    Frame();
+    EXPECT_TRUE(input.released[leftButton]);
+    EXPECT_EQ(input.mouseX, 90);
+    Frame();
+    EXPECT_FALSE(input.released[leftButton]);
+    EXPECT_EQ(input.mouseX, 200);
 }
 
 TEST_F(Shell, AQuickEscapeEndsLongWork) {
@@ -335,7 +373,7 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     Type({f3});
     Frame();
     EXPECT_FALSE(IsCapturingMovie(program));
-    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\3\0\0\0", 9));
+    EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 9), std::string("MOVIE\2\0\0\0", 9));
 
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());

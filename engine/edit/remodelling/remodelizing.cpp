@@ -29,6 +29,7 @@ Remeshed WithTexture(std::unique_ptr<Object3D> mesh, TextureTransfer transfer, R
     }
     transfer.pictureOf = work.pictureOf;
     transfer.control = &work.control;
+    ComputeVertexNormals(*mesh); // before the seams of the new map part it, so that they don't show
     const std::unique_ptr<Object3D> plain = DuplicateObject3D(*mesh);
     BakedSurface baked = TransferTexturesAfterRemesh(*mesh, transfer, work.texture);
     if (IsCancelled(&work.control)) {
@@ -37,7 +38,6 @@ Remeshed WithTexture(std::unique_ptr<Object3D> mesh, TextureTransfer transfer, R
     if (baked.picture.pixels.empty()) {
         return {DuplicateObject3D(*plain), {}, noCharts};
     }
-    ComputeVertexNormals(*mesh);
     return {std::move(mesh), std::move(baked), {}};
 }
 

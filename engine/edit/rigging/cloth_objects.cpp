@@ -4,6 +4,7 @@
 
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
@@ -14,6 +15,16 @@ struct ClothWork {
     ObjectPlace place;
     std::unique_ptr<Object3D> animated = nullptr;
 };
+
+// A copy of the cloth that hangs in the body's space as the cloth does in the world.
+std::unique_ptr<Object3D> CopyTurnedInto(const Object3D& body, const Object3D& cloth) {
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(cloth);
+    for (const Mat4& turn :
+         {TurnMatrix(PlaceOf(cloth).rotation), Inverted(TurnMatrix(PlaceOf(body).rotation))}) {
+        BakeMatricesIntoObject(*copy, turn, turn);
+    }
+    return copy;
+}
 
 Outcome PlaceCloth(Edit& edit, ClothWork& work) {
     if (work.animated == nullptr) {
@@ -54,13 +65,14 @@ Outcome AnimateSecondAsCloth(Edit& edit, const ClothOptions& options) {
         return Refused("You must select a node in Tree object.");
     }
     const Object3D& body = MeshOf(scene, *figure);
+    const ObjectPlace place = PlaceOf(body);
     return Later(
         "",
         ClothWork{options,
                   DuplicateObject3D(body),
-                  DuplicateObject3D(MeshOf(scene, *cloth)),
+                  CopyTurnedInto(body, MeshOf(scene, *cloth)),
                   *tree,
-                  {PlaceOf(body).position + bone->pivot, {}}},
+                  {Transformed(bone->pivot, ObjectPlacement(body)), place.rotation}},
         [](ClothWork& work, JobControl& control) {
             work.animated =
                 AnimateCloth(*work.body, work.tree, *work.cloth, work.options, &control);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <optional>
 #include <tuple>
 #include <vector>
 
@@ -9,6 +11,7 @@
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/region_atlas.h"
+#include "engine/modeller/painting/paint_dabs.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {
@@ -64,18 +67,59 @@ std::unique_ptr<Object3D> MappedForPainting(Object3D& copy) {
         face.mark = 0;
         face.tag = 0;
     }
-    MapRegionsToAtlas(*mesh);
+    MapRegionsToAtlas(*mesh, paintingMargin);
     KeepShading(*mesh, copy);
     return mesh;
 }
 
-[[nodiscard]] bool FillNewTexture(SceneRecord& scene, int slot, bool withBump) {
-    ImageBuffer white;
-    if (!CreateImage(white, newSide, newSide)) {
-        return false;
+// 0 to 1, of a small picture that shows nothing else: the first texture of an empty scene, and
+// those that imported materials get for a colour.
+std::optional<Vec3> OnlyColour(const SceneTextureSlot& texture) {
+    constexpr int largestSide = 128;
+    constexpr size_t channels = 4;
+    ImageBuffer stored;
+    const ImageBuffer* picture = &*texture.picture;
+    if (!texture.used || std::max(picture->width, picture->height) > largestSide) {
+        return std::nullopt;
     }
-    std::ranges::fill(white.pixels, uint8_t{255});
-    if (!TextureImageSet(scene, slot, white, {})) {
+    if (picture->pixels.empty()) {
+        picture = LoadStoredPicture(texture, 255, stored) ? &stored : picture;
+    }
+    const std::vector<uint8_t>& pixels = picture->pixels;
+    if (pixels.size() < channels ||
+        !std::equal(pixels.begin() + channels, pixels.end(), pixels.begin())) {
+        return std::nullopt;
+    }
+    return Vec3{static_cast<float>(pixels[0]), static_cast<float>(pixels[1]),
+                static_cast<float>(pixels[2])} *
+           (1.0f / 255);
+}
+
+// White, but faces that showed a single colour keep it.
+ImageBuffer NewPicture(const SceneRecord& scene, const Object3D& mesh) {
+    ImageBuffer picture;
+    if (!CreateImage(picture, newSide, newSide)) {
+        return picture;
+    }
+    std::ranges::fill(picture.pixels, uint8_t{255});
+    std::map<int, std::vector<int>> facesOfTexture;
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        facesOfTexture[mesh.faces[i].nt].push_back(i);
+    }
+    for (const auto& [slot, faces] : facesOfTexture) {
+        const std::optional<Vec3> colour =
+            IsTextureSlot(slot) ? OnlyColour(scene.textureSlots[slot]) : std::nullopt;
+        if (colour) {
+            PaintMaskedTexels(picture, MaskOfFaces(mesh, faces, picture), {.paintColour = *colour});
+        }
+    }
+    return picture;
+}
+
+[[nodiscard]] bool FillNewTexture(SceneRecord& scene, int slot, const Object3D& mesh,
+                                  bool withBump) {
+    const ImageBuffer picture = NewPicture(scene, mesh);
+    if (picture.pixels.empty() || !TextureImageSet(scene, slot, picture, {})) {
         return false;
     }
     if (withBump) {
@@ -86,19 +130,11 @@ std::unique_ptr<Object3D> MappedForPainting(Object3D& copy) {
     return true;
 }
 
-// A project that was opened doesn't tell that its first texture was made for the empty scene.
-bool IsBlank(const SceneTextureSlot& texture) {
-    constexpr int largestBlank = 128;
-    ImageBuffer stored;
-    const ImageBuffer* picture = &*texture.picture;
-    if (texture.generated || picture->width > largestBlank) {
-        return texture.generated;
-    }
-    if (picture->pixels.empty()) {
-        picture = LoadStoredPicture(texture, 255, stored) ? &stored : picture;
-    }
-    return !picture->pixels.empty() &&
-           std::ranges::all_of(picture->pixels, [](uint8_t part) { return part == 255; });
+// Models without map coordinates show a single point of their texture.
+bool HasPlaceOnTexture(const Object3D& mesh, const ObjectFace& face) {
+    const ObjectVertex &a = mesh.vertices[face.n0], &b = mesh.vertices[face.n1],
+                       &c = mesh.vertices[face.n2];
+    return (b.u - a.u) * (c.v - a.v) != (b.v - a.v) * (c.u - a.u);
 }
 
 } // namespace
@@ -106,12 +142,13 @@ bool IsBlank(const SceneTextureSlot& texture) {
 bool IsReadyForPainting(const SceneRecord& scene, const Object3D& mesh) {
     std::vector<int> shown;
     for (const ObjectFace& face : mesh.faces) {
-        if (IsTextureSlot(face.nt) && std::ranges::find(shown, int{face.nt}) == shown.end()) {
+        if (IsTextureSlot(face.nt) && std::ranges::find(shown, int{face.nt}) == shown.end() &&
+            HasPlaceOnTexture(mesh, face)) {
             shown.push_back(face.nt);
         }
     }
     return std::ranges::any_of(shown, [&](int slot) {
-        return scene.textureSlots[slot].used && !IsBlank(scene.textureSlots[slot]);
+        return scene.textureSlots[slot].used && !OnlyColour(scene.textureSlots[slot]);
     });
 }
 
@@ -132,10 +169,10 @@ Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options)
         }
     }
     if (options.newTexture) {
-        if (!FillNewTexture(scene, slot, options.newBump)) {
+        Object3D& mesh = MeshOf(scene, target.front());
+        if (!FillNewTexture(scene, slot, mesh, options.newBump)) {
             return Refused("There is not enough memory for a new texture.");
         }
-        Object3D& mesh = MeshOf(scene, target.front());
         for (ObjectFace& face : mesh.faces) {
             face.nt = static_cast<int16_t>(slot);
         }

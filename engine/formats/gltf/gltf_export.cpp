@@ -264,6 +264,7 @@ std::vector<ModelFile> ExportGltf(const GltfExport& model) {
         return {};
     }
     GltfWriting writing = {model};
+    writing.files.push_back({"scene.gltf", {}});
     Json& document = writing.document;
     document["asset"] = {
         {"extras", {{"title", model.title}}}, {"generator", "Brackfen"}, {"version", "2.0"}};
@@ -289,7 +290,7 @@ std::vector<ModelFile> ExportGltf(const GltfExport& model) {
     document["buffers"][0] = {{"byteLength", writing.buffer.size()}, {"uri", "scene.bin"}};
     const std::string text = document.dump(1, '\t', false, Json::error_handler_t::replace) + "\n";
     writing.files.push_back({"scene.bin", std::move(writing.buffer)});
-    writing.files.push_back({"scene.gltf", {text.begin(), text.end()}});
+    writing.files[0].bytes.assign(text.begin(), text.end());
     for (ModelFile& file : writing.files) {
         file.name = model.title + "/" + file.name;
     }

@@ -70,7 +70,8 @@ ModelResult RefuseModel(std::string reason);
 // Each remark is kept once; beyond a screenful, one last remark says that there were more.
 void AddRemark(ModelResult& result, std::string remark);
 
-// One of the files that a writer makes. The name may hold folders, below that of the export.
+// One of the files that a writer makes, the first of which is the model itself. The name may hold
+// folders, below that of the export.
 struct ModelFile {
     std::string name;
     std::vector<uint8_t> bytes;

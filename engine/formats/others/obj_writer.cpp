@@ -44,7 +44,7 @@ void WriteLibrary(const ModelScene& scene, const std::map<int, int>& materials,
 
 std::vector<ModelFile> WriteObjFile(const ModelScene& scene, std::string_view fileName,
                                     bool withTextures) {
-    std::vector<ModelFile> files;
+    std::vector<ModelFile> files = {{std::string(fileName), {}}};
     TextWriter text;
     std::map<int, int> materials;
     if (withTextures) {
@@ -80,6 +80,6 @@ std::vector<ModelFile> WriteObjFile(const ModelScene& scene, std::string_view fi
         text << '\n';
         first += VertexCount(object);
     }
-    files.push_back({std::string(fileName), std::move(text.bytes)});
+    files[0].bytes = std::move(text.bytes);
     return files;
 }

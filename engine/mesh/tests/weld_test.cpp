@@ -27,7 +27,12 @@ TEST(Weld, KeepsTagsAndMapsApart) {
         int vertices;     // welded within tags
         int keptVertices; // welded with all faces
     };
-    for (const Case& c : {Case{0, 0, 4, 4}, {9, 0, 6, 4}, {0, 0.5f, 5, 5}, {0, 0.01f, 4, 4}}) {
+    constexpr float tenTexels = 0.01f, halfATexel = 0.0005f; // of an atlas
+    for (const Case& c : {Case{0, 0, 4, 4},
+                          {9, 0, 6, 4},
+                          {0, 0.5f, 5, 5},
+                          {0, tenTexels, 5, 4},
+                          {0, halfATexel, 4, 4}}) {
         Object3D square = MakeSquare();
         square.faces[1].tag = c.tag;
         square.vertices[3].u = c.u;

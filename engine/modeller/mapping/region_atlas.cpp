@@ -20,6 +20,7 @@ struct Block {
 // The map as a square of cells, with a block for each region, by its number; the first is unused.
 struct AtlasLayout {
     int side = 0;
+    float margin = 0; // at least, around each region
     std::vector<Block> blocks;
 };
 
@@ -134,7 +135,8 @@ MapSquare SquareOf(const AtlasLayout& layout, int region) {
     const Block& block = layout.blocks[region];
     const float cell = 1 / static_cast<float>(layout.side);
     const float size = cell * static_cast<float>(block.size);
-    const float margin = 0.5f * size / static_cast<float>(std::max(lightmapTileSize, 1));
+    const float halfTexel = 0.5f * size / static_cast<float>(std::max(lightmapTileSize, 1));
+    const float margin = std::clamp(layout.margin, halfTexel, std::max(halfTexel, size / 4));
     return {cell * static_cast<float>(block.column) + margin,
             cell * static_cast<float>(block.row) + margin, size - 2 * margin};
 }
@@ -174,9 +176,11 @@ void PaintSquare(ImageBuffer& picture, const MapSquare& square,
 
 } // namespace
 
-void MapRegionsToAtlas(Object3D& object) {
+void MapRegionsToAtlas(Object3D& object, float margin) {
     const RegionFrames regions = BuildPlanarRegionFrames(object);
-    MapToLayout(object, regions.coordinates, LayOutBySize(regions.frames));
+    AtlasLayout layout = LayOutBySize(regions.frames);
+    layout.margin = margin;
+    MapToLayout(object, regions.coordinates, layout);
 }
 
 ImageBuffer MapSmoothRegionsToAtlas(Object3D& object, RandomGenerator& random) {

@@ -1,7 +1,8 @@
 #pragma once
 
 // Gives every region of an object a place of its own on the map, as baked and painted textures need
-// it. Regions keep a margin of half a texel of a lightmap tile to their places' borders.
+// it. Regions keep a margin of half a texel of a lightmap tile to their places' borders, or a wider
+// one, of which large places have room.
 //
 // Both operations map all faces, give vertices that regions share a copy for each, and clear the
 // tags and marks.
@@ -10,9 +11,13 @@
 #include "engine/mesh/object3d.h"
 #include "platform/basics/random.h"
 
+// Around regions that are painted on a texture of 1024 texels a side: brushes and filters also take
+// texels beside them.
+constexpr float paintingMargin = 1.5f / 1024;
+
 // Flat regions. Those above the mean size get twice the side, and those above twice the mean four
 // times.
-void MapRegionsToAtlas(Object3D& object);
+void MapRegionsToAtlas(Object3D& object, float margin = 0);
 
 // Smooth regions, all of one size. Returns a picture of 2048 x 2048 pixels that shows each of them
 // in a random colour, on white; an empty one when there is no memory for it.

@@ -61,10 +61,13 @@ void ForEachTexel(const ImageBuffer& picture, const PaintMask& mask, Texel middl
     for (int y = 0; y < area.height; y++) {
         const auto dy = static_cast<float>(area.y + y - middle.y);
         for (int x = 0; x < area.width; x++) {
+            const size_t place = size_t{1} * y * area.width + x;
             const auto dx = static_cast<float>(area.x + x - middle.x);
             const float nearness =
-                1 - std::sqrt(dx * dx + dy * dy) / static_cast<float>(std::max(radius, 1));
-            if (nearness > 0 && radius > 0 && mask.isOpen[size_t{1} * y * area.width + x] != 0) {
+                mask.nearness.empty()
+                    ? 1 - std::sqrt(dx * dx + dy * dy) / static_cast<float>(std::max(radius, 1))
+                    : mask.nearness[place];
+            if (nearness > 0 && radius > 0 && mask.isOpen[place] != 0) {
                 paint(size_t{1} * (area.y + y) * picture.width + area.x + x, nearness);
             }
         }

@@ -14,8 +14,10 @@
 namespace {
 
 // So that the texture's filter finds no old colour along seams.
-constexpr float marginTexels = 1;
-constexpr int spreadTexels = 6; // of filled faces, where the texture is free
+constexpr float marginTexels = 1.45f;
+constexpr int cellsPerSide = 64;       // of the grid that finds the faces around a brush
+constexpr float wholeTexture = 1.001f; // faces with a larger map share texels
+constexpr int spreadTexels = 6;        // of filled faces, where the texture is free
 
 std::vector<std::array<int, 3>> NeighboursByVertex(const Object3D& mesh, bool withMap) {
     // Zeros of both signs are one place.
@@ -99,9 +101,11 @@ PictureRect Overlap(const PictureRect& a, const PictureRect& b) {
             static_cast<int>(std::max<int64_t>(bottom - top, 0))};
 }
 
-// Opens the texels whose middle lies in the triangle or less than the margin outside.
-void OpenTriangle(PaintMask& mask, const Triangle& texels) {
-    const PictureRect box = Overlap(BoxOf(texels), mask.area);
+// visit(place in the area, middle of the texel, whether it lies inside) for the texels of the box
+// that lie in the triangle or less than the margin outside.
+template <typename Function>
+void VisitTriangle(const PictureRect& area, const PictureRect& box, const Triangle& texels,
+                   Function visit) {
     const Vec2 ab = texels[1] - texels[0], ac = texels[2] - texels[0];
     const float turn = ab.x * ac.y - ab.y * ac.x < 0 ? -1.0f : 1.0f;
     // Of each edge the line a x + b y + c, which is positive inside, in texels.
@@ -113,31 +117,252 @@ void OpenTriangle(PaintMask& mask, const Triangle& texels) {
         lines[edge] = {inward.x, inward.y, -(inward.x * from.x + inward.y * from.y)};
     }
     for (int y = box.y; y < box.y + box.height; y++) {
-        uint8_t* row = mask.isOpen.data() + size_t{1} * (y - mask.area.y) * mask.area.width;
+        const size_t row = size_t{1} * (y - area.y) * area.width;
         for (int x = box.x; x < box.x + box.width; x++) {
             const float px = static_cast<float>(x) + 0.5f, py = static_cast<float>(y) + 0.5f;
-            const bool isInside = std::ranges::all_of(lines, [&](const Vec3& line) {
-                return line.x * px + line.y * py + line.z >= -marginTexels;
-            });
-            row[x - mask.area.x] |= isInside ? 1 : 0;
+            float depth = marginTexels;
+            for (const Vec3& line : lines) {
+                depth = std::min(depth, line.x * px + line.y * py + line.z);
+            }
+            if (depth >= -marginTexels) {
+                visit(row + x - area.x, Vec2{px, py}, depth >= 0);
+            }
         }
     }
 }
 
-PaintMask ClosedMask(const PictureRect& area) {
-    return {area, std::vector<uint8_t>(size_t{1} * area.width * area.height)};
+// A mask that is being made.
+struct MaskDraft {
+    PaintMask mask;
+    std::vector<uint8_t> isInside; // not only in the margin
+};
+
+MaskDraft ClosedMask(const PictureRect& area) {
+    const size_t size = size_t{1} * area.width * area.height;
+    return {{area, std::vector<uint8_t>(size), {}}, std::vector<uint8_t>(size)};
+}
+
+void OpenTriangle(MaskDraft& draft, const Triangle& texels) {
+    VisitTriangle(draft.mask.area, Overlap(BoxOf(texels), draft.mask.area), texels,
+                  [&](size_t place, Vec2, bool isInside) {
+                      draft.mask.isOpen[place] = 1;
+                      draft.isInside[place] |= isInside ? 1 : 0;
+                  });
+}
+
+// The parts of a full atlas lie so close that the margin of one reaches into the next.
+PaintMask WithoutTexelsOfOthers(MaskDraft draft, const PaintSurface& surface, const Object3D& mesh,
+                                int texture, const ImageBuffer& picture) {
+    PaintMask& mask = draft.mask;
+    const PictureRect& area = mask.area;
+    const auto cellOf = [](int texel, int size) {
+        return static_cast<int>(int64_t{texel} * cellsPerSide / size);
+    };
+    std::vector<int> faces;
+    for (int row = cellOf(area.y, picture.height);
+         area.height > 0 && row <= cellOf(area.y + area.height - 1, picture.height); row++) {
+        for (int column = cellOf(area.x, picture.width);
+             area.width > 0 && column <= cellOf(area.x + area.width - 1, picture.width); column++) {
+            const std::vector<int>& cell = surface.facesOfCells[row * cellsPerSide + column];
+            faces.insert(faces.end(), cell.begin(), cell.end());
+        }
+    }
+    std::ranges::sort(faces);
+    faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
+    for (const int face : faces) {
+        if (mesh.faces[face].nt != texture) {
+            continue;
+        }
+        const Triangle texels = TexelsOfFace(mesh, mesh.faces[face], picture);
+        VisitTriangle(area, Overlap(BoxOf(texels), area), texels,
+                      [&](size_t place, Vec2, bool isInside) {
+                          mask.isOpen[place] &= !isInside || draft.isInside[place] != 0 ? 1 : 0;
+                      });
+    }
+    return std::move(mask);
+}
+
+// ---- Round on the object
+
+// How far one texel to the right and one down lead on the object.
+struct TexelWays {
+    Vec3 right, down;
+};
+
+// Nothing: the face's map or the face has no area.
+std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& face,
+                                       const ImageBuffer& picture) {
+    const Triangle texels = TexelsOfFace(mesh, face, picture, {});
+    const Vec2 b = texels[1] - texels[0], c = texels[2] - texels[0];
+    const Vec3 first = Position(mesh.vertices[face.n0]);
+    const Vec3 wayB = Position(mesh.vertices[face.n1]) - first;
+    const Vec3 wayC = Position(mesh.vertices[face.n2]) - first;
+    const float area = b.x * c.y - b.y * c.x;
+    if (!(std::abs(area) > TINY_EPSILON) || !(Vec3Length(Cross(wayB, wayC)) > 0)) {
+        return std::nullopt;
+    }
+    return TexelWays{(wayB * c.y - wayC * b.y) * (1 / area),
+                     (wayC * b.x - wayB * c.x) * (1 / area)};
+}
+
+// In the mean, on a texture of which each texel shows up once. 0: there are others.
+float TexelsPerUnit(const PaintSurface& surface, int texture, const ImageBuffer& picture) {
+    const auto use = surface.textureUses.find(texture);
+    if (use == surface.textureUses.end() || use->second.mapArea > wholeTexture ||
+        !(use->second.surfaceArea > 0)) {
+        return 0;
+    }
+    const float texels = static_cast<float>(picture.width) * static_cast<float>(picture.height);
+    return std::sqrt(use->second.mapArea * texels / use->second.surfaceArea);
+}
+
+// The two vectors of the plane of a and b whose products with them are 1 and 0, and 0 and 1.
+std::array<Vec3, 2> DualVectors(const Vec3& a, const Vec3& b) {
+    const Vec3 normal = Cross(a, b);
+    const float square = Vec3Dot(normal, normal);
+    return {Cross(b, normal) * (1 / square), Cross(normal, a) * (1 / square)};
+}
+
+struct RoundBrush {
+    Vec3 middle;
+    float radius = 0; // in units of the object
+};
+
+float DistanceOfEdge(const Vec3& from, const Vec3& to) {
+    const Vec3 way = to - from;
+    const float square = Vec3Dot(way, way);
+    const float part = square > 0 ? std::clamp(-Vec3Dot(from, way) / square, 0.0f, 1.0f) : 0;
+    return Vec3Length(from + way * part);
+}
+
+// Where the brush may touch the face's texels, and how they lie around its middle.
+struct ReachedFace {
+    Triangle texels;
+    PictureRect box;
+    Vec3 first, right, down; // of texel 0, 0, and on to the next ones
+};
+
+std::optional<ReachedFace> ReachFace(const Object3D& mesh, const ObjectFace& face,
+                                     const RoundBrush& brush, const ImageBuffer& picture) {
+    const std::optional<TexelWays> ways = FindTexelWays(mesh, face, picture);
+    if (!ways) {
+        return std::nullopt;
+    }
+    ReachedFace reached = {
+        .texels = TexelsOfFace(mesh, face, picture), .right = ways->right, .down = ways->down};
+    const Vec2 corner = reached.texels[0];
+    reached.first = Position(mesh.vertices[face.n0]) - brush.middle - reached.right * corner.x -
+                    reached.down * corner.y;
+    const auto [toRight, toDown] = DualVectors(reached.right, reached.down);
+    const Vec2 middle = {-Vec3Dot(toRight, reached.first), -Vec3Dot(toDown, reached.first)};
+    const Vec2 reach = Vec2{Vec3Length(toRight), Vec3Length(toDown)} * brush.radius;
+    reached.box = Overlap(BoxOf(reached.texels), BoxOf({middle - reach, middle + reach, middle}));
+    reached.box = Overlap(reached.box, {0, 0, picture.width, picture.height});
+    return reached;
+}
+
+// The faces that the brush reaches from the first one over any edge.
+std::vector<int> FindFacesAround(const PaintSurface& surface, const Object3D& mesh, int first,
+                                 const RoundBrush& brush, bool onlyCoplanar) {
+    constexpr float turnedAway = -0.1f; // thin things aren't painted on both sides
+    const ObjectFace& hit = mesh.faces[first];
+    std::vector<int> found = {first};
+    std::unordered_set<int> seen = {first};
+    for (size_t i = 0; i < found.size(); i++) {
+        const int number = found[i];
+        for (int edge = 0; edge < 3; edge++) {
+            const int next = surface.neighbours[number][edge];
+            if (next < 0 || seen.contains(next) || !TakesPaint(surface, mesh.faces[next], hit.nt) ||
+                Vec3Dot(mesh.faces[next].normal, hit.normal) < turnedAway ||
+                (onlyCoplanar && !IsInPlane(mesh.faces[next], hit))) {
+                continue;
+            }
+            const auto corner = [&](int place) {
+                return Position(mesh.vertices[Corner(mesh.faces[number], place % 3)]) -
+                       brush.middle;
+            };
+            if (DistanceOfEdge(corner(edge), corner(edge + 1)) < brush.radius) {
+                seen.insert(next);
+                found.push_back(next);
+            }
+        }
+    }
+    return found;
+}
+
+PictureRect Union(const PictureRect& a, const PictureRect& b) {
+    const int left = std::min(a.x, b.x), top = std::min(a.y, b.y);
+    return {left, top, std::max(a.x + a.width, b.x + b.width) - left,
+            std::max(a.y + a.height, b.y + b.height) - top};
+}
+
+// Faces whose maps hang together share a mask: their margins overlap, and are painted once.
+MaskDraft MaskOfPart(const std::vector<ReachedFace>& part, float radius) {
+    PictureRect area = part.front().box;
+    for (const ReachedFace& face : part) {
+        area = Union(area, face.box);
+    }
+    MaskDraft draft = ClosedMask(area);
+    PaintMask& mask = draft.mask;
+    mask.nearness.resize(mask.isOpen.size());
+    for (const ReachedFace& face : part) {
+        VisitTriangle(area, face.box, face.texels, [&](size_t place, Vec2 texel, bool isInside) {
+            const Vec3 way = face.first + face.right * texel.x + face.down * texel.y;
+            const float nearness = 1 - Vec3Length(way) / radius;
+            mask.nearness[place] = std::max(mask.nearness[place], nearness);
+            mask.isOpen[place] = mask.nearness[place] > 0 ? 1 : 0;
+            draft.isInside[place] |= isInside ? 1 : 0;
+        });
+    }
+    return draft;
+}
+
+std::vector<PaintMask> MasksOfRoundBrush(const PaintSurface& surface, const Object3D& mesh,
+                                         int first, const RoundBrush& brush,
+                                         const ImageBuffer& picture, bool onlyCoplanar) {
+    const std::vector<int> around = FindFacesAround(surface, mesh, first, brush, onlyCoplanar);
+    std::unordered_set<int> waiting(around.begin(), around.end());
+    std::vector<PaintMask> masks;
+    for (const int seed : around) {
+        if (waiting.erase(seed) == 0) {
+            continue;
+        }
+        std::vector<int> part = {seed};
+        std::vector<ReachedFace> reached;
+        for (size_t i = 0; i < part.size(); i++) {
+            const std::optional<ReachedFace> face =
+                ReachFace(mesh, mesh.faces[part[i]], brush, picture);
+            if (face && face->box.width > 0 && face->box.height > 0) {
+                reached.push_back(*face);
+            }
+            for (const int next : surface.mapNeighbours[part[i]]) {
+                if (waiting.erase(next) != 0) {
+                    part.push_back(next);
+                }
+            }
+        }
+        if (!reached.empty()) {
+            masks.push_back(WithoutTexelsOfOthers(MaskOfPart(reached, brush.radius), surface, mesh,
+                                                  mesh.faces[first].nt, picture));
+        }
+    }
+    return masks;
 }
 
 // The small copies of a texture that distant faces show mix its texels, so a filled face would have
 // a rim of the old colour. Texels that other faces show stay as they are.
-void SpreadIntoEmptyTexels(PaintMask& mask, const Object3D& mesh, const std::vector<int>& faces,
+void SpreadIntoEmptyTexels(MaskDraft& draft, const Object3D& mesh, const std::vector<int>& faces,
                            const ImageBuffer& picture) {
+    PaintMask& mask = draft.mask;
     const std::unordered_set<int> own(faces.begin(), faces.end());
-    PaintMask others = ClosedMask(mask.area);
+    MaskDraft others = ClosedMask(mask.area);
     for (int i = 0; i < FaceCount(mesh); i++) {
         if (mesh.faces[i].nt == mesh.faces[faces.front()].nt && !own.contains(i)) {
             OpenTriangle(others, TexelsOfFace(mesh, mesh.faces[i], picture));
         }
+    }
+    for (size_t i = 0; i < mask.isOpen.size(); i++) {
+        mask.isOpen[i] &= draft.isInside[i] | (others.isInside[i] ^ 1);
     }
     const int width = mask.area.width, height = mask.area.height;
     for (int step = 0; step < spreadTexels; step++) {
@@ -149,10 +374,39 @@ void SpreadIntoEmptyTexels(PaintMask& mask, const Object3D& mesh, const std::vec
                                       (x + 1 < width && before[texel + 1] != 0) ||
                                       (y > 0 && before[texel - width] != 0) ||
                                       (y + 1 < height && before[texel + width] != 0);
-                mask.isOpen[texel] |= isBeside && others.isOpen[texel] == 0 ? 1 : 0;
+                mask.isOpen[texel] |= isBeside && others.mask.isOpen[texel] == 0 ? 1 : 0;
             }
         }
     }
+}
+
+// ---- Round on the texture
+
+PaintMask MaskOnTexture(const PaintSurface& surface, const Object3D& mesh,
+                        const PaintCentre& centre, const ImageBuffer& picture, int radius,
+                        bool onlyCoplanar) {
+    const ObjectFace& first = mesh.faces[centre.face];
+    const Texel middle = TexelOfMap(centre.map, picture.width, picture.height);
+    MaskDraft draft = ClosedMask(ClippedToPicture(
+        {middle.x - radius, middle.y - radius, 2 * radius + 1, 2 * radius + 1}, picture));
+    const Vec2 shift = {std::floor(centre.map.x), std::floor(centre.map.y)};
+    std::vector<int> found = {centre.face};
+    std::unordered_set<int> seen = {centre.face};
+    for (size_t i = 0; i < found.size(); i++) {
+        const Triangle texels = TexelsOfFace(mesh, mesh.faces[found[i]], picture, shift);
+        const PictureRect shared = Overlap(BoxOf(texels), draft.mask.area);
+        if (shared.width == 0 || shared.height == 0) {
+            continue;
+        }
+        OpenTriangle(draft, texels);
+        for (const int next : surface.mapNeighbours[found[i]]) {
+            if (next >= 0 && TakesPaint(surface, mesh.faces[next], first.nt) &&
+                (!onlyCoplanar || IsInPlane(mesh.faces[next], first)) && seen.insert(next).second) {
+                found.push_back(next);
+            }
+        }
+    }
+    return std::move(draft.mask);
 }
 
 } // namespace
@@ -162,11 +416,31 @@ bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh) {
 }
 
 PaintSurface MakePaintSurface(const Object3D& mesh) {
-    return {.stamp = mesh.changed.Stamp(),
-            .mapNeighbours = NeighboursByVertex(mesh, true),
-            .neighbours = NeighboursByVertex(mesh, false),
-            .onlySelected = std::ranges::any_of(
-                mesh.faces, [](const ObjectFace& face) { return face.mark != 0; })};
+    PaintSurface surface = {
+        .stamp = mesh.changed.Stamp(),
+        .mapNeighbours = NeighboursByVertex(mesh, true),
+        .neighbours = NeighboursByVertex(mesh, false),
+        .facesOfCells = std::vector<std::vector<int>>(size_t{1} * cellsPerSide * cellsPerSide)};
+    for (const ObjectFace& face : mesh.faces) {
+        const ObjectVertex &a = mesh.vertices[face.n0], &b = mesh.vertices[face.n1],
+                           &c = mesh.vertices[face.n2];
+        TextureUse& use = surface.textureUses[face.nt];
+        use.mapArea += std::abs((b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u)) / 2;
+        use.surfaceArea +=
+            Vec3Length(Cross(Position(b) - Position(a), Position(c) - Position(a))) / 2;
+        surface.onlySelected |= face.mark != 0;
+    }
+    const PictureRect grid = {0, 0, cellsPerSide, cellsPerSide};
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        if (surface.textureUses[mesh.faces[i].nt].mapArea <= wholeTexture) {
+            const Triangle cells =
+                TexelsOfFace(mesh, mesh.faces[i], ImageBuffer{{}, cellsPerSide, cellsPerSide});
+            VisitTriangle(grid, Overlap(BoxOf(cells), grid), cells, [&](size_t cell, Vec2, bool) {
+                surface.facesOfCells[cell].push_back(i);
+            });
+        }
+    }
+    return surface;
 }
 
 std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face) {
@@ -196,34 +470,40 @@ Texel TexelOfMap(Vec2 map, int width, int height) {
     return {texel(map.x, width), texel(map.y, height)};
 }
 
-PaintMask FindPaintMask(const PaintSurface& surface, const Object3D& mesh,
-                        const PaintCentre& centre, const ImageBuffer& picture, int radius,
-                        bool onlyCoplanar) {
-    const Texel middle = TexelOfMap(centre.map, picture.width, picture.height);
-    PaintMask mask = ClosedMask(ClippedToPicture(
-        {middle.x - radius, middle.y - radius, 2 * radius + 1, 2 * radius + 1}, picture));
+std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
+                                      const PaintCentre& centre, const ImageBuffer& picture,
+                                      int radius, bool onlyCoplanar) {
     const ObjectFace& first = mesh.faces[centre.face];
     if (!TakesPaint(surface, first, first.nt)) {
-        return mask;
+        return {};
     }
-    const Vec2 shift = {std::floor(centre.map.x), std::floor(centre.map.y)};
-    std::vector<int> found = {centre.face};
-    std::unordered_set<int> seen = {centre.face};
-    for (size_t i = 0; i < found.size(); i++) {
-        const Triangle texels = TexelsOfFace(mesh, mesh.faces[found[i]], picture, shift);
-        const PictureRect shared = Overlap(BoxOf(texels), mask.area);
-        if (shared.width == 0 || shared.height == 0) {
-            continue;
-        }
-        OpenTriangle(mask, texels);
-        for (const int next : surface.mapNeighbours[found[i]]) {
-            if (next >= 0 && TakesPaint(surface, mesh.faces[next], first.nt) &&
-                (!onlyCoplanar || IsInPlane(mesh.faces[next], first)) && seen.insert(next).second) {
-                found.push_back(next);
-            }
-        }
+    const float texelsPerUnit = TexelsPerUnit(surface, first.nt, picture);
+    const std::optional<TexelWays> ways = FindTexelWays(mesh, first, picture);
+    if (texelsPerUnit > 0 && ways) {
+        const ObjectVertex& corner = mesh.vertices[first.n0];
+        const Vec2 texels = {(centre.map.x - corner.u) * static_cast<float>(picture.width),
+                             (centre.map.y - corner.v) * static_cast<float>(picture.height)};
+        const RoundBrush brush = {Position(corner) + ways->right * texels.x + ways->down * texels.y,
+                                  static_cast<float>(radius) / texelsPerUnit};
+        return MasksOfRoundBrush(surface, mesh, centre.face, brush, picture, onlyCoplanar);
     }
-    return mask;
+    return {MaskOnTexture(surface, mesh, centre, picture, radius, onlyCoplanar)};
+}
+
+std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object3D& mesh, int face,
+                                       const ImageBuffer& picture) {
+    const std::optional<TexelWays> ways = FindTexelWays(mesh, mesh.faces[face], picture);
+    const float texelsPerUnit = TexelsPerUnit(surface, mesh.faces[face].nt, picture);
+    if (!ways) {
+        return std::nullopt;
+    }
+    if (texelsPerUnit == 0) {
+        return BrushWays{ways->right, ways->down};
+    }
+    Vec3 right = ways->right, down = Cross(Cross(right, ways->down), right);
+    Vec3Normalize(right);
+    Vec3Normalize(down);
+    return BrushWays{right * (1 / texelsPerUnit), down * (1 / texelsPerUnit)};
 }
 
 PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
@@ -242,12 +522,12 @@ PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
     const PictureRect around = {left - spreadTexels, top - spreadTexels,
                                 std::max(right - left, 0) + 2 * spreadTexels,
                                 std::max(bottom - top, 0) + 2 * spreadTexels};
-    PaintMask mask = ClosedMask(Overlap(around, whole));
+    MaskDraft draft = ClosedMask(Overlap(around, whole));
     for (const Triangle& triangle : triangles) {
-        OpenTriangle(mask, triangle);
+        OpenTriangle(draft, triangle);
     }
     if (!faces.empty()) {
-        SpreadIntoEmptyTexels(mask, mesh, faces, picture);
+        SpreadIntoEmptyTexels(draft, mesh, faces, picture);
     }
-    return mask;
+    return std::move(draft.mask);
 }

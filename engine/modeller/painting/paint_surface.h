@@ -1,21 +1,32 @@
 #pragma once
 
 // Which texels a brush reaches from a point of an object: those of the face that was hit and of the
-// faces around it, as far as the map goes on without a seam. So a stroke runs over many small
-// faces, and never spills onto another part that lies beside them on the texture.
+// faces around it. So a stroke runs over many small faces and over the seams of the map, and never
+// spills onto another part that only lies beside them on the texture. The brush is round on the
+// object, also where the map is stretched. Where several faces show the same texels, it is round on
+// the texture, and stops at seams: paint beyond them would also show up far from the brush.
 
 #include <array>
 #include <cstdint>
+#include <map>
+#include <optional>
 #include <vector>
 
 #include "engine/image/height_maps.h"
 #include "engine/mesh/object3d.h"
 
+struct TextureUse {
+    float mapArea = 0; // of its faces; 1: all of the texture
+    float surfaceArea = 0;
+};
+
 struct PaintSurface {
     uint64_t stamp = 0;                            // of the mesh; 0: of none
     std::vector<std::array<int, 3>> mapNeighbours; // across each edge, where the map goes on
     std::vector<std::array<int, 3>> neighbours;    // wherever faces touch; -1: none
-    bool onlySelected = false;                     // some faces are selected: others take no paint
+    std::map<int, TextureUse> textureUses;
+    std::vector<std::vector<int>> facesOfCells; // of a grid over the textures, row by row
+    bool onlySelected = false;                  // some faces are selected: others take no paint
 };
 
 bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh);
@@ -28,6 +39,9 @@ std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& 
 struct PaintMask {
     PictureRect area;            // within the picture
     std::vector<uint8_t> isOpen; // for each texel, row by row
+    // Of open texels, 1 in the middle of the brush and 0 at its rim. Empty: as they lie on the
+    // texture around the middle.
+    std::vector<float> nearness;
 };
 
 struct PaintCentre {
@@ -41,10 +55,20 @@ struct Texel {
 };
 Texel TexelOfMap(Vec2 map, int width, int height);
 
-// onlyCoplanar: the faces in the plane of the first one.
-PaintMask FindPaintMask(const PaintSurface& surface, const Object3D& mesh,
-                        const PaintCentre& centre, const ImageBuffer& picture, int radius,
-                        bool onlyCoplanar);
+// One for each part of the map that the brush reaches; that of the hit comes first. Its radius is
+// in texels. onlyCoplanar: the faces in the plane of the first one.
+std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
+                                      const PaintCentre& centre, const ImageBuffer& picture,
+                                      int radius, bool onlyCoplanar);
+
+// From the middle of a brush on this face to two points of its rim, for a radius of one texel.
+// Nothing: the face has no place on the texture.
+struct BrushWays {
+    Vec3 right, down;
+};
+std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object3D& mesh, int face,
+                                       const ImageBuffer& picture);
+
 // All texels of these faces, and free ones around them.
 PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
                       const ImageBuffer& picture);

@@ -3,6 +3,9 @@
 #include "platform/ui/messages.h"
 #include "platform/ui/tests/window_test.h"
 
+#include <QtTest/QTest>
+#include <QtWidgets/QApplication>
+
 using testing::ElementsAre;
 
 namespace {
@@ -156,6 +159,20 @@ TEST_F(DialogTest, MessagesWaitForTheirTurn) {
                 [&](int button) { answers.push_back("third" + std::to_string(button)); });
     TopDialog()->PressEscape();
     EXPECT_EQ(answers.back(), "third2");
+}
+
+TEST_F(DialogTest, ReturnPressesTheButtonThatHasTheKeyboard) {
+    std::vector<int> answers;
+    for (const int tabs : {0, 1}) {
+        ShowMessage({.text = "Overwrite?", .buttons = {"Ok", "Forget"}, .defaultButton = 1},
+                    [&](int button) { answers.push_back(button); });
+        HandleWaitingEvents();
+        for (int i = 0; i < tabs; i++) {
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+        }
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    }
+    EXPECT_THAT(answers, ElementsAre(1, 0));
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/rigging/bone_trees.h"
+#include "engine/edit/rigging/cloth_objects.h"
 #include "engine/edit/rigging/figure_copies.h"
 #include "engine/edit/rigging/prop_trees.h"
 #include "engine/edit/rigging/second_figures.h"
@@ -149,4 +150,30 @@ TEST_F(Rigging, AStickStandsForEachLink) {
     EXPECT_EQ(WorldObjectCount(scene), count + 1);
     const Object3D& first = *scene.worldObjects[count];
     EXPECT_NEAR(first.x, 5, 1e-4f);
+}
+
+// However cloth and figure are turned, the cloth begins where it hangs.
+TEST_F(Rigging, ClothKeepsItsRotation) {
+    const ObjectRef body = AddBox({3, 0, 0}), cloth = AddBox({3, 4, 0});
+    MakeCurrent(scene, body);
+    ASSERT_TRUE(IsDone(NewBiped(edit)));
+    for (ObjectVertex& vertex : Mesh(cloth).vertices) {
+        vertex.x *= 5; // a strip
+        vertex.keyFlag = vertex.x < 0;
+    }
+    scene.selectedObjectIndex = {body.index, cloth.index};
+    for (const auto& [turnOfBody, turnOfCloth] :
+         {std::pair<Vec3, Vec3>{}, {{}, {0, 0, 90}}, {{0, 90, 0}, {}}}) {
+        PutObject(Mesh(body), {PlaceOf(Mesh(body)).position, turnOfBody});
+        PutObject(Mesh(cloth), {PlaceOf(Mesh(cloth)).position, turnOfCloth});
+        ASSERT_TRUE(
+            IsDone(RunToEnd(edit, [](Edit& edit) { return AnimateSecondAsCloth(edit, {}); })));
+        const ObjectRef morph = {false, WorldObjectCount(scene) - 1};
+        const std::vector<Vec3> hanging = WorldPlaces(cloth), copied = WorldPlaces(morph);
+        const Vec3 shift = copied[0] - hanging[0];
+        for (size_t i = 0; i < hanging.size(); i++) {
+            EXPECT_NEAR(Vec3Length(copied[i] - hanging[i] - shift), 0, 1e-4f);
+        }
+        scene.selectedObjectIndex = {body.index, cloth.index};
+    }
 }

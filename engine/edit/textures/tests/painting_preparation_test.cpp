@@ -1,6 +1,6 @@
 #include "engine/edit/textures/painting_preparation.h"
 
-#include <algorithm>
+#include <array>
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/mesh/face_tags.h"
@@ -23,15 +23,63 @@ TEST_F(EditTest, SmoothObjectsStaySmoothUnderPaint) {
     }
 }
 
-// As after opening a project, which has forgotten where its white texture came from.
-TEST_F(EditTest, TheWhiteTextureOfAnEmptySceneIsNotForPainting) {
-    ImageBuffer picture;
-    ASSERT_TRUE(CreateImage(picture, 128, 128));
-    std::ranges::fill(picture.pixels, uint8_t{255});
-    SetAllFaceTextures(Mesh(Sample::ball), 5);
-    ASSERT_TRUE(TextureImageSet(scene, 5, picture, {}));
-    EXPECT_FALSE(IsReadyForPainting(scene, Mesh(Sample::ball)));
-    picture.pixels[400] = 0;
-    ASSERT_TRUE(TextureImageSet(scene, 5, picture, {}));
-    EXPECT_TRUE(IsReadyForPainting(scene, Mesh(Sample::ball)));
+TEST_F(EditTest, OnlyAPlaceOnAPictureIsReadyForPainting) {
+    struct Case {
+        const char* name;
+        int side;
+        std::array<uint8_t, 4> colour;
+        bool hasSpot, hasMap, isReady;
+    };
+    for (const Case& c :
+         {Case{"white, of an empty scene", 128, {255, 255, 255, 255}, false, true, false},
+          Case{"a material's colour", 128, {204, 40, 40, 255}, false, true, false},
+          Case{"small picture", 128, {255, 255, 255, 255}, true, true, true},
+          Case{"large and empty", 1024, {255, 255, 255, 255}, false, true, true},
+          Case{"no map", 1024, {255, 255, 255, 255}, true, false, false}}) {
+        SCOPED_TRACE(c.name);
+        ImageBuffer picture;
+        ASSERT_TRUE(CreateImage(picture, c.side, c.side));
+        for (size_t i = 0; i < picture.pixels.size(); i++) {
+            picture.pixels[i] = c.colour[i % 4];
+        }
+        picture.pixels[400] ^= c.hasSpot ? 9 : 0;
+        ASSERT_TRUE(TextureImageSet(scene, 5, picture, {}));
+        Object3D& ball = Mesh(Sample::ball);
+        SetAllFaceTextures(ball, 5);
+        for (ObjectVertex& vertex : ball.vertices) {
+            vertex.u = c.hasMap ? vertex.x : 0.5f;
+            vertex.v = c.hasMap ? vertex.y : 0.5f;
+        }
+        EXPECT_EQ(IsReadyForPainting(scene, ball), c.isReady);
+    }
+}
+
+TEST_F(EditTest, PlainColoursStayOnTheNewTexture) {
+    constexpr int red = 4, blue = 5;
+    for (const int slot : {red, blue}) {
+        ImageBuffer picture;
+        ASSERT_TRUE(CreateImage(picture, 128, 128));
+        for (size_t i = 0; i < picture.pixels.size(); i++) {
+            picture.pixels[i] = i % 4 == (slot == red ? 0 : 2) || i % 4 == 3 ? 255 : 0;
+        }
+        ASSERT_TRUE(TextureImageSet(scene, slot, picture, {}));
+    }
+    MakeCurrent(scene, Sample::ball);
+    for (ObjectFace& face : Mesh(Sample::ball).faces) {
+        face.nt = face.normal.x > 0 ? red : blue;
+    }
+    ASSERT_TRUE(IsDone(PrepareObjectForPainting(edit, {.mapping = true, .newTexture = true})));
+    const Object3D& mesh = Mesh(Sample::ball);
+    const ImageBuffer& picture = *scene.textureSlots[mesh.faces[0].nt].picture;
+    for (const ObjectFace& face : mesh.faces) {
+        Vec2 middle;
+        for (const int corner : {face.n0, face.n1, face.n2}) {
+            middle += Vec2{mesh.vertices[corner].u, mesh.vertices[corner].v} * (1.0f / 3);
+        }
+        const int x = static_cast<int>(middle.x * static_cast<float>(picture.width));
+        const int y = static_cast<int>(middle.y * static_cast<float>(picture.height));
+        const uint8_t* texel = &picture.pixels[4 * (size_t{1} * y * picture.width + x)];
+        EXPECT_EQ(texel[face.normal.x > 0 ? 0 : 2], 255);
+        EXPECT_EQ(texel[1], 0);
+    }
 }

@@ -129,10 +129,10 @@ TEST(Gltf, SkinnedObjectComesBackInEveryPose) {
         object.ry = lastKey == 0 ? 40 : 0;
         std::vector<ModelFile> files =
             ExportGltf({"my arm", object, &skeleton, lastKey, scene.textures});
-        EXPECT_EQ(files.at(0).name, "my arm/textures/diffuse0.png");
-        files.at(1).name = "scene.bin";
+        EXPECT_EQ(files.at(1).name, "my arm/textures/diffuse0.png");
+        files.at(2).name = "scene.bin";
         const ModelScene read =
-            ImportGltfScene(SourceOf(files.back().bytes, "scene.gltf", files)).scene;
+            ImportGltfScene(SourceOf(files[0].bytes, "scene.gltf", files)).scene;
         ExpectSameModel(read, scene);
         const ModelNode& node = read.nodes.at(0);
         EXPECT_EQ(node.name, "SKIN(my arm_0)");

@@ -85,13 +85,13 @@ TEST(RoundTrip, ObjKeepsEveryTexture) {
     ModelSceneAddColour(scene, 7, {1, 0, 0});
     const std::vector<ModelFile> files = WriteObjFile(scene, "my scene.obj", true);
     ASSERT_EQ(files.size(), 3u);
-    const ModelResult read = ReadObjFile(SourceOf(files.back().bytes, "other.obj", files));
+    const ModelResult read = ReadObjFile(SourceOf(files[0].bytes, "other.obj", files));
     EXPECT_TRUE(read.remarks.empty());
     ExpectSameModel(read.scene, scene);
     const std::vector<ObjectFace>& faces = read.scene.nodes.at(1).object->faces;
     EXPECT_EQ(ModelSceneFindTexture(read.scene, faces[0].nt), nullptr);
     EXPECT_EQ(ModelSceneFindTexture(read.scene, faces[3].nt)->path, "my scene.obj_tex_1.png");
-    EXPECT_EQ(files[0].name, "my scene.obj_tex_1.png");
+    EXPECT_EQ(files[1].name, "my scene.obj_tex_1.png");
 }
 
 TEST(RoundTrip, DirectXKeepsTheNumbersOfTextures) {

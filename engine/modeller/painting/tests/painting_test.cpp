@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/paint_history.h"
@@ -17,20 +18,21 @@ ImageBuffer GreyPicture(int width = side, int height = side) {
     return picture;
 }
 
-// A row of squares, each of two faces, that share their vertices. Their maps stand side by side.
-Object3D Strip(int squares, float mapWidth) {
+// A row of rectangles, each of two faces, that share their vertices. Their maps stand side by side,
+// as high as the texture.
+Object3D Strip(int rectangles, float mapWidth) {
     Object3D strip;
-    for (int i = 0; i <= squares; i++) {
-        for (const float y : {0.0f, 1.0f}) {
+    for (int i = 0; i <= rectangles; i++) {
+        for (const float v : {0.0f, 1.0f}) {
             ObjectVertex vertex;
             vertex.x = static_cast<float>(i);
-            vertex.y = y;
-            vertex.u = mapWidth * static_cast<float>(i) / static_cast<float>(squares);
-            vertex.v = y;
+            vertex.y = v * static_cast<float>(rectangles) / mapWidth;
+            vertex.u = mapWidth * static_cast<float>(i) / static_cast<float>(rectangles);
+            vertex.v = v;
             strip.vertices.push_back(vertex);
         }
     }
-    for (int i = 0; i < squares; i++) {
+    for (int i = 0; i < rectangles; i++) {
         for (const auto& [a, b, c] : {std::array{0, 2, 3}, {0, 3, 1}}) {
             ObjectFace face;
             face.n0 = 2 * i + a;
@@ -41,6 +43,12 @@ Object3D Strip(int squares, float mapWidth) {
         }
     }
     return strip;
+}
+
+bool IsOpen(const PaintMask& mask, int x, int y) {
+    const int column = x - mask.area.x, row = y - mask.area.y;
+    return column >= 0 && column < mask.area.width && row >= 0 && row < mask.area.height &&
+           mask.isOpen[row * mask.area.width + column] != 0;
 }
 
 int OpenTexels(const PaintMask& mask) {
@@ -66,16 +74,15 @@ TEST(PaintMask, GoesOnOverFacesButNotOntoOthersBesideThem) {
     }
     PaintSurface surface = MakePaintSurface(strip);
     const PaintCentre centre = {.face = 14, .map = {0.48f, 0.5f}};
-    const PaintMask mask = FindPaintMask(surface, strip, centre, picture, 8, false);
-    EXPECT_EQ(mask.area.width, 17);
-    for (int x = 0; x < mask.area.width; x++) {
-        const bool isOwnPart = mask.area.x + x <= side / 2; // with a margin of one
-        EXPECT_EQ(mask.isOpen[8 * mask.area.width + x], isOwnPart ? 1 : 0) << mask.area.x + x;
+    const std::vector<PaintMask> masks = FindPaintMasks(surface, strip, centre, picture, 8, false);
+    ASSERT_EQ(masks.size(), 1u);
+    for (int x = 0; x < side; x++) {
+        EXPECT_EQ(IsOpen(masks.front(), x, side / 2), x >= 23 && x < side / 2) << x;
     }
 
     strip.faces[0].mark = 1; // others take no paint then
     surface = MakePaintSurface(strip);
-    EXPECT_EQ(OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, false)), 0);
+    EXPECT_TRUE(FindPaintMasks(surface, strip, centre, picture, 8, false).empty());
 }
 
 TEST(PaintMask, KeepsToThePlaneOfTheFirstFace) {
@@ -87,8 +94,72 @@ TEST(PaintMask, KeepsToThePlaneOfTheFirstFace) {
     EXPECT_EQ(FindCoplanarFaces(surface, strip, 0).size(), 4u);
     const ImageBuffer picture = GreyPicture();
     const PaintCentre centre = {.face = 2, .map = {0.49f, 0.5f}};
-    EXPECT_GT(OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, false)),
-              OpenTexels(FindPaintMask(surface, strip, centre, picture, 8, true)) + 50);
+    EXPECT_GT(OpenTexels(FindPaintMasks(surface, strip, centre, picture, 8, false).front()),
+              OpenTexels(FindPaintMasks(surface, strip, centre, picture, 8, true).front()) + 50);
+}
+
+// A strip that is bent by a right angle. The map of its second half lies the other way round in the
+// right half of the texture, so a brush at the bend paints two half discs.
+TEST(PaintMask, GoesOnBeyondSeamsOfTheMap) {
+    const ImageBuffer picture = GreyPicture();
+    Object3D strip = Strip(4, 0.5f);
+    const Object3D bent = Strip(4, 0.5f);
+    for (ObjectFace face : bent.faces) {
+        for (int* corner : {&face.n0, &face.n1, &face.n2}) {
+            *corner += static_cast<int>(bent.vertices.size());
+        }
+        face.normal = {1, 0, 0};
+        strip.faces.push_back(face);
+    }
+    for (ObjectVertex vertex : bent.vertices) {
+        vertex.u = 1 - vertex.u;
+        vertex.z = std::exchange(vertex.x, 4.0f);
+        strip.vertices.push_back(vertex);
+    }
+    constexpr int radius = 10;
+    const PaintCentre centre = {.face = 6, .map = {0.49f, 0.5f}};
+    PaintSurface surface = MakePaintSurface(strip);
+    const std::vector<PaintMask> masks =
+        FindPaintMasks(surface, strip, centre, picture, radius, false);
+    ASSERT_EQ(masks.size(), 2u);
+    ImageBuffer painted = picture;
+    for (const PaintMask& mask : masks) {
+        PaintColourDab(painted, mask, TexelOfMap(centre.map, side, side),
+                       {.paintColour = {1, 0, 0}, .brushRadius = radius});
+    }
+    const auto red = [&](int x) { return int{painted.pixels[4 * (side / 2 * side + x)]}; };
+    EXPECT_GT(red(31), 230);
+    EXPECT_GT(red(63), 210);
+    EXPECT_NEAR(red(26), red(58), 20); // as far from the bend
+    EXPECT_EQ(red(40), 100);
+    EXPECT_EQ(red(50), 100);
+
+    EXPECT_EQ(FindPaintMasks(surface, strip, centre, picture, radius, true).size(), 1u);
+    for (ObjectVertex& vertex : strip.vertices) { // several faces show each texel
+        vertex.u *= 2;
+        vertex.v *= 2;
+    }
+    surface = MakePaintSurface(strip);
+    EXPECT_EQ(FindPaintMasks(surface, strip, {6, {0.98f, 1}}, picture, radius, false).size(), 1u);
+}
+
+// The map is twice as wide as it should be, and the brush still round on the object.
+TEST(PaintMask, IsRoundOnTheObject) {
+    Object3D strip = Strip(4, 1);
+    for (ObjectVertex& vertex : strip.vertices) {
+        vertex.v /= 2;
+    }
+    const PaintCentre centre = {.face = 2, .map = {0.49f, 0.25f}};
+    const std::vector<PaintMask> masks =
+        FindPaintMasks(MakePaintSurface(strip), strip, centre, GreyPicture(), 10, false);
+    ASSERT_EQ(masks.size(), 1u);
+    int width = 0, height = 0;
+    for (int i = 0; i < side; i++) {
+        width += IsOpen(masks[0], i, side / 4) ? 1 : 0;
+        height += IsOpen(masks[0], side / 2, i) ? 1 : 0;
+    }
+    EXPECT_NEAR(width, 2 * height, 3);
+    EXPECT_NEAR(width * height, 20 * 20, 60);
 }
 
 // Two squares side by side in the left half of the texture; the first one is filled.
