@@ -52,10 +52,12 @@ void SetCameraDistance(SceneRecord& scene, float distance) {
     scene.orbitAngles.distance = std::max(nearest, distance);
 }
 
+// As "Fit Scene" does with a single object. At its radius the eye would be inside a ball.
 void FitObject(EditorProgram& program, const CommandCall&) {
+    constexpr float cornerOfCube = 1.7320508f;
     SceneRecord& scene = CurrentScene(program);
     if (const std::optional<ObjectRef> object = ReferenceObject(program)) {
-        SetCameraDistance(scene, ObjectRadius(MeshOf(scene, *object)));
+        SetCameraDistance(scene, cornerOfCube * ObjectRadius(MeshOf(scene, *object)));
     }
 }
 
