@@ -61,7 +61,8 @@ void FitObject(EditorProgram& program, const CommandCall&) {
     }
 }
 
-// As far as the nearer corner of the box around the spheres of all objects.
+// As far as the farther corner of the box around the spheres of all objects: the view's middle may
+// be at its edge.
 void FitScene(EditorProgram& program, const CommandCall&) {
     SceneRecord& scene = CurrentScene(program);
     std::vector<Vec3> corners;
@@ -78,7 +79,7 @@ void FitScene(EditorProgram& program, const CommandCall&) {
     }
     const PositionBox box = FindPositionBox(corners);
     const Vec3& target = CurrentEditor(program).camera.cameraTarget;
-    SetCameraDistance(scene, std::min(Vec3Length(box.max - target), Vec3Length(box.min - target)));
+    SetCameraDistance(scene, std::max(Vec3Length(box.max - target), Vec3Length(box.min - target)));
 }
 
 void SetWireframe(EditorProgram& program, const CommandCall& call) {

@@ -27,6 +27,9 @@ TEST_F(ViewingCommands, MeasureTheObjectWhereItStands) {
     Scene().orbitAngles.distance = 1;
     RunCommand(615);
     EXPECT_NEAR(Scene().orbitAngles.distance, 8.66, 0.01);
+    editor.camera.cameraTarget = {5, 7, 5}; // a corner
+    RunCommand(615);
+    EXPECT_NEAR(Scene().orbitAngles.distance, 17.32, 0.01);
 }
 
 TEST_F(HelpCommands, SettingsHoldOnlyAfterOk) {
