@@ -176,6 +176,22 @@ TEST_F(Shell, AQuickKeyLastsOneFrame) {
 }
 
 // Frames of large scenes take long.
+// Ctrl+A selects all on the map, and A alone would gather all faces in one place.
+TEST_F(Shell, AQuickKeyKeepsItsModifierForTheFrame) {
+    Frame();
+    const auto& keys = Keys(program).keyStates;
+    Type({Key::LeftCtrl, 'W'});
+    EXPECT_TRUE(keys['W'] != 0 && keys[Key::Ctrl] != 0 && keys[Key::LeftCtrl] != 0);
+    SendKey('M', true); // the next key is pressed without it
+    EXPECT_EQ(keys[Key::Ctrl], 0);
+    Frame();
+    Type({Key::LeftCtrl, 'W'});
+    Frame();
+    EXPECT_TRUE(keys['W'] == 0 && keys[Key::Ctrl] == 0 && keys[Key::LeftCtrl] == 0);
+    Type({Key::LeftCtrl});
+    EXPECT_EQ(keys[Key::Ctrl], 0);
+}
+
 TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
     const EditorInput& input = program.input;
     TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});
