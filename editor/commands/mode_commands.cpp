@@ -63,7 +63,11 @@ template <bool selectsFaces>
 void SelectParts(EditorProgram& program, const CommandCall& call) {
     EditorModes& modes = CurrentEditor(program).modes;
     modes.shapeEditState = -1;
-    if (!MaySwitch(program, false) || modes.faceCreationMode) {
+    if (!MaySwitch(program, false)) {
+        return;
+    }
+    if (modes.faceCreationMode) {
+        ShowStatusText(program, otherModeMessage);
         return;
     }
     modes.pathSelectMode = modes.shapeSelectMode = false;
@@ -190,8 +194,14 @@ void CreateFaces(EditorProgram& program, const CommandCall&) {
     SceneRecord& scene = CurrentScene(program);
     EditorModes& modes = CurrentEditor(program).modes;
     bool& isOn = modes.faceCreationMode;
-    const bool hinders = scene.faceSelectMode || scene.vertexSelectMode || !CurrentObject(scene);
-    if (scene.multiSelectMode || !MaySwitch(program, false) || (!isOn && hinders)) {
+    if (!MaySwitch(program, false)) {
+        return;
+    }
+    if (scene.multiSelectMode || (!isOn && (scene.faceSelectMode || scene.vertexSelectMode))) {
+        ShowStatusText(program, otherModeMessage);
+        return;
+    }
+    if (!isOn && !CurrentObject(scene)) {
         return;
     }
     modes.pathSelectMode = false;

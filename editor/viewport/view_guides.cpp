@@ -138,6 +138,20 @@ Lines CornerTicks(const Vec3& position, const Vec3& lowOffset, const Vec3& highO
                       {.colour = {1, 1, 0}, .width = 1.25f});
 }
 
+// Games don't calculate the boxes of what they move.
+PositionBox StandingBox(const Object3D& object) {
+    const Mat4 placement = StandingPlacement(object);
+    std::vector<Vec3> corners;
+    for (const float x : {object.boxMin.x, object.boxMax.x}) {
+        for (const float y : {object.boxMin.y, object.boxMax.y}) {
+            for (const float z : {object.boxMin.z, object.boxMax.z}) {
+                corners.push_back(Transformed({x, y, z}, placement));
+            }
+        }
+    }
+    return FindPositionBox(corners);
+}
+
 } // namespace
 
 void DrawBackgroundPicture(EditorProgram& program, int texture) {
@@ -255,8 +269,8 @@ void DrawSelectionBoxCorners(EditorProgram& program, const Object3D& object) {
     if (object.vertices.empty()) {
         return;
     }
-    const Vec3 position = {object.x, object.y, object.z};
-    const auto [low, high] = CalculatedBoxOf(object);
+    const Vec3 position = StandingPosition(object);
+    const auto [low, high] = IsGameShown(program) ? StandingBox(object) : CalculatedBoxOf(object);
     ResetWorldMatrix(program.device);
     DrawSceneLines(program, Outlined(CornerTicks(position, low - position, high - position)));
 }

@@ -158,6 +158,11 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
         EXPECT_EQ(posted.empty() ? -1 : posted.front().id, c.command);
         EXPECT_TRUE(posted.empty() || !posted.front().keys.ctrl);
     }
+    program.postedCommands.clear();
+    CurrentEditor(program).modes.codeEditorOpen = true;
+    Type({Key::LeftCtrl, 'S'});
+    ASSERT_FALSE(program.postedCommands.empty()) << "the script can't be saved where it is written";
+    EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
 }
 
 TEST_F(Shell, AQuickKeyLastsOneFrame) {
@@ -171,6 +176,22 @@ TEST_F(Shell, AQuickKeyLastsOneFrame) {
 }
 
 // Frames of large scenes take long.
+// Ctrl+A selects all on the map, and A alone would gather all faces in one place.
+TEST_F(Shell, AQuickKeyKeepsItsModifierForTheFrame) {
+    Frame();
+    const auto& keys = Keys(program).keyStates;
+    Type({Key::LeftCtrl, 'W'});
+    EXPECT_TRUE(keys['W'] != 0 && keys[Key::Ctrl] != 0 && keys[Key::LeftCtrl] != 0);
+    SendKey('M', true); // the next key is pressed without it
+    EXPECT_EQ(keys[Key::Ctrl], 0);
+    Frame();
+    Type({Key::LeftCtrl, 'W'});
+    Frame();
+    EXPECT_TRUE(keys['W'] == 0 && keys[Key::Ctrl] == 0 && keys[Key::LeftCtrl] == 0);
+    Type({Key::LeftCtrl});
+    EXPECT_EQ(keys[Key::Ctrl], 0);
+}
+
 TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
     const EditorInput& input = program.input;
     TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});

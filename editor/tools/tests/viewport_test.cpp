@@ -154,8 +154,40 @@ TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {
             {.source = source.index, .kind = kind, .position = {0, -1, 5}, .keyB = 1, .t = 0.5f}};
         Frame();
         EXPECT_FALSE(picture.pixels == without) << static_cast<int>(kind);
+        const std::vector<uint8_t> usual = picture.pixels;
+        Scene().clones[0].scale = {2, 2, 2};
+        Frame();
+        EXPECT_FALSE(picture.pixels == usual) << static_cast<int>(kind);
+        Scene().clones[0].forceDraw = -1; // hidden
+        Frame();
+        EXPECT_TRUE(picture.pixels == without) << static_cast<int>(kind);
     }
     EXPECT_EQ(Position(Mesh(Sample::morph).vertices[3]), Position(before[3]));
+    CurrentSession(program).game->gameRunActive = false;
+}
+
+// Animations and physics place it by a matrix.
+TEST_F(ViewportTest, TheSelectionsBoxFollowsWhatAGameMoves) {
+    StartWithBoxes();
+    CurrentSession(program).game->gameRunActive = true;
+    CurrentSession(program).game->options.showObjectInfo = true;
+    Object3D& moved = Mesh(left);
+    moved.placedByMatrix = true;
+    for (const float x : {-2.0f, 2.0f}) {
+        Mat4Translate(moved.placementMatrix = {}, x, 0, 0);
+        Frame();
+        int count = 0, sum = 0;
+        for (int y = 0; y < picture.height; y++) {
+            for (int column = 0; column < picture.width; column++) {
+                const auto [red, green, blue] = Pixel(column, y);
+                const bool isYellow = red > 150 && green > 150 && blue < 50;
+                count += isYellow;
+                sum += isYellow ? column : 0;
+            }
+        }
+        ASSERT_GT(count, 0);
+        EXPECT_NEAR(sum / count, FindScreenPoint(program.device, {x, 0, 0}, {}).x, 5);
+    }
     CurrentSession(program).game->gameRunActive = false;
 }
 

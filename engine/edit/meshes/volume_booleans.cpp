@@ -24,6 +24,10 @@ constexpr KindRow kindRows[] = {{"ADD BOOLEAN", "BOOLEAN ADD"},
                                 {"SPLIT/CUT BOOLEAN", "WAZABOOL"},
                                 {"SELECTED BOOLEAN", ""}};
 
+// Less than half of their surface, so that a wheel without a hub has an inside, too. Without one
+// the planes of its faces would have to tell the sides, which they do for simple shapes only.
+constexpr float largestHolesOfCutters = 0.45f;
+
 struct Operand {
     ObjectRef object;
     bool isInward = false; // as it is stored
@@ -62,7 +66,7 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) 
         operand.cutter = turnedOut(*mesh.booleanSource);
     }
     if (!bySelectedFaces) {
-        if (Mesh filled = WithFilledHoles(operand.Cutter())) {
+        if (Mesh filled = WithFilledHoles(operand.Cutter(), largestHolesOfCutters)) {
             operand.cutter = std::move(filled);
         }
     }

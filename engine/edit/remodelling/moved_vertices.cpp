@@ -92,8 +92,11 @@ Outcome RandomizeObjects(Edit& edit, float strength) {
 
 Outcome NormalizeObject(Edit& edit) {
     JournalLine(edit, "NORMALIZE");
-    return RebuildMeshes(edit, SingleTarget(edit.scene),
-                         [](Object3D& copy) { return ProjectVerticesOnSphere(copy); });
+    return RebuildMeshes(edit, SingleTarget(edit.scene), [](Object3D& copy) {
+        std::unique_ptr<Object3D> sphere = ProjectVerticesOnSphere(copy);
+        ComputeVertexNormals(*sphere);
+        return sphere;
+    });
 }
 
 Outcome InvertRadii(Edit& edit) {

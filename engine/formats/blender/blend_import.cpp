@@ -65,7 +65,9 @@ void RemarkOnObject(const BlendRecord& object, ModelResult& result) {
     if (data.Follow("key")) {
         AddRemark(result, "Shape keys were left out.");
     }
-    if (object.Follow("adt").Follow("action") || object.Follow("action") || object.Follow("ipo")) {
+    const BlendRecord animation = object.Follow("adt");
+    if (animation.Follow("action") || !animation.List("nla_tracks").empty() ||
+        object.Follow("action") || object.Follow("ipo")) {
         AddRemark(result, "Animation was left out. Export the model as glTF or FBX to keep it.");
     }
     for (const BlendRecord& modifier : object.List("modifiers")) {

@@ -1,9 +1,12 @@
 #include "engine/edit/meshes/volume_booleans.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/geometry/surface.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/ray_tests.h"
@@ -111,6 +114,40 @@ TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
     EXPECT_NEAR(
         Measure({&Mesh({false, first}), &Mesh({false, second}), &Mesh({false, third})}).volume,
         -176, 1e-3);
+}
+
+// A wheel whose bore has no wall is a solid, too: only the part of the cube's side that lies in it
+// becomes a wall of the cut.
+TEST_F(VolumeBooleans, AWheelWithAnOpenBoreIsCut) {
+    constexpr int corners = 16;
+    constexpr float halfHeight = 0.4f;
+    auto wheel = std::make_unique<Object3D>();
+    for (int i = 0; i < corners; i++) {
+        const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / corners;
+        for (const float radius : {1.2f, i % 4 < 2 ? 2.0f : 1.6f}) {
+            for (const float height : {-halfHeight, halfHeight}) {
+                ObjectVertex& vertex = wheel->vertices.emplace_back();
+                SetPosition(vertex, {radius * std::cos(angle), height, radius * std::sin(angle)});
+            }
+        }
+    }
+    for (int i = 0; i < corners; i++) {
+        const int here = 4 * i, next = 4 * ((i + 1) % corners);
+        for (const auto& [a, b] : {std::pair(0, 2), {2, 3}, {3, 1}}) { // below, around, above
+            AppendFace(*wheel, here + a, here + b, next + b);
+            AppendFace(*wheel, here + a, next + b, next + a);
+        }
+    }
+    wheel->status = solidStatus;
+    PutObject(*wheel, {{100, 0, 0}, {}});
+    const int first = AddWorldObject(scene, std::move(wheel));
+    const int second = AddCube({100.6f, 0, 0.5f}, solidStatus);
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Sub}); })));
+    const ObjectBounds wall = VertexBounds(Mesh({false, second}));
+    EXPECT_NEAR(wall.min.y, -halfHeight, 1e-3);
+    EXPECT_NEAR(wall.max.y, halfHeight, 1e-3);
 }
 
 // Only the side of the second cube that lies in the first one is selected, and cuts like a plane.
