@@ -125,7 +125,7 @@ std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const Delau
         const ColourOfFace white = [](const ObjectFace&, Vec2) { return Vec4{1, 1, 1, 1}; };
         points = JoinStackedCells(
             SampleFaces(*normals, grid, remesh.colourOf ? remesh.colourOf : white, remesh.control));
-        surface = GrowFront(points, {}, remesh.control);
+        surface = GrowFront(points, {.longestEdge = 3}, remesh.control);
     }
     constexpr float samePlace = 1e-5f, anyMap = 100;
     std::unique_ptr<Object3D> result = surface.triangles.empty()
