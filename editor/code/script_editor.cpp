@@ -347,6 +347,9 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event) {
     }
     const HeldKeys held = HeldKeysOf(Keys(program));
     const bool ctrl = held.ctrl && Keys(program).keyStates[Key::RightAlt] == 0;
+    if (ctrl && event.key == 'S') {
+        return false; // the project is saved with its script
+    }
     const bool isTaken = RunEditorKey(program, event.key, ctrl) ||
                          PressScriptPaneKey(View(program), OutlineOf(program), ShownScript(program),
                                             event, held.shift, ctrl, ClockSeconds());

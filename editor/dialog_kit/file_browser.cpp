@@ -446,7 +446,7 @@ void AskForFile(const FileQuestion& question,
     OpenFileBrowser(question, [answered](FileAnswer answer) { answered(answer.paths); });
 }
 
-bool AnswerFileQuestion(const std::vector<std::string>& paths) {
+bool AnswerFileQuestion(const std::vector<std::string>& paths, int button) {
     for (auto newest = browsers.rbegin(); newest != browsers.rend(); ++newest) {
         const std::shared_ptr<FileBrowser> browser = newest->lock();
         if (browser == nullptr || DialogOfForm(browser->form) == nullptr) {
@@ -457,7 +457,8 @@ bool AnswerFileQuestion(const std::vector<std::string>& paths) {
         } else {
             browser->name = paths.front();
             Accept(browser,
-                   browser->question.choice == FileChoice::Save ? PathToSave(*browser) : paths, 0);
+                   browser->question.choice == FileChoice::Save ? PathToSave(*browser) : paths,
+                   button);
         }
         return true;
     }

@@ -63,7 +63,7 @@ void AskForFile(const FileQuestion& question,
                 std::function<void(const std::vector<std::string>& paths)> answered);
 
 // Answers the open browser in the user's place; no paths forget it. For tests. False: none is open.
-bool AnswerFileQuestion(const std::vector<std::string>& paths);
+bool AnswerFileQuestion(const std::vector<std::string>& paths, int button = 0);
 
 // The question "Overwrite ?" about those that exist. True at once: there are none.
 Awaited<bool> AskToOverwrite(const std::string& path);

@@ -456,6 +456,7 @@ void SyncTrackSliders(EditorProgram& program) {
     }
     if (WasMoved(speed)) {
         track.animationSpeed = speed.value;
+        RunShare<PanelLevels>(CurrentSession(program)).animationSpeed = speed.value;
     }
     const int last = AnimationKeyCount(track);
     key.param2 = previous.param2 = last;
@@ -468,15 +469,17 @@ void SyncTrackSliders(EditorProgram& program) {
 }
 
 void SyncViewSliders(EditorProgram& program) {
-    GlowOptions& glow = SessionShare<GlowOptions>(CurrentSession(program));
+    Session& session = CurrentSession(program);
+    GlowOptions& glow = SessionShare<GlowOptions>(session);
+    PanelLevels& levels = RunShare<PanelLevels>(session);
     ChosenViewDistance& chosen = program.shares.Get<ChosenViewDistance>();
     PanelItem &glowItem = Item(program, glowSlider), &highlight = Item(program, highlightSlider),
               &distance = Item(program, distanceSlider);
     if (WasMoved(glowItem)) {
-        glow.glowLevel = glowItem.value;
+        glow.glowLevel = levels.glow = glowItem.value;
     }
     if (WasMoved(highlight)) {
-        glow.highlightLevel = highlight.value;
+        glow.highlightLevel = levels.highlight = highlight.value;
     }
     if (WasMoved(distance)) {
         chosen.pixels = distance.value;

@@ -6,6 +6,7 @@
 
 #include "editor/canvas/canvas.h"
 #include "editor/state/editor_program.h"
+#include "engine/game/edited_scene.h"
 #include "engine/game/public_variables.h"
 #include "engine/game/run_shares.h"
 #include "engine/render/effect_parameters.h"
@@ -148,10 +149,17 @@ std::span<float> FloatsOf(Vec3& vector) {
 
 void RunGeneralValues(ParameterList& list, GeneralColours& start) {
     SceneRecord& scene = CurrentScene(list.program);
+    TunedLight& tuned = SessionShare<TunedLight>(CurrentSession(list.program));
     list.Header("General Values");
-    list.Values<float>("Ambient", FloatsOf(scene.ambient), FloatsOf(start.ambient));
-    list.Values<float>("Interior", FloatsOf(scene.ambient2), FloatsOf(start.interior));
-    list.Values<float>("DayLight", FloatsOf(scene.lightColor), FloatsOf(start.dayLight));
+    if (list.Values<float>("Ambient", FloatsOf(scene.ambient), FloatsOf(start.ambient))) {
+        tuned.ambient = scene.ambient;
+    }
+    if (list.Values<float>("Interior", FloatsOf(scene.ambient2), FloatsOf(start.interior))) {
+        tuned.ambient2 = scene.ambient2;
+    }
+    if (list.Values<float>("DayLight", FloatsOf(scene.lightColor), FloatsOf(start.dayLight))) {
+        tuned.lightColor = scene.lightColor;
+    }
 }
 
 void SetShaderValue(const ScriptShader& shader, const PublicShaderValue& parameter) {

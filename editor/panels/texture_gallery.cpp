@@ -18,6 +18,8 @@
 
 namespace {
 
+constexpr unsigned withoutGallery = Mode::Game | Mode::CodeEditor | Mode::Sculpt | Mode::Brush;
+
 // The program's share.
 struct TextureGallery {
     float scroll = 0, speed = 0; // pixels, and in a sixtieth of a second
@@ -195,7 +197,7 @@ void Scroll(EditorProgram& program, TextureGallery& gallery, float most) {
 } // namespace
 
 void ToggleTextureGallery(EditorProgram& program) {
-    if (!InAnyMode(program, Mode::Game | Mode::CodeEditor | Mode::Sculpt | Mode::Brush)) {
+    if (!InAnyMode(program, withoutGallery)) {
         bool& isShown = CurrentEditor(program).modes.textureGalleryShown;
         isShown = !isShown;
         TextureGallery& gallery = program.shares.Get<TextureGallery>();
@@ -209,8 +211,8 @@ void DrawTextureGallery(EditorProgram& program) {
     if (!modes.textureGalleryShown) {
         return;
     }
-    if (InAnyMode(program, Mode::CodeEditor | Mode::Sculpt | Mode::Brush) || modes.sprayMode ||
-        modes.bankBrowserOpen || modes.bankObjectsBrowserOpen || modes.replicatesBrowserOpen ||
+    if (InAnyMode(program, withoutGallery) || modes.sprayMode || modes.bankBrowserOpen ||
+        modes.bankObjectsBrowserOpen || modes.replicatesBrowserOpen ||
         std::exchange(Keys(program).keyStates[Key::Escape], 0) != 0) {
         modes.textureGalleryShown = false;
         RequestFrame(program);

@@ -160,7 +160,10 @@ void DoPlayGame(EditorProgram& program) {
         ShowMessageText(program, "You cannot run animation with Temporary Nodes active.");
     } else {
         SetWaitCursor(program);
-        UpdateGameHost(program);
+        GameHost& host = UpdateGameHost(program);
+        // Panels and tabs make way with the first frame, and OPEN may lay out by the view's size.
+        host.viewportWidth = program.layout.screenWidth;
+        host.viewportHeight = program.layout.viewportHeight;
         if (!StartGameRun(session)) {
             ShowScriptError(program, session);
         }

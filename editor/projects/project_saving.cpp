@@ -1,6 +1,7 @@
 #include "editor/projects/project_saving.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "editor/dialog_kit/file_browser.h"
@@ -87,8 +88,13 @@ std::string ProblemsQuestion(const std::vector<std::string>& problems) {
 
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles) {
-        RunEdit(program, CommandId::Save, [folder = FolderOfPath(choices.path)](Edit& edit) {
-            PackQuotedFiles(edit.scene, edit.scene.scripts[0], folder);
+        // Those of the folder where the game has been so far come along to another one.
+        const std::array folders = {FolderOfPath(choices.path),
+                                    ProjectFolder(CurrentSession(program).project)};
+        RunEdit(program, CommandId::Save, [folders](Edit& edit) {
+            for (const std::string& folder : folders) {
+                PackQuotedFiles(edit.scene, edit.scene.scripts[0], folder);
+            }
             return Done();
         });
     }

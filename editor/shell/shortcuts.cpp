@@ -213,7 +213,7 @@ constexpr Shortcut shortcuts[] = {
 
     // Projects and their games.
     {'O', ctrl, notEditing, Post, CommandId::Load},
-    {'S', ctrl, notEditing, Post, CommandId::Save},
+    {'S', ctrl, Mode::Locked | Mode::CommandLine, Post, CommandId::Save},
     {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>},
     {F(1), shift, Mode::Working, SlideSceneTabs, 1},
     {F(2), shift, Mode::Working, SlideSceneTabs, -1},

@@ -25,6 +25,8 @@ struct WindowInput {
     std::vector<MouseEvent> laterMouseEvents;
     std::vector<int> unseenPresses; // keys that went down since the last frame
     std::vector<int> lateReleases;  // those of them that are up again
+    // Modifiers that are up again before a frame has seen what was pressed or clicked with them.
+    std::vector<int> lateModifiers;
     double frameEndSeconds = 0;
 };
 
@@ -38,6 +40,26 @@ bool HasToWait(const WindowInput& window, const EditorInput& input, const MouseE
 
 bool IsModifier(int key) {
     return key >= Key::LeftShift && key <= Key::RightAlt;
+}
+
+void ReleaseLateModifiers(EditorProgram& program, WindowInput& window) {
+    KeyTable& keys = Keys(program);
+    for (const int key : std::exchange(window.lateModifiers, {})) {
+        ApplyKeyEvent(keys, {.key = key, .capsLockOn = keys.capsLockOn});
+    }
+}
+
+void TakeModifier(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
+    const auto isSet = [](bool button) { return button; };
+    std::erase(window.lateModifiers, event.key);
+    if (!event.down && (!window.unseenPresses.empty() || !window.lateReleases.empty() ||
+                        std::ranges::any_of(program.input.pressed, isSet))) {
+        KeyTable& keys = Keys(program);
+        const int lastKeyCode = keys.lastKeyCode;
+        ApplyKeyEvent(keys, {.key = event.key, .down = true, .capsLockOn = keys.capsLockOn});
+        keys.lastKeyCode = lastKeyCode;
+        window.lateModifiers.push_back(event.key);
+    }
 }
 
 } // namespace
@@ -58,12 +80,19 @@ void TakeKeyEvent(EditorProgram& program, const KeyEvent& event) {
     WindowInput& window = program.shares.Get<WindowInput>();
     window.hasNews = true;
     RequestFrame(program);
+    if (event.down && !IsModifier(event.key)) {
+        ReleaseLateModifiers(program, window);
+    }
     if (HandleCommandLineKey(program, event) || HandleScriptEditorKey(program, event) ||
         HandleShaderEditorKey(program, event)) {
         Keys(program).keyStates[event.key] = 0;
         return;
     }
-    if (event.key <= 0 || IsModifier(event.key)) {
+    if (event.key <= 0) {
+        return;
+    }
+    if (IsModifier(event.key)) {
+        TakeModifier(program, window, event);
         return;
     }
     int& state = Keys(program).keyStates[event.key];
@@ -115,6 +144,7 @@ void FinishFrameInput(EditorProgram& program) {
     for (const int key : std::exchange(window.lateReleases, {})) {
         Keys(program).keyStates[key] = 0;
     }
+    ReleaseLateModifiers(program, window);
     window.unseenPresses.clear();
     EndInputFrame(program.input);
     for (const MouseEvent& event : std::exchange(window.laterMouseEvents, {})) {

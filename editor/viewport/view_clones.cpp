@@ -10,7 +10,6 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/mesh/packed_mesh.h"
-#include "engine/physics/props.h"
 #include "engine/scene/drawing/clone_draws.h"
 
 namespace {
@@ -19,16 +18,6 @@ struct ShadedPoint {
     Vec3 position;
     float light = 0;
 };
-
-Mat4 MatrixOfClone(const Clone& clone) {
-    Mat4 world;
-    if (clone.prop != nullptr) {
-        return GetPropMatrix(*clone.prop, world);
-    }
-    Mat4RotateEulerDegreesVec(world, clone.rotation);
-    Mat4TranslateVec(world, clone.position);
-    return world;
-}
 
 // The object stays as it is: only a buffer gets the points.
 template <typename PointOfVertex>
@@ -103,10 +92,10 @@ void DrawViewClones(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
     for (const Clone& clone : scene.clones) {
         const ObjectRef source = {ShowsAddedObject(clone.kind), clone.source};
-        if (!ObjectExists(scene, source)) {
+        if (!ObjectExists(scene, source) || IsCloneHidden(clone)) {
             continue;
         }
-        const Mat4 world = MatrixOfClone(clone);
+        const Mat4 world = CloneMatrix(scene, clone);
         SetWorldMatrix(program.device, world);
         SetRenderState(program.device, renderCull, CullingOf(scene, source));
         if (clone.kind == CloneKind::SkinnedWorldObject) {

@@ -141,6 +141,14 @@ void WaitForDeferredTextures(SceneRecord& scene) {
     }
 }
 
+void KeepTunedLight(Session& session, SceneRecord& scene) {
+    const TunedLight light = std::exchange(SessionShare<TunedLight>(session), {});
+    scene.ambient = light.ambient.value_or(scene.ambient);
+    scene.ambient2 = light.ambient2.value_or(scene.ambient2);
+    scene.lightColor = light.lightColor.value_or(scene.lightColor);
+    session.project.hasChanges |= light.ambient || light.ambient2 || light.lightColor;
+}
+
 void RebuildPlacementMatrices(Object3D& object) {
     object.placementMatrix = ObjectPlacement(object);
     Mat4RotationPart(object.placementMatrix, object.placementRotation);
@@ -219,8 +227,14 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
     }
     if (restoreObjects && edited.snapshot) {
         std::vector<PackedFile> packedFiles = scene.packedFiles;
+        const std::array<int, 16> parameters = scene.scriptParameters;
+        const int speed = scene.keyframeTrack.animationSpeed; // the user's
         RestoreSnapshot(scene, *edited.snapshot, {.scripts = false, .thumbnail = false});
         scene.packedFiles = std::move(packedFiles);
+        session.project.hasChanges |= scene.scriptParameters != parameters;
+        scene.scriptParameters = parameters;
+        scene.keyframeTrack.animationSpeed = speed;
+        KeepTunedLight(session, scene);
         UpdateScene(scene);
     }
     RebuildObjectBuffersAll(scene);

@@ -5,11 +5,21 @@
 // Its settings are kept as whole records (SceneView, SceneLighting, SceneDrawing, SceneShadows,
 // SceneReflections, the session's DrawingState and the device's lamps), so a script function may
 // change any of their fields without telling anybody. In the editor a snapshot also brings back all
-// that the project stores: objects, meshes, bones, textures, lamps and keys. Only its scripts and
-// packed files stay as they have become.
+// that the project stores: objects, meshes, bones, textures, lamps and keys. Only its scripts,
+// their parameters and packed files stay as they have become.
+
+#include <optional>
+
+#include "engine/math/vectors.h"
 
 struct SceneRecord;
 struct Session;
+
+// A session share: the scene's light as the user tunes it while the game runs. It stays.
+struct TunedLight {
+    std::optional<Vec4> ambient, ambient2;
+    std::optional<Vec3> lightColor;
+};
 
 // Keeps how the main scene is, and gives it the settings that every game starts with.
 void PrepareSceneForGame(Session& session);

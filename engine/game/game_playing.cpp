@@ -1,5 +1,6 @@
 #include "engine/game/game_playing.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/animation/keyframe_playback.h"
@@ -36,7 +37,12 @@ constexpr double turnOfThreadsSeconds = 0.004; // in each frame, at most
 // A run share.
 struct BeforeRun {
     std::string workFolder;
-    int glowLevel = 0, highlightLevel = 0;
+};
+
+// A run share. The first frames build effects and buffers, for which a game doesn't wait: else its
+// bodies would fall through the ground in one long step.
+struct FirstFrames {
+    int left = 3;
 };
 
 void SetFrameStep(Session& session, float frames) {
@@ -256,6 +262,10 @@ bool RunGameFrame(Session& session) {
         return true;
     }
     AdvanceFrameTimer(session);
+    if (int& left = RunShare<FirstFrames>(session).left; left > 0) {
+        left--;
+        SetFrameStep(session, std::min(game.frameStepFactor, 1.0f));
+    }
     if (std::exchange(game.runStopRequest, goOn) == stopGame ||
         StepSceneAnimation(session, *session.scenes->mainScene)) {
         return StopGameRun(session);
@@ -325,8 +335,9 @@ bool StopGameRun(Session& session, bool restore) {
 void BeginScriptRun(Session& session) {
     ResetRunShares(session);
     const GlowOptions& glow = SessionShare<GlowOptions>(session);
-    RunShare<BeforeRun>(session) = {session.project.workFolder, glow.glowLevel,
-                                    glow.highlightLevel};
+    RunShare<BeforeRun>(session) = {session.project.workFolder};
+    RunShare<PanelLevels>(session) = {glow.glowLevel, glow.highlightLevel,
+                                      session.scenes->mainScene->keyframeTrack.animationSpeed};
     RememberMainTables(session);
     TakeThreadError(*session.script);
     session.game->runStopRequest = goOn;
@@ -357,11 +368,12 @@ void EndScriptRun(Session& session) {
     RunGameHooks(session, GameMoment::Stop);
     ForgetScriptFunctions(session, nullptr);
     ClearProgressCallbacks(*session.script);
-    const BeforeRun& before = RunShare<BeforeRun>(session);
+    session.project.workFolder = RunShare<BeforeRun>(session).workFolder;
+    const PanelLevels& levels = RunShare<PanelLevels>(session);
     GlowOptions& glow = SessionShare<GlowOptions>(session);
-    session.project.workFolder = before.workFolder;
-    glow.glowLevel = before.glowLevel;
-    glow.highlightLevel = before.highlightLevel;
+    glow.glowLevel = levels.glow;
+    glow.highlightLevel = levels.highlight;
+    session.scenes->mainScene->keyframeTrack.animationSpeed = levels.animationSpeed;
     ResetRunShares(session);
     session.game->runStopRequest = goOn;
     session.game->scriptFramePresented = false;

@@ -41,6 +41,12 @@ bool StopGameRun(Session& session, bool restore = true);
 
 // ---- What games and modules have in common
 
+// A run share: the levels of the panels. Scripts write over them, and then they come back, so what
+// the user chooses meanwhile belongs here, too.
+struct PanelLevels {
+    int glow = 0, highlight = 0, animationSpeed = 0;
+};
+
 // Before OPEN, while the device has the main scene's tables: fresh run shares, and the hooks.
 void BeginScriptRun(Session& session);
 // After LOOP: the hooks, the textures that scripts changed, and the turn of their threads.

@@ -75,11 +75,12 @@ constexpr std::string_view skySource = R"([VERTEXFORMAT]
 [END]
 )";
 
+constexpr float domeRadius = 500;
+
 std::shared_ptr<VertexBuffer> MakeDome(RenderDevice& device) {
-    constexpr float radius = 500;
     constexpr int segments = 32;
     Object3D sphere;
-    CreateEnviroMeshMapped(sphere, radius, segments, 0);
+    CreateEnviroMeshMapped(sphere, domeRadius, segments, 0);
     for (ObjectVertex& vertex : sphere.vertices) {
         vertex.v = 1 - vertex.v; // the effect has the sky, the top of the picture, at +y
     }
@@ -95,6 +96,16 @@ std::shared_ptr<VertexBuffer> MakeDome(RenderDevice& device) {
     return buffer;
 }
 
+// It follows viewers who would else leave it.
+Vec3 MiddleOfDome(const RenderDevice& device) {
+    constexpr float farthestEye = domeRadius / 2;
+    Mat4 toWorld;
+    Mat4Inverse(toWorld, device.viewMatrix);
+    const Vec3 eye = TranslationOf(toWorld);
+    const float distance = Vec3Length(eye);
+    return distance > farthestEye ? eye * (1 - farthestEye / distance) : Vec3();
+}
+
 } // namespace
 
 void DrawSkyDome(RenderDevice& device, SkyDome& dome, const DayNight& time, int texture) {
@@ -108,6 +119,7 @@ void DrawSkyDome(RenderDevice& device, SkyDome& dome, const DayNight& time, int 
     const DeviceScope scope(device);
     Mat4 upright;
     Mat4RotateEulerDegrees(upright, 0, 0, 180);
+    Mat4TranslateVec(upright, MiddleOfDome(device));
     SetWorldMatrix(device, upright);
     SetRenderState(device, renderDepth, depthOff);
     SetRenderState(device, renderCull, cullNone);

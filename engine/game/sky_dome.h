@@ -1,6 +1,7 @@
 #pragma once
 
-// The sky of games: the picture of the environment on a large sphere around the origin.
+// The sky of games: the picture of the environment on a large sphere, around the origin
+// as long as the viewer is near it.
 
 #include <memory>
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "editor/dialog_kit/file_browser.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
@@ -241,6 +242,21 @@ TEST_F(ProjectOpeningTest, DroppedBankComesBeforeTheFirstProject) {
     }
     EXPECT_EQ(CurrentSession(program).project.previousName, "pictures.bank");
     EXPECT_EQ(ProjectName(CurrentSession(program).project), "first.ovq");
+}
+
+TEST_F(ProjectOpeningTest, GamesTakeTheirFilesToAnotherFolder) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    constexpr int saveWithFiles = 1;
+    const TemporaryFolder other{testing::TempDir()};
+    ASSERT_TRUE(SaveTextFile(JoinPath(cache.Path(), "rules.txt"), "#define LIVES 3"));
+    CurrentSession(program).project.path = JoinPath(cache.Path(), "game.ovq");
+    Scene().scripts[0] = "#include \"rules.txt\"";
+    ShowSaveDialog(program);
+    ASSERT_TRUE(AnswerFileQuestion({JoinPath(other.Path(), "game.ovq")}, saveWithFiles));
+    EXPECT_EQ(ProjectFolder(CurrentSession(program).project), other.Path());
+    ASSERT_EQ(Scene().packedFiles.size(), 1);
+    EXPECT_EQ(Scene().packedFiles[0].path, "rules.txt");
 }
 
 // The window goes on while the file is read; a second load waits for the first one's end, and the

@@ -19,6 +19,7 @@
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/projects/project_reader.h"
@@ -87,6 +88,14 @@ TEST_F(Shell, MovedObjectsStayWhereTheyAreInTheAnimationIfAskedFor) {
     Click(program.layout.viewportWidth - 20, program.layout.viewportHeight - 15);
     EXPECT_EQ(track.addedObjects[Sample::crate.index].keys[3].position.x, moved.x);
     EXPECT_EQ(CurrentEditor(program).animationPlayState, animationPlaying);
+}
+
+TEST_F(Shell, PicturesOfWhatIsSeenAreShownAsTextures) {
+    Frame();
+    const ImageBuffer picture = {.pixels = {1, 2, 3, 255}, .width = 1, .height = 1};
+    const int slot = AddTexturePicture(CurrentSession(program), picture);
+    Frame();
+    EXPECT_TRUE(TextureExists(program.device, slot));
 }
 
 TEST_F(Shell, KeysPoseTheSelectedBone) {
@@ -158,6 +167,11 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
         EXPECT_EQ(posted.empty() ? -1 : posted.front().id, c.command);
         EXPECT_TRUE(posted.empty() || !posted.front().keys.ctrl);
     }
+    program.postedCommands.clear();
+    CurrentEditor(program).modes.codeEditorOpen = true;
+    Type({Key::LeftCtrl, 'S'});
+    ASSERT_FALSE(program.postedCommands.empty()) << "the script can't be saved where it is written";
+    EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
 }
 
 TEST_F(Shell, AQuickKeyLastsOneFrame) {
@@ -171,6 +185,22 @@ TEST_F(Shell, AQuickKeyLastsOneFrame) {
 }
 
 // Frames of large scenes take long.
+// Ctrl+A selects all on the map, and A alone would gather all faces in one place.
+TEST_F(Shell, AQuickKeyKeepsItsModifierForTheFrame) {
+    Frame();
+    const auto& keys = Keys(program).keyStates;
+    Type({Key::LeftCtrl, 'W'});
+    EXPECT_TRUE(keys['W'] != 0 && keys[Key::Ctrl] != 0 && keys[Key::LeftCtrl] != 0);
+    SendKey('M', true); // the next key is pressed without it
+    EXPECT_EQ(keys[Key::Ctrl], 0);
+    Frame();
+    Type({Key::LeftCtrl, 'W'});
+    Frame();
+    EXPECT_TRUE(keys['W'] == 0 && keys[Key::Ctrl] == 0 && keys[Key::LeftCtrl] == 0);
+    Type({Key::LeftCtrl});
+    EXPECT_EQ(keys[Key::Ctrl], 0);
+}
+
 TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
     const EditorInput& input = program.input;
     TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});

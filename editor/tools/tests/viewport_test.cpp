@@ -154,6 +154,13 @@ TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {
             {.source = source.index, .kind = kind, .position = {0, -1, 5}, .keyB = 1, .t = 0.5f}};
         Frame();
         EXPECT_FALSE(picture.pixels == without) << static_cast<int>(kind);
+        const std::vector<uint8_t> usual = picture.pixels;
+        Scene().clones[0].scale = {2, 2, 2};
+        Frame();
+        EXPECT_FALSE(picture.pixels == usual) << static_cast<int>(kind);
+        Scene().clones[0].forceDraw = -1; // hidden
+        Frame();
+        EXPECT_TRUE(picture.pixels == without) << static_cast<int>(kind);
     }
     EXPECT_EQ(Position(Mesh(Sample::morph).vertices[3]), Position(before[3]));
     CurrentSession(program).game->gameRunActive = false;

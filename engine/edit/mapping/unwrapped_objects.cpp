@@ -94,8 +94,9 @@ Outcome MapForPainting(Edit& edit, bool withPictures) {
     if (!HasFaces(edit.scene)) {
         return NothingToDo();
     }
-    const Outcome outcome = ChangeMeshes(edit, SingleTarget(edit.scene),
-                                         [](Object3D& mesh) { MapRegionsToAtlas(mesh); });
+    const Outcome outcome = ChangeMeshes(edit, SingleTarget(edit.scene), [](Object3D& mesh) {
+        MapRegionsToAtlas(mesh, paintingMargin);
+    });
     return IsDone(outcome) && withPictures ? DumpMappingEdges(edit) : outcome;
 }
 

@@ -67,8 +67,7 @@ std::unique_ptr<Object3D> MappedForPainting(Object3D& copy) {
         face.mark = 0;
         face.tag = 0;
     }
-    constexpr float brushMargin = 1.5f; // texels that a brush also paints around each region
-    MapRegionsToAtlas(*mesh, brushMargin / newSide);
+    MapRegionsToAtlas(*mesh, paintingMargin);
     KeepShading(*mesh, copy);
     return mesh;
 }

@@ -131,18 +131,29 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
     return texels;
 }
 
-// Paints the texels, and what no face of the target covers up to 4 texels beside them: otherwise
-// the old colours would show along the edges of the charts.
-void PaintTexels(ImageBuffer& picture, const Object3D& target, int slot,
+// Paints the texels, and what no face shows up to 4 texels beside them: otherwise the old colours
+// would show along the edges of the charts.
+void PaintTexels(ImageBuffer& picture, const SceneRecord& scene, const Object3D& target, int slot,
                  const std::vector<std::vector<PaintedTexel>>& texels) {
     constexpr int border = 4;
-    constexpr uint8_t kept = 2, painted = 255;
+    constexpr uint8_t shown = 255;
     TexelMask mask = MakeTexelMask(picture.width, picture.height);
     const auto indexOf = [&](int x, int y) { return size_t{1} * y * picture.width + x; };
-    for (const ObjectFace& face : target.faces) {
-        if (face.nt == slot) {
-            ForEachTexel(VertexMaps(target, face), picture.width, picture.height,
-                         [&](int x, int y, const auto&) { mask.texels[indexOf(x, y)] = kept; });
+    const auto coverFaces = [&](const Object3D& object) {
+        for (const ObjectFace& face : object.faces) {
+            if (face.nt == slot) {
+                ForEachTexel(
+                    VertexMaps(object, face), picture.width, picture.height,
+                    [&](int x, int y, const auto&) { mask.texels[indexOf(x, y)] = shown; });
+            }
+        }
+    };
+    coverFaces(target);
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& object : *table) {
+            if (object != nullptr && object.get() != &target) {
+                coverFaces(*object);
+            }
         }
     }
     for (size_t i = 0; i < texels.size(); i++) {
@@ -152,7 +163,7 @@ void PaintTexels(ImageBuffer& picture, const Object3D& target, int slot,
         for (const PaintedTexel& texel : texels[i]) {
             const size_t index = indexOf(texel.x, texel.y);
             std::ranges::copy(texel.colour, &picture.pixels[4 * index]);
-            mask.texels[index] = painted;
+            mask.texels[index] = shown;
         }
     }
     const std::vector<uint8_t> before = picture.pixels;
@@ -199,7 +210,7 @@ bool ProjectPictures(SceneRecord& scene, const Object3D& target, const Object3D&
     bool isAny = false;
     for (const auto& [slot, picture] : before) {
         const auto paint = [&](ImageBuffer& painted) {
-            PaintTexels(painted, target, slot, texels);
+            PaintTexels(painted, scene, target, slot, texels);
         };
         const auto isPainted = [&](size_t i) {
             return target.faces[i].nt == slot && !texels[i].empty();

@@ -1,7 +1,9 @@
 #include "engine/game/game_playing.h"
 
+#include "engine/game/edited_scene.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/glow_pass.h"
+#include "engine/game/run_shares.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
@@ -54,14 +56,22 @@ TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
     game.session.game->fixedFrameStep = 1;
     game.Compile(
         "void OPEN() { LOGi(PARAMETER1 + PARAMETER4); LOGi(NBFRAMES); LOGi(GLOW);"
-        " SPEED = 1000; GLOW = 5; }"
+        " SPEED = 1000; GLOW = 5; HIGHLIGHT = 1; PARAMETER2 = 3; }"
         "void LOOP() { LOGi(KEY); } void CLOSE() { }");
     game.Start();
     EXPECT_EQ(glow.glowLevel, 5);
     game.Frames(3);
+    // The user's choices.
+    RunShare<PanelLevels>(game.session).highlight = 4;
+    SessionShare<TunedLight>(game.session).lightColor = Vec3{1, 0, 0};
     EXPECT_TRUE(StopGameRun(game.session));
     EXPECT_THAT(game.logged, ElementsAre("16", "4", "2", "0", "1", "2"));
     EXPECT_EQ(glow.glowLevel, 2);
+    EXPECT_EQ(glow.highlightLevel, 4);
+    EXPECT_EQ(scene.keyframeTrack.animationSpeed, KeyframeTrack().animationSpeed);
+    EXPECT_EQ(scene.lightColor, (Vec3{1, 0, 0}));
+    EXPECT_EQ(scene.scriptParameters[1], 3);
+    EXPECT_TRUE(game.session.project.hasChanges);
 }
 
 TEST(GamePlaying, EndsWhenTheUserStopsALongFrame) {
@@ -181,11 +191,12 @@ TEST(GamePlaying, TimeOfFrames) {
     run.fixedFrameStep = 0;
     game.Compile("void LOOP() { LOGi(TIME_DT >= 30); }");
     game.Start();
-    for (const double seconds : {0.5, 10.0}) {
+    // The first three build effects.
+    for (const double seconds : {0.5, 0.5, 0.5, 0.5, 10.0}) {
         run.lastFrame -= seconds;
         game.Frames();
     }
-    EXPECT_THAT(game.logged, ElementsAre("1", "0"));
+    EXPECT_THAT(game.logged, ElementsAre("0", "0", "0", "1", "0"));
     run.lastAsked -= 2;
     EXPECT_GE(ElapsedMilliseconds(game.session), 2000);
     EXPECT_LT(ElapsedMilliseconds(game.session), 2000);

@@ -11,6 +11,10 @@
 #include "engine/mesh/object3d.h"
 #include "platform/basics/random.h"
 
+// Around regions that are painted on a texture of 1024 texels a side: brushes and filters also take
+// texels beside them.
+constexpr float paintingMargin = 1.5f / 1024;
+
 // Flat regions. Those above the mean size get twice the side, and those above twice the mean four
 // times.
 void MapRegionsToAtlas(Object3D& object, float margin = 0);

@@ -92,6 +92,7 @@ void FocusTextItem(Toolkit& toolkit, const DialogItem& item) {
     WindowingContext& windowing = toolkit.windowing;
     windowing.clickTaken = true;
     windowing.focusedItem = item.serial;
+    toolkit.input->charAvailable = false; // it was typed for the game
     windowing.avoidSlide = windowing.keyboardShown = 0;
     windowing.caretClock = 0;
     windowing.keyboardRequested = true;
@@ -204,6 +205,11 @@ void EditTextField(Toolkit& toolkit, TextEditor& editor, TextFieldKind kind) {
         PressCtrlLetters(toolkit, editor, kind);
     }
     if (std::exchange(input.charAvailable, false) && IsTyped(input.lastChar, kind) && hasRoom()) {
-        TypeCharacter(editor, static_cast<char>(input.lastChar));
+        const char typed = static_cast<char>(input.lastChar);
+        if (GetSelectionRange(editor)) {
+            InsertTextAtCursor(editor, {&typed, 1}); // in its place
+        } else {
+            TypeCharacter(editor, typed);
+        }
     }
 }

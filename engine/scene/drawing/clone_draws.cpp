@@ -345,6 +345,10 @@ Mat4 CloneMatrix(const SceneRecord& scene, const Clone& clone) {
     return MatrixOf(clone, PlacementOf(scene));
 }
 
+bool IsCloneHidden(const Clone& clone) {
+    return ModeOf(clone).seenAt == SeenAt::Nowhere;
+}
+
 void PlaceClones(ScenePass& pass, SceneRecord& scene) {
     const Mat4 placement = PlacementOf(scene);
     for (size_t i = 0; i < scene.clones.size(); i++) {

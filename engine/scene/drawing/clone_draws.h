@@ -16,6 +16,9 @@ inline const Object3D* SourceOfClone(const SceneRecord& scene, const Clone& clon
 // How the clone stands now. The record only tells that of clones that the last frame needed.
 Mat4 CloneMatrix(const SceneRecord& scene, const Clone& clone);
 
+// Its script wants it to be seen nowhere.
+bool IsCloneHidden(const Clone& clone);
+
 // Once in each frame, for the scene of the pass and for each one drawn inside it: finds out where
 // the clones stand, which of them are seen, and their rooms and lights.
 void PlaceClones(ScenePass& pass, SceneRecord& scene);

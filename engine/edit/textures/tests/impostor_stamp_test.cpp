@@ -5,6 +5,7 @@
 #include "engine/edit/textures/texture_projection.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/shapes/primitives.h"
 
@@ -91,4 +92,33 @@ TEST_F(ImpostorStampTest, PaintsBesideTheChartsToo) {
     EXPECT_TRUE(PasteTextureFromObject(scene, target, source));
     EXPECT_EQ(GreenShare(grey), 40 * 40 / (64 * 64.0f)); // 32 and 4 on each side
     EXPECT_EQ(PictureOf(scene, {grey}).pixels[4 * (64 * 14 + 14) + 3], 70);
+}
+
+// On an atlas the chart of another object lies two texels beside that of the target.
+TEST_F(ImpostorStampTest, LeavesOtherObjectsOfTheTextureAlone) {
+    PutPlainTexture(green, {0, 255, 0, 255});
+    PutPlainTexture(grey, {100, 100, 100, 255});
+    auto neighbour = std::make_unique<Object3D>();
+    Object3D source, target;
+    CreateGridMesh(source, 8, 8, 1);
+    SetAllFaceTextures(source, green);
+    for (Object3D* object : {&target, neighbour.get()}) {
+        CreateGridMesh(*object, 4, 4, 1);
+        SetAllFaceTextures(*object, grey);
+        for (ObjectVertex& vertex : object->vertices) {
+            const float first = object == &target ? 0 : 34;
+            vertex.u = (first + (vertex.x > 0 ? 30 : 0)) / 64;
+            vertex.v = vertex.z > 0 ? 1 : 0;
+        }
+    }
+    for (Object3D* object : {&source, &target}) {
+        TransformObjectVertices(*object);
+    }
+    AddWorldObject(scene, std::move(neighbour));
+    EXPECT_TRUE(PasteTextureFromObject(scene, target, source));
+    const ImageBuffer picture = PictureOf(scene, {grey});
+    const auto red = [&](int x) { return int{picture.pixels[4 * (64 * 32 + x)]}; };
+    EXPECT_EQ(red(29), 0);
+    EXPECT_EQ(red(30), 0);
+    EXPECT_EQ(red(34), 100);
 }

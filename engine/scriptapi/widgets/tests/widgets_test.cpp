@@ -118,12 +118,18 @@ TEST(Widgets, TypedTexts) {
         return std::get<TextControl>(played.Widgets().scriptDialogs[0]->items[item].own)
             .editor.document.text;
     };
+    played.Type("w"); // a key of the game, which it hasn't asked for
     played.ClickItem(0, 0);
     played.Type("c\xE9#");
     played.Press(Key::Return);
     played.Press(Key::Home);
     played.Press(Key::Delete);
     EXPECT_EQ(textOf(0), "bc#");
+    played.game.keys.keyStates[Key::Ctrl] = 1;
+    played.Press('A');
+    played.game.keys.keyStates[Key::Ctrl] = 0;
+    played.Type("de");
+    EXPECT_EQ(textOf(0), "de") << "typed in place of the selection";
 
     played.ClickItem(0, 1);
     played.Type("!");
