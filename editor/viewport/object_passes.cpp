@@ -121,6 +121,9 @@ void DrawAddedObject(EditorProgram& program, int index) {
     const int source = SourceOfInstance(CurrentScene(program), index);
     if (source >= 0 && !CurrentEditor(program).viewOptions.hideImpostors) {
         DrawInstanceSource(program, {true, index}, source);
+        if (IsGameShown(program)) {
+            return; // its own mesh is only a handle for the editor's user
+        }
     }
     if (IsDrawnAsWire(program, {true, index})) {
         return;

@@ -111,15 +111,25 @@ constexpr int deepestFollower = 15;
 struct Follower {
     int object = 0;
     const ObjectLink* link = nullptr; // to its parent
-    float length = 0;                 // from the joint to the object
+    Vec3 first, last; // from the joint to the object, in the object's space, where the range ends
 };
+
+Vec3 Turned(const Vec3& way, const Quat& orientation) {
+    Mat4 turn;
+    Mat4RotateQuat(turn, orientation);
+    return Transformed(way, turn);
+}
 
 Vec3 JointOf(const KeyframeTrack& track, const ObjectLink& link, int key) {
     const AddedObjectKey& parent = track.addedObjects[link.parent].keys[key];
-    Mat4 turn;
-    Mat4RotateQuat(turn, WholeOrientation(parent));
-    Vec3 joint;
-    return TransformPointByMatrix(joint, link.offset, turn) + parent.position;
+    return Turned(link.offset, WholeOrientation(parent)) + parent.position;
+}
+
+Vec3 WayFromJoint(const KeyframeTrack& track, const ObjectLink& link, int key) {
+    const AddedObjectKey& object = track.addedObjects[link.child].keys[key];
+    Quat back;
+    return Turned(object.position - JointOf(track, link, key),
+                  QuatConjugate(WholeOrientation(object), back));
 }
 
 // Parents before their followers.
@@ -137,24 +147,24 @@ std::vector<Follower> FindFollowers(const KeyframeTrack& track, const AnimatedSc
     std::vector<Follower> followers;
     for (int i = 0; i < objectCount; i++) {
         if (depths[i] > 0 && depths[i] <= deepestFollower) {
-            const Vec3 joint = JointOf(track, *links[i], track.previousKey);
-            const Vec3& position = track.addedObjects[i].keys[track.previousKey].position;
-            followers.push_back({i, links[i], Vec3Length(joint - position)});
+            followers.push_back({i, links[i], WayFromJoint(track, *links[i], track.previousKey),
+                                 WayFromJoint(track, *links[i], track.currentKey)});
         }
     }
     std::ranges::stable_sort(followers, {}, [&](const Follower& f) { return depths[f.object]; });
     return followers;
 }
 
-// Pulls the followers to their joints. Several passes, as one of them may have two parents.
-void PullFollowers(KeyframeTrack& track, const std::vector<Follower>& followers, int key) {
+// Puts the followers to their joints, at the distance that they have in the first key. Several
+// passes, as one of them may have two parents.
+void PullFollowers(KeyframeTrack& track, const std::vector<Follower>& followers, int key, float t) {
     for (int pass = 0; pass < 4; pass++) {
         for (const Follower& follower : followers) {
-            const Vec3 joint = JointOf(track, *follower.link, key);
-            Vec3& position = track.addedObjects[follower.object].keys[key].position;
-            Vec3 direction = joint - position;
-            Vec3Normalize(direction);
-            position = joint - direction * follower.length;
+            AddedObjectKey& object = track.addedObjects[follower.object].keys[key];
+            Vec3 way = Turned(MixKeys(follower.first, follower.last, t), WholeOrientation(object));
+            Vec3Normalize(way);
+            object.position =
+                JointOf(track, *follower.link, key) + way * Vec3Length(follower.first);
         }
     }
 }
@@ -370,7 +380,7 @@ std::string_view InterpolateSelectedObjectKeys(KeyframeTrack& track, const Anima
     for (const Follower& follower : followers) {
         InterpolateRange(track, track.addedObjects[follower.object].keys);
     }
-    FillRange(track, [&](int key, float /*t*/) { PullFollowers(track, followers, key); });
+    FillRange(track, [&](int key, float t) { PullFollowers(track, followers, key, t); });
     return "INTERPOLATION";
 }
 

@@ -190,6 +190,32 @@ TEST(KeyframeCommands, LinkedObjectsFollow) {
     }
 }
 
+// The straight way between the ends would lead a short link through its joint.
+TEST(KeyframeCommands, ALinkedArmTurnsAsAWhole) {
+    SceneFixture fixture(0, 3);
+    fixture.links = {{0, 1, {0, 2, 0}}, {1, 2, {0, 1, 0}}};
+    const AnimatedScene scene = fixture.View();
+    KeyframeTrack track;
+    for (const float degrees : {90.0f, 170.0f}) {
+        ASSERT_TRUE(ResizeAnimationKeys(track, scene, 2));
+        const auto pose = [&](int key, float turn) {
+            Mat4 placement;
+            Mat4RotateEulerDegrees(placement, 0, 0, turn);
+            for (const auto& [object, y] : {std::pair{0, 0.0f}, {1, 2.1f}, {2, 3.2f}}) {
+                track.addedObjects[object].keys[key] =
+                    MakeAddedObjectKey({Transformed({0, y, 0}, placement), {0, 0, turn}});
+            }
+        };
+        pose(0, 0);
+        pose(2, degrees);
+        SetRange(track, 0, 2);
+        EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, Added(0)), "INTERPOLATION");
+        const Vec3 interpolated = track.addedObjects[2].keys[1].position;
+        pose(1, degrees / 2);
+        EXPECT_NEAR(Vec3Length(interpolated - track.addedObjects[2].keys[1].position), 0, 1e-4f);
+    }
+}
+
 TEST(KeyframeCommands, MoveAlongShapes) {
     SceneFixture fixture(0, 1);
     std::vector<Vec3> shape;

@@ -113,12 +113,8 @@ Outcome ResetCloudNormals(Edit& edit) {
 }
 
 Outcome EstimateCloudNormals(Edit& edit) {
-    constexpr int neighbours = 12;
     const auto estimate = [](CloudWork& work, JobControl& control) {
-        work.normals = EstimateNormals(work.points, neighbours, &control);
-        if (!control.cancelled && !TurnNormalsOutward(work.points, work.normals, &control)) {
-            work.normals.clear();
-        }
+        work.normals = EstimateOutwardNormals(work.points, &control);
     };
     const auto apply = [](Edit&, Object3D& mesh, const CloudWork& work) {
         // Those of bare clouds point out wherever they are; meshes of the world are stored inside

@@ -10,6 +10,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
+#include "engine/modeller/clouds/point_normals.h"
 
 namespace {
 
@@ -72,6 +73,21 @@ void TakeBonesOfNearest(Object3D& mesh, const Object3D& old) {
     }
 }
 
+// Many scans come without normals, and their surfaces would have no outside.
+void GiveMissingNormals(Object3D& cloud, JobControl& control) {
+    std::vector<Vec3> points;
+    for (const ObjectVertex& vertex : cloud.vertices) {
+        if (vertex.normal != Vec3()) {
+            return;
+        }
+        points.push_back(Position(vertex));
+    }
+    const std::vector<Vec3> normals = EstimateOutwardNormals(points, &control);
+    for (size_t i = 0; i < normals.size(); i++) {
+        cloud.vertices[i].normal = normals[i];
+    }
+}
+
 struct RemeshData {
     std::unique_ptr<Object3D> copy;
     std::vector<std::unique_ptr<Object3D>> quads;
@@ -99,7 +115,9 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
         const auto pictureOf = [textures = data.textures](int number) {
             return textures->Picture(number);
         };
-        if (isInsideOut && !data.copy->faces.empty()) {
+        if (data.copy->faces.empty()) {
+            GiveMissingNormals(*data.copy, control);
+        } else if (isInsideOut) {
             TurnFacesRound(*data.copy); // the normals of bare clouds point out already
         }
         RemeshWork work = {*data.copy, std::move(data.quads), pictureOf, texture.value_or(-1),

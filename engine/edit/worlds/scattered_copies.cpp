@@ -100,9 +100,7 @@ Outcome AddInstances(Edit& edit, const Object3D& source, const std::vector<Stand
         ComputeVertexNormals(*copy);
         (void)AddNewObject(scene, true, std::move(copy)); // there is room, see above
     }
-    for (int i = base; i < AddedObjectCount(scene); i++) {
-        ParseObjectNameTags(scene, i);
-    }
+    ParseAllNameTags(scene);
     static_cast<SceneSelection&>(scene) = selection;
     return Done();
 }

@@ -86,20 +86,25 @@ ModelResult ReadMeshes(std::string_view text) {
 ModelResult ReadCloud(std::string_view text) {
     ModelResult result;
     Object3D cloud;
+    ScanOrigin origin;
     std::string numbers;
     while (!text.empty()) {
         numbers = TrimBlanks(TakeLine(text));
         std::replace(numbers.begin(), numbers.end(), ',', ' ');
         std::string_view line = numbers;
-        if (const std::optional<Vec3> position = TakeVec3(line)) {
+        const std::optional<double> x = TakeDouble(line), y = TakeDouble(line),
+                                    z = TakeDouble(line);
+        if (x && y && z) {
+            const Vec3 position = RelativeToOrigin(origin, {*x, *y, *z});
             const Vec3 colour = TakeVec3(line).value_or(Vec3{255, 255, 255}) * (1 / 255.0f);
-            AddCloudPoint(cloud, *position, {colour.x, colour.y, colour.z, 1});
+            AddCloudPoint(cloud, position, {colour.x, colour.y, colour.z, 1});
         } else if (!numbers.empty()) {
             AddRemark(result, "Lines that begin with no three numbers were left out.");
         }
     }
-    ModelSceneAddObject(result.scene, "ASC Point Cloud", std::move(cloud),
-                        FileToSystem(FileAxes::ZUp));
+    const Mat4 toSystem = FileToSystem(FileAxes::ZUp);
+    ModelSceneAddObject(result.scene, "ASC Point Cloud", std::move(cloud), toSystem).position =
+        Transformed(origin.place.value_or(Vec3()), toSystem);
     return result;
 }
 

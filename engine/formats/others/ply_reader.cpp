@@ -164,13 +164,15 @@ struct PlyData {
 };
 
 struct PlyRecord {
-    std::array<float, ignored + 1> numbers = {};
+    std::array<double, ignored + 1> numbers = {};
     std::vector<int> corners;
     std::vector<float> cornerMaps;
 
     Vec3 Vector(Role first) const {
-        return {numbers[first], numbers[first + 1], numbers[first + 2]};
+        return {static_cast<float>(numbers[first]), static_cast<float>(numbers[first + 1]),
+                static_cast<float>(numbers[first + 2])};
     }
+    Vec2 Map() const { return {static_cast<float>(numbers[u]), static_cast<float>(numbers[v])}; }
 };
 
 void ReadRecord(PlyData& data, const PlyElement& element, PlyRecord& record) {
@@ -178,7 +180,7 @@ void ReadRecord(PlyData& data, const PlyElement& element, PlyRecord& record) {
     record.cornerMaps.clear();
     for (const PlyProperty& property : element.properties) {
         if (property.countType == PlyType::None) {
-            record.numbers[property.role] = static_cast<float>(data.Read(property.type));
+            record.numbers[property.role] = data.Read(property.type);
             continue;
         }
         const int count = TruncateToInt(data.Read(property.countType));
@@ -206,6 +208,7 @@ void ReadElement(PlyData& data, const PlyElement& element, Use use) {
 // ---- The model
 
 struct PlyModel {
+    ScanOrigin origin;
     PolygonMesh mesh;
     std::vector<Vec3> normals, colours; // of each position, or none
     std::vector<Vec2> vertexMaps;       // the same
@@ -222,7 +225,9 @@ void ReadVertices(PlyData& data, const PlyElement& element, PlyModel& model) {
                               : colourType == PlyType::UInt16 ? 1 / 65535.0f
                                                               : 1 / 255.0f;
     ReadElement(data, element, [&](const PlyRecord& record) {
-        model.mesh.positions.push_back(Transformed(record.Vector(x), toSystem));
+        const Vec3 position = RelativeToOrigin(
+            model.origin, {record.numbers[x], record.numbers[y], record.numbers[z]});
+        model.mesh.positions.push_back(Transformed(position, toSystem));
         if (hasNormals) {
             const Vec3 normal = Transformed(record.Vector(nx), toSystem);
             model.normals.push_back(std::isfinite(Vec3LengthSquared(normal)) ? normal : Vec3());
@@ -231,7 +236,7 @@ void ReadVertices(PlyData& data, const PlyElement& element, PlyModel& model) {
             model.colours.push_back(record.Vector(red) * colourScale);
         }
         if (hasMaps) {
-            model.vertexMaps.push_back(FlipMap({record.numbers[u], record.numbers[v]}));
+            model.vertexMaps.push_back(FlipMap(record.Map()));
         }
     });
 }
@@ -281,7 +286,7 @@ void ReadElements(PlyData& data, const PlyHeader& header, PlyModel& model, Model
         } else if (element.name.ends_with("texture_vertex")) {
             // In these, v runs down.
             ReadElement(data, element, [&](const PlyRecord& record) {
-                model.textureVertices.push_back({record.numbers[u], record.numbers[v]});
+                model.textureVertices.push_back(record.Map());
             });
         } else if (element.name.ends_with("texture_face")) {
             ReadElement(data, element, [&](const PlyRecord& record) {
@@ -318,6 +323,10 @@ Vec4 ColourOf(const PlyModel& model, size_t position) {
     return {colour.x, colour.y, colour.z, 1};
 }
 
+Vec3 PlaceOf(const PlyModel& model) {
+    return Transformed(model.origin.place.value_or(Vec3()), FileToSystem(FileAxes::YUp));
+}
+
 void AddCloud(const PlyModel& model, const ModelSource& source, ModelScene& scene) {
     Object3D cloud;
     cloud.vertices.reserve(model.mesh.positions.size());
@@ -325,7 +334,8 @@ void AddCloud(const PlyModel& model, const ModelSource& source, ModelScene& scen
         AddCloudPoint(cloud, model.mesh.positions[i], ColourOf(model, i)).normal =
             model.normals.empty() ? Vec3() : model.normals[i];
     }
-    ModelSceneAddObject(scene, "Object PLY Point Cloud", std::move(cloud));
+    ModelSceneAddObject(scene, "Object PLY Point Cloud", std::move(cloud)).position =
+        PlaceOf(model);
     const std::string associated = WithExtension(source.fileName, "obj");
     if (ReadSideFile(source, associated)) {
         ModelSceneAddObject(scene, associatedObjName, Object3D()).linkedFile = associated;
@@ -370,6 +380,7 @@ ModelResult ReadPlyFile(const ModelSource& source) {
     for (size_t i = 0; !model.colours.empty() && i < built->sources.size(); i++) {
         SetVertexColour(built->object.vertices[i], ColourOf(model, built->sources[i]));
     }
-    ModelSceneAddObject(result.scene, "Object PLY", std::move(built->object));
+    ModelSceneAddObject(result.scene, "Object PLY", std::move(built->object)).position =
+        PlaceOf(model);
     return result;
 }

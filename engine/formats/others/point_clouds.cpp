@@ -1,5 +1,7 @@
 #include "engine/formats/others/point_clouds.h"
 
+#include <cmath>
+
 #include "engine/formats/model/byte_reader.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/mesh/normals.h"
@@ -56,6 +58,21 @@ Object3D TrianglesOfPoints(const std::vector<CloudPoint>& points) {
 }
 
 } // namespace
+
+Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point) {
+    constexpr double far = 10000;
+    const auto [x, y, z] = point;
+    if (!origin.place) {
+        const auto near = [](double value) {
+            return std::abs(value) > far && std::isfinite(value)
+                       ? static_cast<float>(std::round(value))
+                       : 0.0f;
+        };
+        origin.place = Vec3{near(x), near(y), near(z)};
+    }
+    return {static_cast<float>(x - origin.place->x), static_cast<float>(y - origin.place->y),
+            static_cast<float>(z - origin.place->z)};
+}
 
 ObjectVertex& AddCloudPoint(Object3D& cloud, const Vec3& position, const Vec4& colour) {
     ObjectVertex& vertex = cloud.vertices.emplace_back();

@@ -6,7 +6,17 @@
 //   several pictures   i32 below 0 | i32 pictures | i32 count | count x (x, y, z, u, v, i32
 //   picture)
 
+#include <array>
+#include <optional>
+
 #include "engine/formats/model/model_files.h"
+
+// Scans of land count from a point far away, where floats are metres apart. Their points are kept
+// relative to a nearer one, in whole numbers of the file's unit, at which the object then stands.
+struct ScanOrigin {
+    std::optional<Vec3> place; // the first point decides
+};
+Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point);
 
 ObjectVertex& AddCloudPoint(Object3D& cloud, const Vec3& position, const Vec4& colour);
 

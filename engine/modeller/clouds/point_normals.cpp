@@ -230,6 +230,14 @@ bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
     return true;
 }
 
+std::vector<Vec3> EstimateOutwardNormals(std::span<const Vec3> points, JobControl* control) {
+    constexpr int neighbours = 12;
+    std::vector<Vec3> normals = EstimateNormals(points, neighbours, control);
+    return !IsCancelled(control) && TurnNormalsOutward(points, normals, control)
+               ? normals
+               : std::vector<Vec3>();
+}
+
 std::vector<uint8_t> FindOpposedNormals(std::span<const Vec3> points, std::span<const Vec3> normals,
                                         JobControl* control) {
     GrowingSurfaces surfaces(points.size());

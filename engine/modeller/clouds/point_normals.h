@@ -19,6 +19,10 @@ std::vector<Vec3> EstimateNormals(std::span<const Vec3> points, int neighbours,
 [[nodiscard]] bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
                                       JobControl* control = nullptr);
 
+// Both: the normals that a scan without any gets. Empty: cancelled.
+std::vector<Vec3> EstimateOutwardNormals(std::span<const Vec3> points,
+                                         JobControl* control = nullptr);
+
 // For each point, whether its normal points the other way than most on its surface do, if one goes
 // from neighbour to neighbour. Empty: cancelled.
 std::vector<uint8_t> FindOpposedNormals(std::span<const Vec3> points, std::span<const Vec3> normals,

@@ -104,6 +104,24 @@ TEST(Asc, PointList) {
     EXPECT_EQ(VertexColour(points.at(1)), (Vec4{1, 1, 1, 1}));
 }
 
+// Floats are half a metre apart at such places.
+TEST(PointClouds, ScansOfLandKeepTheirShapeAndPlace) {
+    const std::string ply =
+        "ply\nformat ascii 1.0\nelement vertex 2\nproperty double x\n"
+        "property double y\nproperty double z\nend_header\n"
+        "450000.25 121.5 -5400000.25\n450001.5 122 -5400000.125\n";
+    const std::string asc = "450000.25 5400000.25 121.5\n450001.5 5400000.125 122\n";
+    const ModelScene scenes[] = {ReadPlyFile(SourceOf(BytesOfText(ply))).scene,
+                                 ReadAscFile(SourceOf(BytesOfText(asc))).scene};
+    for (const ModelScene& scene : scenes) {
+        const ModelNode& node = scene.nodes.at(0);
+        const std::vector<ObjectVertex>& points = node.object->vertices;
+        ExpectNear(node.position, {450000, 0, 5400000});
+        ExpectNear(Position(points.at(0)), {0.25f, -121.5f, 0.25f});
+        ExpectNear(Position(points.at(1)), {1.5f, -122, 0.125f});
+    }
+}
+
 TEST(DirectX, FramesQuadsAndMaterialsByName) {
     const ModelResult result = ImportDirectXText(SourceOf(BytesOfText(R"(xof 0303txt 0032
         template Vector { <3d82ab5e-62da-11cf-ab39-0020af71e433> FLOAT x; }

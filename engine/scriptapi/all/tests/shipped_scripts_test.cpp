@@ -223,6 +223,26 @@ TEST(ShippedTemplates, WallsHoldNobody) {
     EXPECT_THAT(game.logged, testing::ElementsAre("1"));
 }
 
+// A frame may last as long as thirty.
+TEST(ShippedTemplates, NobodyWalksThroughWalls) {
+    for (const char* name : {"first-person", "first-person-vr"}) {
+        SCOPED_TRACE(name);
+        TestGame game(Options());
+        FurnishScene(game);
+        auto script = ReadScriptTemplate(game.session.folders.program, name);
+        ASSERT_TRUE(script);
+        Replace(*script, "PACE * TIME_DT", "PACE * 30");
+        Replace(*script, "\tLook();\n",
+                "\tLook();\n\tif (frames == 2) { feet.x = 8.8; feet.z = 0; yaw = PI / 2; }\n");
+        Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x < 10);");
+        game.Compile(*script);
+        game.Start();
+        PlayFrames(game, "first-person-slow");
+        game.Stop();
+        EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+    }
+}
+
 // The middle of a view with an odd height lies on a whole pixel, too.
 TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
     for (const char* name :
