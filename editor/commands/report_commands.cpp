@@ -2,6 +2,7 @@
 
 #include "editor/commands/command.h"
 #include "editor/projects/project_reports.h"
+#include "editor/projects/unsaved_work.h"
 #include "editor/state/requests.h"
 
 namespace {
@@ -16,7 +17,8 @@ void ListFiles(EditorProgram& program, const CommandCall&) {
 
 void CopyFiles(EditorProgram& program, const CommandCall&) {
     ShowMessageText(program, "Do not forget to play the script before Release.");
-    WriteReleaseFileList(program, true);
+    // The project's file is copied, too.
+    AskAboutUnsavedWork(program, "Release", [&program] { WriteReleaseFileList(program, true); });
 }
 
 constexpr Command rows[] = {

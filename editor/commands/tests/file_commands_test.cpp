@@ -122,6 +122,17 @@ TEST_F(FileCommands, QuittingOffersToSaveEachTab) {
     EXPECT_TRUE(quits);
 }
 
+TEST_F(FileCommands, AReleaseHasTheProjectAsItIs) {
+    Choose(CommandId::Save, Path("level"));
+    const auto old = ReadTextFile(Path("level.ovq"));
+    Scene().scripts[0] = "void OPEN() {}";
+    Open().hasChanges = true;
+    RunCommand(16493);
+    Press("Save");
+    EXPECT_FALSE(ReadTextFile(Path("level.ovq")) == old);
+    EXPECT_EQ(ReadTextFile(Path("Release/gameprod.ovq")), ReadTextFile(Path("level.ovq")));
+}
+
 TEST_F(FileCommands, AFileThatWasLoadedInPartIsNotReplacedUnasked) {
     Choose(CommandId::Save, Path("level"));
     const auto whole = ReadTextFile(Path("level.ovq"));
