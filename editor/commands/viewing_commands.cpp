@@ -52,14 +52,17 @@ void SetCameraDistance(SceneRecord& scene, float distance) {
     scene.orbitAngles.distance = std::max(nearest, distance);
 }
 
+// As "Fit Scene" does with a single object. At its radius the eye would be inside a ball.
 void FitObject(EditorProgram& program, const CommandCall&) {
+    constexpr float cornerOfCube = 1.7320508f;
     SceneRecord& scene = CurrentScene(program);
     if (const std::optional<ObjectRef> object = ReferenceObject(program)) {
-        SetCameraDistance(scene, ObjectRadius(MeshOf(scene, *object)));
+        SetCameraDistance(scene, cornerOfCube * ObjectRadius(MeshOf(scene, *object)));
     }
 }
 
-// As far as the nearer corner of the box around the spheres of all objects.
+// As far as the farther corner of the box around the spheres of all objects: the view's middle may
+// be at its edge.
 void FitScene(EditorProgram& program, const CommandCall&) {
     SceneRecord& scene = CurrentScene(program);
     std::vector<Vec3> corners;
@@ -76,7 +79,7 @@ void FitScene(EditorProgram& program, const CommandCall&) {
     }
     const PositionBox box = FindPositionBox(corners);
     const Vec3& target = CurrentEditor(program).camera.cameraTarget;
-    SetCameraDistance(scene, std::min(Vec3Length(box.max - target), Vec3Length(box.min - target)));
+    SetCameraDistance(scene, std::max(Vec3Length(box.max - target), Vec3Length(box.min - target)));
 }
 
 void SetWireframe(EditorProgram& program, const CommandCall& call) {

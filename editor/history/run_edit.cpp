@@ -149,7 +149,7 @@ void Attempt(EditorProgram& program, StartedEdit started) {
                 started.options);
         return;
     }
-    RecordUndoStep(program, started.id);
+    RecordCommandStep(program, started.id);
     Edit edit = CurrentEdit(program);
     edit.answers = started.answers;
     Outcome outcome = started.operation(edit);

@@ -19,6 +19,7 @@ struct UndoSlot {
     SceneSnapshot before; // shares with the others all that they have in common
     size_t journalLength = 0;
     RestoreOptions restore = {};
+    bool isCommand = false; // else a drag, or what a dialog does at once
 };
 
 // A tab's share.
@@ -83,6 +84,13 @@ void RecordUndoStep(EditorProgram& program, int id) {
     history.open = {id, history.last, CurrentEditor(program).operationJournal.size()};
 }
 
+void RecordCommandStep(EditorProgram& program, int id) {
+    RecordUndoStep(program, id);
+    if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
+        open->isCommand = true;
+    }
+}
+
 bool CloseUndoStep(EditorProgram& program) {
     UndoHistory& history = HistoryOf(program);
     if (!history.open || !CanRecordUndoStep(program)) {
@@ -102,7 +110,7 @@ bool CloseUndoStep(EditorProgram& program) {
         return false;
     }
     slot.restore = ChangedByStep(changes);
-    const bool isVertexNudge = IsVertexNudge(scene, slot.id);
+    const bool isVertexNudge = slot.isCommand && IsVertexNudge(scene, slot.id);
     PushUndoHistory(history, std::move(slot), isVertexNudge);
     CurrentSession(program).project.hasChanges = true;
     return true;

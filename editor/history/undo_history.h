@@ -22,6 +22,8 @@ bool CanRecordUndoStep(EditorProgram& program);
 
 // A step that is open is closed first.
 void RecordUndoStep(EditorProgram& program, int id);
+// The same for a command: up to eight of those that move vertices a little become one step.
+void RecordCommandStep(EditorProgram& program, int id);
 // Brings what is computed from the scene up to date. False: nothing but the selection or the camera
 // has changed, so there is no step.
 bool CloseUndoStep(EditorProgram& program);

@@ -57,6 +57,7 @@
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_details.h"
 #include "engine/session/game_run.h"
 
@@ -130,6 +131,7 @@ void Advance(EditorProgram& program) {
         SyncSceneObjectsAfterEdit(program);
         SceneRecord& scene = CurrentScene(program);
         RefreshTextureDetails(scene, SceneRunShare<DetailedObjects>(scene));
+        ShowChangedSlots(scene);
     }
     UpdateFrameCamera(program);
 }

@@ -13,6 +13,7 @@
 #include "editor/shell/picture_run.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
+#include "engine/formats/all/model_import.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -77,7 +78,7 @@ int main(int argumentCount, char** arguments) {
     Application application("Brackfen");
     std::string error;
     if (!needsWindow) {
-        line.picture.project = line.project;
+        (IsModelFile(line.project) ? line.picture.model : line.picture.project) = line.project;
         const bool drawn = DrawViewToFile(program, line.picture, error);
         std::fprintf(stderr, "%s", drawn ? "" : (error + "\n").c_str());
         return drawn ? 0 : 1;

@@ -1,5 +1,7 @@
 #include "editor/shell/picture_run.h"
 
+#include "editor/dialogs/model_dialogs.h"
+#include "editor/history/run_edit.h"
 #include "editor/projects/editor_start.h"
 #include "editor/projects/new_scene.h"
 #include "editor/projects/project_opening.h"
@@ -18,6 +20,15 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     }
     AddEditorPanels(program);
     ResetEditorForNewScene(program);
+    if (!run.model.empty()) {
+        ImportDroppedModels(program, {run.model});
+        WaitForLongEdit(program);
+        const SceneRecord& scene = CurrentScene(program);
+        if (scene.worldObjects.empty() && scene.addedObjects.empty()) {
+            error = program.unseenMessages.empty() ? run.model : program.unseenMessages.back();
+            return false;
+        }
+    }
     if (!run.project.empty() && !OpenProjectNow(program, run.project, error)) {
         return false;
     }

@@ -9,6 +9,7 @@
 struct PictureRun {
     std::string path;    // a PNG file
     std::string project; // what it shows; empty: a new one
+    std::string model;   // in the new project; empty: none
     int width = 1280;
     int height = 800;
     bool softwareDriver = false;

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
+#include <numeric>
+#include <span>
 #include <utility>
 
 #include "editor/state/editor_program.h"
@@ -30,6 +33,7 @@ struct Line {
 // The program's share.
 struct SettingsFile {
     bool hasFailed = false;
+    std::vector<std::string> values; // of all lines, when this program last read or saved them
 };
 
 Line SwitchLine(const char* key, bool& setting, const char* on = "on", const char* off = "off") {
@@ -149,14 +153,51 @@ std::string TextOfLines(const std::vector<Line>& lines) {
     return text;
 }
 
+std::vector<std::string> ValuesOf(EditorProgram& program) {
+    std::vector<std::string> values;
+    for (const std::vector<Line>& lines : {LinesOf(program), AddressLinesOf(program.settings)}) {
+        std::ranges::transform(lines, std::back_inserter(values), &Line::value);
+    }
+    return values;
+}
+
+// Another editor may have saved its settings since: what this one has left alone stays as it is in
+// the file. The recent files are one setting.
+void KeepSettingsOfOthers(std::vector<Line>& lines, std::span<const std::string> known,
+                          std::string_view text, size_t& position) {
+    const auto isLeftAlone = [&](size_t i) { return lines[i].value == known[i]; };
+    const auto isRecentFile = [&](size_t i) { return lines[i].key.starts_with("recent_file"); };
+    std::vector<size_t> places(lines.size());
+    std::iota(places.begin(), places.end(), 0);
+    const bool sameRecentFiles =
+        std::ranges::all_of(places, [&](size_t i) { return !isRecentFile(i) || isLeftAlone(i); });
+
+    std::vector<Line> stored = lines;
+    for (const size_t i : places) {
+        const bool isKept = isRecentFile(i) ? sameRecentFiles : isLeftAlone(i);
+        stored[i].read = [&line = lines[i], isKept](std::string_view value) {
+            line.value = isKept ? value : line.value;
+        };
+    }
+    ReadLines(stored, text, position);
+}
+
 bool WriteSettingsFile(EditorProgram& program) {
-    std::string text = TextOfLines(LinesOf(program));
-    const std::vector<Line> addresses = AddressLinesOf(program.settings);
+    const std::string path = SettingsFilePath(program);
+    const std::optional<std::string> old = ReadTextFile(path);
+    std::vector<Line> lines = LinesOf(program), addresses = AddressLinesOf(program.settings);
+    std::vector<std::string>& known = program.shares.Get<SettingsFile>().values;
+    if (old && !known.empty()) {
+        size_t position = 0;
+        KeepSettingsOfOthers(lines, known, *old, position);
+        KeepSettingsOfOthers(addresses, std::span(known).subspan(lines.size()), *old, position);
+    }
+    known = ValuesOf(program);
+    std::string text = TextOfLines(lines);
     if (std::ranges::any_of(addresses, [](const Line& line) { return !line.value.empty(); })) {
         text += TextOfLines(addresses);
     }
-    const std::string path = SettingsFilePath(program);
-    return ReadTextFile(path) == text || SaveTextFile(path, text);
+    return old == text || SaveTextFile(path, text);
 }
 
 std::string UserFolder(std::string_view key) {
@@ -187,6 +228,7 @@ void LoadEditorSettings(EditorProgram& program) {
     if (program.wallpaper.wallpaperPath.empty()) {
         program.wallpaper.wallpaperPath = UsualWallpaper(program);
     }
+    program.shares.Get<SettingsFile>().values = ValuesOf(program);
 }
 
 void SaveEditorSettings(EditorProgram& program) {

@@ -80,6 +80,7 @@ void EraseInLasso(MousePass& pass, ObjectRef object, const std::vector<Vec2>& la
     for (const auto& [slot, faces] : facesOfSlots) {
         (void)ChangePicture(scene, {slot}, [&](ImageBuffer& picture) {
             EraseFaces(seen, faces, isInLasso, project, picture);
+            FillGapsAroundFaces(picture, scene, seen, slot, GapChannels::Alpha);
         });
     }
 }

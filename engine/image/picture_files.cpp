@@ -31,6 +31,17 @@ bool LoadFile(std::string_view path, ImageBuffer& picture,
     return bytes && decode(*bytes, picture);
 }
 
+// With hasAlpha if some of it is transparent.
+bool DecodeGifFrame(std::span<const uint8_t> bytes, ImageBuffer& picture) {
+    if (!DecodeGif(bytes, picture)) {
+        return false;
+    }
+    for (size_t i = 3; i < picture.pixels.size() && !picture.hasAlpha; i += 4) {
+        picture.hasAlpha = picture.pixels[i] == 0;
+    }
+    return true;
+}
+
 struct PictureFormat {
     const char* extension;
     bool (*load)(std::string_view path, ImageBuffer& picture, int mode);
@@ -54,6 +65,12 @@ const PictureFormat* FormatOfExtension(std::string_view path) {
     return found == pictureFormats.end() ? nullptr : &*found;
 }
 
+// Many files are named like another format.
+bool LoadNamedOrKnown(const PictureFormat& format, std::string_view path, ImageBuffer& picture,
+                      int mode) {
+    return format.load(path, picture, mode) || LoadFile(path, picture, DecodeAnyPicture);
+}
+
 } // namespace
 
 bool LoadBmpImage(std::string_view path, ImageBuffer& picture, int) {
@@ -65,13 +82,7 @@ bool LoadDdsImage(std::string_view path, ImageBuffer& picture, int) {
 }
 
 bool LoadGifImage(std::string_view path, ImageBuffer& picture, int) {
-    if (!LoadFile(path, picture, DecodeGif)) {
-        return false;
-    }
-    for (size_t i = 3; i < picture.pixels.size() && !picture.hasAlpha; i += 4) {
-        picture.hasAlpha = picture.pixels[i] == 0;
-    }
-    return true;
+    return LoadFile(path, picture, DecodeGifFrame);
 }
 
 bool LoadIffImage(std::string_view path, ImageBuffer& picture, int) {
@@ -99,6 +110,13 @@ bool ReadJpegFile(std::string_view path, ImageBuffer& picture, int) {
     return LoadFile(path, picture, DecodeJpeg);
 }
 
+bool DecodeAnyPicture(std::span<const uint8_t> bytes, ImageBuffer& picture) {
+    return LoadPngFileBytes(bytes, picture) || DecodeJpeg(bytes, picture) ||
+           DecodeBmp(bytes, picture) || DecodeDds(bytes, picture) ||
+           DecodeGifFrame(bytes, picture) || DecodeTiff(bytes, picture) ||
+           LoadJp2Memory(bytes, picture) || DecodeTga(bytes, picture);
+}
+
 bool FileExtensionIs(std::string_view path, const std::string& name) {
     return strcasecmp(FileExtensionUpper(path).c_str(), name.c_str()) == 0;
 }
@@ -109,14 +127,14 @@ bool IsPictureExtension(std::string_view path) {
 
 bool LoadImageByExtension(std::string_view path, ImageBuffer& picture, int mode) {
     const PictureFormat* format = FormatOfExtension(path);
-    return format != nullptr && format->load(path, picture, mode);
+    return format != nullptr && LoadNamedOrKnown(*format, path, picture, mode);
 }
 
 bool LoadImageAnyFormat(std::string_view path, ImageBuffer& picture, int mode) {
     for (const PictureFormat& format : pictureFormats) {
         const std::string candidate = WithExtension(path, format.extension);
         if (FileExists(candidate)) {
-            return format.load(candidate, picture, mode);
+            return LoadNamedOrKnown(format, candidate, picture, mode);
         }
     }
     return false;

@@ -4,6 +4,8 @@
 // the file is missing, damaged or of no known kind. The mode chooses the A bytes of PNG and JPEG
 // 2000 pictures without alpha; the other readers take it so that all have one shape.
 
+#include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -20,13 +22,17 @@
 [[nodiscard]] bool LoadTiffImage(std::string_view path, ImageBuffer& picture, int mode = 0);
 [[nodiscard]] bool ReadJpegFile(std::string_view path, ImageBuffer& picture, int mode = 0);
 
+// Tells the format by the content. Only a picture that begins like no other is taken for TGA, which
+// has no mark.
+[[nodiscard]] bool DecodeAnyPicture(std::span<const uint8_t> bytes, ImageBuffer& picture);
+
 // True when the path has this extension, in any letter case. Without one it has "XXX".
 bool FileExtensionIs(std::string_view path, const std::string& name);
 
 // True when the extension names a picture format.
 bool IsPictureExtension(std::string_view path);
 
-// Reads the file in the format that its extension names.
+// Reads the file in the format that its extension names or, if it is none, that it has.
 [[nodiscard]] bool LoadImageByExtension(std::string_view path, ImageBuffer& picture, int mode = 0);
 
 // Reads the first file that exists with the path's name and one of the known extensions, PNG first.

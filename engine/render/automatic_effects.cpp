@@ -294,6 +294,13 @@ int FaceTexture(const RenderDevice& device, const RangeTextures& range) {
     return isMissing ? whiteTexture : range.texture + device.textureBase;
 }
 
+// The relief of the face's texture, or a flat one, without which baked light would be black.
+int FaceRelief(const RenderDevice& device, const RangeTextures& range) {
+    const int relief = range.texture + device.bumpTextureOffset;
+    const bool isMissing = range.texture >= firstProgramTexture || !TextureExists(device, relief);
+    return isMissing ? flatReliefTexture : relief;
+}
+
 int Choose(const RenderDevice& device, int kind, const RangeTextures& range, int otherwise) {
     const RenderCallback& callback = device.selection.textureCallbacks[kind + 1];
     return callback ? callback(range) : otherwise;
@@ -301,20 +308,19 @@ int Choose(const RenderDevice& device, int kind, const RangeTextures& range, int
 
 void BindBumpTextures(const RenderDevice& device, VertexBuffer& effect, const RangeTextures& range,
                       bool isDisplaced) {
-    const auto texture = [&](DeviceParameter parameter, int kind, int offset) {
-        SetTexture(device, Parameter(effect, parameter),
-                   Choose(device, kind, range, range.texture + offset));
+    const auto texture = [&](DeviceParameter parameter, int kind, int number) {
+        SetTexture(device, Parameter(effect, parameter), Choose(device, kind, range, number));
     };
     const auto lightmap = [&](DeviceParameter parameter, int kind, int page) {
         BindLightmap(device, Parameter(effect, parameter), Choose(device, kind, range, page));
     };
     lightmap(BumpLightmap, 0, range.lightmap);
-    texture(BumpTexture, 1, device.textureBase);
+    texture(BumpTexture, 1, FaceTexture(device, range));
     lightmap(BumpVectors, 2, range.vectors);
-    texture(BumpMap, 3, device.bumpTextureOffset);
+    texture(BumpMap, 3, FaceRelief(device, range));
     if (isDisplaced) {
-        texture(BumpDisplace, 4, device.displaceTextureOffset);
-        texture(BumpHorizon, 5, device.horizonTextureOffset);
+        texture(BumpDisplace, 4, range.texture + device.displaceTextureOffset);
+        texture(BumpHorizon, 5, range.texture + device.horizonTextureOffset);
     }
 }
 

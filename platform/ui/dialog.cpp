@@ -129,6 +129,32 @@ void AddItems(DialogState& state, int id, std::span<const ListItem> items) {
     }
 }
 
+// What is typed then takes the place of its text. False: the widget is no edit.
+bool SelectText(QWidget& widget) {
+    if (auto* edit = dynamic_cast<QLineEdit*>(&widget)) {
+        edit->selectAll();
+        return true;
+    }
+    if (auto* number = dynamic_cast<QAbstractSpinBox*>(&widget)) {
+        number->selectAll();
+        return true;
+    }
+    return false;
+}
+
+// The control in which the keyboard begins, unless the dialog's owner has said it. Qt selects the
+// text only where Tab leads.
+void SelectFirstText(const DialogState& state) {
+    const auto first = std::ranges::find_if(state.controls, [](const DialogWidget& control) {
+        return control.widget != nullptr && control.widget->isEnabled() &&
+               !control.widget->isHidden() && (control.widget->focusPolicy() & Qt::TabFocus) != 0;
+    });
+    if (state.window->focusWidget() == nullptr && first != state.controls.end() &&
+        SelectText(*first->widget)) {
+        first->widget->setFocus(Qt::TabFocusReason);
+    }
+}
+
 } // namespace
 
 DialogState::~DialogState() {
@@ -214,6 +240,7 @@ std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogE
     if (owner != nullptr) {
         state.window->windowHandle()->setTransientParent(owner->windowHandle());
     }
+    SelectFirstText(state);
     state.window->show();
     return dialog;
 }
@@ -289,7 +316,8 @@ bool Dialog::Enabled(int id) const {
 
 void Dialog::Focus(int id) {
     if (const DialogWidget* control = state->Find(id)) {
-        control->widget->setFocus(Qt::TabFocusReason); // which also selects the text of an edit
+        control->widget->setFocus(Qt::TabFocusReason);
+        SelectText(*control->widget);
     }
 }
 

@@ -23,9 +23,13 @@ TEST_F(ViewingCommands, MeasureTheObjectWhereItStands) {
     EXPECT_EQ(editor.viewOptions.heightCutValue, 7);
     EXPECT_TRUE(editor.viewOptions.heightCutAdded);
     RunCommand(587);
-    EXPECT_EQ(Scene().orbitAngles.distance, 5);
+    EXPECT_NEAR(Scene().orbitAngles.distance, 8.66, 0.01);
+    Scene().orbitAngles.distance = 1;
     RunCommand(615);
     EXPECT_NEAR(Scene().orbitAngles.distance, 8.66, 0.01);
+    editor.camera.cameraTarget = {5, 7, 5}; // a corner
+    RunCommand(615);
+    EXPECT_NEAR(Scene().orbitAngles.distance, 17.32, 0.01);
 }
 
 TEST_F(HelpCommands, SettingsHoldOnlyAfterOk) {

@@ -19,6 +19,7 @@
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/projects/project_reader.h"
@@ -87,6 +88,14 @@ TEST_F(Shell, MovedObjectsStayWhereTheyAreInTheAnimationIfAskedFor) {
     Click(program.layout.viewportWidth - 20, program.layout.viewportHeight - 15);
     EXPECT_EQ(track.addedObjects[Sample::crate.index].keys[3].position.x, moved.x);
     EXPECT_EQ(CurrentEditor(program).animationPlayState, animationPlaying);
+}
+
+TEST_F(Shell, PicturesOfWhatIsSeenAreShownAsTextures) {
+    Frame();
+    const ImageBuffer picture = {.pixels = {1, 2, 3, 255}, .width = 1, .height = 1};
+    const int slot = AddTexturePicture(CurrentSession(program), picture);
+    Frame();
+    EXPECT_TRUE(TextureExists(program.device, slot));
 }
 
 TEST_F(Shell, KeysPoseTheSelectedBone) {

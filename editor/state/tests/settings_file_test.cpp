@@ -83,6 +83,23 @@ TEST_F(SettingsFileTest, ReadsFilesOfOthers) {
     }
 }
 
+TEST_F(SettingsFileTest, TwoEditorsKeepEachOthersChanges) {
+    LoadEditorSettings(program);
+    LoadEditorSettings(other);
+    program.settings.uiTheme = 2;
+    program.settings.recentFiles = {"/first.ovq", "/old.ovq"};
+    SaveEditorSettings(program);
+    other.settings.backupsFrequency = 7;
+    SaveEditorSettings(other);
+    SaveEditorSettings(other);
+    for (const char* line : {"icons = [2]", "recent_file_2 = [/old.ovq]", "frequency = [7]"}) {
+        EXPECT_THAT(File(), HasSubstr(line));
+    }
+    other.settings.recentFiles[0] = "/second.ovq";
+    SaveEditorSettings(other);
+    EXPECT_THAT(File(), HasSubstr("[/second.ovq]\nrecent_file_2 = []\n"));
+}
+
 TEST_F(SettingsFileTest, AFailureIsToldOnce) {
     program.folders.settings = "/proc/none";
     LoadEditorSettings(program);

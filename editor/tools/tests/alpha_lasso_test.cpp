@@ -50,6 +50,26 @@ TEST_F(AlphaLassoTest, WhatIsSeenInTheLassoBecomesTransparent) {
     EXPECT_EQ(Count(3, 0), 0);
 }
 
+// Else the edges of erased charts would stay as thin lines.
+TEST_F(AlphaLassoTest, ErasesBesideTheChartToo) {
+    for (ObjectVertex& vertex : Mesh(left).vertices) {
+        vertex.u = vertex.u > 0.5f ? 0.75f : 0.25f;
+        vertex.v = vertex.v > 0.5f ? 0.75f : 0.25f;
+    }
+    Mesh(left).changed = true;
+    Frame();
+    ToggleAlphaLasso(program);
+    Hold({Key::Shift});
+    PointAt({-2, -2, 1});
+    Button(leftButton, true);
+    for (const Vec3& corner : {Vec3{2, -2, 1}, {2, 2, 1}, {-2, 2, 1}}) {
+        PointAt(corner);
+        Frame();
+    }
+    Button(leftButton, false);
+    EXPECT_EQ(Count(3, 0), 40 * 40); // 32 and 4 on each side
+}
+
 // A box beside the other takes the picture of the side that faces it, and on its near side alone.
 TEST_F(AlphaLassoTest, TexturesAreProjectedOntoTheNearSide) {
     Object3D &target = Mesh(left), &source = Mesh(right);

@@ -42,6 +42,21 @@ TEST_F(GizmoTest, ASlowDragMovesAsFarAsAQuickOne) {
     EXPECT_TRUE(UndoStepIds(program).empty()) << "beside the handles";
 }
 
+TEST_F(GizmoTest, EachDragOfVerticesIsAStep) {
+    Scene().vertexSelectMode = true;
+    for (ObjectVertex& vertex : Mesh(left).vertices) {
+        vertex.keyFlag = 1;
+    }
+    const float start = Mesh(left).vertices[0].x;
+    DragHandle('T', {1, 0, 0}, {20 * Rightwards(), 0}, 1);
+    const float moved = Mesh(left).vertices[0].x;
+    ASSERT_NE(moved, start);
+    DragHandle('T', {1, 0, 0}, {20 * Rightwards(), 0}, 1);
+    ASSERT_NE(Mesh(left).vertices[0].x, moved);
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Mesh(left).vertices[0].x, moved);
+}
+
 TEST_F(GizmoTest, ScalingNeverTurnsAnObjectInsideOut) {
     DragHandle('S', {0, 1, 0}, {0, 32}, 2);
     EXPECT_NEAR(Reach(&ObjectVertex::y), 2, 1e-4f);

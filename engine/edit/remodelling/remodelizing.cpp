@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
@@ -10,6 +11,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/map_transfer.h"
@@ -22,6 +24,50 @@ namespace {
 
 constexpr const char* noCharts = "Object is obsolete with this triangulation";
 
+// A new map parts the surface at many seams. They show only where the surface has an edge.
+void ComputeNormalsAcrossSeams(Object3D& mesh) {
+    constexpr float leastCosine = 0.6f;
+    constexpr float sliver = 0.1f; // of the area at a place: too narrow to know its normal
+    struct Sums {
+        Vec3 normal, byArea; // the latter is twice the area long
+    };
+    ComputeVertexNormals(mesh);
+    std::vector<Vec3> positions;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        positions.push_back(Position(vertex));
+    }
+    std::vector<Sums> sums(mesh.vertices.size());
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        for (const int corner : {face.n0, face.n1, face.n2}) {
+            sums[corner].normal += face.normal;
+            sums[corner].byArea += Cross(c - a, b - a);
+        }
+    }
+
+    const SharedPlaces places =
+        FindSharedPlaces(positions, std::vector<int>(mesh.vertices.size(), 0));
+    std::vector<int> last(mesh.vertices.size(), -1), before(mesh.vertices.size(), -1);
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        before[i] = std::exchange(last[places.placeOf[i]], i);
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        const auto& [own, ownByArea] = sums[i];
+        Sums shared;
+        for (int other = last[places.placeOf[i]]; other >= 0; other = before[other]) {
+            const auto& [normal, byArea] = sums[other];
+            const float cosine = Vec3Dot(own, normal) / (Vec3Length(own) * Vec3Length(normal));
+            shared.normal += cosine > leastCosine ? normal : Vec3();
+            shared.byArea += byArea;
+        }
+        const bool isSliver = Vec3Length(ownByArea) < sliver * Vec3Length(shared.byArea);
+        Vec3 normal = isSliver ? shared.byArea : shared.normal;
+        if (Vec3Normalize(normal) > 0) {
+            mesh.vertices[i].normal = normal;
+        }
+    }
+}
+
 // The mesh with a new texture. Without one it keeps its shape, and the user is told.
 Remeshed WithTexture(std::unique_ptr<Object3D> mesh, TextureTransfer transfer, RemeshWork& work) {
     if (mesh == nullptr) {
@@ -29,7 +75,6 @@ Remeshed WithTexture(std::unique_ptr<Object3D> mesh, TextureTransfer transfer, R
     }
     transfer.pictureOf = work.pictureOf;
     transfer.control = &work.control;
-    ComputeVertexNormals(*mesh); // before the seams of the new map part it, so that they don't show
     const std::unique_ptr<Object3D> plain = DuplicateObject3D(*mesh);
     BakedSurface baked = TransferTexturesAfterRemesh(*mesh, transfer, work.texture);
     if (IsCancelled(&work.control)) {
@@ -38,6 +83,7 @@ Remeshed WithTexture(std::unique_ptr<Object3D> mesh, TextureTransfer transfer, R
     if (baked.picture.pixels.empty()) {
         return {DuplicateObject3D(*plain), {}, noCharts};
     }
+    ComputeNormalsAcrossSeams(*mesh);
     return {std::move(mesh), std::move(baked), {}};
 }
 

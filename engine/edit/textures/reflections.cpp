@@ -1,6 +1,7 @@
 #include "engine/edit/textures/reflections.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/mesh/transforms.h"
@@ -24,10 +25,22 @@ bool SetTextureOpacity(SceneRecord& scene, int texture, int opacity) {
     return TextureImageUploadStored(scene, texture, settings);
 }
 
-void MirrorWhole(Object3D& mesh, const Vec4& plane) {
+bool LiesIn(const Vec4& plane, Object3D& mesh) {
+    constexpr float tolerance = 0.01f;
+    TransformObjectVertices(mesh);
+    return std::ranges::all_of(mesh.vertices, [&plane](const ObjectVertex& vertex) {
+        const float distance = Vec3Dot({plane.x, plane.y, plane.z}, vertex.calcPosition) + plane.w;
+        return std::abs(distance) <= tolerance;
+    });
+}
+
+void MirrorWhole(Object3D& mesh) {
     for (ObjectFace& face : mesh.faces) {
         face.ref = 1;
     }
+}
+
+void SetOnlyPlane(Object3D& mesh, const Vec4& plane) {
     mesh.planes[0] = plane;
     mesh.planeCount = 1;
     mesh.changed = true;
@@ -70,10 +83,17 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
     TransformObjectVertices(*mesh);
     if (options.isWater) {
         const Vec4 plane = PlaneOfFace(*mesh, mesh->faces.back());
-        MirrorWhole(*mesh, plane);
+        MirrorWhole(*mesh);
+        SetOnlyPlane(*mesh, plane);
+        // The plane cuts all that stands in the water. Only what lies in it is water, too: a ground
+        // would else hide the picture.
         for (const ObjectRef object :
              scene.multiSelectMode ? MarkedObjects(scene) : AllObjects(scene, false)) {
-            MirrorWhole(MeshOf(scene, object), plane);
+            Object3D& other = MeshOf(scene, object);
+            if (scene.multiSelectMode || LiesIn(plane, other)) {
+                MirrorWhole(other);
+            }
+            SetOnlyPlane(other, plane);
         }
         return Done();
     }

@@ -8,8 +8,7 @@ struct ReflectionOptions {
     int texture = 0;   // whose opacity is set: the rest is the mirror's picture
     int opacity = 100; // percent
     // Water: all faces of the current world object reflect, and so do those of the marked ones or,
-    // without a multiple selection, of all world objects, in the same plane. Else the selected
-    // faces.
+    // without a multiple selection, of all that lie in its plane. Else the selected faces.
     bool isWater = false;
 };
 Outcome SetReflection(Edit& edit, const ReflectionOptions& options);

@@ -117,3 +117,35 @@ std::vector<uint8_t> SelectedTexels(const SceneRecord& scene, int slot,
     return BuildSelectedFacesMask(MeshOf(scene, *current), slot, picture.width, picture.height)
         .texels;
 }
+
+void FillGapsAroundFaces(ImageBuffer& picture, const SceneRecord& scene, const Object3D& object,
+                         int slot, GapChannels channels) {
+    constexpr int border = 4;
+    constexpr uint8_t shown = 255;
+    TexelMask mask = MakeTexelMask(picture.width, picture.height);
+    const auto coverFaces = [&](const Object3D& mesh) {
+        for (const ObjectFace& face : mesh.faces) {
+            if (face.nt == slot) {
+                ForEachTexel(VertexMaps(mesh, face), picture.width, picture.height,
+                             [&](int x, int y, const auto&) {
+                                 mask.texels[size_t{1} * y * picture.width + x] = shown;
+                             });
+            }
+        }
+    };
+    coverFaces(object);
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const auto& other : *table) {
+            if (other != nullptr && other.get() != &object) {
+                coverFaces(*other);
+            }
+        }
+    }
+    const std::vector<uint8_t> before = picture.pixels;
+    FillChartGaps(picture, mask, border);
+    for (size_t i = 0; i < before.size(); i++) {
+        if ((i % 4 == 3) != (channels == GapChannels::Alpha)) {
+            picture.pixels[i] = before[i];
+        }
+    }
+}

@@ -40,3 +40,9 @@ int FindFreeSlot(const SceneRecord& scene);
 // selected by the mouse, those that the selected faces of the current object show. For the filters'
 // mask.
 std::vector<uint8_t> SelectedTexels(const SceneRecord& scene, int slot, const ImageBuffer& picture);
+
+// What no face shows up to 4 texels beside the faces takes their colours, or their alpha: filters
+// mix it into the edges of the charts. The object may be a copy that the scene doesn't hold.
+enum class GapChannels { Colours, Alpha };
+void FillGapsAroundFaces(ImageBuffer& picture, const SceneRecord& scene, const Object3D& object,
+                         int slot, GapChannels channels);

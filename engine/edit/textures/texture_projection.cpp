@@ -131,46 +131,18 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
     return texels;
 }
 
-// Paints the texels, and what no face shows up to 4 texels beside them: otherwise the old colours
-// would show along the edges of the charts.
 void PaintTexels(ImageBuffer& picture, const SceneRecord& scene, const Object3D& target, int slot,
                  const std::vector<std::vector<PaintedTexel>>& texels) {
-    constexpr int border = 4;
-    constexpr uint8_t shown = 255;
-    TexelMask mask = MakeTexelMask(picture.width, picture.height);
-    const auto indexOf = [&](int x, int y) { return size_t{1} * y * picture.width + x; };
-    const auto coverFaces = [&](const Object3D& object) {
-        for (const ObjectFace& face : object.faces) {
-            if (face.nt == slot) {
-                ForEachTexel(
-                    VertexMaps(object, face), picture.width, picture.height,
-                    [&](int x, int y, const auto&) { mask.texels[indexOf(x, y)] = shown; });
-            }
-        }
-    };
-    coverFaces(target);
-    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-        for (const auto& object : *table) {
-            if (object != nullptr && object.get() != &target) {
-                coverFaces(*object);
-            }
-        }
-    }
     for (size_t i = 0; i < texels.size(); i++) {
         if (target.faces[i].nt != slot) {
             continue;
         }
         for (const PaintedTexel& texel : texels[i]) {
-            const size_t index = indexOf(texel.x, texel.y);
-            std::ranges::copy(texel.colour, &picture.pixels[4 * index]);
-            mask.texels[index] = shown;
+            std::ranges::copy(texel.colour,
+                              &picture.pixels[4 * (size_t{1} * texel.y * picture.width + texel.x)]);
         }
     }
-    const std::vector<uint8_t> before = picture.pixels;
-    FillChartGaps(picture, mask, border);
-    for (size_t alpha = 3; alpha < before.size(); alpha += 4) {
-        picture.pixels[alpha] = before[alpha];
-    }
+    FillGapsAroundFaces(picture, scene, target, slot, GapChannels::Colours);
 }
 
 Pictures PicturesOf(const SceneRecord& scene, const Object3D& object) {

@@ -4,15 +4,7 @@
 #include <limits>
 #include <map>
 
-#include "engine/image/bmp.h"
-#include "engine/image/dds.h"
-#include "engine/image/gif.h"
-#include "engine/image/jp2.h"
-#include "engine/image/jpeg.h"
 #include "engine/image/picture_files.h"
-#include "engine/image/png.h"
-#include "engine/image/tga.h"
-#include "engine/image/tiff.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -36,13 +28,6 @@ std::vector<std::string> PlacesOfPicture(std::string_view name) {
     }
     places.push_back(JoinPath("textures", FileNameOfPath(name)));
     return places;
-}
-
-// Only a picture that begins like no other is taken for TGA, which has no mark.
-bool DecodeAnyPicture(std::span<const uint8_t> bytes, ImageBuffer& picture) {
-    return LoadPngFileBytes(bytes, picture) || DecodeJpeg(bytes, picture) ||
-           DecodeBmp(bytes, picture) || DecodeDds(bytes, picture) || DecodeGif(bytes, picture) ||
-           DecodeTiff(bytes, picture) || LoadJp2Memory(bytes, picture) || DecodeTga(bytes, picture);
 }
 
 std::vector<int> ShownTextures(const ModelScene& scene) {
@@ -123,12 +108,7 @@ bool LoadModelPicture(const ModelTexture& texture, ImageBuffer& picture) {
     if (!texture.embedded.empty()) {
         return DecodeAnyPicture(texture.embedded, picture);
     }
-    if (LoadImageByExtension(texture.foundPath, picture)) {
-        return true;
-    }
-    // Its ending may be another format's.
-    const std::optional<std::vector<uint8_t>> bytes = ReadWholeFile(texture.foundPath);
-    return bytes && DecodeAnyPicture(*bytes, picture);
+    return LoadImageByExtension(texture.foundPath, picture);
 }
 
 std::optional<std::string> SaveModelFiles(std::string_view folder,

@@ -12,6 +12,26 @@ size_t StoredKeyCount(const BoneTrack& track, int rangeStart) {
     return rangeStart == -8 || rangeStart == -16 || rangeStart == -24 ? -rangeStart : 0;
 }
 
+// Without those at the end that only repeat the one before.
+size_t MovingKeyCount(const BoneTrack& track) {
+    size_t count = track.keys.size();
+    while (count > 1 && track.keys[count - 2] == track.keys[count - 1]) {
+        count--;
+    }
+    return count;
+}
+
+// How many keys are spread. Files of whole animations have all that a skeleton can have, also where
+// nothing moves any more.
+size_t SpreadKeyCount(std::span<const BoneTrack> tracks) {
+    size_t count = 0;
+    for (const BoneTrack& track : tracks) {
+        const bool isWhole = track.keys.size() == boneKeyCount;
+        count = std::max(count, isWhole ? MovingKeyCount(track) : track.keys.size());
+    }
+    return count;
+}
+
 bool IsFinite(const BoneKey& key) {
     return std::isfinite(Vec3LengthSquared(key.translation) + QuatLength(key.rotation));
 }
@@ -54,9 +74,11 @@ int FindBoneOfName(const Skeleton& skeleton, std::string_view name) {
 
 std::string StoreBoneTracks(Skeleton& skeleton, std::span<const BoneTrack> tracks, int firstKey,
                             int rangeStart) {
+    const size_t room = IsBoneKey(firstKey) ? boneKeyCount - firstKey : 0;
     for (const BoneTrack& track : tracks) {
         const size_t count = StoredKeyCount(track, rangeStart);
-        if (!IsBoneKey(firstKey) || firstKey + count > boneKeyCount) {
+        const bool mayBeCut = rangeStart >= 0 && room > 0;
+        if (count > room && (!mayBeCut || MovingKeyCount(track) > room)) {
             return "The animation's " + std::to_string(count) + " keys don't fit from key " +
                    std::to_string(firstKey) + " on: a skeleton has " +
                    std::to_string(boneKeyCount) + ".";
@@ -65,11 +87,12 @@ std::string StoreBoneTracks(Skeleton& skeleton, std::span<const BoneTrack> track
             return "The animation's keys are damaged.";
         }
     }
+    const size_t spread = SpreadKeyCount(tracks);
     for (const BoneTrack& track : tracks) {
         const size_t count = StoredKeyCount(track, rangeStart);
-        for (size_t i = 0; i < count; i++) {
-            const BoneKey& key =
-                track.keys[rangeStart < 0 ? i * (track.keys.size() - 1) / count : i];
+        for (size_t i = 0; i < std::min(count, room); i++) {
+            const size_t last = std::min(spread, track.keys.size()) - 1;
+            const BoneKey& key = track.keys[rangeStart < 0 ? i * last / count : i];
             BonePose pose = KeyPose(skeleton, firstKey + static_cast<int>(i), track.bone);
             pose.euler = {};
             pose.translation = key.translation;

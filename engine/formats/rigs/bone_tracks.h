@@ -38,6 +38,8 @@ constexpr const char* noSharedBonesReason = "The animation moves no bone that th
 struct BoneKey {
     Vec3 translation;
     Quat rotation;
+
+    bool operator==(const BoneKey&) const = default;
 };
 
 struct BoneTrack {
@@ -48,7 +50,8 @@ struct BoneTrack {
 // The first in the order of the ids; -1: there is none.
 int FindBoneOfName(const Skeleton& skeleton, std::string_view name);
 
-// Stores the tracks from the first key on: whole, or as a negative start of the range asks. Returns
-// why nothing was stored; empty: all was.
+// Stores the tracks from the first key on: whole, or as a negative start of the range asks. Keys
+// that don't fit may only repeat the last one that does. Returns why nothing was stored; empty: all
+// was.
 [[nodiscard]] std::string StoreBoneTracks(Skeleton& skeleton, std::span<const BoneTrack> tracks,
                                           int firstKey, int rangeStart);

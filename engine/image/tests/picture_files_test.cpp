@@ -48,6 +48,19 @@ TEST_F(PictureFiles, ExtensionChoosesTheReader) {
     EXPECT_TRUE(picture.pixels.empty());
 }
 
+TEST_F(PictureFiles, ContentDecidesWhenTheNameIsWrong) {
+    for (const auto& [name, format] : {std::pair{"photo.png", "jpg"}, {"leaf.TGA", "png"}}) {
+        Save(name, format, 7);
+        ImageBuffer picture;
+        EXPECT_TRUE(LoadImageByExtension(folder + name, picture)) << name;
+        EXPECT_EQ(picture.width, 7) << name;
+    }
+    ASSERT_TRUE(SaveTextFile(folder + "notes.png", std::string(100, 'a'), Durability::Scratch));
+    ImageBuffer picture;
+    EXPECT_FALSE(LoadImageByExtension(folder + "notes.png", picture));
+    EXPECT_TRUE(picture.pixels.empty());
+}
+
 TEST_F(PictureFiles, AnyFormat) {
     Save("stone.PNG", "png", 5);
     Save("stone.jpg", "jpg", 6);

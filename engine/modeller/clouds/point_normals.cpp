@@ -204,7 +204,15 @@ bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
     }
     struct Bulge {
         std::array<double, 3> middle = {};
-        double count = 0, outward = 0;
+        double count = 0, outward = 0, size = 0, up = 0;
+
+        // Land is nearly flat, and seen from above.
+        bool IsTurnedInward() const {
+            constexpr double leastBulge = 0.2, leastSlope = 0.5;
+            const bool isLand =
+                std::abs(outward) < leastBulge * size && std::abs(up) > leastSlope * count;
+            return (isLand ? up : outward) < 0;
+        }
     };
     std::vector<Bulge> bulges(points.size());
     for (int i = 0; i < static_cast<int>(points.size()); i++) {
@@ -218,12 +226,15 @@ bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
     }
     for (int i = 0; i < static_cast<int>(points.size()); i++) {
         Bulge& bulge = bulges[surfaces.Find(i).surface];
-        bulge.outward += (points[i].x - bulge.middle[0] / bulge.count) * normals[i].x +
-                         (points[i].y - bulge.middle[1] / bulge.count) * normals[i].y +
-                         (points[i].z - bulge.middle[2] / bulge.count) * normals[i].z;
+        const double x = points[i].x - bulge.middle[0] / bulge.count;
+        const double y = points[i].y - bulge.middle[1] / bulge.count;
+        const double z = points[i].z - bulge.middle[2] / bulge.count;
+        bulge.outward += x * normals[i].x + y * normals[i].y + z * normals[i].z;
+        bulge.size += std::sqrt(x * x + y * y + z * z);
+        bulge.up -= normals[i].y;
     }
     for (int i = 0; i < static_cast<int>(points.size()); i++) {
-        if (bulges[surfaces.Find(i).surface].outward < 0) {
+        if (bulges[surfaces.Find(i).surface].IsTurnedInward()) {
             normals[i] = -normals[i];
         }
     }

@@ -15,7 +15,7 @@ std::vector<Vec3> EstimateNormals(std::span<const Vec3> points, int neighbours,
                                   JobControl* control = nullptr);
 
 // Turns normals round so that those of neighbours agree, and that they point out of closed and
-// bulging surfaces. False: cancelled, some may be turned.
+// bulging surfaces, and up from land. False: cancelled, some may be turned.
 [[nodiscard]] bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
                                       JobControl* control = nullptr);
 

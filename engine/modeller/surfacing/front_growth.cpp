@@ -54,6 +54,7 @@ private:
     int FindThirdPoint(const OpenEdge& edge, bool onlyUnused) {
         constexpr float leastBend = -0.3f; // cosine to the triangle on the other side
         constexpr float narrowest = 0.95f; // cosine of the angle that the point has
+        const float longest = rules.longestEdge * cells.grid.cellSize;
         const auto [a, b, opposite] = edge;
         const Vec3 &from = points[a].position, &to = points[b].position;
         const Vec3 across = opposite >= 0 ? TriangleNormal(points, {b, a, opposite}) : Vec3();
@@ -65,6 +66,9 @@ private:
                 continue;
             }
             Vec3 toA = from - points[c].position, toB = to - points[c].position;
+            if (std::max(Vec3Length(toA), Vec3Length(toB)) > longest) {
+                continue;
+            }
             Vec3Normalize(toA);
             Vec3Normalize(toB);
             const float cosine = Vec3Dot(toA, toB);

@@ -8,6 +8,7 @@
 struct FrontRules {
     int reach = 2;               // cells around an edge where its third point may lie
     float leastAgreement = 0.2f; // cosine between a triangle and the normals of its points
+    float longestEdge = 10;      // in cells: shorter ones can't span what stands side by side
 };
 
 // Cancelled: what has grown until then.

@@ -37,10 +37,11 @@ CellGrid GridOverFaces(const Object3D& object, const CloudBounds& bounds, int ce
 
 // The ball doesn't fall through between neighbours, but into what is wider.
 std::vector<Triangle> PivotOver(std::span<const SurfacePoint> points, float spacing,
-                                const CloudSurface& surface) {
+                                const CloudSurface& surface, bool isMesh) {
     constexpr float ofSpacing = 1.3f, longestOfSpacing = 3;
-    const PivotRules rules =
-        surface.trustsNormals ? PivotRules{true, false, 0.1f} : PivotRules{false, true, -0.5f};
+    const PivotRules rules = surface.trustsNormals ? PivotRules{true, false, 0.1f}
+                             : isMesh              ? PivotRules{true, false, -0.5f}
+                                                   : PivotRules{false, true, -0.5f};
     SurfaceTriangles grown;
     for (const Triangle& triangle :
          BallPivotSurface(points, ofSpacing * spacing, rules, surface.control)) {
@@ -125,7 +126,7 @@ std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const Delau
         const ColourOfFace white = [](const ObjectFace&, Vec2) { return Vec4{1, 1, 1, 1}; };
         points = JoinStackedCells(
             SampleFaces(*normals, grid, remesh.colourOf ? remesh.colourOf : white, remesh.control));
-        surface = GrowFront(points, {}, remesh.control);
+        surface = GrowFront(points, {.longestEdge = 3}, remesh.control);
     }
     constexpr float samePlace = 1e-5f, anyMap = 100;
     std::unique_ptr<Object3D> result = surface.triangles.empty()
@@ -155,7 +156,7 @@ std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
     const float spacing = SpacingOf(points);
     std::vector<Triangle> triangles;
     if (surface.growth == SurfaceGrowth::BallPivoting) {
-        triangles = PivotOver(points.points, spacing, surface);
+        triangles = PivotOver(points.points, spacing, surface, IsSurface(source));
     } else {
         points = RegridPoints(points, spacing);
         triangles = GrowFront(points, {}, surface.control).triangles;

@@ -220,19 +220,21 @@ void CloseMirror(ScenePass& pass, const Mirror& mirror) {
 }
 
 // White, and as far away as can be.
-void OpenMirror(ScenePass& pass, const SceneFrame& frame) {
+void OpenMirror(ScenePass& pass) {
     RenderDevice& device = pass.device;
+    const GpuViewport& view = device.activeViewport;
     SetPassStates(pass);
     SetRenderState(device, renderTarget, passStencilAndDepth);
     SetRenderState(device, renderStencil, stencilEqualOne);
     SetRenderState(device, renderDepth, depthGreater);
     SetCurrentTexture(device, noTexture);
-    DrawQuad2DNow(device, 0, 0, frame.width, frame.height, 0, 0, 1, 1, 1, 1, 1);
+    DrawQuad2DNow(device, view.x, view.y, view.width, view.height, 0, 0, 1, 1, 1, 1, 1);
 }
 
 // The mirror's picture lies in the scene's reflectionTarget.
-void ShowTarget(ScenePass& pass, const Mirror& mirror, const SceneFrame& frame) {
+void ShowTarget(ScenePass& pass, const Mirror& mirror) {
     RenderDevice& device = pass.device;
+    const GpuViewport& view = device.activeViewport;
     SetPassStates(pass);
     SetRenderState(device, renderTarget, passBoth);
     SetRenderState(device, renderStencil, stencilEqualOne);
@@ -244,7 +246,7 @@ void ShowTarget(ScenePass& pass, const Mirror& mirror, const SceneFrame& frame) 
         Set2DBatchEffect(device, blur);
     }
     SetCurrentTexture(device, pass.scene.reflectionSource);
-    DrawQuad2DAlpha(device, 0, 0, frame.width, frame.height, 0, 0, 1, 1, 1, 1, 1, 1);
+    DrawQuad2DAlpha(device, view.x, view.y, view.width, view.height, 0, 0, 1, 1, 1, 1, 1, 1);
     Flush2DBatch(device);
     Set2DBatchEffect(device, nullptr);
 }
@@ -310,10 +312,10 @@ void DrawMirrors(ScenePass& pass, const SceneFrame& frame) {
             MarkMirror(pass, mirror);
         }
         if (details == direct) {
-            OpenMirror(pass, frame);
+            OpenMirror(pass);
             DrawMirrored(pass, mirror, true);
         } else if (details == throughTarget) {
-            ShowTarget(pass, mirror, frame);
+            ShowTarget(pass, mirror);
         }
         if (details != onlyTarget) {
             CloseMirror(pass, mirror);

@@ -14,10 +14,12 @@ Vec4 NormalizedPlane(const Vec4& plane) {
     return {plane.x * scale, plane.y * scale, plane.z * scale, plane.w * scale};
 }
 
+// What stands in the water has its plane, too, but no transparent faces that would show a picture.
 bool Reflects(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
-    return mesh.status == exteriorStatus && mesh.planeCount > 0 &&
-           scene.worldStates[object].buffer != nullptr;
+    const VertexBuffer* buffer = scene.worldStates[object].buffer.get();
+    return mesh.status == exteriorStatus && mesh.planeCount > 0 && buffer != nullptr &&
+           buffer->hasTransparentRanges;
 }
 
 // The first surface that is seen and near enough; -1: none.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "engine/render/builtin_textures.h"
 
@@ -38,13 +39,8 @@ const SceneTextureSlot* PictureSlot(const std::vector<SceneTextureSlot>& slots, 
     return exists ? &slots[number] : nullptr;
 }
 
-// R, G, B and A. Faces without a texture are white.
-std::array<int, 4> SampleTexture(const TracedScene& traced, int texture, Vec2 map) {
-    const SceneTextureSlot* slot = PictureSlot(traced.textures, texture);
-    if (slot == nullptr) {
-        return texture == noTexture ? std::array{255, 255, 255, 255} : std::array{0, 0, 0, 0};
-    }
-    const ImageBuffer& picture = *slot->picture;
+// R, G, B and A.
+std::array<int, 4> SamplePicture(const ImageBuffer& picture, Vec2 map) {
     const TexelPlace place = PlaceOn(picture, map);
     const auto texel = [&](int right, int down) {
         const size_t index = size_t{1} * Wrapped(place.y + down, picture.height) * picture.width +
@@ -60,6 +56,15 @@ std::array<int, 4> SampleTexture(const TracedScene& traced, int texture, Vec2 ma
                                          place.fractionY));
     }
     return colour;
+}
+
+// Faces without a texture are white.
+std::array<int, 4> SampleTexture(const TracedScene& traced, int texture, Vec2 map) {
+    const SceneTextureSlot* slot = PictureSlot(traced.textures, texture);
+    if (slot == nullptr) {
+        return texture == noTexture ? std::array{255, 255, 255, 255} : std::array{0, 0, 0, 0};
+    }
+    return SamplePicture(*slot->picture, map);
 }
 
 // ---- Surfaces
@@ -213,25 +218,17 @@ std::array<int, 4> SampleEnvironmentMap(const TracedScene& traced, const TracedR
 
 } // namespace
 
-TracedColour EnvironmentColorForDirection(const TracedScene& traced, Vec3 direction) {
-    constexpr float pi = 3.1415927f;
+TracedColour EnvironmentColorForDirection(const TracedScene& traced, const Vec3& direction) {
+    constexpr float pi = std::numbers::pi_v<float>;
     const ImageBuffer& picture = *traced.environment;
-    if (picture.pixels.empty()) {
+    const float length = Vec3Length(direction);
+    if (picture.pixels.empty() || !(length > 0)) {
         return {};
     }
-    Vec3Normalize(direction);
-    const float fromPole = std::acos(std::clamp(direction.z, -1.0f, 1.0f));
-    const float around = std::atan2(direction.y, direction.x);
-    const float turn = around < 0 ? around + 2 * pi : around;
-    const int column = std::min(
-        static_cast<int>((fromPole + pi / 2 + 1) / pi * static_cast<float>(picture.height)) %
-            picture.height,
-        picture.width - 1);
-    const int row = std::min(
-        static_cast<int>((turn + 1) / pi * static_cast<float>(picture.width)) % picture.width,
-        picture.height - 1);
-    const uint8_t* pixel = &picture.pixels[4 * (size_t{1} * row * picture.width + column)];
-    return {pixel[0], pixel[1], pixel[2]};
+    const float around = std::atan2(direction.z, -direction.x) / (2 * pi);
+    const float down = std::asin(std::clamp(direction.y / length, -1.0f, 1.0f)) / pi + 0.5f;
+    const auto [r, g, b, a] = SamplePicture(picture, {around, std::min(down, 0.999f)});
+    return {r, g, b};
 }
 
 TracedColour TraceRay(const TracedScene& traced, const TracedRay& ray) {
@@ -239,10 +236,7 @@ TracedColour TraceRay(const TracedScene& traced, const TracedRay& ray) {
     Vec3 direction = ray.to - ray.from;
     Vec3Normalize(direction);
     if (!hit) {
-        // The picture's pole lies on the y axis.
-        return ray.isReflected
-                   ? TracedColour()
-                   : EnvironmentColorForDirection(traced, {direction.x, -direction.z, direction.y});
+        return ray.isReflected ? TracedColour() : EnvironmentColorForDirection(traced, direction);
     }
     const SeenSurface surface = SurfaceAt(traced, *hit, direction);
     std::array<int, 4> texture = SampleTexture(traced, surface.face.texture, surface.map);
@@ -280,7 +274,7 @@ TracedColour TraceColorRay(const TracedScene& traced, const TracedRay& ray) {
     Vec3Normalize(direction);
     const std::optional<TracedHit> hit = FindClosestHit(traced, ray.from, ray.to);
     if (!hit) {
-        return EnvironmentColorForDirection(traced, {direction.x, -direction.z, direction.y});
+        return EnvironmentColorForDirection(traced, direction);
     }
     const SeenSurface surface = SurfaceAt(traced, *hit, direction);
     const std::array<int, 4> texture = SampleTexture(traced, surface.face.texture, surface.map);

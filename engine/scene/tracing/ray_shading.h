@@ -25,5 +25,5 @@ TracedMapping TraceMappingRay(const TracedScene& traced, const TracedRay& ray);
 // Of unit length, with the relief of the height map; (0, 0, 1) where nothing is seen.
 Vec3 TraceNormalRay(const TracedScene& traced, const TracedRay& ray);
 
-// Black without a picture.
-TracedColour EnvironmentColorForDirection(const TracedScene& traced, Vec3 direction);
+// As games show it on their sky. Black without a picture.
+TracedColour EnvironmentColorForDirection(const TracedScene& traced, const Vec3& direction);

@@ -91,6 +91,23 @@ TEST_F(DialogTest, EveryKindIsDrivenAndReadBack) {
     EXPECT_EQ(dialog->Text(999), "");
 }
 
+TEST_F(DialogTest, TypedTextTakesThePlaceOfTheFirstNumber) {
+    constexpr DialogControl numbers[] = {{10, ControlKind::Label, "Size"},
+                                         {11, ControlKind::NumberEdit, "X"},
+                                         {12, ControlKind::NumberEdit, "Y"},
+                                         {1, ControlKind::DefaultButton, "Ok"}};
+    const auto dialog = OpenDialog({.title = "Numbers", .controls = numbers},
+                                   {.opened = [](Dialog& opened) { opened.SetValue(11, -4); }});
+    QWidget* window = QApplication::topLevelWidgets().back();
+    for (QWidget* widget : QApplication::topLevelWidgets()) {
+        window = widget->windowTitle() == "Numbers" ? widget : window;
+    }
+    ASSERT_NE(window->focusWidget(), nullptr);
+    QTest::keyClicks(window->focusWidget(), "3");
+    EXPECT_EQ(dialog->Value(11), 3);
+    dialog->Press(1);
+}
+
 TEST_F(DialogTest, EscapeIsButtonTwoAndCanBeRefused) {
     bool refuse = true;
     std::vector<int> results;

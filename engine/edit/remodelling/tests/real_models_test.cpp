@@ -26,6 +26,7 @@
 #include "engine/modeller/modelling/thickness.h"
 #include "engine/modeller/modelling/unseen_faces.h"
 #include "engine/modeller/remeshing/voxel_surface.h"
+#include "engine/modeller/surfacing/remeshed_surfaces.h"
 
 namespace {
 
@@ -195,6 +196,15 @@ Mesh ReadWholeModel(const std::string& path) {
     return whole;
 }
 
+double VolumeOf(const Object3D& object) {
+    double volume = 0;
+    for (const ObjectFace& face : object.faces) {
+        const auto [a, b, c] = FaceCorners(object, face);
+        volume += Vec3Dot(a, Cross(c, b)) / 6;
+    }
+    return volume;
+}
+
 class RealModels : public testing::TestWithParam<const char*> {};
 
 } // namespace
@@ -233,6 +243,21 @@ TEST_P(RealModels, ComeOutSound) {
                      std::filesystem::path(GetParam()).stem().string() + "_" + operation.name);
             }
         }
+    }
+}
+
+// Parts of the surface that look inward would take from the volume.
+TEST(RealModelSurfaces, PivotedSurfacesLookOutwardEverywhere) {
+    const std::string path = "/usr/share/assimp/models/OBJ/spider.obj";
+    if (!std::filesystem::exists(path)) {
+        GTEST_SKIP() << "The package assimp-testmodels is not installed.";
+    }
+    const Mesh model = ReadWholeModel(path);
+    for (const int cells : {15, 25, 40, 60}) {
+        const Mesh pivoted = ReconstructPointCloudSurface(
+            *model, {.cells = cells, .growth = SurfaceGrowth::BallPivoting});
+        ASSERT_NE(pivoted, nullptr);
+        EXPECT_GT(VolumeOf(*pivoted), 0.9 * VolumeOf(*model)) << cells << " cells";
     }
 }
 

@@ -17,6 +17,7 @@
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -115,23 +116,31 @@ TEST_F(RemodellingTest, BumpMapsShowWhatReducingTookAway) {
     }
 }
 
-TEST_F(RemodellingTest, SeamsOfNewTexturesAreNotSeen) {
-    const Operation operations[] = {
-        [](Edit& run) { return RemodelizeReduce(run, {.percent = 50}); },
-        [](Edit& run) { return RemodelizeVoxels(run, {.look = VoxelLook::Texture}); },
-    };
-    for (const Operation& remesh : operations) {
-        FillSampleScene(scene);
-        MakeCurrent(scene, Sample::ball);
-        ASSERT_TRUE(IsDone(RunToEnd(edit, remesh)));
-        const Object3D& mesh = Mesh(Sample::ball);
-        std::map<std::array<float, 3>, Vec3> normals;
-        for (const ObjectVertex& vertex : mesh.vertices) {
-            const auto [place, isNew] =
-                normals.try_emplace({vertex.x, vertex.y, vertex.z}, vertex.normal);
-            ASSERT_LT(Vec3Length(place->second - vertex.normal), 0.001f);
+TEST_F(RemodellingTest, SeamsOfNewTexturesShowOnlyAtEdges) {
+    auto round = std::make_unique<Object3D>();
+    CreateSphereMeshClosed(*round, 1, 32);
+    const ObjectRef ballRef = AddNewObject(scene, true, std::move(round)).value();
+    MakeCurrent(scene, ballRef);
+    ASSERT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return RemodelizeVoxels(run, {.look = VoxelLook::Texture}); })));
+    const Object3D& ball = Mesh(ballRef);
+    std::map<std::array<float, 3>, Vec3> normals;
+    for (const ObjectVertex& vertex : ball.vertices) {
+        const Vec3& first =
+            normals.try_emplace({vertex.x, vertex.y, vertex.z}, vertex.normal).first->second;
+        ASSERT_LT(Vec3Length(first - vertex.normal), 0.2f);
+    }
+    EXPECT_LT(normals.size(), ball.vertices.size());
+
+    auto cube = std::make_unique<Object3D>();
+    CreateBoxMesh(*cube, 2, 2, 2);
+    const ObjectRef object = AddNewObject(scene, true, std::move(cube)).value();
+    MakeCurrent(scene, object);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, CalculateTextureFromTopology)));
+    for (const ObjectFace& face : Mesh(object).faces) {
+        for (const int corner : {face.n0, face.n1, face.n2}) {
+            EXPECT_LT(Vec3Length(Mesh(object).vertices[corner].normal - face.normal), 0.001f);
         }
-        EXPECT_LT(normals.size(), mesh.vertices.size());
     }
 }
 

@@ -3,6 +3,7 @@
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/textures/probe_textures.h"
 #include "engine/edit/textures/procedural_textures.h"
+#include "engine/edit/textures/reflections.h"
 #include "engine/edit/textures/texture_cleaning.h"
 #include "engine/edit/textures/texture_filtering.h"
 #include "engine/edit/textures/texture_lights.h"
@@ -10,6 +11,7 @@
 #include "engine/edit/textures/texture_selections.h"
 #include "engine/edit/textures/texture_shaping.h"
 #include "engine/scene/texture_use.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 
@@ -345,4 +347,27 @@ TEST_F(TextureEdits, ScriptsPaintSurfaces) {
                                       512});
     })));
     EXPECT_NE(FaultOfTextureScript("int Color() { return 1; }"), "");
+}
+
+// All that stands in the water has its plane, but only what lies in it shows a reflection.
+TEST_F(TextureEdits, WaterIsWhatLiesInItsPlane) {
+    const int first = WorldObjectCount(scene);
+    for (const float height : {0.0f, 1.0f, 1.0f}) {
+        auto mesh = std::make_unique<Object3D>();
+        if (height == 0) {
+            CreateBoxMesh(*mesh, 9, 9, 9);
+        } else {
+            CreateGridMesh(*mesh, 4, 4, 2);
+        }
+        mesh->y = height;
+        mesh->status = exteriorStatus;
+        ASSERT_TRUE(AddNewObject(scene, false, std::move(mesh)));
+    }
+    scene.multiSelectMode = scene.editTargetAdded = false;
+    scene.selectedObjectIndex[0] = first + 1;
+    EXPECT_TRUE(IsDone(SetReflection(edit, {.texture = 5, .opacity = 50, .isWater = true})));
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(scene.worldObjects[first + i]->planeCount, 1);
+        EXPECT_EQ(scene.worldObjects[first + i]->faces[0].ref, i == 0 ? 0 : 1) << i;
+    }
 }

@@ -59,6 +59,20 @@ TEST(AnimationFiles, RangeComesBackWholeOrSpread) {
     }
 }
 
+TEST(AnimationFiles, WholeAnimationsMayBeginAtAnyKey) {
+    for (const Format& format : formats) {
+        SCOPED_TRACE(format.name);
+        const Skeleton waving = Waving(30);
+        const std::vector<uint8_t> file = format.write(waving, {0, boneKeyCount});
+        Skeleton tree = Waving(0);
+        ASSERT_EQ(format.read(file, tree, 100, {}), "");
+        ExpectNear(Hand(tree, 126, 2), Hand(waving, 26, 2));
+        ASSERT_EQ(format.read(file, tree, 200, {-8, 0}), "");
+        ExpectNear(Hand(tree, 207, 2), Hand(waving, 26, 2));
+        EXPECT_THAT(format.read(file, tree, boneKeyCount - 20, {}), HasSubstr("don't fit"));
+    }
+}
+
 TEST(AnimationFiles, RefusalsChangeNothing) {
     for (const Format& format : formats) {
         SCOPED_TRACE(format.name);

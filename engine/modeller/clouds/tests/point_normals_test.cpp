@@ -22,6 +22,19 @@ TEST(PointNormals, PointOutOfClosedShapes) {
     }
 }
 
+TEST(PointNormals, PointUpFromHillsAndValleys) {
+    for (const float height : {4.0f, -4.0f}) {
+        std::vector<Vec3> points;
+        for (int i = 0; i < 10000; i++) {
+            const float x = static_cast<float>(i % 100) - 50, z = static_cast<float>(i / 100) - 50;
+            points.push_back({x, -height * std::cos(0.03f * x) * std::cos(0.03f * z), z});
+        }
+        for (const Vec3& normal : EstimateOutwardNormals(points)) {
+            ASSERT_LT(normal.y, -0.5f) << height;
+        }
+    }
+}
+
 TEST(PointNormals, OfPlanesLieAcrossThem) {
     std::vector<Vec3> points;
     for (int i = 0; i < 100; i++) {

@@ -9,6 +9,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/modeller/surfacing/ball_pivoting.h"
 #include "engine/modeller/surfacing/colour_textures.h"
+#include "engine/modeller/surfacing/front_growth.h"
 #include "engine/modeller/surfacing/remeshed_surfaces.h"
 #include "engine/modeller/surfacing/vertex_snapping.h"
 #include "platform/basics/random.h"
@@ -179,6 +180,34 @@ TEST(DelaunayRemesh, KeepsThinLegs) {
     check(RemodelizeDelaunay(table, {.cells = 60}));
     check(
         ReconstructPointCloudSurface(table, {.cells = 60, .growth = SurfaceGrowth::BallPivoting}));
+}
+
+// Two legs that spread from one hip: what grows between them ends where it would need long edges.
+TEST(DelaunayRemesh, SpansNoWebBetweenLegs) {
+    Object3D legs;
+    for (int step = 0; step < 60; step++) {
+        for (const float side : {-1.0f, 1.0f}) {
+            for (const float across : {0.0f, 1.0f}) {
+                ObjectVertex& vertex = legs.vertices.emplace_back();
+                const auto down = static_cast<float>(step);
+                SetPosition(vertex, {side * (0.5f + 0.1f * down + across) + 50, down, 0.5f});
+                vertex.normal = {0, 0, -1};
+            }
+        }
+    }
+    const CellPoints points = SampleVertices(legs, {{}, 1});
+    const auto longestEdge = [&](const FrontRules& rules) {
+        float longest = 0;
+        for (const auto& [a, b, c] : GrowFront(points, rules).triangles) {
+            for (const auto& [from, to] : {std::pair{a, b}, {b, c}, {c, a}}) {
+                longest = std::max(
+                    longest, Vec3Length(points.points[from].position - points.points[to].position));
+            }
+        }
+        return longest;
+    };
+    EXPECT_GT(longestEdge({}), 3.5f);
+    EXPECT_LE(longestEdge({.longestEdge = 3}), 3);
 }
 
 TEST(ColourTextures, HaveRoomForEveryFace) {

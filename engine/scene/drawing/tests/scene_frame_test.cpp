@@ -61,8 +61,8 @@ protected:
         ClearTarget(device, 0, 0, 0, 1);
         frame.eye = scene.camera;
         frame.target = scene.target;
-        frame.width = static_cast<float>(device.screenWidth);
-        frame.height = static_cast<float>(device.screenHeight);
+        frame.width = device.activeViewport.width;
+        frame.height = device.activeViewport.height;
         DrawScene(state, scene, frame);
     }
 
@@ -91,6 +91,11 @@ TEST_F(SceneFrames, MirrorsShowWhatStandsBeforeThem) {
         EXPECT_TRUE(isRed(At(36, 32))) << details;
         EXPECT_FALSE(isRed(At(27, 32))) << details;
         EXPECT_LE(At(14, 32)[1], At(14, 32)[2]) << details; // nothing green
+
+        SetViewport(device, 32, 32, 64, 64); // the same view in a corner of the screen
+        Draw();
+        EXPECT_TRUE(isRed(At(50, 48))) << details;
+        ResetViewport(device);
     }
     Draw({.mirrors = false});
     EXPECT_FALSE(isRed(At(36, 32)));

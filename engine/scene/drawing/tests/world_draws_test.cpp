@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/world_draws.h"
 
+#include "engine/render/builtin_textures.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/light_passes.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -110,6 +111,21 @@ TEST_F(WorldDraws, ShadowsOnBakedLight) {
     DrawLightPass(pass, MovingLight(pass, 2, {0, -6, 0}, {0, 0, 1}, 0.5f, 100), {});
     EXPECT_EQ(At(32, 4)[0], before[0]);
     EXPECT_GT(At(32, 4)[2], before[2] + 30);
+}
+
+// They are white, as other faces without a picture.
+TEST_F(WorldDraws, BakedFacesWithoutPicture) {
+    UseMethod(1);
+    EnsureBuiltInTextures(device);
+    AddLamp({-4, -12, 0}, {1, 0, 0}, 0.05f, 100);
+    AddLamp({4, -12, 0}, {0, 1, 0}, 0.05f, 100);
+    BakeGround();
+    scene.useStoredLights = true;
+    for (DrawRange& range : scene.worldStates[ground].buffer->drawRanges) {
+        range.texture = 5;
+    }
+    DrawFrame(1);
+    EXPECT_PRED2(IsNear, At(32, 4), (Pixel{120, 120, 0, 255}));
 }
 
 // Indoors, shadows of the only lamp are as dark as the rooms.

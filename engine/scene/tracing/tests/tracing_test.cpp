@@ -142,6 +142,29 @@ TEST_F(TracingTest, ReliefHasNoPoles) {
     }
 }
 
+// The sky of games is this sphere, turned upside down.
+TEST_F(TracingTest, TheSkyIsThatOfGames) {
+    constexpr int side = 256;
+    ImageBuffer picture; // red grows to the right, green downwards
+    ASSERT_TRUE(CreateImage(picture, side, side));
+    for (int i = 0; i < side * side; i++) {
+        picture.pixels[4 * i] = static_cast<uint8_t>(i % side);
+        picture.pixels[4 * i + 1] = static_cast<uint8_t>(i / side);
+    }
+    TracedScene traced = Trace();
+    traced.environment = picture;
+    Object3D sphere;
+    CreateEnviroMeshMapped(sphere, 50, 12, 0);
+    for (const ObjectVertex& vertex : sphere.vertices) {
+        if (vertex.u > 0.01f && vertex.u < 0.99f && std::fabs(vertex.y) < 49) {
+            const TracedColour seen =
+                EnvironmentColorForDirection(traced, {-vertex.x, -vertex.y, vertex.z});
+            EXPECT_NEAR(seen[0], vertex.u * side, 2);
+            EXPECT_NEAR(seen[1], (1 - vertex.v) * side, 2);
+        }
+    }
+}
+
 TEST_F(TracingTest, AnEmptySceneIsBlack) {
     SceneRecord empty;
     TracedScene traced = PrepareSceneForTracing(empty);
