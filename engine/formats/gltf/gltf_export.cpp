@@ -141,7 +141,8 @@ std::string AlphaModeOf(const ImageBuffer& picture) {
         holes += alpha < clear ? 1 : 0;
         glass += alpha >= clear && alpha < opaque ? 1 : 0;
     }
-    return holes + glass == 0 ? "" : holes > glass ? "MASK" : "BLEND";
+    constexpr size_t softRim = 8; // texels for each clear one: a brush painted the hole
+    return holes + glass == 0 ? "" : softRim * holes > glass ? "MASK" : "BLEND";
 }
 
 size_t WriteMaterial(GltfWriting& writing, int textureId) {
