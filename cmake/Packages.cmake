@@ -24,6 +24,7 @@ pkg_check_modules(OpenJpeg REQUIRED IMPORTED_TARGET libopenjp2)
 pkg_check_modules(OpenXr REQUIRED IMPORTED_TARGET openxr)
 pkg_check_modules(SpirvCross REQUIRED IMPORTED_TARGET spirv-cross-c-shared)
 pkg_check_modules(VorbisFile REQUIRED IMPORTED_TARGET vorbisfile)
+pkg_check_modules(Zstandard REQUIRED IMPORTED_TARGET libzstd)
 
 if(BUILD_TESTING)
     find_package(GTest REQUIRED)

@@ -461,11 +461,16 @@ bool FitQuadrupedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton)
     skeleton->origin = {object.x, object.y, object.z};
 
     const ObjectBounds bounds = VertexBounds(object);
-    const Vec3 size = bounds.max - bounds.min;
+    const Vec3 size = bounds.max - bounds.min, centre = (bounds.min + bounds.max) * 0.5f;
+    if (size.x > size.z) { // the template's body lies along z
+        for (Bone& bone : skeleton->bones) {
+            bone.pivot = {bone.pivot.z, bone.pivot.y, -bone.pivot.x};
+        }
+    }
     const PivotExtents pivots = ComputePivotExtents(*skeleton, skeleton->root);
     const Vec3 pivotSize = pivots.largest - pivots.smallest;
     ScaleSkeleton(*skeleton, 0.95f * size.x / pivotSize.x, 0.95f * size.y / pivotSize.y,
                   0.95f * size.z / pivotSize.z);
-    TranslateSkeleton(*skeleton, 0, -2 * size.y / 3, 0);
+    TranslateSkeleton(*skeleton, centre.x, centre.y - 2 * size.y / 3, centre.z);
     return true;
 }

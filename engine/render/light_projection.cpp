@@ -114,8 +114,13 @@ void ProjectCasterOntoFace(Projection& projection, const Caster& caster,
         for (size_t i = 2; i < polygon.size(); i++) {
             const std::array piece = {&polygon[0], &polygon[i - 1], &polygon[i]};
             if (std::ranges::all_of(piece, isInReach)) {
-                projection.triangles.push_back(
-                    {write(*piece[0]), write(*piece[1]), write(*piece[2])});
+                FaceVertices corners = {write(*piece[0]), write(*piece[1]), write(*piece[2])};
+                // Seen from where the face is seen, whichever way the caster is turned.
+                const auto place = [&](int i) { return projection.vertices[corners[i]].position; };
+                if (Vec3Dot(Cross(place(2) - place(0), place(1) - place(0)), face.normal) < 0) {
+                    std::swap(corners[1], corners[2]);
+                }
+                projection.triangles.push_back(corners);
             }
         }
     }

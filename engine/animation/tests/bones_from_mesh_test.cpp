@@ -155,6 +155,31 @@ TEST(FitQuadrupedSkeleton, TakesTheObjectsSize) {
     EXPECT_EQ(skeleton.get(), before);
 }
 
+TEST(FitQuadrupedSkeleton, StandsInTheObject) {
+    for (const Vec3& size : {Vec3{2, 3, 8}, Vec3{8, 3, 2}}) {
+        for (const Vec3& origin : {Vec3{}, Vec3{5, -20, 9}}) {
+            SCOPED_TRACE(size.x);
+            SCOPED_TRACE(origin.x);
+            Object3D object;
+            CreateBoxMesh(object, size.x, size.y, size.z);
+            for (ObjectVertex& vertex : object.vertices) {
+                SetPosition(vertex, Position(vertex) + origin);
+            }
+            std::unique_ptr<Skeleton> skeleton;
+            ASSERT_TRUE(FitQuadrupedSkeleton(object, skeleton));
+            for (const Bone& bone : skeleton->bones) {
+                const Vec3 place = bone.pivot - origin;
+                EXPECT_LT(std::abs(place.x), size.x / 2 + 0.01f) << bone.name;
+                EXPECT_LT(std::abs(place.y), size.y / 2) << bone.name;
+                EXPECT_LT(std::abs(place.z), size.z / 2 + 0.01f) << bone.name;
+            }
+            constexpr int frontFoot = 4, hindFoot = 14; // of one side
+            const Vec3 along = skeleton->bones[frontFoot].pivot - skeleton->bones[hindFoot].pivot;
+            EXPECT_EQ(std::abs(along.x) > std::abs(along.z), size.x > size.z);
+        }
+    }
+}
+
 // Whatever side is the wide one, wherever the origin is, and however the arms are held.
 TEST(FitBipedSkeleton, StandsInTheObject) {
     for (const Vec3& size : {Vec3{10, 20, 2}, Vec3{2, 20, 10}, Vec3{20, 20, 2}}) {

@@ -36,6 +36,11 @@ Outcome FitNewTree(Edit& edit) {
     }
     Object3D& mesh = MeshOf(edit.scene, *object);
     std::unique_ptr<Skeleton>& tree = edit.scene.worldSkeletons[object->index];
+    // The bones stand upright in the object's own space.
+    const ObjectPlace place = PlaceOf(mesh);
+    if (tree == nullptr && (place.rotation.x != 0 || place.rotation.z != 0)) {
+        MovePivot(edit, *object, {place.position, {}});
+    }
     if (!fit(mesh, tree)) {
         return NothingToDo();
     }

@@ -1,6 +1,7 @@
 #include "engine/formats/blender/blend_import.h"
 
 #include <libdeflate.h>
+#include <zstd.h>
 
 #include <algorithm>
 #include <cmath>
@@ -34,6 +35,24 @@ std::vector<uint8_t> Gunzip(std::span<const uint8_t> packed) {
         return {};
     }
     return bytes;
+}
+
+// Blender packs pieces of the file one by one, and adds a table of them, which the library skips.
+// Empty: it is damaged.
+std::vector<uint8_t> UnpackZstandard(std::span<const uint8_t> packed) {
+    size_t size = 0;
+    for (std::span<const uint8_t> rest = packed; !rest.empty();) {
+        const size_t length = ZSTD_findFrameCompressedSize(rest.data(), rest.size());
+        const uint64_t unpackedLength = ZSTD_getFrameContentSize(rest.data(), rest.size());
+        if (ZSTD_isError(length) != 0 || !MayUnpackTo(length, unpackedLength)) {
+            return {};
+        }
+        size += unpackedLength;
+        rest = rest.subspan(length);
+    }
+    std::vector<uint8_t> bytes(size);
+    const size_t unpacked = ZSTD_decompress(bytes.data(), size, packed.data(), packed.size());
+    return unpacked == size ? bytes : std::vector<uint8_t>();
 }
 
 // A mesh in its place.
@@ -224,13 +243,12 @@ ModelResult ImportBlendScene(const ModelSource& source) {
     std::vector<uint8_t> unpacked;
     if (TextOfBytes(bytes).starts_with("\x1f\x8b")) {
         bytes = unpacked = Gunzip(bytes);
-    } else if (TextOfBytes(bytes).starts_with("\x28\xb5\x2f\xfd")) { // Zstandard
-        return RefuseModel(
-            "The Blender file is compressed in a way that can't be read. Save it "
-            "without compression, or export the model as glTF.");
+    } else if (TextOfBytes(bytes).starts_with("\x28\xb5\x2f\xfd")) {
+        bytes = unpacked = UnpackZstandard(bytes);
     } else if (!TextOfBytes(bytes).starts_with("BLENDER")) {
         return RefuseModel("The file is no Blender file.");
-    } else if (TextOfBytes(bytes).starts_with("BLENDER1")) { // a longer header
+    }
+    if (TextOfBytes(bytes).starts_with("BLENDER1")) { // a longer header
         return RefuseModel(tooNewReason);
     }
     const std::optional<BlendFile> file = ReadBlendStructure(bytes);

@@ -70,6 +70,10 @@ Mesh ClipToPart(Object3D& surface, std::span<const int> parts, int part, const O
     for (ObjectFace& face : around->faces) {
         face.tag = 1;
     }
+    // Flat, they cut side by side: along the normals of a round surface gaps would stay.
+    for (ObjectVertex& vertex : around->vertices) {
+        SetPosition(vertex, Position(vertex) - normal * Vec3Dot(Position(vertex) - middle, normal));
+    }
     return CutObjectByTaggedFaces(square, *around);
 }
 

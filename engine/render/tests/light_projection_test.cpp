@@ -95,6 +95,23 @@ TEST_F(LightProjections, LightFallsThroughEmitters) {
     }
 }
 
+// Also through a window that is turned away from the light.
+TEST_F(LightProjections, LightIsSeenWithTheFaceItFallsOnto) {
+    Object3D window = MakeFloor(2, 1, {0, -5, 0});
+    for (int turn = 0; turn < 2; turn++) {
+        ProjectEmitterOntoReceiver(device, 0, window, MakeFloor(10, 2), projectAfresh);
+        EXPECT_GT(Buffer().drawIndexCount, 0);
+        for (int i = 0; i < Buffer().drawIndexCount; i += 3) {
+            const uint32_t* corners = &Buffer().retainedIndices[i];
+            const Vec3 a = VertexAt(corners[0]).position;
+            EXPECT_LT(Cross(VertexAt(corners[2]).position - a, VertexAt(corners[1]).position - a).y,
+                      0);
+        }
+        InvertFaceOrientationAndNormals(window);
+        TransformObjectVertices(window);
+    }
+}
+
 TEST_F(LightProjections, FacesThatLightMissesStayDark) {
     const Object3D window = MakeFloor(2, 1, {0, -5, 0});
     Object3D turned = MakeFloor(10, 1);

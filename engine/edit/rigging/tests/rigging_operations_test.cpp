@@ -152,6 +152,25 @@ TEST_F(Rigging, AStickStandsForEachLink) {
     EXPECT_NEAR(first.x, 5, 1e-4f);
 }
 
+TEST_F(Rigging, NewBipedsStandInFiguresThatWereSetUpright) {
+    const ObjectRef box = AddBox({1, 2, 3});
+    for (ObjectVertex& vertex : Mesh(box).vertices) {
+        vertex.z *= 10; // it lies
+    }
+    PutObject(Mesh(box), {{1, 2, 3}, {90, 0, 0}});
+    const std::vector<Vec3> places = WorldPlaces(box);
+    MakeCurrent(scene, box);
+    ASSERT_TRUE(IsDone(NewBiped(edit)));
+    const std::vector<Vec3> after = WorldPlaces(box);
+    for (size_t i = 0; i < places.size(); i++) {
+        EXPECT_NEAR(Vec3Length(after[i] - places[i]), 0, 1e-4f);
+    }
+    const Skeleton& tree = *scene.worldSkeletons[box.index];
+    const Vec3 &head = tree.bones[15].pivot, &foot = tree.bones[14].pivot;
+    EXPECT_GT(Transformed(foot, ObjectPlacement(Mesh(box))).y, 5);
+    EXPECT_LT(Transformed(head, ObjectPlacement(Mesh(box))).y, 0);
+}
+
 // However cloth and figure are turned, the cloth begins where it hangs.
 TEST_F(Rigging, ClothKeepsItsRotation) {
     const ObjectRef body = AddBox({3, 0, 0}), cloth = AddBox({3, 4, 0});

@@ -1,6 +1,8 @@
 #include "engine/formats/blender/blend_import.h"
 
 #include <gmock/gmock.h>
+#include <zlib.h>
+#include <zstd.h>
 
 #include "engine/formats/blender/blend_file.h"
 #include "engine/formats/model/tests/model_fixtures.h"
@@ -99,10 +101,27 @@ TEST(BlendImport, BigEndianStructureAndItsShortenedCopies) {
     }
 }
 
-TEST(BlendImport, NewerFilesGetAdvice) {
-    for (const char* start : {"BLENDER17-01v0500", "\x28\xb5\x2f\xfd"}) {
-        EXPECT_THAT(Import(BytesOfText(start)).reason, HasSubstr("glTF"));
+// In pieces, as Blender 3 packs them, with a table behind them.
+TEST(BlendImport, ZstandardFilesAndTheirShortenedCopies) {
+    std::vector<uint8_t> file(1 << 20), packed;
+    const gzFile figure = gzopen(BLEND_TEST_FOLDER "/figure.blend", "rb");
+    file.resize(std::max(0, gzread(figure, file.data(), static_cast<unsigned>(file.size()))));
+    gzclose(figure);
+    for (size_t start = 0; start < file.size(); start += 20'000) {
+        std::vector<uint8_t> piece(ZSTD_compressBound(20'000));
+        piece.resize(ZSTD_compress(piece.data(), piece.size(), &file[start],
+                                   std::min<size_t>(20'000, file.size() - start), 3));
+        packed.insert(packed.end(), piece.begin(), piece.end());
     }
+    packed.insert(packed.end(), {0x5e, 0x2a, 0x4d, 0x18, 2, 0, 0, 0, 7, 7});
+    EXPECT_NEAR(MeasureModel(Import(packed).scene).area, 81.022, 0.001);
+    for (size_t size = 4; size < packed.size(); size += 997) {
+        ASSERT_TRUE(Import(std::span(packed).first(size)).Refused()) << size;
+    }
+}
+
+TEST(BlendImport, NewerFilesGetAdvice) {
+    EXPECT_THAT(Import(BytesOfText("BLENDER17-01v0500")).reason, HasSubstr("glTF"));
     EXPECT_THAT(Import(std::span<const uint8_t>(FigureFile()).first(5000)).reason,
                 HasSubstr("cut short"));
 }

@@ -193,6 +193,23 @@ TEST(TexturePatches, SquaresEndWithTheirPart) {
     }
 }
 
+TEST(TexturePatches, SquaresOnRoundSurfacesHaveNoGaps) {
+    Object3D ball;
+    CreateSphereMesh(ball, 5, 24);
+    const std::vector<int> parts = LabelSurfaceParts(ball);
+    const int face = FaceCount(ball) / 2;
+    const auto [a, b, c] = FaceCorners(ball, ball.faces[face]);
+    const Vec3 middle = (a + b + c) * (1 / 3.0f);
+    const auto patch = MakeFlatPatch(ball, {face, middle}, {}, {.parts = parts, .eye = middle * 3});
+    ASSERT_NE(patch, nullptr);
+    float area = 0;
+    for (const ObjectFace& part : patch->faces) {
+        const std::array<Vec3, 3> ends = FaceCorners(*patch, part);
+        area += Vec3Length(Cross(ends[1] - ends[0], ends[2] - ends[0])) / 2;
+    }
+    EXPECT_NEAR(area, 4, 0.001f);
+}
+
 // Near the edge of a box it goes on round the corner, as far as the eye sees it.
 TEST(TexturePatches, SquaresContinueOnOtherParts) {
     Object3D box;
