@@ -241,13 +241,15 @@ TEST(ShippedTemplates, NobodyBeginsBelowALandscape) {
     for (ObjectVertex& vertex : game.scene.worldObjects[0]->vertices) {
         vertex.y -= 20; // its own place is below it
     }
+    game.scene.worldObjects[0]->vertices[0].y -= 200; // farther than feet look for ground
     TransformObjectVertices(*game.scene.worldObjects[0]);
     game.scene.orbitAngles = {0, 0, 500};
     RebuildObjectBuffersAll(game.scene);
     PrepareSceneView(game.scene);
     auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
     ASSERT_TRUE(script);
-    Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.y < -10);");
+    Replace(*script, "void CLOSE()\n{",
+            "void CLOSE()\n{ LOGi(abs(feet.y + 20 - 0.2 * feet.x) < 0.3);");
     game.Compile(*script);
     game.Start();
     PlayFrames(game, "first-person-landscape");
