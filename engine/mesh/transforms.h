@@ -4,7 +4,6 @@
 // only take the 3x3 part of a matrix.
 
 #include "engine/mesh/object3d.h"
-#include "engine/mesh/transforms.h"
 
 // From the object's space to where its position and rotation put it.
 Mat4 ObjectPlacement(const Object3D& object);
