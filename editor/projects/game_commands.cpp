@@ -197,9 +197,13 @@ void PlayGames(EditorProgram& program) {
     }
     PlayFrame(program, CurrentSession(program));
     HideStopTip(program);
-    if (CurrentTab(program).borrowedTabs.empty()) {
+}
+
+void PlayHiddenGames(EditorProgram& program) {
+    if (CurrentSession(program).game->gameRunActive && CurrentTab(program).borrowedTabs.empty()) {
         const ScopedValue foreground(program.host->input.foregroundInput, false);
         StepBackgroundGames(program, [&](Session& session) { PlayFrame(program, session); });
+        Flush2DBatch(program.device);
     }
 }
 

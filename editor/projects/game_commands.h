@@ -21,9 +21,11 @@ void StopGame(EditorProgram& program);
 // Before the program ends. Nobody reads messages any more.
 void StopAllGames(EditorProgram& program);
 
-// Before each frame is drawn: the game of the shown tab goes on, and those of the other tabs with
-// it unless it borrowed one. They stand still while the shown project is edited.
+// In each frame: the game of the shown tab goes on.
 void PlayGames(EditorProgram& program);
+// Before that and before the frame is drawn, which covers what they draw: those of the other tabs
+// go on with it, unless it borrowed one. They stand still while the shown project is edited.
+void PlayHiddenGames(EditorProgram& program);
 
 // Of the text that the script editor shows, as the scene has it. Both tell the user the result; the
 // check keeps no program.

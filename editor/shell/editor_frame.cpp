@@ -196,6 +196,7 @@ void HideTagObjects(SceneRecord& scene) {
 bool DrawAndPlayGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
     HideTagObjects(CurrentScene(program));
+    PlayHiddenGames(program);
     // A script that drew the last frame will draw this one, too.
     const bool drawsFirst = !session.game->scriptFramePresented;
     if (drawsFirst) {

@@ -89,8 +89,14 @@ void DrawPointObject(EditorProgram& program, int index) {
     if (buffer == nullptr) {
         buffer = CreatePointSpriteBuffer(device, MeshOf(scene, {false, index}));
     }
-    const float size =
-        sizeOfRadius * static_cast<float>(CurrentEditor(program).viewOptions.pointCloudRadius);
+    // Points that are smaller than a pixel would mostly not be seen.
+    constexpr float leastPixels = 2;
+    const Object3D& cloud = MeshOf(scene, {false, index});
+    const float distance =
+        Vec3Length(CurrentEditor(program).camera.cameraEye - Vec3{cloud.x, cloud.y, cloud.z});
+    const float size = std::max(
+        sizeOfRadius * static_cast<float>(CurrentEditor(program).viewOptions.pointCloudRadius),
+        2 * leastPixels * distance / device.activeViewport.height);
     const float shape = device.activeViewport.height / device.activeViewport.width;
     SetRenderState(device, renderCull, cullNone);
     PreparePointSpriteEffect(device, pointTexture, {size * shape, size, 0});

@@ -220,7 +220,8 @@ void DrawEdges(EditorProgram& program, KeptBuffer& edges, const Object3D& shape,
 
 void ForgetGoneObjects(const SceneRecord& scene, ViewBuffers& buffers) {
     const uint64_t tables = HashNumbers(scene.updatedWorldTable, scene.updatedAddedTable);
-    if (std::exchange(buffers.tables, tables) == tables) {
+    const size_t count = scene.worldObjects.size() + scene.addedObjects.size();
+    if (std::exchange(buffers.tables, tables) == tables && buffers.objects.size() <= count) {
         return;
     }
     std::unordered_set<ObjectId> ids;
@@ -239,7 +240,9 @@ bool IsNavigationMesh(const Object3D& mesh) {
 }
 
 void SyncSceneObjectsAfterEdit(EditorProgram& program) {
+    ViewBuffers& buffers = CurrentEditor(program).shares.Get<ViewBuffers>();
     if (IsGameShown(program)) {
+        ForgetGoneObjects(CurrentScene(program), buffers);
         return; // its scripts say what is brought up to date
     }
     if (ViewOf(program).placesDragged) {
@@ -253,7 +256,7 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
         SanitizeAddedObjectName(mesh->name);
     }
     UpdateEditedScene(program);
-    ForgetGoneObjects(scene, CurrentEditor(program).shares.Get<ViewBuffers>());
+    ForgetGoneObjects(scene, buffers);
 }
 
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object) {

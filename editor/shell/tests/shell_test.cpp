@@ -4,6 +4,7 @@
 
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/undo_history.h"
+#include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/shell/context_menu.h"
@@ -335,6 +336,18 @@ TEST_F(Shell, GamesDrawInTheWindow) {
         Frame();
         EXPECT_NE(pixelAt(125, 125), green);
     }
+
+    // While another tab plays, it goes on unseen.
+    Type({f3});
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
+    Type({f3});
+    ASSERT_TRUE(Plays()) << TakeMessages();
+    Frame();
+    Frame();
+    EXPECT_NE(pixelAt(125, 125), green);
+    StopAllGames(program);
 }
 
 TEST_F(Shell, ANewTabHasAScriptThatCompiles) {

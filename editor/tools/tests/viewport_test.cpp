@@ -8,6 +8,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/view_frustum.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/object_tables.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -188,6 +189,19 @@ TEST_F(ViewportTest, TheSelectionsBoxFollowsWhatAGameMoves) {
         ASSERT_GT(count, 0);
         EXPECT_NEAR(sum / count, FindScreenPoint(program.device, {x, 0, 0}, {}).x, 5);
     }
+    CurrentSession(program).game->gameRunActive = false;
+}
+
+// A game that makes and deletes objects all the time needs no more and more memory.
+TEST_F(ViewportTest, WhatGamesDeleteFreesItsBuffers) {
+    StartWithBoxes();
+    CurrentSession(program).game->gameRunActive = true;
+    auto part = std::make_shared<VertexBuffer>();
+    const std::weak_ptr<VertexBuffer> life = part;
+    ViewBufferOf(program, crate)->linkedBuffer = std::move(part);
+    DeleteObjects(Scene(), {&crate, 1});
+    Frame();
+    EXPECT_TRUE(life.expired());
     CurrentSession(program).game->gameRunActive = false;
 }
 

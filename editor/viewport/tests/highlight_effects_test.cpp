@@ -84,7 +84,7 @@ TEST_F(HighlightTintsTest, EffectsPaint) {
     }
 }
 
-// A white square in the middle gets a soft edge in the tint, and nothing far away.
+// A white square in the middle gets a soft edge in the tint, and nothing inside or far away.
 TEST_F(HighlightTintsTest, MaskGlows) {
     constexpr int size = 64;
     std::vector<uint8_t> mask(size_t{4} * size * size);
@@ -102,8 +102,10 @@ TEST_F(HighlightTintsTest, MaskGlows) {
         ClearTargetBlack(device);
         Draw(device, *MakeRectangle(device, bufferPosition | bufferColor | bufferMap, -1, 1, 1, -1),
              glow.get());
-        EXPECT_GT(At(32, 32)[0], 250) << glow->name;
-        EXPECT_NEAR(At(32, 32)[1], 102, 3) << glow->name;
+        const Pixel edge = At(20, 32);
+        EXPECT_GT(edge[0], 50) << glow->name;
+        EXPECT_NEAR(edge[1], 0.4 * edge[0], 3) << glow->name;
+        EXPECT_EQ(At(32, 32), (Pixel{0, 0, 0, 0})) << glow->name;
         EXPECT_EQ(At(4, 4), (Pixel{0, 0, 0, 0})) << glow->name;
     }
 }

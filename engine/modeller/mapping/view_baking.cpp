@@ -380,10 +380,11 @@ BakedSurface BakeSurface(Object3D& target, const SurfaceBake& bake, int texture)
         if (IsCancelled(bake.control)) {
             return;
         }
-        // Coarse meshes lie far from what they were built from.
+        // Coarse meshes lie far from what they were built from, but no farther than this. What has
+        // nothing before it, such as the underside of land, would look for long.
         float chartReach = reach;
         while (!DrawSurfaceChart(target, faces[i + 1], bake, chartReach, charts[i]) &&
-               bake.source != nullptr && chartReach < diagonal && !IsCancelled(bake.control)) {
+               bake.source != nullptr && chartReach < diagonal / 4 && !IsCancelled(bake.control)) {
             charts[i].view.front += chartReach;
             chartReach *= 2;
         }

@@ -239,13 +239,21 @@ AxisRays FollowRays(const RayRules& rules, JobControl* control) {
 }
 
 bool FacesOutward(const Object3D& mesh, const Vec3& centre) {
-    double volume = 0;
+    constexpr float leastOpen = 0.3f; // part of the area that nothing faces from the other side
+    double volume = 0, area = 0;
+    Vec3 oneSided;
     for (const ObjectFace& face : mesh.faces) {
         const auto [a, b, c] = FaceCorners(mesh, face);
+        const Vec3 normal = Cross(c - a, b - a);
         const double sixfold = Vec3Dot(a - centre, Cross(c - centre, b - centre));
-        volume += std::isfinite(sixfold) ? sixfold : 0;
+        if (std::isfinite(sixfold)) {
+            volume += sixfold;
+            area += Vec3Length(normal);
+            oneSided += normal;
+        }
     }
-    return volume >= 0;
+    // Open surfaces, such as land, have no inside that could tell: their faces show their fronts.
+    return volume >= 0 || Vec3Length(oneSided) > leastOpen * area;
 }
 
 // ---- How much of a cell lies inside

@@ -8,6 +8,7 @@
 
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/modeller/remeshing/axis_voxels.h"
@@ -122,6 +123,25 @@ TEST(AxisVoxels, CoverWhatTheMeshEncloses) {
         const VoxelisedMesh voxels = VoxeliseByAxisRays(mesh, grid);
         EXPECT_EQ(voxels.facesOutward, c.outward);
         EXPECT_NEAR(FilledVolume(CountInside(voxels, grid, VoxelVote::TwoAxes)), c.volume, 1e-3);
+    }
+}
+
+TEST(VoxelSurface, OfLandIsSeenFromAbove) {
+    for (const float height : {1.5f, -1.5f}) {
+        SCOPED_TRACE(height);
+        Object3D land;
+        CreateGridMesh(land, 10, 10, 20);
+        for (ObjectVertex& vertex : land.vertices) {
+            vertex.y = -height * std::cos(0.4f * vertex.x) * std::cos(0.4f * vertex.z);
+        }
+        ComputeVertexNormals(land);
+        if (land.faces[0].normal.y > 0) {
+            InvertFaceOrientationAndNormals(land);
+        }
+        const auto surface =
+            BuildVoxelSurface(land, {.n = 60, .vote = VoxelVote::TwoAxesOrHanging});
+        ASSERT_NE(surface, nullptr);
+        EXPECT_GT(EnclosedVolume(*surface), 0);
     }
 }
 
