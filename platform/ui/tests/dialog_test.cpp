@@ -178,6 +178,20 @@ TEST_F(DialogTest, MessagesWaitForTheirTurn) {
     EXPECT_EQ(answers.back(), "third2");
 }
 
+TEST_F(DialogTest, ArrowsSelectTheOnlyEntryOfAList) {
+    constexpr DialogControl lists[] = {{10, ControlKind::List, ""}, {11, ControlKind::Tiles, ""}};
+    for (const int id : {10, 11}) {
+        const auto dialog = OpenDialog({.title = "Files", .controls = lists}, {});
+        dialog->SetItems(id, std::vector<ListItem>{{.text = ".."}});
+        dialog->Focus(id);
+        HandleWaitingEvents();
+        EXPECT_EQ(dialog->Selected(id), -1);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
+        EXPECT_EQ(dialog->Selected(id), 0);
+        dialog->Close();
+    }
+}
+
 TEST_F(DialogTest, ReturnPressesTheButtonThatHasTheKeyboard) {
     std::vector<int> answers;
     for (const int tabs : {0, 1}) {
