@@ -93,6 +93,7 @@ TEST_F(DialogTest, EveryKindIsDrivenAndReadBack) {
 
 TEST_F(DialogTest, TypedTextTakesThePlaceOfTheFirstNumber) {
     constexpr DialogControl numbers[] = {{10, ControlKind::Label, "Size"},
+                                         {13, ControlKind::Slider, ""},
                                          {11, ControlKind::NumberEdit, "X"},
                                          {12, ControlKind::NumberEdit, "Y"},
                                          {1, ControlKind::DefaultButton, "Ok"}};
