@@ -70,6 +70,9 @@ TEST_F(PlanarReflections, WaterShowsWhatIsAboveIt) {
     EXPECT_LT(At(32, 32)[0], reflected - 50);
     scene.exteriorReflections = true;
     EXPECT_FALSE(Draw({0, 3, 0})); // from below
+
+    scene.worldStates[water].leftOut = true;
+    EXPECT_FALSE(Draw({0, -2, 0}));
 }
 
 // The mirrored stone lies between the eye and the water, before the block.
