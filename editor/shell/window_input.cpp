@@ -23,6 +23,7 @@ struct WindowInput {
     // What the mouse did at other places after a press or release that no frame has seen yet: else
     // that would happen where the pointer has gone to meanwhile.
     std::vector<MouseEvent> laterMouseEvents;
+    int mouseX = 0, mouseY = 0;     // where the others have left it; scripts move it on
     std::vector<int> unseenPresses; // keys that went down since the last frame
     std::vector<int> lateReleases;  // those of them that are up again
     // Modifiers that are up again before a frame has seen what was pressed or clicked with them.
@@ -73,6 +74,8 @@ void TakeMouseEvent(EditorProgram& program, const MouseEvent& event) {
         return;
     }
     window.pointerIsIn = event.action != MouseAction::Leave;
+    window.mouseX = event.x;
+    window.mouseY = event.y;
     AddMouseEvent(program.input, event);
 }
 
@@ -147,7 +150,11 @@ void FinishFrameInput(EditorProgram& program) {
     ReleaseLateModifiers(program, window);
     window.unseenPresses.clear();
     EndInputFrame(program.input);
-    for (const MouseEvent& event : std::exchange(window.laterMouseEvents, {})) {
+    const int movedX = program.input.mouseX - window.mouseX;
+    const int movedY = program.input.mouseY - window.mouseY;
+    for (MouseEvent event : std::exchange(window.laterMouseEvents, {})) {
+        event.x += movedX;
+        event.y += movedY;
         TakeMouseEvent(program, event);
     }
     if (std::exchange(window.hasNews, false)) {

@@ -192,12 +192,15 @@ bool WriteSettingsFile(EditorProgram& program) {
         KeepSettingsOfOthers(lines, known, *old, position);
         KeepSettingsOfOthers(addresses, std::span(known).subspan(lines.size()), *old, position);
     }
-    known = ValuesOf(program);
     std::string text = TextOfLines(lines);
     if (std::ranges::any_of(addresses, [](const Line& line) { return !line.value.empty(); })) {
         text += TextOfLines(addresses);
     }
-    return old == text || SaveTextFile(path, text);
+    if (old != text && !SaveTextFile(path, text)) {
+        return false; // what has changed is saved the next time
+    }
+    known = ValuesOf(program);
+    return true;
 }
 
 std::string UserFolder(std::string_view key) {
