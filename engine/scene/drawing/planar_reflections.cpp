@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/planar_reflections.h"
 
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/mirrored_view.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/view_culling.h"
 
@@ -135,6 +136,8 @@ bool RenderReflectionSurfaces(DrawingState& state, SceneRecord& scene) {
     Mat4 reflection;
     Mat4Reflect(reflection, plane.x, plane.y, plane.z, plane.w);
     SetReflectionMatrix(*scene.device, reflection);
+    // The eye is on the other side.
+    CutViewAtMirror(*scene.device, {-plane.x, -plane.y, -plane.z, -plane.w});
     scene.reflectionCull = true;
     scene.reflectionPreviousTarget = previousTarget;
     scene.reflectionPlaneIndex = surface;
@@ -149,6 +152,7 @@ void ApplyScreenPostEffects(DrawingState&, SceneRecord& scene) {
     }
     RenderDevice& device = *scene.device;
     SetReflectionMatrix(device, Mat4());
+    UncutView(device);
     scene.reflectionCull = false;
     if (scene.reflectionMode && IsWorldObject(scene, surface)) { // scripts ran
         const Object3D& mesh = *scene.worldObjects[surface];
