@@ -328,8 +328,11 @@ Field PlacesField(FileBrowser& browser) {
 Field PathRow(FileBrowser& browser) {
     const FileChoice choice = browser.question.choice;
     const auto goUp = [&browser] { GoToFolder(browser, FolderOfPath(browser.folder)); };
-    const auto enter = [&browser] {
-        if (FollowTypedPath(browser)) {
+    const auto enter = [&browser, choice] {
+        if (choice != FileChoice::Save && browser.typedPath == browser.folder &&
+            !ChosenPaths(browser, false).empty()) {
+            PressButton(browser, 0); // the file was typed, or chosen, before
+        } else if (FollowTypedPath(browser)) {
             ActivateEntry(browser);
         }
     };

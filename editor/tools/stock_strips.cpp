@@ -136,7 +136,9 @@ void DrawStockStrip(EditorProgram& program) {
     const bool showsBanks = state.shown == StockStrip::Banks;
     const std::vector<StripEntry> entries =
         EntriesOf(*CurrentSession(program).workbench->banks, state);
-    if (entries.empty() || std::exchange(Keys(program).keyStates[' '], 0) != 0) {
+    auto& keys = Keys(program).keyStates;
+    const bool isLeft = std::exchange(keys[' '], 0) + std::exchange(keys[Key::Escape], 0) != 0;
+    if (entries.empty() || isLeft) {
         state = {};
         if (entries.empty() && showsBanks) {
             ShowMessageText(program, "No Bank Objects in memory.");

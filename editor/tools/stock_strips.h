@@ -1,7 +1,7 @@
 #pragma once
 
 // A strip over the middle of the view with the objects of the banks, or the replicate and the
-// three before it. A click on them or the space key closes it, and "Clean" empties the places.
+// three before it. A click on them, Space or Escape closes it, and "Clean" empties the places.
 
 struct EditorProgram;
 

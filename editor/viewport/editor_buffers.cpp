@@ -1,13 +1,9 @@
 #include "editor/viewport/editor_buffers.h"
 
-#include "engine/mesh/normals.h"
-#include "engine/render/builtin_textures.h"
-#include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
 #include "engine/render/object_buffers.h"
 #include "engine/shapes/mesh_building.h"
 #include "engine/shapes/primitives.h"
-#include "engine/shapes/spheres.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -58,25 +54,12 @@ std::shared_ptr<VertexBuffer> MakeRing(RenderDevice& device) {
     return ring;
 }
 
-std::shared_ptr<VertexBuffer> BufferOfMesh(RenderDevice& device, const Object3D& mesh) {
+std::shared_ptr<VertexBuffer> MakeArrow(RenderDevice& device) {
     constexpr int flags =
         bufferPosition | bufferMap | bufferNormal | bufferVertexMaps | bufferStatic;
-    return CreateVertexBufferFromObject(device, mesh, flags);
-}
-
-std::shared_ptr<VertexBuffer> MakeSky(RenderDevice& device) {
-    constexpr float radius = 500;
-    Object3D dome;
-    CreateSphereMeshMapped(dome, radius, 32, 0);
-    ComputeVertexNormals(dome);
-    std::shared_ptr<VertexBuffer> sky = BufferOfMesh(device, dome);
-    if (sky != nullptr) {
-        sky->name = "sky";
-        SetEditorEffect(*sky);
-        SetEffectVector4(sky.get(), "KOEF", {});
-        SetEffectTexture(sky.get(), "Noise", noiseTexture);
-    }
-    return sky;
+    Object3D arrow;
+    CreateArrowMesh(arrow, 1.5f, 0.025f, 8);
+    return CreateVertexBufferFromObject(device, arrow, flags);
 }
 
 void BuildCircleVertexBuffer(RenderDevice& device, EditorBuffers& buffers) {
@@ -87,13 +70,10 @@ void BuildCircleVertexBuffer(RenderDevice& device, EditorBuffers& buffers) {
 } // namespace
 
 void CreateEditorBuffers(RenderDevice& device, EditorBuffers& buffers) {
-    if (buffers.sky != nullptr) {
+    if (buffers.arrow != nullptr) {
         return;
     }
-    buffers.sky = MakeSky(device);
-    Object3D arrow;
-    CreateArrowMesh(arrow, 1.5f, 0.025f, 8);
-    buffers.arrow = BufferOfMesh(device, arrow);
+    buffers.arrow = MakeArrow(device);
     BuildCircleVertexBuffer(device, buffers);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the editor draws over and around scenes: the sky and the shapes of its marks.
+// What the editor draws over scenes: the shapes of its marks.
 
 #include <memory>
 #include <string_view>
@@ -9,7 +9,6 @@
 
 // Null: not made yet.
 struct EditorBuffers {
-    std::shared_ptr<VertexBuffer> sky;   // "KOEF": x 0 by day and 1 at night, y dusk
     std::shared_ptr<VertexBuffer> arrow; // of length 1.5, along an axis
     // White in the middle, or on the inner circle, and clear at the rim.
     std::shared_ptr<VertexBuffer> gizmoDiscBuffer; // radius 1

@@ -323,6 +323,9 @@ bool StopGameRun(Session& session, bool restore) {
     EndScriptThreads(session, HasFailed(session)); // those that CLOSE started
     const bool hasFailed = HasFailed(session);
     game.context.reset();
+    // Modules edit the project, and theirs stays.
+    session.scenes->mainScene->keyframeTrack.animationSpeed =
+        RunShare<PanelLevels>(session).animationSpeed;
     EndScriptRun(session);
     game.gameRunActive = false;
     ReleaseSecondaryScenes(*session.scenes, hasFailed);
@@ -373,7 +376,6 @@ void EndScriptRun(Session& session) {
     GlowOptions& glow = SessionShare<GlowOptions>(session);
     glow.glowLevel = levels.glow;
     glow.highlightLevel = levels.highlight;
-    session.scenes->mainScene->keyframeTrack.animationSpeed = levels.animationSpeed;
     ResetRunShares(session);
     session.game->runStopRequest = goOn;
     session.game->scriptFramePresented = false;

@@ -69,6 +69,14 @@ void KeepVertices(Object3D& object, const std::vector<int>& kept) {
     object.changed = true;
 }
 
+bool AllCornersExist(const Object3D& object) {
+    const auto count = static_cast<unsigned>(VertexCount(object));
+    return std::ranges::all_of(object.faces, [count](const ObjectFace& face) {
+        return static_cast<unsigned>(face.n0) < count && static_cast<unsigned>(face.n1) < count &&
+               static_cast<unsigned>(face.n2) < count;
+    });
+}
+
 bool HasInvalidGeometry(const Object3D& object) {
     return HasInvalidPlace(object) ||
            std::ranges::any_of(object.vertices, [](const ObjectVertex& vertex) {

@@ -5,6 +5,9 @@
 
 #include "engine/mesh/object3d.h"
 
+// Every corner of a face is one of the vertices.
+bool AllCornersExist(const Object3D& object);
+
 // A position, map coordinate, place or rotation is no number (NaN). Infinities are numbers.
 bool HasInvalidGeometry(const Object3D& object);
 // Vertices at such positions go with their faces; all other such values become 0. False: there was

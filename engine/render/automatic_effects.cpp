@@ -294,11 +294,12 @@ int FaceTexture(const RenderDevice& device, const RangeTextures& range) {
     return isMissing ? whiteTexture : range.texture + device.textureBase;
 }
 
-// The relief of the face's texture, or a flat one, without which baked light would be black.
-int FaceRelief(const RenderDevice& device, const RangeTextures& range) {
-    const int relief = range.texture + device.bumpTextureOffset;
-    const bool isMissing = range.texture >= firstProgramTexture || !TextureExists(device, relief);
-    return isMissing ? flatReliefTexture : relief;
+// One of the maps that belong to the face's texture, or a flat one, without which baked light would
+// be black.
+int FaceMap(const RenderDevice& device, const RangeTextures& range, int offset, int flatMap) {
+    const int map = range.texture + offset;
+    const bool isMissing = range.texture >= firstProgramTexture || !TextureExists(device, map);
+    return isMissing ? flatMap : map;
 }
 
 int Choose(const RenderDevice& device, int kind, const RangeTextures& range, int otherwise) {
@@ -317,10 +318,11 @@ void BindBumpTextures(const RenderDevice& device, VertexBuffer& effect, const Ra
     lightmap(BumpLightmap, 0, range.lightmap);
     texture(BumpTexture, 1, FaceTexture(device, range));
     lightmap(BumpVectors, 2, range.vectors);
-    texture(BumpMap, 3, FaceRelief(device, range));
+    texture(BumpMap, 3, FaceMap(device, range, device.bumpTextureOffset, flatReliefTexture));
     if (isDisplaced) {
-        texture(BumpDisplace, 4, range.texture + device.displaceTextureOffset);
-        texture(BumpHorizon, 5, range.texture + device.horizonTextureOffset);
+        texture(BumpDisplace, 4,
+                FaceMap(device, range, device.displaceTextureOffset, flatReliefTexture));
+        texture(BumpHorizon, 5, FaceMap(device, range, device.horizonTextureOffset, whiteTexture));
     }
 }
 

@@ -83,7 +83,7 @@ constexpr BuiltInTexture builtInTextures[] = {
     {purpleTexture, 8, PlainPixel<155, 40, 155, 255>, usefulGroup},
     {greyTexture, 8, PlainPixel<128, 128, 128, 128>, usefulGroup},
     {domeTexture, 256, DomePixel, usefulGroup},
-    {flatReliefTexture, 8, PlainPixel<128, 128, 255, 255>, usefulGroup},
+    {flatReliefTexture, 8, PlainPixel<128, 128, 255, 128>, usefulGroup},
     {firstPlainTexture, 16, PlainPixel<255, 0, 0, 255>, colourGroup},
     {firstPlainTexture + 1, 16, PlainPixel<0, 255, 0, 255>, colourGroup},
     {firstPlainTexture + 2, 16, PlainPixel<0, 0, 255, 255>, colourGroup},

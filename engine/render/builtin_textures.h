@@ -27,7 +27,7 @@ enum BuiltInTextureNumber : int {
     brushTexture,
     softBrushTexture,
     pointTexture = 1029,      // of point clouds
-    flatReliefTexture = 1031, // a normal map without slopes
+    flatReliefTexture = 1031, // a normal map without slopes; its alpha is a middle height
     firstPlainTexture = 1090, // red, green, blue, magenta, pink, white
     environmentTexture = 1100,
     darkEnvironmentTexture

@@ -143,11 +143,12 @@ bool SelectText(QWidget& widget) {
 }
 
 // The control in which the keyboard begins, unless the dialog's owner has said it. Qt selects the
-// text only where Tab leads.
+// text only where Tab leads. A slider leaves it to the number beside it.
 void SelectFirstText(const DialogState& state) {
     const auto first = std::ranges::find_if(state.controls, [](const DialogWidget& control) {
-        return control.widget != nullptr && control.widget->isEnabled() &&
-               !control.widget->isHidden() && (control.widget->focusPolicy() & Qt::TabFocus) != 0;
+        return control.widget != nullptr && control.kind != ControlKind::Slider &&
+               control.widget->isEnabled() && !control.widget->isHidden() &&
+               (control.widget->focusPolicy() & Qt::TabFocus) != 0;
     });
     if (state.window->focusWidget() == nullptr && first != state.controls.end() &&
         SelectText(*first->widget)) {

@@ -20,6 +20,7 @@
 #include <QtWidgets/QSpinBox>
 #include <QtWidgets/QTreeWidget>
 
+#include <algorithm>
 #include <limits>
 
 namespace {
@@ -76,6 +77,21 @@ protected:
             click();
         } else {
             QPushButton::keyPressEvent(event);
+        }
+    }
+};
+
+// An arrow key also selects the entry that it can't leave, such as the only one.
+template <typename Widget>
+class SelectableList : public Compact<Widget> {
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        constexpr int arrows[] = {Qt::Key_Up, Qt::Key_Down, Qt::Key_Left, Qt::Key_Right};
+        Widget::keyPressEvent(event);
+        const bool moves = std::ranges::count(arrows, event->key()) != 0 &&
+                           (event->modifiers() & ~Qt::KeypadModifier) == 0;
+        if (moves && !this->selectionModel()->hasSelection() && this->currentIndex().isValid()) {
+            this->setCurrentIndex(this->currentIndex());
         }
     }
 };
@@ -185,7 +201,7 @@ QSlider* MakeSlider(DialogState& state, const DialogControl& control) {
 }
 
 QTreeWidget* MakeList(DialogState& state, const DialogControl& control) {
-    auto* list = new Compact<QTreeWidget>;
+    auto* list = new SelectableList<QTreeWidget>;
     const QStringList titles = ToQt(control.columns).split('\t');
     list->setColumnCount(static_cast<int>(titles.size()));
     list->setHeaderLabels(titles);
@@ -213,7 +229,7 @@ QTreeWidget* MakeList(DialogState& state, const DialogControl& control) {
 
 QListWidget* MakeTiles(DialogState& state, const DialogControl& control) {
     constexpr int room = 28; // beside and below a picture
-    auto* tiles = new Compact<QListWidget>;
+    auto* tiles = new SelectableList<QListWidget>;
     tiles->setViewMode(QListView::IconMode);
     tiles->setMovement(QListView::Static);
     tiles->setResizeMode(QListView::Adjust);

@@ -88,6 +88,23 @@ TEST_F(FileBrowserTest, WalksFoldersAndTakesFiles) {
     EXPECT_EQ(answer.folder, folder + "/my.png");
 }
 
+// Return shows what the typed file holds, and the next one takes it.
+TEST_F(FileBrowserTest, ATypedFileStaysChosen) {
+    std::string shown;
+    OpenFileBrowser({.choice = FileChoice::Open,
+                     .title = "Models",
+                     .folder = folder,
+                     .patterns = "*.ovq",
+                     .activated = [&](const std::string& path) { shown = path; }},
+                    [this](FileAnswer given) { answer = given; });
+    const auto dialog = TopDialog();
+    dialog->Enter(pathEdit, folder + "/b.ovq", true);
+    EXPECT_EQ(shown, folder + "/b.ovq");
+    EXPECT_TRUE(dialog->Open());
+    dialog->Enter(pathEdit, dialog->Text(pathEdit), true);
+    EXPECT_THAT(answer.paths, ElementsAre(folder + "/b.ovq"));
+}
+
 TEST_F(FileBrowserTest, SavingAddsTheExtensionAndAsksBeforeItOverwrites) {
     auto dialog = Open(FileChoice::Save);
     dialog->Enter(nameEdit, "my.png/new");

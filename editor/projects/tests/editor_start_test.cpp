@@ -41,7 +41,7 @@ TEST(EditorStart, DeviceHasItsTargetsAndPictures) {
         EXPECT_EQ(target.width, c.width) << c.id;
         EXPECT_EQ(target.height, c.height) << c.id;
     }
-    EXPECT_NE(program.buffers->sky, nullptr);
+    EXPECT_NE(program.buffers->arrow, nullptr);
     EXPECT_TRUE(TextureExists(program.device, discTexture));
     EXPECT_EQ(program.device.projectionDistance, 400);
     EXPECT_EQ(GetRenderState(program.device, cachedEnvironmentStages), 0);

@@ -1,10 +1,12 @@
 #include "engine/edit/files/bank_files.h"
 
 #include <algorithm>
+#include <array>
 
 #include "engine/io/memory_stream.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/own_normals.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -98,6 +100,7 @@ bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh) {
     for (const ObjectFace& face : mesh.faces) {
         writeAll({face.n0, face.n1, face.n2, face.nt, face.nt2, face.ref, face.tag, face.mark});
     }
+    WriteOwnNormals(stream, std::array{&mesh});
     return SaveWholeFile(BankPath(folder, bank), stream.bytes);
 }
 
@@ -134,7 +137,7 @@ std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank) {
         return nullptr;
     }
     ComputeVertexNormals(*mesh);
-    return mesh;
+    return ReadOwnNormals(stream, std::array{mesh.get()}) ? std::move(mesh) : nullptr;
 }
 
 std::unique_ptr<Object3D> ReadStartBank(std::string_view userFolder, std::string_view programFolder,

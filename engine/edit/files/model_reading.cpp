@@ -38,8 +38,7 @@ void AddProjectObject(ModelImport& model, SceneRecord& project, ObjectRef object
 
 ModelImport ImportProjectObjects(std::string_view path) {
     std::string error;
-    const std::optional<Project> project =
-        ReadProjectFile(path, {.stopBehindTextures = true}, error);
+    const std::optional<Project> project = ReadProjectFile(path, {}, error);
     if (!project) {
         return {.error = "Error: File invalid.\n" + error};
     }

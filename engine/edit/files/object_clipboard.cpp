@@ -8,6 +8,7 @@
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/own_normals.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/bump_maps.h"
 
@@ -247,12 +248,12 @@ bool ReadClipboardObject(MemoryReadStream& stream, Object3D& mesh) {
         face.state = ReadU8(stream);
         face.tag = ReadInt32(stream);
     }
-    ComputeVertexNormals(mesh);
     for (VertexKey& key : mesh.keys) {
-        for (size_t i = 0; i < key.vertices.size(); i++) {
-            key.vertices[i] = {ReadPoint(stream), mesh.vertices[i].normal};
+        for (KeyVertex& vertex : key.vertices) {
+            vertex.position = ReadPoint(stream);
         }
     }
+    ComputeVertexNormals(mesh);
     return !stream.failed;
 }
 
@@ -315,6 +316,11 @@ Pasted ReadPasted(std::string_view text) {
     };
     pasted.isDamaged =
         !readAll(maximumSceneObjects, ReadObject) || !readAll(textureSlotCount, ReadTexture);
+    std::vector<Object3D*> meshes;
+    for (const PastedObject& object : pasted.objects) {
+        meshes.push_back(object.mesh.get());
+    }
+    pasted.isDamaged = pasted.isDamaged || !ReadOwnNormals(stream, meshes);
     return pasted;
 }
 
@@ -385,6 +391,11 @@ std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRe
     for (const int slot : numbers.slots) {
         WriteTexture(stream, scene, slot);
     }
+    std::vector<const Object3D*> meshes;
+    for (const ObjectRef object : objects) {
+        meshes.push_back(&MeshOf(scene, object));
+    }
+    WriteOwnNormals(stream, meshes);
     return stream.bytes.size() <= INT_MAX ? TextOfBytes(stream.bytes) : std::string();
 }
 

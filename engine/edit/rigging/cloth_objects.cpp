@@ -19,10 +19,9 @@ struct ClothWork {
 // A copy of the cloth that hangs in the body's space as the cloth does in the world.
 std::unique_ptr<Object3D> CopyTurnedInto(const Object3D& body, const Object3D& cloth) {
     std::unique_ptr<Object3D> copy = DuplicateObject3D(cloth);
-    for (const Mat4& turn :
-         {TurnMatrix(PlaceOf(cloth).rotation), Inverted(TurnMatrix(PlaceOf(body).rotation))}) {
-        BakeMatricesIntoObject(*copy, turn, turn);
-    }
+    const Mat4 turn =
+        Chained(TurnMatrix(PlaceOf(cloth).rotation), Inverted(TurnMatrix(PlaceOf(body).rotation)));
+    BakeMatricesIntoObject(*copy, turn, turn);
     return copy;
 }
 

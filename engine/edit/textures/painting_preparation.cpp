@@ -46,8 +46,13 @@ void KeepShading(Object3D& mesh, const Object3D& source) {
             const auto alike = std::ranges::max_element(here, {}, [&](const ShadedCorner& c) {
                 return Vec3Dot(source.faces[c.face].normal, face.normal);
             });
-            if (alike != here.end()) {
-                vertex.normal = source.vertices[alike->vertex].normal;
+            if (alike == here.end()) {
+                continue;
+            }
+            vertex.normal = source.vertices[alike->vertex].normal;
+            for (size_t key = 0; key < mesh.keys.size(); key++) {
+                mesh.keys[key].vertices[Corner(face, corner)].normal =
+                    source.keys[key].vertices[alike->vertex].normal;
             }
         }
     }

@@ -1,5 +1,9 @@
 #include "engine/edit/textures/slot_edits.h"
 
+#include <algorithm>
+#include <array>
+#include <bit>
+
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
@@ -122,24 +126,35 @@ void FillGapsAroundFaces(ImageBuffer& picture, const SceneRecord& scene, const O
                          int slot, GapChannels channels) {
     constexpr int border = 4;
     constexpr uint8_t shown = 255;
-    TexelMask mask = MakeTexelMask(picture.width, picture.height);
-    const auto coverFaces = [&](const Object3D& mesh) {
+    std::vector<MapTriangle> maps;
+    const auto addMaps = [&](const Object3D& mesh) {
         for (const ObjectFace& face : mesh.faces) {
             if (face.nt == slot) {
-                ForEachTexel(VertexMaps(mesh, face), picture.width, picture.height,
-                             [&](int x, int y, const auto&) {
-                                 mask.texels[size_t{1} * y * picture.width + x] = shown;
-                             });
+                maps.push_back(VertexMaps(mesh, face));
             }
         }
     };
-    coverFaces(object);
+    addMaps(object);
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const auto& other : *table) {
             if (other != nullptr && other.get() != &object) {
-                coverFaces(*other);
+                addMaps(*other);
             }
         }
+    }
+    // The leaves of a wood all show the same part: it is covered once.
+    const auto bitsOf = [](const MapTriangle& map) {
+        return std::bit_cast<std::array<uint32_t, 6>>(map);
+    };
+    std::ranges::sort(maps, {}, bitsOf);
+    const auto repeated = std::ranges::unique(maps, {}, bitsOf);
+    maps.erase(repeated.begin(), repeated.end());
+
+    TexelMask mask = MakeTexelMask(picture.width, picture.height);
+    for (const MapTriangle& map : maps) {
+        ForEachTexel(map, picture.width, picture.height, [&](int x, int y, const auto&) {
+            mask.texels[size_t{1} * y * picture.width + x] = shown;
+        });
     }
     const std::vector<uint8_t> before = picture.pixels;
     FillChartGaps(picture, mask, border);

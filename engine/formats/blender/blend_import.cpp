@@ -44,11 +44,15 @@ std::vector<uint8_t> UnpackZstandard(std::span<const uint8_t> packed) {
     for (std::span<const uint8_t> rest = packed; !rest.empty();) {
         const size_t length = ZSTD_findFrameCompressedSize(rest.data(), rest.size());
         const uint64_t unpackedLength = ZSTD_getFrameContentSize(rest.data(), rest.size());
-        if (ZSTD_isError(length) != 0 || !MayUnpackTo(length, unpackedLength)) {
+        if (ZSTD_isError(length) != 0 || !MayUnpackTo(packed.size(), unpackedLength)) {
             return {};
         }
         size += unpackedLength;
         rest = rest.subspan(length);
+    }
+    // Single pieces may be all zeros, and then tiny.
+    if (!MayUnpackTo(packed.size(), size)) {
+        return {};
     }
     std::vector<uint8_t> bytes(size);
     const size_t unpacked = ZSTD_decompress(bytes.data(), size, packed.data(), packed.size());

@@ -132,9 +132,23 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
         {"indices", AddAccessor(writing, corners, "SCALAR", GltfComponent::UInt32, holdsIndices)}};
 }
 
+// How viewers are to draw the picture's alpha; empty: it is opaque.
+std::string AlphaModeOf(const ImageBuffer& picture) {
+    constexpr uint8_t clear = 32, opaque = 224;
+    size_t holes = 0, glass = 0;
+    for (size_t i = 3; i < picture.pixels.size() && picture.hasAlpha && !picture.grey; i += 4) {
+        const uint8_t alpha = picture.pixels[i];
+        holes += alpha < clear ? 1 : 0;
+        glass += alpha >= clear && alpha < opaque ? 1 : 0;
+    }
+    constexpr size_t softRim = 8; // texels for each clear one: a brush painted the hole
+    return holes + glass == 0 ? "" : softRim * holes > glass ? "MASK" : "BLEND";
+}
+
 size_t WriteMaterial(GltfWriting& writing, int textureId) {
     Json& document = writing.document;
     Json surface = {{"metallicFactor", 0}};
+    std::string alphaMode;
     const std::span<const ModelTexture> textures = writing.model.textures;
     const auto texture =
         std::find_if(textures.begin(), textures.end(),
@@ -142,7 +156,9 @@ size_t WriteMaterial(GltfWriting& writing, int textureId) {
     if (texture != textures.end() && !texture->picture.pixels.empty()) {
         const std::string uri =
             "textures/diffuse" + std::to_string(document["materials"].size()) + ".png";
-        writing.files.push_back({uri, EncodePngRgb(texture->picture, pngFilter)});
+        alphaMode = AlphaModeOf(texture->picture);
+        writing.files.push_back(
+            {uri, (alphaMode.empty() ? EncodePngRgb : EncodePngRgba)(texture->picture, pngFilter)});
         document["samplers"][0] = {{"magFilter", filterLinear},
                                    {"minFilter", filterLinearBetweenLevels},
                                    {"wrapS", wrapRepeat},
@@ -152,8 +168,11 @@ size_t WriteMaterial(GltfWriting& writing, int textureId) {
             {"index", Append(document["textures"], {{"sampler", 0}, {"source", image}})},
             {"texCoord", 0}};
     }
-    return Append(document["materials"],
-                  {{"doubleSided", false}, {"name", "None"}, {"pbrMetallicRoughness", surface}});
+    Json material = {{"doubleSided", false}, {"name", "None"}, {"pbrMetallicRoughness", surface}};
+    if (!alphaMode.empty()) {
+        material["alphaMode"] = alphaMode;
+    }
+    return Append(document["materials"], material);
 }
 
 // A skinned mesh is placed by its joints alone, so its node stands outside the root.

@@ -92,12 +92,9 @@ ModelResult ReadCloud(std::string_view text) {
         numbers = TrimBlanks(TakeLine(text));
         std::replace(numbers.begin(), numbers.end(), ',', ' ');
         std::string_view line = numbers;
-        const std::optional<double> x = TakeDouble(line), y = TakeDouble(line),
-                                    z = TakeDouble(line);
-        if (x && y && z) {
-            const Vec3 position = RelativeToOrigin(origin, {*x, *y, *z});
+        if (const std::optional<Vec3> position = TakeRelativePoint(origin, line)) {
             const Vec3 colour = TakeVec3(line).value_or(Vec3{255, 255, 255}) * (1 / 255.0f);
-            AddCloudPoint(cloud, position, {colour.x, colour.y, colour.z, 1});
+            AddCloudPoint(cloud, *position, {colour.x, colour.y, colour.z, 1});
         } else if (!numbers.empty()) {
             AddRemark(result, "Lines that begin with no three numbers were left out.");
         }

@@ -22,8 +22,9 @@ struct ObjObject {
 };
 
 struct ObjFile {
-    std::vector<Vec3> positions;
-    std::vector<Vec3> colours; // of the first positions
+    ScanOrigin origin;
+    std::vector<Vec3> positions; // relative to it
+    std::vector<Vec3> colours;   // of the first positions
     std::vector<Vec2> maps;
     std::vector<ObjObject> objects;
     std::vector<std::string> libraries;
@@ -44,7 +45,7 @@ int IndexOf(int number, size_t count) {
 }
 
 bool ReadVertex(ObjFile& file, std::string_view line) {
-    const std::optional<Vec3> position = TakeVec3(line);
+    const std::optional<Vec3> position = TakeRelativePoint(file.origin, line);
     if (!position) {
         return false;
     }
@@ -248,6 +249,10 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
     return {colour.x, colour.y, colour.z, 1};
 }
 
+Vec3 PlaceOf(const ObjFile& file) {
+    return Transformed(file.origin.place.value_or(Vec3()), FileToSystem(FileAxes::YUp));
+}
+
 [[nodiscard]] bool AddObjects(ObjFile& file, const std::vector<int>& materialIds,
                               const Mat4& toSystem, ModelResult& result) {
     PolygonMesh mesh = {.maps = std::move(file.maps)};
@@ -277,7 +282,8 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
             SetVertexColour(built.object.vertices[i], ColourOf(file, (*used)[built.sources[i]]));
         }
         ModelSceneAddObject(result.scene, ObjectName(object.name, result.scene.nodes.size()),
-                            std::move(built.object));
+                            std::move(built.object))
+            .position = PlaceOf(file);
     }
     return true;
 }
@@ -303,7 +309,8 @@ ModelResult ReadObjFile(const ModelSource& source, bool usePositionComment) {
         for (size_t i = 0; i < file.positions.size(); i++) {
             AddCloudPoint(cloud, file.positions[i], ColourOf(file, i));
         }
-        ModelSceneAddObject(result.scene, ObjectName(file.name, 0), std::move(cloud), toSystem);
+        ModelSceneAddObject(result.scene, ObjectName(file.name, 0), std::move(cloud), toSystem)
+            .position = PlaceOf(file);
     }
     if (file.hasLines) {
         AddRemark(result, linesLeftOut);

@@ -6,6 +6,7 @@
 #include "engine/formats/model/model_axes.h"
 #include "engine/mesh/normals.h"
 #include "platform/basics/random.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -72,6 +73,11 @@ Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point) {
     }
     return {static_cast<float>(x - origin.place->x), static_cast<float>(y - origin.place->y),
             static_cast<float>(z - origin.place->z)};
+}
+
+std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line) {
+    const std::optional<double> x = TakeDouble(line), y = TakeDouble(line), z = TakeDouble(line);
+    return x && y && z ? std::optional(RelativeToOrigin(origin, {*x, *y, *z})) : std::nullopt;
 }
 
 ObjectVertex& AddCloudPoint(Object3D& cloud, const Vec3& position, const Vec4& colour) {

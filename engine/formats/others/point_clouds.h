@@ -8,6 +8,7 @@
 
 #include <array>
 #include <optional>
+#include <string_view>
 
 #include "engine/formats/model/model_files.h"
 
@@ -17,6 +18,8 @@ struct ScanOrigin {
     std::optional<Vec3> place; // the first point decides
 };
 Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point);
+// Takes the point's three numbers off the front of the line.
+std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line);
 
 ObjectVertex& AddCloudPoint(Object3D& cloud, const Vec3& position, const Vec4& colour);
 

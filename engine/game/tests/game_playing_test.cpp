@@ -74,6 +74,14 @@ TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
     EXPECT_TRUE(game.session.project.hasChanges);
 }
 
+TEST(GamePlaying, ModulesChangeTheSpeedOfTheProjectsAnimation) {
+    TestGame game;
+    BeginScriptRun(game.session);
+    game.scene.keyframeTrack.animationSpeed = 30;
+    EndScriptRun(game.session);
+    EXPECT_EQ(game.scene.keyframeTrack.animationSpeed, 30);
+}
+
 TEST(GamePlaying, EndsWhenTheUserStopsALongFrame) {
     TestGame game;
     game.session.host->keepAlive = [] { return true; };

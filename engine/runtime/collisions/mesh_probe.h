@@ -18,8 +18,6 @@ struct ProbedMesh {
     std::optional<Mat4> turn;    // of its normals; none: that of the placement
 };
 
-// From the object's own space to where it stands now.
-
 using IgnoredTextures = std::bitset<8192>;
 
 // Which faces take part.

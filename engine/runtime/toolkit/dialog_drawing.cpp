@@ -334,6 +334,7 @@ int RunTextControl(DialogPass& pass, DialogItem& item, bool isChosen) {
     if (isChosen && !windowing.inactive &&
         (windowing.keyboardEnabled ? windowing.focusedItem == 0 : !isFocused())) {
         windowing.focusedItem = item.serial;
+        toolkit.input->charAvailable = false; // it was typed for the game
     }
     if (!isFocused() && !windowing.clickTaken && ClickInside(toolkit, area)) {
         ConsumeToolkitClick(toolkit);

@@ -1,5 +1,6 @@
 #include "engine/scene/projects/added_object_block.h"
 
+#include "engine/mesh/normals.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/mesh_forms.h"
 #include "engine/scene/texture_storage_tags.h"
@@ -116,7 +117,11 @@ bool ReadAddedObject(FieldReader& fields, const ProjectHeader& header, Object3D&
 
     MeshFields(fields, object, header);
     TakeShapeOfFirstKey(object);
-    return !fields.stream.failed && AllCornersExist(object);
+    if (fields.stream.failed || !AllCornersExist(object)) {
+        return false;
+    }
+    ComputeVertexNormals(object);
+    return true;
 }
 
 } // namespace

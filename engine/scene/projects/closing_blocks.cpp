@@ -4,7 +4,8 @@
 #include <limits>
 
 #include "engine/io/delta_blocks.h"
-#include "engine/mesh/normals.h"
+#include "engine/mesh/own_normals.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/scene/projects/mesh_forms.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/path_names.h"
@@ -54,22 +55,7 @@ bool ReadPackedFile(ProjectReader& reader) {
 }
 
 // ---- Points: those of world objects without faces have a normal and a colour. Other objects are
-// listed if they were smooth across seams, which the normals that readers compute would show.
-
-bool HasSmoothSeams(const Object3D& object) {
-    constexpr float leastSeenAngle = 0.01f;
-    if (KeyCount(object) > 0 || !AllCornersExist(object)) {
-        return false; // the normals of keys are always computed
-    }
-    Object3D computed;
-    computed.vertices = object.vertices;
-    computed.faces = object.faces;
-    ComputeVertexNormals(computed);
-    return !std::ranges::equal(object.vertices, computed.vertices,
-                               [](const ObjectVertex& a, const ObjectVertex& b) {
-                                   return Vec3Length(a.normal - b.normal) < leastSeenAngle;
-                               });
-}
+// listed if their normals aren't those that readers compute.
 
 bool ReadPoints(ProjectReader& reader) {
     const SceneRecord& scene = *reader.project.scene;
@@ -77,6 +63,7 @@ bool ReadPoints(ProjectReader& reader) {
     for (int i = ReadInt32(file); i >= 0 && !file.failed; i = ReadInt32(file)) {
         // Banks of textures may name points of objects that they don't hold. Nothing follows them.
         if (!IsWorldObject(scene, i)) {
+            file.position = file.data.size();
             return true;
         }
         for (ObjectVertex& point : scene.worldObjects[i]->vertices) {
@@ -94,7 +81,7 @@ void WritePoints(ProjectWriter& writer) {
     const int count = writer.header.worldObjectsVersion != 0 ? WorldObjectCount(writer.scene) : 0;
     for (int i = 0; i < count; i++) {
         const Object3D& object = *writer.scene.worldObjects[i];
-        if (!object.faces.empty() && !HasSmoothSeams(object)) {
+        if (!object.faces.empty() && (!object.keys.empty() || !HasOwnNormals(object))) {
             continue;
         }
         WriteInt32(file, i);
@@ -105,6 +92,42 @@ void WritePoints(ProjectWriter& writer) {
         FlushToDisk(writer);
     }
     WriteInt32(file, endOfList);
+}
+
+// ---- Normals that have no place among the points: those of keys, added objects and their levels
+// of detail.
+
+std::vector<Object3D*> ObjectsWithoutPoints(const SceneRecord& scene) {
+    std::vector<Object3D*> objects;
+    for (const auto& object : scene.worldObjects) {
+        objects.push_back(object->keys.empty() ? nullptr : object.get());
+    }
+    for (const auto& object : scene.addedObjects) {
+        objects.push_back(object.get());
+        const bool isStoredWhole = object->lod != nullptr && object->lod->keys.empty();
+        objects.push_back(isStoredWhole ? object->lod.get() : nullptr);
+    }
+    return objects;
+}
+
+bool ReadFurtherNormals(ProjectReader& reader) {
+    const std::vector<Object3D*> objects = ObjectsWithoutPoints(*reader.project.scene);
+    if (!ReadOwnNormals(reader.file, objects)) {
+        return false;
+    }
+    for (Object3D* object : objects) {
+        if (object != nullptr && !object->keys.empty()) {
+            ApplyAnimationKey(*object, 0);
+        }
+    }
+    return true;
+}
+
+void WriteFurtherNormals(ProjectWriter& writer) {
+    if (writer.header.worldObjectsVersion != 0) {
+        const std::vector<Object3D*> objects = ObjectsWithoutPoints(writer.scene);
+        WriteOwnNormals(writer.file, std::vector<const Object3D*>(objects.begin(), objects.end()));
+    }
 }
 
 // The mark of what follows. Older projects end earlier.
@@ -184,7 +207,8 @@ bool ReadColourTail(ProjectReader& reader) {
         scene.pointCloudSize = ReadInt32(file);
         reader.project.storedSettings.pointCloudSize = true;
     }
-    return (mark != pointSizeMark && mark != onlyPointsMark) || ReadPoints(reader);
+    return (mark != pointSizeMark && mark != onlyPointsMark) ||
+           (ReadPoints(reader) && ReadFurtherNormals(reader));
 }
 
 bool WriteColourTail(ProjectWriter& writer) {
@@ -197,6 +221,7 @@ bool WriteColourTail(ProjectWriter& writer) {
     WriteInt32(writer.file, pointSizeMark);
     WriteInt32(writer.file, scene.pointCloudSize);
     WritePoints(writer);
+    WriteFurtherNormals(writer);
     return true;
 }
 

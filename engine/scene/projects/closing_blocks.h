@@ -1,7 +1,7 @@
 #pragma once
 
 // The last blocks of a project: the journal of older ones, packed files, and mean colours of
-// textures with the normals of point clouds.
+// textures with the normals of point clouds, and others that readers can't compute.
 
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/projects/project_writer.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/mesh/normals.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/lightmap_textures.h"
@@ -13,22 +12,10 @@
 
 namespace {
 
-constexpr int objectGrain = 8; // that one thread prepares at a time
-
 void Announce(const ProjectPlacement& placement, std::string_view text, float fraction) {
     if (placement.options.progress) {
         placement.options.progress(text, fraction);
     }
-}
-
-template <typename Work>
-void ForNewObjects(std::vector<std::unique_ptr<Object3D>>& table, int first, Work work) {
-    const int count = static_cast<int>(table.size()) - first;
-    ParallelFor(count, objectGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            work(*table[first + i]);
-        }
-    });
 }
 
 void CompileEffects(SceneRecord& scene, const ProjectPlacement& placement) {
@@ -112,8 +99,6 @@ void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPla
 void FinishLoadedProject(SceneRecord& scene, const Project& project,
                          const ProjectPlacement& placement) {
     Announce(placement, "post...", 0.65f);
-    ForNewObjects(scene.addedObjects, placement.addedObjects,
-                  [](Object3D& object) { ComputeVertexNormals(object); });
     // The light of the scene isn't that of the objects which join it.
     scene.superRender = scene.superRender && !placement.options.merge;
 

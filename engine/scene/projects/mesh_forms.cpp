@@ -37,14 +37,6 @@ bool AllocateStoredMesh(const FieldReader& fields, Object3D& object, int vertexC
     return true;
 }
 
-bool AllCornersExist(const Object3D& object) {
-    const auto count = static_cast<unsigned>(VertexCount(object));
-    return std::ranges::all_of(object.faces, [count](const ObjectFace& face) {
-        return static_cast<unsigned>(face.n0) < count && static_cast<unsigned>(face.n1) < count &&
-               static_cast<unsigned>(face.n2) < count;
-    });
-}
-
 bool AllocateStoredKeys(const FieldReader& fields, Object3D& object, int keyCount) {
     const uint64_t keySize = uint64_t{VertexCount(object) * 3U} * sizeof(uint16_t);
     if (keyCount < 0 || keyCount > maximumVertexKeys ||

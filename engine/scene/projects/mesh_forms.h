@@ -16,6 +16,7 @@
 #include <functional>
 #include <string_view>
 
+#include "engine/mesh/mesh_repair.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
 #include "platform/basics/convert.h"
@@ -226,8 +227,6 @@ void WorldFaceFields(Fields& fields, Face& face, bool hasLightmaps) {
 // Gives the object its vertices and faces. False: there can't be so many in the rest of the stream.
 [[nodiscard]] bool AllocateStoredMesh(const FieldReader& fields, Object3D& object, int vertexCount,
                                       int faceCount);
-// After the faces were read.
-[[nodiscard]] bool AllCornersExist(const Object3D& object);
 
 // Gives an object with vertices this many keys. False: there can't be so many in the rest.
 [[nodiscard]] bool AllocateStoredKeys(const FieldReader& fields, Object3D& object, int keyCount);

@@ -56,11 +56,9 @@ bool ReadWorldObject(FieldReader& fields, const ProjectHeader& header, Object3D&
                      WorldObjectState& state) {
     WorldHead head;
     HeadFields(fields, object, head, header);
-    const int status = object.status;
     if (!AllocateStoredMesh(fields, object, head.vertexCount, head.faceCount)) {
         return false;
     }
-    object.status = status;
     PutObject(object, head.place);
     object.planeCount = std::clamp(object.planeCount, 0, maximumObjectPlanes);
     state.groupFlag = head.group >= groupFlagBit && head.group < 2 * groupFlagBit;

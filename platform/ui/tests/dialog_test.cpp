@@ -93,6 +93,7 @@ TEST_F(DialogTest, EveryKindIsDrivenAndReadBack) {
 
 TEST_F(DialogTest, TypedTextTakesThePlaceOfTheFirstNumber) {
     constexpr DialogControl numbers[] = {{10, ControlKind::Label, "Size"},
+                                         {13, ControlKind::Slider, ""},
                                          {11, ControlKind::NumberEdit, "X"},
                                          {12, ControlKind::NumberEdit, "Y"},
                                          {1, ControlKind::DefaultButton, "Ok"}};
@@ -176,6 +177,20 @@ TEST_F(DialogTest, MessagesWaitForTheirTurn) {
                 [&](int button) { answers.push_back("third" + std::to_string(button)); });
     TopDialog()->PressEscape();
     EXPECT_EQ(answers.back(), "third2");
+}
+
+TEST_F(DialogTest, ArrowsSelectTheOnlyEntryOfAList) {
+    constexpr DialogControl lists[] = {{10, ControlKind::List, ""}, {11, ControlKind::Tiles, ""}};
+    for (const int id : {10, 11}) {
+        const auto dialog = OpenDialog({.title = "Files", .controls = lists}, {});
+        dialog->SetItems(id, std::vector<ListItem>{{.text = ".."}});
+        dialog->Focus(id);
+        HandleWaitingEvents();
+        EXPECT_EQ(dialog->Selected(id), -1);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
+        EXPECT_EQ(dialog->Selected(id), 0);
+        dialog->Close();
+    }
 }
 
 TEST_F(DialogTest, ReturnPressesTheButtonThatHasTheKeyboard) {

@@ -40,6 +40,9 @@ TEST(BankFiles, KeepAMeshAndRefuseDamage) {
         ASSERT_TRUE(SaveWholeFile(path, std::span(bytes).first(size), Durability::Scratch));
         EXPECT_EQ(ReadObjectBank(folder.Path(), 2), nullptr) << size;
     }
+    mesh.vertices[1].normal = {1, 0, 0};
+    ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh));
+    EXPECT_EQ(ReadObjectBank(folder.Path(), 2)->vertices[1].normal, (Vec3{1, 0, 0}));
     mesh.faces[0].n2 = 3;
     ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh));
     EXPECT_EQ(ReadObjectBank(folder.Path(), 2), nullptr);

@@ -101,6 +101,15 @@ TEST_F(ObjectClipboard, DamagedTextsGiveWholeObjectsOrNone) {
     }
 }
 
+TEST_F(ObjectClipboard, SmoothSeamsStaySmooth) {
+    const Vec3 smooth = Vec3{1, 2, 2} * (1.0f / 3);
+    source->worldObjects[1]->vertices[3].normal = smooth;
+    source->worldObjects[0]->keys[0].vertices[7].normal = smooth;
+    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, AllObjects(*source, false)))));
+    EXPECT_EQ(target->worldObjects[1]->vertices[3].normal, smooth);
+    EXPECT_EQ(target->worldObjects[0]->keys[0].vertices[7].normal, smooth);
+}
+
 TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
     auto skeleton = std::make_unique<Skeleton>();
     InitBone(*skeleton, -1, 0).children = {1};

@@ -23,6 +23,23 @@ TEST_F(EditTest, SmoothObjectsStaySmoothUnderPaint) {
     }
 }
 
+TEST_F(EditTest, SmoothKeysStaySmoothUnderPaint) {
+    MakeCurrent(scene, Sample::morph);
+    for (VertexKey& key : Mesh(Sample::morph).keys) {
+        for (KeyVertex& vertex : key.vertices) {
+            vertex.normal = vertex.position;
+            Vec3Normalize(vertex.normal);
+        }
+    }
+    ASSERT_TRUE(IsDone(PrepareObjectForPainting(edit, {.mapping = true, .newTexture = true})));
+    for (const VertexKey& key : Mesh(Sample::morph).keys) {
+        for (const KeyVertex& vertex : key.vertices) {
+            EXPECT_NEAR(Vec3Dot(vertex.normal, vertex.position), Vec3Length(vertex.position),
+                        1e-4f);
+        }
+    }
+}
+
 TEST_F(EditTest, OnlyAPlaceOnAPictureIsReadyForPainting) {
     struct Case {
         const char* name;

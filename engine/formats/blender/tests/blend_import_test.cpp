@@ -107,12 +107,15 @@ TEST(BlendImport, ZstandardFilesAndTheirShortenedCopies) {
     const gzFile figure = gzopen(BLEND_TEST_FOLDER "/figure.blend", "rb");
     file.resize(std::max(0, gzread(figure, file.data(), static_cast<unsigned>(file.size()))));
     gzclose(figure);
-    for (size_t start = 0; start < file.size(); start += 20'000) {
-        std::vector<uint8_t> piece(ZSTD_compressBound(20'000));
-        piece.resize(ZSTD_compress(piece.data(), piece.size(), &file[start],
-                                   std::min<size_t>(20'000, file.size() - start), 3));
+    const auto pack = [&](std::span<const uint8_t> bytes) {
+        std::vector<uint8_t> piece(ZSTD_compressBound(bytes.size()));
+        piece.resize(ZSTD_compress(piece.data(), piece.size(), bytes.data(), bytes.size(), 3));
         packed.insert(packed.end(), piece.begin(), piece.end());
+    };
+    for (size_t start = 0; start < file.size(); start += 20'000) {
+        pack(std::span(file).subspan(start, std::min<size_t>(20'000, file.size() - start)));
     }
+    pack(std::vector<uint8_t>(1 << 20)); // packs far better than the rest
     packed.insert(packed.end(), {0x5e, 0x2a, 0x4d, 0x18, 2, 0, 0, 0, 7, 7});
     EXPECT_NEAR(MeasureModel(Import(packed).scene).area, 81.022, 0.001);
     for (size_t size = 4; size < packed.size(); size += 997) {

@@ -2,6 +2,7 @@
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/tests/model_fixtures.h"
+#include "engine/image/png.h"
 #include "engine/mesh/transforms.h"
 
 namespace {
@@ -102,6 +103,27 @@ TEST(Gltf, DamagedDocumentsAreRefused) {
           R"("nodes": [{"scale": [1, "2", 3]}])", R"("nodes": {})", R"("nodes": [)",
           R"("extensionsRequired": ["KHR_draco_mesh_compression"])"}) {
         EXPECT_TRUE(Read(rest).Refused()) << rest;
+    }
+}
+
+TEST(Gltf, HolesAndGlassStayClear) {
+    for (const auto& [alpha, mode] :
+         {std::pair<uint8_t, const char*>{0, "MASK"}, {127, "BLEND"}, {255, nullptr}}) {
+        ModelScene scene;
+        const Object3D& object = *ModelSceneAddObject(scene, "pane", UnevenTetrahedron()).object;
+        ImageBuffer& picture = ModelSceneAddTexture(scene, object.faces[0].nt, "").picture;
+        ASSERT_TRUE(CreateImage(picture, 4, 4));
+        std::ranges::fill(picture.pixels, uint8_t{255});
+        picture.pixels[4 * 5 + 3] = alpha;
+        picture.hasAlpha = true;
+        const std::vector<ModelFile> files =
+            ExportGltf({"pane", object, nullptr, 0, scene.textures});
+        const std::string document(files[0].bytes.begin(), files[0].bytes.end());
+        EXPECT_EQ(document.find("alphaMode") != std::string::npos, mode != nullptr);
+        EXPECT_TRUE(mode == nullptr || document.find(mode) != std::string::npos);
+        ImageBuffer read;
+        ASSERT_TRUE(LoadPngMemory(files.at(1).bytes, read));
+        EXPECT_EQ(read.pixels[4 * 5 + 3], alpha);
     }
 }
 

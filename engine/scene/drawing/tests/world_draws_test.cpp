@@ -22,9 +22,9 @@ protected:
     }
 
     // Of two lamps, a red and a green one, by their bits.
-    void BakeGround(int lights = 3) {
-        constexpr int flags = bufferPosition | bufferMap | bufferVertexMaps | bufferColor |
-                              bufferLightmap | bufferVectors;
+    void BakeGround(int lights = 3, int furtherFlags = 0) {
+        const int flags = furtherFlags | bufferPosition | bufferMap | bufferVertexMaps |
+                          bufferColor | bufferLightmap | bufferVectors;
         const std::array<std::array<uint8_t, 4>, 8> colors = {
             {{60, 0, 0, 255}, {128, 128, 255, 255}, {0, 60, 0, 255}, {60, 60, 0, 255}}};
         LightmapSet set;
@@ -113,19 +113,24 @@ TEST_F(WorldDraws, ShadowsOnBakedLight) {
     EXPECT_GT(At(32, 4)[2], before[2] + 30);
 }
 
-// They are white, as other faces without a picture.
+// They are white, as other faces without a picture, also where others have displacement mapping.
 TEST_F(WorldDraws, BakedFacesWithoutPicture) {
+    constexpr int displacement = 0x40008;
     UseMethod(1);
     EnsureBuiltInTextures(device);
     AddLamp({-4, -12, 0}, {1, 0, 0}, 0.05f, 100);
     AddLamp({4, -12, 0}, {0, 1, 0}, 0.05f, 100);
-    BakeGround();
     scene.useStoredLights = true;
-    for (DrawRange& range : scene.worldStates[ground].buffer->drawRanges) {
-        range.texture = 5;
+    for (const int flags : {0, displacement}) {
+        BakeGround(3, flags);
+        for (DrawRange& range : scene.worldStates[ground].buffer->drawRanges) {
+            range.texture = 5;
+        }
+        DrawFrame(1);
+        const Pixel seen = At(32, 4); // displacement leaves other alphas
+        EXPECT_PRED2(IsNear, (Pixel{seen[0], seen[1], seen[2], 255}), (Pixel{120, 120, 0, 255}))
+            << flags;
     }
-    DrawFrame(1);
-    EXPECT_PRED2(IsNear, At(32, 4), (Pixel{120, 120, 0, 255}));
 }
 
 // Indoors, shadows of the only lamp are as dark as the rooms.

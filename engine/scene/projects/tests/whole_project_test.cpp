@@ -6,6 +6,8 @@
 #include <csignal>
 #include <filesystem>
 
+#include "engine/mesh/corner_maps.h"
+#include "engine/mesh/normals.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/projects/project_seal.h"
 #include "engine/scene/projects/project_writer.h"
@@ -100,6 +102,72 @@ TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
     EXPECT_TRUE(Save(open) == before);
     bytes.pop_back();
     EXPECT_FALSE(isRefused(bytes));
+}
+
+// Mapped objects have seams, which are as smooth or as hard as before, whatever kind of object it
+// is.
+TEST_F(WholeProject, ObjectsKeepTheirShading) {
+    const auto makeRing = [](bool isSmooth, bool hasKeys) {
+        auto ring = std::make_unique<Object3D>();
+        CreateTorusMesh(*ring, 3, 1, 9);
+        CopyVertexMapsToFaces(*ring);
+        for (size_t i = 0; i < ring->faces.size(); i += 3) {
+            ring->faces[i].map = {Vec2{5, 5}, Vec2{6, 5}, Vec2{5, 6}};
+        }
+        ShareVerticesByFaceMaps(*ring);
+        if (hasKeys) {
+            AddKeys(*ring);
+            for (KeyVertex& vertex : ring->keys[1].vertices) {
+                vertex.position.x *= 4;
+            }
+        }
+        isSmooth ? ComputeSmoothVertexNormals(*ring) : ComputeVertexNormals(*ring);
+        return ring;
+    };
+    Project project;
+    for (const auto& [isSmooth, hasKeys] :
+         {std::pair{true, false}, {true, true}, {false, false}, {false, true}}) {
+        AddWorldObject(*project.scene, makeRing(isSmooth, hasKeys));
+        const int added = AddAddedObject(*project.scene, makeRing(isSmooth, hasKeys));
+        project.scene->addedObjects[added]->lod = makeRing(isSmooth, false);
+    }
+    // A level of detail from a bank may have keys, which aren't stored.
+    const int last = AddAddedObject(*project.scene, makeRing(true, false));
+    project.scene->addedObjects[last]->lod = makeRing(true, true);
+    const auto normalsOf = [](const Object3D& object) {
+        std::vector<Vec3> normals;
+        for (const ObjectVertex& vertex : object.vertices) {
+            normals.push_back(object.keys.empty() ? vertex.normal : Vec3());
+        }
+        for (const VertexKey& key : object.keys) {
+            std::ranges::transform(key.vertices, std::back_inserter(normals), &KeyVertex::normal);
+        }
+        return normals;
+    };
+    const auto expectAlike = [&](const Object3D& read, const Object3D& saved) {
+        const std::vector<Vec3> a = normalsOf(read), b = normalsOf(saved);
+        ASSERT_EQ(a.size(), b.size());
+        for (size_t i = 0; i < a.size(); i++) {
+            ASSERT_LT(Vec3Length(a[i] - b[i]), 0.002f) << i;
+        }
+    };
+    for (const bool isQuantised : {false, true}) {
+        const std::vector<uint8_t> bytes = Save(project, {.quantised16 = isQuantised});
+        for (const bool merge : {false, true}) {
+            SceneRecord opened;
+            AddNumberedObjects(opened, 2, 1);
+            ASSERT_TRUE(LoadProject(opened, bytes, {.merge = merge}).placement);
+            for (int i = 0; i < 4; i++) {
+                SCOPED_TRACE(testing::Message() << i << (merge ? ", merged" : ""));
+                const Object3D& added = *opened.addedObjects[i + (merge ? 1 : 0)];
+                const Object3D& saved = *project.scene->addedObjects[i];
+                expectAlike(*opened.worldObjects[i + (merge ? 2 : 0)],
+                            *project.scene->worldObjects[i]);
+                expectAlike(added, saved);
+                expectAlike(*added.lod, *saved.lod);
+            }
+        }
+    }
 }
 
 TEST_F(WholeProject, PicturesAreSavedWhileTheyComeIn) {

@@ -180,10 +180,8 @@ INSTANTIATE_TEST_SUITE_P(All, ShippedClass,
                          testing::Values("additionnals-class", "network-class", "dialog-class"),
                          [](const auto& info) { return FileName(info.param); });
 
-// Who has a landscape walks on it, around what stands there.
-TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
-    TestGame game(Options());
-    FurnishScene(game);
+// Its ground is at 0.2 x.
+void AddSlope(SceneRecord& scene) {
     auto land = std::make_unique<Object3D>();
     CreateGridMesh(*land, 60, 60, 30);
     for (ObjectVertex& vertex : land->vertices) {
@@ -192,7 +190,14 @@ TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
     land->name = "LANDSCAPE";
     ComputeVertexNormals(*land);
     TransformObjectVertices(*land);
-    AddWorldObject(game.scene, std::move(land));
+    AddWorldObject(scene, std::move(land));
+}
+
+// Who has a landscape walks on it, around what stands there.
+TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
+    TestGame game(Options());
+    FurnishScene(game);
+    AddSlope(game.scene);
     RebuildObjectBuffersAll(game.scene);
     PrepareSceneView(game.scene);
     auto script = ReadScriptTemplate(game.session.folders.program, "open-world");
@@ -221,6 +226,64 @@ TEST(ShippedTemplates, WallsHoldNobody) {
     PlayFrames(game, "first-person-wall");
     game.Stop();
     EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+}
+
+// Also who looked at it from beside.
+TEST(ShippedTemplates, NobodyBeginsBelowALandscape) {
+    TestGame game(Options());
+    while (WorldObjectCount(game.scene) > 0) {
+        DeleteWorldObject(game.scene, 0);
+    }
+    while (AddedObjectCount(game.scene) > 0) {
+        DeleteAddedObject(game.scene, 0);
+    }
+    AddSlope(game.scene);
+    for (ObjectVertex& vertex : game.scene.worldObjects[0]->vertices) {
+        vertex.y -= 20; // its own place is below it
+    }
+    game.scene.worldObjects[0]->vertices[0].y -= 200; // farther than feet look for ground
+    TransformObjectVertices(*game.scene.worldObjects[0]);
+    game.scene.orbitAngles = {0, 0, 500};
+    RebuildObjectBuffersAll(game.scene);
+    PrepareSceneView(game.scene);
+    auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
+    ASSERT_TRUE(script);
+    Replace(*script, "void CLOSE()\n{",
+            "void CLOSE()\n{ LOGi(abs(feet.y + 20 - 0.2 * feet.x) < 0.3);");
+    game.Compile(*script);
+    game.Start();
+    PlayFrames(game, "first-person-landscape");
+    game.Stop();
+    EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+}
+
+// A house is seen through its walls, from beside it, and its middle may lie between its rooms.
+TEST(ShippedTemplates, GamesBeginOnTheGroundThatTheCameraLooksAt) {
+    for (const char* name : {"first-person", "first-person-vr"}) {
+        SCOPED_TRACE(name);
+        TestGame game(Options());
+        FurnishScene(game);
+        game.scene.orbitAngles.distance = 20;
+        auto ring = std::make_unique<Object3D>();
+        CreateTorusMesh(*ring, 6, 2, 16);
+        ring->name = "RING";
+        ComputeVertexNormals(*ring);
+        TransformObjectVertices(*ring);
+        AddWorldObject(game.scene, std::move(ring));
+        RebuildObjectBuffersAll(game.scene);
+        PrepareSceneView(game.scene);
+        auto script = ReadScriptTemplate(game.session.folders.program, name);
+        ASSERT_TRUE(script);
+        Replace(*script, "setTagWorld(i, 1)", "setTagWorld(i, i == getWOByName(\"RING\"))");
+        Replace(*script, "setTagAdded(i, ", "setTagAdded(i, 0 && ");
+        Replace(*script, "\tLook();\n",
+                "\tLook();\n\tif (frames == 1) LOGi(collideTagged(feet, down) != 0);\n");
+        game.Compile(*script);
+        game.Start();
+        PlayFrames(game, "first-person-ring");
+        game.Stop();
+        EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+    }
 }
 
 // A frame may last as long as thirty.

@@ -147,6 +147,18 @@ TEST(Widgets, TypedTexts) {
     EXPECT_EQ(textOf(1).size(), textControlLength);
 }
 
+TEST(Widgets, ArrowsGiveTextsTheKeys) {
+    PlayedGame played("",
+                      "newDialog(\"a\", 50, 50, 400, 300);"
+                      "newTextCtrl(0, 1, \"ab\", 0, 10, 10, 300, 30);");
+    played.Type("w"); // a key of the game, which it hasn't asked for
+    played.Press(Key::Down);
+    played.game.Frames(2);
+    played.Type("c");
+    const DialogItem& item = played.Widgets().scriptDialogs[0]->items[0];
+    EXPECT_EQ(std::get<TextControl>(item.own).editor.document.text, "abc");
+}
+
 TEST(Widgets, ListsSelectByDoubleClicks) {
     PlayedGame played("",
                       "newDialog(\"a\", 50, 50, 400, 300); newListBox(0, 1, 0, 10, 10, 300, 200);"

@@ -1,0 +1,96 @@
+#include "engine/mesh/own_normals.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/normals.h"
+
+namespace {
+
+constexpr int normalsMark = 2026; // in front of the list
+constexpr int endOfList = -1;
+
+// Normals that nobody has computed yet are none.
+bool IsNormal(const Vec3& normal) {
+    const float length = Vec3Length(normal);
+    return std::isfinite(length) && length > 0;
+}
+
+template <class Vertex>
+bool LookAlike(const std::vector<Vertex>& own, const std::vector<Vertex>& computed) {
+    constexpr float leastSeenAngle = 0.01f;
+    return std::ranges::equal(own, computed, [](const Vertex& a, const Vertex& b) {
+        return !IsNormal(a.normal) || Vec3Length(a.normal - b.normal) < leastSeenAngle;
+    });
+}
+
+template <class Vertex>
+void ReadNormals(MemoryReadStream& stream, std::vector<Vertex>& vertices) {
+    for (Vertex& vertex : vertices) {
+        const Vec3 normal = ReadVec3(stream);
+        vertex.normal = IsNormal(normal) ? normal : vertex.normal;
+    }
+}
+
+} // namespace
+
+bool HasOwnNormals(const Object3D& object) {
+    if (!AllCornersExist(object)) {
+        return false;
+    }
+    Object3D computed;
+    computed.vertices = object.vertices;
+    computed.faces = object.faces;
+    computed.keys = object.keys;
+    for (ObjectVertex& vertex : computed.vertices) {
+        vertex.normal = {}; // clouds of points keep what they have
+    }
+    ComputeVertexNormals(computed);
+    return !LookAlike(object.vertices, computed.vertices) ||
+           !std::ranges::equal(object.keys, computed.keys,
+                               [](const VertexKey& a, const VertexKey& b) {
+                                   return LookAlike(a.vertices, b.vertices);
+                               });
+}
+
+void WriteOwnNormals(MemoryWriteStream& stream, std::span<const Object3D* const> objects) {
+    bool isFirst = true;
+    for (size_t i = 0; i < objects.size(); i++) {
+        if (objects[i] == nullptr || !HasOwnNormals(*objects[i])) {
+            continue;
+        }
+        if (isFirst) {
+            WriteInt32(stream, normalsMark);
+            isFirst = false;
+        }
+        WriteInt32(stream, static_cast<int64_t>(i));
+        for (const ObjectVertex& vertex : objects[i]->vertices) {
+            WriteVec3(stream, vertex.normal);
+        }
+        for (const VertexKey& key : objects[i]->keys) {
+            for (const KeyVertex& vertex : key.vertices) {
+                WriteVec3(stream, vertex.normal);
+            }
+        }
+    }
+    if (!isFirst) {
+        WriteInt32(stream, endOfList);
+    }
+}
+
+bool ReadOwnNormals(MemoryReadStream& stream, std::span<Object3D* const> objects) {
+    if (BytesLeft(stream) < sizeof(int32_t) || ReadInt32(stream) != normalsMark) {
+        return true;
+    }
+    for (int i = ReadInt32(stream); i != endOfList; i = ReadInt32(stream)) {
+        if (stream.failed || i < 0 || i >= std::ssize(objects) || objects[i] == nullptr) {
+            return false;
+        }
+        ReadNormals(stream, objects[i]->vertices);
+        for (VertexKey& key : objects[i]->keys) {
+            ReadNormals(stream, key.vertices);
+        }
+    }
+    return !stream.failed;
+}
