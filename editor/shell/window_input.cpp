@@ -1,6 +1,7 @@
 #include "editor/shell/window_input.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <utility>
@@ -23,6 +24,7 @@ struct WindowInput {
     // What the mouse did at other places after a press or release that no frame has seen yet: else
     // that would happen where the pointer has gone to meanwhile.
     std::vector<MouseEvent> laterMouseEvents;
+    int mouseX = 0, mouseY = 0;     // where the others have left it; scripts move it on
     std::vector<int> unseenPresses; // keys that went down since the last frame
     std::vector<int> lateReleases;  // those of them that are up again
     // Modifiers that are up again before a frame has seen what was pressed or clicked with them.
@@ -31,9 +33,8 @@ struct WindowInput {
 };
 
 bool HasToWait(const WindowInput& window, const EditorInput& input, const MouseEvent& event) {
-    const auto isSet = [](bool button) { return button; };
-    const bool hasClicked =
-        std::ranges::any_of(input.pressed, isSet) || std::ranges::any_of(input.released, isSet);
+    constexpr std::array<bool, 3> none = {};
+    const bool hasClicked = input.pressed != none || input.released != none;
     return !window.laterMouseEvents.empty() ||
            (hasClicked && (event.x != input.mouseX || event.y != input.mouseY));
 }
@@ -50,10 +51,9 @@ void ReleaseLateModifiers(EditorProgram& program, WindowInput& window) {
 }
 
 void TakeModifier(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
-    const auto isSet = [](bool button) { return button; };
     std::erase(window.lateModifiers, event.key);
     if (!event.down && (!window.unseenPresses.empty() || !window.lateReleases.empty() ||
-                        std::ranges::any_of(program.input.pressed, isSet))) {
+                        program.input.pressed != std::array<bool, 3>{})) {
         KeyTable& keys = Keys(program);
         const int lastKeyCode = keys.lastKeyCode;
         ApplyKeyEvent(keys, {.key = event.key, .down = true, .capsLockOn = keys.capsLockOn});
@@ -73,6 +73,8 @@ void TakeMouseEvent(EditorProgram& program, const MouseEvent& event) {
         return;
     }
     window.pointerIsIn = event.action != MouseAction::Leave;
+    window.mouseX = event.x;
+    window.mouseY = event.y;
     AddMouseEvent(program.input, event);
 }
 
@@ -147,7 +149,11 @@ void FinishFrameInput(EditorProgram& program) {
     ReleaseLateModifiers(program, window);
     window.unseenPresses.clear();
     EndInputFrame(program.input);
-    for (const MouseEvent& event : std::exchange(window.laterMouseEvents, {})) {
+    const int movedX = program.input.mouseX - window.mouseX;
+    const int movedY = program.input.mouseY - window.mouseY;
+    for (MouseEvent event : std::exchange(window.laterMouseEvents, {})) {
+        event.x += movedX;
+        event.y += movedY;
         TakeMouseEvent(program, event);
     }
     if (std::exchange(window.hasNews, false)) {

@@ -109,9 +109,11 @@ PassGoes ApplyAlphaPaintLasso(MousePass& pass) {
         points.clear();
         return ApplyLeftDragOrbit(pass), PassGoes::NoFurther;
     }
-    if (pass.mouse.buttonHeld) {
+    if (pass.mouse.buttonHeld || pass.mouse.leftReleaseEdge) {
         ExtendLasso(points, {static_cast<float>(program.input.mouseX),
                              static_cast<float>(program.input.mouseY)});
+    }
+    if (pass.mouse.buttonHeld) {
         DrawLassoPolygon(program, points, {0.5f, 0.2f, 0.2f});
         pass.mouse.toolConsumed = pass.mouse.selectionDragActive = true;
         RequestFrame(program);

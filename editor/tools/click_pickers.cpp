@@ -14,7 +14,6 @@
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
-#include "engine/scene/drawing/object_visibility.h"
 
 namespace {
 

@@ -102,17 +102,8 @@ void SelectFaces(EditorProgram& program, const MapSquare& square, const Selectio
     }
 }
 
-void DragRegion(MousePass& pass, const MapSquare& square, Object3D& mesh) {
+void ExtendRegion(MousePass& pass, const MapSquare& square, const Vec2& pointer, Object3D& mesh) {
     MappingMarks& marks = CurrentEditor(pass.program).shares.Get<MappingMarks>();
-    const Vec2 pointer = {static_cast<float>(pass.program.input.mouseX),
-                          static_cast<float>(pass.program.input.mouseY)};
-    if (!pass.mouse.buttonHeld || !square.Reaches(pointer)) {
-        marks.isDragged = false;
-        if (std::exchange(marks.hasMarked, false)) {
-            mesh.changed = true;
-        }
-        return;
-    }
     SelectionRegion& region = marks.region;
     if (!std::exchange(marks.isDragged, true)) {
         region = {.start = pointer};
@@ -127,6 +118,23 @@ void DragRegion(MousePass& pass, const MapSquare& square, Object3D& mesh) {
     ExtendLasso(region.lassoPoints, region.end);
     SelectFaces(pass.program, square, region, mesh);
     DrawSelectionRegion(pass.program, region);
+}
+
+void DragRegion(MousePass& pass, const MapSquare& square, Object3D& mesh) {
+    MappingMarks& marks = CurrentEditor(pass.program).shares.Get<MappingMarks>();
+    const Vec2 pointer = {static_cast<float>(pass.program.input.mouseX),
+                          static_cast<float>(pass.program.input.mouseY)};
+    const bool isInSquare = square.Reaches(pointer);
+    const bool isLastWay = marks.isDragged && pass.mouse.leftReleaseEdge;
+    if (isInSquare && (pass.mouse.buttonHeld || isLastWay)) {
+        ExtendRegion(pass, square, pointer, mesh);
+    }
+    if (!isInSquare || !pass.mouse.buttonHeld) {
+        marks.isDragged = false;
+        if (std::exchange(marks.hasMarked, false)) {
+            mesh.changed = true;
+        }
+    }
 }
 
 void LeaveMappingMarks(SceneRecord& scene, EditorModes& modes) {

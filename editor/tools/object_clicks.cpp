@@ -15,7 +15,6 @@
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
-#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/hash.h"
 

@@ -18,7 +18,6 @@
 #include "engine/game/run_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
-#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/plants/vegetation_drawing.h"
 
 namespace {

@@ -223,14 +223,15 @@ PassGoes ApplySprayTool(MousePass& pass) {
                           static_cast<float>(program.input.mouseY)};
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
-    const bool isPainting = pass.mouse.buttonHeld || IsPress(pass); // a short click is one dab
-    if (!isPainting) {
-        stroke.isOn = false;
-    } else if (isInView && IsKeyDown(pass, 'C')) {
+    // A short click is one dab. What the pointer went since the last frame belongs to the stroke.
+    const bool isLastWay = stroke.isOn && pass.mouse.leftReleaseEdge && pointer != stroke.last;
+    const bool isPainting = pass.mouse.buttonHeld || IsPress(pass) || isLastWay;
+    if (isPainting && isInView && IsKeyDown(pass, 'C')) {
         PickPaintColour(pass, *object, pointer);
-    } else if (isInView && (stroke.isOn || BeginStroke(program))) {
+    } else if (isPainting && isInView && (stroke.isOn || BeginStroke(program))) {
         Spray(pass, *object, stroke, pointer);
     }
+    stroke.isOn = stroke.isOn && pass.mouse.buttonHeld;
     if (isPainting) { // it sprays on while the pointer rests
         pass.mouse.toolConsumed = true;
         RequestFrame(program);

@@ -17,7 +17,6 @@
 #include "engine/edit/shaping/surface_placing.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
-#include "engine/scene/drawing/object_visibility.h"
 
 namespace {
 

@@ -22,7 +22,6 @@
 #include "engine/modeller/deforming/vertex_push.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/vertex_buffer.h"
-#include "engine/scene/drawing/object_visibility.h"
 #include "engine/shapes/spheres.h"
 
 namespace {

@@ -84,12 +84,11 @@ BrushRegionOptions RegionOf(MousePass& pass, ObjectRef object, const Picked& pic
     Mat4Inverse(toObject, StandingPlacement(mesh));
     Mat4RotationPart(toObject, turn);
     const EditorCamera& camera = CurrentEditor(pass.program).camera;
-    const bool isInsideOut = !object.added && mesh.status > 0;
     const Vec3 centre = StoredPoint(mesh, ShownShape(pass.program, object), picked.pickedFaceIndex,
                                     Transformed(picked.grabPoint, toObject));
     BrushRegionOptions options = {.centre = centre,
                                   .radius = radius,
-                                  .side = isInsideOut ? -1.0f : 1.0f,
+                                  .side = IsStoredInsideOut(pass.scene, object) ? -1.0f : 1.0f,
                                   .crossesSharpEdges = IsKeyDown(pass, 'X'),
                                   .takesWholeFaces = !PaintsWeights(pass)};
     if (IsKeyDown(pass, 'W')) {

@@ -7,7 +7,6 @@
 #include "editor/viewport/view_state.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/volumes/metaball_field.h"
-#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/hash.h"
 

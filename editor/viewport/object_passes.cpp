@@ -20,7 +20,6 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/object_buffers.h"
 #include "engine/runtime/physics/environments.h"
-#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/pass_helpers.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/view_culling.h"
@@ -89,17 +88,15 @@ void DrawPointObject(EditorProgram& program, int index) {
     if (buffer == nullptr) {
         buffer = CreatePointSpriteBuffer(device, MeshOf(scene, {false, index}));
     }
+    const float size =
+        sizeOfRadius * static_cast<float>(CurrentEditor(program).viewOptions.pointCloudRadius);
+    const GpuViewport& view = device.activeViewport;
+    SetRenderState(device, renderCull, cullNone);
+    PreparePointSpriteEffect(device, pointTexture, {size * view.height / view.width, size, 0});
     // Points that are smaller than a pixel would mostly not be seen.
     constexpr float leastPixels = 2;
-    const Object3D& cloud = MeshOf(scene, {false, index});
-    const float distance =
-        Vec3Length(CurrentEditor(program).camera.cameraEye - Vec3{cloud.x, cloud.y, cloud.z});
-    const float size = std::max(
-        sizeOfRadius * static_cast<float>(CurrentEditor(program).viewOptions.pointCloudRadius),
-        2 * leastPixels * distance / device.activeViewport.height);
-    const float shape = device.activeViewport.height / device.activeViewport.width;
-    SetRenderState(device, renderCull, cullNone);
-    PreparePointSpriteEffect(device, pointTexture, {size * shape, size, 0});
+    SetEffectConstant(device.selection.currentEffectBuffer, "LEAST",
+                      {2 * leastPixels / view.width, 2 * leastPixels / view.height, 0});
     SetCurrentVertexBuffer(device, buffer.get());
     DrawVertexBuffer(device);
     SetCurrentEffectBuffer(device, nullptr);

@@ -12,7 +12,6 @@
 #include "engine/modeller/clouds/view_frustum.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
-#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/vegetation_object.h"

@@ -9,7 +9,6 @@
 #include "editor/viewport/view_state.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
-#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 

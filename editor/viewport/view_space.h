@@ -10,7 +10,6 @@
 #include "engine/scene/scene_picking.h"
 
 struct EditorProgram;
-struct Object3D;
 struct RenderDevice;
 
 // Gives the device the viewport, the projection and the view matrix of the 3D view.
@@ -19,8 +18,6 @@ void SetEditorView(EditorProgram& program);
 // From the eye through the pointer, in the device's view.
 PickRay CursorRay(EditorProgram& program);
 PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel);
-
-// Where the object is drawn: by its position and rotation, unless a running game drives its matrix.
 
 // FindScreenPoint for many points of one object. It leaves out the unitSize.
 class Projector {

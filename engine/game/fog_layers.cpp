@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "engine/scene/drawing/scene_pass.h"
+#include "engine/scene/drawing/screen_points.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/view_culling.h"
 
@@ -41,14 +42,16 @@ void DrawFogLayer(RenderDevice& device, const FogSettings& fog, float heading, f
     constexpr float alphaOfLayer = 0.15f;
     constexpr float heightOfPicture = 5; // as a length in the world
     const GpuViewport& view = device.activeViewport;
-    const float depth = ProjectPointToScreen({0, 0, distance, 1}, device.projectionMatrix).z;
     const float v = view.height * distance / (2 * heightOfPicture * device.projectionDistance);
     const float u = (pi - heading) / (2 * pi);
     const auto share = [](int percent) { return static_cast<float>(percent) / 100; };
     SetCurrentTexture(device, fog.fogTexture);
-    DrawQuad2DDepthAlpha(device, depth, 1, view.x, view.y, view.width, view.height, u - 1, -v,
-                         u + 1, v, share(fog.fogRed), share(fog.fogGreen), share(fog.fogBlue),
-                         fog.fogAlpha * alphaOfLayer);
+    DrawScreenWall(device, {.distance = distance,
+                            .area = view,
+                            .mapStart = {u - 1, -v},
+                            .mapEnd = {u + 1, v},
+                            .color = {share(fog.fogRed), share(fog.fogGreen), share(fog.fogBlue),
+                                      fog.fogAlpha * alphaOfLayer}});
 }
 
 void DrawBackgroundFog(RenderDevice& device, const FogSettings& fog, float heading) {

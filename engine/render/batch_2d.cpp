@@ -173,13 +173,18 @@ Vec2 ViewportCentre(const RenderDevice& device) {
     return {device.viewportMatrix[12], device.viewportMatrix[13]};
 }
 
+struct Depths : std::array<float, 4> {
+    Depths(float z) : array{z, z, z, z} {}
+    Depths(const std::array<float, 4>& ofCorners) : array(ofCorners) {}
+};
+
 std::array<TexturedVertex, 4> QuadVertices(const RenderDevice& device, const Corners& corners,
-                                           float z, const Corners& map,
+                                           const Depths& z, const Corners& map,
                                            const std::array<PackedColor, 4>& colors) {
     const Vec2 offset = device.batch2D.origin2D - ViewportCentre(device);
     const auto vertex = [&](int i) {
         const Vec2 place = corners[i] + offset;
-        return TexturedVertex{{place.x, place.y, z}, colors[i], map[i]};
+        return TexturedVertex{{place.x, place.y, z[i]}, colors[i], map[i]};
     };
     return {vertex(0), vertex(1), vertex(2), vertex(3)};
 }
@@ -194,7 +199,7 @@ bool IsReady(const Batch2D& batch) {
 }
 
 // A batch holds quads of one kind: flat ones lie over everything, the others have a depth.
-void AddQuad(RenderDevice& device, const Corners& corners, bool hasDepth, float z,
+void AddQuad(RenderDevice& device, const Corners& corners, bool hasDepth, const Depths& z,
              const Corners& map, const std::array<PackedColor, 4>& colors) {
     Batch2D& batch = device.batch2D;
     if (!IsReady(batch)) {
@@ -428,14 +433,28 @@ QuadStatesScope::~QuadStatesScope() {
     }
 }
 
-void DrawQuad2DCorners(RenderDevice& device, std::span<const QuadCorner, 4> corners,
-                       const Vec4& color) {
+namespace {
+
+void AddQuad(RenderDevice& device, std::span<const QuadCorner, 4> corners, bool hasDepth,
+             const Depths& z, const Vec4& color) {
     Corners places, map;
     for (size_t i = 0; i < corners.size(); i++) {
         places[i] = corners[i].place;
         map[i] = corners[i].map;
     }
-    AddQuad(device, places, false, flatDepth, map, OneColor(color.x, color.y, color.z, color.w));
+    AddQuad(device, places, hasDepth, z, map, OneColor(color.x, color.y, color.z, color.w));
+}
+
+} // namespace
+
+void DrawQuad2DCorners(RenderDevice& device, std::span<const QuadCorner, 4> corners,
+                       const Vec4& color) {
+    AddQuad(device, corners, false, flatDepth, color);
+}
+
+void DrawQuad2DDepths(RenderDevice& device, std::span<const QuadCorner, 4> corners,
+                      const std::array<float, 4>& depths, const Vec4& color) {
+    AddQuad(device, corners, true, depths, color);
 }
 
 void FlushLineBatch(RenderDevice& device) {

@@ -9,6 +9,7 @@
 //         DrawQuad2DAlpha(device, ...);
 //     }
 
+#include <array>
 #include <span>
 
 #include "engine/math/vectors.h"
@@ -50,3 +51,7 @@ struct QuadCorner {
 // Around its middle, without any test of whether it is seen. Two equal corners make a triangle.
 void DrawQuad2DCorners(RenderDevice& device, std::span<const QuadCorner, 4> corners,
                        const Vec4& color);
+
+// Each corner has its depth.
+void DrawQuad2DDepths(RenderDevice& device, std::span<const QuadCorner, 4> corners,
+                      const std::array<float, 4>& depths, const Vec4& color);

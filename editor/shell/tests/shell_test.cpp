@@ -218,6 +218,18 @@ TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
     EXPECT_EQ(input.mouseX, 200);
 }
 
+// As in games whose view follows the mouse: the pointer must not jump back.
+TEST_F(Shell, WaitingMovesStartWhereAScriptHasPutThePointer) {
+    EditorInput& input = program.input;
+    TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});
+    TakeMouseEvent(program, {.x = 25, .y = 28});
+    input.mouseX = 160;
+    input.mouseY = 120;
+    Frame();
+    EXPECT_EQ(input.mouseX, 165);
+    EXPECT_EQ(input.mouseY, 118);
+}
+
 TEST_F(Shell, AQuickEscapeEndsLongWork) {
     const auto wait = [](JobControl& control) {
         while (!control.cancelled) {

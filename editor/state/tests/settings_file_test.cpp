@@ -107,3 +107,13 @@ TEST_F(SettingsFileTest, AFailureIsToldOnce) {
     SaveEditorSettings(program);
     EXPECT_THAT(program.unseenMessages, testing::ElementsAre(HasSubstr("/proc/none/3d_brackfen")));
 }
+
+TEST_F(SettingsFileTest, WhatCouldNotBeSavedIsSavedTheNextTime) {
+    LoadEditorSettings(program);
+    program.settings.uiTheme = 2;
+    program.folders.settings = "/proc/none";
+    SaveEditorSettings(program);
+    program.folders.settings = folder.Path();
+    SaveEditorSettings(program);
+    EXPECT_THAT(File(), HasSubstr("icons = [2]"));
+}

@@ -168,6 +168,19 @@ TEST_F(PartSelectionTest, RegionsOfTheTextureBeginNearIt) {
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
 }
 
+// A slow frame sees the end of the way and the release at once.
+TEST_F(PartSelectionTest, RegionsOfTheTextureEndAtTheRelease) {
+    ToggleMappingMarks(program);
+    Hold({Key::Space});
+    program.input.mouseX = 80;
+    program.input.mouseY = 40;
+    Button(leftButton, true);
+    program.input.mouseX = 240;
+    program.input.mouseY = 230;
+    Button(leftButton, false);
+    EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
+}
+
 TEST_F(PartSelectionTest, KeysPartFacesOnce) {
     MakeCurrent(Scene(), left);
     Scene().vertexSelectMode = true;

@@ -53,6 +53,29 @@ TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
     EXPECT_TRUE(SavedBytes() == before);
 }
 
+// A slow frame sees the end of the way and the release at once. The next stroke begins anew.
+TEST_F(SprayToolTest, PaintsUpToTheRelease) {
+    Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
+    const int whole = RedTexels();
+    UndoForUser(program);
+    ASSERT_EQ(RedTexels(), 0);
+    PointAt({-0.5f, 0, 1});
+    Button(leftButton, true);
+    PointAt({0.5f, 0, 1});
+    Button(leftButton, false);
+    EXPECT_EQ(RedTexels(), whole);
+
+    for (const float x : {-0.5f, 0.5f}) {
+        PointAt({x, 0.7f, 1});
+        program.input.pressed[leftButton] = program.input.released[leftButton] = true;
+        Frame();
+    }
+    const int withDabs = RedTexels();
+    PointAt({0, 0.7f, 1});
+    Button(leftButton, true);
+    EXPECT_GT(RedTexels(), withDabs); // no line leads there yet
+}
+
 // The panels stand beside the view, and a quick click begins and ends between two frames.
 TEST_F(SprayToolTest, PaintsWhereThePointerIs) {
     program.layout.viewportWidth = 200;

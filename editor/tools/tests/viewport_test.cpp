@@ -205,6 +205,32 @@ TEST_F(ViewportTest, WhatGamesDeleteFreesItsBuffers) {
     CurrentSession(program).game->gameRunActive = false;
 }
 
+// Also in a large scan, far from its middle.
+TEST_F(ViewportTest, PointsOfCloudsAreSeenNearAndFar) {
+    StartEmpty();
+    const Vec3 points[] = {{0, -1, 496}, {0, 0, -300}};
+    auto cloud = std::make_unique<Object3D>();
+    for (const Vec3& point : points) {
+        SetPosition(cloud->vertices.emplace_back(), point);
+        SetVertexColour(cloud->vertices.back(), {1, 0, 0, 1});
+    }
+    ASSERT_TRUE(AddNewObject(Scene(), false, std::move(cloud)));
+    Scene().orbitAngles = {0, 0, 500};
+    Frame();
+    for (const Vec3& point : points) {
+        const ScreenPoint seen = FindScreenPoint(program.device, point, {});
+        int count = 0;
+        for (int y = -20; y < 20; y++) {
+            for (int x = -20; x < 20; x++) {
+                count += Pixel(static_cast<int>(seen.x) + x, static_cast<int>(seen.y) + y) ==
+                         std::array{255, 0, 0};
+            }
+        }
+        EXPECT_GE(count, 1);
+        EXPECT_LE(count, 25);
+    }
+}
+
 TEST_F(ViewportTest, GlowAndMetaballsLieAroundTheirObjects) {
     StartWithBoxes();
     program.highlights->selectionPulseAngle = rightAngleRadians;

@@ -1,8 +1,13 @@
 #include "engine/scene/baking/lit_buffers.h"
 
+#include <algorithm>
+#include <cmath>
 #include <vector>
 
+#include "engine/mesh/face_tree.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/own_normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
 #include "platform/basics/hash.h"
@@ -48,11 +53,79 @@ void FillPlainBuffer(VertexBuffer& buffer, const Object3D& object) {
     Fill(buffer, *copy, plainFlags);
 }
 
+// ---- Objects that are smooth across their seams. Baked copies are cut along shadows and have no
+// normals of their own, so they take those of the object at the same places.
+
+// How much of each corner a point of the triangle's plane has.
+Vec3 CornerShares(const std::array<Vec3, 3>& corners, const Vec3& point) {
+    const auto& [a, b, c] = corners;
+    const Vec3 normal = Cross(b - a, c - a);
+    const float scale = 1 / Vec3LengthSquared(normal);
+    const float ofA = Vec3Dot(Cross(c - b, point - b), normal) * scale;
+    const float ofB = Vec3Dot(Cross(a - c, point - c), normal) * scale;
+    return {ofA, ofB, 1 - ofA - ofB};
+}
+
+struct ShadedObject {
+    const Object3D& object;
+    FaceTree tree;
+    float reach; // for rounding errors
+};
+
+// Of the face with the most similar direction; that direction if there is none.
+Vec3 NormalAt(const ShadedObject& source, const Vec3& point, const Vec3& direction) {
+    constexpr float leastShare = -0.01f;
+    const float reach = source.reach;
+    float bestLikeness = 0.5f;
+    Vec3 normal = direction;
+    for (const int i :
+         FindFacesInBox(source.tree, {{point.x - reach, point.y - reach, point.z - reach},
+                                      {point.x + reach, point.y + reach, point.z + reach}})) {
+        const ObjectFace& face = source.object.faces[i];
+        const float likeness = Vec3Dot(face.normal, direction); // below 0: it is turned round
+        const Vec3 shares = CornerShares(FaceCorners(source.object, face), point);
+        if (std::fabs(likeness) > bestLikeness &&
+            std::min({shares.x, shares.y, shares.z}) > leastShare) {
+            const std::vector<ObjectVertex>& vertices = source.object.vertices;
+            bestLikeness = std::fabs(likeness);
+            normal = (vertices[face.n0].normal * shares.x + vertices[face.n1].normal * shares.y +
+                      vertices[face.n2].normal * shares.z) *
+                     (likeness < 0 ? -1.0f : 1.0f);
+        }
+    }
+    return normal;
+}
+
+void TakeShading(Object3D& copy, const Object3D& object) {
+    if (!object.keys.empty() || !HasOwnNormals(object)) {
+        return;
+    }
+    constexpr float rounding = 1e-4f, inward = 0.005f;
+    const ShadedObject source = {object, BuildFaceTree(object, FacePositions::Stored),
+                                 rounding * ObjectRadius(object)};
+    std::vector<Vec3> sums(copy.vertices.size());
+    for (const ObjectFace& face : copy.faces) {
+        const auto [a, b, c] = FaceCorners(copy, face);
+        const Vec3 middle = (a + b + c) * (1.0f / 3);
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            const Vec3 corner = Position(copy.vertices[vertex]);
+            sums[vertex] += NormalAt(source, corner + (middle - corner) * inward, face.normal);
+        }
+    }
+    for (size_t i = 0; i < sums.size(); i++) {
+        Vec3Normalize(sums[i]);
+        copy.vertices[i].normal = sums[i];
+    }
+}
+
 // Any thread may do this.
 void FillBuffers(SceneRecord& scene, int object) {
     WorldObjectState& state = scene.worldStates[object];
     const bool isSmooth = state.smoothing != 0;
     ComputeVertexNormals(*state.precalculated);
+    if (isSmooth) {
+        TakeShading(*state.precalculated, *scene.worldObjects[object]);
+    }
     Fill(*state.buffer, *state.precalculated,
          isSmooth ? smoothFlags : litFlags | (scene.bumpMode != 0 ? bumpFlags : 0));
     if (scene.vegetalOption != 0 && state.plainBuffer != nullptr) {

@@ -6,6 +6,7 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/lamp_lists.h"
+#include "engine/scene/drawing/mirrored_view.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/world_draws.h"
@@ -163,7 +164,7 @@ void DrawLampGlows(ScenePass& pass, const Mirror& mirror, int lampCount) {
     Flush2DBatch(device);
 }
 
-void DrawMirrored(ScenePass& pass, const Mirror& mirror, bool inStencil) {
+void DrawMirrored(ScenePass& pass, const Mirror& mirror, bool inStencil, bool isAlone) {
     RenderDevice& device = pass.device;
     SceneRecord& scene = pass.scene;
     Mat4 reflection;
@@ -171,6 +172,9 @@ void DrawMirrored(ScenePass& pass, const Mirror& mirror, bool inStencil) {
     const DeviceScope deviceScope(device);
     const ScopedValue stage(pass.state.drawingStage, pass.state.drawingStage); // lamps change it
     SetReflectionMatrix(device, reflection);
+    if (isAlone) {
+        CutViewAtMirror(device, mirror.plane);
+    }
 
     ScenePass mirrored = pass;
     mirrored.purpose = DrawPurpose::Everything;
@@ -219,14 +223,17 @@ void CloseMirror(ScenePass& pass, const Mirror& mirror) {
     DrawMirrorFaces(pass, mirror, passDepthOnly);
 }
 
-// White, and as far away as can be.
-void OpenMirror(ScenePass& pass) {
+// As far away as can be, and white if it's to be drawn into.
+void OpenMirror(ScenePass& pass, bool keepsPicture) {
     RenderDevice& device = pass.device;
     const GpuViewport& view = device.activeViewport;
     SetPassStates(pass);
     SetRenderState(device, renderTarget, passStencilAndDepth);
     SetRenderState(device, renderStencil, stencilEqualOne);
     SetRenderState(device, renderDepth, depthGreater);
+    if (keepsPicture) {
+        SetRenderState(device, renderTarget, passDepthOnly);
+    }
     SetCurrentTexture(device, noTexture);
     DrawQuad2DNow(device, view.x, view.y, view.width, view.height, 0, 0, 1, 1, 1, 1, 1);
 }
@@ -251,7 +258,7 @@ void ShowTarget(ScenePass& pass, const Mirror& mirror) {
     Set2DBatchEffect(device, nullptr);
 }
 
-void DrawIntoTarget(ScenePass& pass, const Mirror& mirror, bool isCleared) {
+void DrawIntoTarget(ScenePass& pass, const Mirror& mirror, bool isCleared, bool isAlone) {
     RenderDevice& device = pass.device;
     const DeviceScope deviceScope(device);
     SetRenderState(device, renderTarget, pass.scene.reflectionTarget);
@@ -259,7 +266,7 @@ void DrawIntoTarget(ScenePass& pass, const Mirror& mirror, bool isCleared) {
     if (isCleared) {
         ClearTargetBlack(device);
     }
-    DrawMirrored(pass, mirror, false);
+    DrawMirrored(pass, mirror, false, isAlone);
 }
 
 // Water may show what is in the target already.
@@ -306,14 +313,17 @@ void DrawMirrors(ScenePass& pass, const SceneFrame& frame) {
     for (const Mirror& mirror : mirrors) {
         const bool isFirst = &mirror == &mirrors.front();
         if (details != direct) {
-            DrawIntoTarget(pass, mirror, isFirst || details == throughTarget);
+            // Mirrors that share a picture need the same depths.
+            DrawIntoTarget(pass, mirror, isFirst || details == throughTarget,
+                           mirrors.size() == 1 || details == throughTarget);
         }
         if (details != onlyTarget) {
             MarkMirror(pass, mirror);
         }
         if (details == direct) {
-            OpenMirror(pass);
-            DrawMirrored(pass, mirror, true);
+            OpenMirror(pass, false);
+            DrawMirrored(pass, mirror, true, true);
+            OpenMirror(pass, true); // its depths were of another projection
         } else if (details == throughTarget) {
             ShowTarget(pass, mirror);
         }

@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/planar_reflections.h"
 
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/drawing/mirrored_view.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/view_culling.h"
 
@@ -17,9 +18,9 @@ Vec4 NormalizedPlane(const Vec4& plane) {
 // What stands in the water has its plane, too, but no transparent faces that would show a picture.
 bool Reflects(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
-    const VertexBuffer* buffer = scene.worldStates[object].buffer.get();
-    return mesh.status == exteriorStatus && mesh.planeCount > 0 && buffer != nullptr &&
-           buffer->hasTransparentRanges;
+    const WorldObjectState& state = scene.worldStates[object];
+    return mesh.status == exteriorStatus && mesh.planeCount > 0 && state.inView && !state.leftOut &&
+           state.buffer != nullptr && state.buffer->hasTransparentRanges;
 }
 
 // The first surface that is seen and near enough; -1: none.
@@ -28,8 +29,8 @@ int FindReflectingSurface(const DrawingState& state, const SceneRecord& scene) {
         const Object3D& mesh = *scene.worldObjects[i];
         const Vec3 way = Vec3{mesh.x, mesh.y, mesh.z} - scene.target;
         const float reach = mesh.radius * 0.70710677f + scene.zfar / state.zfarWaterDivisor;
-        if (Reflects(scene, i) && scene.worldStates[i].inView && way.y < 0.5f * scene.zfar &&
-            Vec3Length(way) < reach && IsWorldObjectInView(scene, i, true)) {
+        if (Reflects(scene, i) && way.y < 0.5f * scene.zfar && Vec3Length(way) < reach &&
+            IsWorldObjectInView(scene, i, true)) {
             return i;
         }
     }
@@ -64,7 +65,7 @@ void MarkSurfaces(DrawingState& state, SceneRecord& scene) {
     const auto ambient = SceneEffectOf(scene.effectSet, "EFFECT_SCRIPT_AMBIENT");
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const WorldObjectState& surface = scene.worldStates[i];
-        if (Reflects(scene, i) && surface.inView) {
+        if (Reflects(scene, i)) {
             DrawSurface(pass, *surface.buffer, surface.smoothing == 1 ? ambient.get() : nullptr,
                         SurfaceOf(pass, surface, surface.matrix));
         }
@@ -131,10 +132,13 @@ bool RenderReflectionSurfaces(DrawingState& state, SceneRecord& scene) {
     }
     if (!scene.reflectionMode) {
         MarkSurfaces(state, scene);
+        SetRenderState(*scene.device, renderStencil, stencilEqualOne); // for fog and scripts, too
     }
     Mat4 reflection;
     Mat4Reflect(reflection, plane.x, plane.y, plane.z, plane.w);
     SetReflectionMatrix(*scene.device, reflection);
+    // The eye is on the other side.
+    CutViewAtMirror(*scene.device, {-plane.x, -plane.y, -plane.z, -plane.w});
     scene.reflectionCull = true;
     scene.reflectionPreviousTarget = previousTarget;
     scene.reflectionPlaneIndex = surface;
@@ -149,6 +153,7 @@ void ApplyScreenPostEffects(DrawingState&, SceneRecord& scene) {
     }
     RenderDevice& device = *scene.device;
     SetReflectionMatrix(device, Mat4());
+    UncutView(device);
     scene.reflectionCull = false;
     if (scene.reflectionMode && IsWorldObject(scene, surface)) { // scripts ran
         const Object3D& mesh = *scene.worldObjects[surface];

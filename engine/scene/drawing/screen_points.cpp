@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/view_culling.h"
@@ -29,6 +30,28 @@ ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float
 ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,
                             float depthOffset) {
     return FindScreenPoint(ScreenPlacesOf(device, world), point, depthOffset);
+}
+
+void DrawScreenWall(RenderDevice& device, const ScreenWall& wall) {
+    const Mat4& projection = device.projectionMatrix;
+    const Mat4& viewport = device.viewportMatrix;
+    const GpuViewport& area = wall.area;
+    std::array<QuadCorner, 4> corners;
+    std::array<float, 4> depths;
+    for (int i = 0; i < 4; i++) {
+        const bool isRight = i == 1 || i == 2, isLower = i > 1;
+        const Vec2 place = {area.x + (isRight ? area.width : 0),
+                            area.y + (isLower ? area.height : 0)};
+        corners[i] = {
+            place,
+            {isRight ? wall.mapEnd.x : wall.mapStart.x, isLower ? wall.mapEnd.y : wall.mapStart.y}};
+        const float x = ((place.x - viewport[12]) / viewport[0] - projection[8]) / projection[0];
+        const float y = ((place.y - viewport[13]) / viewport[5] - projection[9]) / projection[5];
+        depths[i] = ProjectPointToScreen({x * wall.distance, y * wall.distance, wall.distance, 1},
+                                         projection)
+                        .z;
+    }
+    DrawQuad2DDepths(device, corners, depths, wall.color);
 }
 
 bool IsSphereInDeviceView(const RenderDevice& device, const Vec3& centre, float radius) {

@@ -3,6 +3,7 @@
 // Where points of the world are on the screen, for flat pictures and lines that lie in the scene.
 
 #include "engine/math/vectors.h"
+#include "platform/gpu/gpu.h"
 
 struct RenderDevice;
 
@@ -25,6 +26,16 @@ ScreenPoint FindScreenPoint(const ScreenPlaces& places, const Vec3& point, float
 // The world matrix places the point. The offset moves its depth towards the eye, nothing else.
 ScreenPoint FindScreenPoint(const RenderDevice& device, const Vec3& point, const Mat4& world,
                             float depthOffset = 0);
+
+// A picture in front of the whole view that is hidden by what is nearer than the distance, also
+// where a mirror cuts the view.
+struct ScreenWall {
+    float distance = 0;
+    GpuViewport area;
+    Vec2 mapStart, mapEnd;
+    Vec4 color;
+};
+void DrawScreenWall(RenderDevice& device, const ScreenWall& wall);
 
 // Whether some of it may lie between the four sides of the view, before the eye.
 bool IsSphereInDeviceView(const RenderDevice& device, const Vec3& centre, float radius);

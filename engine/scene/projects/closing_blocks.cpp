@@ -104,7 +104,8 @@ std::vector<Object3D*> ObjectsWithoutPoints(const SceneRecord& scene) {
     }
     for (const auto& object : scene.addedObjects) {
         objects.push_back(object.get());
-        objects.push_back(object->lod.get());
+        const bool isStoredWhole = object->lod != nullptr && object->lod->keys.empty();
+        objects.push_back(isStoredWhole ? object->lod.get() : nullptr);
     }
     return objects;
 }

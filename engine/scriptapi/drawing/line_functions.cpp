@@ -7,6 +7,7 @@
 #include "engine/render/builtin_textures.h"
 #include "engine/render/render_device.h"
 #include "engine/render/thick_lines.h"
+#include "engine/scene/drawing/screen_points.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/view_culling.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
@@ -141,15 +142,16 @@ int32_t DrawFogBand(ScriptCall& call) {
     constexpr float pi = std::numbers::pi_v<float>, heightOfPicture = 10; // in the world
     const auto width = static_cast<float>(CurrentTargetWidth(device));
     const auto height = static_cast<float>(CurrentTargetHeight(device));
-    const float depth = ProjectPointToScreen({0, 0, distance, 1}, device.projectionMatrix).z;
     const float u = (pi - HeadingAngle(scene.camera, scene.target)) / (2 * pi);
     const float v = height * distance / (device.projectionDistance * heightOfPicture);
-    const Vec4 color = ColorFrom(call, 1);
     SetCurrentTexture(device, DeviceTexture(call, 5));
     SetRenderState(device, renderDepth, depthOn);
     SetRenderState(device, renderDepth, depthNoWrite);
-    DrawQuad2DDepthAlpha(device, depth, 1, 0, 0, width, height, u - 1, -v, u + 1, v, color.x,
-                         color.y, color.z, color.w);
+    DrawScreenWall(device, {.distance = distance,
+                            .area = {.width = width, .height = height},
+                            .mapStart = {u - 1, -v},
+                            .mapEnd = {u + 1, v},
+                            .color = ColorFrom(call, 1)});
     Flush2DBatch(device);
     return 0;
 }

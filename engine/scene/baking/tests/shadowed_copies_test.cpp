@@ -3,6 +3,7 @@
 #include <cmath>
 #include <set>
 
+#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/scene/baking/lightmap_baking.h"
@@ -199,6 +200,34 @@ TEST_F(ShadowedCopiesTest, BuffersOfManyObjects) {
         if (i != 3) {
             EXPECT_EQ(state.buffer->indexCount, 3 * FaceCount(*state.precalculated)) << i;
             EXPECT_EQ(state.plainBuffer->indexCount, 3 * FaceCount(*scene.worldObjects[floors[i]]));
+        }
+    }
+}
+
+// As it is with objects that were mapped for painting.
+TEST_F(ShadowedCopiesTest, SeamsStaySmoothInBakedLight) {
+    for (const int status : {0, 1}) {
+        auto ring = std::make_unique<Object3D>();
+        CreateTorusMesh(*ring, 3, 1, 12);
+        CopyVertexMapsToFaces(*ring);
+        for (size_t i = 0; i < ring->faces.size(); i++) {
+            const float u = static_cast<float>(i);
+            ring->faces[i].map = {Vec2{u, 0}, Vec2{u + 0.5f, 0}, Vec2{u, 0.5f}};
+        }
+        ShareVerticesByFaceMaps(*ring);
+        ComputeSmoothVertexNormals(*ring);
+        ring->status = status;
+        const int object = AddWorldObject(scene, std::move(ring));
+        scene.worldStates[object].smoothing = 1;
+        PrecalcObjectBump(scene, object);
+        BuildSmoothedDrawBuffers(scene, std::array{object});
+        const Object3D& source = *scene.worldObjects[object];
+        for (const ObjectVertex& vertex : scene.worldStates[object].precalculated->vertices) {
+            const auto same = std::ranges::find_if(source.vertices, [&](const ObjectVertex& other) {
+                return Vec3Length(Position(other) - Position(vertex)) < 1e-4f;
+            });
+            ASSERT_NE(same, source.vertices.end());
+            EXPECT_GT(Vec3Dot(vertex.normal, same->normal) * (status == 0 ? 1.0f : -1.0f), 0.999f);
         }
     }
 }

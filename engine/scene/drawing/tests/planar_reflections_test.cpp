@@ -54,7 +54,7 @@ protected:
         return isReflected;
     }
 
-    static constexpr int waterTexture = 2;
+    static constexpr int waterTexture = 2, stoneTexture = 3;
     int water = -1;
 };
 
@@ -70,6 +70,23 @@ TEST_F(PlanarReflections, WaterShowsWhatIsAboveIt) {
     EXPECT_LT(At(32, 32)[0], reflected - 50);
     scene.exteriorReflections = true;
     EXPECT_FALSE(Draw({0, 3, 0})); // from below
+
+    scene.worldStates[water].leftOut = true;
+    EXPECT_FALSE(Draw({0, -2, 0}));
+}
+
+// The mirrored stone lies between the eye and the water, before the block.
+TEST_F(PlanarReflections, WaterHidesWhatLiesInIt) {
+    MakeTexture(stoneTexture, {0, 0, 0, 255});
+    const int stone = AddAddedCube({0, 2, 2.5f}, 0.5f);
+    Object3D& mesh = *scene.addedObjects[stone];
+    for (ObjectFace& face : mesh.faces) {
+        face.nt = stoneTexture;
+    }
+    AddedObjectState& state = scene.addedStates[stone];
+    state.buffer = CreateVertexBufferFromObject(device, mesh, state.buffer->flags);
+    EXPECT_TRUE(Draw({0, -2, 0}));
+    EXPECT_GT(At(32, 32)[0], At(2, 40)[0] + 50);
 }
 
 // The picture lies where the view shows it, softened or not.

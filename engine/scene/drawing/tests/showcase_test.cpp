@@ -151,15 +151,9 @@ protected:
         mesh.planeCount = 1;
     }
 
-    // Its surface alone: the reflection would show the lower side.
-    int AddGround(const Vec3& centre, const Vec3& size, int texture) {
-        const int ground = AddWorldBox(exteriorStatus, centre, size, texture, smooth);
-        RemovePart(*scene.worldObjects[ground], [](const Vec3& corner) { return corner.y > 0; });
-        return ground;
-    }
-
     void AddPond(const Vec3& centre) {
-        Object3D& mesh = *scene.worldObjects[AddGround(centre, {6, 0.2f, 3.6f}, water)];
+        const int pond = AddWorldBox(exteriorStatus, centre, {6, 0.2f, 3.6f}, water, smooth);
+        Object3D& mesh = *scene.worldObjects[pond];
         for (ObjectFace& face : mesh.faces) {
             face.ref = 1; // transparent
         }
@@ -245,7 +239,7 @@ protected:
     }
 
     void Build() {
-        AddGround({0, 0.5f, -12}, {50, 1, 26}, grass);
+        AddWorldBox(exteriorStatus, {0, 0.5f, -12}, {50, 1, 26}, grass, smooth);
         AddMirror(AddRoom({-4.2f, -2, 5}, smooth));
         AddRoom({4.2f, -2, 5}, sharp);
         AddWorldBox(solidStatus, {0, -2, 5}, {0.36f, 4, 8}, plaster, sharp);

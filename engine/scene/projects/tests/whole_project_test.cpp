@@ -131,6 +131,9 @@ TEST_F(WholeProject, ObjectsKeepTheirShading) {
         const int added = AddAddedObject(*project.scene, makeRing(isSmooth, hasKeys));
         project.scene->addedObjects[added]->lod = makeRing(isSmooth, false);
     }
+    // A level of detail from a bank may have keys, which aren't stored.
+    const int last = AddAddedObject(*project.scene, makeRing(true, false));
+    project.scene->addedObjects[last]->lod = makeRing(true, true);
     const auto normalsOf = [](const Object3D& object) {
         std::vector<Vec3> normals;
         for (const ObjectVertex& vertex : object.vertices) {

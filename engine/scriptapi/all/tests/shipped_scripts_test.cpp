@@ -257,6 +257,35 @@ TEST(ShippedTemplates, NobodyBeginsBelowALandscape) {
     EXPECT_THAT(game.logged, testing::ElementsAre("1"));
 }
 
+// A house is seen through its walls, from beside it, and its middle may lie between its rooms.
+TEST(ShippedTemplates, GamesBeginOnTheGroundThatTheCameraLooksAt) {
+    for (const char* name : {"first-person", "first-person-vr"}) {
+        SCOPED_TRACE(name);
+        TestGame game(Options());
+        FurnishScene(game);
+        game.scene.orbitAngles.distance = 20;
+        auto ring = std::make_unique<Object3D>();
+        CreateTorusMesh(*ring, 6, 2, 16);
+        ring->name = "RING";
+        ComputeVertexNormals(*ring);
+        TransformObjectVertices(*ring);
+        AddWorldObject(game.scene, std::move(ring));
+        RebuildObjectBuffersAll(game.scene);
+        PrepareSceneView(game.scene);
+        auto script = ReadScriptTemplate(game.session.folders.program, name);
+        ASSERT_TRUE(script);
+        Replace(*script, "setTagWorld(i, 1)", "setTagWorld(i, i == getWOByName(\"RING\"))");
+        Replace(*script, "setTagAdded(i, ", "setTagAdded(i, 0 && ");
+        Replace(*script, "\tLook();\n",
+                "\tLook();\n\tif (frames == 1) LOGi(collideTagged(feet, down) != 0);\n");
+        game.Compile(*script);
+        game.Start();
+        PlayFrames(game, "first-person-ring");
+        game.Stop();
+        EXPECT_THAT(game.logged, testing::ElementsAre("1"));
+    }
+}
+
 // A frame may last as long as thirty.
 TEST(ShippedTemplates, NobodyWalksThroughWalls) {
     for (const char* name : {"first-person", "first-person-vr"}) {
