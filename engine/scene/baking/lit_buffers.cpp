@@ -7,6 +7,7 @@
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/mesh/own_normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
@@ -132,7 +133,7 @@ void FillBuffers(SceneRecord& scene, int object) {
     WorldObjectState& state = scene.worldStates[object];
     const bool isSmooth = state.smoothing != 0;
     ComputeVertexNormals(*state.precalculated);
-    if (isSmooth) {
+    if (isSmooth && EnsureObjectLoaded(*scene.worldObjects[object])) {
         TakeShading(*state.precalculated, *scene.worldObjects[object]);
     }
     Fill(*state.buffer, *state.precalculated,
