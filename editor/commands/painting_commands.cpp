@@ -32,6 +32,7 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
     if (std::exchange(isOn, false) || !MaySwitchOn(program)) {
         return;
     }
+    CurrentEditor(program).modes.brushingMode = false; // it would take the strokes
     ShowPanel(program, "Mapper/Painting");
     if (IsReadyForPainting(scene, MeshOf(scene, *CurrentObject(scene)))) {
         isOn = true;

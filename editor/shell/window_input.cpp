@@ -1,6 +1,7 @@
 #include "editor/shell/window_input.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <utility>
@@ -32,9 +33,8 @@ struct WindowInput {
 };
 
 bool HasToWait(const WindowInput& window, const EditorInput& input, const MouseEvent& event) {
-    const auto isSet = [](bool button) { return button; };
-    const bool hasClicked =
-        std::ranges::any_of(input.pressed, isSet) || std::ranges::any_of(input.released, isSet);
+    constexpr std::array<bool, 3> none = {};
+    const bool hasClicked = input.pressed != none || input.released != none;
     return !window.laterMouseEvents.empty() ||
            (hasClicked && (event.x != input.mouseX || event.y != input.mouseY));
 }
@@ -51,10 +51,9 @@ void ReleaseLateModifiers(EditorProgram& program, WindowInput& window) {
 }
 
 void TakeModifier(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
-    const auto isSet = [](bool button) { return button; };
     std::erase(window.lateModifiers, event.key);
     if (!event.down && (!window.unseenPresses.empty() || !window.lateReleases.empty() ||
-                        std::ranges::any_of(program.input.pressed, isSet))) {
+                        program.input.pressed != std::array<bool, 3>{})) {
         KeyTable& keys = Keys(program);
         const int lastKeyCode = keys.lastKeyCode;
         ApplyKeyEvent(keys, {.key = event.key, .down = true, .capsLockOn = keys.capsLockOn});

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
-#include <numeric>
 #include <span>
 #include <utility>
 
@@ -165,18 +164,18 @@ std::vector<std::string> ValuesOf(EditorProgram& program) {
 // the file. The recent files are one setting.
 void KeepSettingsOfOthers(std::vector<Line>& lines, std::span<const std::string> known,
                           std::string_view text, size_t& position) {
-    const auto isLeftAlone = [&](size_t i) { return lines[i].value == known[i]; };
     const auto isRecentFile = [&](size_t i) { return lines[i].key.starts_with("recent_file"); };
-    std::vector<size_t> places(lines.size());
-    std::iota(places.begin(), places.end(), 0);
-    const bool sameRecentFiles =
-        std::ranges::all_of(places, [&](size_t i) { return !isRecentFile(i) || isLeftAlone(i); });
-
+    bool hasNewRecentFiles = false;
+    for (size_t i = 0; i < lines.size(); i++) {
+        hasNewRecentFiles |= isRecentFile(i) && lines[i].value != known[i];
+    }
     std::vector<Line> stored = lines;
-    for (const size_t i : places) {
-        const bool isKept = isRecentFile(i) ? sameRecentFiles : isLeftAlone(i);
-        stored[i].read = [&line = lines[i], isKept](std::string_view value) {
-            line.value = isKept ? value : line.value;
+    for (size_t i = 0; i < lines.size(); i++) {
+        const bool isNew = isRecentFile(i) ? hasNewRecentFiles : lines[i].value != known[i];
+        stored[i].read = [&line = lines[i], isNew](std::string_view value) {
+            if (!isNew) {
+                line.value = value;
+            }
         };
     }
     ReadLines(stored, text, position);

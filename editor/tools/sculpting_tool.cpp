@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "editor/state/active_modes.h"
 #include "editor/state/command_ids.h"
 #include "editor/viewport/picking.h"
 #include "editor/viewport/selection_glow.h"
@@ -329,7 +330,7 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
 } // namespace
 
 bool IsBrushing(const MousePass& pass) {
-    return pass.modes.brushingMode;
+    return pass.modes.brushingMode && !InAnyMode(pass.program, Mode::CodeEditor);
 }
 
 PassGoes ApplySculptBrush(MousePass& pass) {

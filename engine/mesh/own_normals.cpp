@@ -28,8 +28,7 @@ bool LookAlike(const std::vector<Vertex>& own, const std::vector<Vertex>& comput
 template <class Vertex>
 void ReadNormals(MemoryReadStream& stream, std::vector<Vertex>& vertices) {
     for (Vertex& vertex : vertices) {
-        const Vec3 normal = ReadVec3(stream);
-        vertex.normal = IsNormal(normal) ? normal : vertex.normal;
+        ReadNormal(stream, vertex.normal);
     }
 }
 
@@ -52,6 +51,11 @@ bool HasOwnNormals(const Object3D& object) {
                                [](const VertexKey& a, const VertexKey& b) {
                                    return LookAlike(a.vertices, b.vertices);
                                });
+}
+
+void ReadNormal(MemoryReadStream& stream, Vec3& normal) {
+    const Vec3 stored = ReadVec3(stream);
+    normal = IsNormal(stored) ? stored : normal;
 }
 
 void WriteOwnNormals(MemoryWriteStream& stream, std::span<const Object3D* const> objects) {

@@ -12,6 +12,9 @@
 // Whether the object or one of its keys would look different with computed normals.
 bool HasOwnNormals(const Object3D& object);
 
+// Keeps the computed one if what is stored is none.
+void ReadNormal(MemoryReadStream& stream, Vec3& normal);
+
 // Writes nothing if no object needs it. Objects may be null.
 void WriteOwnNormals(MemoryWriteStream& stream, std::span<const Object3D* const> objects);
 // The same objects, with computed normals. False: what follows is damaged.

@@ -301,6 +301,14 @@ TEST_F(Shell, AModeCanAlwaysBeLeftByItsButton) {
     }
 }
 
+TEST_F(Shell, TheSprayCanTakesTheStrokesFromTheBrush) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    modes.brushingMode = true;
+    ASSERT_TRUE(Button(CommandId::Spray).enabled);
+    RunCommand(CommandId::Spray);
+    EXPECT_FALSE(modes.brushingMode);
+}
+
 TEST_F(Shell, LightCanBeBakedFromTheToolBar) {
     ASSERT_FALSE(Scene().superRender);
     EXPECT_TRUE(Button(CommandId::Rendering).enabled);

@@ -186,6 +186,17 @@ TEST_F(SceneRenderTest, LoadedProjectShowsPlantsTheirShadowsAndWater) {
     const Color reflection = ColorAt({redBlock.x, -redBlock.y, redBlock.z});
     EXPECT_GT(reflection[0], ColorAt({-redBlock.x, -redBlock.y, redBlock.z})[0] + 20);
 
+    // The fog in the water stays there.
+    RunShare<FogSettings>(session) = {.fogMode = fogKeepsDepth, .fogTexture = whiteTexture};
+    Draw("fog_in_water");
+    const Color sky = game.PixelAt(10, 10), besideWater = game.PixelAt(10, 260);
+    scene.exteriorReflections = false;
+    Draw("fog");
+    EXPECT_EQ(game.PixelAt(10, 10), sky);
+    EXPECT_EQ(game.PixelAt(10, 260), besideWater);
+    RunShare<FogSettings>(session) = {};
+    scene.exteriorReflections = true;
+
     StartGame({0, -30, 10}, {0, 0, 16});
     const auto darkPlaces = [&](const std::string& name) {
         Draw(name);

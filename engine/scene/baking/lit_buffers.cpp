@@ -7,6 +7,7 @@
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/mesh/own_normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
@@ -103,13 +104,22 @@ void TakeShading(Object3D& copy, const Object3D& object) {
     constexpr float rounding = 1e-4f, inward = 0.005f;
     const ShadedObject source = {object, BuildFaceTree(object, FacePositions::Stored),
                                  rounding * ObjectRadius(object)};
+    constexpr int facesAtOnce = 1024;
+    std::vector<std::array<Vec3, 3>> normals(copy.faces.size());
+    ParallelFor(FaceCount(copy), facesAtOnce, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const std::array<Vec3, 3> corners = FaceCorners(copy, copy.faces[i]);
+            const Vec3 middle = (corners[0] + corners[1] + corners[2]) * (1.0f / 3);
+            for (int corner = 0; corner < 3; corner++) {
+                const Vec3 point = corners[corner] + (middle - corners[corner]) * inward;
+                normals[i][corner] = NormalAt(source, point, copy.faces[i].normal);
+            }
+        }
+    });
     std::vector<Vec3> sums(copy.vertices.size());
-    for (const ObjectFace& face : copy.faces) {
-        const auto [a, b, c] = FaceCorners(copy, face);
-        const Vec3 middle = (a + b + c) * (1.0f / 3);
-        for (const int vertex : {face.n0, face.n1, face.n2}) {
-            const Vec3 corner = Position(copy.vertices[vertex]);
-            sums[vertex] += NormalAt(source, corner + (middle - corner) * inward, face.normal);
+    for (size_t i = 0; i < normals.size(); i++) {
+        for (int corner = 0; corner < 3; corner++) {
+            sums[Corner(copy.faces[i], corner)] += normals[i][corner];
         }
     }
     for (size_t i = 0; i < sums.size(); i++) {
@@ -123,7 +133,7 @@ void FillBuffers(SceneRecord& scene, int object) {
     WorldObjectState& state = scene.worldStates[object];
     const bool isSmooth = state.smoothing != 0;
     ComputeVertexNormals(*state.precalculated);
-    if (isSmooth) {
+    if (isSmooth && EnsureObjectLoaded(*scene.worldObjects[object])) {
         TakeShading(*state.precalculated, *scene.worldObjects[object]);
     }
     Fill(*state.buffer, *state.precalculated,

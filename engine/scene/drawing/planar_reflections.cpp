@@ -132,6 +132,7 @@ bool RenderReflectionSurfaces(DrawingState& state, SceneRecord& scene) {
     }
     if (!scene.reflectionMode) {
         MarkSurfaces(state, scene);
+        SetRenderState(*scene.device, renderStencil, stencilEqualOne); // for fog and scripts, too
     }
     Mat4 reflection;
     Mat4Reflect(reflection, plane.x, plane.y, plane.z, plane.w);

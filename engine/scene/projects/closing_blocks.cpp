@@ -67,7 +67,7 @@ bool ReadPoints(ProjectReader& reader) {
             return true;
         }
         for (ObjectVertex& point : scene.worldObjects[i]->vertices) {
-            point.normal = ReadVec3(file);
+            ReadNormal(file, point.normal);
             for (int weight = 0; weight < 3; weight++) {
                 point.weights[weight] = ReadFloat(file);
             }
@@ -85,9 +85,10 @@ void WritePoints(ProjectWriter& writer) {
             continue;
         }
         WriteInt32(file, i);
-        for (const ObjectVertex& point : object.vertices) {
-            WriteVec3(file, point.normal);
-            WriteVec3(file, {point.weights[0], point.weights[1], point.weights[2]});
+        for (int v = 0; v < VertexCount(object); v++) {
+            const std::array<float, 4> weights = BonesToStore(writer.scene, i, v).weights;
+            WriteVec3(file, object.vertices[v].normal);
+            WriteVec3(file, {weights[0], weights[1], weights[2]});
         }
         FlushToDisk(writer);
     }
@@ -116,7 +117,8 @@ bool ReadFurtherNormals(ProjectReader& reader) {
         return false;
     }
     for (Object3D* object : objects) {
-        if (object != nullptr && !object->keys.empty()) {
+        // Clouds of points have read theirs. Nobody computes them for their keys.
+        if (object != nullptr && !object->keys.empty() && !object->faces.empty()) {
             ApplyAnimationKey(*object, 0);
         }
     }

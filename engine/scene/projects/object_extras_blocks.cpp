@@ -466,15 +466,10 @@ bool WriteBoneWeights(ProjectWriter& writer) {
         }
     }
     return WriteWorldExtras(writer, objects, [&](int i, MemoryWriteStream& block) {
-        const std::vector<ObjectVertex>& vertices = scene.worldObjects[i]->vertices;
-        // Those that belong to the stored skeleton. Without one that was replaced there are none.
-        const WorldObjectState::Start* start = scene.worldStates[i].start.get();
-        const size_t startCount = start != nullptr ? start->vertices.size() : 0;
-        WriteInt32(block, static_cast<int64_t>(vertices.size()));
-        for (size_t v = 0; v < vertices.size(); v++) {
-            WriteVertexBones(block, v < startCount
-                                        ? start->vertices[v]
-                                        : VertexBones{vertices[v].bones, vertices[v].weights});
+        const int count = VertexCount(*scene.worldObjects[i]);
+        WriteInt32(block, count);
+        for (int v = 0; v < count; v++) {
+            WriteVertexBones(block, BonesToStore(scene, i, v));
         }
         return true;
     });

@@ -436,3 +436,13 @@ const Skeleton* SkeletonToStore(const SceneRecord& scene, int worldObject) {
     }
     return scene.worldSkeletons[worldObject].get();
 }
+
+WorldObjectState::VertexBones BonesToStore(const SceneRecord& scene, int worldObject, int vertex) {
+    // Those that belong to the stored skeleton. Without one that was replaced there are none.
+    const WorldObjectState::Start* start = scene.worldStates[worldObject].start.get();
+    if (start != nullptr && static_cast<size_t>(vertex) < start->vertices.size()) {
+        return start->vertices[vertex];
+    }
+    const ObjectVertex& bound = scene.worldObjects[worldObject]->vertices[vertex];
+    return {bound.bones, bound.weights};
+}

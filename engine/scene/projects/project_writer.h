@@ -97,3 +97,4 @@ void WriteFixedText(MemoryWriteStream& stream, std::string_view text, size_t siz
 // object, its own one is kept aside.
 ObjectPlace PlaceToStore(const SceneRecord& scene, int worldObject);
 const Skeleton* SkeletonToStore(const SceneRecord& scene, int worldObject); // or null
+WorldObjectState::VertexBones BonesToStore(const SceneRecord& scene, int worldObject, int vertex);

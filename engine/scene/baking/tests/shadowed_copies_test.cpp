@@ -6,6 +6,7 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/scene/baking/lightmap_baking.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/tests/baking_fixture.h"
@@ -220,6 +221,7 @@ TEST_F(ShadowedCopiesTest, SeamsStaySmoothInBakedLight) {
         const int object = AddWorldObject(scene, std::move(ring));
         scene.worldStates[object].smoothing = 1;
         PrecalcObjectBump(scene, object);
+        SwapObjectOut(*scene.worldObjects[object]); // as scripts may
         BuildSmoothedDrawBuffers(scene, std::array{object});
         const Object3D& source = *scene.worldObjects[object];
         for (const ObjectVertex& vertex : scene.worldStates[object].precalculated->vertices) {

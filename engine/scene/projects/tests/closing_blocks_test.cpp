@@ -1,5 +1,8 @@
 #include "engine/scene/projects/closing_blocks.h"
 
+#include <cmath>
+#include <utility>
+
 #include "engine/io/delta_blocks.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/scene/projects/settings_blocks.h"
@@ -121,6 +124,8 @@ TEST(ClosingBlocks, SeamsStaySmooth) {
     ring->faces[5].map = {Vec2{5, 5}, Vec2{6, 5}, Vec2{5, 6}};
     ShareVerticesByFaceMaps(*ring);
     AddWorldObject(scene, std::move(ring));
+    // Models may bring normals that are none.
+    const Vec3 computed = std::exchange(scene.worldObjects[0]->vertices[20].normal, {NAN, 0, 0});
     const WrittenBlocks written = WriteBlocksOf(scene, {WriteWorldObjects, WriteColourTail});
     const ProjectReader reader =
         ReadBlocksFrom(written.header, written.bytes, {ReadWorldObjects, ReadColourTail});
@@ -128,9 +133,45 @@ TEST(ClosingBlocks, SeamsStaySmooth) {
     const std::vector<ObjectVertex>& read = reader.project.scene->worldObjects[0]->vertices;
     const std::vector<ObjectVertex>& stored = scene.worldObjects[0]->vertices;
     ASSERT_EQ(read.size(), stored.size());
+    scene.worldObjects[0]->vertices[20].normal = computed;
     for (size_t i = 0; i < read.size(); i++) {
         EXPECT_LT(Vec3Length(read[i].normal - stored[i].normal), 0.001f) << i;
     }
+}
+
+// While a script's skeleton poses a figure, the weights that fit its own one are stored.
+TEST(ClosingBlocks, WeightsFromBeforeTheGame) {
+    SceneRecord scene;
+    auto figure = std::make_unique<Object3D>();
+    CreateBoxMesh(*figure, 1, 1, 1);
+    figure->vertices[5].normal = {0.6f, 0.8f, 0};
+    figure->vertices[5].weights = {0.25f, 0.75f, 0, 0};
+    AddWorldObject(scene, std::move(figure), std::make_unique<Skeleton>());
+    SaveWorldStartTransforms(scene);
+    ReplaceWorldSkeleton(scene, 0, std::make_unique<Skeleton>());
+    scene.worldObjects[0]->vertices[5].weights = {1, 0, 0, 0};
+    const WrittenBlocks written = WriteBlocksOf(scene, {WriteWorldObjects, WriteColourTail});
+    const ProjectReader reader =
+        ReadBlocksFrom(written.header, written.bytes, {ReadWorldObjects, ReadColourTail});
+    ASSERT_TRUE(reader.error.empty()) << reader.error;
+    const ObjectVertex& read = reader.project.scene->worldObjects[0]->vertices[5];
+    EXPECT_EQ(read.normal, (Vec3{0.6f, 0.8f, 0}));
+    EXPECT_EQ(read.weights[0], 0.25f);
+}
+
+// Nobody computes normals for the keys of points, and older projects have none.
+TEST(ClosingBlocks, PointsWithKeysKeepTheirNormals) {
+    SceneRecord scene;
+    FillScene(scene);
+    const WrittenBlocks written = WriteBlocksOf(scene, {WriteColourTail});
+    const auto addKeys = [](ProjectReader& reader) {
+        reader.project.scene->worldObjects[1]->keys = {{{}, std::vector<KeyVertex>(2)}};
+        return true;
+    };
+    const ProjectReader reader = ReadBlocksFrom(written.header, written.bytes,
+                                                {CreateWorldObjects, addKeys, ReadColourTail});
+    ASSERT_TRUE(reader.error.empty()) << reader.error;
+    EXPECT_EQ(reader.project.scene->worldObjects[1]->vertices[1].normal, (Vec3{1, 2, 3}));
 }
 
 // A bank of textures has no world objects, so it has no points of them either.

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/image/png.h"
+#include "engine/mesh/normals.h"
 #include "engine/scene/projects/project.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "engine/scene/vegetation_object.h"
@@ -64,6 +65,12 @@ inline void AddThings(SceneRecord& scene) {
     }
     scene.addedObjects[1]->lod = DuplicateObject3D(*scene.addedObjects[0]);
     AddKeys(*scene.addedObjects[2]);
+    // Two have normals that readers can't compute.
+    for (const int i : {0, 2}) {
+        ComputeVertexNormals(*scene.addedObjects[i]);
+    }
+    scene.addedObjects[0]->vertices[3].normal = {0.6f, 0.8f, 0};
+    scene.addedObjects[2]->keys[1].vertices[3].normal = {0.6f, 0.8f, 0};
     scene.addedStates[0].transformSlots[2] = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}};
     scene.addedStates[0].scriptTag = 9;
     scene.addedLinks = {{0, 1, {1, 2, 3}}};
