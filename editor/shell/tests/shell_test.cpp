@@ -202,6 +202,27 @@ TEST_F(Shell, AQuickKeyKeepsItsModifierForTheFrame) {
     EXPECT_EQ(keys[Key::Ctrl], 0);
 }
 
+TEST_F(Shell, QuickClicksKeepTheModifierThatWasHeld) {
+    Frame();
+    const auto click = [this](int x) {
+        TakeMouseEvent(program, {.x = x, .y = 30});
+        TakeMouseEvent(program, {.action = MouseAction::Press, .x = x, .y = 30});
+        TakeMouseEvent(program, {.action = MouseAction::Release, .x = x, .y = 30});
+    };
+    SendKey(Key::LeftCtrl, true);
+    click(20);
+    click(60);
+    TakeMouseEvent(program, {.x = 80, .y = 30});
+    SendKey(Key::LeftCtrl, false);
+    click(100);
+    for (const auto& [x, ctrl] : {std::pair{20, 1}, {60, 1}, {100, 0}}) {
+        EXPECT_TRUE(program.input.pressed[leftButton]);
+        EXPECT_EQ(program.input.mouseX, x);
+        EXPECT_EQ(Keys(program).keyStates[Key::Ctrl], ctrl) << x;
+        Frame();
+    }
+}
+
 TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
     const EditorInput& input = program.input;
     TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});
