@@ -379,6 +379,11 @@ TEST_F(Shell, GamesDrawInTheWindow) {
     }
 
     // While another tab plays, it goes on unseen.
+    Scene().scripts[0] =
+        "void OPEN() {} void CLOSE() {} void LOOP() { renderBEGIN(); clearRenderRGBA(0, 1, 0, 1); "
+        "renderEND(); setColorQuad(0, 1, 0); QuadNA(TEXTURE_WHITE, 100, 100, 50, 50, 0, 0, 1, 1); "
+        "}";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
     Type({f3});
     ASSERT_TRUE(CreateScene(program));
     ShowSceneTab(program, 1);
@@ -386,8 +391,10 @@ TEST_F(Shell, GamesDrawInTheWindow) {
     Type({f3});
     ASSERT_TRUE(Plays()) << TakeMessages();
     Frame();
+    const auto shownFrames = program.device.frameNumber;
     Frame();
     EXPECT_NE(pixelAt(125, 125), green);
+    EXPECT_EQ(program.device.frameNumber, shownFrames + 1) << "it has no frames of its own";
     StopAllGames(program);
 }
 
