@@ -392,6 +392,7 @@ TEST_F(Shell, DroppedPicturesBecomeTexturesAndTheRestIsTold) {
     }
     ProcessPendingFiles(program, {picture, damaged});
     EXPECT_EQ(CountTextureSlots(Scene()), count + 1);
+    EXPECT_NE(TakeMessages().find("b.png"), std::string::npos);
     RunCommand(CommandId::Undo);
     EXPECT_EQ(CountTextureSlots(Scene()), count);
 }
