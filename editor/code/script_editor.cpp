@@ -201,7 +201,10 @@ bool HandleNodesKey(EditorProgram& program, const KeyEvent& event) {
     } else if (event.key == Key::Escape || event.key == Key::F1 + 4) {
         CloseNodesView(program);
     }
-    return event.key < Key::F1 || event.key > Key::F1 + 11 || event.key == Key::F1 + 4;
+    const bool isModifier = event.key >= Key::LeftShift && event.key <= Key::RightAlt;
+    const bool isOtherFunctionKey =
+        event.key >= Key::F1 && event.key <= Key::F1 + 11 && event.key != Key::F1 + 4;
+    return !isModifier && !isOtherFunctionKey;
 }
 
 // ---- Keys
@@ -342,13 +345,13 @@ bool HandleScriptEditorKey(EditorProgram& program, const KeyEvent& event) {
     if (!IsShown(program) || !event.down) {
         return false;
     }
-    if (Nodes(program).isOpen) {
-        return HandleNodesKey(program, event);
-    }
     const HeldKeys held = HeldKeysOf(Keys(program));
     const bool ctrl = held.ctrl && Keys(program).keyStates[Key::RightAlt] == 0;
     if (ctrl && event.key == 'S') {
         return false; // the project is saved with its script
+    }
+    if (Nodes(program).isOpen) {
+        return HandleNodesKey(program, event);
     }
     const bool isTaken = RunEditorKey(program, event.key, ctrl) ||
                          PressScriptPaneKey(View(program), OutlineOf(program), ShownScript(program),

@@ -60,6 +60,11 @@ void ProcessPendingFiles(EditorProgram& program, const std::vector<std::string>&
     } else if (IsProjectWithBank(paths)) {
         DoOpenDroppedFiles(program, paths);
     } else {
+        if (paths.size() > 1) {
+            ShowMessageText(program, "Only " + FileNameOfPath(paths.front()) + " is opened, not " +
+                                         FileNameOfPath(paths.back()) +
+                                         ": drop one file at a time.");
+        }
         OpenPendingFile(program, paths.front());
     }
 }

@@ -17,6 +17,12 @@
 
 namespace {
 
+// A modifier that is up again before a frame has seen what was pressed or clicked with it.
+struct LateModifier {
+    int key = 0;
+    size_t waitingEvents = 0; // of laterMouseEvents: those that happened while it was held
+};
+
 // The program's share.
 struct WindowInput {
     bool pointerIsIn = false;
@@ -27,8 +33,7 @@ struct WindowInput {
     int mouseX = 0, mouseY = 0;     // where the others have left it; scripts move it on
     std::vector<int> unseenPresses; // keys that went down since the last frame
     std::vector<int> lateReleases;  // those of them that are up again
-    // Modifiers that are up again before a frame has seen what was pressed or clicked with them.
-    std::vector<int> lateModifiers;
+    std::vector<LateModifier> lateModifiers;
     double frameEndSeconds = 0;
 };
 
@@ -43,22 +48,38 @@ bool IsModifier(int key) {
     return key >= Key::LeftShift && key <= Key::RightAlt;
 }
 
-void ReleaseLateModifiers(EditorProgram& program, WindowInput& window) {
+void ReleaseLateModifiers(EditorProgram& program, WindowInput& window, bool clicksKeepTheirs) {
     KeyTable& keys = Keys(program);
-    for (const int key : std::exchange(window.lateModifiers, {})) {
-        ApplyKeyEvent(keys, {.key = key, .capsLockOn = keys.capsLockOn});
-    }
+    std::erase_if(window.lateModifiers, [&](const LateModifier& modifier) {
+        const bool isReleased = !clicksKeepTheirs || modifier.waitingEvents == 0;
+        if (isReleased) {
+            ApplyKeyEvent(keys, {.key = modifier.key, .capsLockOn = keys.capsLockOn});
+        }
+        return isReleased;
+    });
+}
+
+// Up to the last click: moves after it need no modifier.
+size_t CountWaitingClickEvents(const WindowInput& window) {
+    const std::vector<MouseEvent>& events = window.laterMouseEvents;
+    const auto afterLast =
+        std::find_if(events.rbegin(), events.rend(), [](const MouseEvent& event) {
+            return event.action != MouseAction::Move && event.action != MouseAction::Leave;
+        });
+    return static_cast<size_t>(events.rend() - afterLast);
 }
 
 void TakeModifier(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
-    std::erase(window.lateModifiers, event.key);
+    std::erase_if(window.lateModifiers,
+                  [&](const LateModifier& modifier) { return modifier.key == event.key; });
+    const size_t waitingEvents = CountWaitingClickEvents(window);
     if (!event.down && (!window.unseenPresses.empty() || !window.lateReleases.empty() ||
-                        program.input.pressed != std::array<bool, 3>{})) {
+                        program.input.pressed != std::array<bool, 3>{} || waitingEvents > 0)) {
         KeyTable& keys = Keys(program);
         const int lastKeyCode = keys.lastKeyCode;
         ApplyKeyEvent(keys, {.key = event.key, .down = true, .capsLockOn = keys.capsLockOn});
         keys.lastKeyCode = lastKeyCode;
-        window.lateModifiers.push_back(event.key);
+        window.lateModifiers.push_back({event.key, waitingEvents});
     }
 }
 
@@ -83,7 +104,7 @@ void TakeKeyEvent(EditorProgram& program, const KeyEvent& event) {
     window.hasNews = true;
     RequestFrame(program);
     if (event.down && !IsModifier(event.key)) {
-        ReleaseLateModifiers(program, window);
+        ReleaseLateModifiers(program, window, false);
     }
     if (HandleCommandLineKey(program, event) || HandleScriptEditorKey(program, event) ||
         HandleShaderEditorKey(program, event)) {
@@ -146,15 +167,20 @@ void FinishFrameInput(EditorProgram& program) {
     for (const int key : std::exchange(window.lateReleases, {})) {
         Keys(program).keyStates[key] = 0;
     }
-    ReleaseLateModifiers(program, window);
+    ReleaseLateModifiers(program, window, true);
     window.unseenPresses.clear();
     EndInputFrame(program.input);
     const int movedX = program.input.mouseX - window.mouseX;
     const int movedY = program.input.mouseY - window.mouseY;
+    const size_t waitingEvents = window.laterMouseEvents.size();
     for (MouseEvent event : std::exchange(window.laterMouseEvents, {})) {
         event.x += movedX;
         event.y += movedY;
         TakeMouseEvent(program, event);
+    }
+    const size_t takenEvents = waitingEvents - window.laterMouseEvents.size();
+    for (LateModifier& modifier : window.lateModifiers) {
+        modifier.waitingEvents -= std::min(modifier.waitingEvents, takenEvents);
     }
     if (std::exchange(window.hasNews, false)) {
         RequestFrame(program);

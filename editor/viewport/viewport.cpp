@@ -107,6 +107,8 @@ void ShareViewOptions(EditorProgram& program) {
     switches.leaveOutObjects = [&options, isGame = IsGameShown(program)](SceneRecord& scene) {
         LeaveOutObjects(scene, options, isGame);
     };
+    // Not all that scripts draw asks for it, and neither does the plain view.
+    switches.leaveOutObjects(CurrentScene(program));
 }
 
 void DrawHelpers(EditorProgram& program, bool fullPass) {

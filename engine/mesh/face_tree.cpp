@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <bit>
 #include <limits>
-#include <span>
 
 #include "platform/jobs/jobs.h"
 
@@ -364,6 +363,17 @@ void Prefetch(const T& record) {
     }
 }
 
+bool ReachesInto(const ProbeBox& box, const ProbeLayer& layer) {
+    double from = 0, to = 0;
+    int axis = 0;
+    for (const double part : {layer.normal.x, layer.normal.y, layer.normal.z}) {
+        from += part * (part > 0 ? box.min : box.max)[axis];
+        to += part * (part > 0 ? box.max : box.min)[axis];
+        axis++;
+    }
+    return from <= layer.to && to >= layer.from;
+}
+
 } // namespace
 
 FaceTree BuildFaceTree(const Object3D& object, FacePositions positions) {
@@ -576,7 +586,13 @@ std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& pro
     return found;
 }
 
-std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box) {
+std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box,
+                                std::span<const ProbeLayer> layers) {
+    const auto isWanted = [&](const ProbeBox& other) {
+        return DoBoxesMeet(other, box) && std::ranges::all_of(layers, [&](const ProbeLayer& layer) {
+                   return ReachesInto(other, layer);
+               });
+    };
     std::vector<int> found;
     std::vector<int> waiting = {0};
     while (!waiting.empty()) {
@@ -587,7 +603,7 @@ std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box) {
             for (int i = 0; i < FaceTree::width; i++) {
                 const ProbeBox ofChild = {{node.box[0][i], node.box[1][i], node.box[2][i]},
                                           {node.box[3][i], node.box[4][i], node.box[5][i]}};
-                if (node.lowestFace[i] != noFace && DoBoxesMeet(ofChild, box)) {
+                if (node.lowestFace[i] != noFace && isWanted(ofChild)) {
                     waiting.push_back(node.child[i]);
                 }
             }
@@ -600,7 +616,7 @@ std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box) {
                 const auto* axes = &leaf.corners[3 * corner];
                 corners[corner] = {axes[0][i], axes[1][i], axes[2][i]};
             }
-            if (DoBoxesMeet(BoxOfFace(corners), box)) {
+            if (isWanted(BoxOfFace(corners))) {
                 found.push_back(leaf.face[i]);
             }
         }

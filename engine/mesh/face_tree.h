@@ -4,6 +4,7 @@
 
 #include <array>
 #include <functional>
+#include <span>
 
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/packed_mesh.h"
@@ -47,5 +48,11 @@ FaceMeeting FindNearestFace(const FaceTree& tree, const FaceProbe& probe,
                             const FaceFilter& filter = {});
 bool MeetsAnyFace(const FaceTree& tree, const FaceProbe& probe, const FaceFilter& filter = {});
 
-// The faces whose boxes reach into this one, in the order of their numbers.
-std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box);
+// All places between two planes across `normal`.
+struct ProbeLayer {
+    Vec3 normal;
+    double from = 0, to = 0; // along it
+};
+// The faces whose boxes reach into this one, and into each layer, in the order of their numbers.
+std::vector<int> FindFacesInBox(const FaceTree& tree, const ProbeBox& box,
+                                std::span<const ProbeLayer> layers = {});

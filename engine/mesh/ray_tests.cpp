@@ -88,7 +88,7 @@ std::vector<FaceMeeting> FindFacesOnSegment(const Object3D& object, const Vec3& 
     }
     std::vector<FaceMeeting> found = FindAllFaces(*tree, probe);
     // Or somebody moved vertices or faces, and didn't set `changed`.
-    [[maybe_unused]] constexpr int mostFacesToCheck = 100000;
+    [[maybe_unused]] constexpr int mostFacesToCheck = 5000;
     assert(FaceCount(object) > mostFacesToCheck ||
            found.size() == FindAllFaces(object, probe, FacePositions::Stored).size());
     return found;

@@ -285,13 +285,8 @@ VertexBuffer& PrepareShadowVolume(RenderDevice& device, const VertexBuffer& buff
 
 // ---- Textures of ranges
 
-// White where a scene's texture has no picture, so that no object vanishes. Other pictures of it,
-// such as its glow, may be missing.
 int FaceTexture(const RenderDevice& device, const RangeTextures& range) {
-    const bool isMissing = device.textureBase == 0 && range.texture >= 0 &&
-                           range.texture < firstProgramTexture &&
-                           !TextureExists(device, range.texture);
-    return isMissing ? whiteTexture : range.texture + device.textureBase;
+    return FaceTexture(device, range.texture, device.textureBase);
 }
 
 // One of the maps that belong to the face's texture, or a flat one, without which baked light would
@@ -449,6 +444,12 @@ RangeBinding RangeBindingOf(const VertexBuffer& buffer, bool isAutomatic) {
         return RangeBinding::Named;
     }
     return code == 5 ? RangeBinding::Lit : RangeBinding::Single;
+}
+
+int FaceTexture(const RenderDevice& device, int texture, int textureBase) {
+    const bool isMissing = textureBase == 0 && texture >= 0 && texture < firstProgramTexture &&
+                           !TextureExists(device, texture);
+    return isMissing ? whiteTexture : texture + textureBase;
 }
 
 bool BindRangeTextures(RenderDevice& device, const VertexBuffer& buffer, VertexBuffer& effect,

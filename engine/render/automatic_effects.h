@@ -30,6 +30,11 @@ void GiveShadowVolumeConstants(const RenderDevice& device, VertexBuffer& effect,
 // How draws of this buffer find the textures of their ranges.
 RangeBinding RangeBindingOf(const VertexBuffer& buffer, bool isAutomatic);
 
+// The number on the device of a face's texture; the base is added to those of all textures. White
+// where a scene's texture has no picture, so that no object vanishes. Other pictures of it, such as
+// its glow, may be missing.
+int FaceTexture(const RenderDevice& device, int texture, int textureBase);
+
 // False: the range is not drawn.
 bool BindRangeTextures(RenderDevice& device, const VertexBuffer& buffer, VertexBuffer& effect,
                        RangeBinding binding, const DrawRange& range);

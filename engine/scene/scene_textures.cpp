@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/render/automatic_effects.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/bump_maps.h"
@@ -135,7 +136,7 @@ void ConnectSceneTextures(SceneRecord& scene) {
             const auto set = [&](DeviceParameter parameter, int number) {
                 BindTexture(*scene.device, FindDeviceParameter(*effect.effect, parameter), number);
             };
-            set(DeviceParameter::Tex, texture + scene.textureSlotBase);
+            set(DeviceParameter::Tex, FaceTexture(*scene.device, texture, scene.textureSlotBase));
             if (withBump) {
                 const int bump = texture + normalMapOffset;
                 const bool exists = TextureExists(*scene.device, bump);

@@ -83,6 +83,15 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     Press(F(5));
     Frame();
     EXPECT_EQ(nodes.path.size(), 2U) << "LOOP calls it";
+    program.postedCommands.clear();
+    const KeyEvent ctrl = {.key = Key::LeftCtrl, .down = true};
+    ApplyKeyEvent(Keys(program), ctrl);
+    TakeKeyEvent(program, ctrl);
+    Press('S');
+    Press(Key::LeftCtrl);
+    ASSERT_EQ(program.postedCommands.size(), 1U);
+    EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
+    program.postedCommands.clear();
     MoveCursorTo(editor, 7, 0);
     Press(Key::Return);
     EXPECT_EQ(CursorLine(editor), 0);

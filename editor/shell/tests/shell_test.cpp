@@ -202,6 +202,27 @@ TEST_F(Shell, AQuickKeyKeepsItsModifierForTheFrame) {
     EXPECT_EQ(keys[Key::Ctrl], 0);
 }
 
+TEST_F(Shell, QuickClicksKeepTheModifierThatWasHeld) {
+    Frame();
+    const auto click = [this](int x) {
+        TakeMouseEvent(program, {.x = x, .y = 30});
+        TakeMouseEvent(program, {.action = MouseAction::Press, .x = x, .y = 30});
+        TakeMouseEvent(program, {.action = MouseAction::Release, .x = x, .y = 30});
+    };
+    SendKey(Key::LeftCtrl, true);
+    click(20);
+    click(60);
+    TakeMouseEvent(program, {.x = 80, .y = 30});
+    SendKey(Key::LeftCtrl, false);
+    click(100);
+    for (const auto& [x, ctrl] : {std::pair{20, 1}, {60, 1}, {100, 0}}) {
+        EXPECT_TRUE(program.input.pressed[leftButton]);
+        EXPECT_EQ(program.input.mouseX, x);
+        EXPECT_EQ(Keys(program).keyStates[Key::Ctrl], ctrl) << x;
+        Frame();
+    }
+}
+
 TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
     const EditorInput& input = program.input;
     TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});
@@ -358,6 +379,11 @@ TEST_F(Shell, GamesDrawInTheWindow) {
     }
 
     // While another tab plays, it goes on unseen.
+    Scene().scripts[0] =
+        "void OPEN() {} void CLOSE() {} void LOOP() { renderBEGIN(); clearRenderRGBA(0, 1, 0, 1); "
+        "renderEND(); setColorQuad(0, 1, 0); QuadNA(TEXTURE_WHITE, 100, 100, 50, 50, 0, 0, 1, 1); "
+        "}";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
     Type({f3});
     ASSERT_TRUE(CreateScene(program));
     ShowSceneTab(program, 1);
@@ -365,8 +391,10 @@ TEST_F(Shell, GamesDrawInTheWindow) {
     Type({f3});
     ASSERT_TRUE(Plays()) << TakeMessages();
     Frame();
+    const auto shownFrames = program.device.frameNumber;
     Frame();
     EXPECT_NE(pixelAt(125, 125), green);
+    EXPECT_EQ(program.device.frameNumber, shownFrames + 1) << "it has no frames of its own";
     StopAllGames(program);
 }
 
@@ -392,6 +420,7 @@ TEST_F(Shell, DroppedPicturesBecomeTexturesAndTheRestIsTold) {
     }
     ProcessPendingFiles(program, {picture, damaged});
     EXPECT_EQ(CountTextureSlots(Scene()), count + 1);
+    EXPECT_NE(TakeMessages().find("b.png"), std::string::npos);
     RunCommand(CommandId::Undo);
     EXPECT_EQ(CountTextureSlots(Scene()), count);
 }

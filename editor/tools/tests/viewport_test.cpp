@@ -138,6 +138,14 @@ TEST_F(ViewportTest, HeightCutHidesFromEyeAndPointer) {
     const std::vector<uint8_t> cut = drawByScript();
     options.heightCut = HeightCut::None;
     EXPECT_FALSE(drawByScript() == cut);
+
+    // Their pictures of what surrounds an object ask for nothing.
+    Scene().superRender = false;
+    for (const HeightCut plainCut : {HeightCut::Behind, HeightCut::None}) {
+        options.heightCut = plainCut;
+        Frame();
+        EXPECT_EQ(StateOf(Scene(), crate).leftOut, plainCut == HeightCut::Behind);
+    }
 }
 
 TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {

@@ -71,6 +71,7 @@ struct Importing {
     ModelResult result;
     BlendMaterialIds materialIds;
     std::vector<Part> parts;
+    BlendRests rests; // of the armatures that bend meshes, which come in at rest
     ModelBudget budget;
 };
 
@@ -121,7 +122,8 @@ bool AddPart(Importing& importing, const BlendRecord& object, const BlendRecord&
     if (!built) {
         return false;
     }
-    TransformModelObject(built->object, object.Matrix("obmat") * FileToSystem(FileAxes::ZUp));
+    TransformModelObject(built->object,
+                         BlendPlaceAtRest(object, importing.rests) * FileToSystem(FileAxes::ZUp));
     const bool isFinite = std::ranges::all_of(built->object.vertices, [](const ObjectVertex& v) {
         return std::isfinite(v.x + v.y + v.z);
     });
@@ -139,6 +141,10 @@ std::string ReadParts(const BlendFile& file, Importing& importing) {
     for (const BlendRecord& object : FindBlendRecords(file, "Object")) {
         objectsOfMesh[object.Follow("data").Block()].push_back(object);
         RemarkOnObject(object, importing.result);
+        if (const BlendRecord armature = FindBlendArmature(object);
+            armature && FindBlendWeights(object.Follow("data"))) {
+            AddBlendRests(armature, importing.rests);
+        }
     }
     for (const BlendRecord& mesh : FindBlendRecords(file, "Mesh")) {
         if (IsBlendMeshOfAttributes(mesh)) {
@@ -191,7 +197,9 @@ std::map<int, Figure> JoinFigures(Importing& importing) {
         const auto [found, isNew] = figures.try_emplace(part.armature.Block());
         Figure& figure = found->second;
         if (isNew) {
-            figure.joints = ReadBlendJoints(part.armature, FileToSystem(FileAxes::ZUp));
+            figure.joints =
+                ReadBlendJoints(part.armature, BlendPlaceAtRest(part.armature, importing.rests) *
+                                                   FileToSystem(FileAxes::ZUp));
             if (figure.joints.size() > maximumJoints) {
                 AddRemark(importing.result, "The armature \"" + BlendName(part.armature) +
                                                 "\" has more than 256 bones and was left out.");

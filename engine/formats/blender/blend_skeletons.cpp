@@ -13,6 +13,26 @@ bool IsArmature(const BlendRecord& object) {
     return object.Follow("data").Type() == "bArmature";
 }
 
+// With the numbers of their parents; each before its children.
+std::vector<std::pair<BlendRecord, int>> BonesOf(const BlendRecord& armatureObject) {
+    std::vector<std::pair<BlendRecord, int>> found, waiting; // the next one last
+    std::set<int> seen;
+    const auto await = [&](const std::vector<BlendRecord>& bones, int parent) {
+        for (auto bone = bones.rbegin(); bone != bones.rend(); ++bone) {
+            if (seen.insert(bone->Block()).second) {
+                waiting.emplace_back(*bone, parent);
+            }
+        }
+    };
+    await(armatureObject.Follow("data").List("bonebase"), -1);
+    while (!waiting.empty()) {
+        found.push_back(waiting.back());
+        waiting.pop_back();
+        await(found.back().first.List("childbase"), static_cast<int>(found.size()) - 1);
+    }
+    return found;
+}
+
 // By its name, else by its number; -1: there is none.
 int FindBlendBone(std::span<const ModelJoint> joints, std::string_view text) {
     const auto named = std::ranges::find(joints, text, &ModelJoint::name);
@@ -35,23 +55,43 @@ BlendRecord FindBlendArmature(const BlendRecord& object) {
     return IsArmature(object.Follow("parent")) ? object.Follow("parent") : BlendRecord();
 }
 
-std::vector<ModelJoint> ReadBlendJoints(const BlendRecord& armatureObject, const Mat4& toObject) {
-    const Mat4 matrix = armatureObject.Matrix("obmat") * toObject;
-    std::vector<ModelJoint> joints;
-    std::vector<std::pair<BlendRecord, int>> waiting; // bones with their parents, the next one last
-    std::set<int> seen;
-    const auto await = [&](const std::vector<BlendRecord>& bones, int parent) {
-        for (auto bone = bones.rbegin(); bone != bones.rend(); ++bone) {
-            if (seen.insert(bone->Block()).second) {
-                waiting.emplace_back(*bone, parent);
-            }
+void AddBlendRests(const BlendRecord& armatureObject, BlendRests& rests) {
+    const auto [found, isNew] = rests.try_emplace(armatureObject.Block());
+    if (!isNew) {
+        return;
+    }
+    const Mat4 place = armatureObject.Matrix("obmat");
+    std::map<std::string_view, Mat4> poses;
+    for (const BlendRecord& posed : armatureObject.Follow("pose").List("chanbase")) {
+        poses[posed.Text("name")] = posed.Matrix("pose_mat");
+    }
+    for (const auto& [bone, parent] : BonesOf(armatureObject)) {
+        if (const auto pose = poses.find(bone.Text("name")); pose != poses.end()) {
+            found->second[pose->first] =
+                InverseOrIdentity(pose->second * place) * bone.Matrix("arm_mat") * place;
         }
-    };
-    await(armatureObject.Follow("data").List("bonebase"), -1);
-    while (!waiting.empty()) {
-        const auto [bone, parent] = waiting.back();
-        waiting.pop_back();
-        await(bone.List("childbase"), static_cast<int>(joints.size()));
+    }
+}
+
+Mat4 BlendPlaceAtRest(const BlendRecord& object, const BlendRests& rests) {
+    constexpr int maximumDepth = 256, parentKinds = 15, onBone = 7;
+    Mat4 place = object.Matrix("obmat");
+    BlendRecord child = object;
+    for (int depth = 0; child && depth < maximumDepth; depth++) {
+        const BlendRecord parent = child.Follow("parent");
+        const auto armature = rests.find(parent.Block());
+        if (armature != rests.end() && (child.Int("partype") & parentKinds) == onBone) {
+            const auto bone = armature->second.find(child.Text("parsubstr"));
+            place = bone != armature->second.end() ? place * bone->second : place;
+        }
+        child = parent;
+    }
+    return place;
+}
+
+std::vector<ModelJoint> ReadBlendJoints(const BlendRecord& armatureObject, const Mat4& matrix) {
+    std::vector<ModelJoint> joints;
+    for (const auto& [bone, parent] : BonesOf(armatureObject)) {
         joints.push_back(
             {std::string(bone.Text("name")), parent, Transformed(bone.Vector("arm_head"), matrix)});
     }

@@ -119,6 +119,24 @@ TEST(FaceTree, FindsWhatAllFacesGive) {
     }
 }
 
+TEST(FaceTree, LayersLeaveOutOnlyWhatLiesBesideThem) {
+    const Object3D mesh = MakeRandomMesh(2000, 1000, 40, 5);
+    const FaceTree tree = BuildFaceTree(mesh, FacePositions::Stored);
+    const ProbeBox box = {{-30, -30, -30}, {30, 30, 30}};
+    const ProbeLayer layer = {{0.6f, 0, -0.8f}, 2.05, 4.05};
+    std::vector<int> expected;
+    for (const int face : FindFacesInBox(tree, box)) {
+        const auto [min, max] = BoxOfFace(FaceCorners(mesh, mesh.faces[face]));
+        const float low = 0.6f * min[0] - 0.8f * max[2], high = 0.6f * max[0] - 0.8f * min[2];
+        if (low <= 4.05f && high >= 2.05f) {
+            expected.push_back(face);
+        }
+    }
+    EXPECT_EQ(FindFacesInBox(tree, box, std::span(&layer, 1)), expected);
+    EXPECT_FALSE(expected.empty());
+    EXPECT_LT(expected.size(), FindFacesInBox(tree, box).size());
+}
+
 // Such as those of vertices that an operation has broken.
 TEST(FaceTree, SegmentsToNowhereMeetNothing) {
     Object3D mesh;

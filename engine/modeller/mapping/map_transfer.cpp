@@ -53,8 +53,8 @@ SurfacePoints PointsUnder(const Transfer& transfer, const ObjectVertex& vertex) 
 
 int NearestFace(const Transfer& transfer, const Vec3& point) {
     int nearest = -1;
-    // A larger box only when the smaller one has none.
-    for (float reach = transfer.reach / 8; reach <= transfer.reach && nearest < 0; reach *= 2) {
+    // A larger box only when the smaller one has none: those of dense meshes hold many faces.
+    for (float reach = transfer.reach / 128; reach <= transfer.reach && nearest < 0; reach *= 2) {
         const Vec3 side = {reach, reach, reach};
         float least = reach * reach;
         for (const int face :

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "engine/image/software_raster.h"
+#include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
-#include "engine/mesh/nearest_hit.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/mapping/charts.h"
 #include "engine/modeller/mapping/texture_atlas.h"
@@ -77,6 +77,25 @@ float DepthOf(const Object3D& target, std::span<const int> faces, const Vec3& no
     return high - low;
 }
 
+RasterTriangle SeenTriangle(const ChartView& view, const Object3D& object, const ObjectFace& face) {
+    const std::array<Vec3, 3> corners = FaceCorners(object, face);
+    return {{view.Seen(corners[0]), view.Seen(corners[1]), view.Seen(corners[2])},
+            VertexMaps(object, face)};
+}
+
+// What a chart's picture shows lies between its sides, and a pixel more for rounding.
+std::array<ProbeLayer, 2> LayersOfView(const ChartView& view) {
+    const auto layerOf = [&](const Vec3& direction, double length, int pixels) {
+        const Vec3& origin = view.plane.origin;
+        const double from = double{origin.x} * direction.x + double{origin.y} * direction.y +
+                            double{origin.z} * direction.z;
+        const double pixel = length / pixels;
+        return ProbeLayer{direction, from - pixel, from + length + pixel};
+    };
+    return {layerOf(view.plane.uDirection, view.plane.size.width, view.columns),
+            layerOf(view.plane.vDirection, view.plane.size.height, view.rows)};
+}
+
 // Empty; nothing is too far away for it.
 SoftwareRaster MakeViewRaster(int columns, int rows) {
     SoftwareRaster raster = MakeRaster(columns, rows);
@@ -90,18 +109,15 @@ struct ChartPicture {
     std::vector<int> bones; // of each pixel; -1: none
 };
 
-void DrawSource(const Object3D& source, const PictureOfTexture& pictureOf, bool withBones,
-                ChartPicture& chart) {
+void DrawSource(const Object3D& source, const FaceTree& tree, const PictureOfTexture& pictureOf,
+                bool withBones, ChartPicture& chart) {
     SoftwareRaster colours = MakeViewRaster(chart.view.columns, chart.view.rows);
     SoftwareRaster faces = withBones ? colours : SoftwareRaster();
-    std::vector<Vec3> seen(source.vertices.size());
-    std::ranges::transform(source.vertices, seen.begin(), [&](const ObjectVertex& vertex) {
-        return chart.view.Seen(Position(vertex));
-    });
-    for (int i = 0; i < FaceCount(source); i++) {
+    constexpr float far = std::numeric_limits<float>::max();
+    const ProbeBox everywhere = {{-far, -far, -far}, {far, far, far}};
+    for (const int i : FindFacesInBox(tree, everywhere, LayersOfView(chart.view))) {
         const ObjectFace& face = source.faces[i];
-        RasterTriangle triangle = {{seen[face.n0], seen[face.n1], seen[face.n2]},
-                                   VertexMaps(source, face)};
+        RasterTriangle triangle = SeenTriangle(chart.view, source, face);
         colours.texture = pictureOf(face.nt);
         RasterizeTriangle(colours, triangle, RasterPaint::CutOut);
         if (withBones) {
@@ -173,15 +189,9 @@ struct SurfaceChart {
     std::vector<float> heights; // of each pixel; NaN: unknown
 };
 
-RasterTriangle SeenTriangle(const ChartView& view, const Object3D& object, const ObjectFace& face) {
-    const std::array<Vec3, 3> corners = FaceCorners(object, face);
-    return {{view.Seen(corners[0]), view.Seen(corners[1]), view.Seen(corners[2])},
-            VertexMaps(object, face)};
-}
-
 // The faces of the source that may show on the chart.
 std::vector<int> FacesNearChart(const Object3D& target, std::span<const int> faces,
-                                const Object3D& source, float reach) {
+                                const FaceTree& source, const ChartView& view, float reach) {
     Vec3 low = FaceCorners(target, target.faces[faces[0]])[0], high = low;
     for (const int i : faces) {
         for (const Vec3& p : FaceCorners(target, target.faces[i])) {
@@ -189,8 +199,10 @@ std::vector<int> FacesNearChart(const Object3D& target, std::span<const int> fac
             high = {std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z)};
         }
     }
-    const Vec3 around = {reach, reach, reach};
-    return FindFacesInBox(source, low - around, high + around, FacePositions::Stored);
+    return FindFacesInBox(source,
+                          {{low.x - reach, low.y - reach, low.z - reach},
+                           {high.x + reach, high.y + reach, high.z + reach}},
+                          LayersOfView(view));
 }
 
 // First the faces that look the same way as the chart, then the others where nothing is yet.
@@ -243,7 +255,7 @@ void MixInPrevious(const SurfaceBake& bake, const ChartView& view, std::span<con
 
 // False: the chart covers pixels, but nothing within reach has colours for them.
 bool DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const SurfaceBake& bake,
-                      float reach, SurfaceChart& chart) {
+                      const FaceTree& source, float reach, SurfaceChart& chart) {
     const ChartView& view = chart.view;
     SoftwareRaster own =
         MakeViewRaster(view.columns, view.rows); // the numbers of the target's faces
@@ -255,7 +267,7 @@ bool DrawSurfaceChart(const Object3D& target, std::span<const int> faces, const 
     SoftwareRaster colours = MakeViewRaster(view.columns, view.rows);
     colours.surface = &own;
     if (bake.source != nullptr) {
-        DrawNearest(bake, view, FacesNearChart(target, faces, *bake.source, reach), colours);
+        DrawNearest(bake, view, FacesNearChart(target, faces, source, view, reach), colours);
     }
     chart.picture = RasterPicture(colours);
     TexelMask mask = MakeTexelMask(view.columns, view.rows);
@@ -320,12 +332,13 @@ ImageBuffer BakeProjectedTexture(Object3D& target, const Object3D& source,
     const GroupedNumbers faces = FacesByTag(target, end);
     const float diagonal = DiagonalOf(target);
     std::vector<ChartPicture> charts(end - 1);
+    const FaceTree tree = BuildFaceTree(source, FacePositions::Stored);
     ParallelFor(end - 1, 1, [&](int i, int) {
         const Vec3 normal = FitChartPlane(target, faces[i + 1]).normal;
         const float reach =
             std::max(options.reach, 0.02f * diagonal + DepthOf(target, faces[i + 1], normal));
         charts[i].view = ViewChart(target, faces[i + 1], options.size, diagonal, reach);
-        DrawSource(source, pictureOf, options.withBones, charts[i]);
+        DrawSource(source, tree, pictureOf, options.withBones, charts[i]);
         MapChart(target, faces[i + 1], charts[i].view);
     });
 
@@ -375,6 +388,8 @@ BakedSurface BakeSurface(Object3D& target, const SurfaceBake& bake, int texture)
     if (baked.picture.pixels.empty()) {
         return {};
     }
+    const FaceTree source =
+        bake.source != nullptr ? BuildFaceTree(*bake.source, FacePositions::Stored) : FaceTree();
     std::atomic<int> done = 0;
     ParallelFor(end - 1, 1, [&](int i, int) {
         if (IsCancelled(bake.control)) {
@@ -383,7 +398,7 @@ BakedSurface BakeSurface(Object3D& target, const SurfaceBake& bake, int texture)
         // Coarse meshes lie far from what they were built from, but no farther than this. What has
         // nothing before it, such as the underside of land, would look for long.
         float chartReach = reach;
-        while (!DrawSurfaceChart(target, faces[i + 1], bake, chartReach, charts[i]) &&
+        while (!DrawSurfaceChart(target, faces[i + 1], bake, source, chartReach, charts[i]) &&
                bake.source != nullptr && chartReach < diagonal / 4 && !IsCancelled(bake.control)) {
             charts[i].view.front += chartReach;
             chartReach *= 2;

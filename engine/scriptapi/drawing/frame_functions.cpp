@@ -4,6 +4,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -33,7 +34,11 @@ int32_t EndScriptFrame(ScriptCall& call) {
     RenderDevice& device = DeviceOf(call);
     SetScreenTarget(device);
     ShowChangedSlots(*call.session->scenes->mainScene);
-    PresentFrame(device);
+    if (HostOf(call).input.foregroundInput) {
+        PresentFrame(device);
+    } else {
+        Flush2DBatch(device); // the window shows another tab
+    }
     call.session->game->scriptFramePresented = true;
     return 0;
 }

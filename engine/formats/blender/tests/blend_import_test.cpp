@@ -30,7 +30,11 @@ TEST(BlendImport, FigureOfTwoMeshesAndAMirroredInstance) {
     EXPECT_THAT(shown, testing::ElementsAre("-OBJ0 (8/12)", "-OBJ1 (8/12)", "OBJ2 (10/16)",
                                             "OBJ3 (10/16)", "TREE (16/24)"));
     // Two cubes, and two prisms on a pentagon with a radius of 1.
-    EXPECT_NEAR(MeasureModel(result.scene).volume, 2 * 8 + 2 * 2 * 2.377641, 1e-3);
+    const ModelMeasures measures = MeasureModel(result.scene);
+    EXPECT_NEAR(measures.volume, 2 * 8 + 2 * 2 * 2.377641, 1e-3);
+    // The prisms hang on a bone of the posed armature, but stand as if it rested, like the cubes.
+    ExpectNear(measures.low, {-5.951057f, -4.5f, -1});
+    ExpectNear(measures.high, {5.951057f, 1, 1});
 
     const ModelNode& tree = result.scene.nodes.back();
     ASSERT_EQ(CountBones(*tree.skeleton), 2);

@@ -32,9 +32,22 @@ for height, bone, picture in ((1, "lower", "wood.oak"), (3.5, "upper", "wood.pin
     cube.data.materials.append(material)
 
 bpy.ops.mesh.primitive_cylinder_add(vertices=5, location=(5, 0, 0))
-mirrored = bpy.context.object.copy()
+prism = bpy.context.object
+mirrored = prism.copy()
 mirrored.location, mirrored.scale = (-5, 0, 0), (-1, 1, 1)
 bpy.context.scene.collection.objects.link(mirrored)
+
+# The prism hangs on a bone, the mirrored one on the prism; then the armature takes a pose.
+for child, parent in ((prism, armature), (mirrored, prism)):
+    bpy.context.view_layer.update()
+    place = child.matrix_world.copy()
+    child.parent = parent
+    if parent == armature:
+        child.parent_type, child.parent_bone = "BONE", "upper"
+    bpy.context.view_layer.update()
+    child.matrix_world = place
+for bone in armature.pose.bones:
+    bone.rotation_mode, bone.rotation_euler = "XYZ", (0.7, 0.3, 0.5)
 bpy.context.view_layer.update()
 
 with tempfile.NamedTemporaryFile(suffix=".blend") as plain:

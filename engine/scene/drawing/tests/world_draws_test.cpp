@@ -113,6 +113,16 @@ TEST_F(WorldDraws, ShadowsOnBakedLight) {
     EXPECT_GT(At(32, 4)[2], before[2] + 30);
 }
 
+// They are white, as while the scene is edited.
+TEST_F(WorldDraws, LitFacesWithoutPicture) {
+    UseMethod(1);
+    for (DrawRange& range : scene.worldStates[ground].buffer->drawRanges) {
+        range.texture = 5;
+    }
+    DrawFrame(1);
+    EXPECT_PRED2(IsNear, At(32, 4), (Pixel{0, 0, 51, 255}));
+}
+
 // They are white, as other faces without a picture, also where others have displacement mapping.
 TEST_F(WorldDraws, BakedFacesWithoutPicture) {
     constexpr int displacement = 0x40008;
