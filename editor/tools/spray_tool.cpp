@@ -11,6 +11,7 @@
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/spray_colours.h"
@@ -32,6 +33,7 @@ struct PaintHit {
     const Object3D* mesh = nullptr; // null: nothing is met
     PaintCentre centre;
     Vec3 point;
+    int slot = -1; // the texture there
 };
 
 // Instances show the mesh of another object.
@@ -47,7 +49,8 @@ PaintHit FindHit(MousePass& pass, ObjectRef object, Vec2 place) {
     }
     return {&PaintedMesh(pass.scene, object),
             {picked.pickedFaceIndex, picked.pickedMap},
-            picked.grabPoint};
+            picked.grabPoint,
+            picked.pickedTexture};
 }
 
 PaintBrush BrushOfKeys(const MousePass& pass, const SpraySettings& spray) {
@@ -87,7 +90,7 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
     EditorProgram& program = pass.program;
     SpraySettings& spray = program.shares.Get<SpraySettings>();
     const PaintHit hit = FindHit(pass, object, place);
-    const int slot = hit.mesh != nullptr ? hit.mesh->faces[hit.centre.face].nt : -1;
+    const int slot = hit.slot;
     if (!IsTextureSlot(slot)) {
         return;
     }
@@ -129,11 +132,10 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
 
 void PickPaintColour(MousePass& pass, ObjectRef object, Vec2 place) {
     const PaintHit hit = FindHit(pass, object, place);
-    const int slot = hit.mesh != nullptr ? hit.mesh->faces[hit.centre.face].nt : -1;
-    if (!IsTextureSlot(slot) || !pass.scene.textureSlots[slot].used) {
+    if (!IsSlotUsed(pass.scene, {hit.slot})) {
         return;
     }
-    SceneTextureSlot& texture = pass.scene.textureSlots[slot];
+    SceneTextureSlot& texture = pass.scene.textureSlots[hit.slot];
     if (texture.picture->pixels.empty()) {
         EditSlotPixels(texture); // reads them again
     }
@@ -178,13 +180,12 @@ void Spray(MousePass& pass, ObjectRef object, SprayStroke& stroke, Vec2 pointer)
 void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray, Vec2 pointer) {
     constexpr int pieces = 48;
     const PaintHit hit = FindHit(pass, object, pointer);
-    const int slot = hit.mesh != nullptr ? hit.mesh->faces[hit.centre.face].nt : -1;
-    if (!IsTextureSlot(slot) || !pass.scene.textureSlots[slot].used) {
+    if (!IsSlotUsed(pass.scene, {hit.slot})) {
         return;
     }
     const std::optional<BrushWays> ways =
         FindBrushWays(SurfaceOf(pass.program, *hit.mesh), *hit.mesh, hit.centre.face,
-                      *pass.scene.textureSlots[slot].picture);
+                      *pass.scene.textureSlots[hit.slot].picture);
     if (!ways) {
         return;
     }
