@@ -3,7 +3,7 @@
 #include "editor/commands/command.h"
 #include "engine/edit/core/edit.h"
 #include "engine/edit/objects/alignment.h"
-#include "engine/edit/objects/object_motion.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -21,10 +21,6 @@ bool HasNormals(const VertexBuffer* buffer) {
     return buffer != nullptr && (buffer->flags & bufferNormal);
 }
 
-bool IsSelectionShown(EditorProgram& program) {
-    return !IsGameShown(program);
-}
-
 void DrawSelectionMask(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const HighlightEffects& effects = *program.highlights;
@@ -96,7 +92,7 @@ void DrawViewBuffer(EditorProgram& program, VertexBuffer* buffer, VertexBuffer* 
 
 void DrawSelectionGlow(EditorProgram& program, std::span<const ObjectRef> objects) {
     constexpr float faintest = 0.3f;
-    if (objects.empty() || !IsSelectionShown(program) || !ViewOf(program).selectionGlowAllowed) {
+    if (objects.empty() || IsGameShown(program) || !ViewOf(program).selectionGlowAllowed) {
         return;
     }
     RenderDevice& device = program.device;
@@ -121,7 +117,7 @@ void DrawSelectionGlow(EditorProgram& program, std::span<const ObjectRef> object
 
 void DrawSelectionHighlight(EditorProgram& program, ObjectRef object) {
     constexpr int bias = 4;
-    if (!IsSelectionShown(program)) {
+    if (IsGameShown(program)) {
         return;
     }
     RenderDevice& device = program.device;

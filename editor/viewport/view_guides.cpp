@@ -10,6 +10,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/view_frustum.h"
+#include "engine/physics/box_corners.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/scene_bounds.h"
@@ -116,7 +117,7 @@ void DrawAxisArrows(EditorProgram& program, const Mat4& placement) {
 // ---- Boxes
 
 // From each corner along its three edges, by at most this much of each axis.
-Lines BoxCorners(const Vec3& low, const Vec3& high, const Vec3& reach, const LineStyle& style) {
+Lines CornerLines(const Vec3& low, const Vec3& high, const Vec3& reach, const LineStyle& style) {
     Lines lines;
     for (int i = 0; i < 8; i++) {
         const Vec3 corner = {i & 4 ? high.x : low.x, i & 1 ? high.y : low.y,
@@ -133,22 +134,16 @@ Lines CornerTicks(const Vec3& position, const Vec3& lowOffset, const Vec3& highO
     const Vec3 size = (highOffset - lowOffset) * boxScale;
     // Those of small boxes would reach beyond the next corner.
     const Vec3 reach = size * std::min(1 / Vec3Length(size), 0.5f);
-    return BoxCorners(position + lowOffset * boxScale, position + highOffset * boxScale, reach,
-                      {.colour = {1, 1, 0}, .width = 1.25f});
+    return CornerLines(position + lowOffset * boxScale, position + highOffset * boxScale, reach,
+                       {.colour = {1, 1, 0}, .width = 1.25f});
 }
 
 // Games don't calculate the boxes of what they move.
 PositionBox StandingBox(const Object3D& object) {
-    const Mat4 placement = StandingPlacement(object);
-    std::vector<Vec3> corners;
-    for (const float x : {object.boxMin.x, object.boxMax.x}) {
-        for (const float y : {object.boxMin.y, object.boxMax.y}) {
-            for (const float z : {object.boxMin.z, object.boxMax.z}) {
-                corners.push_back(Transformed({x, y, z}, placement));
-            }
-        }
-    }
-    return FindPositionBox(corners);
+    const Vec3 half = (object.boxMax - object.boxMin) * 0.5f;
+    const BoundingTreeNode box = {.centre = object.boxMin + half,
+                                  .maxExtent = {half.x, half.y, half.z}};
+    return FindPositionBox(BoxCorners(box, 0, StandingPlacement(object)));
 }
 
 } // namespace
@@ -287,7 +282,7 @@ void DrawVegetationBoxCorners(EditorProgram& program, const VegetationObject& pl
 void DrawObjectBoundingBox(EditorProgram& program, const Object3D& object) {
     const auto [low, high] = CalculatedBoxOf(object);
     ResetWorldMatrix(program.device);
-    DrawSceneLines(program, BoxCorners(low, high, (high - low) * 0.5f, extentStyle));
+    DrawSceneLines(program, CornerLines(low, high, (high - low) * 0.5f, extentStyle));
 }
 
 void DrawObjectPyramid(EditorProgram& program, const Object3D& object) {
