@@ -67,6 +67,7 @@ struct ShadedObject {
 // Of the face with the most similar direction; that direction if there is none.
 Vec3 NormalAt(const ShadedObject& source, const Vec3& point, const Vec3& direction) {
     constexpr float leastShare = -0.01f;
+    constexpr float weldedDistance = 0.005f; // copies are welded; other layers lie farther away
     const float reach = source.reach;
     float bestLikeness = 0.5f;
     Vec3 normal = direction;
@@ -78,9 +79,10 @@ Vec3 NormalAt(const ShadedObject& source, const Vec3& point, const Vec3& directi
         if (!(std::fabs(likeness) > bestLikeness)) {
             continue;
         }
-        const std::array<float, 3> shares =
-            FindSharesInPlane(FaceCorners(source.object, face), point);
-        if (std::ranges::min(shares) > leastShare) {
+        const std::array<Vec3, 3> corners = FaceCorners(source.object, face);
+        const std::array<float, 3> shares = FindSharesInPlane(corners, point);
+        const float height = Vec3Length(Blend(corners, shares) - point);
+        if (height < reach + weldedDistance && std::ranges::min(shares) > leastShare) {
             const std::vector<ObjectVertex>& vertices = source.object.vertices;
             bestLikeness = std::fabs(likeness);
             normal = Blend(std::array{vertices[face.n0].normal, vertices[face.n1].normal,
