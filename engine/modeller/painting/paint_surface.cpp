@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "engine/math/segments.h"
 #include "engine/mesh/face_neighbours.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/hash.h"
@@ -228,13 +229,6 @@ struct RoundBrush {
     float radius = 0; // in units of the object
 };
 
-float DistanceOfEdge(const Vec3& from, const Vec3& to) {
-    const Vec3 way = to - from;
-    const float square = Vec3Dot(way, way);
-    const float part = square > 0 ? std::clamp(-Vec3Dot(from, way) / square, 0.0f, 1.0f) : 0;
-    return Vec3Length(from + way * part);
-}
-
 // Where the brush may touch the face's texels, and how they lie around its middle.
 struct ReachedFace {
     Triangle texels;
@@ -278,10 +272,9 @@ std::vector<int> FindFacesAround(const PaintSurface& surface, const Object3D& me
                 continue;
             }
             const auto corner = [&](int place) {
-                return Position(mesh.vertices[Corner(mesh.faces[number], place % 3)]) -
-                       brush.middle;
+                return Position(mesh.vertices[Corner(mesh.faces[number], place % 3)]);
             };
-            if (DistanceOfEdge(corner(edge), corner(edge + 1)) < brush.radius) {
+            if (DistanceToSegment(brush.middle, corner(edge), corner(edge + 1)) < brush.radius) {
                 seen.insert(next);
                 found.push_back(next);
             }
