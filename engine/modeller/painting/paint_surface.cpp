@@ -209,7 +209,7 @@ std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& f
 // In the mean, on a texture of which each texel shows up once. 0: there are others.
 float TexelsPerUnit(const PaintSurface& surface, int texture, const ImageBuffer& picture) {
     const auto use = surface.textureUses.find(texture);
-    if (use == surface.textureUses.end() || use->second.mapArea > wholeTexture ||
+    if (use == surface.textureUses.end() || !(use->second.mapArea <= wholeTexture) ||
         !(use->second.surfaceArea > 0)) {
         return 0;
     }
