@@ -52,11 +52,7 @@ int32_t Change(ScriptCall& call) {
 
 void SetName(const ScriptCall& call, Object3D& object) {
     constexpr size_t longestName = 127;
-    object.name = ToUtf8(call.Text(0));
-    object.name.resize(std::min(object.name.size(), longestName));
-    while (!IsUtf8(object.name)) { // it ends within a character
-        object.name.pop_back();
-    }
+    object.name = CutUtf8(ToUtf8(call.Text(0)), longestName);
 }
 
 void ClearStatus(const ScriptCall&, Object3D& object) {
