@@ -1,6 +1,5 @@
 #include "editor/dialogs/included_files_dialog.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "editor/dialog_kit/file_browser.h"

@@ -13,7 +13,6 @@
 #include "editor/shell/picture_run.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
-#include "engine/formats/all/model_import.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -21,8 +20,8 @@
 namespace {
 
 struct CommandLine {
-    std::string project; // empty: none
-    PictureRun picture;  // without a path: open the window
+    std::string file;   // empty: none
+    PictureRun picture; // without a path: open the window
     bool quiet = false;
     bool help = false;
     bool understood = true;
@@ -44,8 +43,8 @@ CommandLine ReadCommandLine(int argumentCount, char** arguments) {
             line.help = true;
         } else if (argument == "--quiet") {
             line.quiet = true;
-        } else if (!argument.starts_with("-") && line.project.empty()) {
-            line.project = PathFromCommandLine(argument);
+        } else if (!argument.starts_with("-") && line.file.empty()) {
+            line.file = PathFromCommandLine(argument);
         } else {
             line.understood = false;
         }
@@ -78,7 +77,7 @@ int main(int argumentCount, char** arguments) {
     Application application("Brackfen");
     std::string error;
     if (!needsWindow) {
-        (IsModelFile(line.project) ? line.picture.model : line.picture.project) = line.project;
+        line.picture.file = line.file;
         const bool drawn = DrawViewToFile(program, line.picture, error);
         std::fprintf(stderr, "%s", drawn ? "" : (error + "\n").c_str());
         return drawn ? 0 : 1;
@@ -86,8 +85,8 @@ int main(int argumentCount, char** arguments) {
 
     EditorWindow window(program);
     StartOptions options = {.quiet = line.quiet};
-    if (!line.project.empty()) {
-        options.files = {line.project};
+    if (!line.file.empty()) {
+        options.files = {line.file};
     }
     if (!window.Open(options, error)) {
         ShowMessage({.text = error}, [](int) { QuitApplication(1); });

@@ -7,6 +7,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/state/editor_program.h"
+#include "engine/formats/all/model_import.h"
 #include "engine/image/png.h"
 
 bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& error) {
@@ -20,16 +21,15 @@ bool DrawViewToFile(EditorProgram& program, const PictureRun& run, std::string& 
     }
     AddEditorPanels(program);
     ResetEditorForNewScene(program);
-    if (!run.model.empty()) {
-        ImportDroppedModels(program, {run.model});
+    if (IsModelFile(run.file)) {
+        ImportDroppedModels(program, {run.file});
         WaitForLongEdit(program);
         const SceneRecord& scene = CurrentScene(program);
         if (scene.worldObjects.empty() && scene.addedObjects.empty()) {
-            error = program.unseenMessages.empty() ? run.model : program.unseenMessages.back();
+            error = program.unseenMessages.empty() ? run.file : program.unseenMessages.back();
             return false;
         }
-    }
-    if (!run.project.empty() && !OpenProjectNow(program, run.project, error)) {
+    } else if (!run.file.empty() && !OpenProjectNow(program, run.file, error)) {
         return false;
     }
     // What one frame finds out, such as where the camera stands, the next one shows.

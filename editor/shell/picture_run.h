@@ -7,9 +7,8 @@
 #include "editor/state/editor_program.h"
 
 struct PictureRun {
-    std::string path;    // a PNG file
-    std::string project; // what it shows; empty: a new one
-    std::string model;   // in the new project; empty: none
+    std::string path; // a PNG file
+    std::string file; // the project that it shows, or a model for a new one; empty: a new one
     int width = 1280;
     int height = 800;
     bool softwareDriver = false;

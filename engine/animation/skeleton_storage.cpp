@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <iterator>
-#include <string_view>
 #include <utility>
+
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -71,7 +72,7 @@ void WriteLinks(MemoryWriteStream& stream, const Skeleton& skeleton, int id) {
 void WriteNames(MemoryWriteStream& stream, const Skeleton& skeleton, size_t size) {
     const size_t end = stream.bytes.size() + size;
     for (const Bone& bone : skeleton.bones) {
-        WriteString(stream, std::string_view(bone.name).substr(0, maximumNameLength));
+        WriteString(stream, CutUtf8(bone.name, maximumNameLength));
     }
     stream.bytes.resize(end);
 }

@@ -36,3 +36,15 @@ std::array<float, 3> FindShares(const std::array<Vec3, 3>& corners, const Vec3& 
     return {static_cast<float>(1 - share1 - share2), static_cast<float>(share1),
             static_cast<float>(share2)};
 }
+
+std::array<float, 3> FindSharesInPlane(const std::array<Vec3, 3>& corners, const Vec3& point) {
+    const auto& [a, b, c] = corners;
+    const Vec3 normal = Cross(b - a, c - a);
+    const float area = Vec3LengthSquared(normal);
+    if (!(area > 0)) {
+        return {1.0f / 3, 1.0f / 3, 1.0f / 3};
+    }
+    const float shareB = Vec3Dot(Cross(point - a, c - a), normal) / area;
+    const float shareC = Vec3Dot(Cross(b - a, point - a), normal) / area;
+    return {1 - shareB - shareC, shareB, shareC};
+}

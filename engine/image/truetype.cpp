@@ -33,10 +33,8 @@ struct Glyph {
 // Of a byte of the code page. One that can't be drawn is empty.
 Glyph RenderGlyph(FT_Face face, int code) {
     const FT_GlyphSlotRec& slot = *face->glyph;
-    const char byte = static_cast<char>(code);
-    const std::string text = Utf8FromWindows1252({&byte, 1});
-    std::string_view character = text;
-    if (FT_Load_Char(face, TakeUtf8(character), FT_LOAD_NO_BITMAP) != 0 ||
+    const char32_t character = CharacterOfWindows1252(static_cast<char>(code));
+    if (FT_Load_Char(face, character, FT_LOAD_NO_BITMAP) != 0 ||
         std::max({slot.metrics.width, slot.metrics.height, std::abs(slot.metrics.horiBearingY)}) >
             largestSide * 64 ||
         FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL) != 0) {

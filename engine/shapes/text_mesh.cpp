@@ -264,9 +264,7 @@ void PlaceAtPen(Letter& letter, float bevelWidth) {
 Letter MakeLetter(TextMeshFont& font, char byte) {
     Letter letter;
     FT_GlyphSlotRec* slot = font.face->glyph;
-    const std::string text = Utf8FromWindows1252({&byte, 1});
-    std::string_view character = text;
-    if (FT_Load_Char(font.face, TakeUtf8(character), FT_LOAD_NO_BITMAP) != 0) {
+    if (FT_Load_Char(font.face, CharacterOfWindows1252(byte), FT_LOAD_NO_BITMAP) != 0) {
         return letter;
     }
     slot = font.face->glyph;

@@ -107,11 +107,24 @@ bool IsUtf8(std::string_view text) {
     return true;
 }
 
+std::string_view CutUtf8(std::string_view text, size_t longest) {
+    size_t length = std::min(text.size(), longest);
+    // The bytes of a character behind its first one begin with the bits 10.
+    while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) {
+        length--;
+    }
+    return text.substr(0, length);
+}
+
+char32_t CharacterOfWindows1252(char byte) {
+    const auto code = static_cast<unsigned char>(byte);
+    return code >= 0x80 && code < 0xA0 ? windows1252[code - 0x80] : code;
+}
+
 std::string Utf8FromWindows1252(std::string_view text) {
     std::string result;
-    for (const char c : text) {
-        const auto byte = static_cast<unsigned char>(c);
-        AppendUtf8(result, byte >= 0x80 && byte < 0xA0 ? windows1252[byte - 0x80] : byte);
+    for (const char byte : text) {
+        AppendUtf8(result, CharacterOfWindows1252(byte));
     }
     return result;
 }

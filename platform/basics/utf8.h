@@ -11,8 +11,11 @@ char32_t TakeUtf8(std::string_view& text);
 void AppendUtf8(std::string& text, char32_t character);
 
 bool IsUtf8(std::string_view text);
+// As many whole characters of the text as so many bytes can hold.
+std::string_view CutUtf8(std::string_view text, size_t longest);
 
-// Every byte of the code page 1252 has a character, so this can't fail.
+// Every byte of the code page 1252 has a character, so these can't fail.
+char32_t CharacterOfWindows1252(char byte);
 std::string Utf8FromWindows1252(std::string_view text);
 // Characters that it lacks become '?'.
 std::string Windows1252FromUtf8(std::string_view text);

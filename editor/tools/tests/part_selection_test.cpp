@@ -8,14 +8,18 @@
 
 class PartSelectionTest : public MouseTest {
 protected:
+    void PointAtPixel(int x, int y) {
+        program.input.mouseX = x;
+        program.input.mouseY = y;
+    }
+
     // With the space bar held, from near one corner of the view to near the other.
     void DragOverAll(int margin = 1) {
-        program.input.mouseX = margin;
-        program.input.mouseY = program.layout.viewTop + margin;
+        PointAtPixel(margin, program.layout.viewTop + margin);
         Frame();
         Button(leftButton, true);
-        program.input.mouseX = program.layout.viewportWidth - 1 - margin;
-        program.input.mouseY = program.layout.viewportHeight - 1 - margin;
+        PointAtPixel(program.layout.viewportWidth - 1 - margin,
+                     program.layout.viewportHeight - 1 - margin);
         Frame();
         program.input.seconds += 1; // faster ones count as clicks that slipped
         Button(leftButton, false);
@@ -152,15 +156,12 @@ TEST_F(PartSelectionTest, ARegionOfTheTextureSelectsFaces) {
 TEST_F(PartSelectionTest, RegionsOfTheTextureBeginNearIt) {
     ToggleMappingMarks(program);
     Hold({Key::Space});
-    program.input.mouseX = 20;
-    program.input.mouseY = 60;
+    PointAtPixel(20, 60);
     Button(leftButton, true);
-    program.input.mouseX = 240;
-    program.input.mouseY = 230;
+    PointAtPixel(240, 230);
     Frame();
     EXPECT_EQ(SelectedFaces(), 0); // it began where it came near
-    program.input.mouseX = 80;
-    program.input.mouseY = 40;
+    PointAtPixel(80, 40);
     Frame();
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
     program.input.mouseX = 1;
@@ -172,11 +173,9 @@ TEST_F(PartSelectionTest, RegionsOfTheTextureBeginNearIt) {
 TEST_F(PartSelectionTest, RegionsOfTheTextureEndAtTheRelease) {
     ToggleMappingMarks(program);
     Hold({Key::Space});
-    program.input.mouseX = 80;
-    program.input.mouseY = 40;
+    PointAtPixel(80, 40);
     Button(leftButton, true);
-    program.input.mouseX = 240;
-    program.input.mouseY = 230;
+    PointAtPixel(240, 230);
     Button(leftButton, false);
     EXPECT_EQ(SelectedFaces(), FaceCount(Mesh(left)));
 }
@@ -242,8 +241,7 @@ TEST_F(PartSelectionTest, SSelectsVerticesOfTheSecondObjectToo) {
     Frame();
     Button(leftButton, true);
     for (const auto& [x, y] : {std::pair(1, 1), {318, 1}, {318, 238}, {1, 238}}) {
-        program.input.mouseX = x;
-        program.input.mouseY = y;
+        PointAtPixel(x, y);
         Frame();
     }
     Button(leftButton, false);

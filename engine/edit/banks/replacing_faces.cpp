@@ -5,7 +5,6 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/volume_booleans.h"
-#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/object_merge.h"
 
 namespace {

@@ -3,7 +3,6 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
-#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_bounds.h"

@@ -9,7 +9,6 @@
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/click_placing.h"
-#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"

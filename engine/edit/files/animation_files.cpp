@@ -2,7 +2,6 @@
 
 #include "engine/animation/keyframe_files.h"
 #include "engine/edit/files/model_export.h"
-#include "engine/edit/files/outer_meshes.h"
 #include "engine/formats/rigs/binary_animation.h"
 #include "engine/formats/rigs/xml3d_skeletons.h"
 #include "engine/scene/skinned_vertices.h"

@@ -3,7 +3,6 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/model_placing.h"
 #include "engine/edit/files/model_textures.h"
-#include "engine/edit/files/outer_meshes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 

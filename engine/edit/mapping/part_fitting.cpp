@@ -1,6 +1,5 @@
 #include "engine/edit/mapping/part_fitting.h"
 
-#include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/colour_classes.h"
 #include "engine/mesh/face_neighbours.h"

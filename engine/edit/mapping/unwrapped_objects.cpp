@@ -4,7 +4,6 @@
 #include <map>
 
 #include "engine/edit/core/workbench.h"
-#include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/png.h"

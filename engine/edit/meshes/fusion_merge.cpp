@@ -3,7 +3,6 @@
 #include <array>
 
 #include "engine/edit/meshes/volume_booleans.h"
-#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/joining/fusion.h"
 #include "engine/modeller/selecting/selection_queries.h"

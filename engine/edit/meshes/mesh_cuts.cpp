@@ -3,7 +3,6 @@
 #include <array>
 
 #include "engine/edit/meshes/volume_booleans.h"
-#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"

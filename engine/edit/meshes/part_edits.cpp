@@ -4,7 +4,6 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/meshes/slot_pictures.h"
-#include "engine/edit/objects/object_motion.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/normals.h"

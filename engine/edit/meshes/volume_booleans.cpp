@@ -3,7 +3,6 @@
 #include <array>
 
 #include "engine/edit/core/workbench.h"
-#include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"

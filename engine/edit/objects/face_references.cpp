@@ -1,7 +1,6 @@
 #include "engine/edit/objects/face_references.h"
 
 #include "engine/edit/core/fixed_messages.h"
-#include "engine/edit/objects/object_motion.h"
 
 namespace {
 

@@ -84,7 +84,7 @@ Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {
 
 float CullSignOf(const SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return current && !current->added && MeshOf(scene, *current).status != 0 ? -1.0f : 1.0f;
+    return current && IsStoredInsideOut(scene, *current) ? -1.0f : 1.0f;
 }
 
 Outcome DeleteUnseen(Edit& edit, const std::vector<Mat4>& views, bool hasSides,

@@ -29,8 +29,7 @@ bool LiesIn(const Vec4& plane, Object3D& mesh) {
     constexpr float tolerance = 0.01f;
     TransformObjectVertices(mesh);
     return std::ranges::all_of(mesh.vertices, [&plane](const ObjectVertex& vertex) {
-        const float distance = Vec3Dot({plane.x, plane.y, plane.z}, vertex.calcPosition) + plane.w;
-        return std::abs(distance) <= tolerance;
+        return std::abs(PlaneDistance(plane, vertex.calcPosition)) <= tolerance;
     });
 }
 

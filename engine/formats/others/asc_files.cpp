@@ -99,9 +99,9 @@ ModelResult ReadCloud(std::string_view text) {
             AddRemark(result, "Lines that begin with no three numbers were left out.");
         }
     }
-    const Mat4 toSystem = FileToSystem(FileAxes::ZUp);
-    ModelSceneAddObject(result.scene, "ASC Point Cloud", std::move(cloud), toSystem).position =
-        Transformed(origin.place.value_or(Vec3()), toSystem);
+    ModelSceneAddObject(result.scene, "ASC Point Cloud", std::move(cloud),
+                        FileToSystem(FileAxes::ZUp))
+        .position = PlaceOfScan(origin, FileAxes::ZUp);
     return result;
 }
 

@@ -249,10 +249,6 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
     return {colour.x, colour.y, colour.z, 1};
 }
 
-Vec3 PlaceOf(const ObjFile& file) {
-    return Transformed(file.origin.place.value_or(Vec3()), FileToSystem(FileAxes::YUp));
-}
-
 [[nodiscard]] bool AddObjects(ObjFile& file, const std::vector<int>& materialIds,
                               const Mat4& toSystem, ModelResult& result) {
     PolygonMesh mesh = {.maps = std::move(file.maps)};
@@ -283,7 +279,7 @@ Vec3 PlaceOf(const ObjFile& file) {
         }
         ModelSceneAddObject(result.scene, ObjectName(object.name, result.scene.nodes.size()),
                             std::move(built.object))
-            .position = PlaceOf(file);
+            .position = PlaceOfScan(file.origin, FileAxes::YUp);
     }
     return true;
 }
@@ -310,7 +306,7 @@ ModelResult ReadObjFile(const ModelSource& source, bool usePositionComment) {
             AddCloudPoint(cloud, file.positions[i], ColourOf(file, i));
         }
         ModelSceneAddObject(result.scene, ObjectName(file.name, 0), std::move(cloud), toSystem)
-            .position = PlaceOf(file);
+            .position = PlaceOfScan(file.origin, FileAxes::YUp);
     }
     if (file.hasLines) {
         AddRemark(result, linesLeftOut);

@@ -323,10 +323,6 @@ Vec4 ColourOf(const PlyModel& model, size_t position) {
     return {colour.x, colour.y, colour.z, 1};
 }
 
-Vec3 PlaceOf(const PlyModel& model) {
-    return Transformed(model.origin.place.value_or(Vec3()), FileToSystem(FileAxes::YUp));
-}
-
 void AddCloud(const PlyModel& model, const ModelSource& source, ModelScene& scene) {
     Object3D cloud;
     cloud.vertices.reserve(model.mesh.positions.size());
@@ -335,7 +331,7 @@ void AddCloud(const PlyModel& model, const ModelSource& source, ModelScene& scen
             model.normals.empty() ? Vec3() : model.normals[i];
     }
     ModelSceneAddObject(scene, "Object PLY Point Cloud", std::move(cloud)).position =
-        PlaceOf(model);
+        PlaceOfScan(model.origin, FileAxes::YUp);
     const std::string associated = WithExtension(source.fileName, "obj");
     if (ReadSideFile(source, associated)) {
         ModelSceneAddObject(scene, associatedObjName, Object3D()).linkedFile = associated;
@@ -381,6 +377,6 @@ ModelResult ReadPlyFile(const ModelSource& source) {
         SetVertexColour(built->object.vertices[i], ColourOf(model, built->sources[i]));
     }
     ModelSceneAddObject(result.scene, "Object PLY", std::move(built->object)).position =
-        PlaceOf(model);
+        PlaceOfScan(model.origin, FileAxes::YUp);
     return result;
 }

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "engine/formats/model/byte_reader.h"
-#include "engine/formats/model/model_axes.h"
 #include "engine/mesh/normals.h"
 #include "platform/basics/random.h"
 #include "platform/basics/text_numbers.h"
@@ -78,6 +77,10 @@ Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point) {
 std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line) {
     const std::optional<double> x = TakeDouble(line), y = TakeDouble(line), z = TakeDouble(line);
     return x && y && z ? std::optional(RelativeToOrigin(origin, {*x, *y, *z})) : std::nullopt;
+}
+
+Vec3 PlaceOfScan(const ScanOrigin& origin, FileAxes axes) {
+    return Transformed(origin.place.value_or(Vec3()), FileToSystem(axes));
 }
 
 ObjectVertex& AddCloudPoint(Object3D& cloud, const Vec3& position, const Vec4& colour) {

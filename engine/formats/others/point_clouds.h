@@ -10,6 +10,7 @@
 #include <optional>
 #include <string_view>
 
+#include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_files.h"
 
 // Scans of land count from a point far away, where floats are metres apart. Their points are kept
@@ -20,6 +21,8 @@ struct ScanOrigin {
 Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point);
 // Takes the point's three numbers off the front of the line.
 std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line);
+// Where the object of the points stands.
+Vec3 PlaceOfScan(const ScanOrigin& origin, FileAxes axes);
 
 ObjectVertex& AddCloudPoint(Object3D& cloud, const Vec3& position, const Vec4& colour);
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <map>
 
+#include "engine/math/segments.h"
+
 namespace {
 
 constexpr size_t mostBones = 128;
@@ -49,19 +51,15 @@ Mat4 FoldAround(const RimEdge& edge) {
     return fold;
 }
 
-float DistanceToEdge(const Vec3& point, const RimEdge& edge) {
-    const Vec3 offset = point - edge.start;
-    const float t = Vec3Dot(offset, edge.along) / Vec3LengthSquared(edge.along);
-    return Vec3Length(offset - edge.along * std::clamp(t, 0.0f, 1.0f));
-}
-
 // By the nearest edge, and by the next one if that is nearly as near.
 void WeightVertex(ObjectVertex& vertex, const std::vector<RimEdge>& rim, float bendDistance) {
     constexpr float farthest = 100000, nearlyAsNear = 1.5f;
     std::array<std::pair<float, size_t>, 2> nearest;
     nearest.fill({farthest, rim.size()});
     for (size_t i = 0; i < rim.size(); i++) {
-        nearest[1] = std::min(nearest[1], {DistanceToEdge(Position(vertex), rim[i]), i});
+        const Vec3& start = rim[i].start;
+        const float distance = DistanceToSegment(Position(vertex), start, start + rim[i].along);
+        nearest[1] = std::min(nearest[1], {distance, i});
         std::ranges::sort(nearest);
     }
     vertex.weights = {1, 0, 0, 0};

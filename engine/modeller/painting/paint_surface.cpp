@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "engine/math/segments.h"
 #include "engine/mesh/face_neighbours.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/hash.h"
@@ -208,7 +209,7 @@ std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& f
 // In the mean, on a texture of which each texel shows up once. 0: there are others.
 float TexelsPerUnit(const PaintSurface& surface, int texture, const ImageBuffer& picture) {
     const auto use = surface.textureUses.find(texture);
-    if (use == surface.textureUses.end() || use->second.mapArea > wholeTexture ||
+    if (use == surface.textureUses.end() || !(use->second.mapArea <= wholeTexture) ||
         !(use->second.surfaceArea > 0)) {
         return 0;
     }
@@ -227,13 +228,6 @@ struct RoundBrush {
     Vec3 middle;
     float radius = 0; // in units of the object
 };
-
-float DistanceOfEdge(const Vec3& from, const Vec3& to) {
-    const Vec3 way = to - from;
-    const float square = Vec3Dot(way, way);
-    const float part = square > 0 ? std::clamp(-Vec3Dot(from, way) / square, 0.0f, 1.0f) : 0;
-    return Vec3Length(from + way * part);
-}
 
 // Where the brush may touch the face's texels, and how they lie around its middle.
 struct ReachedFace {
@@ -278,10 +272,9 @@ std::vector<int> FindFacesAround(const PaintSurface& surface, const Object3D& me
                 continue;
             }
             const auto corner = [&](int place) {
-                return Position(mesh.vertices[Corner(mesh.faces[number], place % 3)]) -
-                       brush.middle;
+                return Position(mesh.vertices[Corner(mesh.faces[number], place % 3)]);
             };
-            if (DistanceOfEdge(corner(edge), corner(edge + 1)) < brush.radius) {
+            if (DistanceToSegment(brush.middle, corner(edge), corner(edge + 1)) < brush.radius) {
                 seen.insert(next);
                 found.push_back(next);
             }

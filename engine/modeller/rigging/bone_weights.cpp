@@ -7,6 +7,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
+#include "engine/math/segments.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/item_groups.h"
@@ -133,15 +134,6 @@ std::vector<BoneLine> BoneLines(const Skeleton& skeleton, const std::vector<int>
         }
     }
     return lines;
-}
-
-float DistanceToLine(const Vec3& point, const BoneLine& line) {
-    const Vec3 way = line.to - line.from;
-    const float lengthSquared = Vec3LengthSquared(way);
-    const float along =
-        lengthSquared > 0 ? std::clamp(Vec3Dot(point - line.from, way) / lengthSquared, 0.0f, 1.0f)
-                          : 0;
-    return Vec3Length(point - (line.from + way * along));
 }
 
 // ---- Surfaces
@@ -384,7 +376,8 @@ void WeightVerticesByDistance(Object3D& object, const Skeleton& skeleton) {
             std::ranges::fill(distances, std::numeric_limits<float>::infinity());
             for (const BoneLine& line : lines) {
                 float& distance = distances[line.bone];
-                distance = std::min(distance, DistanceToLine(Position(vertex), line));
+                distance =
+                    std::min(distance, DistanceToSegment(Position(vertex), line.from, line.to));
             }
             const int nearest =
                 static_cast<int>(std::ranges::min_element(distances) - distances.begin());

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "engine/geometry/face_pieces.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -57,16 +58,6 @@ void FillPlainBuffer(VertexBuffer& buffer, const Object3D& object) {
 // ---- Objects that are smooth across their seams. Baked copies are cut along shadows and have no
 // normals of their own, so they take those of the object at the same places.
 
-// How much of each corner a point of the triangle's plane has.
-Vec3 CornerShares(const std::array<Vec3, 3>& corners, const Vec3& point) {
-    const auto& [a, b, c] = corners;
-    const Vec3 normal = Cross(b - a, c - a);
-    const float scale = 1 / Vec3LengthSquared(normal);
-    const float ofA = Vec3Dot(Cross(c - b, point - b), normal) * scale;
-    const float ofB = Vec3Dot(Cross(a - c, point - c), normal) * scale;
-    return {ofA, ofB, 1 - ofA - ofB};
-}
-
 struct ShadedObject {
     const Object3D& object;
     FaceTree tree;
@@ -76,6 +67,7 @@ struct ShadedObject {
 // Of the face with the most similar direction; that direction if there is none.
 Vec3 NormalAt(const ShadedObject& source, const Vec3& point, const Vec3& direction) {
     constexpr float leastShare = -0.01f;
+    constexpr float weldedDistance = 0.005f; // copies are welded; other layers lie farther away
     const float reach = source.reach;
     float bestLikeness = 0.5f;
     Vec3 normal = direction;
@@ -84,13 +76,18 @@ Vec3 NormalAt(const ShadedObject& source, const Vec3& point, const Vec3& directi
                                       {point.x + reach, point.y + reach, point.z + reach}})) {
         const ObjectFace& face = source.object.faces[i];
         const float likeness = Vec3Dot(face.normal, direction); // below 0: it is turned round
-        const Vec3 shares = CornerShares(FaceCorners(source.object, face), point);
-        if (std::fabs(likeness) > bestLikeness &&
-            std::min({shares.x, shares.y, shares.z}) > leastShare) {
+        if (!(std::fabs(likeness) > bestLikeness)) {
+            continue;
+        }
+        const std::array<Vec3, 3> corners = FaceCorners(source.object, face);
+        const std::array<float, 3> shares = FindSharesInPlane(corners, point);
+        const float height = Vec3Length(Blend(corners, shares) - point);
+        if (height < reach + weldedDistance && std::ranges::min(shares) > leastShare) {
             const std::vector<ObjectVertex>& vertices = source.object.vertices;
             bestLikeness = std::fabs(likeness);
-            normal = (vertices[face.n0].normal * shares.x + vertices[face.n1].normal * shares.y +
-                      vertices[face.n2].normal * shares.z) *
+            normal = Blend(std::array{vertices[face.n0].normal, vertices[face.n1].normal,
+                                      vertices[face.n2].normal},
+                           shares) *
                      (likeness < 0 ? -1.0f : 1.0f);
         }
     }

@@ -14,6 +14,7 @@
 #include "engine/scene/projects/texture_blocks.h"
 #include "engine/scene/projects/world_object_block.h"
 #include "platform/basics/hash.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/path_names.h"
 #include "platform/jobs/jobs.h"
 
@@ -411,14 +412,9 @@ bool WriteNumberedBlocks(ProjectWriter& writer, std::span<const int> items,
 }
 
 void WriteFixedText(MemoryWriteStream& stream, std::string_view text, size_t size) {
-    text = text.substr(0, text.find('\0'));
-    size_t length = std::min(text.size(), size - 1);
-    // The bytes of a character behind its first one begin with the bits 10.
-    while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) {
-        length--;
-    }
-    stream.bytes.insert(stream.bytes.end(), text.begin(), text.begin() + length);
-    stream.bytes.resize(stream.bytes.size() + size - length);
+    text = CutUtf8(text.substr(0, text.find('\0')), size - 1);
+    stream.bytes.insert(stream.bytes.end(), text.begin(), text.end());
+    stream.bytes.resize(stream.bytes.size() + size - text.size());
 }
 
 ObjectPlace PlaceToStore(const SceneRecord& scene, int worldObject) {

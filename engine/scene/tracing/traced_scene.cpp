@@ -2,6 +2,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
+#include "engine/geometry/face_pieces.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
@@ -264,15 +265,7 @@ bool IsSegmentBlocked(const TracedScene& traced, const Vec3& light, const Vec3& 
 
 std::array<float, 3> CornerShares(const TracedScene& traced, const TracedFace& face,
                                   const Vec3& point) {
-    const auto [a, b, c] = CornersOf(traced, face);
-    const Vec3 normal = Cross(b - a, c - a);
-    const float area = Vec3LengthSquared(normal);
-    if (!(area > 0)) {
-        return {1.0f / 3, 1.0f / 3, 1.0f / 3};
-    }
-    const float shareB = Vec3Dot(Cross(point - a, c - a), normal) / area;
-    const float shareC = Vec3Dot(Cross(b - a, point - a), normal) / area;
-    return {1 - shareB - shareC, shareB, shareC};
+    return FindSharesInPlane(CornersOf(traced, face), point);
 }
 
 Vec2 MapAt(const TracedScene& traced, const TracedFace& face, const std::array<float, 3>& shares) {

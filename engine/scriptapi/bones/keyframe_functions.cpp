@@ -4,6 +4,7 @@
 #include "engine/animation/skeleton_tools.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/game_playing.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/morphs.h"
 #include "engine/scriptapi/bones/tree_handlers.h"
 #include "platform/basics/convert.h"
@@ -217,10 +218,6 @@ Vec3 MatrixRotation(const Object3D& object) {
     return EulersOfMatrix(object.placementMatrix);
 }
 
-Vec3 ShownPosition(const Object3D& object) {
-    return object.placedByMatrix ? MatrixPosition(object) : PlaceOf(object).position;
-}
-
 Vec3 OwnRotation(const Object3D& object) {
     return PlaceOf(object).rotation;
 }
@@ -282,7 +279,7 @@ constexpr ScriptHandler handlers[] = {
     {"positionMatrixAnimWorldObjectAdded", ReadObject<added, MatrixPosition>},
     {"orientationMatrixAnimWorldObject", ReadObject<world, MatrixRotation>},
     {"orientationMatrixAnimWorldObjectAdded", ReadObject<added, MatrixRotation>},
-    {"getPositionAnimAdded", ReadObject<added, ShownPosition>},
+    {"getPositionAnimAdded", ReadObject<added, StandingPosition>},
     {"getRotationAnimAdded", ReadObject<added, OwnRotation>},
     {"getMatrixAnimAdded", GetAddedMatrix},
 };

@@ -1,5 +1,6 @@
 // The current object as a whole. Without one, all of these answer -1.
 
+#include <algorithm>
 #include <map>
 
 #include "engine/mesh/face_tags.h"
@@ -51,7 +52,7 @@ int32_t Change(ScriptCall& call) {
 
 void SetName(const ScriptCall& call, Object3D& object) {
     constexpr size_t longestName = 127;
-    object.name = ToUtf8(call.Text(0).substr(0, longestName));
+    object.name = CutUtf8(ToUtf8(call.Text(0)), longestName);
 }
 
 void ClearStatus(const ScriptCall&, Object3D& object) {

@@ -3,27 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "platform/files/files.h"
 #include "platform/fonts/installed_fonts.h"
-
-namespace {
-
-Vec3 CornerOf(const Object3D& mesh, int vertex) {
-    return Position(mesh.vertices[vertex]);
-}
-
-// Positive if the faces look outwards.
-double VolumeOf(const Object3D& mesh) {
-    double volume = 0;
-    for (const ObjectFace& face : mesh.faces) {
-        volume += Vec3Dot(CornerOf(mesh, face.n0),
-                          Cross(CornerOf(mesh, face.n2), CornerOf(mesh, face.n1))) /
-                  6;
-    }
-    return volume;
-}
-
-} // namespace
 
 TEST(TextMesh, LettersAreSolid) {
     const auto bytes = ReadWholeFile(FindSubstituteFont("arial.ttf"));
@@ -40,8 +22,8 @@ TEST(TextMesh, LettersAreSolid) {
         for (const Case& c : {Case{"I", 0.005, 0.04}, Case{"O", 0.02, 0.07}, Case{"%", 0.02, 0.08},
                               Case{"i i", 0.005, 0.06}}) {
             const auto mesh = Build3DTextMesh(*font, c.text, {.border = border});
-            EXPECT_GT(VolumeOf(*mesh), c.leastVolume) << c.text;
-            EXPECT_LT(VolumeOf(*mesh), c.mostVolume) << c.text;
+            EXPECT_GT(EnclosedVolume(*mesh), c.leastVolume) << c.text;
+            EXPECT_LT(EnclosedVolume(*mesh), c.mostVolume) << c.text;
             const ObjectBounds box = VertexBounds(*mesh);
             EXPECT_NEAR(box.min.x, -box.max.x, 1e-4);
         }

@@ -28,3 +28,11 @@ TEST(Utf8, FoldedTextsDifferInMoreThanCase) {
     EXPECT_EQ(FoldCase("\u03c2"), FoldCase("\u03a3"));
     EXPECT_EQ(FoldCase("@[`{\u00d7\u00f7\u0138"), "@[`{\u00d7\u00f7\u0138");
 }
+
+TEST(Utf8, CutsBetweenCharacters) {
+    const std::string_view text = "a\u00e9\u20ac";
+    EXPECT_EQ(CutUtf8(text, 9), text);
+    EXPECT_EQ(CutUtf8(text, 5), "a\u00e9");
+    EXPECT_EQ(CutUtf8(text, 3), "a\u00e9");
+    EXPECT_EQ(CutUtf8(text, 2), "a");
+}

@@ -7,19 +7,15 @@
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/object_selection.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 
 using Objects = EditTest;
 
 namespace {
 
 // Above 0 if the object is seen from outside: all but rooms are drawn turned round.
-float ShownVolume(const Object3D& mesh) {
-    float volume = 0;
-    for (const ObjectFace& face : mesh.faces) {
-        const auto [p0, p1, p2] = FaceCorners(mesh, face);
-        volume += Vec3Dot(p0, Cross(p2, p1)) / 6;
-    }
-    return mesh.status == roomStatus ? volume : -volume;
+double ShownVolume(const Object3D& mesh) {
+    return mesh.status == roomStatus ? EnclosedVolume(mesh) : -EnclosedVolume(mesh);
 }
 
 } // namespace

@@ -12,6 +12,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
@@ -196,15 +197,6 @@ Mesh ReadWholeModel(const std::string& path) {
     return whole;
 }
 
-double VolumeOf(const Object3D& object) {
-    double volume = 0;
-    for (const ObjectFace& face : object.faces) {
-        const auto [a, b, c] = FaceCorners(object, face);
-        volume += Vec3Dot(a, Cross(c, b)) / 6;
-    }
-    return volume;
-}
-
 class RealModels : public testing::TestWithParam<const char*> {};
 
 } // namespace
@@ -257,7 +249,7 @@ TEST(RealModelSurfaces, PivotedSurfacesLookOutwardEverywhere) {
         const Mesh pivoted = ReconstructPointCloudSurface(
             *model, {.cells = cells, .growth = SurfaceGrowth::BallPivoting});
         ASSERT_NE(pivoted, nullptr);
-        EXPECT_GT(VolumeOf(*pivoted), 0.9 * VolumeOf(*model)) << cells << " cells";
+        EXPECT_GT(EnclosedVolume(*pivoted), 0.9 * EnclosedVolume(*model)) << cells << " cells";
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/modeller/dressing/face_pyramid.h"
 #include "engine/modeller/dressing/face_templates.h"
 #include "engine/modeller/dressing/relief_mesh.h"
@@ -11,16 +12,6 @@
 #include "engine/shapes/spheres.h"
 
 namespace {
-
-// Positive: the faces look out of the closed mesh.
-float Volume(const Object3D& mesh) {
-    float volume = 0;
-    for (const ObjectFace& face : mesh.faces) {
-        const auto [a, b, c] = FaceCorners(mesh, face);
-        volume += Vec3Dot(a, Cross(c, b)) / 6;
-    }
-    return volume;
-}
 
 // Its six sides share no vertices.
 Object3D Box(float x, float y, float z) {
@@ -71,7 +62,7 @@ TEST(FaceTemplates, QuadsCarryTheTemplateOutside) {
             ASSERT_NE(result, nullptr);
             EXPECT_EQ(FaceCount(*result), 10 + 12);
             const Object3D copy = LastFaces(*result, 12);
-            EXPECT_NEAR(Volume(copy), isInward ? -100 : 100, 0.1f); // 10 x 10, and 1 high
+            EXPECT_NEAR(EnclosedVolume(copy), isInward ? -100 : 100, 0.1f); // 10 x 10, and 1 high
             const ObjectBounds all = VertexBounds(*result);
             EXPECT_NEAR(std::max(Vec3Dot(all.max, side), Vec3Dot(all.min, side)), 6, 0.01f);
         }
@@ -88,7 +79,7 @@ TEST(FaceTemplates, EachGroupGetsItsCopy) {
         const auto result = ReplaceFaceGroupsWithTemplate(target, shape, fit);
         ASSERT_NE(result, nullptr);
         EXPECT_EQ(FaceCount(*result), 8 + 2 * 12);
-        EXPECT_NEAR(Volume(LastFaces(*result, 24)), 4, 0.01f); // unscaled
+        EXPECT_NEAR(EnclosedVolume(LastFaces(*result, 24)), 4, 0.01f); // unscaled
         EXPECT_EQ(result->faces.back().mark, 1);
         EXPECT_EQ(result->faces.front().mark, 0);
     }
@@ -113,7 +104,7 @@ TEST(FaceTemplates, FillsPartsAtTheirSize) {
         const auto result = FillFaceGroupsWithTemplate(target, shape, options, random);
         ASSERT_NE(result, nullptr);
         EXPECT_EQ(FaceCount(*result), 8 + 2 * 12);
-        EXPECT_GT(Volume(LastFaces(*result, 24)), 1);
+        EXPECT_GT(EnclosedVolume(LastFaces(*result, 24)), 1);
     }
     // Squares lie on the sides and look outwards.
     const auto squares = FillFaceGroupsWithQuads(target, {}, random);
@@ -141,9 +132,9 @@ TEST(ReliefMesh, CarvesTilesWithoutHoles) {
         }
         if (scale == 500) {
             EXPECT_NEAR(area, 600, 0.1f);
-            EXPECT_NEAR(Volume(result), 1000, 0.5f);
+            EXPECT_NEAR(EnclosedVolume(result), 1000, 0.5f);
         } else {
-            EXPECT_EQ(Volume(result) > 1000, scale > 500);
+            EXPECT_EQ(EnclosedVolume(result) > 1000, scale > 500);
         }
     }
     const auto refused = AddBankDetails(target, Box(40, 1, 40), {.grid = 0});
@@ -157,7 +148,7 @@ TEST(FacePyramid, KeepsTheMeshClosed) {
         const auto [a, b, c] = FaceCorners(mesh, mesh.faces[0]);
         SplitFaceIntoPyramid(mesh, {.point = (a + b + c) * (1 / 3.0f), .height = height});
         EXPECT_EQ(FaceCount(mesh), 12 + 8);
-        EXPECT_EQ(Volume(mesh) > 1000, height > 0);
-        EXPECT_NEAR(Volume(mesh), 1000, 2);
+        EXPECT_EQ(EnclosedVolume(mesh) > 1000, height > 0);
+        EXPECT_NEAR(EnclosedVolume(mesh), 1000, 2);
     }
 }

@@ -6,10 +6,12 @@
 #include <map>
 #include <numbers>
 
+#include "engine/mesh/tests/mesh_fixtures.h"
+
 namespace {
 
-// Each edge is walked once in each direction.
-bool IsClosed(const Object3D& object) {
+// Each edge is walked once in each direction, and so belongs to two faces.
+bool IsManifold(const Object3D& object) {
     std::map<std::pair<int, int>, int> walks;
     for (const ObjectFace& face : object.faces) {
         for (int i = 0; i < 3; i++) {
@@ -18,16 +20,6 @@ bool IsClosed(const Object3D& object) {
         }
     }
     return std::ranges::all_of(walks, [](const auto& edge) { return edge.second == 101; });
-}
-
-// Positive where the faces look outward.
-float Volume(const Object3D& object) {
-    float sum = 0;
-    for (const ObjectFace& face : object.faces) {
-        const auto at = [&](int i) { return Position(object.vertices[Corner(face, i)]); };
-        sum += Vec3Dot(at(0), Cross(at(2), at(1))) / 6;
-    }
-    return sum;
 }
 
 } // namespace
@@ -39,8 +31,8 @@ TEST(MetaballField, BallIsARoundClosedSurface) {
         MetaballAdd(field, centre, 9);
         EXPECT_GT(CalculateMetaballs(field), 40 * 40 * 40);
         const Object3D& ball = field.object;
-        EXPECT_TRUE(IsClosed(ball));
-        EXPECT_NEAR(Volume(ball), 36 * std::numbers::pi, 3);
+        EXPECT_TRUE(IsManifold(ball));
+        EXPECT_NEAR(EnclosedVolume(ball), 36 * std::numbers::pi, 3);
         EXPECT_NEAR(Vec3Length(Vec3{ball.x, ball.y, ball.z} - centre), 0, 0.1);
         for (const ObjectVertex& vertex : ball.vertices) {
             ASSERT_NEAR(Vec3Length(Position(vertex)), 3, 0.1);
@@ -53,14 +45,14 @@ TEST(MetaballField, LongTubeIsOnePieceThatBallsBiteInto) {
     MetaballField field = {.potential = 1, .cellSize = 0.4f, .centreOnMean = false};
     MetaballAddTube(field, {-100, 0, 0}, {100, 0, 0}, 1, 1);
     CalculateMetaballs(field);
-    EXPECT_TRUE(IsClosed(field.object));
+    EXPECT_TRUE(IsManifold(field.object));
     EXPECT_EQ(VertexCount(field.object) - FaceCount(field.object) / 2, 2); // as of a sphere
-    EXPECT_NEAR(Volume(field.object), 201 * std::numbers::pi, 25);
+    EXPECT_NEAR(EnclosedVolume(field.object), 201 * std::numbers::pi, 25);
     MetaballSub(field, {0, 0, 0.1f}, 50);
     EXPECT_LT(EvaluateMetaballField(field, {3, 0.5f, 0}), 1);
     CalculateMetaballs(field);
-    EXPECT_TRUE(IsClosed(field.object));
-    EXPECT_LT(Volume(field.object), 190 * std::numbers::pi);
+    EXPECT_TRUE(IsManifold(field.object));
+    EXPECT_LT(EnclosedVolume(field.object), 190 * std::numbers::pi);
 }
 
 TEST(MetaballField, OddFieldsHaveNoSurface) {

@@ -5,6 +5,7 @@
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mesh_reduction.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/baking/lightmap_baking.h"
@@ -231,5 +232,39 @@ TEST_F(ShadowedCopiesTest, SeamsStaySmoothInBakedLight) {
             ASSERT_NE(same, source.vertices.end());
             EXPECT_GT(Vec3Dot(vertex.normal, same->normal) * (status == 0 ? 1.0f : -1.0f), 0.999f);
         }
+    }
+}
+
+// Two steep sheets, one over the other, that are shaded differently.
+TEST_F(ShadowedCopiesTest, LayersKeepTheirOwnShading) {
+    auto sheets = std::make_unique<Object3D>();
+    AllocateVerticesAndFaces(*sheets, 6, 2);
+    const Vec3 corners[] = {{0, 0, 0}, {4, 4, 0}, {0, 0, 4}};
+    const Vec3 normals[] = {{0.577f, -0.577f, -0.577f}, {0.577f, -0.577f, 0.577f}};
+    for (int i = 0; i < 6; i++) {
+        ObjectVertex& vertex = sheets->vertices[i];
+        vertex.x = corners[i % 3].x;
+        vertex.y = corners[i % 3].y + 0.5f * (i / 3);
+        vertex.z = corners[i % 3].z;
+    }
+    for (int i = 0; i < 2; i++) {
+        sheets->faces[i].n0 = 3 * i;
+        sheets->faces[i].n1 = 3 * i + 1;
+        sheets->faces[i].n2 = 3 * i + 2;
+    }
+    ComputeVertexNormals(*sheets);
+    const float side = sheets->faces[0].normal.x < 0 ? -1 : 1;
+    for (int i = 0; i < 6; i++) {
+        sheets->vertices[i].normal = normals[i / 3] * side;
+    }
+    const int object = AddWorldObject(scene, std::move(sheets));
+    scene.worldStates[object].smoothing = 1;
+    PrecalcObjectBump(scene, object);
+    BuildSmoothedDrawBuffers(scene, std::array{object});
+    const Object3D& copy = *scene.worldStates[object].precalculated;
+    ASSERT_EQ(FaceCount(copy), 2);
+    for (const ObjectVertex& vertex : copy.vertices) {
+        const int sheet = vertex.y - vertex.x > 0.25f ? 1 : 0;
+        EXPECT_GT(Vec3Dot(vertex.normal, normals[sheet] * side), 0.99f);
     }
 }

@@ -180,6 +180,26 @@ INSTANTIATE_TEST_SUITE_P(All, ShippedClass,
                          testing::Values("additionnals-class", "network-class", "dialog-class"),
                          [](const auto& info) { return FileName(info.param); });
 
+// ---- Templates in scenes of their own
+
+struct Change {
+    std::string_view from, to;
+};
+
+// Plays a template in the scene as it is. The changes log what a test wants to know.
+void PlayChanged(TestGame& game, const std::string& name, const std::string& pictures,
+                 std::initializer_list<Change> changes) {
+    auto script = ReadScriptTemplate(game.session.folders.program, name);
+    ASSERT_TRUE(script);
+    for (const Change& change : changes) {
+        Replace(*script, change.from, change.to);
+    }
+    game.Compile(*script);
+    game.Start();
+    PlayFrames(game, pictures);
+    game.Stop();
+}
+
 // Its ground is at 0.2 x.
 void AddSlope(SceneRecord& scene) {
     auto land = std::make_unique<Object3D>();
@@ -200,15 +220,10 @@ TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
     AddSlope(game.scene);
     RebuildObjectBuffersAll(game.scene);
     PrepareSceneView(game.scene);
-    auto script = ReadScriptTemplate(game.session.folders.program, "open-world");
-    ASSERT_TRUE(script);
-    Replace(*script, "void CLOSE()\n{",
-            "void CLOSE()\n{ LOGi(own); LOGi(abs(feet.y - 0.2 * feet.x) < 0.01); "
-            "LOGi(abs(feet.x) + abs(feet.z) > 3);");
-    game.Compile(*script);
-    game.Start();
-    PlayFrames(game, "open-world-own");
-    game.Stop();
+    PlayChanged(game, "open-world", "open-world-own",
+                {{"void CLOSE()\n{",
+                  "void CLOSE()\n{ LOGi(own); LOGi(abs(feet.y - 0.2 * feet.x) < 0.01); "
+                  "LOGi(abs(feet.x) + abs(feet.z) > 3);"}});
     EXPECT_THAT(game.logged, testing::ElementsAre("2", "1", "1"));
 }
 
@@ -216,15 +231,10 @@ TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
 TEST(ShippedTemplates, WallsHoldNobody) {
     TestGame game(Options());
     FurnishScene(game);
-    auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
-    ASSERT_TRUE(script);
-    Replace(*script, "\tLook();\n",
-            "\tLook();\n\tif (frames == 2) { feet.x = 9.8; feet.z = 0; yaw = -PI / 2; }\n");
-    Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x < 9);");
-    game.Compile(*script);
-    game.Start();
-    PlayFrames(game, "first-person-wall");
-    game.Stop();
+    PlayChanged(game, "first-person", "first-person-wall",
+                {{"\tLook();\n",
+                  "\tLook();\n\tif (frames == 2) { feet.x = 9.8; feet.z = 0; yaw = -PI / 2; }\n"},
+                 {"void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x < 9);"}});
     EXPECT_THAT(game.logged, testing::ElementsAre("1"));
 }
 
@@ -246,14 +256,9 @@ TEST(ShippedTemplates, NobodyBeginsBelowALandscape) {
     game.scene.orbitAngles = {0, 0, 500};
     RebuildObjectBuffersAll(game.scene);
     PrepareSceneView(game.scene);
-    auto script = ReadScriptTemplate(game.session.folders.program, "first-person");
-    ASSERT_TRUE(script);
-    Replace(*script, "void CLOSE()\n{",
-            "void CLOSE()\n{ LOGi(abs(feet.y + 20 - 0.2 * feet.x) < 0.3);");
-    game.Compile(*script);
-    game.Start();
-    PlayFrames(game, "first-person-landscape");
-    game.Stop();
+    PlayChanged(
+        game, "first-person", "first-person-landscape",
+        {{"void CLOSE()\n{", "void CLOSE()\n{ LOGi(abs(feet.y + 20 - 0.2 * feet.x) < 0.3);"}});
     EXPECT_THAT(game.logged, testing::ElementsAre("1"));
 }
 
@@ -272,16 +277,11 @@ TEST(ShippedTemplates, GamesBeginOnTheGroundThatTheCameraLooksAt) {
         AddWorldObject(game.scene, std::move(ring));
         RebuildObjectBuffersAll(game.scene);
         PrepareSceneView(game.scene);
-        auto script = ReadScriptTemplate(game.session.folders.program, name);
-        ASSERT_TRUE(script);
-        Replace(*script, "setTagWorld(i, 1)", "setTagWorld(i, i == getWOByName(\"RING\"))");
-        Replace(*script, "setTagAdded(i, ", "setTagAdded(i, 0 && ");
-        Replace(*script, "\tLook();\n",
-                "\tLook();\n\tif (frames == 1) LOGi(collideTagged(feet, down) != 0);\n");
-        game.Compile(*script);
-        game.Start();
-        PlayFrames(game, "first-person-ring");
-        game.Stop();
+        PlayChanged(game, name, "first-person-ring",
+                    {{"setTagWorld(i, 1)", "setTagWorld(i, i == getWOByName(\"RING\"))"},
+                     {"setTagAdded(i, ", "setTagAdded(i, 0 && "},
+                     {"\tLook();\n",
+                      "\tLook();\n\tif (frames == 1) LOGi(collideTagged(feet, down) != 0);\n"}});
         EXPECT_THAT(game.logged, testing::ElementsAre("1"));
     }
 }
@@ -292,16 +292,12 @@ TEST(ShippedTemplates, NobodyWalksThroughWalls) {
         SCOPED_TRACE(name);
         TestGame game(Options());
         FurnishScene(game);
-        auto script = ReadScriptTemplate(game.session.folders.program, name);
-        ASSERT_TRUE(script);
-        Replace(*script, "PACE * TIME_DT", "PACE * 30");
-        Replace(*script, "\tLook();\n",
-                "\tLook();\n\tif (frames == 2) { feet.x = 8.8; feet.z = 0; yaw = PI / 2; }\n");
-        Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x < 10);");
-        game.Compile(*script);
-        game.Start();
-        PlayFrames(game, "first-person-slow");
-        game.Stop();
+        PlayChanged(
+            game, name, "first-person-slow",
+            {{"PACE * TIME_DT", "PACE * 30"},
+             {"\tLook();\n",
+              "\tLook();\n\tif (frames == 2) { feet.x = 8.8; feet.z = 0; yaw = PI / 2; }\n"},
+             {"void CLOSE()\n{", "void CLOSE()\n{ LOGi(feet.x < 10);"}});
         EXPECT_THAT(game.logged, testing::ElementsAre("1"));
     }
 }
@@ -317,13 +313,8 @@ TEST(ShippedTemplates, NobodyLooksUpWhileTheMouseRests) {
         TestGame game(options);
         FurnishScene(game);
         SessionShare<NetworkAccess>(game.session).machine = thisMachine;
-        auto script = ReadScriptTemplate(game.session.folders.program, name);
-        ASSERT_TRUE(script);
-        Replace(*script, "void CLOSE()\n{", "void CLOSE()\n{ LOGi(abs(pitch) < 0.001);");
-        game.Compile(*script);
-        game.Start();
-        PlayFrames(game, name);
-        game.Stop();
+        PlayChanged(game, name, name,
+                    {{"void CLOSE()\n{", "void CLOSE()\n{ LOGi(abs(pitch) < 0.001);"}});
         EXPECT_THAT(game.logged, testing::ElementsAre("1"));
     }
 }

@@ -71,3 +71,15 @@ TEST(TextLines, AreChosenByNumber) {
                          "LOGall(setLine(3), testString(\"two\"));"),
                 ElementsAre("0", "2 1", "0 0"));
 }
+
+TEST(ObjectNames, LongOnesEndAtWholeCharacters) {
+    TestGame game;
+    std::string name;
+    for (int i = 0; i < 63; i++) {
+        name += "ж";
+    }
+    game.Run("selectObject(0); setName(\"" + name + "жж\");");
+    EXPECT_EQ(game.scene.addedObjects[0]->name, name);
+    game.Run("selectObject(0); setName(\"" + std::string(200, '\xe9') + "\");");
+    EXPECT_EQ(game.scene.addedObjects[0]->name.size(), 126u);
+}
