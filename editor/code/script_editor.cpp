@@ -201,10 +201,9 @@ bool HandleNodesKey(EditorProgram& program, const KeyEvent& event) {
     } else if (event.key == Key::Escape || event.key == Key::F1 + 4) {
         CloseNodesView(program);
     }
-    const bool isModifier = event.key >= Key::LeftShift && event.key <= Key::RightAlt;
     const bool isOtherFunctionKey =
         event.key >= Key::F1 && event.key <= Key::F1 + 11 && event.key != Key::F1 + 4;
-    return !isModifier && !isOtherFunctionKey;
+    return !IsModifier(event.key) && !isOtherFunctionKey;
 }
 
 // ---- Keys

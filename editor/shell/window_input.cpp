@@ -44,10 +44,6 @@ bool HasToWait(const WindowInput& window, const EditorInput& input, const MouseE
            (hasClicked && (event.x != input.mouseX || event.y != input.mouseY));
 }
 
-bool IsModifier(int key) {
-    return key >= Key::LeftShift && key <= Key::RightAlt;
-}
-
 void ReleaseLateModifiers(EditorProgram& program, WindowInput& window, bool clicksKeepTheirs) {
     KeyTable& keys = Keys(program);
     std::erase_if(window.lateModifiers, [&](const LateModifier& modifier) {

@@ -64,6 +64,10 @@ enum : int {
 };
 }
 
+inline bool IsModifier(int key) {
+    return key >= Key::LeftShift && key <= Key::RightAlt;
+}
+
 struct KeyEvent {
     int key = 0;      // 0: a key without a number here
     int scanCode = 0; // the key's place, whatever the layout: 17 is W on an American keyboard

@@ -18,10 +18,6 @@ constexpr std::pair<Qt::MouseButton, MouseButton> mouseButtons[] = {
     {Qt::ForwardButton, MouseButton::Forward},
 };
 
-bool IsModifier(int key) {
-    return key >= Key::LeftShift && key <= Key::RightAlt;
-}
-
 // Qt rounds a widget's position to points, but not that in its window.
 QPointF ExactPosition(const QSinglePointEvent& event) {
     const QPointF inWindow = event.scenePosition();

@@ -239,7 +239,8 @@ Outcome AddSecondToCurrent(Edit& edit) {
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(edit.scene, pair->second));
     const Mat4 intoCurrent = Chained(ObjectPlacement(*copy), Inverted(ObjectPlacement(mesh)));
     BakeMatricesIntoObject(*copy, intoCurrent, intoCurrent);
-    if (!pair->current.added && (mesh.status == roomStatus) != (copy->status == roomStatus)) {
+    if (IsStoredInsideOut(edit.scene, pair->current) !=
+        IsStoredInsideOut(edit.scene, pair->second)) {
         InvertFaceOrientationAndNormals(*copy);
     }
     // The bones of the second object don't come along.
