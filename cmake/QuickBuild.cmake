@@ -37,8 +37,9 @@ function(brackfen_header_owner name)
     add_library(${name} OBJECT ${PROJECT_SOURCE_DIR}/cmake/sanitizer_options.cpp)
     target_precompile_headers(${name} PRIVATE ${standard_headers} ${ARGN})
     set_target_properties(${name} PROPERTIES CXX_COMPILER_LAUNCHER "")
+    get_directory_property(definitions COMPILE_DEFINITIONS)
     file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx${CMAKE_PCH_EXTENSION}.sum
-        CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${GTest_VERSION} ${Qt6_VERSION} ${standard_headers} ${ARGN}")
+        CONTENT "${CMAKE_CXX_COMPILER_VERSION} ${GTest_VERSION} ${Qt6_VERSION} ${standard_headers} ${ARGN} ${definitions}")
 endfunction()
 
 brackfen_header_owner(standard_header)
