@@ -176,6 +176,7 @@ void PrepareObjectsForRun(SceneRecord& scene) {
             ResetBonePoseOffsets(*skeleton);
         }
     }
+    UpdateSkeletonKeyExtents(scene);
     SaveWorldStartTransforms(scene);
     for (WorldObjectState& state : scene.worldStates) {
         state.visible = true;
@@ -252,6 +253,7 @@ void ResetSceneRunState(SceneRecord& scene) {
     };
     reset(scene.worldObjects, scene.worldStates, scene.worldAnimated);
     reset(scene.addedObjects, scene.addedStates, scene.addedAnimated);
+    UpdateSkeletonKeyExtents(scene);
     scene.drawMethodStatic = scene.drawMethodDynamic = -1;
     scene.renderDrawDaylight = true;
     SetSceneOption(scene, noDaylightGlow);

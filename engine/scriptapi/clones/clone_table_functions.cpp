@@ -82,6 +82,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCloneTableFunctions(Session& session) {
+void BindClonesCloneTableFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

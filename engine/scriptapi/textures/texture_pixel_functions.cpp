@@ -311,6 +311,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTexturePixelFunctions(Session& session) {
+void BindTexturesTexturePixelFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -106,6 +106,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBitmapFunctions(Session& session) {
+void BindWidgetsBitmapFunctions(Session& session) {
     BindHandlers(session, handlers);
 }
