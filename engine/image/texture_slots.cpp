@@ -7,6 +7,7 @@
 #include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/io/delta_blocks.h"
 #include "platform/jobs/jobs.h"
 
@@ -201,14 +202,8 @@ bool TextureImageBlank(SceneTextures& textures, int slot, int size) {
 
 ImageBuffer& EditSlotPixels(SceneTextureSlot& slot) {
     FinishPngEncoding(slot);
-    if (slot.picture->pixels.empty()) {
-        ImageBuffer stored;
-        if (slot.picture->grey ? LoadStoredHeights(slot, stored)
-                               : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), stored)) {
-            slot.picture = std::move(stored);
-        }
-    }
-    if (!slot.picture->pixels.empty()) {
+    if (const CopyOnWrite<ImageBuffer> picture = SlotPixels(slot); !picture->pixels.empty()) {
+        slot.picture = picture;
         slot.encodedData.clear();
         slot.jp2Data.clear();
         slot.storedForm = 0;
