@@ -127,6 +127,6 @@ void FrameParameters(benchmark::State& state) {
 BENCHMARK(BatchedQuads)->Name("Quads/Brackfen/100000")->Unit(benchmark::kMillisecond);
 BENCHMARK(PlainLoopQuads)->Name("Quads/PlainLoop/100000")->Unit(benchmark::kMillisecond);
 BENCHMARK(SingleQuads)->Name("SingleQuads/Brackfen/10000")->Unit(benchmark::kMillisecond);
-BENCHMARK(FrameParameters)->Unit(benchmark::kMicrosecond);
+BENCHMARK(FrameParameters)->Name("FrameParameters/Brackfen")->Unit(benchmark::kMicrosecond);
 
 } // namespace

@@ -194,6 +194,7 @@ void PrepareObjectsForRun(SceneRecord& scene) {
             ResetBonePoseOffsets(*skeleton);
         }
     }
+    UpdateSkeletonKeyExtents(scene);
     SaveWorldStartTransforms(scene);
     for (WorldObjectState& state : scene.worldStates) {
         state.visible = true;
@@ -273,6 +274,7 @@ void ResetSceneRunState(SceneRecord& scene) {
     };
     reset(scene.worldObjects, scene.worldStates, scene.worldAnimated);
     reset(scene.addedObjects, scene.addedStates, scene.addedAnimated);
+    UpdateSkeletonKeyExtents(scene);
     scene.drawMethodStatic = scene.drawMethodDynamic = -1;
     scene.renderDrawDaylight = true;
     SetSceneOption(scene, noDaylightGlow);

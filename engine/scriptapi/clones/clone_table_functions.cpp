@@ -79,6 +79,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCloneTableFunctions(Session& session) {
+void BindClonesCloneTableFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

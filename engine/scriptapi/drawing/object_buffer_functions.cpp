@@ -330,7 +330,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectBufferFunctions(Session& session) {
+void BindDrawingObjectBufferFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::Stop, EndLimitsOfGame);
 }

@@ -247,6 +247,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindNewObjectFunctions(Session& session) {
+void BindMeshesNewObjectFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

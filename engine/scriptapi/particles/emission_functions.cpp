@@ -300,7 +300,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindEmissionFunctions(Session& session) {
+void BindParticlesEmissionFunctions(Session& session) {
     BindHandlers(session, emitterHandlers);
     BindHandlers(session, handlers);
 }

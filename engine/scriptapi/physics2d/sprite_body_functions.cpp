@@ -88,6 +88,6 @@ constexpr ScriptHandler handlers[] = {{"addSprite", AddSprite}};
 
 } // namespace
 
-void BindSpriteBodyFunctions(Session& session) {
+void BindPhysics2dSpriteBodyFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -150,7 +150,7 @@ constexpr ScriptHandler settings[] = {
 
 } // namespace
 
-void BindSecondaryDrawFunctions(Session& session) {
+void BindScenesSecondaryDrawFunctions(Session& session) {
     BindHandlers(session, draws, Gate::Device);
     BindHandlers(session, settings);
 }

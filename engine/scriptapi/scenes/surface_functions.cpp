@@ -151,7 +151,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSurfaceFunctions(Session& session) {
+void BindScenesSurfaceFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::BeforeLoop, ApplySizeRequests);
     AddGameHook(session, GameMoment::Stopped, EndSizes);

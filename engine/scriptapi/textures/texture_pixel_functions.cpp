@@ -309,6 +309,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTexturePixelFunctions(Session& session) {
+void BindTexturesTexturePixelFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

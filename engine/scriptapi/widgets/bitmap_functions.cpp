@@ -107,6 +107,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBitmapFunctions(Session& session) {
+void BindWidgetsBitmapFunctions(Session& session) {
     BindHandlers(session, handlers);
 }
