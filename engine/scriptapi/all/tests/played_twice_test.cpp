@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "engine/scene/projects/project_writer.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/scriptapi/all/script_functions.h"
 #include "engine/scriptapi/testing/tests/subject_tests.h"
 #include "platform/files/files.h"
@@ -13,8 +14,10 @@ namespace {
 std::vector<uint8_t> SavedBytes(TestGame& game) {
     const TemporaryFolder folder{testing::TempDir()};
     const std::string path = JoinPath(folder.Path(), "saved.ovq");
+    const SceneSnapshot unsaved = TakeSnapshot(game.scene, {}); // saving adds flat height maps
     std::string error;
     EXPECT_TRUE(SaveProjectFile(game.scene, path, {.unpackedBlocks = true}, error)) << error;
+    RestoreSnapshot(game.scene, unsaved, {});
     return ReadWholeFile(path).value_or(std::vector<uint8_t>());
 }
 
