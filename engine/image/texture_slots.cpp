@@ -113,7 +113,8 @@ uint8_t AlphaOfOpacity(int opacity) {
 }
 
 bool HasPlainAlpha(const SceneTextureSlot& texture) {
-    const std::vector<uint8_t>& pixels = texture.picture->pixels;
+    const CopyOnWrite<ImageBuffer> picture = SlotPixels(texture);
+    const std::vector<uint8_t>& pixels = picture->pixels;
     const uint8_t plainAlpha = AlphaOfOpacity(texture.opacity);
     for (size_t i = 3; i < pixels.size(); i += 4) {
         if (pixels[i] != plainAlpha) {

@@ -208,10 +208,9 @@ void CreateMissingBumpMaps(SceneRecord& scene) {
 // ---- The device's textures
 
 void UploadSceneTexture(SceneRecord& scene, int slot) {
-    if (IsTextureSlot(slot) && scene.textureSlots[slot].used) {
-        ShowSlotTexture(scene, slot, *scene.textureSlots[slot].picture);
-        ShowSlotGlow(scene, slot, *scene.textureSlots[slot].picture);
-    }
+    const CopyOnWrite<ImageBuffer> picture = TexturePixels(scene, slot);
+    ShowSlotTexture(scene, slot, *picture);
+    ShowSlotGlow(scene, slot, *picture);
 }
 
 void ReloadTextureSlot(SceneRecord& scene, int slot) {

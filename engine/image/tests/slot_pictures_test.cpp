@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
+#include "platform/jobs/jobs.h"
+
 namespace {
 
 // A texture whose pixels were let go: one row of as many shades as it is wide.
@@ -48,6 +52,16 @@ TEST(SlotPixels, ReadOnceAndHeld) {
     EXPECT_TRUE(TexturePixels(textures, textureSlotCount)->pixels.empty());
 }
 
+TEST(SlotPixels, AlphaOfStoredPictures) {
+    SceneTextureSlot slot = StoredSlot(4, 10);
+    EXPECT_TRUE(HasPlainAlpha(slot));
+    ImageBuffer clear;
+    ASSERT_TRUE(CreateImage(clear, 4, 1));
+    clear.hasAlpha = true;
+    slot.encodedData = EncodeStoredPicture(clear);
+    EXPECT_FALSE(HasPlainAlpha(slot));
+}
+
 TEST(SlotPixels, IdleOnesAreLetGo) {
     const SceneTextureSlot slot = StoredSlot(4, 10);
     const CopyOnWrite<ImageBuffer> read = SlotPixels(slot);
@@ -62,4 +76,23 @@ TEST(SlotPixels, IdleOnesAreLetGo) {
     EXPECT_TRUE(SlotPixels(slot).IsSameAs(read)); // it was asked for meanwhile
     passFrames(4000);
     EXPECT_FALSE(SlotPixels(slot).IsSameAs(read));
+}
+
+// Jobs read while the interface thread draws frames.
+TEST(SlotPixels, ManyThreadsAsk) {
+    SceneTextures textures;
+    for (int i = 0; i < 100; i++) { // more than are kept
+        textures.textureSlots[i] = StoredSlot(4, static_cast<uint8_t>(i));
+    }
+    SlotPictures pictures(textures);
+    std::atomic<int> wrong = 0;
+    ParallelFor(2000, 10, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const int slot = i * 7 % 100;
+            ForgetIdlePixels();
+            wrong += TexturePixels(textures, slot)->pixels[4] != slot + 1 ? 1 : 0;
+            wrong += pictures[slot].pixels[4] != slot + 1 ? 1 : 0;
+        }
+    });
+    EXPECT_EQ(wrong, 0);
 }
