@@ -1,31 +1,27 @@
-// A game plays the second time as it did the first time, and leaves the project as it was: shown
-// with the test scripts of all subjects and the examples of all pages.
+// A game plays the second time as it did the first time, whatever was played before, and leaves the
+// project as it was.
 
 #include <filesystem>
 
 #include "engine/scene/projects/project_writer.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/scriptapi/all/script_functions.h"
 #include "engine/scriptapi/testing/tests/subject_tests.h"
 #include "platform/files/files.h"
 
 namespace {
 
-// What a user sees and has of a game.
-struct Play {
-    std::vector<std::string> logged;
-    std::vector<uint8_t> saved;
-    std::vector<uint8_t> picture; // of the editor, after the stop
-};
-
 std::vector<uint8_t> SavedBytes(TestGame& game) {
     const TemporaryFolder folder{testing::TempDir()};
     const std::string path = JoinPath(folder.Path(), "saved.ovq");
+    const SceneSnapshot unsaved = TakeSnapshot(game.scene, {}); // saving adds flat height maps
     std::string error;
     EXPECT_TRUE(SaveProjectFile(game.scene, path, {.unpackedBlocks = true}, error)) << error;
+    RestoreSnapshot(game.scene, unsaved, {});
     return ReadWholeFile(path).value_or(std::vector<uint8_t>());
 }
 
-std::vector<uint8_t> EditorPicture(TestGame& game) {
+std::vector<uint8_t> ShownPixels(TestGame& game) {
     ImageBuffer picture;
     BeginFrame(game.device);
     DrawGameView(game.session);
@@ -33,54 +29,49 @@ std::vector<uint8_t> EditorPicture(TestGame& game) {
     return {picture.pixels.begin(), picture.pixels.end()};
 }
 
-// What the user has of the project between two games.
-Play Look(TestGame& game) {
-    return {std::exchange(game.logged, {}), SavedBytes(game), EditorPicture(game)};
-}
-
-class PlayedTwice : public testing::TestWithParam<TestScript> {};
-
-TEST_P(PlayedTwice, IsTheSame) {
-    auto [options, frames] = WishesOfTestScript(GetParam().text);
-    options.bind = BindScriptFunctions;
-    options.picture = true;
-    TestGame game(options);
-    game.Compile(GetParam().text);
-    const Play before = Look(game);
-    // What a game writes into files, the project's packed ones and the clipboard is there to stay,
-    // and no project has clones: each play finds all that as the first one did.
-    const auto restore = [&game, clones = game.scene.clones, packed = game.scene.packedFiles] {
-        game.scene.clones = clones;
-        game.scene.packedFiles = packed;
-        game.clipboard.clear();
-        for (const auto& file : std::filesystem::directory_iterator(game.folder.Path())) {
-            std::filesystem::remove_all(file);
+// Each one twice in a row, in one program.
+void PlayAllTestScripts(TestScene scene) {
+    TestGame game({.bind = BindScriptFunctions, .scene = scene, .picture = true, .fonts = true});
+    std::vector<uint8_t> saved = SavedBytes(game), shown = ShownPixels(game);
+    // No project has clones, and what games write into files, the project's packed ones and the
+    // clipboard is there to stay.
+    const std::vector<Clone> clones = game.scene.clones;
+    const std::vector<PackedFile> packedFiles = game.scene.packedFiles;
+    for (const auto& [name, text] : AllTestScripts()) {
+        const auto [options, frames] = WishesOfTestScript(text);
+        if (options.scene != scene) {
+            continue;
         }
-    };
-    std::array<Play, 2> plays;
-    for (Play& play : plays) {
-        game.Start();
-        game.Frames(frames);
-        game.Stop();
-        restore();
-        play = Look(game);
+        game.Compile(text);
+        game.scene.scripts[0].clear();
+        for (const char* play : {", first play", ", second play"}) {
+            SCOPED_TRACE(name + play);
+            game.logged.clear();
+            game.Start();
+            game.Frames(frames);
+            game.Stop();
+            CheckTestLog(game.logged, text);
+            EXPECT_EQ(std::exchange(game.messages, ""), "");
+
+            game.scene.clones = clones;
+            game.scene.packedFiles = packedFiles;
+            game.clipboard.clear();
+            for (const auto& file : std::filesystem::directory_iterator(game.folder.Path())) {
+                std::filesystem::remove_all(file);
+            }
+            EXPECT_TRUE(std::exchange(saved, SavedBytes(game)) == saved) << "The project changed.";
+            EXPECT_TRUE(std::exchange(shown, ShownPixels(game)) == shown) << "The picture changed.";
+        }
     }
-    const auto& [first, second] = plays;
-    EXPECT_EQ(first.logged, second.logged);
-    EXPECT_TRUE(before.saved == first.saved) << "The project has changed.";
-    EXPECT_TRUE(first.saved == second.saved) << "The project has changed with the second play.";
-    EXPECT_TRUE(before.picture == first.picture) << "The picture has changed.";
-    EXPECT_TRUE(first.picture == second.picture) << "The picture has changed with the second play.";
 }
 
-std::string TestName(const testing::TestParamInfo<TestScript>& info) {
-    std::string name = info.param.name;
-    std::ranges::replace_if(
-        name, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)); }, '_');
-    return name;
+TEST(TestScripts, PlayTwiceInOneProgram) {
+    PlayAllTestScripts(TestScene::Full);
 }
 
-INSTANTIATE_TEST_SUITE_P(All, PlayedTwice, testing::ValuesIn(AllTestScripts()), TestName);
+TEST(TestScripts, PlayTwiceInAnEmptyScene) {
+    PlayAllTestScripts(TestScene::Empty);
+}
 
 // The little that a game leaves to the next one.
 TEST(NextGame, FindsWhatIsToStay) {

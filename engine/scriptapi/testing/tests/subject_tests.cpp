@@ -179,15 +179,7 @@ TestScriptWishes WishesOfTestScript(const std::string& text) {
     return wishes;
 }
 
-void CheckTestScript(const std::string& text, SessionBinder bind) {
-    auto [options, frames] = WishesOfTestScript(text);
-    options.bind = bind;
-    if (const char* folder = std::getenv("SCRIPT_PICTURES"); folder != nullptr && options.picture) {
-        SavePicture(options, text, frames, folder);
-        return;
-    }
-    TestGame game(options);
-    const std::vector<std::string> logged = game.Play(text, frames);
+void CheckTestLog(const std::vector<std::string>& logged, const std::string& text) {
     const std::vector<MarkedText> expected = MarkedTexts(text, "//>");
     for (size_t i = 0; i < std::max(logged.size(), expected.size()); i++) {
         if (i >= expected.size()) {
@@ -199,6 +191,17 @@ void CheckTestScript(const std::string& text, SessionBinder bind) {
                           << expected[i].text << "\".";
         }
     }
+}
+
+void CheckTestScript(const std::string& text, SessionBinder bind) {
+    auto [options, frames] = WishesOfTestScript(text);
+    options.bind = bind;
+    if (const char* folder = std::getenv("SCRIPT_PICTURES"); folder != nullptr && options.picture) {
+        SavePicture(options, text, frames, folder);
+        return;
+    }
+    TestGame game(options);
+    CheckTestLog(game.Play(text, frames), text);
     EXPECT_EQ(game.messages, "");
 }
 

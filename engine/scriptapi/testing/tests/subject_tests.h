@@ -26,7 +26,9 @@ struct TestScriptWishes {
 };
 TestScriptWishes WishesOfTestScript(const std::string& text);
 
-// Plays a script as its "//:" comments ask, and compares its log with its "//>" comments.
+// Compares what a script has logged with its "//>" comments.
+void CheckTestLog(const std::vector<std::string>& logged, const std::string& text);
+// Plays it as its "//:" comments ask.
 void CheckTestScript(const std::string& text, SessionBinder bind);
 // Each block of C with an OPEN, a LOOP or a CLOSE. The page is one of docs/script-functions.
 int CheckPageExamples(const std::string& page, SessionBinder bind);
