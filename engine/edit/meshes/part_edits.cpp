@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
-#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/normals.h"
