@@ -65,11 +65,23 @@ void Detail(benchmark::State& state) {
     }
 }
 
-BENCHMARK(Lighter)->Name("Lighter/Brackfen")->Arg(4096)->Unit(benchmark::kMillisecond);
-BENCHMARK(Blur)->Name("Blur/Brackfen")->Arg(4096)->Unit(benchmark::kMillisecond);
-BENCHMARK(Halve)->Name("Halve/Brackfen")->Arg(4096)->Unit(benchmark::kMillisecond);
-BENCHMARK(Upscale)->Name("Upscale/Brackfen")->Arg(1024)->Unit(benchmark::kMillisecond);
-BENCHMARK(Detail)->Name("UpscaleWithDetail/Brackfen")->Arg(512)->Unit(benchmark::kMillisecond);
+BENCHMARK(Lighter)
+    ->Name("Lighter/Brackfen")
+    ->Arg(4096)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(Blur)->Name("Blur/Brackfen")->Arg(4096)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Halve)->Name("Halve/Brackfen")->Arg(4096)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Upscale)
+    ->Name("Upscale/Brackfen")
+    ->Arg(1024)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(Detail)
+    ->Name("UpscaleWithDetail/Brackfen")
+    ->Arg(512)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 #ifdef HAVE_OPENCV
 cv::Mat MatOf(ImageBuffer& picture) {
@@ -115,10 +127,18 @@ void UpscalePeer(benchmark::State& state) {
     }
 }
 
-BENCHMARK(LighterPeer)->Name("Lighter/OpenCV")->Arg(4096)->Unit(benchmark::kMillisecond);
-BENCHMARK(BlurPeer)->Name("Blur/OpenCV")->Arg(4096)->Unit(benchmark::kMillisecond);
-BENCHMARK(HalvePeer)->Name("Halve/OpenCV")->Arg(4096)->Unit(benchmark::kMillisecond);
-BENCHMARK(UpscalePeer)->Name("Upscale/OpenCV")->Arg(1024)->Unit(benchmark::kMillisecond);
+BENCHMARK(LighterPeer)
+    ->Name("Lighter/OpenCV")
+    ->Arg(4096)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(BlurPeer)->Name("Blur/OpenCV")->Arg(4096)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(HalvePeer)->Name("Halve/OpenCV")->Arg(4096)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(UpscalePeer)
+    ->Name("Upscale/OpenCV")
+    ->Arg(1024)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 #endif
 
 } // namespace

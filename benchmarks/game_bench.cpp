@@ -110,7 +110,10 @@ void MoveClones(benchmark::State& state) {
     }
     StopGameRun(editor.session);
 }
-BENCHMARK(MoveClones)->Name("ScriptMoves16384Clones/Brackfen")->Unit(benchmark::kMillisecond);
+BENCHMARK(MoveClones)
+    ->Name("ScriptMoves16384Clones/Brackfen")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 // With one texture, as a game draws its interface or a 2D world.
 void DrawQuads(benchmark::State& state) {
@@ -137,6 +140,9 @@ void DrawQuads(benchmark::State& state) {
     }
     StopGameRun(editor.session);
 }
-BENCHMARK(DrawQuads)->Name("ScriptDraws10000Quads/Brackfen")->Unit(benchmark::kMillisecond);
+BENCHMARK(DrawQuads)
+    ->Name("ScriptDraws10000Quads/Brackfen")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 } // namespace

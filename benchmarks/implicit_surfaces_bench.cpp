@@ -32,7 +32,10 @@ void Equation_Brackfen(benchmark::State& state) {
     }
     state.SetLabel(std::to_string(faces) + " triangles");
 }
-BENCHMARK(Equation_Brackfen)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Equation_Brackfen)
+    ->Name("Equation/Brackfen")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 MetaballField MakeField(int balls) {
     MetaballField field = {.potential = 1, .cellSize = 0.25f, .envmap = false};
@@ -50,7 +53,11 @@ void Metaballs_Brackfen(benchmark::State& state) {
     }
     state.SetLabel(std::to_string(FaceCount(field.object)) + " triangles");
 }
-BENCHMARK(Metaballs_Brackfen)->Arg(64)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Metaballs_Brackfen)
+    ->Name("Metaballs/Brackfen")
+    ->Arg(64)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 #ifdef HAVE_OPENVDB
 
@@ -90,7 +97,7 @@ void Equation_OpenVdb(benchmark::State& state) {
     Polygonise(state, {-16, -16, -16}, {16, 16, 16}, CellSizeOfDivisions(0),
                [](const Vec3& p) { return waves(p.x, p.y, p.z); });
 }
-BENCHMARK(Equation_OpenVdb)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Equation_OpenVdb)->Name("Equation/OpenVDB")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 void Metaballs_OpenVdb(benchmark::State& state) {
     const MetaballField field = MakeField(static_cast<int>(state.range(0)));
@@ -98,7 +105,11 @@ void Metaballs_OpenVdb(benchmark::State& state) {
     Polygonise(state, bounds.min, bounds.max, field.cellSize,
                [&](const Vec3& p) { return field.potential - EvaluateMetaballField(field, p); });
 }
-BENCHMARK(Metaballs_OpenVdb)->Arg(64)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Metaballs_OpenVdb)
+    ->Name("Metaballs/OpenVDB")
+    ->Arg(64)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 #endif
 

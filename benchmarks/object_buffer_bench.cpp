@@ -78,22 +78,27 @@ BENCHMARK_CAPTURE(FillsBuffer, Shared, lit | bufferSharedVertices)
     ->Name("FillMillionFaces/Brackfen")
     ->Arg(1000)
     ->Arg(1)
-    ->Unit(benchmark::kMillisecond);
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(PlainLoopFills)
     ->Name("FillMillionFaces/PlainLoop")
     ->Arg(1000)
     ->Arg(1)
-    ->Unit(benchmark::kMillisecond);
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK_CAPTURE(FillsBuffer, Layers, lit)
     ->Name("FillMillionFacesInLayers/Brackfen")
     ->Arg(1000)
-    ->Unit(benchmark::kMillisecond);
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK_CAPTURE(FillsBuffer, Lit, 0x687)
     ->Name("FillMillionLitFaces/Brackfen")
     ->Arg(1000)
-    ->Unit(benchmark::kMillisecond);
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 BENCHMARK(FillsShadowVolume)
     ->Name("ShadowVolumeOfMillionFaces/Brackfen")
-    ->Unit(benchmark::kMillisecond);
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 } // namespace

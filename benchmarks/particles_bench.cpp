@@ -37,7 +37,10 @@ void StepParticles(benchmark::State& state) {
     }
     state.counters["particles"] = static_cast<double>(system.petals.size());
 }
-BENCHMARK(StepParticles)->Name("Step of 100000 particles/Brackfen")->Unit(benchmark::kMillisecond);
+BENCHMARK(StepParticles)
+    ->Name("Step of 100000 particles/Brackfen")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 // In a full system, where each takes the place of another.
 void EmitIntoFullSystem(benchmark::State& state) {
@@ -51,7 +54,8 @@ void EmitIntoFullSystem(benchmark::State& state) {
 }
 BENCHMARK(EmitIntoFullSystem)
     ->Name("Step, and 1000 new ones in a full system/Brackfen")
-    ->Unit(benchmark::kMillisecond);
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 struct Screen {
     RenderDevice device;
@@ -85,7 +89,10 @@ void DrawParticles(benchmark::State& state) {
     const PetalSystem system = MakeSparks(PetalKind::Groove);
     screen.Measure(state, [&] { DrawPetalQuads(screen.device, system, screen.view); });
 }
-BENCHMARK(DrawParticles)->Name("Frame of 100000 particles/Brackfen")->Unit(benchmark::kMillisecond);
+BENCHMARK(DrawParticles)
+    ->Name("Frame of 100000 particles/Brackfen")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 void DrawRestingParticles(benchmark::State& state) {
     Screen screen;
@@ -96,6 +103,7 @@ void DrawRestingParticles(benchmark::State& state) {
 }
 BENCHMARK(DrawRestingParticles)
     ->Name("Frame of 100000 resting particles/Brackfen")
-    ->Unit(benchmark::kMillisecond);
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 } // namespace

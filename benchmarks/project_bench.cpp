@@ -115,9 +115,11 @@ std::vector<Object3D> UnpackBlocks(std::span<const std::span<const uint8_t>> blo
                 continue;
             }
             AllocateVerticesAndFaces(objects[i], (side + 1) * (side + 1), 2 * side * side);
+            float sum = 0;
             while (BytesLeft(block) >= 4) {
-                objects[i].projectValue += ReadFloat(block);
+                sum += ReadFloat(block);
             }
+            benchmark::DoNotOptimize(sum);
         }
     });
     return objects;

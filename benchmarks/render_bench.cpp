@@ -119,8 +119,17 @@ void RenderDeviceLitDraws(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * objectCount);
 }
 
-BENCHMARK(RenderDeviceDraws)->Name("Draws/Brackfen/10000")->Unit(benchmark::kMillisecond);
-BENCHMARK(PlainLoopDraws)->Name("Draws/PlainLoop/10000")->Unit(benchmark::kMillisecond);
-BENCHMARK(RenderDeviceLitDraws)->Name("LitDraws/Brackfen/10000")->Unit(benchmark::kMillisecond);
+BENCHMARK(RenderDeviceDraws)
+    ->Name("Draws/Brackfen/10000")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(PlainLoopDraws)
+    ->Name("Draws/PlainLoop/10000")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(RenderDeviceLitDraws)
+    ->Name("LitDraws/Brackfen/10000")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 } // namespace

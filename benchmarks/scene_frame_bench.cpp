@@ -146,6 +146,7 @@ void PlaceBakedFrame(benchmark::State& state) {
 void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
     // How far one sees, in units, and what moves.
     benchmark->Unit(benchmark::kMillisecond)
+        ->UseRealTime()
         ->ArgNames({"zfar", "moving"})
         ->ArgsProduct({{100, 10000}, {nothingMoves, clonesMove, clonesAndObjectsMove}});
 }

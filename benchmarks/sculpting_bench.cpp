@@ -35,7 +35,13 @@ void StepOfStroke(benchmark::State& state) {
     }
     state.counters["vertices"] = static_cast<double>(touched);
 }
-BENCHMARK(StepOfStroke)->Arg(5)->Arg(10)->Arg(40)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(StepOfStroke)
+    ->Name("StepOfStroke/Brackfen")
+    ->Arg(5)
+    ->Arg(10)
+    ->Arg(40)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 void BeginStroke(benchmark::State& state) {
     const Object3D& sheet = LargeSheet();
@@ -43,6 +49,6 @@ void BeginStroke(benchmark::State& state) {
         benchmark::DoNotOptimize(MakeSculptSurface(sheet, {}, SculptSelection::Any));
     }
 }
-BENCHMARK(BeginStroke)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(BeginStroke)->Name("BeginStroke/Brackfen")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 } // namespace

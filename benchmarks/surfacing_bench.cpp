@@ -41,6 +41,8 @@ void PivotBallOverMillionPoints(benchmark::State& state) {
     state.counters["MB"] = static_cast<double>(usage.ru_maxrss) / 1024;
     state.counters["triangles"] = static_cast<double>(triangles);
 }
-BENCHMARK(PivotBallOverMillionPoints)->Unit(benchmark::kMillisecond);
+BENCHMARK(PivotBallOverMillionPoints)
+    ->Name("PivotBallOverMillionPoints/Brackfen")
+    ->Unit(benchmark::kMillisecond);
 
 } // namespace

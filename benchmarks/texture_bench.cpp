@@ -71,8 +71,17 @@ void NewTexture(benchmark::State& state) {
     }
 }
 
-BENCHMARK(PaintedRectangle)->Name("Paint32x32/Brackfen/2048")->Unit(benchmark::kMicrosecond);
-BENCHMARK(PlainUploads)->Name("Paint32x32/PlainUploads/2048")->Unit(benchmark::kMicrosecond);
-BENCHMARK(NewTexture)->Name("NewTexture/Brackfen/2048")->Unit(benchmark::kMillisecond);
+BENCHMARK(PaintedRectangle)
+    ->Name("Paint32x32/Brackfen/2048")
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
+BENCHMARK(PlainUploads)
+    ->Name("Paint32x32/PlainUploads/2048")
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
+BENCHMARK(NewTexture)
+    ->Name("NewTexture/Brackfen/2048")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 } // namespace

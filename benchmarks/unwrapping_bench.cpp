@@ -59,6 +59,7 @@ void Unwrap(benchmark::State& state) {
 } // namespace
 
 BENCHMARK(Unwrap)
+    ->Name("Unwrap/Brackfen")
     ->ArgNames({"steps", "threshold"})
     ->Args({0, 90})
     ->Args({1, 90})

@@ -59,6 +59,7 @@ function(brackfen_add_target name sources libraries)
     list(FILTER sources INCLUDE REGEX "\\.cpp$")
     if(sources)
         add_library(${name} STATIC ${sources})
+        set_property(GLOBAL APPEND PROPERTY brackfen_archives ${name})
         target_link_libraries(${name} PUBLIC ${libraries})
     else()
         add_library(${name} INTERFACE)
@@ -108,4 +109,20 @@ function(brackfen_library)
             DISCOVERY_TIMEOUT 60
             PROPERTIES TIMEOUT ${longest_test_seconds})
     endif()
+endfunction()
+
+# Refuses two definitions of one name: a linker would take either of them without a word.
+function(brackfen_check_names)
+    get_property(archives GLOBAL PROPERTY brackfen_archives)
+    set(files "")
+    foreach(archive ${archives})
+        list(APPEND files $<TARGET_FILE:${archive}>)
+    endforeach()
+    add_custom_command(OUTPUT names.checked
+        COMMAND ${PROJECT_SOURCE_DIR}/scripts/check_names.sh ${CMAKE_NM} ${files}
+        COMMAND ${CMAKE_COMMAND} -E touch names.checked
+        DEPENDS ${archives} scripts/check_names.sh
+        COMMENT "Checking that every name is defined once"
+        VERBATIM)
+    add_custom_target(check_names ALL DEPENDS names.checked)
 endfunction()

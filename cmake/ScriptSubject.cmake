@@ -9,9 +9,10 @@
 #       NOT_WALKED download            # functions that would reach beyond this machine
 #   )
 #
-# Each source named like clone_place_functions.cpp defines BindClonePlaceFunctions(Session&). The
-# build writes the function that calls them all, so no list has to be kept. The subject's tests are
-# those of engine/scriptapi/testing/tests/subject_tests.h and its TESTS.
+# Each source named like place_functions.cpp of the folder clones defines
+# BindClonesPlaceFunctions(Session&). The build writes the function that calls them all, so no list
+# has to be kept. The subject's tests are those of engine/scriptapi/testing/tests/subject_tests.h and
+# its TESTS.
 
 # Writes a source whose function `name` calls these binders.
 function(brackfen_write_binder path name binders)
@@ -25,7 +26,7 @@ function(brackfen_write_binder path name binders)
     file(CONFIGURE OUTPUT ${path} CONTENT "${text}" @ONLY)
 endfunction()
 
-# "BindClonePlaceFunctions" of "clone_place_functions".
+# "BindClonesPlaceFunctions" of "clones_place_functions".
 function(brackfen_binder_name out words)
     set(name Bind)
     string(REPLACE "_" ";" words ${words})
@@ -61,7 +62,7 @@ function(brackfen_script_subject)
     list(REMOVE_DUPLICATES subject_SOURCES)
     foreach(source ${subject_SOURCES})
         if(source MATCHES "^(.*_functions)\\.cpp$")
-            brackfen_binder_name(binder ${CMAKE_MATCH_1})
+            brackfen_binder_name(binder ${name}_${CMAKE_MATCH_1})
             list(APPEND binders ${binder})
         endif()
     endforeach()

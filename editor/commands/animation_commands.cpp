@@ -50,6 +50,7 @@ constexpr Command rows[] = {
      TogglePathMode<&EditorModes::pathSelectMode>},
     {CommandId::SelectShape, "Select Shape", Needs::Nothing,
      TogglePathMode<&EditorModes::shapeSelectMode>},
+    {CommandId::WalkPoses, "Walk Poses Generator", Needs::Nothing, Open<WalkPosesDialog>},
     {239, "Get Key Morph", Needs::Object, Open<AnimationKeyDialog>},
     {241, "Convert to bones", Needs::WorldObject, Open<MorphToBonesDialog>},
     {15004, "Add tag to Anim Script", Needs::AddedObject, Open<TagStringDialog>},

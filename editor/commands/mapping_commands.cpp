@@ -119,6 +119,7 @@ constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
     {40157, "Automatic mapper", Needs::Object, MapWhole<Mapper::Automatic>},
+    {40088, "Automatic Mapper", Needs::Nothing, MapWholeWorld},
     MapRow(15520, "Invert Horizontal Mapping", Mapper::InvertU),
     MapRow(15521, "Invert Vertical Mapping", Mapper::InvertV),
     MapRow(15556, "Invert Horizontal Local Mapping", Mapper::InvertLocalU),

@@ -6,8 +6,8 @@
 #include "engine/edit/clouds/object_fits.h"
 #include "engine/edit/clouds/point_editing.h"
 #include "engine/edit/core/workbench.h"
-#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/image_quarters.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/session/session.h"
 
 namespace {

@@ -144,7 +144,7 @@ DialogFlow ModifyAnimationDialog(EditorProgram& program, int id) {
     }
 }
 
-DialogFlow WalkPosesDialog(EditorProgram& program, int id, Gait gait) {
+DialogFlow WalkPosesDialog(EditorProgram& program, int id) {
     if (!HasTree(program)) {
         co_return;
     }
@@ -154,7 +154,7 @@ DialogFlow WalkPosesDialog(EditorProgram& program, int id, Gait gait) {
     Form form = WalkForm(walk, limbs);
     if (co_await Ask(form)) {
         StoreLimbNodeIndices(program);
-        const GaitOptions options = {.gait = gait,
+        const GaitOptions options = {.gait = program.shares.Get<ChosenGait>().gait,
                                      .firstKey = CurrentEditor(program).modes.bonesKey,
                                      .poseCount = walk.poseCount,
                                      .stepLength = walk.stepLength,

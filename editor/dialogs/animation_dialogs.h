@@ -22,8 +22,13 @@ DialogFlow PasteBoneAnimationDialog(EditorProgram& program, int id);
 // Reverses keys of the current object's bones.
 DialogFlow ModifyAnimationDialog(EditorProgram& program, int id);
 
-// Poses of a walk from the current key on.
-DialogFlow WalkPosesDialog(EditorProgram& program, int id, Gait gait);
+// The program's share: the gait whose poses the next dialog makes.
+struct ChosenGait {
+    Gait gait = Gait::WalkBiped;
+};
+
+// Its poses, from the current key on.
+DialogFlow WalkPosesDialog(EditorProgram& program, int id);
 
 // Vertex keys become bones.
 DialogFlow MorphToBonesDialog(EditorProgram& program, int id);

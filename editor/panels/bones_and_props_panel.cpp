@@ -194,7 +194,8 @@ Outcome NameBones(const FigureEdit& figure) {
 
 template <Gait gait>
 void OpenWalkPoses(EditorProgram& program, int) {
-    WalkPosesDialog(program, CommandId::PanelStep, gait);
+    program.shares.Get<ChosenGait>().gait = gait;
+    PostCommand(program, CommandId::WalkPoses);
 }
 
 Outcome PoseAtRandom(const FigureEdit& figure) {

@@ -16,6 +16,7 @@
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/meshes/part_edits.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/modeller/mapping/map_points.h"
 #include "engine/modeller/painting/paint_surface.h"
 #include "engine/render/batch_2d.h"
@@ -575,7 +576,8 @@ void DrawReadout(EditorProgram& program, Canvas& canvas, const PixelBox& place, 
     std::string text = Joined("(", FormatFixed(map.x, 3), ",", FormatFixed(map.y, 3), ")");
     if (IsTextureSlot(texture) && scene.textureSlots[texture].used &&
         scene.textureSlots[texture].picture->width > 0) {
-        const ImageBuffer& picture = *scene.textureSlots[texture].picture;
+        const CopyOnWrite<ImageBuffer> shared = TexturePixels(scene, texture);
+        const ImageBuffer& picture = *shared;
         const Texel texel = TexelOfMap(map, picture.width, picture.height);
         text += Joined(" (", texel.x, ",", texel.y, ")");
         if (!picture.pixels.empty()) {

@@ -123,9 +123,6 @@ void AdvanceSceneTabBar(EditorProgram& program) {
     constexpr float slideIn = 0.1f, slideOut = -0.05f; // in a sixtieth of a second
     float& slide = program.tabBar->tabBarSlide;
     const EditorInput& input = program.input;
-    if (!InAnyMode(program, Mode::Game)) {
-        ReturnBorrowedTabs(CurrentTab(program));
-    }
     // Scripts draw from the window's top edge on, so the bar makes way for them.
     if (!InAnyMode(program, Mode::Game | Mode::Module)) {
         slide = 1;

@@ -62,6 +62,14 @@ void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
     SwapDeviceData(program.device, tab.device);
 }
 
+void ReturnTabsAfterGame(Session& session) {
+    for (const auto& tab : session.editor->program->tabs.tabs) {
+        if (tab->session.get() == &session) {
+            ReturnBorrowedTabs(*tab);
+        }
+    }
+}
+
 } // namespace
 
 bool CreateScene(EditorProgram& program) {
@@ -77,6 +85,7 @@ bool CreateScene(EditorProgram& program) {
     session.editor->program = &program;
     InitGameSession(session, UpdateGameHost(program));
     BindScriptFunctions(session);
+    AddGameHook(session, GameMoment::Stopped, ReturnTabsAfterGame);
     SessionShare<TabLender>(session).lend = [&program](int slot, std::string_view path) {
         return UseEditorSceneAsSecondary(program, slot, path);
     };

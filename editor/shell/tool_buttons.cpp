@@ -1,7 +1,6 @@
 #include "editor/shell/tool_buttons.h"
 
 #include "editor/state/command_ids.h"
-#include "platform/ui/main_window.h"
 
 namespace {
 
@@ -65,8 +64,12 @@ constexpr ToolItem toolbarButtons[] = {
 
 } // namespace
 
+std::span<const ToolItem> ToolbarButtons() {
+    return toolbarButtons;
+}
+
 void CreateRebarAndToolbar(MainWindow& window, const std::vector<std::string>& moduleNames) {
-    window.SetToolBar(toolbarButtons);
+    window.SetToolBar(ToolbarButtons());
     window.SetToolPressed(CommandId::DrawEmptyObjects, true);
     window.SetToolPressed(CommandId::DrawPlainObjects, true);
     window.SetToolChoices(moduleChooser, moduleNames);

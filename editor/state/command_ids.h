@@ -20,6 +20,7 @@ enum : int {
     Duplicate = 40165,
     ReplayJournal = 40213,
     FirstElement = 1500, // to 1531
+    WalkPoses = 15642,
 
     // The tool bar, from the left.
     MoveXPlus = 40045,

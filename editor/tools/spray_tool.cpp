@@ -12,6 +12,7 @@
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/spray_colours.h"
@@ -135,11 +136,8 @@ void PickPaintColour(MousePass& pass, ObjectRef object, Vec2 place) {
     if (!IsSlotUsed(pass.scene, {hit.slot})) {
         return;
     }
-    SceneTextureSlot& texture = pass.scene.textureSlots[hit.slot];
-    if (texture.picture->pixels.empty()) {
-        EditSlotPixels(texture); // reads them again
-    }
-    const ImageBuffer& picture = *texture.picture;
+    const CopyOnWrite<ImageBuffer> shared = TexturePixels(pass.scene, hit.slot);
+    const ImageBuffer& picture = *shared;
     if (picture.pixels.empty()) {
         return;
     }

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "editor/viewport/view_space.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/measures.h"
@@ -166,13 +167,9 @@ struct FaceRules {
 
 bool IsOpaqueAt(const SceneTextures& textures, const Object3D& posed, const FaceHit& hit) {
     constexpr int lowestAlpha = 17;
-    const int texture = posed.faces[hit.face].nt;
-    if (texture < 0 || texture >= textureSlotCount ||
-        textures.textureSlots[texture].picture->pixels.empty()) {
-        return true;
-    }
-    const Vec2 map = FaceMapAtPoint(posed, hit.face, hit.point);
-    return TexelAt(*textures.textureSlots[texture].picture, map)[3] >= lowestAlpha;
+    const CopyOnWrite<ImageBuffer> picture = TexturePixels(textures, posed.faces[hit.face].nt);
+    return picture->pixels.empty() ||
+           TexelAt(*picture, FaceMapAtPoint(posed, hit.face, hit.point))[3] >= lowestAlpha;
 }
 
 Picked PickTargetFaces(const PickTarget& target, int object, bool isAdded, const PickRay& ray,

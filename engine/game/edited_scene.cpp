@@ -98,6 +98,23 @@ void ResetShading(SceneRecord& scene) {
     scene.sameShaderForLod = true;
 }
 
+// What scripts set for single objects.
+void ResetScriptValues(SceneRecord& scene) {
+    const auto reset = [](SceneObjectState& state) {
+        state.tag = 0;
+        state.onlyShadows = false;
+        state.vsParams = state.psParams = {};
+        state.cloneOcclusion = {};
+    };
+    for (WorldObjectState& state : scene.worldStates) {
+        reset(state);
+    }
+    for (AddedObjectState& state : scene.addedStates) {
+        reset(state);
+        state.diffuseBuffer.reset();
+    }
+}
+
 // Games rely on these, whatever the editor or the project's file have set.
 void SetStartSettings(SceneRecord& scene, DrawingState& state) {
     constexpr int noReflectionMode = 31; // of SetSceneOption
@@ -132,6 +149,7 @@ void SetStartSettings(SceneRecord& scene, DrawingState& state) {
     state.daylightMinDistance = usual.daylightMinDistance;
     state.fourtyAngle = usual.fourtyAngle;
     state.zfarWaterDivisor = usual.zfarWaterDivisor;
+    state.drawingStage = usual.drawingStage;
 }
 
 // OPEN may read their pixels, and the snapshot must not keep their stand-ins.
@@ -176,6 +194,7 @@ void PrepareObjectsForRun(SceneRecord& scene) {
             ResetBonePoseOffsets(*skeleton);
         }
     }
+    UpdateSkeletonKeyExtents(scene);
     SaveWorldStartTransforms(scene);
     for (WorldObjectState& state : scene.worldStates) {
         state.visible = true;
@@ -201,6 +220,7 @@ void PrepareSceneForGame(Session& session) {
     ResetObjectSwapCounter();
     SetStartSettings(scene, *session.drawing);
     ResetShading(scene);
+    ResetScriptValues(scene);
     PrepareObjectsForRun(scene);
 }
 
@@ -210,6 +230,7 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
     AwakeAllObjects(scene);
     DisableObjectSwap();
     ResetShading(scene);
+    ResetScriptValues(scene);
     RestoreSettings(session, scene, edited);
     RestoreBaseAdded(scene);
     scene.selectedObjectIndex = edited.selection;
@@ -237,6 +258,7 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
         KeepTunedLight(session, scene);
         UpdateScene(scene);
     }
+    ParseAllNameTags(scene); // scripts change the lamps that objects carry
     RebuildObjectBuffersAll(scene);
 }
 
@@ -252,6 +274,7 @@ void ResetSceneRunState(SceneRecord& scene) {
     };
     reset(scene.worldObjects, scene.worldStates, scene.worldAnimated);
     reset(scene.addedObjects, scene.addedStates, scene.addedAnimated);
+    UpdateSkeletonKeyExtents(scene);
     scene.drawMethodStatic = scene.drawMethodDynamic = -1;
     scene.renderDrawDaylight = true;
     SetSceneOption(scene, noDaylightGlow);

@@ -24,14 +24,15 @@ struct TunedLight {
 // Keeps how the main scene is, and gives it the settings that every game starts with.
 void PrepareSceneForGame(Session& session);
 
-// Part of it: notes where the objects start, reads their tags and hides the markers.
+// Part of it: notes where the objects start and how far keys carry figures, reads their tags and
+// hides the markers.
 void PrepareObjectsForRun(SceneRecord& scene);
 
 // Without `restoreObjects` they stay where the game left them.
 void RestoreAfterGameRun(Session& session, bool restoreObjects);
 
 // What an earlier script may have left in a scene: all objects are shown and animated, have the
-// matrices of their places, and are drawn in the usual way.
+// matrices of their places, and are drawn in the usual way. Measures how far keys carry figures.
 void ResetSceneRunState(SceneRecord& scene);
 
 // Objects and materials are drawn with the built-in effects again.

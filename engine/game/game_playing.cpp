@@ -12,6 +12,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/game/script_callbacks.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/game/sky_dome.h"
 #include "engine/render/quad_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
@@ -22,6 +23,7 @@
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/script/compiler.h"
 #include "engine/script/gate.h"
 #include "engine/script/parallel.h"
 #include "engine/session/game_host.h"
@@ -91,7 +93,6 @@ void ResetRunShares(Session& session) {
         }
     }
     session.lightning.Reset();
-    session.physics2D.Reset();
 }
 
 // Of the game's program and of those of its secondary scenes.
@@ -104,22 +105,6 @@ void EndScriptThreads(Session& session, bool atOnce) {
     for (size_t i = 0; i < secondaries.size(); i++) {
         if (const auto program = secondaries[i] != nullptr ? secondaries[i]->program : nullptr) {
             EndParallelFunctions(*program, atOnce);
-        }
-    }
-}
-
-// They stay loaded for the next game, unless a script has failed: then only those stay that others
-// have lent.
-void ReleaseSecondaryScenes(Scenes& scenes, bool hasFailed) {
-    for (int slot = static_cast<int>(scenes.secondaryScenes.size()) - 1; slot >= 0; slot--) {
-        SecondaryScene* secondary = FindSecondaryScene(scenes, slot);
-        if (secondary == nullptr || secondary->scene == nullptr) {
-            continue;
-        }
-        ResetObjectDrawSlots(*secondary->scene);
-        const bool isLent = secondary->scene.use_count() == 0;
-        if (hasFailed && !isLent) {
-            RemoveSecondaryScene(scenes, slot);
         }
     }
 }
@@ -171,7 +156,7 @@ void PrepareScript(Session& session) {
     ScriptNames& names = session.script->names;
     const SceneRecord& scene = *session.scenes->mainScene;
     RestoreScriptConstants(names);
-    ResetScriptGlobals(*session.game->scripts.programs[0]);
+    RestartScriptProgram(*session.game->scripts.programs[0]);
     NamedFloat(names, "TEST_UP") = 1;
     NamedFloat(names, "TEST_DOWN") = 100;
     NamedInt(names, "NBWO") = WorldObjectCount(scene);
@@ -328,7 +313,6 @@ bool StopGameRun(Session& session, bool restore) {
         RunShare<PanelLevels>(session).animationSpeed;
     EndScriptRun(session);
     game.gameRunActive = false;
-    ReleaseSecondaryScenes(*session.scenes, hasFailed);
     RestoreAfterGameRun(session, restore);
     game.frameDT = 0;
     RunGameHooks(session, GameMoment::Stopped);
@@ -370,6 +354,7 @@ void EndScriptRun(Session& session) {
 
     RunGameHooks(session, GameMoment::Stop);
     ForgetScriptFunctions(session, nullptr);
+    FreeAllSecondaryScenes(session);
     ClearProgressCallbacks(*session.script);
     session.project.workFolder = RunShare<BeforeRun>(session).workFolder;
     const PanelLevels& levels = RunShare<PanelLevels>(session);

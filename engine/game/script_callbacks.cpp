@@ -1,5 +1,7 @@
 #include "engine/game/script_callbacks.h"
 
+#include "engine/game/clone_banks.h"
+#include "engine/game/run_shares.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/gate.h"
 #include "engine/session/game_run.h"
@@ -14,28 +16,34 @@ ScriptContext* ContextOf(Session& session) {
                                                               : session.game->context.get();
 }
 
-void ForgetInScene(SceneRecord& scene, const ScriptProgram* program) {
-    const auto forget = [program](auto&... functions) {
-        for (const ScriptFunction** function : {&functions...}) {
-            if (program == nullptr || (*function != nullptr && (*function)->program == program)) {
-                *function = nullptr;
-            }
+template <class... Functions>
+void Forget(const ScriptProgram* program, Functions&... functions) {
+    for (const ScriptFunction** function : {&functions...}) {
+        if (program == nullptr || (*function != nullptr && (*function)->program == program)) {
+            *function = nullptr;
         }
-    };
-    forget(scene.preShaderExterior, scene.preShaderLighting, scene.preShaderDynamic,
+    }
+}
+
+void ForgetInClones(std::vector<Clone>& clones, const ScriptProgram* program) {
+    for (Clone& clone : clones) {
+        Forget(program, clone.shaderFunction, clone.shadowShaderFunction, clone.preShader,
+               clone.preShaderShadows, clone.generateFunction, clone.method);
+    }
+}
+
+void ForgetInScene(SceneRecord& scene, const ScriptProgram* program) {
+    Forget(program, scene.preShaderExterior, scene.preShaderLighting, scene.preShaderDynamic,
            scene.afterShaderExterior, scene.afterShaderLighting, scene.afterShaderDynamic,
            scene.preShaderAfterTime, scene.preShaderAfterClones,
            scene.drawReflectionInteriorFunction);
     for (WorldObjectState& state : scene.worldStates) {
-        forget(state.method);
+        Forget(program, state.method);
     }
     for (AddedObjectState& state : scene.addedStates) {
-        forget(state.method);
+        Forget(program, state.method);
     }
-    for (Clone& clone : scene.clones) {
-        forget(clone.shaderFunction, clone.shadowShaderFunction, clone.preShader,
-               clone.preShaderShadows, clone.generateFunction, clone.method);
-    }
+    ForgetInClones(scene.clones, program);
 }
 
 } // namespace
@@ -85,5 +93,8 @@ void ForgetScriptFunctions(Session& session, const ScriptProgram* program) {
             ForgetInScene(scene, program);
             scene.clones.swap(secondary->savedView.clones);
         }
+    }
+    for (std::vector<Clone>& bank : SessionShare<CloneBanks>(session).cloneBanks) {
+        ForgetInClones(bank, program);
     }
 }

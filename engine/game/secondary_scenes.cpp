@@ -139,6 +139,10 @@ void FreeAllSecondaryScenes(Session& session) {
     for (int slot = 0; slot < std::ssize(scenes.secondaryScenes); slot++) {
         if (SecondaryScene* secondary = FindLoadedScene(session, slot)) {
             FreeSecondarySceneScript(session, *secondary);
+            if (secondary->scene != nullptr) { // the tab that lent it keeps it
+                secondary->scene->registeredSecondaryScenes.clear();
+                secondary->scene->placedFor = nullptr;
+            }
             RemoveSecondaryScene(scenes, slot);
         }
     }

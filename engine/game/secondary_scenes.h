@@ -23,7 +23,7 @@ SecondaryScene* FindLoadedScene(Session& session, int slot);
 
 // Its first duplicate goes on with what they shared. A running module stays.
 void FreeSecondaryScene(Session& session, int slot);
-// While no game runs: the next one loads its scenes anew. A running module stays.
+// While no script runs: each game loads its scenes anew. A running module stays.
 void FreeAllSecondaryScenes(Session& session);
 // Takes its program from it; duplicates keep theirs.
 void RetireSecondaryProgram(Session& session, SecondaryScene& secondary);

@@ -1,7 +1,9 @@
 #include "engine/image/picture_shapes.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -54,25 +56,51 @@ std::vector<std::pair<int, int>> PairsAlong(int size, int newSize, bool isHalvin
     return pairs;
 }
 
-template <int channels>
+uint8_t MeanOf(uint8_t a, uint8_t b, uint8_t c, uint8_t d) {
+    return static_cast<uint8_t>((a + b + c + d) >> 2);
+}
+
+// Of RGBA pixels: the sums of every second byte have room in 16 bits.
+uint32_t MeanOf(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+    constexpr uint32_t mask = 0x00ff00ff;
+    const uint32_t even = (a & mask) + (b & mask) + (c & mask) + (d & mask);
+    const uint32_t odd = (a >> 8 & mask) + (b >> 8 & mask) + (c >> 8 & mask) + (d >> 8 & mask);
+    return (even >> 2 & mask) | (odd >> 2 & mask) << 8;
+}
+
+// A pixel is a byte of a grey picture, or the four of another.
+template <class Pixel>
 void BlendSquares(const ImageBuffer& picture, ImageBuffer& result, bool isHalving) {
     const auto columns = PairsAlong(picture.width, result.width, isHalving);
     const auto rows = PairsAlong(picture.height, result.height, isHalving);
+    // The compiler vectorises the columns that lie side by side: all but the last when a picture
+    // becomes half as wide.
+    int sideBySide = 0;
+    while (sideBySide < result.width &&
+           columns[sideBySide] == std::pair(2 * sideBySide, 2 * sideBySide + 1)) {
+        sideBySide++;
+    }
     const auto rowAt = [&](int y) {
-        return &picture.pixels[size_t{1} * y * picture.width * channels];
+        return &picture.pixels[size_t{1} * y * picture.width * sizeof(Pixel)];
     };
     ParallelFor(result.height, rowGrain, [&](int begin, int end) {
         for (int y = begin; y < end; y++) {
             const uint8_t *upper = rowAt(rows[y].first), *lower = rowAt(rows[y].second);
-            uint8_t* target = &result.pixels[size_t{1} * y * result.width * channels];
-            for (const auto& [first, second] : columns) {
-                const int left = first * channels, right = second * channels;
-                for (int i = 0; i < channels; i++) {
-                    target[i] = static_cast<uint8_t>(
-                        (upper[left + i] + upper[right + i] + lower[left + i] + lower[right + i]) >>
-                        2);
-                }
-                target += channels;
+            uint8_t* target = &result.pixels[size_t{1} * y * result.width * sizeof(Pixel)];
+            const auto blend = [=](int x, int left, int right) {
+                std::array<Pixel, 4> pixels;
+                std::memcpy(&pixels[0], upper + left * sizeof(Pixel), sizeof(Pixel));
+                std::memcpy(&pixels[1], upper + right * sizeof(Pixel), sizeof(Pixel));
+                std::memcpy(&pixels[2], lower + left * sizeof(Pixel), sizeof(Pixel));
+                std::memcpy(&pixels[3], lower + right * sizeof(Pixel), sizeof(Pixel));
+                const Pixel mean = MeanOf(pixels[0], pixels[1], pixels[2], pixels[3]);
+                std::memcpy(target + x * sizeof(Pixel), &mean, sizeof(Pixel));
+            };
+            for (int x = 0; x < sideBySide; x++) {
+                blend(x, 2 * x, 2 * x + 1);
+            }
+            for (int x = sideBySide; x < result.width; x++) {
+                blend(x, columns[x].first, columns[x].second);
             }
         }
     });
@@ -86,7 +114,7 @@ void Resample(ImageBuffer& picture, int width, int height, bool isHalving) {
         return;
     }
     result.hasAlpha = picture.hasAlpha;
-    (picture.grey ? BlendSquares<1> : BlendSquares<4>)(picture, result, isHalving);
+    (picture.grey ? BlendSquares<uint8_t> : BlendSquares<uint32_t>)(picture, result, isHalving);
     picture = std::move(result);
 }
 

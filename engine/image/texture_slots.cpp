@@ -7,6 +7,7 @@
 #include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/io/delta_blocks.h"
 #include "platform/jobs/jobs.h"
 
@@ -112,7 +113,8 @@ uint8_t AlphaOfOpacity(int opacity) {
 }
 
 bool HasPlainAlpha(const SceneTextureSlot& texture) {
-    const std::vector<uint8_t>& pixels = texture.picture->pixels;
+    const CopyOnWrite<ImageBuffer> picture = SlotPixels(texture);
+    const std::vector<uint8_t>& pixels = picture->pixels;
     const uint8_t plainAlpha = AlphaOfOpacity(texture.opacity);
     for (size_t i = 3; i < pixels.size(); i += 4) {
         if (pixels[i] != plainAlpha) {
@@ -201,14 +203,8 @@ bool TextureImageBlank(SceneTextures& textures, int slot, int size) {
 
 ImageBuffer& EditSlotPixels(SceneTextureSlot& slot) {
     FinishPngEncoding(slot);
-    if (slot.picture->pixels.empty()) {
-        ImageBuffer stored;
-        if (slot.picture->grey ? LoadStoredHeights(slot, stored)
-                               : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), stored)) {
-            slot.picture = std::move(stored);
-        }
-    }
-    if (!slot.picture->pixels.empty()) {
+    if (const CopyOnWrite<ImageBuffer> picture = SlotPixels(slot); !picture->pixels.empty()) {
+        slot.picture = picture;
         slot.encodedData.clear();
         slot.jp2Data.clear();
         slot.storedForm = 0;

@@ -19,8 +19,10 @@ constexpr float unit = 1.0f / 255;
 
 struct Pixel {
     std::array<float, 4> channels = {};
-    float luma = 0; // only of rows that were read for it
+    float luma = 0;
 };
+
+using PixelRow = std::vector<Pixel>;
 
 int Wrapped(int i, int size) {
     return ((i % size) + size) % size;
@@ -50,21 +52,45 @@ float Luma(const Pixel& pixel) {
 }
 
 // The row as numbers, with the pixels that lie beyond its ends: one before it and two behind.
-void ReadRow(const ImageBuffer& picture, int y, std::vector<Pixel>& row) {
-    row.resize(picture.width + 3);
-    for (int i = 0; i < std::ssize(row); i++) {
-        row[i] = PixelAt(picture, Wrapped(i - 1, picture.width), Wrapped(y, picture.height));
-        row[i].luma = Luma(row[i]);
+void ReadRow(const ImageBuffer& picture, int y, PixelRow& row) {
+    const int width = picture.width, wrappedY = Wrapped(y, picture.height);
+    row.resize(width + 3);
+    for (int x = 0; x < width; x++) {
+        row[x + 1] = PixelAt(picture, x, wrappedY);
+        row[x + 1].luma = Luma(row[x + 1]);
     }
+    row[0] = row[width];
+    row[width + 1] = row[1];
+    row[width + 2] = row[1 + Wrapped(1, width)];
 }
 
-// Adds what a pixel and its neighbours on one axis say of the edge that runs there.
-void AddEdge(float before, float own, float after, float weight, float& direction, float& length) {
+// What a pixel and its neighbours on one axis say of the edge that runs there.
+struct Edge {
+    float rise = 0, share = 0;
+};
+
+Edge EdgeOf(float before, float own, float after) {
     const float steepest = std::max(std::abs(after - own), std::abs(own - before));
     const float rise = after - before;
-    direction += rise * weight;
     const float share = steepest > 0 ? std::min(std::abs(rise) / steepest, 1.0f) : 0;
-    length += share * share * weight;
+    return {.rise = rise, .share = share * share};
+}
+
+struct PixelEdges {
+    Edge x, y;
+};
+
+// Of all pixels of the row but the last one behind it.
+void FindEdges(const PixelRow& above, const PixelRow& row, const PixelRow& below,
+               std::vector<PixelEdges>& edges) {
+    const int count = static_cast<int>(row.size()) - 1;
+    edges.resize(count);
+    for (int i = 0; i < count; i++) {
+        // The pixel two before the row is the last but one of its own.
+        const float before = row[i > 0 ? i - 1 : count - 3].luma;
+        edges[i] = {.x = EdgeOf(before, row[i].luma, row[i + 1].luma),
+                    .y = EdgeOf(above[i].luma, row[i].luma, below[i].luma)};
+    }
 }
 
 constexpr std::array<std::array<int, 2>, 12> taps = {{{0, -1},
@@ -83,20 +109,22 @@ constexpr std::array<float, taps.size()> tapX = {0, 1, -1, 0, 0, -1, 1, 2, 2, 1,
 constexpr std::array<float, taps.size()> tapY = {-1, -1, 1, 1, 0, 0, 1, 1, 0, 0, 2, 2};
 enum Tap { B, C, I, J, F, E, K, L, H, G, O, N };
 
-// The pixel at this part of the way from f to g and from f to j.
-Pixel SharpenedBetween(const std::array<const Pixel*, taps.size()>& pixels, float partX,
+// The pixel at this part of the way from f to g and from f to j. The edges are those of f and g,
+// and of j and k.
+Pixel SharpenedBetween(const std::array<const Pixel*, taps.size()>& pixels,
+                       const PixelEdges* upperEdges, const PixelEdges* lowerEdges, float partX,
                        float partY) {
     float directionX = 0, directionY = 0, length = 0;
-    const auto addEdges = [&](Tap above, Tap left, Tap own, Tap right, Tap below, float weight) {
-        AddEdge(pixels[left]->luma, pixels[own]->luma, pixels[right]->luma, weight, directionX,
-                length);
-        AddEdge(pixels[above]->luma, pixels[own]->luma, pixels[below]->luma, weight, directionY,
-                length);
+    const auto addEdges = [&](const PixelEdges& edges, float weight) {
+        directionX += edges.x.rise * weight;
+        length += edges.x.share * weight;
+        directionY += edges.y.rise * weight;
+        length += edges.y.share * weight;
     };
-    addEdges(B, E, F, G, J, (1 - partX) * (1 - partY));
-    addEdges(C, F, G, H, K, partX * (1 - partY));
-    addEdges(F, I, J, K, N, (1 - partX) * partY);
-    addEdges(G, J, K, L, O, partX * partY);
+    addEdges(upperEdges[0], (1 - partX) * (1 - partY));
+    addEdges(upperEdges[1], partX * (1 - partY));
+    addEdges(lowerEdges[0], (1 - partX) * partY);
+    addEdges(lowerEdges[1], partX * partY);
 
     const float squared = directionX * directionX + directionY * directionY;
     if (squared < 1.0f / 32768) {
@@ -130,10 +158,11 @@ Pixel SharpenedBetween(const std::array<const Pixel*, taps.size()>& pixels, floa
         }
     }
     for (int channel = 0; channel < 4; channel++) {
-        const auto [low, high] =
-            std::minmax({pixels[F]->channels[channel], pixels[G]->channels[channel],
-                         pixels[J]->channels[channel], pixels[K]->channels[channel]});
-        sum.channels[channel] = std::clamp(sum.channels[channel] / weights, low, high);
+        const float f = pixels[F]->channels[channel], g = pixels[G]->channels[channel];
+        const float j = pixels[J]->channels[channel], k = pixels[K]->channels[channel];
+        const float low = std::min(std::min(f, g), std::min(j, k));
+        const float high = std::max(std::max(f, g), std::max(j, k));
+        sum.channels[channel] = std::min(std::max(sum.channels[channel] / weights, low), high);
     }
     return sum;
 }
@@ -145,12 +174,11 @@ float LobeOf(float low, float high) {
     return std::max(-toBlack, toWhite);
 }
 
-Pixel Sharpened(const ImageBuffer& picture, int x, int y) {
+// The pixel at this place of the middle row.
+Pixel Sharpened(const std::array<PixelRow, 3>& rows, int place) {
     constexpr float strongest = -0.1875f, sharpness = 0.933033f; // 2 to the power -0.1
-    const int width = picture.width, height = picture.height;
-    const std::array<Pixel, 4> around = {
-        PixelAt(picture, Wrapped(x - 1, width), y), PixelAt(picture, Wrapped(x + 1, width), y),
-        PixelAt(picture, x, Wrapped(y - 1, height)), PixelAt(picture, x, Wrapped(y + 1, height))};
+    const std::array<Pixel, 4> around = {rows[1][place - 1], rows[1][place + 1], rows[0][place],
+                                         rows[2][place]};
     float lobe = strongest;
     std::array<float, 4> sums = {};
     for (int i = 0; i < 4; i++) {
@@ -166,7 +194,7 @@ Pixel Sharpened(const ImageBuffer& picture, int x, int y) {
         }
     }
     lobe = std::min(lobe, 0.0f) * sharpness;
-    Pixel result = PixelAt(picture, x, y);
+    Pixel result = rows[1][place];
     for (int i = 0; i < 4; i++) {
         result.channels[i] = (lobe * sums[i] + result.channels[i]) / (4 * lobe + 1);
     }
@@ -184,14 +212,19 @@ ImageBuffer UpscalePicture2x(const ImageBuffer& picture, JobControl* control) {
     }
     enlarged.hasAlpha = picture.hasAlpha;
     ParallelFor(2 * height, rowGrain, [&](int begin, int end) {
-        std::array<std::vector<Pixel>, 4> rows;
+        std::array<PixelRow, 4> rows;
+        std::array<std::vector<PixelEdges>, 2> edges; // of the rows in the middle
         std::array<const Pixel*, taps.size()> pixels;
         for (int y = begin; y < end && !IsCancelled(control); y++) {
             // New pixels lie a quarter of an old one beside its centre.
             const int top = (y + 1) / 2 - 1;
             const float partY = y % 2 == 0 ? 0.75f : 0.25f;
-            for (int i = 0; i < 4; i++) {
-                ReadRow(picture, top - 1 + i, rows[i]);
+            if (y == begin || y % 2 == 1) { // else they are those of the last one
+                for (int i = 0; i < 4; i++) {
+                    ReadRow(picture, top - 1 + i, rows[i]);
+                }
+                FindEdges(rows[0], rows[1], rows[2], edges[0]);
+                FindEdges(rows[1], rows[2], rows[3], edges[1]);
             }
             for (int x = 0; x < 2 * width; x++) {
                 const int left = (x + 1) / 2 - 1;
@@ -200,15 +233,22 @@ ImageBuffer UpscalePicture2x(const ImageBuffer& picture, JobControl* control) {
                     const int column = left + taps[i][0] + 1;
                     pixels[i] = &rows[taps[i][1] + 1][column < 0 ? width + column : column];
                 }
-                Store(enlarged, x, y, SharpenedBetween(pixels, x % 2 == 0 ? 0.75f : 0.25f, partY));
+                Store(enlarged, x, y,
+                      SharpenedBetween(pixels, &edges[0][left + 1], &edges[1][left + 1],
+                                       x % 2 == 0 ? 0.75f : 0.25f, partY));
             }
         }
     });
     ImageBuffer result = enlarged;
     ParallelFor(2 * height, rowGrain, [&](int begin, int end) {
+        std::array<PixelRow, 3> rows;
+        ReadRow(enlarged, begin - 1, rows[1]);
+        ReadRow(enlarged, begin, rows[2]);
         for (int y = begin; y < end && !IsCancelled(control); y++) {
+            std::rotate(rows.begin(), rows.begin() + 1, rows.end());
+            ReadRow(enlarged, y + 1, rows[2]);
             for (int x = 0; x < 2 * width; x++) {
-                Store(result, x, y, Sharpened(enlarged, x, y));
+                Store(result, x, y, Sharpened(rows, x + 1));
             }
         }
     });

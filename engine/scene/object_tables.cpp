@@ -794,6 +794,14 @@ void AssignLinkDepths(SceneRecord& scene) {
     }
 }
 
+void UpdateSkeletonKeyExtents(SceneRecord& scene) {
+    for (const std::unique_ptr<Skeleton>& skeleton : scene.worldSkeletons) {
+        if (skeleton != nullptr) {
+            ComputeKeyMaxTranslations(*skeleton);
+        }
+    }
+}
+
 void CopyObjectRadii(SceneRecord& scene) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         scene.worldStates[i].drawRadius = scene.worldObjects[i]->radius;

@@ -105,5 +105,7 @@ void ReturnObjectsToStart(SceneRecord& scene);
 
 // linkDepth: 1 for objects that follow none.
 void AssignLinkDepths(SceneRecord& scene);
+// keyMaxTranslation: how far each key carries a figure, by which clones find their room and lamps.
+void UpdateSkeletonKeyExtents(SceneRecord& scene);
 // drawRadius; an instance has that of its source.
 void CopyObjectRadii(SceneRecord& scene);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/image/slot_pictures.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -47,12 +48,19 @@ std::vector<float> ReliefLight(const ImageBuffer& heights, const Vec3& light) {
     return lights;
 }
 
+bool ShowsPrelitTextures(const SceneRecord& scene) {
+    return scene.prelitTextures && !scene.vegetals.empty() && scene.textureActions.createTexture;
+}
+
 } // namespace
 
 void BuildPrelitTexture(SceneRecord& scene, int slot, const ImageBuffer& heights) {
-    if (!scene.prelitTextures || scene.vegetals.empty() || !IsTextureSlot(slot) ||
-        scene.textureSlots[slot].picture->pixels.empty() || heights.pixels.empty() ||
-        !scene.textureActions.createTexture) {
+    if (!ShowsPrelitTextures(scene) || heights.pixels.empty()) {
+        return;
+    }
+    const CopyOnWrite<ImageBuffer> shared = TexturePixels(scene, slot);
+    const ImageBuffer& texture = *shared;
+    if (texture.pixels.empty()) {
         return;
     }
     const Vec3& daylight = scene.lightDirection;
@@ -61,7 +69,6 @@ void BuildPrelitTexture(SceneRecord& scene, int slot, const ImageBuffer& heights
     const std::vector<float> lights = ReliefLight(heights, light);
     const std::array<float, 3> ambient = {scene.ambient.x, scene.ambient.y, scene.ambient.z};
 
-    const ImageBuffer& texture = *scene.textureSlots[slot].picture;
     std::vector<uint8_t> pixels = texture.pixels;
     uint8_t* pixel = pixels.data();
     for (int y = 0; y < texture.height; y++) {
@@ -82,4 +89,10 @@ void BuildPrelitTexture(SceneRecord& scene, int slot, const ImageBuffer& heights
         scene.textureActions.freeTexture(copy);
     }
     scene.textureActions.createTexture(copy, texture.width, texture.height, pixels, false);
+}
+
+void BuildPrelitTextures(SceneRecord& scene) {
+    for (int slot = 0; slot < textureSlotCount && ShowsPrelitTextures(scene); slot++) {
+        BuildPrelitTexture(scene, slot, *BumpPixels(scene, slot));
+    }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/image/slot_pictures.h"
 #include "engine/render/automatic_effects.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
@@ -33,30 +34,10 @@ void FreeBumpTextures(const SceneRecord& scene, int slot) {
 }
 
 void RebuildBumpMap(SceneRecord& scene, int slot) {
-    const SceneTextureSlot& bump = scene.bumpSlots[slot];
-    if (bump.used && !bump.picture->pixels.empty()) {
-        SetBumpMapFromHeights(scene, slot, *bump.picture);
+    const CopyOnWrite<ImageBuffer> heights = BumpPixels(scene, slot);
+    if (!heights->pixels.empty()) {
+        SetBumpMapFromHeights(scene, slot, *heights);
     }
-}
-
-// The slot's own picture or, if its pixels were let go, that of its stored copy.
-const ImageBuffer& FullPicture(const SceneTextureSlot& slot, ImageBuffer& scratch) {
-    if (slot.picture->pixels.empty() &&
-        LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), scratch)) {
-        return scratch;
-    }
-    return *slot.picture;
-}
-
-// The same for heights.
-const ImageBuffer& FullHeights(const SceneTextureSlot& bump, SceneTextureSlot& scratch) {
-    if (bump.picture->pixels.empty()) {
-        scratch = bump;
-        if (DecodeBumpSlot(scratch, 0)) {
-            return *scratch.picture;
-        }
-    }
-    return *bump.picture;
 }
 
 // What a slot with a preview is to show next: 1 all pixels, 0 the preview; -1: what it shows.
@@ -185,6 +166,7 @@ bool SetBumpSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t> he
 }
 
 void ShowChangedSlots(SceneRecord& scene) {
+    ForgetIdlePixels();
     for (int i = 0; i < textureSlotCount; i++) {
         TextureSlotExtra& extra = scene.slotExtras[i];
         if (std::exchange(extra.pixelsChanged, false)) {
@@ -226,21 +208,19 @@ void CreateMissingBumpMaps(SceneRecord& scene) {
 // ---- The device's textures
 
 void UploadSceneTexture(SceneRecord& scene, int slot) {
-    if (IsTextureSlot(slot) && scene.textureSlots[slot].used) {
-        ShowSlotTexture(scene, slot, *scene.textureSlots[slot].picture);
-        ShowSlotGlow(scene, slot, *scene.textureSlots[slot].picture);
-    }
+    const CopyOnWrite<ImageBuffer> picture = TexturePixels(scene, slot);
+    ShowSlotTexture(scene, slot, *picture);
+    ShowSlotGlow(scene, slot, *picture);
 }
 
 void ReloadTextureSlot(SceneRecord& scene, int slot) {
     if (!IsTextureSlot(slot)) {
         return;
     }
-    if (scene.textureSlots[slot].used) {
-        ShowSlotTexture(scene, slot, *scene.textureSlots[slot].picture);
-        if (scene.glowTextures) {
-            ShowSlotGlow(scene, slot, *scene.textureSlots[slot].picture);
-        }
+    const CopyOnWrite<ImageBuffer> picture = TexturePixels(scene, slot);
+    ShowSlotTexture(scene, slot, *picture);
+    if (scene.glowTextures) {
+        ShowSlotGlow(scene, slot, *picture);
     }
     RebuildBumpMap(scene, slot);
 }
@@ -268,10 +248,9 @@ void SetGlowTextures(SceneRecord& scene, bool on) {
             FreeDeviceTextures(scene, i, {glowTextureOffset});
             continue;
         }
-        ImageBuffer scratch;
-        const ImageBuffer& picture = FullPicture(scene.textureSlots[i], scratch);
-        if (!picture.pixels.empty()) {
-            ShowSlotGlow(scene, i, picture);
+        const CopyOnWrite<ImageBuffer> picture = TexturePixels(scene, i);
+        if (!picture->pixels.empty()) {
+            ShowSlotGlow(scene, i, *picture);
         } else if (!wasOn && scene.textureActions.shareTexture) {
             scene.textureActions.shareTexture(i + glowTextureOffset, i); // the best there is
         }
@@ -287,8 +266,8 @@ void SetTextureDetailState(SceneRecord& scene, int slot, int state) {
     if (next < 0) {
         return;
     }
-    ImageBuffer scratch;
-    const ImageBuffer& picture = next == 1 ? FullPicture(texture, scratch) : texture.preview;
+    const CopyOnWrite<ImageBuffer> full = next == 1 ? SlotPixels(texture) : texture.picture;
+    const ImageBuffer& picture = next == 1 ? *full : texture.preview;
     if (!picture.pixels.empty()) {
         ShowSlotTexture(scene, slot, picture);
         ShowSlotGlow(scene, slot, picture);
@@ -305,8 +284,8 @@ void SetBumpDetailState(SceneRecord& scene, int slot, int state) {
     if (next < 0) {
         return;
     }
-    SceneTextureSlot scratch;
-    const ImageBuffer& heights = next == 1 ? FullHeights(bump, scratch) : bump.preview;
+    const CopyOnWrite<ImageBuffer> full = next == 1 ? SlotPixels(bump) : bump.picture;
+    const ImageBuffer& heights = next == 1 ? *full : bump.preview;
     if (!heights.pixels.empty()) {
         SetBumpMapFromHeights(scene, slot, heights);
         bump.detailsState = static_cast<uint8_t>(next);

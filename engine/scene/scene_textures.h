@@ -3,8 +3,8 @@
 // What the editor, scripts and loaders do with the texture slots of a scene. Pictures come into
 // them through engine/image's texture_slots.h, or from a project through texture_loading.h.
 //
-// After loading, pixels may be let go (see keepTexturePixels). What needs them afterwards leaves
-// the slot's device textures as they are. Numbers of slots that don't exist are ignored.
+// After loading, pixels may be let go (see keepTexturePixels); slot_pictures.h of engine/image
+// reads them again for whoever needs them. Numbers of slots that don't exist are ignored.
 
 #include <cstdint>
 #include <span>

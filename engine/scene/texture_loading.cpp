@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/image/glow.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/bump_maps.h"
 #include "platform/jobs/jobs.h"
@@ -199,7 +200,7 @@ void ContinueDecoding(SceneRecord& scene, int mostJobsEach) {
 void MakeSlotPreview(SceneTextureSlot& slot) {
     slot.preview = {};
     if (HasPreview(slot)) {
-        slot.preview = *slot.picture;
+        slot.preview = *SlotPixels(slot);
         ImageResizeNearest(slot.preview, previewSize, previewSize);
     }
 }

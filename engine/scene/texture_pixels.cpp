@@ -1,30 +1,29 @@
 #include "engine/scene/texture_pixels.h"
+#include "engine/image/slot_pictures.h"
 
 #include <algorithm>
 #include <cstdlib>
 
 namespace {
 
-// Pixels that were let go are read again. Null: it has none.
-SceneTextureSlot* SlotWithPixels(SceneRecord& scene, PixelMap map) {
+// Without pixels: it has none.
+CopyOnWrite<ImageBuffer> PixelsOfMap(const SceneRecord& scene, PixelMap map) {
+    return map.bump ? BumpPixels(scene, map.slot) : TexturePixels(scene, map.slot);
+}
+
+// Null: it has no pixels.
+ImageBuffer* PictureToWrite(SceneRecord& scene, PixelMap map) {
     if (!IsTextureSlot(map.slot)) {
         return nullptr;
     }
     SceneTextureSlot& slot = (map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot];
-    if (slot.used && slot.picture->pixels.empty()) {
-        EditSlotPixels(slot);
-    }
-    return slot.used && !slot.picture->pixels.empty() ? &slot : nullptr;
-}
-
-ImageBuffer* PictureToWrite(SceneRecord& scene, PixelMap map) {
-    SceneTextureSlot* slot = SlotWithPixels(scene, map);
-    if (slot == nullptr) {
+    ImageBuffer* picture = slot.used ? &EditSlotPixels(slot) : nullptr;
+    if (picture == nullptr || picture->pixels.empty()) {
         return nullptr;
     }
     TextureSlotExtra& extra = scene.slotExtras[map.slot];
     (map.bump ? extra.heightsChanged : extra.pixelsChanged) = true;
-    return &EditSlotPixels(*slot);
+    return picture;
 }
 
 bool HasChannel(const ImageBuffer& picture, int channel) {
@@ -60,12 +59,12 @@ int Combined(int target, int source, PixelCombination combination) {
 
 } // namespace
 
-int ReadTexturePixel(SceneRecord& scene, PixelMap map, int x, int y, int channel) {
-    const SceneTextureSlot* slot = SlotWithPixels(scene, map);
-    if (slot == nullptr) {
+int ReadTexturePixel(const SceneRecord& scene, PixelMap map, int x, int y, int channel) {
+    const CopyOnWrite<ImageBuffer> shared = PixelsOfMap(scene, map);
+    const ImageBuffer& picture = *shared;
+    if (picture.pixels.empty()) {
         return -1;
     }
-    const ImageBuffer& picture = *slot->picture;
     const bool isInside = x >= 0 && x < picture.width && y >= 0 && y < picture.height;
     return isInside && HasChannel(picture, channel) ? picture.pixels[ByteAt(picture, x, y, channel)]
                                                     : -1;
@@ -87,12 +86,12 @@ void FillTexturePixels(SceneRecord& scene, PixelMap map, PixelRectangle rectangl
 
 void CombineTexturePixels(SceneRecord& scene, PixelMap map, PixelRectangle rectangle,
                           int sourceSlot, PixelCombination combination) {
-    const SceneTextureSlot* other = SlotWithPixels(scene, {sourceSlot, map.bump});
-    ImageBuffer* target = other != nullptr ? PictureToWrite(scene, map) : nullptr;
+    const CopyOnWrite<ImageBuffer> shared = PixelsOfMap(scene, {sourceSlot, map.bump});
+    const ImageBuffer& source = *shared;
+    ImageBuffer* target = source.pixels.empty() ? nullptr : PictureToWrite(scene, map);
     if (target == nullptr) {
         return;
     }
-    const ImageBuffer& source = *other->picture;
     const int channels = target->grey ? 1 : combination == PixelCombination::Difference ? 4 : 3;
     rectangle = Inside(Inside(rectangle, *target), source);
     for (int y = rectangle.top; y < rectangle.bottom; y++) {

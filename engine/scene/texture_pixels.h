@@ -26,7 +26,7 @@ enum class PixelCombination {
 };
 
 // -1: there is no such picture, pixel or channel.
-int ReadTexturePixel(SceneRecord& scene, PixelMap map, int x, int y, int channel);
+int ReadTexturePixel(const SceneRecord& scene, PixelMap map, int x, int y, int channel);
 void FillTexturePixels(SceneRecord& scene, PixelMap map, PixelRectangle rectangle, int channel,
                        int value);
 // With the pixels at the same places of another slot.

@@ -48,6 +48,8 @@ void ParseFunctionText(ScriptCompiler& compiler, ScriptFunction& function,
 
 // Binds the names and compiles the functions. The program can run when there were no errors.
 void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program);
+// All variables are as they were then: when a game starts. None of its functions runs.
+void RestartScriptProgram(ScriptProgram& program);
 
 // All of it. Null: there were errors.
 std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptState& state,

@@ -61,14 +61,25 @@ std::vector<ScriptFunction*> AllFunctions(ScriptProgram& program) {
     return functions;
 }
 
-void CompileWithVariables(ScriptCompiler& compiler, ScriptFunction& function) {
-    compiler.compileFunctionName = function.name;
-    CompileScriptFunction(compiler, function);
+// What outlasts a call.
+void InitData(ScriptFunction& function) {
     for (const ScriptVariable& variable : function.variables) {
         if (!IsFrameScalar(variable.kind)) {
             ResetVariable(*function.program, variable, function.data);
         }
     }
+}
+
+void InitData(ScriptProgram& program) {
+    for (const ScriptVariable& variable : program.globals) {
+        ResetVariable(program, variable, program.data);
+    }
+}
+
+void CompileWithVariables(ScriptCompiler& compiler, ScriptFunction& function) {
+    compiler.compileFunctionName = function.name;
+    CompileScriptFunction(compiler, function);
+    InitData(function);
     function.syntax.reset();
 }
 
@@ -127,9 +138,7 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     requireEntry(program.LOOP, "LOOP");
     requireEntry(program.CLOSE, "CLOSE");
 
-    for (const ScriptVariable& variable : program.globals) {
-        ResetVariable(program, variable, program.data);
-    }
+    InitData(program);
     for (ScriptFunction* function : functions) {
         CompileWithVariables(compiler, *function);
     }
@@ -139,6 +148,15 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     compiler.compileFunctionName = "main code";
     program.definitions = program.source->definitions;
     program.source.reset();
+}
+
+void RestartScriptProgram(ScriptProgram& program) {
+    ReleaseTexts(program.state.heap, program.globals, program.data);
+    InitData(program);
+    for (ScriptFunction* function : AllFunctions(program)) {
+        ReleaseTexts(program.state.heap, function->variables, function->data);
+        InitData(*function);
+    }
 }
 
 std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptState& state,

@@ -2,33 +2,16 @@
 // file: --gtest_filter='*/AlignCommands'. One row: BRACKFEN_COMMAND=40225 in the environment.
 
 #include <algorithm>
-#include <cstdlib>
 #include <map>
 
 #include "editor/commands/command.h"
 #include "editor/commands/tests/command_fixture.h"
-#include "editor/dialog_kit/dialog_check.h"
 #include "editor/history/undo_history.h"
-#include "editor/projects/game_commands.h"
 #include "editor/state/chosen_texture.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
-#include "platform/ui/dialog.h"
 
 namespace {
-
-// They put another project in the place of the open one, or leave the program. Their own tests say
-// what they do.
-constexpr int commandsNotRunHere[] = {
-    CommandId::New,
-    CommandId::Load,
-    CommandId::Exit,
-    CommandId::Play,
-    635,   // Tutorials
-    340,   // the documentation
-    57004, // the web site
-    380,   // Donate
-};
 
 // When one of these changes the project, it has to write into the journal. Others may.
 constexpr int journaledCommands[] = {
@@ -47,27 +30,6 @@ constexpr int journaledCommands[] = {
 constexpr int editsThatSelect[] = {15683, 15720, 15837, 15843, 15844, 16009, 16081,
                                    16082, 16377, 16378, 16379, 16380, 16431, 16432,
                                    16433, 16444, 16445, 16467, 16485, 16486};
-
-bool IsAmong(std::span<const int> ids, int id) {
-    return std::ranges::find(ids, id) != ids.end();
-}
-
-bool IsChosen(const Command& command) {
-    const char* chosen = std::getenv("BRACKFEN_COMMAND");
-    return chosen != nullptr ? std::atoi(chosen) == command.id
-                             : !IsAmong(commandsNotRunHere, command.id);
-}
-
-// Where the two files part; -1: they are equal.
-int64_t FirstDifference(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
-    // The seal in the header differs whenever anything does.
-    constexpr size_t headerSize = sizeof(SceneRecord::header);
-    if (a == b) {
-        return -1;
-    }
-    const size_t start = std::min({headerSize, a.size(), b.size()});
-    return std::mismatch(a.begin() + start, a.end(), b.begin() + start, b.end()).first - a.begin();
-}
 
 // The modes, and the marks of the current object's faces and vertices.
 std::vector<int> SelectedParts(const SceneRecord& scene) {
@@ -94,21 +56,6 @@ protected:
             selection->select(Scene());
         }
         ChosenTexture(program) = selection == nullptr ? -1 : 0;
-    }
-
-    // Returns whether it opened a dialog.
-    bool RunToItsEnd(const Command& command, LeaveBy button) {
-        RunCommand(command.id);
-        const bool hasDialog = TopDialog() != nullptr;
-        while (TopDialog() != nullptr) {
-            EXPECT_EQ(LeaveDialogs(button), "");
-            FinishCommands();
-        }
-        StopGame(program);
-        EXPECT_FALSE(hasDialog && IsUndoStepOpen(program)) << "A dialog left its step open.";
-        CloseUndoStep(program);
-        EXPECT_EQ(FindSceneFaults(Scene()), "");
-        return hasDialog;
     }
 
     bool DiffersFrom(const SceneSnapshot& before) {
@@ -182,10 +129,6 @@ protected:
 };
 
 } // namespace
-
-void PrintTo(const CommandFile& file, std::ostream* stream) {
-    *stream << file.name;
-}
 
 TEST_P(CommandTable, UndoesAndReplays) {
     for (const Command& command : GetParam().rows) {

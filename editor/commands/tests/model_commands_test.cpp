@@ -8,6 +8,7 @@
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/game/project_scripts.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -25,7 +26,7 @@ protected:
 
 TEST_F(ModelCommand, ObjectsOfAProjectAreImportedUndoneAndReplayed) {
     const int objectCount = WorldObjectCount(Scene()) + AddedObjectCount(Scene());
-    const ImageBuffer ballPicture = PictureOfSlot(Scene().textureSlots[1]);
+    const ImageBuffer ballPicture = *TexturePixels(Scene(), 1);
     ASSERT_TRUE(SaveWholeFile(JoinPath(folder.Path(), "sample.ovq"), SavedBytes()));
     StartEmpty();
     const std::vector<uint8_t> empty = SavedBytes();

@@ -81,7 +81,7 @@ TEST_F(AnimationPanels, DialogsOfFigures) {
         std::make_shared<Skeleton>(*Scene().worldSkeletons[Sample::figure.index]);
     const int id = CommandId::PanelStep;
     EXPECT_EQ(CheckDialog([&] { ModifyAnimationDialog(program, id); }), "");
-    EXPECT_EQ(CheckDialog([&] { WalkPosesDialog(program, id, Gait::WalkBiped); }), "");
+    EXPECT_EQ(CheckDialog([&] { WalkPosesDialog(program, id); }), "");
     EXPECT_EQ(CheckDialog([&] { PasteBoneAnimationDialog(program, id); }), "");
     EXPECT_EQ(TakeMessages(), "Knees and elbows must be defined correctly.");
 }

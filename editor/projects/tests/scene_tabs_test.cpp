@@ -2,6 +2,7 @@
 
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/state/editor_program.h"
+#include "engine/game/game_playing.h"
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/tests/device_test.h"
@@ -139,6 +140,13 @@ TEST_F(SceneTabsTest, BorrowedScenesReturnToTheirStart) {
     EXPECT_TRUE(other.addedStates[0].visible);
     EXPECT_TRUE(other.clones.empty());
     EXPECT_EQ(FindSecondaryScene(*CurrentSession(program).scenes, 3), nullptr);
+
+    ASSERT_TRUE(StartGameRun(CurrentSession(program)));
+    ASSERT_EQ(borrow(3, "/games/b.ovq"), TabLoan::Lent);
+    other.addedObjects[1]->x = 50;
+    EXPECT_TRUE(StopGameRun(CurrentSession(program)));
+    EXPECT_EQ(other.addedObjects[1]->x, 1);
+    EXPECT_FALSE(IsBorrowed(*program.tabs.tabs[1], CurrentTab(program)));
 
     ASSERT_EQ(borrow(0, "/games/b.ovq"), TabLoan::Lent);
     CloseSceneTab(program, 1);

@@ -143,6 +143,7 @@ TEST_F(Picking, ObjectsAreMetWhereTheyAreDrawn) {
 TEST_F(Picking, TransparentPixelsAreLookedThrough) {
     scene.selectedObjectIndex[0] = mass;
     SceneTextureSlot& slot = scene.textureSlots[0];
+    slot.used = true;
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass) << "no pixels";
     ASSERT_TRUE(CreateImage(slot.picture.Edit(), 2, 2));
     FillImageAlpha(slot.picture.Edit(), 16);

@@ -6,8 +6,8 @@
 #include "engine/edit/clouds/aligned_scans.h"
 #include "engine/edit/clouds/fitted_objects.h"
 #include "engine/edit/core/fixed_messages.h"
-#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/chart_texels.h"
 

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "engine/image/slot_pictures.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {
@@ -13,8 +14,7 @@ bool ShowsPicture(const SceneTextureSlot& slot, const ImageBuffer& picture) {
         slot.picture->height != picture.height) {
         return false;
     }
-    return slot.picture->pixels.empty() ? PictureOfSlot(slot).pixels == picture.pixels
-                                        : slot.picture->pixels == picture.pixels;
+    return SlotPixels(slot)->pixels == picture.pixels;
 }
 
 // -1: no slot is free. Slots that may be shared are listed, and a new one joins them.
@@ -92,15 +92,6 @@ void AssignTextureSlots(Object3D& mesh, const ImportedTextures& textures, bool p
     }
 }
 
-ImageBuffer PictureOfSlot(const SceneTextureSlot& slot) {
-    ImageBuffer picture = *slot.picture;
-    if (!slot.used || (picture.pixels.empty() &&
-                       !LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture))) {
-        return {};
-    }
-    return picture;
-}
-
 void AddSlotPictures(ModelScene& model, const SceneRecord& scene) {
     std::set<int> slots;
     for (const ModelNode* node : NodesWithObjects(model)) {
@@ -110,7 +101,7 @@ void AddSlotPictures(ModelScene& model, const SceneRecord& scene) {
     }
     for (const int slot : slots) {
         if (IsTextureSlot(slot) && scene.textureSlots[slot].used) {
-            ModelSceneAddTexture(model, slot, "").picture = PictureOfSlot(scene.textureSlots[slot]);
+            ModelSceneAddTexture(model, slot, "").picture = *TexturePixels(scene, slot);
         }
     }
 }

@@ -25,8 +25,5 @@ ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, b
 // their number if a slot can have it.
 void AssignTextureSlots(Object3D& mesh, const ImportedTextures& textures, bool preserveIndices);
 
-// The RGBA pixels of a slot, also when they were let go. Empty: it has none.
-ImageBuffer PictureOfSlot(const SceneTextureSlot& slot);
-
 // Adds the pictures that the model's faces name, each with its slot as the id.
 void AddSlotPictures(ModelScene& model, const SceneRecord& scene);

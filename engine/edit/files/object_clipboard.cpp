@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/animation/skeleton_storage.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
 #include "engine/mesh/normals.h"
@@ -94,10 +95,9 @@ void WriteClipboardObject(MemoryWriteStream& stream, const Object3D& mesh, bool 
 }
 
 void WriteTexture(MemoryWriteStream& stream, const SceneRecord& scene, int number) {
-    const SceneTextureSlot &slot = scene.textureSlots[number], &bump = scene.bumpSlots[number];
-    ImageBuffer picture = slot.used ? *slot.picture : ImageBuffer();
-    if (picture.pixels.empty() &&
-        !(slot.used && LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture))) {
+    const SceneTextureSlot& slot = scene.textureSlots[number];
+    ImageBuffer picture = *TexturePixels(scene, number);
+    if (picture.pixels.empty()) {
         picture = {std::vector<uint8_t>(size_t{4} * whiteSide * whiteSide, 255), whiteSide,
                    whiteSide, true};
     }
@@ -108,13 +108,13 @@ void WriteTexture(MemoryWriteStream& stream, const SceneRecord& scene, int numbe
     WriteU8(stream, slot.used ? slot.opacity : 100);
     WriteBytes(stream, picture.pixels);
 
-    ImageBuffer heights;
-    const bool hasBump = bump.used && LoadStoredHeights(bump, heights);
+    const CopyOnWrite<ImageBuffer> heights = BumpPixels(scene, number);
+    const bool hasBump = !heights->pixels.empty();
     WriteInt32(stream, hasBump);
     if (hasBump) {
-        WriteInt32(stream, heights.width);
-        WriteInt32(stream, heights.height);
-        WriteBytes(stream, heights.pixels);
+        WriteInt32(stream, heights->width);
+        WriteInt32(stream, heights->height);
+        WriteBytes(stream, heights->pixels);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/light_shadows.h"
 
@@ -28,8 +29,9 @@ struct Projector {
     std::vector<ProjectedTriangle> triangles = {};
 };
 
-Vec3 MeanColour(const SceneTextureSlot& slot) {
-    const std::vector<uint8_t> pixels = PictureOfSlot(slot).pixels;
+Vec3 MeanColour(const SceneTextures& textures, int slot) {
+    const CopyOnWrite<ImageBuffer> picture = TexturePixels(textures, slot);
+    const std::vector<uint8_t>& pixels = picture->pixels;
     if (pixels.empty()) {
         return {1, 1, 1};
     }
@@ -163,8 +165,8 @@ int CountVectorFrames(const SceneRecord& scene, const VectorCapture& capture) {
 void CaptureVectorFrames(SceneRecord& scene, const VectorView& view, const VectorCapture& capture,
                          const std::function<void(std::vector<ProjectedTriangle>&)>& take) {
     Projector projector = {view, capture.lightDirection};
-    for (const SceneTextureSlot& slot : scene.textureSlots) {
-        projector.meanColours.push_back(MeanColour(slot));
+    for (int slot = 0; slot < textureSlotCount; slot++) {
+        projector.meanColours.push_back(MeanColour(scene, slot));
     }
     const KeyframeTrack& track = scene.keyframeTrack;
     const float framesOfKey = 1000 / static_cast<float>(std::max(track.animationSpeed, 1));

@@ -7,7 +7,7 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/shown_boxes.h"
 #include "engine/edit/core/workbench.h"
-#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/image/triangle_texels.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mapping.h"

@@ -1,7 +1,7 @@
 #include "engine/edit/mapping/part_fitting.h"
 
-#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/colour_classes.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"

@@ -5,7 +5,7 @@
 #include <set>
 
 #include "engine/edit/mapping/new_textures.h"
-#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/texture_atlas.h"

@@ -5,8 +5,8 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/mapping/new_textures.h"
-#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/image/png.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
 #include "engine/modeller/mapping/region_atlas.h"
 #include "engine/modeller/mapping/unwrapping.h"

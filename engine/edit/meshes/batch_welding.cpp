@@ -4,7 +4,7 @@
 #include <array>
 #include <map>
 
-#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/weld.h"

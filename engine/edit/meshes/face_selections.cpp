@@ -4,9 +4,9 @@
 #include <cmath>
 #include <map>
 
-#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/depth_map.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_neighbours.h"

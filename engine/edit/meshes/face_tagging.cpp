@@ -4,7 +4,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/part_tags.h"
-#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/math/axes.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/selecting/face_groups.h"

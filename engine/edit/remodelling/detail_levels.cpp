@@ -4,7 +4,7 @@
 #include <set>
 
 #include "engine/edit/core/workbench.h"
-#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "platform/jobs/jobs.h"

@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "engine/edit/mapping/new_textures.h"
-#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/mapping.h"
 #include "engine/modeller/remeshing/regrouped_textures.h"
 

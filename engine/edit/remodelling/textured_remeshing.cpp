@@ -1,12 +1,10 @@
 #include "engine/edit/remodelling/textured_remeshing.h"
 
-#include <array>
-#include <mutex>
-
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/geometry/point_tree.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
@@ -15,30 +13,15 @@
 namespace {
 
 // The scene's textures as they are when the work begins. The slots share their pixels with it.
-class TextureCopies {
-public:
-    explicit TextureCopies(const SceneTextures& textures) : slots(textures.textureSlots.size()) {
-        for (size_t i = 0; i < slots.size(); i++) {
-            static_cast<KeptTextureSlot&>(slots[i]) = textures.textureSlots[i];
+struct TextureCopies {
+    explicit TextureCopies(const SceneTextures& textures) {
+        for (int i = 0; i < textureSlotCount; i++) {
+            static_cast<KeptTextureSlot&>(slots.textureSlots[i]) = textures.textureSlots[i];
         }
     }
 
-    const ImageBuffer* Picture(int texture) {
-        if (!IsTextureSlot(texture) || !slots[texture].used) {
-            return nullptr;
-        }
-        const ImageBuffer& picture = *slots[texture].picture;
-        if (!picture.pixels.empty()) {
-            return &picture;
-        }
-        std::call_once(isRead[texture], [&] { read[texture] = PictureOf(slots[texture]); });
-        return read[texture].pixels.empty() ? nullptr : &read[texture];
-    }
-
-private:
-    std::vector<SceneTextureSlot> slots;
-    std::array<std::once_flag, textureSlotCount> isRead;
-    std::array<ImageBuffer, textureSlotCount> read; // pictures that had let their pixels go
+    SceneTextures slots;
+    SlotPictures pictures = SlotPictures(slots);
 };
 
 std::vector<std::unique_ptr<Object3D>> CopyAddedObjects(SceneRecord& scene, ObjectRef object) {
@@ -113,7 +96,7 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
     const bool isInsideOut = IsStoredInsideOut(scene, object);
     const auto compute = [remesh, texture, isInsideOut](RemeshData& data, JobControl& control) {
         const auto pictureOf = [textures = data.textures](int number) {
-            return textures->Picture(number);
+            return textures->pictures(number);
         };
         if (data.copy->faces.empty()) {
             GiveMissingNormals(*data.copy, control);

@@ -36,9 +36,9 @@ Outcome CreateEquationSurface(Edit& edit, const EquationSurface& surface) {
     return Later(
         "Processing...", std::move(work),
         [](EquationWork& data, JobControl& control) {
+            SlotPictures pictures(data.textures);
             data.mesh = BuildEquationSurface(
-                data.surface, {.textures = &data.textures, .objects = data.objects.get()},
-                &control);
+                data.surface, {.pictures = &pictures, .objects = data.objects.get()}, &control);
         },
         Place);
 }

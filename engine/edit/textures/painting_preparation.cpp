@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/region_atlas.h"
@@ -82,14 +83,10 @@ std::unique_ptr<Object3D> MappedForPainting(Object3D& copy) {
 std::optional<Vec3> OnlyColour(const SceneTextureSlot& texture) {
     constexpr int largestSide = 128;
     constexpr size_t channels = 4;
-    ImageBuffer stored;
-    const ImageBuffer* picture = &*texture.picture;
-    if (!texture.used || std::max(picture->width, picture->height) > largestSide) {
+    if (!texture.used || std::max(texture.picture->width, texture.picture->height) > largestSide) {
         return std::nullopt;
     }
-    if (picture->pixels.empty()) {
-        picture = LoadStoredPicture(texture, 255, stored) ? &stored : picture;
-    }
+    const CopyOnWrite<ImageBuffer> picture = SlotPixels(texture);
     const std::vector<uint8_t>& pixels = picture->pixels;
     if (pixels.size() < channels ||
         !std::equal(pixels.begin() + channels, pixels.end(), pixels.begin())) {

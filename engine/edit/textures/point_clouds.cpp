@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "engine/edit/meshes/slot_pictures.h"
+#include "engine/image/slot_pictures.h"
 
 namespace {
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <mutex>
 
 #include "engine/edit/core/fixed_messages.h"
@@ -27,7 +26,6 @@ struct BakeWork {
     std::unique_ptr<Object3D> mesh;
     SceneTextures textures;
     std::unique_ptr<SceneRecord> objects; // copies, for scripts that ask what lies inside them
-    std::map<int, ImageBuffer> pictures, bumps; // that the object shows now
     ImageBuffer colours, heights;
     std::string error = {};
 };
@@ -67,14 +65,10 @@ struct TexelOrigin {
     float first = 0, second = 0;
 };
 
-const ImageBuffer* Find(const std::map<int, ImageBuffer>& pictures, int texture) {
-    const auto found = pictures.find(texture);
-    return found != pictures.end() ? &found->second : nullptr;
-}
-
 // The corner maps of the faces lie on the chart; those of the vertices are the old ones.
-ChartPicture ShadeChart(const BakeWork& work, std::span<const int> faces, PictureSize size,
-                        ScriptPool& scripts, std::atomic<bool>& hasFailed, JobControl& control) {
+ChartPicture ShadeChart(const BakeWork& work, SlotPictures& slots, std::span<const int> faces,
+                        PictureSize size, ScriptPool& scripts, std::atomic<bool>& hasFailed,
+                        JobControl& control) {
     const Object3D& mesh = *work.mesh;
     std::vector<TexelOrigin> origins(size_t{1} * size.width * size.height);
     TexelMask mask = MakeTexelMask(size.width, size.height);
@@ -94,7 +88,7 @@ ChartPicture ShadeChart(const BakeWork& work, std::span<const int> faces, Pictur
     }
     ParallelFor(size.height, 16, [&](int begin, int end) {
         std::unique_ptr<TextureScript> script = scripts.Take();
-        FormulaSubjects subjects = {.textures = &work.textures, .objects = work.objects.get()};
+        FormulaSubjects subjects = {.pictures = &slots, .objects = work.objects.get()};
         for (size_t i = size_t{1} * begin * size.width; i < size_t{1} * end * size.width; i++) {
             const TexelOrigin& origin = origins[i];
             if (origin.face < 0 || hasFailed || control.cancelled) {
@@ -104,8 +98,8 @@ ChartPicture ShadeChart(const BakeWork& work, std::span<const int> faces, Pictur
             const float third = 1 - origin.first - origin.second;
             const auto [a, b, c] = FaceCorners(mesh, face);
             const MapTriangle map = VertexMaps(mesh, face);
-            subjects.texture = Find(work.pictures, face.nt);
-            subjects.bump = Find(work.bumps, face.nt);
+            subjects.texture = &slots[face.nt];
+            subjects.bump = &slots.Heights(face.nt);
             TexturePoint point;
             if (!script->Evaluate(subjects, a * origin.first + b * origin.second + c * third,
                                   map[0] * origin.first + map[1] * origin.second + map[2] * third,
@@ -148,6 +142,7 @@ void Bake(BakeWork& work, JobControl& control) {
     }
     const int end = TagFlatCharts(mesh);
     const GroupedNumbers charts = FacesByTag(mesh, end);
+    SlotPictures slots(work.textures);
     ScriptPool scripts(work.options.script);
     std::atomic<bool> hasFailed = false;
     std::vector<ChartPicture> pictures;
@@ -163,7 +158,8 @@ void Bake(BakeWork& work, JobControl& control) {
         for (const int face : faces) {
             pictureOfFace[face] = static_cast<int>(pictures.size());
         }
-        pictures.push_back(ShadeChart(work, faces, sizes.back(), scripts, hasFailed, control));
+        pictures.push_back(
+            ShadeChart(work, slots, faces, sizes.back(), scripts, hasFailed, control));
         control.progress = static_cast<float>(chart) / static_cast<float>(end);
     }
     if (control.cancelled) {
@@ -236,12 +232,6 @@ Outcome ApplyTextureScript(Edit& edit, const ProceduralTexture& options) {
     }
     work.textures.textureSlots = scene.textureSlots;
     work.textures.bumpSlots = scene.bumpSlots;
-    for (const ObjectFace& face : work.mesh->faces) {
-        if (!work.pictures.contains(face.nt)) {
-            work.pictures[face.nt] = PictureOf(scene, {face.nt});
-            work.bumps[face.nt] = PictureOf(scene, {face.nt, true});
-        }
-    }
     work.objects = CopyFormulaObjects(scene, options.script);
     return Later("Procedural Texture", std::move(work), Bake, Place);
 }

@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 
+#include "engine/image/slot_pictures.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
@@ -28,14 +29,8 @@ ImageBuffer PictureOf(const SceneRecord& scene, PixelMap map) {
 }
 
 ImageBuffer PictureOf(const SceneTextureSlot& slot) {
-    if (!slot.picture->pixels.empty()) {
-        return *slot.picture;
-    }
-    ImageBuffer picture;
-    const bool isRead = slot.picture->grey
-                            ? LoadStoredHeights(slot, picture)
-                            : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), picture);
-    return isRead ? picture : ImageBuffer();
+    const CopyOnWrite<ImageBuffer> picture = SlotPixels(slot);
+    return picture->pixels.empty() ? ImageBuffer() : *picture;
 }
 
 bool ChangePicture(SceneRecord& scene, PixelMap map,
@@ -79,11 +74,7 @@ void ShowPicture(SceneRecord& scene, PixelMap map) {
     }
     SceneTextureSlot& slot = SlotOf(scene, map);
     if (slot.picture->pixels.empty()) { // it is a copy of one that had let them go
-        ImageBuffer picture = PictureOf(slot);
-        if (picture.pixels.empty()) {
-            return;
-        }
-        slot.picture = std::move(picture);
+        slot.picture = SlotPixels(slot);
     }
     MakeSlotPreview(slot);
     slot.detailsState = 1;

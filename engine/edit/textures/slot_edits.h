@@ -15,7 +15,7 @@
 #include "engine/scene/texture_pixels.h"
 
 bool IsSlotUsed(const SceneRecord& scene, PixelMap map);
-// With its pixels: those that were let go are read again. Empty: there is none.
+// A copy to change. Empty: there is none. Who only reads asks SlotPixels.
 ImageBuffer PictureOf(const SceneRecord& scene, PixelMap map);
 ImageBuffer PictureOf(const SceneTextureSlot& slot);
 

@@ -5,9 +5,9 @@
 #include <cmath>
 #include <map>
 
-#include "engine/edit/meshes/slot_pictures.h"
 #include "engine/edit/textures/point_clouds.h"
 #include "engine/image/colour_classes.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
@@ -63,10 +63,9 @@ HeightMaps HeightsOf(const SceneRecord& scene, const Object3D& mesh) {
         if (!IsTextureSlot(face.nt) || !scene.bumpSlots[face.nt].used || maps.contains(face.nt)) {
             continue;
         }
-        const SceneTextureSlot& bump = scene.bumpSlots[face.nt];
-        ImageBuffer heights = *bump.picture;
-        if (!heights.pixels.empty() || LoadStoredHeights(bump, heights)) {
-            maps[face.nt] = std::move(heights);
+        if (const CopyOnWrite<ImageBuffer> heights = BumpPixels(scene, face.nt);
+            !heights->pixels.empty()) {
+            maps[face.nt] = *heights;
         }
     }
     return maps;

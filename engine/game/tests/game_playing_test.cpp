@@ -1,5 +1,6 @@
 #include "engine/game/game_playing.h"
 
+#include "engine/animation/skeleton.h"
 #include "engine/game/edited_scene.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/glow_pass.h"
@@ -114,6 +115,19 @@ TEST(GamePlaying, BeginsWithAllTexturesAndWhatTheTagsSay) {
     game.Run("");
     EXPECT_EQ(game.scene.textureLoading, nullptr);
     EXPECT_EQ(game.scene.addedStates[0].drawOrder, 1);
+}
+
+// A figure that walked out by its keys has no room, though its origin stays where it was.
+TEST(GamePlaying, ClonesHaveTheRoomToWhichTheirKeysCarryThem) {
+    TestGame game;
+    EditKeyPose(*game.scene.worldSkeletons[1], 1, 0).translation.x = 50;
+    Clone& walker = game.scene.clones[2];
+    game.Run("");
+    for (const auto& [key, room] : {std::pair{0, 0}, {1, -1}}) {
+        walker.keyA = key;
+        DrawGameView(game.session);
+        EXPECT_EQ(walker.insider, room) << "key " << key;
+    }
 }
 
 TEST(GamePlaying, PlaysWithoutScript) {

@@ -113,17 +113,41 @@ int32_t SetAlpha(ScriptCall& call) {
     return 0;
 }
 
+// One channel of a picture, or of a part of its rows.
+struct ChannelBytes {
+    const uint8_t* first;
+    size_t step; // from pixel to pixel
+    int width, height;
+};
+
+int SampleBytes(const ChannelBytes& bytes, float x, float y) {
+    const float column = static_cast<float>(bytes.width) * WrapToUnit(x);
+    const float row = static_cast<float>(bytes.height) * WrapToUnit(y);
+    if (!std::isfinite(column) || !std::isfinite(row)) {
+        return 0;
+    }
+    const int left = TruncateToInt(column) % bytes.width;
+    const int top = TruncateToInt(row) % bytes.height;
+    const int right = std::min(left + 1, bytes.width - 1);
+    const int bottom = std::min(top + 1, bytes.height - 1);
+    const auto at = [&](int i, int j) {
+        return static_cast<int>(bytes.first[bytes.step * (size_t{1} * j * bytes.width + i)]);
+    };
+    const auto blend = [](int a, int b, float part) {
+        return TruncateToInt(static_cast<float>(b - a) * part + static_cast<float>(a));
+    };
+    const float across = column - std::trunc(column);
+    return blend(blend(at(left, top), at(right, top), across),
+                 blend(at(left, bottom), at(right, bottom), across), row - std::trunc(row));
+}
+
 int Sample(const ImageBuffer* picture, float x, float y, int channel) {
     return picture != nullptr ? SampleChannel(*picture, x, y, channel) : 0;
 }
 
 const ImageBuffer* SlotPicture(int slot, bool isBump) {
-    const SceneTextures* textures = Subjects().textures;
-    if (textures == nullptr || !IsTextureSlot(slot)) {
-        return nullptr;
-    }
-    const SceneTextureSlot& found = (isBump ? textures->bumpSlots : textures->textureSlots)[slot];
-    return found.used ? &*found.picture : nullptr;
+    SlotPictures* pictures = Subjects().pictures;
+    return pictures == nullptr ? nullptr : isBump ? &pictures->Heights(slot) : &(*pictures)[slot];
 }
 
 int32_t Bump(ScriptCall& call) {
@@ -153,12 +177,8 @@ int32_t Volume(ScriptCall& call) {
         return 255;
     }
     const auto sampleSlice = [&](int slice) {
-        const size_t bytes = size_t{4} * side * side;
-        const ImageBuffer square = {{picture->pixels.begin() + slice * bytes,
-                                     picture->pixels.begin() + (slice + 1) * bytes},
-                                    side,
-                                    side};
-        return SampleChannel(square, call.Float(1), call.Float(2), channel);
+        const uint8_t* first = &picture->pixels[size_t{4} * side * side * slice];
+        return SampleBytes({first + channel, 4, side, side}, call.Float(1), call.Float(2));
     };
     const float depth = static_cast<float>(side) * WrapToUnit(call.Float(3));
     if (!std::isfinite(depth)) {
@@ -321,25 +341,13 @@ bool IsPointInsideObject(const Object3D& object, const Vec3& point, bool isRever
 }
 
 int SampleChannel(const ImageBuffer& picture, float x, float y, int channel) {
-    const float column = static_cast<float>(picture.width) * WrapToUnit(x);
-    const float row = static_cast<float>(picture.height) * WrapToUnit(y);
-    if (picture.pixels.empty() || !std::isfinite(column) || !std::isfinite(row)) {
+    if (picture.pixels.empty()) {
         return 0;
     }
-    const int left = TruncateToInt(column) % picture.width;
-    const int top = TruncateToInt(row) % picture.height;
-    const int right = std::min(left + 1, picture.width - 1);
-    const int bottom = std::min(top + 1, picture.height - 1);
-    const auto at = [&](int i, int j) {
-        const size_t pixel = size_t{1} * j * picture.width + i;
-        return static_cast<int>(picture.pixels[picture.grey ? pixel : 4 * pixel + channel]);
-    };
-    const auto blend = [](int a, int b, float part) {
-        return TruncateToInt(static_cast<float>(b - a) * part + static_cast<float>(a));
-    };
-    const float across = column - std::trunc(column);
-    return blend(blend(at(left, top), at(right, top), across),
-                 blend(at(left, bottom), at(right, bottom), across), row - std::trunc(row));
+    const ChannelBytes bytes = {&picture.pixels[picture.grey ? 0 : channel],
+                                picture.grey ? size_t{1} : size_t{4}, picture.width,
+                                picture.height};
+    return SampleBytes(bytes, x, y);
 }
 
 std::unique_ptr<SceneRecord> CopyFormulaObjects(SceneRecord& scene, std::string_view formulas) {

@@ -7,7 +7,7 @@
 #include <memory>
 #include <string_view>
 
-#include "engine/image/texture_slots.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/script/auxiliary_programs.h"
 
@@ -17,14 +17,15 @@ struct SceneRecord;
 AuxiliaryLanguage& FormulaLanguage();
 // Its functions as they are declared, for the user.
 std::vector<std::string_view> FormulaSignatures();
-// Those with a float result are handlers for games, too. They ask for what UseFormulaSubjects gives.
+// Those with a float result are handlers for games, too. They ask for what UseFormulaSubjects
+// gives.
 ScriptFloatHandler FormulaFunction(std::string_view name);
 
 // What the functions see. Whatever is null isn't there.
 struct FormulaSubjects {
-    const ImageBuffer* texture = nullptr;    // of textureR and its kin
-    const ImageBuffer* bump = nullptr;       // heights
-    const SceneTextures* textures = nullptr; // those with a number
+    const ImageBuffer* texture = nullptr; // of textureR and its kin
+    const ImageBuffer* bump = nullptr;    // heights
+    SlotPictures* pictures = nullptr;     // those with a number
     // Their calculated positions count, see CopyFormulaObjects.
     const SceneObjects* objects = nullptr;
     int32_t* alpha = nullptr; // that setAlpha writes

@@ -45,9 +45,7 @@ void ComputeEmittanceLighting(SceneRecord& scene) {
         return;
     }
     const PlainTolerances tolerances;
-    for (int slot = 0; slot < textureSlotCount; slot++) {
-        BuildPrelitTexture(scene, slot, *scene.bumpSlots[slot].picture);
-    }
+    BuildPrelitTextures(scene);
     ParallelFor(static_cast<int>(receivers.size()), 1, [&](int i, int) {
         const Object3D& object = *scene.worldObjects[receivers[i].object];
         receivers[i].mesh = MakeReceivingMesh(

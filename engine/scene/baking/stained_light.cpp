@@ -8,12 +8,12 @@ namespace {
 
 constexpr float sunDistance = 100;
 
-Vec3 ColorAt(const SceneTextureSlot& texture, Vec2 map) {
-    const uint32_t mean = texture.averageColor;
+// Without pixels the mean stands for them.
+Vec3 ColorAt(const ImageBuffer& picture, uint32_t mean, Vec2 map) {
     std::array<uint8_t, 3> color = {static_cast<uint8_t>(mean), static_cast<uint8_t>(mean >> 8),
                                     static_cast<uint8_t>(mean >> 16)};
-    if (!texture.picture->pixels.empty()) { // else they were let go after loading
-        std::copy_n(TexelAt(*texture.picture, map), 3, color.begin());
+    if (!picture.pixels.empty()) {
+        std::copy_n(TexelAt(picture, map), 3, color.begin());
     }
     return Vec3{static_cast<float>(color[0]), static_cast<float>(color[1]),
                 static_cast<float>(color[2])} *
@@ -29,6 +29,7 @@ std::vector<StainedObject> FindStainedObjects(const SceneRecord& scene) {
         for (const ObjectFace& face : object->faces) {
             if (IsEmitTexture(scene, face.nt)) {
                 stained.faces.faces.push_back(face);
+                stained.pictures.push_back(TexturePixels(scene, face.nt));
             }
         }
         if (!stained.faces.faces.empty()) {
@@ -51,6 +52,7 @@ std::optional<Vec3> SampleEmitTextureDaylight(const SceneTextures& scene,
         return std::nullopt;
     }
     const Vec3 crossing = probe.from + probe.direction * meeting.distance;
-    return ColorAt(scene.textureSlots[object.faces.faces[meeting.face].nt],
+    return ColorAt(*object.pictures[meeting.face],
+                   scene.textureSlots[object.faces.faces[meeting.face].nt].averageColor,
                    FaceMapAtPoint(object.faces, meeting.face, crossing));
 }

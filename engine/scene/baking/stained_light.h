@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/scene/scene_record.h"
 
@@ -12,7 +13,8 @@
 struct StainedObject {
     Object3D faces;
     FaceTree tree;
-    Vec3 sun; // far away, in line with the object
+    std::vector<CopyOnWrite<ImageBuffer>> pictures; // of each face
+    Vec3 sun;                                       // far away, in line with the object
 };
 
 // Of all world objects. While there are any, daylight reaches other surfaces only through them.

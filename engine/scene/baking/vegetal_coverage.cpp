@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/scene/vegetation_object.h"
@@ -27,9 +28,8 @@ struct CoverageGrid {
 };
 
 // How opaque the texture is, 0 to 1. Without pixels it is so everywhere.
-float CoverageAt(const ImageBuffer* texture, Vec2 map) {
-    const bool isOpaque = texture == nullptr || texture->pixels.empty();
-    return isOpaque ? 1 : static_cast<float>(TexelAt(*texture, map)[3]) / 255;
+float CoverageAt(const ImageBuffer& texture, Vec2 map) {
+    return texture.pixels.empty() ? 1 : static_cast<float>(TexelAt(texture, map)[3]) / 255;
 }
 
 struct EdgePoint {
@@ -44,7 +44,7 @@ EdgePoint PointOfEdge(const CoverageCorner& from, const CoverageCorner& to, int 
 }
 
 void DrawRow(CoverageGrid& grid, int row, const EdgePoint& left, const EdgePoint& right,
-             const ImageBuffer* texture) {
+             const ImageBuffer& texture) {
     const int first = static_cast<int>(left.x), end = static_cast<int>(right.x + 0.5f);
     for (int x = std::max(first, 0); x < std::min(end, grid.size); x++) {
         const float along = static_cast<float>(x - first) / static_cast<float>(end - first);
@@ -60,7 +60,7 @@ void DrawRow(CoverageGrid& grid, int row, const EdgePoint& left, const EdgePoint
 
 // Only triangles that run clockwise: leaves have another one for their other side.
 void DrawTriangle(CoverageGrid& grid, std::array<CoverageCorner, 3> corners,
-                  const ImageBuffer* texture) {
+                  const ImageBuffer& texture) {
     std::ranges::rotate(corners, std::ranges::min_element(corners, {}, &CoverageCorner::y));
     const auto& [top, second, third] = corners;
     const int64_t turn = int64_t{second.x - top.x} * (third.y - top.y) -
@@ -84,7 +84,7 @@ void DrawTriangle(CoverageGrid& grid, std::array<CoverageCorner, 3> corners,
 struct SeenLevel {
     const Object3D* mesh;
     std::vector<Vec3> places;
-    const ImageBuffer* texture; // that lets light through, or null
+    CopyOnWrite<ImageBuffer> texture; // lets light through, unless it has no pixels
 };
 
 PositionBox BoxOfLevels(const std::vector<SeenLevel>& levels) {
@@ -142,7 +142,7 @@ CoverageGrid DrawLevels(const std::vector<SeenLevel>& levels, int size) {
                 const ObjectVertex& source = level.mesh->vertices[vertex];
                 corners[i] = {CellOf(place.x), CellOf(place.y), {source.u, source.v}};
             }
-            DrawTriangle(grid, corners, level.texture);
+            DrawTriangle(grid, corners, *level.texture);
         }
     }
     return grid;
@@ -162,6 +162,7 @@ std::vector<uint8_t> RasteriseVegetalShadow(const SceneRecord& scene, int vegeta
 
     std::vector<SeenLevel> levels;
     const int leafTexture = plant->levelTextures[deepest];
+    const CopyOnWrite<ImageBuffer> leaves = TexturePixels(scene, leafTexture);
     for (int i = fromSun ? 0 : deepest; i <= deepest; i++) {
         const Object3D* const mesh = plant->levelMeshes[i].get();
         if (mesh == nullptr || mesh->vertices.empty()) {
@@ -169,9 +170,9 @@ std::vector<uint8_t> RasteriseVegetalShadow(const SceneRecord& scene, int vegeta
         }
         SeenLevel& level = levels.emplace_back();
         level.mesh = mesh;
-        const bool isLeaf = plant->levelTextures[i] == leafTexture;
-        const bool hasTexture = IsTextureSlot(leafTexture);
-        level.texture = isLeaf && hasTexture ? &*scene.textureSlots[leafTexture].picture : nullptr;
+        if (plant->levelTextures[i] == leafTexture) {
+            level.texture = leaves;
+        }
         for (const ObjectVertex& vertex : mesh->vertices) {
             const Vec3 position = Position(vertex);
             level.places.push_back(fromSun ? Transformed(position, view)

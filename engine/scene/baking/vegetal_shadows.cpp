@@ -112,9 +112,7 @@ void RenderVegetalShadowMaps(SceneRecord& scene) {
             ComputeVegetalBounds(*vegetal.displayed);
         }
     }
-    for (int slot = 0; slot < textureSlotCount; slot++) {
-        BuildPrelitTexture(scene, slot, *scene.bumpSlots[slot].picture);
-    }
+    BuildPrelitTextures(scene);
     FillCoverageMaps(scene);
 
     std::vector<Receiver> receivers;

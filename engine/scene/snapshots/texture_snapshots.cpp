@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/image/slot_pictures.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {
@@ -25,14 +26,11 @@ bool AreSameSlots(const KeptTextureSlot& a, const KeptTextureSlot& b) {
 }
 
 // With its pixels, as the device needs them.
-void RestoreSlot(SceneTextureSlot& slot, const KeptTextureSlot& wanted, bool isBump) {
+void RestoreSlot(SceneTextureSlot& slot, const KeptTextureSlot& wanted) {
     slot = {};
     static_cast<KeptTextureSlot&>(slot) = wanted;
-    ImageBuffer stored;
-    if (slot.picture->pixels.empty() &&
-        (isBump ? LoadStoredHeights(slot, stored)
-                : LoadStoredPicture(slot, AlphaOfOpacity(slot.opacity), stored))) {
-        slot.picture = std::move(stored);
+    if (CopyOnWrite<ImageBuffer> picture = SlotPixels(slot); !picture->pixels.empty()) {
+        slot.picture = std::move(picture);
     }
 }
 
@@ -66,12 +64,12 @@ void RestoreTextures(SceneRecord& scene, const TexturesSnapshot& wanted) {
         const bool isOtherTexture = !AreSameSlots(scene.textureSlots[i], wanted.textures[i]);
         const bool isOtherBump = !AreSameSlots(scene.bumpSlots[i], wanted.bumps[i]);
         if (isOtherTexture && wanted.textures[i].used) {
-            RestoreSlot(scene.textureSlots[i], wanted.textures[i], false);
+            RestoreSlot(scene.textureSlots[i], wanted.textures[i]);
         } else if (isOtherTexture) {
             FreeSceneTexture(scene, i);
         }
         if (isOtherBump && wanted.bumps[i].used) {
-            RestoreSlot(scene.bumpSlots[i], wanted.bumps[i], true);
+            RestoreSlot(scene.bumpSlots[i], wanted.bumps[i]);
         } else if (isOtherBump) {
             FreeSceneBump(scene, i);
         }

@@ -12,6 +12,7 @@ TEST(PrelitTextures, LightOnRelief) {
         texture = number;
         pixels.assign(rgba.begin(), rgba.end());
     };
+    scene.textureSlots[7].used = true;
     ASSERT_TRUE(CreateImage(scene.textureSlots[7].picture.Edit(), 8, 8));
     std::fill(scene.textureSlots[7].picture.Edit().pixels.begin(),
               scene.textureSlots[7].picture.Edit().pixels.end(), 100);

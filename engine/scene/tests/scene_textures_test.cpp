@@ -130,6 +130,13 @@ TEST_F(SceneTexturesTest, DetailStates) {
         SetBumpDetailState(scene, 3, state);
         EXPECT_EQ(widths[3 + 448], width) << state;
     }
+
+    // A script marks the slot without having written to it.
+    scene.textureSlots[3].encodedData = EncodeStoredPicture(*scene.textureSlots[3].picture);
+    DropSlotPixels(scene.textureSlots[3]);
+    scene.slotExtras[3].pixelsChanged = true;
+    ShowChangedSlots(scene);
+    EXPECT_FALSE(scene.textureSlots[3].preview.pixels.empty());
 }
 
 // Their buffers are drawn, but baking light needs the meshes.

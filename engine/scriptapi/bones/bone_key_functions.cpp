@@ -102,6 +102,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBoneKeyFunctions(Session& session) {
+void BindBonesBoneKeyFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -149,6 +149,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBonePoseFunctions(Session& session) {
+void BindBonesBonePoseFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

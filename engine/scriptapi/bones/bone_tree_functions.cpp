@@ -67,6 +67,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBoneTreeFunctions(Session& session) {
+void BindBonesBoneTreeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

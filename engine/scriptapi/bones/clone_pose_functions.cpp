@@ -88,6 +88,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindClonePoseFunctions(Session& session) {
+void BindBonesClonePoseFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

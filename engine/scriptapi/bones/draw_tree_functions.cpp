@@ -187,6 +187,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindDrawTreeFunctions(Session& session) {
+void BindBonesDrawTreeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

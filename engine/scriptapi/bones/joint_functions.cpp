@@ -234,6 +234,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindJointFunctions(Session& session) {
+void BindBonesJointFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

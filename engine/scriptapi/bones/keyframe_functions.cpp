@@ -286,7 +286,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindKeyframeFunctions(Session& session) {
+void BindBonesKeyframeFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::BeforeLoop, ForgetOffsets);
 }

@@ -88,6 +88,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMorphFunctions(Session& session) {
+void BindBonesMorphFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

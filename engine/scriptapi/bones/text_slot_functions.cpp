@@ -241,6 +241,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextSlotFunctions(Session& session) {
+void BindBonesTextSlotFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

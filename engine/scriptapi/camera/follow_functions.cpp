@@ -94,6 +94,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFollowFunctions(Session& session) {
+void BindCameraFollowFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

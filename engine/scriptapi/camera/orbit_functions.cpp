@@ -73,6 +73,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindOrbitFunctions(Session& session) {
+void BindCameraOrbitFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -162,6 +162,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindProjectedPointFunctions(Session& session) {
+void BindCameraProjectedPointFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

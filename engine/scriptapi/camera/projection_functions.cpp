@@ -177,7 +177,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindProjectionFunctions(Session& session) {
+void BindCameraProjectionFunctions(Session& session) {
     BindHandlers(session, deviceHandlers, Gate::Device);
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Start, KeepProjection);

@@ -72,6 +72,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindScreenFunctions(Session& session) {
+void BindCameraScreenFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

@@ -273,7 +273,7 @@ constexpr ScriptHandler deviceHandlers[] = {
 
 } // namespace
 
-void BindViewFunctions(Session& session) {
+void BindCameraViewFunctions(Session& session) {
     BindHandlers(session, handlers);
     BindHandlers(session, deviceHandlers, Gate::Device);
 }

@@ -112,6 +112,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCloneDrawFunctions(Session& session) {
+void BindClonesCloneDrawFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -178,6 +178,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCloneFunctions(Session& session) {
+void BindClonesCloneFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

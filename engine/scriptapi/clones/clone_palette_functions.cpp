@@ -51,6 +51,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindClonePaletteFunctions(Session& session) {
+void BindClonesClonePaletteFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -1,5 +1,6 @@
 // The table of clones as a whole: giving clones their sources, their number, and banks of tables.
 
+#include "engine/game/clone_banks.h"
 #include "engine/scriptapi/clones/clone_table.h"
 
 namespace {
@@ -37,10 +38,6 @@ int32_t Reset(ScriptCall& call) {
 
 // ---- Banks
 
-struct CloneBanks {
-    std::array<std::vector<Clone>, 64> cloneBanks;
-};
-
 void SaveToBank(SceneRecord& scene, std::vector<Clone>& bank) {
     bank = scene.clones;
     for (Clone& clone : bank) {
@@ -59,7 +56,7 @@ void FreeBank(SceneRecord&, std::vector<Clone>& bank) {
 
 template <void (*use)(SceneRecord&, std::vector<Clone>&)>
 int32_t WithBank(ScriptCall& call) {
-    std::vector<Clone>* bank = FindElement(call, 0, RunShare<CloneBanks>(call).cloneBanks);
+    std::vector<Clone>* bank = FindElement(call, 0, SessionShare<CloneBanks>(call).cloneBanks);
     if (bank == nullptr) {
         return -1;
     }
@@ -82,6 +79,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCloneTableFunctions(Session& session) {
+void BindClonesCloneTableFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -59,6 +59,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBallFunctions(Session& session) {
+void BindCollisionsBallFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

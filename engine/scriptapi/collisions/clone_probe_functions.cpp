@@ -63,6 +63,6 @@ constexpr ScriptHandler handlers[] = {{"collideClone", ProbeClone}};
 
 } // namespace
 
-void BindCloneProbeFunctions(Session& session) {
+void BindCollisionsCloneProbeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

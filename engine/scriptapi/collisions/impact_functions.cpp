@@ -67,6 +67,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindImpactFunctions(Session& session) {
+void BindCollisionsImpactFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

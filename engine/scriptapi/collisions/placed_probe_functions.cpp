@@ -65,6 +65,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindPlacedProbeFunctions(Session& session) {
+void BindCollisionsPlacedProbeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -88,6 +88,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindProbeFunctions(Session& session) {
+void BindCollisionsProbeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -73,6 +73,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindQuarterProbeFunctions(Session& session) {
+void BindCollisionsQuarterProbeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

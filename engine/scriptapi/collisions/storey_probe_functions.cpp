@@ -86,6 +86,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindStoreyProbeFunctions(Session& session) {
+void BindCollisionsStoreyProbeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

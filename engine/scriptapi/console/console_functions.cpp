@@ -289,6 +289,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindConsoleFunctions(Session& session) {
+void BindConsoleConsoleFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -430,7 +430,7 @@ constexpr ScriptHandler draws[] = {
 
 } // namespace
 
-void BindDrawnObjectFunctions(Session& session) {
+void BindDrawingDrawnObjectFunctions(Session& session) {
     BindHandlers(session, settings);
     BindHandlers(session, draws, Gate::Device);
 }

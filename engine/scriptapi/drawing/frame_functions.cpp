@@ -142,6 +142,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFrameFunctions(Session& session) {
+void BindDrawingFrameFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

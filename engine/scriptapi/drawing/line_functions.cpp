@@ -177,6 +177,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindLineFunctions(Session& session) {
+void BindDrawingLineFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

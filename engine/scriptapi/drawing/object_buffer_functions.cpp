@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/game/secondary_scenes.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -247,15 +248,14 @@ std::unique_ptr<Object3D> DividedMesh(const Object3D& object, int step) {
 
 // Vertices get the colour that their last face has there.
 void TakeTextureColors(Object3D& mesh, const SceneRecord& scene) {
+    SlotPictures pictures(scene);
     for (const ObjectFace& face : mesh.faces) {
         const int corners[] = {face.n0, face.n1, face.n2};
-        const ImageBuffer* picture = IsTextureSlot(face.nt) && scene.textureSlots[face.nt].used
-                                         ? &*std::as_const(scene.textureSlots[face.nt].picture)
-                                         : nullptr;
+        const ImageBuffer* picture = pictures(face.nt);
         for (int i = 0; i < 3; i++) {
             std::array<float, 4>& color = mesh.vertices[corners[i]].weights;
             color = {};
-            if (picture != nullptr && !picture->pixels.empty()) {
+            if (picture != nullptr) {
                 const uint8_t* texel = TexelAt(*picture, face.map[i]);
                 std::transform(texel, texel + 4, color.begin(),
                                [](uint8_t part) { return static_cast<float>(part) / 255; });
@@ -330,7 +330,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectBufferFunctions(Session& session) {
+void BindDrawingObjectBufferFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::Stop, EndLimitsOfGame);
 }

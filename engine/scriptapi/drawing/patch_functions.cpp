@@ -83,7 +83,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindPatchFunctions(Session& session) {
+void BindDrawingPatchFunctions(Session& session) {
     static constexpr ScriptHandler deviceHandlers[] = {{"setVectorQuartersRaw", GiveRowsToEffect}};
     BindHandlers(session, handlers);
     BindHandlers(session, deviceHandlers, Gate::Device);

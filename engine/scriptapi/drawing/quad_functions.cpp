@@ -229,6 +229,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindQuadFunctions(Session& session) {
+void BindDrawingQuadFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

@@ -316,7 +316,7 @@ constexpr ScriptHandler settings[] = {
 
 } // namespace
 
-void BindRenderTargetFunctions(Session& session) {
+void BindDrawingRenderTargetFunctions(Session& session) {
     BindHandlers(session, draws, Gate::Device);
     BindHandlers(session, settings);
 }

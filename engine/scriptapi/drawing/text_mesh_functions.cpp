@@ -110,6 +110,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextMeshFunctions(Session& session) {
+void BindDrawingTextMeshFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

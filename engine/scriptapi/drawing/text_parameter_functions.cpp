@@ -79,7 +79,7 @@ constexpr ScriptHandler draws[] = {
 
 } // namespace
 
-void BindTextParameterFunctions(Session& session) {
+void BindDrawingTextParameterFunctions(Session& session) {
     BindHandlers(session, parameters);
     BindHandlers(session, draws, Gate::Device);
 }

@@ -183,6 +183,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFbxFunctions(Session& session) {
+void BindFbxFbxFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -139,6 +139,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCloneFileFunctions(Session& session) {
+void BindFilesCloneFileFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

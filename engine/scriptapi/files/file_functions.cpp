@@ -158,6 +158,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFileFunctions(Session& session) {
+void BindFilesFileFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -167,6 +167,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFolderFunctions(Session& session) {
+void BindFilesFolderFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -64,6 +64,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindListFileFunctions(Session& session) {
+void BindFilesListFileFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

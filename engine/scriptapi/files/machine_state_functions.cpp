@@ -189,6 +189,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMachineStateFunctions(Session& session) {
+void BindFilesMachineStateFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -43,6 +43,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindProjectHeaderFunctions(Session& session) {
+void BindFilesProjectHeaderFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -129,6 +129,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFontFunctions(Session& session) {
+void BindFontsFontFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -124,6 +124,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFormDrawingFunctions(Session& session) {
+void BindFormsFormDrawingFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

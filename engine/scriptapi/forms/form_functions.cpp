@@ -213,6 +213,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFormFunctions(Session& session) {
+void BindFormsFormFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -118,6 +118,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFormListFunctions(Session& session) {
+void BindFormsFormListFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -56,6 +56,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFormObjectFunctions(Session& session) {
+void BindFormsFormObjectFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

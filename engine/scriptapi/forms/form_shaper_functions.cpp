@@ -126,6 +126,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFormShaperFunctions(Session& session) {
+void BindFormsFormShaperFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

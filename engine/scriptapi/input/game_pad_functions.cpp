@@ -44,7 +44,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindGamePadFunctions(Session& session) {
+void BindInputGamePadFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::BeforeLoop, PollPad);
 }

@@ -77,6 +77,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindHandFunctions(Session& session) {
+void BindInputHandFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -139,7 +139,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindKeyboardFunctions(Session& session) {
+void BindInputKeyboardFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Start, ResetInput);
     AddGameHook(session, GameMoment::BeforeLoop, LatchCharacter);

@@ -125,6 +125,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMouseFunctions(Session& session) {
+void BindInputMouseFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

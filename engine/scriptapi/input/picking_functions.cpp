@@ -140,6 +140,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindPickingFunctions(Session& session) {
+void BindInputPickingFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

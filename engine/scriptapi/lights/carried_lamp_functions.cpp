@@ -115,6 +115,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCarriedLampFunctions(Session& session) {
+void BindLightsCarriedLampFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -73,6 +73,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindDaylightFunctions(Session& session) {
+void BindLightsDaylightFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -94,6 +94,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindExposureFunctions(Session& session) {
+void BindLightsExposureFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

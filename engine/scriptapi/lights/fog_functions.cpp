@@ -152,7 +152,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFogFunctions(Session& session) {
+void BindLightsFogFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Stop,
                 RestoreSwitch<GlowOptions, &GlowOptions::glowTextureShift>);

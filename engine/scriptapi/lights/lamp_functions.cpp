@@ -195,7 +195,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindLampFunctions(Session& session) {
+void BindLightsLampFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Start, CountLamps);
 }

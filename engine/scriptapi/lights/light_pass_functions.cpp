@@ -213,6 +213,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindLightPassFunctions(Session& session) {
+void BindLightsLightPassFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

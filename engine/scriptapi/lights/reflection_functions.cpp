@@ -175,7 +175,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindReflectionFunctions(Session& session) {
+void BindLightsReflectionFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Stop, EndMirror);
 }

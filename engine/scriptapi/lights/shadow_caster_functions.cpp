@@ -96,6 +96,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindShadowCasterFunctions(Session& session) {
+void BindLightsShadowCasterFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

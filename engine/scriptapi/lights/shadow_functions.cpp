@@ -137,7 +137,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindShadowFunctions(Session& session) {
+void BindLightsShadowFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Stop,
                 RestoreSwitch<ViewSwitches, &ViewSwitches::shadowsEnabled>);

@@ -90,7 +90,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindWaterFunctions(Session& session) {
+void BindLightsWaterFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::AfterLoop, MoveWaves);
 }

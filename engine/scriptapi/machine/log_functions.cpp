@@ -47,6 +47,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindLogFunctions(Session& session) {
+void BindMachineLogFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

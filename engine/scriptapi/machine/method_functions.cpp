@@ -87,6 +87,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMethodFunctions(Session& session) {
+void BindMachineMethodFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

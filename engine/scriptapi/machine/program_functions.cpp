@@ -110,6 +110,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindProgramFunctions(Session& session) {
+void BindMachineProgramFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -74,6 +74,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindProgressFunctions(Session& session) {
+void BindMachineProgressFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

@@ -86,7 +86,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindProjectFunctions(Session& session) {
+void BindMachineProjectFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Start, StartRequests);
 }

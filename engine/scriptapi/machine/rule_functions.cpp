@@ -74,6 +74,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindRuleFunctions(Session& session) {
+void BindMachineRuleFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -35,6 +35,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindRunFunctions(Session& session) {
+void BindMachineRunFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

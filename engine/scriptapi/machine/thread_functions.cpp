@@ -62,6 +62,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindThreadFunctions(Session& session) {
+void BindMachineThreadFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

@@ -133,6 +133,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindArrayFunctions(Session& session) {
+void BindMemoryArrayFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -187,6 +187,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindByteBufferFunctions(Session& session) {
+void BindMemoryByteBufferFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -111,6 +111,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindLinkedListFunctions(Session& session) {
+void BindMemoryLinkedListFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -153,6 +153,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindNumberedVariableFunctions(Session& session) {
+void BindMemoryNumberedVariableFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -34,7 +34,7 @@ int32_t TexturePixelAccess(SceneRecord& scene, int32_t texture, std::span<const 
 
 } // namespace
 
-void BindPixelFunctions(Session& session) {
+void BindMemoryPixelFunctions(Session& session) {
     session.script->pixelOperation = [&session](int32_t texture, std::span<const int32_t, 7> values,
                                                 PixelRequest request) {
         return TexturePixelAccess(*session.scenes->textureScene, texture, values, request);

@@ -48,6 +48,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindPublicVariableFunctions(Session& session) {
+void BindMemoryPublicVariableFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -169,6 +169,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBreakingFunctions(Session& session) {
+void BindMeshesBreakingFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

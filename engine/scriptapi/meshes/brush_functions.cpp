@@ -169,7 +169,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBrushFunctions(Session& session) {
+void BindMeshesBrushFunctions(Session& session) {
     BindHandlers(session, handlers);
     SessionShare<SettingsResets>(session).resets.push_back(ResetBrush);
 }

@@ -43,6 +43,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCameraLinkFunctions(Session& session) {
+void BindMeshesCameraLinkFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -213,6 +213,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCurrentObjectFunctions(Session& session) {
+void BindMeshesCurrentObjectFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

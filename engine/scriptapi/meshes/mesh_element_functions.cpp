@@ -201,6 +201,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMeshElementFunctions(Session& session) {
+void BindMeshesMeshElementFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

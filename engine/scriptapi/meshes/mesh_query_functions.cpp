@@ -232,6 +232,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMeshQueryFunctions(Session& session) {
+void BindMeshesMeshQueryFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -157,8 +157,9 @@ int32_t CreateSurfaceAdded(ScriptCall& call) {
     }
     const std::unique_ptr<SceneRecord> objects =
         CopyFormulaObjects(scene, options.equation + options.declarations);
+    SlotPictures pictures(scene);
     std::unique_ptr<Object3D> surface =
-        BuildEquationSurface(options, {.textures = &scene, .objects = objects.get()});
+        BuildEquationSurface(options, {.pictures = &pictures, .objects = objects.get()});
     if (surface == nullptr) {
         return call.Fail("The surface has too many faces.", 0);
     }
@@ -246,6 +247,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindNewObjectFunctions(Session& session) {
+void BindMeshesNewObjectFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -25,6 +25,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectCopyFunctions(Session& session) {
+void BindMeshesObjectCopyFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

@@ -109,6 +109,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindReshapingFunctions(Session& session) {
+void BindMeshesReshapingFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -116,6 +116,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSurfaceFrameFunctions(Session& session) {
+void BindMeshesSurfaceFrameFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -75,6 +75,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindDiscoveryFunctions(Session& session) {
+void BindNetworkDiscoveryFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

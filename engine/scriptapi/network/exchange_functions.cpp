@@ -192,6 +192,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindExchangeFunctions(Session& session) {
+void BindNetworkExchangeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -139,6 +139,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSessionFunctions(Session& session) {
+void BindNetworkSessionFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -165,6 +165,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindWebFunctions(Session& session) {
+void BindNetworkWebFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

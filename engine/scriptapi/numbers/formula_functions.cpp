@@ -27,7 +27,7 @@ constexpr std::string_view sharedNames[] = {"sup",  "inf",  "interval", "tanh", 
 
 } // namespace
 
-void BindFormulaFunctions(Session& session) {
+void BindNumbersFormulaFunctions(Session& session) {
     for (const std::string_view name : sharedNames) {
         BindHandlers(session, {{ScriptHandler(name, FormulaFunction(name))}}, Gate::Free);
     }

@@ -172,6 +172,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindIntersectionFunctions(Session& session) {
+void BindNumbersIntersectionFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -145,6 +145,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMatrixFunctions(Session& session) {
+void BindNumbersMatrixFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

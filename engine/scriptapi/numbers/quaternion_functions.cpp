@@ -195,6 +195,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindQuaternionFunctions(Session& session) {
+void BindNumbersQuaternionFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

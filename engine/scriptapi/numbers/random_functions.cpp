@@ -128,6 +128,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindRandomFunctions(Session& session) {
+void BindNumbersRandomFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

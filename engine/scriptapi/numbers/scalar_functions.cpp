@@ -118,6 +118,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindScalarFunctions(Session& session) {
+void BindNumbersScalarFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -104,6 +104,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindVectorFunctions(Session& session) {
+void BindNumbersVectorFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

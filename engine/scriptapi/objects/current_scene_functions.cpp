@@ -64,6 +64,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCurrentSceneFunctions(Session& session) {
+void BindObjectsCurrentSceneFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -127,6 +127,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectBoundsFunctions(Session& session) {
+void BindObjectsObjectBoundsFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

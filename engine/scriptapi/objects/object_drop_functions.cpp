@@ -150,6 +150,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectDropFunctions(Session& session) {
+void BindObjectsObjectDropFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -140,6 +140,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectMatrixFunctions(Session& session) {
+void BindObjectsObjectMatrixFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -122,6 +122,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectNameFunctions(Session& session) {
+void BindObjectsObjectNameFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

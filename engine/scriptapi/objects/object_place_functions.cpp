@@ -126,6 +126,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectPlaceFunctions(Session& session) {
+void BindObjectsObjectPlaceFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

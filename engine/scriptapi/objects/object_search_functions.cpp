@@ -122,6 +122,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectSearchFunctions(Session& session) {
+void BindObjectsObjectSearchFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

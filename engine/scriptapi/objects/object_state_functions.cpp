@@ -231,6 +231,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectStateFunctions(Session& session) {
+void BindObjectsObjectStateFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

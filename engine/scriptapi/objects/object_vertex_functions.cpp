@@ -211,6 +211,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectVertexFunctions(Session& session) {
+void BindObjectsObjectVertexFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

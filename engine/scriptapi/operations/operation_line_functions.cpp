@@ -61,6 +61,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindOperationLineFunctions(Session& session) {
+void BindOperationsOperationLineFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

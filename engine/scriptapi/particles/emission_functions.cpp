@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/game/geometry_generation.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/particles/petal_faces.h"
 #include "engine/script/gate.h"
@@ -91,20 +92,6 @@ constexpr auto emitterHandlers = EmitterHandlers(std::make_index_sequence<std::s
 
 // ---- Over a picture
 
-// Null: the slot is free, or its picture can't be read.
-const ImageBuffer* PictureOfSlot(SceneRecord& scene, int slot) {
-    if (!IsTextureSlot(slot) || !scene.textureSlots[slot].used) {
-        return nullptr;
-    }
-    SceneTextureSlot& texture = scene.textureSlots[slot];
-    if (texture.picture->pixels.empty()) {
-        EditSlotPixels(texture);
-    }
-    const ImageBuffer& picture = *std::as_const(texture).picture;
-    const size_t size = size_t{4} * picture.width * picture.height;
-    return size > 0 && picture.pixels.size() >= size ? &picture : nullptr;
-}
-
 // It lies flat around the origin. What a pixel has left over, the next one gets.
 template <PetalKind kind>
 int32_t AddFromTexture(ScriptCall& call) {
@@ -112,8 +99,8 @@ int32_t AddFromTexture(ScriptCall& call) {
     if (petals == nullptr) {
         return -1;
     }
-    const ImageBuffer* picture = PictureOfSlot(CurrentScene(call), call.Int(1));
-    if (picture == nullptr) {
+    const CopyOnWrite<ImageBuffer> picture = TexturePixels(CurrentScene(call), call.Int(1));
+    if (picture->pixels.empty()) {
         return 0;
     }
     const float distance = call.Float(2), radius = call.Float(3);
@@ -153,8 +140,8 @@ int32_t AddFromTexture(ScriptCall& call) {
 // ---- Over all that is shown
 
 Vec3 TexelAt(SceneRecord& scene, int texture, Vec2 place) {
-    const ImageBuffer* picture = PictureOfSlot(scene, texture);
-    if (picture == nullptr) {
+    const CopyOnWrite<ImageBuffer> picture = TexturePixels(scene, texture);
+    if (picture->pixels.empty()) {
         return {1, 1, 1};
     }
     const auto pixelAlong = [](float share, int size) {
@@ -313,7 +300,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindEmissionFunctions(Session& session) {
+void BindParticlesEmissionFunctions(Session& session) {
     BindHandlers(session, emitterHandlers);
     BindHandlers(session, handlers);
 }

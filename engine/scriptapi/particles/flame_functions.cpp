@@ -30,6 +30,6 @@ constexpr ScriptHandler handlers[] = {{"fireCalculate", MoveFlameOfScript},
 
 } // namespace
 
-void BindFlameFunctions(Session& session) {
+void BindParticlesFlameFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

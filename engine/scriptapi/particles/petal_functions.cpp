@@ -274,6 +274,6 @@ constexpr ScriptHandler handlers[] = {
 } // namespace
 
 // Systems hold buffers of the device.
-void BindPetalFunctions(Session& session) {
+void BindParticlesPetalFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

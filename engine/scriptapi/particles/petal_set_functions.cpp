@@ -197,6 +197,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindPetalSetFunctions(Session& session) {
+void BindParticlesPetalSetFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

@@ -195,6 +195,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindPhysicsParticleFunctions(Session& session) {
+void BindParticlesPhysicsParticleFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

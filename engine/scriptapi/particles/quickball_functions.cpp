@@ -151,6 +151,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindQuickballFunctions(Session& session) {
+void BindParticlesQuickballFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

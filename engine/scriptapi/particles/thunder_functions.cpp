@@ -102,6 +102,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindThunderFunctions(Session& session) {
+void BindParticlesThunderFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

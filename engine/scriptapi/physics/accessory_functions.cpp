@@ -134,7 +134,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindAccessoryFunctions(Session& session) {
+void BindPhysicsAccessoryFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::AfterLoop, PoseAccessories);
 }

@@ -432,6 +432,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBodyFunctions(Session& session) {
+void BindPhysicsBodyFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

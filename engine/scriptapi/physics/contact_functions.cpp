@@ -241,6 +241,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindContactFunctions(Session& session) {
+void BindPhysicsContactFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -286,6 +286,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindDeformableFunctions(Session& session) {
+void BindPhysicsDeformableFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -385,7 +385,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindEnvironmentFunctions(Session& session) {
+void BindPhysicsEnvironmentFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Stop, EndBodies);
     SessionShare<SettingsResets>(session).resets.push_back(ResetStepSettings);

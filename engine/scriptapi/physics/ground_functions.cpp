@@ -286,6 +286,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindGroundFunctions(Session& session) {
+void BindPhysicsGroundFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

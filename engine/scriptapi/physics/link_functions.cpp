@@ -154,6 +154,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindLinkFunctions(Session& session) {
+void BindPhysicsLinkFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

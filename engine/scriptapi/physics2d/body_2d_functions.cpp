@@ -166,6 +166,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBody2dFunctions(Session& session) {
+void BindPhysics2dBody2dFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

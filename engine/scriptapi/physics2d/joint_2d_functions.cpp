@@ -150,6 +150,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindJoint2dFunctions(Session& session) {
+void BindPhysics2dJoint2dFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

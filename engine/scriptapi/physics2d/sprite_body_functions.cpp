@@ -1,6 +1,7 @@
 // Bodies of a plane in the shape of a picture.
 
 #include "engine/geometry/marching_squares.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/physics2d/selection_2d.h"
@@ -66,12 +67,15 @@ int32_t AddSprite(ScriptCall& call) {
     }
     const SceneTextureSlot* texture = TextureAt(call, 0);
     const int cells = call.Int(5);
-    if (texture == nullptr || texture->picture->pixels.empty() || texture->picture->grey ||
-        cells <= 0) {
+    if (texture == nullptr || cells <= 0) {
+        return 0;
+    }
+    const CopyOnWrite<ImageBuffer> picture = SlotPixels(*texture);
+    if (picture->pixels.empty() || picture->grey) {
         return 0;
     }
     const Mask mask =
-        CutMask(*texture->picture, {call.Float(1), call.Float(2)}, {call.Float(3), call.Float(4)});
+        CutMask(*picture, {call.Float(1), call.Float(2)}, {call.Float(3), call.Float(4)});
     const int grid = mask.width / cells + 1;
     if (const std::unique_ptr<Object3D> mesh =
             BuildSpriteOutlineMesh({mask.pixels, mask.width, mask.height}, grid)) {
@@ -84,6 +88,6 @@ constexpr ScriptHandler handlers[] = {{"addSprite", AddSprite}};
 
 } // namespace
 
-void BindSpriteBodyFunctions(Session& session) {
+void BindPhysics2dSpriteBodyFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -134,6 +134,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindWorld2dFunctions(Session& session) {
+void BindPhysics2dWorld2dFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

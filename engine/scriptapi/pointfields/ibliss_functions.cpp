@@ -133,6 +133,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindIblissFunctions(Session& session) {
+void BindPointfieldsIblissFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -176,6 +176,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindPatternFunctions(Session& session) {
+void BindRecognitionPatternFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -63,6 +63,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextPatternFunctions(Session& session) {
+void BindRecognitionTextPatternFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

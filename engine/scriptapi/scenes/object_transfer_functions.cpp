@@ -207,6 +207,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindObjectTransferFunctions(Session& session) {
+void BindScenesObjectTransferFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

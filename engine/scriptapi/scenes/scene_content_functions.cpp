@@ -208,7 +208,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSceneContentFunctions(Session& session) {
+void BindScenesSceneContentFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::Stop, PutBackEnvironment);
 }

@@ -206,6 +206,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSceneStateFunctions(Session& session) {
+void BindScenesSceneStateFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -98,6 +98,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSecondaryCallFunctions(Session& session) {
+void BindScenesSecondaryCallFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

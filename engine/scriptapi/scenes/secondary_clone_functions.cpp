@@ -221,6 +221,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSecondaryCloneFunctions(Session& session) {
+void BindScenesSecondaryCloneFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -103,10 +103,6 @@ void GetVector(ScriptCall& call, SecondaryScene& secondary) {
     call.SetVector(1, secondary.savedView.*field);
 }
 
-void SetMatrix(ScriptCall& call, SecondaryScene& secondary) {
-    secondary.savedView.placementMatrix = call.Matrix(1);
-}
-
 void GetMatrix(ScriptCall& call, SecondaryScene& secondary) {
     call.SetMatrix(1, secondary.savedView.placementMatrix);
 }
@@ -144,7 +140,6 @@ constexpr ScriptHandler settings[] = {
     {"secondarySceneVirtualize", OfSecondary<Virtualize>},
     {"secondarySceneSetTranslation", OfSecondary<SetVector<translation>>},
     {"secondarySceneSetRotation", OfSecondary<SetVector<rotation>>},
-    {"secondarySceneSetMatrix", OfSecondary<SetMatrix>},
     {"secondarySceneGetBaseTranslation", OfSecondary<GetVector<translation>>},
     {"secondarySceneGetBaseRotation", OfSecondary<GetVector<rotation>>},
     {"secondarySceneGetBaseMatrix", OfSecondary<GetMatrix>},
@@ -155,7 +150,7 @@ constexpr ScriptHandler settings[] = {
 
 } // namespace
 
-void BindSecondaryDrawFunctions(Session& session) {
+void BindScenesSecondaryDrawFunctions(Session& session) {
     BindHandlers(session, draws, Gate::Device);
     BindHandlers(session, settings);
 }

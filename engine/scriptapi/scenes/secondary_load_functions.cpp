@@ -278,7 +278,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSecondaryLoadFunctions(Session& session) {
+void BindScenesSecondaryLoadFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::AfterLoop, EndFrame);
     AddGameHook(session, GameMoment::Stop,

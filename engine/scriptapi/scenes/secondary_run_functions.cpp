@@ -151,6 +151,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSecondaryRunFunctions(Session& session) {
+void BindScenesSecondaryRunFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

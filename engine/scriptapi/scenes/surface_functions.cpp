@@ -50,16 +50,26 @@ int32_t RequestSize(ScriptCall& call) {
     return 0;
 }
 
-int32_t RequestStartSizes(ScriptCall& call) {
-    SurfaceSizes& sizes = SessionShare<SurfaceSizes>(call);
+void RequestStartSizes(Session& session) {
+    SurfaceSizes& sizes = SessionShare<SurfaceSizes>(session);
     for (int i = 0; i < renderTargetLimit; i++) {
         const SurfaceSize& start = sizes.surfaceStartSizes[i];
-        const RenderTarget& target = DeviceOf(call).renderTargets[i];
+        const RenderTarget& target = session.host->device->renderTargets[i];
         if (start.width > 0 && (start.width != target.width || start.height != target.height)) {
             sizes.surfaceSizeRequests[i] = start;
         }
     }
+}
+
+int32_t RestoreSizes(ScriptCall& call) {
+    RequestStartSizes(*call.session);
     return 0;
+}
+
+void EndSizes(Session& session) {
+    SessionShare<SurfaceSizes>(session).surfaceSizeRequests = {};
+    RequestStartSizes(session);
+    ApplySizeRequests(session);
 }
 
 // ---- Drawing into them
@@ -129,7 +139,7 @@ constexpr ScriptHandler handlers[] = {
     {"getSecondarySurfaceWidth", GetSide<&RenderTarget::width>},
     {"getSecondarySurfaceHeight", GetSide<&RenderTarget::height>},
     {"setupSecondarySurface", RequestSize},
-    {"restoreSecondarySurfaces", RequestStartSizes},
+    {"restoreSecondarySurfaces", RestoreSizes},
     {"setSecondaryFourty", SelectFourtyTarget},
     {"realtimeSecondaryTetraProbe", DrawProbe<RenderTetraProbe, false>},
     {"realtimeSecondaryTetraProbeOwner", DrawProbe<RenderTetraProbe, true>},
@@ -141,8 +151,8 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSurfaceFunctions(Session& session) {
+void BindScenesSurfaceFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::BeforeLoop, ApplySizeRequests);
-    AddGameHook(session, GameMoment::Stopped, ApplySizeRequests);
+    AddGameHook(session, GameMoment::Stopped, EndSizes);
 }

@@ -145,6 +145,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindGameSearchFunctions(Session& session) {
+void BindSearchingGameSearchFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

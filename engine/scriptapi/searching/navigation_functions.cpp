@@ -147,6 +147,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindNavigationFunctions(Session& session) {
+void BindSearchingNavigationFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

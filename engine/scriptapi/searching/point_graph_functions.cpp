@@ -132,6 +132,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindPointGraphFunctions(Session& session) {
+void BindSearchingPointGraphFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

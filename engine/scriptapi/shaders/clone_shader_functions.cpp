@@ -151,6 +151,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindCloneShaderFunctions(Session& session) {
+void BindShadersCloneShaderFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -128,7 +128,7 @@ constexpr ScriptHandler deviceHandlers[] = {
 
 } // namespace
 
-void BindSceneShaderFunctions(Session& session) {
+void BindShadersSceneShaderFunctions(Session& session) {
     BindHandlers(session, handlers);
     BindHandlers(session, deviceHandlers, Gate::Device);
     AddGameHook(session, GameMoment::Stop, RestoreEffects);

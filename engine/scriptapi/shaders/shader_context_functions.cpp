@@ -172,6 +172,6 @@ constexpr ScriptHandler handlers[] = {
 } // namespace
 
 // The last user of an effect frees it, so all need the device.
-void BindShaderContextFunctions(Session& session) {
+void BindShadersShaderContextFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

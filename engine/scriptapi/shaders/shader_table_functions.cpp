@@ -198,7 +198,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindShaderTableFunctions(Session& session) {
+void BindShadersShaderTableFunctions(Session& session) {
     BindHandlers(session, deviceHandlers, Gate::Device);
     BindHandlers(session, handlers);
 }

@@ -291,7 +291,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindShaderValueFunctions(Session& session) {
+void BindShadersShaderValueFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
     AddGameHook(session, GameMoment::BeforeLoop, AdvanceEffectClock);
 }

@@ -70,7 +70,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBeatFunctions(Session& session) {
+void BindSoundBeatFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::BeforeLoop, CountRunTime);
 }

@@ -168,6 +168,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMusicFunctions(Session& session) {
+void BindSoundMusicFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -252,7 +252,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSoundFunctions(Session& session) {
+void BindSoundSoundFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::AfterLoop, PlaceSounds);
 }

@@ -88,6 +88,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindClipboardFunctions(Session& session) {
+void BindTextsClipboardFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

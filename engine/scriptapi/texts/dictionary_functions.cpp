@@ -107,6 +107,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindDictionaryFunctions(Session& session) {
+void BindTextsDictionaryFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -93,6 +93,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindRuleTextFunctions(Session& session) {
+void BindTextsRuleTextFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

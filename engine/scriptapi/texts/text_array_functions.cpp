@@ -143,6 +143,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextArrayFunctions(Session& session) {
+void BindTextsTextArrayFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

@@ -155,6 +155,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextFunctions(Session& session) {
+void BindTextsTextFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

@@ -60,6 +60,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextGridFunctions(Session& session) {
+void BindTextsTextGridFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

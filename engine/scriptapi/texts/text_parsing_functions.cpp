@@ -156,6 +156,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextParsingFunctions(Session& session) {
+void BindTextsTextParsingFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

@@ -222,6 +222,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextScanFunctions(Session& session) {
+void BindTextsTextScanFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Free);
 }

@@ -323,6 +323,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindAnimationFunctions(Session& session) {
+void BindTexturesAnimationFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

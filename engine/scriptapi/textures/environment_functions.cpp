@@ -125,6 +125,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindEnvironmentFunctions(Session& session) {
+void BindTexturesEnvironmentFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -101,7 +101,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindSpriteFunctions(Session& session) {
+void BindTexturesSpriteFunctions(Session& session) {
     BindHandlers(session, deviceHandlers, Gate::Device);
     BindHandlers(session, handlers);
 }

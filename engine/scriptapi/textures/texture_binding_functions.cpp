@@ -208,7 +208,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextureBindingFunctions(Session& session) {
+void BindTexturesTextureBindingFunctions(Session& session) {
     BindHandlers(session, deviceHandlers, Gate::Device);
     BindHandlers(session, handlers);
 }

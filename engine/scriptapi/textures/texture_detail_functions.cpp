@@ -257,6 +257,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextureDetailFunctions(Session& session) {
+void BindTexturesTextureDetailFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

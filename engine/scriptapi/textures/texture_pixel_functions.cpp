@@ -5,6 +5,7 @@
 #include "engine/game/script_images.h"
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/texture_pixels.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -66,11 +67,8 @@ SceneTextureSlot* SlotOf(const ScriptCall& call) {
 
 template <bool isBump>
 int32_t GetData(ScriptCall& call) {
-    if (SceneTextureSlot* slot = SlotOf<isBump>(call)) {
-        if (slot->picture->pixels.empty()) {
-            EditSlotPixels(*slot); // reads them again
-        }
-        CopyAtMost(TextBytes(call, 1), slot->picture->pixels, SizeFrom<isBump>(call));
+    if (const SceneTextureSlot* slot = SlotOf<isBump>(call)) {
+        CopyAtMost(TextBytes(call, 1), SlotPixels(*slot)->pixels, SizeFrom<isBump>(call));
     }
     return 0;
 }
@@ -311,6 +309,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTexturePixelFunctions(Session& session) {
+void BindTexturesTexturePixelFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

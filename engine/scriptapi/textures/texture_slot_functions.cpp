@@ -303,7 +303,7 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextureSlotFunctions(Session& session) {
+void BindTexturesTextureSlotFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::BeforeLoop, PlaceLoadedPictures);
     AddGameHook(session, GameMoment::AfterLoop, ShowSecondaryPictures);

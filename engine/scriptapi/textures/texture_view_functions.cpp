@@ -116,6 +116,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindTextureViewFunctions(Session& session) {
+void BindTexturesTextureViewFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

@@ -203,6 +203,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindEffectShapeFunctions(Session& session) {
+void BindVoxelsEffectShapeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -260,6 +260,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindHeightFieldFunctions(Session& session) {
+void BindVoxelsHeightFieldFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

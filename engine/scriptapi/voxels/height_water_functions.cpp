@@ -79,6 +79,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindHeightWaterFunctions(Session& session) {
+void BindVoxelsHeightWaterFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

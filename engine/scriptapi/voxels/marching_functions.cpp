@@ -84,6 +84,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMarchingFunctions(Session& session) {
+void BindVoxelsMarchingFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -135,6 +135,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMetaballFunctions(Session& session) {
+void BindVoxelsMetaballFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

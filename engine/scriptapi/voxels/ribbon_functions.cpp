@@ -143,6 +143,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindRibbonFunctions(Session& session) {
+void BindVoxelsRibbonFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

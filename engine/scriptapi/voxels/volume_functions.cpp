@@ -251,6 +251,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindVolumeFunctions(Session& session) {
+void BindVoxelsVolumeFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -193,6 +193,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindVolumeSurfaceFunctions(Session& session) {
+void BindVoxelsVolumeSurfaceFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -3,6 +3,7 @@
 #include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -49,7 +50,7 @@ int32_t ShowFile(ScriptCall& call) {
 template <SceneTextureSlot* (*find)(const ScriptCall&, int)>
 int32_t ShowSlot(ScriptCall& call) {
     const SceneTextureSlot* slot = find(call, 2);
-    return Show(call, slot != nullptr ? &*slot->picture : nullptr);
+    return Show(call, slot != nullptr ? &*SlotPixels(*slot) : nullptr);
 }
 
 int32_t ShowTarget(ScriptCall& call) {
@@ -106,6 +107,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindBitmapFunctions(Session& session) {
+void BindWidgetsBitmapFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

@@ -101,6 +101,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindDialogFunctions(Session& session) {
+void BindWidgetsDialogFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

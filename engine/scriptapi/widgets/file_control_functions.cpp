@@ -84,6 +84,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindFileControlFunctions(Session& session) {
+void BindWidgetsFileControlFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

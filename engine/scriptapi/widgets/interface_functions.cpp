@@ -52,6 +52,6 @@ constexpr ScriptHandler handlers[] = {{"interface", RunInterface}};
 
 } // namespace
 
-void BindInterfaceFunctions(Session& session) {
+void BindWidgetsInterfaceFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

@@ -279,6 +279,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindItemFunctions(Session& session) {
+void BindWidgetsItemFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

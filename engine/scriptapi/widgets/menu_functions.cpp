@@ -193,6 +193,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMenuFunctions(Session& session) {
+void BindWidgetsMenuFunctions(Session& session) {
     BindHandlers(session, handlers);
 }

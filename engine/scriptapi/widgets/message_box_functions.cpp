@@ -77,6 +77,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindMessageBoxFunctions(Session& session) {
+void BindWidgetsMessageBoxFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

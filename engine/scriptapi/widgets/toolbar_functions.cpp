@@ -70,6 +70,6 @@ constexpr ScriptHandler handlers[] = {
 
 } // namespace
 
-void BindToolbarFunctions(Session& session) {
+void BindWidgetsToolbarFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

@@ -183,6 +183,6 @@ void DrawScriptWindowingAgain(Session& session) {
     toolkit.input = &session.host->input;
 }
 
-void BindWindowingFunctions(Session& session) {
+void BindWidgetsWindowingFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
 }

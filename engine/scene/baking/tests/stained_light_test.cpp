@@ -43,9 +43,10 @@ TEST_F(StainedLight, ColorsOfTheTexture) {
     EXPECT_EQ(colorAt({3, 0, 1}), (Vec3{0, 1, 0}));
     EXPECT_EQ(colorAt({3, -3, 1}), std::nullopt); // above it
     EXPECT_EQ(colorAt({9, 0, 1}), std::nullopt);
-    scene.textureSlots[7].picture.Edit().pixels.clear(); // let go after loading
+    scene.textureSlots[7].picture.Edit().pixels.clear(); // for good: there is no stored copy
     scene.textureSlots[7].averageColor = 0x0000FF;
-    EXPECT_EQ(colorAt({3, 0, 1}), (Vec3{1, 0, 0}));
+    EXPECT_EQ(SampleEmitTextureDaylight(scene, FindStainedObjects(scene)[0], {3, 0, 1}),
+              (Vec3{1, 0, 0}));
 }
 
 // Each of several windows lets its own light in.

@@ -48,6 +48,7 @@ TEST_F(VegetalShadows, CoverageFromAbove) {
 
     // Leaves are where their texture is.
     SceneTextureSlot& texture = scene.textureSlots[4];
+    texture.used = true;
     texture.picture.Edit().width = 2;
     texture.picture.Edit().height = 1;
     texture.picture.Edit().pixels = {0, 0, 0, 255, 0, 0, 0, 0};

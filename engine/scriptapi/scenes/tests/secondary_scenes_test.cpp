@@ -50,6 +50,19 @@ TEST(SecondaryScenes, AFileRunsInItsOwnScene) {
     EXPECT_EQ(FindSecondaryScene(*game.session.scenes, 9)->textureTable, textures);
 }
 
+// It may have been edited meanwhile.
+TEST(SecondaryScenes, EachGameReadsTheFileAnew) {
+    TestGame game;
+    for (const char* answer : {"1", "2"}) {
+        SaveLevel(game, std::string("int answer() { return ") + answer +
+                            "; } void OPEN() {} void LOOP() {} void CLOSE() {}");
+        EXPECT_THAT(game.Run(R"(LOGi(secondarySceneLoad(7, "level.ovq"));
+                                LOGi(secondarySceneExecute(7, "answer"));)"),
+                    ElementsAre("0", answer));
+        game.Stop();
+    }
+}
+
 TEST(SecondaryScenes, TheFrameIsDrawnFromWhereItsLoopPutTheCamera) {
     TestGame game;
     SaveLevel(game, "void OPEN() { setAddedXYZ(1, 40, 0, 0); } void LOOP() {} void CLOSE() {}");

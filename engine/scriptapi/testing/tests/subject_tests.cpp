@@ -56,6 +56,24 @@ std::string PageText(const std::string& page) {
     return ReadTextFile(JoinPath(pagesFolder, page)).value_or("");
 }
 
+// Each block of C with an OPEN, a LOOP or a CLOSE.
+std::vector<std::string> PageExamples(const std::string& page) {
+    constexpr std::string_view opening = "```c\n", closing = "```";
+    const std::string text = PageText(page);
+    std::vector<std::string> examples;
+    for (size_t place = text.find(opening); place != std::string::npos;
+         place = text.find(opening, place)) {
+        place += opening.size();
+        std::string example = text.substr(place, text.find(closing, place) - place);
+        if (std::ranges::any_of(std::array{" OPEN(", " LOOP(", " CLOSE("}, [&](const char* entry) {
+                return example.find(entry) != std::string::npos;
+            })) {
+            examples.push_back(std::move(example));
+        }
+    }
+    return examples;
+}
+
 struct MarkedText {
     std::string text;
     int line = 0;
@@ -143,28 +161,25 @@ void SavePicture(TestGameOptions options, const std::string& text, int frames,
     EXPECT_TRUE(ReadBackBuffer(game.device, picture) && SavePngRgb(path, picture, -1));
 }
 
-void CheckTestScript(const std::string& text, SessionBinder bind) {
-    TestGameOptions options = {.bind = bind};
-    int frames = 1;
+TestScriptWishes WishesOfTestScript(const std::string& text) {
+    TestScriptWishes wishes;
     for (const auto& [wish, line] : MarkedTexts(text, "//:")) {
         if (wish.starts_with("frames ")) {
-            frames = ParseInt(wish.substr(wish.find(' ')));
+            wishes.frames = ParseInt(wish.substr(wish.find(' ')));
         } else if (wish == "picture") {
-            options.picture = true;
+            wishes.options.picture = true;
         } else if (wish == "fonts") {
-            options.fonts = true;
+            wishes.options.fonts = true;
         } else if (wish == "empty scene") {
-            options.scene = TestScene::Empty;
+            wishes.options.scene = TestScene::Empty;
         } else {
             ADD_FAILURE() << "Line " << line << ": \"" << wish << "\" is not known.";
         }
     }
-    if (const char* folder = std::getenv("SCRIPT_PICTURES"); folder != nullptr && options.picture) {
-        SavePicture(options, text, frames, folder);
-        return;
-    }
-    TestGame game(options);
-    const std::vector<std::string> logged = game.Play(text, frames);
+    return wishes;
+}
+
+void CheckTestLog(const std::vector<std::string>& logged, const std::string& text) {
     const std::vector<MarkedText> expected = MarkedTexts(text, "//>");
     for (size_t i = 0; i < std::max(logged.size(), expected.size()); i++) {
         if (i >= expected.size()) {
@@ -176,25 +191,46 @@ void CheckTestScript(const std::string& text, SessionBinder bind) {
                           << expected[i].text << "\".";
         }
     }
+}
+
+void CheckTestScript(const std::string& text, SessionBinder bind) {
+    auto [options, frames] = WishesOfTestScript(text);
+    options.bind = bind;
+    if (const char* folder = std::getenv("SCRIPT_PICTURES"); folder != nullptr && options.picture) {
+        SavePicture(options, text, frames, folder);
+        return;
+    }
+    TestGame game(options);
+    CheckTestLog(game.Play(text, frames), text);
     EXPECT_EQ(game.messages, "");
 }
 
 int CheckPageExamples(const std::string& page, SessionBinder bind) {
-    constexpr std::string_view opening = "```c\n", closing = "```";
-    const std::string text = PageText(page);
     int count = 0;
-    for (size_t place = text.find(opening); place != std::string::npos;
-         place = text.find(opening, place)) {
-        place += opening.size();
-        const std::string example = text.substr(place, text.find(closing, place) - place);
-        if (std::ranges::any_of(std::array{" OPEN(", " LOOP(", " CLOSE("}, [&](const char* entry) {
-                return example.find(entry) != std::string::npos;
-            })) {
-            SCOPED_TRACE(page + ", example " + std::to_string(++count));
-            CheckTestScript(example, bind);
-        }
+    for (const std::string& example : PageExamples(page)) {
+        SCOPED_TRACE(page + ", example " + std::to_string(++count));
+        CheckTestScript(example, bind);
     }
     return count;
+}
+
+std::vector<TestScript> AllTestScripts() {
+    std::vector<TestScript> scripts;
+    for (const FolderEntry& subject :
+         ListFolder(subjectsFolder).value_or(std::vector<FolderEntry>())) {
+        const std::string folder = JoinPath(subjectsFolder, subject.name + "/tests");
+        for (const std::string& file : FileNames(folder, "", ".script")) {
+            scripts.push_back(
+                {subject.name + "/" + file, ReadTextFile(JoinPath(folder, file)).value_or("")});
+        }
+    }
+    for (const std::string& page : FileNames(pagesFolder, "", ".md")) {
+        int count = 0;
+        for (std::string& example : PageExamples(page)) {
+            scripts.push_back({page + " " + std::to_string(++count), std::move(example)});
+        }
+    }
+    return scripts;
 }
 
 std::vector<int> FunctionsOfSubject(const TestedSubject& subject) {

@@ -19,10 +19,26 @@ struct TestedSubject {
 // The build calls it; see cmake/ScriptSubject.cmake.
 bool RegisterSubjectTests(const TestedSubject& subject);
 
-// Plays a script as its "//:" comments ask, and compares its log with its "//>" comments.
+// What the "//:" comments of a script ask for.
+struct TestScriptWishes {
+    TestGameOptions options;
+    int frames = 1;
+};
+TestScriptWishes WishesOfTestScript(const std::string& text);
+
+// Compares what a script has logged with its "//>" comments.
+void CheckTestLog(const std::vector<std::string>& logged, const std::string& text);
+// Plays it as its "//:" comments ask.
 void CheckTestScript(const std::string& text, SessionBinder bind);
 // Each block of C with an OPEN, a LOOP or a CLOSE. The page is one of docs/script-functions.
 int CheckPageExamples(const std::string& page, SessionBinder bind);
+
+struct TestScript {
+    std::string name; // "clones/clones.script", "clones.md 2"
+    std::string text;
+};
+// The test scripts of all subjects, and the examples of all pages.
+std::vector<TestScript> AllTestScripts();
 
 // The functions that the subject binds, by their places in the table.
 std::vector<int> FunctionsOfSubject(const TestedSubject& subject);

@@ -1,0 +1,339 @@
+// Runs every row that changes a plain object on the same object with vertex keys, in a pose, asleep
+// and so on. Each must come out in the same shape, and have what it had. For one file or one row
+// see command_table_test.cpp.
+
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/state/chosen_texture.h"
+#include "engine/animation/posed_vertices.h"
+#include "engine/edit/lines/operation_lines.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/object_swap.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
+#include "engine/scene/updating/scene_update.h"
+#include "platform/basics/hash.h"
+
+namespace {
+
+// What is still to be mended; a row that no longer differs has to leave the list. "intended" says
+// that the row is there to change just that.
+struct KnownDifference {
+    int command;
+    std::string_view kind, difference;
+    bool isIntended = false;
+};
+constexpr bool intended = true;
+constexpr KnownDifference knownDifferences[] = {
+#include "editor/commands/tests/known_differences.inc"
+};
+
+constexpr ObjectRef worldTarget = Sample::ball, addedTarget = Sample::instance;
+
+void GiveKeys(Object3D& mesh) {
+    mesh.keys = {{.name = "rest"}, {.name = "tall"}};
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        mesh.keys[0].vertices.push_back({Position(vertex), vertex.normal});
+        mesh.keys[1].vertices.push_back({{vertex.x, 2 * vertex.y, vertex.z}, vertex.normal});
+    }
+}
+
+// An upright row of bones, bent in the middle.
+void GiveBones(SceneRecord& scene) {
+    constexpr float bend = 30;
+    auto skeleton = std::make_unique<Skeleton>();
+    skeleton->root = 0;
+    for (int id = 0; id < 3; id++) {
+        InitBone(*skeleton, id - 1, id).pivot = {0, 1 - static_cast<float>(id), 0};
+        if (id > 0) {
+            AddChildBone(skeleton->bones[id - 1], id);
+        }
+    }
+    skeleton->bones[1].euler = EditKeyPose(*skeleton, 0, 1).euler = {0, 0, bend};
+    for (ObjectVertex& vertex : MeshOf(scene, worldTarget).vertices) {
+        vertex.bones = {static_cast<uint16_t>(vertex.y < 0 ? 1 : 0), 0, 0, 0};
+        vertex.weights = {1, 0, 0, 0};
+    }
+    scene.worldSkeletons[worldTarget.index] = std::move(skeleton);
+}
+
+struct ObjectKind {
+    std::string_view name;
+    ObjectRef target;
+    void (*dress)(SceneRecord& scene);
+};
+constexpr ObjectKind plainWorldObject = {"plain", worldTarget, [](SceneRecord&) {}};
+constexpr ObjectKind plainAddedObject = {"plain added", addedTarget, [](SceneRecord&) {}};
+constexpr ObjectKind objectKinds[] = {
+    {"keys", worldTarget, [](SceneRecord& scene) { GiveKeys(MeshOf(scene, worldTarget)); }},
+    {"figure", worldTarget, GiveBones},
+    {"textures", worldTarget,
+     [](SceneRecord& scene) {
+         Object3D& mesh = MeshOf(scene, worldTarget);
+         for (int i = 0; i < FaceCount(mesh) / 2; i++) {
+             mesh.faces[i].nt = 0;
+         }
+     }},
+    {"asleep", worldTarget, [](SceneRecord&) {}},
+    {"added keys", addedTarget, [](SceneRecord& scene) { GiveKeys(MeshOf(scene, addedTarget)); }},
+    {"instance", addedTarget,
+     [](SceneRecord& scene) {
+         MeshOf(scene, addedTarget).objectText = "IMPOSTOR 0\r\n";
+         MeshOf(scene, addedTarget).impostorIndex = Sample::crate.index;
+     }},
+};
+
+enum class PartMode { Objects, Vertices, Faces };
+
+// What a row left of the object.
+struct Look {
+    bool exists = false;
+    std::vector<Vec3> shape;
+    std::vector<VertexKey> keys;
+    std::set<int> textures;
+    bool isInstance = false;
+    bool hasBones = false;
+    float bend = 0; // how far the pose moves any vertex, as a part of the object's size
+    std::multiset<uint64_t> others; // the rest of the scene
+};
+
+bool IsNear(const Vec3& a, const Vec3& b) {
+    constexpr float tolerance = 0.001f;
+    return Vec3Length(a - b) <= tolerance;
+}
+
+uint64_t HashOfObject(const Object3D& mesh) {
+    const auto rounded = [](float value) { return std::lround(value * 1000); };
+    uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size(), rounded(mesh.x),
+                                rounded(mesh.y), rounded(mesh.z), rounded(mesh.ry));
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        hash = HashNumbers(hash, rounded(vertex.x), rounded(vertex.y), rounded(vertex.z));
+    }
+    return hash;
+}
+
+float BendOf(const Object3D& mesh, const Skeleton& skeleton) {
+    const std::unique_ptr<Object3D> posed = DuplicateObject3D(mesh);
+    Skeleton bones = skeleton;
+    MoveIntoPose(*posed, bones);
+    const ObjectBounds bounds = VertexBounds(mesh);
+    float farthest = 0;
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        farthest = std::max(farthest,
+                            Vec3Length(Position(posed->vertices[i]) - Position(mesh.vertices[i])));
+    }
+    return farthest / Vec3Length(bounds.max - bounds.min);
+}
+
+Look LookAt(SceneRecord& scene, ObjectId id) {
+    Look look;
+    const std::optional<ObjectRef> target = FindObjectById(scene, id);
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            if (StateOf(scene, object).id != id) {
+                look.others.insert(HashOfObject(MeshOf(scene, object)));
+            }
+        }
+    }
+    if (!target) {
+        return look;
+    }
+    const Object3D& mesh = MeshOf(scene, *target);
+    look.exists = true;
+    look.keys = mesh.keys;
+    look.isInstance = mesh.impostorIndex >= 0;
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        look.shape.push_back(Position(vertex));
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        look.textures.insert(face.nt);
+    }
+    const Skeleton* skeleton = SkeletonOf(scene, *target);
+    look.hasBones = skeleton != nullptr && skeleton->root >= 0;
+    look.bend = look.hasBones && !mesh.vertices.empty() ? BendOf(mesh, *skeleton) : 0;
+    return look;
+}
+
+bool HaveOneShape(const Look& a, const Look& b) {
+    return std::ranges::equal(a.shape, b.shape, IsNear);
+}
+
+std::string FaultOfKeys(const Look& before, const Look& after) {
+    const auto isInPlace = [](const Vec3& place, const KeyVertex& vertex) {
+        return IsNear(place, vertex.position);
+    };
+    if (after.keys.size() < before.keys.size()) {
+        return "keys are gone";
+    }
+    if (!std::ranges::equal(after.shape, after.keys[0].vertices, isInPlace)) {
+        return "vertices leave the first key";
+    }
+    return std::ranges::equal(after.shape, after.keys[1].vertices, isInPlace) ? "keys are equal"
+                                                                              : "";
+}
+
+// The first thing that the object lost; empty: none. `plain` is what the row makes of a plain one.
+std::string FindDifference(const Look& before, const Look& after, const Look& plainBefore,
+                           const Look& plain) {
+    constexpr float mostBent = 1.35f;
+    if (after.exists != plain.exists) {
+        return after.exists ? "it stays" : "it is gone";
+    }
+    if (after.others != plain.others && after.others != before.others) {
+        return "other objects differ";
+    }
+    if (!after.exists) {
+        return {};
+    }
+    if (!before.keys.empty()) {
+        const std::string fault = FaultOfKeys(before, after);
+        if (!fault.empty()) {
+            return fault;
+        }
+    }
+    if (before.isInstance && !after.isInstance) {
+        return "no instance any more";
+    }
+    if (before.hasBones && !after.hasBones) {
+        return "bones are gone";
+    }
+    if (before.hasBones &&
+        !(after.bend < before.bend * mostBent && after.bend > before.bend / mostBent)) {
+        return "it bends otherwise";
+    }
+    if (before.textures != plainBefore.textures) { // which may decide where faces are divided
+        return plain.textures == plainBefore.textures && after.textures != before.textures
+                   ? "other textures"
+                   : "";
+    }
+    // It may be refused.
+    return HaveOneShape(after, plain) || HaveOneShape(after, before) ? "" : "another shape";
+}
+
+class KeptParts : public CommandTest, public testing::WithParamInterface<CommandFile> {
+protected:
+    void Start(const ObjectKind& kind, PartMode mode) {
+        StartWithSample();
+        SceneRecord& scene = Scene();
+        Object3D& added = MeshOf(scene, addedTarget);
+        added.objectText.clear();
+        added.impostorIndex = -1;
+        for (const ObjectRef target : {worldTarget, addedTarget}) {
+            MeshOf(scene, target).rx = 10;
+            MeshOf(scene, target).ry = 20;
+        }
+        kind.dress(scene);
+        if (kind.target.added) {
+            MakeCurrent(scene, Sample::crate);
+            MakeCurrent(scene, addedTarget);
+        }
+        scene.vertexSelectMode = mode == PartMode::Vertices;
+        scene.faceSelectMode = mode == PartMode::Faces;
+        UpdateScene(scene);
+        ResetUndoHistory(program);
+        if (kind.name == "asleep") {
+            EXPECT_GT(SwapObjectOut(*scene.worldObjects[kind.target.index]), size_t{0});
+        }
+        ChosenTexture(program) = 0;
+        id = StateOf(scene, kind.target).id;
+    }
+
+    // Nothing: it leaves the project as it is.
+    std::optional<Look> RunOnPlain(const Command& command, const ObjectKind& plain, PartMode mode) {
+        Start(plain, mode);
+        const SceneSnapshot before = TakeSnapshot(Scene(), {});
+        RunToItsEnd(command, LeaveBy::Ok);
+        return ChangesProject(CompareSnapshots(before, TakeSnapshot(Scene(), before)))
+                   ? std::optional(LookAt(Scene(), id))
+                   : std::nullopt;
+    }
+
+    std::string RunOn(const Command& command, const ObjectKind& kind, PartMode mode,
+                      const Look& plainBefore, const Look& plain) {
+        Start(kind, mode);
+        const Look before = LookAt(Scene(), id);
+        if (kind.name == "asleep") { // looking has woken it
+            SwapObjectOut(*Scene().worldObjects[kind.target.index]);
+        }
+        RunToItsEnd(command, LeaveBy::Ok);
+        const std::string difference =
+            FindDifference(before, LookAt(Scene(), id), plainBefore, plain);
+        if (!difference.empty()) {
+            return difference;
+        }
+        const OperationJournal lines = Journal();
+        const std::vector<uint8_t> saved = SavedBytes();
+        if (!UndoStepIds(program).empty()) {
+            while (UndoLastStep(program)) {
+            }
+            const Look undone = LookAt(Scene(), id);
+            if (!HaveOneShape(undone, before) || undone.others != before.others) {
+                return "undo leaves a change";
+            }
+        }
+        if (!lines.empty()) {
+            Start(kind, mode);
+            RunEdit(program, CommandId::TypedLineStep, [&](Edit& edit) {
+                RunOperationLines(edit, lines);
+                return Done();
+            });
+            if (FirstDifference(SavedBytes(), saved) != -1) {
+                return "a replay differs";
+            }
+        }
+        return {};
+    }
+
+    void Check(const Command& command, const ObjectKind& plain) {
+        const PartMode first = (command.needs & Needs::Vertices) != 0 ? PartMode::Vertices
+                               : (command.needs & Needs::Faces) != 0  ? PartMode::Faces
+                                                                      : PartMode::Objects;
+        PartMode mode = first;
+        std::optional<Look> after = RunOnPlain(command, plain, mode);
+        for (const PartMode other : {PartMode::Vertices, PartMode::Faces}) {
+            if (!after && other != first) {
+                mode = other;
+                after = RunOnPlain(command, plain, mode);
+            }
+        }
+        if (!after) {
+            return;
+        }
+        Start(plain, mode);
+        const Look before = LookAt(Scene(), id);
+        for (const ObjectKind& kind : objectKinds) {
+            if (kind.target == plain.target) {
+                Compare(command, kind, RunOn(command, kind, mode, before, *after));
+            }
+        }
+    }
+
+    static void Compare(const Command& command, const ObjectKind& kind, std::string_view found) {
+        const auto known = std::ranges::find_if(knownDifferences, [&](const KnownDifference& row) {
+            return row.command == command.id && row.kind == kind.name;
+        });
+        const std::string_view wanted =
+            known != std::end(knownDifferences) ? known->difference : std::string_view();
+        EXPECT_EQ(found, wanted) << "DIFFERS {" << command.id << ", \"" << kind.name << "\", \""
+                                 << found << "\"}, // " << command.text;
+    }
+
+    ObjectId id = 0;
+};
+
+} // namespace
+
+TEST_P(KeptParts, StayWithTheObject) {
+    for (const Command& command : GetParam().rows) {
+        if (IsChosen(command)) {
+            Check(command, plainWorldObject);
+            Check(command, plainAddedObject);
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Rows, KeptParts, testing::ValuesIn(CommandFiles()),
+                         [](const auto& file) { return std::string(file.param.name); });
