@@ -151,7 +151,11 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory
     if (node.kind == ExpressionKind::Variable) {
         const int mark = c.freeCell;
         const Place place = ResolvePlace(c, index);
-        if (asMemory && place.kind == PlaceKind::Memory && place.bytes > 0) {
+        // Vectors and matrices as a whole are no memory, but for those of the caller.
+        const bool isMemory =
+            place.kind == PlaceKind::Memory ||
+            (place.kind == PlaceKind::Structure && (!node.member.empty() || place.isParameter));
+        if (asMemory && isMemory && place.bytes > 0) {
             EmitReference(c, cell, place.address,
                           {place.bytes, -1, ScriptKind::String, ScriptTextPlace::Bytes});
             return false;

@@ -97,7 +97,8 @@ Place ScalarPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol&
 }
 
 Place TextPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol& symbol) {
-    if (!node.member.empty() || node.secondLink >= 0) {
+    const int columns = symbol.variable == nullptr ? 0 : symbol.variable->columns;
+    if (!node.member.empty() || (node.secondLink >= 0 && columns == 0)) {
         return ReportField(c, node);
     }
     Place place;
@@ -112,7 +113,7 @@ Place TextPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol& s
     place.kind = PlaceKind::Text;
     if (node.link >= 0) {
         place.kind = place.isParameter ? PlaceKind::ArgumentByte : PlaceKind::TextByte;
-        place.indexCell = CompileIndex(c, node, 0);
+        place.indexCell = CompileIndex(c, node, columns);
     }
     return place;
 }

@@ -76,13 +76,13 @@ int ParseNumber(ScriptParser& parser) {
     const bool isNumber = text.find_first_not_of("0123456789.") == std::string_view::npos &&
                           std::count(text.begin(), text.end(), '.') <= 1;
     node.value = ParseDouble(text);
-    if (!isNumber || (node.isWhole && node.value > largestColour)) {
+    if (!isNumber) {
         ReportOperand(parser, node.firstToken);
         return -1;
     }
     if (!node.isWhole) {
         node.value = static_cast<float>(node.value);
-    } else if (node.value > largestInt + 1) {
+    } else if (node.value > largestInt + 1 && node.value <= largestColour) {
         node.value -= largestColour + 1;
     }
     return AddNode(parser, node);
@@ -105,8 +105,10 @@ std::optional<int> ParseArguments(ScriptParser& parser) {
     if (Accept(parser, ")")) {
         return first;
     }
+    size_t start = parser.position;
     do {
         int argument = -1;
+        start = parser.position;
         if (IsNext(parser, ",") || IsNext(parser, ")")) { // an empty one is 0
             ExpressionNode zero;
             zero.isWhole = true;
@@ -124,6 +126,7 @@ std::optional<int> ParseArguments(ScriptParser& parser) {
             last = argument;
         }
     } while (Accept(parser, ","));
+    isSound = !SkipAssignment(parser, start) && isSound;
     if (!Accept(parser, ")")) {
         if (isSound) {
             ReportMissing(parser, "bracket missing ???");
@@ -221,6 +224,8 @@ int ParseVariable(ScriptParser& parser) {
 }
 
 int ParseUnary(ScriptParser& parser) {
+    while (Accept(parser, "+")) { // it says nothing
+    }
     const size_t start = parser.position;
     if (!Accept(parser, "-")) {
         return ParseOperand(parser);
@@ -302,6 +307,21 @@ int ParseComparison(ScriptParser& parser) {
 
 } // namespace
 
+bool SkipAssignment(ScriptParser& parser, size_t start) {
+    if (!IsNext(parser, "=")) {
+        return false;
+    }
+    for (int depth = 0; !IsAtEnd(parser); parser.position++) {
+        if (IsNext(parser, ";") || IsNext(parser, "{") || IsNext(parser, "}") ||
+            (IsNext(parser, ")") && depth == 0)) {
+            break;
+        }
+        depth += IsNext(parser, "(") ? 1 : IsNext(parser, ")") ? -1 : 0;
+    }
+    ReportOperand(parser, start);
+    return true;
+}
+
 int AddNode(ScriptParser& parser, const ExpressionNode& node) {
     std::vector<ExpressionNode>& nodes = parser.syntax->nodes;
     int depth = 0;
@@ -325,6 +345,9 @@ int ParseOperand(ScriptParser& parser) {
     const size_t start = parser.position;
     if (Accept(parser, "(")) {
         const int inside = ParseExpression(parser);
+        if (inside >= 0) {
+            SkipAssignment(parser, start + 1);
+        }
         if (inside >= 0 && !Accept(parser, ")")) {
             ReportMissing(parser, "bracket missing ???");
             return -1;
