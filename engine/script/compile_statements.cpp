@@ -371,6 +371,9 @@ void CompileSwitch(FunctionCompiler& c, const ScriptStatement& statement) {
 }
 
 void EmitReturn(FunctionCompiler& c, const NumberOperand& value) {
+    if (!c.function.keptArguments.empty()) {
+        EmitBuiltinCall(c, KeepArgumentsBuiltin(), AllocateCells(c), 0, 0);
+    }
     Emit(c, Combine(ScriptOp::ReturnInt, static_cast<int>(value.type)), value.cell).number =
         value.constant;
     c.needsCheck = false; // the caller looks
@@ -553,6 +556,38 @@ void FindWholeResults(const ScriptProgram& program, std::span<ScriptFunction* co
     }
 }
 
+void FindKeptArguments(ScriptProgram& program, std::span<ScriptFunction* const> functions) {
+    const auto keep = [](ScriptFunction& function, size_t given) {
+        if (function.parameters.size() > given) {
+            function.keptArguments.assign(argumentCells * function.parameters.size(), {});
+        }
+    };
+    for (const ScriptFunction* caller : functions) {
+        const std::vector<ExpressionNode>& nodes = caller->syntax->nodes;
+        for (const ExpressionNode& node : nodes) {
+            if (node.kind != ExpressionKind::Call || node.text != "executeFunction" ||
+                node.link < 0) {
+                continue;
+            }
+            size_t given = 0;
+            for (int argument = nodes[node.link].next; argument >= 0;
+                 argument = nodes[argument].next) {
+                given++;
+            }
+            const ExpressionNode& name = nodes[node.link];
+            const std::string_view text =
+                name.kind == ExpressionKind::Text
+                    ? program.source->tokens[static_cast<size_t>(name.firstToken)].text
+                    : std::string_view();
+            for (const auto& function : program.functions) {
+                if (text.empty() || text.substr(1, text.size() - 2) == function->name) {
+                    keep(*function, given);
+                }
+            }
+        }
+    }
+}
+
 void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function) {
     FunctionCompiler c = {compiler, *function.program, function, *function.syntax};
     LayOutFrame(c);
@@ -560,7 +595,7 @@ void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function) {
         Emit(c, ScriptOp::LoadResultUse, c.resultUseCell);
     }
     CompileStatements(c, function.syntax->body);
-    Emit(c, ScriptOp::ReturnConstant);
+    EmitReturn(c, {});
     AddOwnTexts(c);
     if (compiler.debugMode) {
         ReportEmptyTexts(c);

@@ -13,6 +13,9 @@
 
 // Sets hasWholeResult of all functions before the first is compiled.
 void FindWholeResults(const ScriptProgram& program, std::span<ScriptFunction* const> functions);
+// Finds the functions that executeFunction may call with too few arguments: these keep the ones of
+// their last call.
+void FindKeptArguments(ScriptProgram& program, std::span<ScriptFunction* const> functions);
 void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function);
 
 // A number: in a cell, or known.

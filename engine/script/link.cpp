@@ -141,6 +141,7 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
 
     InitData(program);
     FindWholeResults(program, functions);
+    FindKeptArguments(program, functions);
     for (ScriptFunction* function : functions) {
         CompileWithVariables(compiler, *function);
     }
@@ -187,6 +188,7 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     function.name = target->name;
     function.parameters = target->parameters;
     function.isParallel = target->isParallel;
+    function.keptArguments = target->keptArguments;
     function.program = &program;
     ParseFunctionText(compiler, function, stream);
     CheckConflicts(compiler, function.variables, &function);

@@ -142,6 +142,8 @@ struct ScriptFunction {
     std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
     const void* nativeEntry = nullptr;
     mutable ScriptData data; // changes as the function runs
+    // The arguments of its last call, where executeFunction may leave some out; else empty.
+    mutable std::vector<ScriptCell> keptArguments;
     // For each instruction: whether a player has logged its error. Any thread may set it.
     mutable std::vector<uint8_t> isErrorLogged;
 };

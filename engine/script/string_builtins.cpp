@@ -109,6 +109,15 @@ int32_t HasText(ScriptCall& call) {
     return BytesOf(call, 0).data != nullptr ? 1 : 0;
 }
 
+int32_t KeepArguments(ScriptCall& call) {
+    const ScriptFrame& frame = *call.context.frame;
+    if (!call.context.isParallel) { // these may run the function at the same time
+        std::vector<ScriptCell>& kept = frame.function->keptArguments;
+        std::copy_n(frame.cells, kept.size(), kept.begin());
+    }
+    return 0;
+}
+
 // ---- Texts
 
 int32_t CompareTexts(ScriptCall& call) {
@@ -446,6 +455,7 @@ constexpr Entry entries[] = {
     {"=", AssignText, true, -1, TextOperation::Copy},
     {"?", HasText, false, -1, TextOperation::LookFor},
     {"%", FormatMixed, true},
+    {"()", KeepArguments, false},
 };
 
 } // namespace
@@ -469,6 +479,11 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
     const auto found = std::ranges::find_if(
         builtins, [&](const StringBuiltin& builtin) { return builtin.function.name == name; });
     return found == builtins.end() ? nullptr : &*found;
+}
+
+const ScriptFunction& KeepArgumentsBuiltin() {
+    static const ScriptFunction& function = FindStringBuiltin("()")->function;
+    return function;
 }
 
 const ScriptFunction& FormatMixedBuiltin() {

@@ -24,6 +24,9 @@ std::string FormatLetters(std::string_view format);
 // what it is for %d.
 const ScriptFunction& FormatMixedBuiltin();
 
+// Remembers the arguments of the function that runs.
+const ScriptFunction& KeepArgumentsBuiltin();
+
 // "s = t", and "if (s)" for string variables.
 const ScriptFunction& AssignTextBuiltin();
 const ScriptFunction& HasTextBuiltin();
