@@ -440,6 +440,16 @@ void CompileStatements(FunctionCompiler& c, const std::vector<ScriptStatement>& 
     }
 }
 
+bool ReturnsAny(const FunctionCompiler& c, const std::vector<ScriptStatement>& statements,
+                bool (*isMeant)(const FunctionCompiler& c, int node)) {
+    return std::ranges::any_of(statements, [&](const ScriptStatement& statement) {
+        return (statement.kind == StatementKind::Return && statement.value >= 0 &&
+                isMeant(c, statement.value)) ||
+               ReturnsAny(c, statement.body, isMeant) ||
+               ReturnsAny(c, statement.otherwise, isMeant);
+    });
+}
+
 // Gives the addresses and the scalar variables their cells.
 void LayOutFrame(FunctionCompiler& c) {
     ScriptFunction& function = c.function;
@@ -462,7 +472,7 @@ void LayOutFrame(FunctionCompiler& c) {
         std::any_of(c.program.globals.begin(), c.program.globals.end(), isStructure)) {
         function.frameCell = addCell({}); // structures are computed in temporaries
     }
-    if (function.hasWholeResult) {
+    if (ReturnsAny(c, c.syntax.body, DiffersAsWhole)) {
         c.resultUseCell = addCell({});
     }
     for (size_t i = 0; i < function.parameters.size(); i++) {
@@ -532,24 +542,14 @@ void ReportEmptyTexts(FunctionCompiler& c) {
     }
 }
 
-bool ReturnsOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNode>& nodes,
-                       const std::vector<ScriptStatement>& statements) {
-    return std::ranges::any_of(statements, [&](const ScriptStatement& statement) {
-        return (statement.kind == StatementKind::Return && statement.value >= 0 &&
-                HasOtherWhole(program, nodes, statement.value)) ||
-               ReturnsOtherWhole(program, nodes, statement.body) ||
-               ReturnsOtherWhole(program, nodes, statement.otherwise);
-    });
-}
-
 } // namespace
 
-void FindWholeResults(const ScriptProgram& program, std::span<ScriptFunction* const> functions) {
+void FindWholeResults(ScriptCompiler& compiler, std::span<ScriptFunction* const> functions) {
     for (bool isNew = true; isNew;) { // a function may return what another one does
         isNew = false;
         for (ScriptFunction* function : functions) {
-            if (!function->hasWholeResult &&
-                ReturnsOtherWhole(program, function->syntax->nodes, function->syntax->body)) {
+            const FunctionCompiler c = {compiler, *function->program, *function, *function->syntax};
+            if (!function->hasWholeResult && ReturnsAny(c, c.syntax.body, MayHaveFraction)) {
                 function->hasWholeResult = isNew = true;
             }
         }

@@ -140,7 +140,7 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     requireEntry(program.CLOSE, "CLOSE");
 
     InitData(program);
-    FindWholeResults(program, functions);
+    FindWholeResults(compiler, functions);
     FindKeptArguments(program, functions);
     for (ScriptFunction* function : functions) {
         CompileWithVariables(compiler, *function);
@@ -194,7 +194,7 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     CheckConflicts(compiler, function.variables, &function);
     if (compiler.scriptCompileErrors.empty()) {
         ScriptFunction* const replacement = &function;
-        FindWholeResults(program, {&replacement, 1});
+        FindWholeResults(compiler, {&replacement, 1});
         CompileWithVariables(compiler, function);
     }
     for (ScriptLine& statement : function.lines) {

@@ -313,9 +313,9 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
            '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')');
 }
 
-// The cell of each argument from which %d and %c take their number.
-template <int intCell>
-[[gnu::always_inline]] inline int32_t FormatWith(ScriptCall& call) {
+// With all its helpers inside it takes a fifth less time.
+[[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
+    const int intCell = (call.numbers & intsBesideNumbers) != 0 ? 1 : 0;
     const auto takeInt = [&](int argument) {
         const bool isNumber = argument < call.count && (call.numbers >> argument & 1) != 0;
         return isNumber ? ToScriptInt(call.cells[argumentCells * argument + intCell].d) : 0;
@@ -358,15 +358,6 @@ template <int intCell>
     }
     WriteText(target, {result.memory.data(), result.length});
     return 0;
-}
-
-// With all its helpers inside it takes a fifth less time.
-[[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
-    return FormatWith<0>(call);
-}
-
-int32_t FormatMixed(ScriptCall& call) {
-    return FormatWith<1>(call);
 }
 
 // ---- Scanning
@@ -454,7 +445,6 @@ constexpr Entry entries[] = {
     // Names that no script can write.
     {"=", AssignText, true, -1, TextOperation::Copy},
     {"?", HasText, false, -1, TextOperation::LookFor},
-    {"%", FormatMixed, true},
     {"()", KeepArguments, false},
 };
 
@@ -483,11 +473,6 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
 
 const ScriptFunction& KeepArgumentsBuiltin() {
     static const ScriptFunction& function = FindStringBuiltin("()")->function;
-    return function;
-}
-
-const ScriptFunction& FormatMixedBuiltin() {
-    static const ScriptFunction& function = FindStringBuiltin("%")->function;
     return function;
 }
 
