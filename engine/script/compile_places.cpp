@@ -238,6 +238,27 @@ bool HasRoomForHints(const FunctionCompiler& c) {
     return c.compiler.scriptCompileErrors.size() < 50;
 }
 
+bool HoldsInt(const FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    const Symbol symbol = FindSymbol(c, node.text);
+    if (symbol.named >= 0) {
+        return c.compiler.api->names[symbol.named].kind != ScriptKind::Float;
+    }
+    if (!symbol.IsFound()) {
+        return false;
+    }
+    ScriptKind kind = symbol.parameter != nullptr ? symbol.parameter->kind : symbol.variable->kind;
+    if (kind == ScriptKind::Structure) {
+        const ScriptStructDefinition& definition =
+            c.program.structs[symbol.parameter != nullptr ? symbol.parameter->structIndex
+                                                          : symbol.variable->structIndex];
+        const int field = FindStructField(definition, node.member);
+        kind = field < 0 ? ScriptKind::Structure : definition.fields[field].kind;
+    }
+    return kind != ScriptKind::Structure && kind != ScriptKind::Float &&
+           kind != ScriptKind::FloatArray;
+}
+
 bool IsTextVariable(const FunctionCompiler& c, int index) {
     const ExpressionNode& node = c.syntax.nodes[index];
     if (node.kind != ExpressionKind::Variable) {
@@ -424,13 +445,18 @@ bool EmitTextReference(FunctionCompiler& c, int argument, const Place& place) {
     return true;
 }
 
+std::string TextOfNode(const FunctionCompiler& c, const ExpressionNode& node) {
+    std::string text;
+    for (int i = node.firstToken; i < node.endToken; i++) {
+        text += DecodeScriptText(c.program.source->tokens[i].text);
+    }
+    return text;
+}
+
 bool CompileTextArgument(FunctionCompiler& c, int index, int argument) {
     const ExpressionNode& node = c.syntax.nodes[index];
     if (node.kind == ExpressionKind::Text) {
-        std::string text;
-        for (int i = node.firstToken; i < node.endToken; i++) {
-            text += DecodeScriptText(c.program.source->tokens[i].text);
-        }
+        std::string text = TextOfNode(c, node);
         const auto size = static_cast<int32_t>(text.size()) + 1;
         text.append(textPadding, '\0');
         c.function.texts.push_front(std::move(text));

@@ -223,12 +223,26 @@ int ParseVariable(ScriptParser& parser) {
     return IsNext(parser, ".") ? ParseMembers(parser, node) : AddNode(parser, node);
 }
 
+// "a = b + ;" and "if ()" count nothing as 0.
+bool EndsExpression(const ScriptParser& parser) {
+    return IsNext(parser, ";") || IsNext(parser, ")") || IsNext(parser, "]") || IsNext(parser, ",");
+}
+
+int AddZero(ScriptParser& parser) {
+    RemarkHere(parser, "nothing stands here, which counts as 0.",
+               TextOfTokens(parser.source, parser.position - 1, parser.position + 1));
+    ExpressionNode zero;
+    zero.isWhole = true;
+    zero.firstToken = static_cast<int>(parser.position);
+    return AddNode(parser, zero);
+}
+
 int ParseUnary(ScriptParser& parser) {
     while (Accept(parser, "+")) { // it says nothing
     }
     const size_t start = parser.position;
     if (!Accept(parser, "-")) {
-        return ParseOperand(parser);
+        return EndsExpression(parser) ? AddZero(parser) : ParseOperand(parser);
     }
     if (++parser.nesting > maximumNesting) {
         StopParsing(parser, "syntax error...", StatementText(parser, start));
@@ -385,6 +399,37 @@ int ParseExpression(ScriptParser& parser) {
     return result;
 }
 
+std::optional<FoldedNumber> FoldNumbers(const std::vector<ExpressionNode>& nodes, int index) {
+    const ExpressionNode& node = nodes[index];
+    if (node.kind == ExpressionKind::Number) {
+        return FoldedNumber{node.value, node.isWhole && std::fabs(node.value) <= largestInt + 1};
+    }
+    if (node.kind == ExpressionKind::Negate && nodes[node.left].kind == ExpressionKind::Number) {
+        const std::optional<FoldedNumber> number = FoldNumbers(nodes, node.left);
+        return FoldedNumber{-number->value, number->isWhole};
+    }
+    if (node.kind != ExpressionKind::Binary || node.operation == BinaryOperation::Subtract ||
+        node.operation > BinaryOperation::Remainder) {
+        return std::nullopt;
+    }
+    const std::optional<FoldedNumber> left = FoldNumbers(nodes, node.left);
+    const std::optional<FoldedNumber> right = left ? FoldNumbers(nodes, node.right) : std::nullopt;
+    if (!right) {
+        return std::nullopt;
+    }
+    const bool areWhole = left->isWhole && right->isWhole;
+    const bool isRemainder = node.operation == BinaryOperation::Remainder;
+    if (isRemainder || (areWhole && node.operation != BinaryOperation::Divide)) {
+        const auto operation =
+            isRemainder ? IntArithmetic::Remainder : static_cast<IntArithmetic>(node.operation);
+        return FoldedNumber{static_cast<double>(CalculateWrapped(
+                                operation, ToScriptInt(left->value), ToScriptInt(right->value))),
+                            isRemainder};
+    }
+    return FoldedNumber{
+        Calculate(static_cast<Arithmetic>(node.operation), left->value, right->value), false};
+}
+
 std::optional<double> EvaluateConstant(const std::vector<ExpressionNode>& nodes, int index,
                                        const ScriptApi* api) {
     const ExpressionNode& node = nodes[index];
@@ -423,6 +468,9 @@ std::optional<double> EvaluateConstant(const std::vector<ExpressionNode>& nodes,
             return value ? std::optional(CalculateMath(name->function, *value)) : std::nullopt;
         }
         case ExpressionKind::Binary: {
+            if (const std::optional<FoldedNumber> folded = FoldNumbers(nodes, index)) {
+                return folded->value;
+            }
             const std::optional<double> left = EvaluateConstant(nodes, node.left, api);
             const std::optional<double> right = EvaluateConstant(nodes, node.right, api);
             if (!left || !right) {
