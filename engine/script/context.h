@@ -147,7 +147,8 @@ struct ScriptArgument {
 };
 
 // Run a function, of any calling mode, to its end or to its first error. Arguments that are missing
-// are 0, empty texts and zeroed structures; those too many are ignored.
+// are 0, empty texts and zeroed structures, or what the function keeps of its last call; those too
+// many are ignored.
 int32_t RunScriptFunction(ScriptContext& context, const ScriptFunction& function,
                           std::span<const ScriptArgument> arguments = {});
 float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& function,

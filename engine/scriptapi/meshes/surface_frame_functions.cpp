@@ -2,6 +2,7 @@
 
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 
 namespace {
@@ -19,6 +20,7 @@ struct QuadSearch {
 
 void SearchObject(QuadSearch& search, ObjectRef object) {
     const ScriptCall& call = search.call;
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
     const Object3D& mesh = MeshOf(CurrentScene(call), object);
     const float side = IsStoredInsideOut(CurrentScene(call), object) ? -1 : 1;
     const std::optional<RayHit> hit =
@@ -79,7 +81,7 @@ float QuadOnTable(ScriptCall& call) {
 
 template <ObjectFinder find, bool calculated>
 int32_t GetRegionFrame(ScriptCall& call) {
-    const Object3D* object = find(call, 0);
+    const Object3D* object = FindMeshToRead(call, find, calculated);
     if (object == nullptr) {
         return 0;
     }

@@ -3,6 +3,7 @@
 #include "engine/game/game_device.h"
 #include "engine/game/object_pack_jobs.h"
 #include "engine/game/secondary_runs.h"
+#include "engine/game/shared_objects.h"
 #include "engine/game/thread_shares.h"
 #include "engine/scriptapi/scenes/secondary_handlers.h"
 
@@ -84,6 +85,7 @@ struct ParentSwitch {
 
 int32_t SwitchToParent(ScriptCall& call) {
     Scenes& scenes = *call.session->scenes;
+    MatchAllSharedObjects(scenes);
     ThreadShare<ParentSwitch>(call) = {true, KeepScene(*call.session, scenes.currentScene)};
     scenes.currentScene = scenes.mainScene.get();
     return 0;
@@ -93,6 +95,7 @@ int32_t SwitchBack(ScriptCall& call) {
     const ParentSwitch last = std::exchange(ThreadShare<ParentSwitch>(call), {});
     if (last.isSaved) {
         Scenes& scenes = *call.session->scenes;
+        MatchAllSharedObjects(scenes);
         const std::shared_ptr<SceneRecord> saved = last.parentSceneSaved.lock();
         scenes.currentScene = saved != nullptr ? saved.get() : scenes.mainScene.get();
     }
