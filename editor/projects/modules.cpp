@@ -25,7 +25,6 @@
 #include "engine/script/compiler.h"
 #include "engine/script/context.h"
 #include "engine/script/gate.h"
-#include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
@@ -332,9 +331,9 @@ void StopModule(EditorProgram& program) {
     if (SceneOf(*module) != nullptr) {
         const ModuleScope scope(program.device, *module);
         if (const std::shared_ptr<ScriptProgram> script = SceneOf(*module)->program) {
-            EndParallelFunctions(*script);
+            EndProgramThreads(*module->session, *script);
             RunScript(*module, &ScriptProgram::CLOSE);
-            EndParallelFunctions(*script);
+            EndProgramThreads(*module->session, *script);
         }
     }
     Session& session = *module->session;

@@ -98,13 +98,13 @@ void ResetRunShares(Session& session) {
 // Of the game's program and of those of its secondary scenes.
 void EndScriptThreads(Session& session, bool atOnce) {
     if (const auto& program = session.game->scripts.programs[0]) {
-        EndParallelFunctions(*program, atOnce);
+        atOnce = !EndProgramThreads(session, *program, atOnce);
     }
     // Threads run meanwhile, and may load or free scenes.
     const auto& secondaries = session.scenes->secondaryScenes;
     for (size_t i = 0; i < secondaries.size(); i++) {
         if (const auto program = secondaries[i] != nullptr ? secondaries[i]->program : nullptr) {
-            EndParallelFunctions(*program, atOnce);
+            atOnce = !EndProgramThreads(session, *program, atOnce);
         }
     }
 }
@@ -317,6 +317,25 @@ bool StopGameRun(Session& session, bool restore) {
     game.frameDT = 0;
     RunGameHooks(session, GameMoment::Stopped);
     return !hasFailed;
+}
+
+bool EndProgramThreads(Session& session, const ScriptProgram& program, bool atOnce) {
+    constexpr double longestSeconds = 10; // where no user can be asked
+    ScriptState& state = *session.script;
+    const bool hasUser = state.keepAlive && !session.host->isPlayer;
+    const double start = ClockSeconds();
+    const std::function<bool()> ask = [&] {
+        atOnce = atOnce || session.host->keepAlive() ||
+                 (!hasUser && ClockSeconds() - start > longestSeconds);
+        return false; // CLOSE still runs
+    };
+    {
+        const ScopedValue awaits(session.game->awaitsParallels, true);
+        const ScopedValue keepAlive(state.keepAlive, ask);
+        WaitForScripts(state, [&] { return atOnce || !HasParallelFunctions(program); });
+    }
+    EndParallelFunctions(program, atOnce);
+    return !atOnce;
 }
 
 void BeginScriptRun(Session& session) {

@@ -89,8 +89,11 @@ public:
                 event->accept(); // so that the key is no shortcut
                 return true;
             case QEvent::KeyPress: {
-                const int key = static_cast<QKeyEvent*>(event)->key();
-                isStopped = isStopped || key == Qt::Key_Escape || key == Qt::Key_F3;
+                const auto* press = static_cast<QKeyEvent*>(event);
+                const int key = press->key();
+                // The one that has ended the game may still be held.
+                isStopped = isStopped || (!press->isAutoRepeat() &&
+                                          (key == Qt::Key_Escape || key == Qt::Key_F3));
                 return true;
             }
             case QEvent::Close:

@@ -1,6 +1,8 @@
 // The vertex buffers that objects are drawn from: making them anew after edits, writing into them,
 // drawing a part of their faces, and buffers with a coloured square for each vertex.
 
+#include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "engine/game/secondary_scenes.h"
@@ -12,10 +14,23 @@
 #include "engine/render/object_buffers.h"
 #include "engine/render/render_device.h"
 #include "engine/render/shadow_volumes.h"
+#include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 
 namespace {
+
+// A run share. Nobody else knows that they differ from their meshes.
+struct WrittenBuffers {
+    std::vector<std::shared_ptr<VertexBuffer>> buffers;
+};
+
+void NoteWritten(const ScriptCall& call, const std::shared_ptr<VertexBuffer>& buffer) {
+    auto& buffers = RunShare<WrittenBuffers>(call).buffers;
+    if (buffer != nullptr && std::ranges::find(buffers, buffer) == buffers.end()) {
+        buffers.push_back(buffer);
+    }
+}
 
 // ---- Making them anew
 
@@ -68,21 +83,46 @@ int32_t FlattenAdded(ScriptCall& call) {
     return 0;
 }
 
+// As the object is shown, with its baked light.
+void FlattenBuffer(VertexBuffer& buffer) {
+    VertexBufferLock(buffer);
+    const auto read = [&](uint32_t vertex, int offset) {
+        Vec3 value;
+        if (const std::byte* field = VertexField(buffer, static_cast<int>(vertex), offset)) {
+            std::memcpy(&value, field, sizeof(value));
+        }
+        return value;
+    };
+    for (size_t i = 0; i + 2 < buffer.retainedIndices.size(); i += 3) {
+        const uint32_t* corners = &buffer.retainedIndices[i];
+        const Vec3 first = read(corners[0], 0);
+        Vec3 normal;
+        Vec3Cross(normal, read(corners[2], 0) - first, read(corners[1], 0) - first);
+        Vec3Normalize(normal);
+        const bool isTurned = Vec3Dot(read(corners[0], buffer.format.normal), normal) < 0;
+        for (int corner = 0; corner < 3; corner++) {
+            VertexBufferSetNormal(buffer, static_cast<int>(corners[corner]),
+                                  isTurned ? normal * -1.0f : normal);
+        }
+    }
+    VertexBufferUnlock(buffer);
+}
+
 int32_t FlattenWorld(ScriptCall& call) {
     if (WorldObjectAt(call, 0) == nullptr) {
         return 0;
     }
     SceneRecord& scene = CurrentScene(call);
     const int number = call.Int(0);
-    Object3D& object = MeshOf(scene, {false, number});
-    FlattenNormals(object);
-    WorldObjectState& state = scene.worldStates[number];
-    if (scene.worldSkeletons[number] != nullptr) {
+    FlattenNormals(MeshOf(scene, {false, number}));
+    const auto buffer = scene.worldStates[number].buffer;
+    if (!IsStillWorldObject(scene, number)) {
         FreeWorldVertexBuffers(scene, number);
-        CreateWorldVertexBuffer(scene, number);
-    } else if (state.buffer != nullptr &&
-               !FillVertexBufferFromObject(*state.buffer, object, state.buffer->flags)) {
-        return call.Fail("There is no memory for the object's buffer.");
+        (scene.worldSkeletons[number] != nullptr ? CreateWorldVertexBuffer
+                                                 : CreateWorldBumpVertexBuffer)(scene, number);
+    } else if (buffer != nullptr) {
+        FlattenBuffer(*buffer);
+        NoteWritten(call, buffer);
     }
     return 0;
 }
@@ -122,6 +162,7 @@ int32_t UpdateBlendedBuffers(ScriptCall& call) {
     if (!isFilled) {
         return call.Fail("There is no memory for the object's buffer.");
     }
+    NoteWritten(call, state.buffer);
     Refresh(call);
     return 0;
 }
@@ -151,6 +192,7 @@ int32_t Lock(ScriptCall& call) {
         (part == Locked::Vertices ? VertexBufferLock : VertexBufferCreateIndexResource)(*buffer);
     }
     RunShare<LockedBuffer>(call).lockedBuffer = buffer;
+    NoteWritten(call, buffer);
     return 0;
 }
 
@@ -228,9 +270,18 @@ int32_t EndLimits(ScriptCall& call) {
     return 1;
 }
 
-// The editor goes on with the same buffers.
-void EndLimitsOfGame(Session& session) {
-    ShowAllFacesOf(*session.scenes->mainScene);
+// The editor goes on with the same buffers, but for those that were written.
+void ReturnBuffers(Session& session) {
+    SceneRecord& scene = *session.scenes->mainScene;
+    ShowAllFacesOf(scene);
+    const auto& written = RunShare<WrittenBuffers>(session).buffers;
+    const auto forget = [&](SceneObjectState& state) {
+        if (std::ranges::find(written, state.buffer) != written.end()) {
+            state.buffersMadeFrom = 0;
+        }
+    };
+    std::ranges::for_each(scene.worldStates, forget);
+    std::ranges::for_each(scene.addedStates, forget);
 }
 
 // ---- Coloured squares
@@ -332,5 +383,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindDrawingObjectBufferFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
-    AddGameHook(session, GameMoment::Stop, EndLimitsOfGame);
+    AddGameHook(session, GameMoment::Stop, ReturnBuffers);
 }

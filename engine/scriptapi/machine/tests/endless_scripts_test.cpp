@@ -31,6 +31,16 @@ TEST_P(EndlessScripts, AreStopped) {
     EXPECT_THAT(game.Run("LOGi(join());"), testing::ElementsAre("1"));
 }
 
+// It may be saving the player's progress.
+TEST(ParallelFunctions, EndByThemselvesWhenTheGameStops) {
+    TestGame game;
+    game.session.script->parallelGraceSeconds = 0;
+    EXPECT_THAT(game.Play("parallel save() { int i; while (i < 20000000) { i++; } LOG(\"saved\"); }"
+                          "void OPEN() { save(); } void CLOSE() { LOG(\"closed\"); save(); }",
+                          0),
+                testing::ElementsAre("saved", "closed", "saved"));
+}
+
 INSTANTIATE_TEST_SUITE_P(
     , EndlessScripts,
     testing::Values(
