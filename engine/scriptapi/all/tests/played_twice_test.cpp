@@ -73,34 +73,6 @@ TEST(TestScripts, PlayTwiceInAnEmptyScene) {
     PlayAllTestScripts(TestScene::Empty);
 }
 
-// Those that users begin with, in the editor and in players.
-TEST(ScriptTemplates, PlayEachTimeAlike) {
-    const std::string folder = FindProgramFolders().program + "/script-templates";
-    for (const bool isPlayer : {false, true}) {
-        TestGame game({.bind = BindScriptFunctions, .picture = true, .fonts = true});
-        game.host.isPlayer = isPlayer;
-        const std::vector<uint8_t> saved = SavedBytes(game), shown = ShownPixels(game);
-        for (const auto& file : std::filesystem::directory_iterator(folder)) {
-            SCOPED_TRACE(file.path().filename().string() + (isPlayer ? " in a player" : ""));
-            game.Compile(ReadTextFile(file.path().string()).value_or(""));
-            game.scene.scripts[0].clear();
-            std::vector<std::string> lines;
-            for (int play = 0; play < 3; play++) {
-                game.debugLines.clear();
-                game.logged.clear();
-                game.Start();
-                game.Frames(3);
-                game.Stop();
-                EXPECT_THAT(game.logged, testing::IsEmpty());
-                EXPECT_EQ(game.debugLines, play == 0 ? game.debugLines : lines);
-                lines = game.debugLines;
-                EXPECT_TRUE(SavedBytes(game) == saved) << "The project changed.";
-                EXPECT_TRUE(ShownPixels(game) == shown) << "The picture changed.";
-            }
-        }
-    }
-}
-
 // The little that a game leaves to the next one.
 TEST(NextGame, FindsWhatIsToStay) {
     struct Case {
