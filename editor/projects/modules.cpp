@@ -21,6 +21,7 @@
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/updating/still_buffers.h"
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
 #include "engine/script/context.h"
@@ -166,7 +167,7 @@ bool FillScene(RenderDevice& device, RunningModule& module, std::string_view pat
     ReleaseEncodedTextureData(scene);
     RebuildObjectBuffersAll(scene);
     ParseAllNameTags(scene);
-    CreateObjectBuffers(scene);
+    UpdateDrawBuffers(scene);
     return true;
 }
 

@@ -246,9 +246,10 @@ void PressStamp(EditorProgram& program, TexturePatchTools& tools, const Picked& 
 
 void Inflate(EditorProgram& program, const Vec3& point, float radius, float amount) {
     RunEdit(program, CommandId::CreateFaces, [=](Edit& edit) {
-        Object3D& mesh = MeshOf(edit.scene, *CurrentObject(edit.scene));
-        PushVerticesAlongNormals(mesh, BeginPushStroke(mesh), point, radius, amount);
-        return Done("INFLATE");
+        const auto push = [&](Object3D& mesh) {
+            PushVerticesAlongNormals(mesh, BeginPushStroke(mesh), point, radius, amount);
+        };
+        return ChangeMeshes(edit, CurrentTarget(edit.scene), push, "INFLATE");
     });
 }
 

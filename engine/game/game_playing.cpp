@@ -19,6 +19,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/drawing/script_shaders.h"
 #include "engine/scene/morphs.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_textures.h"
@@ -256,6 +257,7 @@ bool RunGameFrame(Session& session) {
         return StopGameRun(session);
     }
     TellAnimationKey(session);
+    CopyObjectRadii(*session.scenes->mainScene);
     RunGameHooks(session, GameMoment::BeforeLoop);
     if (game.options.executeScript || !session.host->isPlayer) {
         RunEntry(session, &ScriptProgram::LOOP);

@@ -349,7 +349,6 @@ void ComputeVertexNormals(Object3D& object, int tag) {
 
 void ComputeSmoothVertexNormals(Object3D& object) {
     ComputeKeyNormals(object, true);
-    TakeShapeOfLastKey(object);
     ComputeSmoothVertexNormalsNoKeys(object);
 }
 

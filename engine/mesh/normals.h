@@ -11,7 +11,7 @@
 void ComputeVertexNormals(Object3D& object, int tag = -1);
 
 // The same, but vertices at the same place share one normal, so that seams don't show. Their tags
-// become the number of faces that meet there. An object with keys is left in its last key's shape.
+// become the number of faces that meet there.
 void ComputeSmoothVertexNormals(Object3D& object);
 
 // Smooth normals within the faces of each tag, so that the edges between tags stay hard. A vertex

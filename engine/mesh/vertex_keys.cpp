@@ -1,5 +1,6 @@
 #include "engine/mesh/vertex_keys.h"
 
+#include <algorithm>
 #include <cassert>
 
 void ApplyAnimationKey(Object3D& object, int key) {
@@ -13,4 +14,32 @@ void ApplyAnimationKey(Object3D& object, int key) {
         vertex.normal = shape[i].normal;
     }
     object.changed = true;
+}
+
+int FindShownKey(const Object3D& object) {
+    const auto isShown = [&](const VertexKey& key) {
+        return std::ranges::equal(object.vertices, key.vertices,
+                                  [](const ObjectVertex& vertex, const KeyVertex& place) {
+                                      return Position(vertex) == place.position;
+                                  });
+    };
+    const auto shown = std::ranges::find_if(object.keys, isShown);
+    return shown != object.keys.end() ? static_cast<int>(shown - object.keys.begin()) : -1;
+}
+
+void CarryKeysAlong(Object3D& object, int shownKey) {
+    if (shownKey < 0 || shownKey >= KeyCount(object)) {
+        return;
+    }
+    for (int i = 0; i < VertexCount(object); i++) {
+        const Vec3 place = Position(object.vertices[i]);
+        const Vec3 move = place - object.keys[shownKey].vertices[i].position;
+        if (move == Vec3()) {
+            continue;
+        }
+        for (VertexKey& key : object.keys) {
+            key.vertices[i].position += move;
+        }
+        object.keys[shownKey].vertices[i].position = place; // without rounding
+    }
 }

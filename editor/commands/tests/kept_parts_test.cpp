@@ -96,7 +96,7 @@ struct Look {
     std::set<int> textures;
     bool isInstance = false;
     bool hasBones = false;
-    float bend = 0; // how far the pose moves the vertices, as a part of the object's size
+    float bend = 0; // how far the pose moves any vertex, as a part of the object's size
     std::multiset<uint64_t> others; // the rest of the scene
 };
 
@@ -120,11 +120,12 @@ float BendOf(const Object3D& mesh, const Skeleton& skeleton) {
     Skeleton bones = skeleton;
     MoveIntoPose(*posed, bones);
     const ObjectBounds bounds = VertexBounds(mesh);
-    float sum = 0;
+    float farthest = 0;
     for (int i = 0; i < VertexCount(mesh); i++) {
-        sum += Vec3Length(Position(posed->vertices[i]) - Position(mesh.vertices[i]));
+        farthest = std::max(farthest,
+                            Vec3Length(Position(posed->vertices[i]) - Position(mesh.vertices[i])));
     }
-    return sum / (static_cast<float>(VertexCount(mesh)) * Vec3Length(bounds.max - bounds.min));
+    return farthest / Vec3Length(bounds.max - bounds.min);
 }
 
 Look LookAt(SceneRecord& scene, ObjectId id) {

@@ -1,6 +1,7 @@
 #include "engine/edit/core/edit.h"
 
 #include "engine/mesh/object_swap.h"
+#include "engine/mesh/vertex_keys.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -23,6 +24,15 @@ Outcome PlaceMeshes(Edit& edit, const std::vector<ObjectRef>& objects, Meshes& m
 Object3D& WokenMesh(SceneRecord& scene, ObjectRef object) {
     Object3D& mesh = MeshOf(scene, object);
     EnsureObjectLoaded(mesh);
+    return mesh;
+}
+
+std::unique_ptr<Object3D> BuildWithKeys(Object3D& copy, const MeshBuilder& build) {
+    const int shownKey = FindShownKey(copy);
+    std::unique_ptr<Object3D> mesh = build(copy);
+    if (mesh != nullptr) {
+        CarryKeysAlong(*mesh, shownKey);
+    }
     return mesh;
 }
 
@@ -80,7 +90,9 @@ Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
                      const std::function<void(Object3D&)>& change, std::string_view tip) {
     for (const ObjectRef object : objects) {
         Object3D& mesh = WokenMesh(edit.scene, object);
+        const int shownKey = FindShownKey(mesh);
         change(mesh);
+        CarryKeysAlong(mesh, shownKey);
         mesh.changed = true;
     }
     return objects.empty() ? NothingToDo() : Done(tip);
@@ -90,7 +102,7 @@ Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, const M
                       std::string_view tip) {
     Meshes meshes = CopyMeshes(edit.scene, objects);
     for (std::unique_ptr<Object3D>& mesh : meshes) {
-        mesh = build(*mesh);
+        mesh = BuildWithKeys(*mesh, build);
     }
     return PlaceMeshes(edit, objects, meshes, tip);
 }
@@ -102,7 +114,8 @@ Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects,
     }
     const auto compute = [build](Meshes& meshes, JobControl& control) {
         for (size_t i = 0; i < meshes.size() && !control.cancelled; i++) {
-            meshes[i] = build(*meshes[i], control);
+            meshes[i] =
+                BuildWithKeys(*meshes[i], [&](Object3D& copy) { return build(copy, control); });
         }
     };
     const auto place = [objects](Edit& later, Meshes& meshes) {

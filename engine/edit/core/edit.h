@@ -39,7 +39,8 @@ Outcome RunToEnd(Edit& edit, const Operation& operation);
 // Calls `next` when the outcome is Done, or when its long work has ended so.
 Outcome Then(Edit& edit, Outcome outcome, const std::function<Outcome(Edit&, Outcome)>& next);
 
-// ---- Operations on meshes. Each refuses when there are no objects, and sets `changed`.
+// ---- Operations on meshes. Each refuses when there are no objects, and sets `changed`. Where
+// vertices are moved and their keys are not, the keys follow (see CarryKeysAlong).
 
 Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
                      const std::function<void(Object3D&)>& change, std::string_view tip = {});

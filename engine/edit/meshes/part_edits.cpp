@@ -67,6 +67,23 @@ VertexMean MeanOfSelected(const Object3D& mesh) {
     return mean;
 }
 
+// In each key to the middle that the selected vertices have there.
+void MoveKeysToMiddle(Object3D& mesh, int count) {
+    for (VertexKey& key : mesh.keys) {
+        Vec3 middle;
+        for (int i = 0; i < VertexCount(mesh); i++) {
+            middle += mesh.vertices[i].keyFlag != 0
+                          ? key.vertices[i].position * (1 / static_cast<float>(count))
+                          : Vec3();
+        }
+        for (int i = 0; i < VertexCount(mesh); i++) {
+            if (mesh.vertices[i].keyFlag != 0) {
+                key.vertices[i].position = middle;
+            }
+        }
+    }
+}
+
 // False: none is selected, or all are.
 bool MoveToMiddle(Object3D& mesh, bool movesMap) {
     const VertexMean mean = MeanOfSelected(mesh);
@@ -80,6 +97,7 @@ bool MoveToMiddle(Object3D& mesh, bool movesMap) {
             vertex.v = movesMap ? mean.map.y : vertex.v;
         }
     }
+    MoveKeysToMiddle(mesh, mean.count);
     ComputeVertexNormals(mesh);
     mesh.changed = true;
     return true;
@@ -89,6 +107,7 @@ void MergePoints(Object3D& mesh) {
     const VertexMean mean = MeanOfSelected(mesh);
     const auto isSelected = [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; };
     std::vector<int> kept;
+    MoveKeysToMiddle(mesh, mean.count);
     const auto first = std::ranges::find_if(mesh.vertices, isSelected);
     SetPosition(*first, mean.position);
     first->weights = mean.weights;

@@ -241,7 +241,7 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
         PlacePieces);
 }
 
-bool CanBreak(const SceneRecord& scene, int object, const BreakOptions& options) {
+bool CanBreak(SceneRecord& scene, int object, const BreakOptions& options) {
     const ObjectRef place = {false, object};
     return !scene.editTargetAdded && ObjectExists(scene, place) &&
            (options.takesRooms || MeshOf(scene, place).status != roomStatus) &&
@@ -251,7 +251,7 @@ bool CanBreak(const SceneRecord& scene, int object, const BreakOptions& options)
 } // namespace
 
 Outcome BreakObjects(Edit& edit, const BreakOptions& options) {
-    const SceneRecord& scene = edit.scene;
+    SceneRecord& scene = edit.scene;
     std::vector<ObjectRef> objects = Targets(scene);
     std::erase_if(objects,
                   [&](ObjectRef object) { return !CanBreak(scene, object.index, options); });

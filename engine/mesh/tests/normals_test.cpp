@@ -86,9 +86,9 @@ TEST(VertexNormals, OfKeys) {
     ExpectNear(fold.faces[0].normal, {0, 0, -1});
     EXPECT_EQ(fold.vertices[2].y, 1);
 
-    ComputeSmoothVertexNormals(fold); // leaves the shape of the last key
-    EXPECT_EQ(fold.vertices[2].y, -1);
-    ExpectNear(fold.vertices[2].normal, {0, 0, 1});
+    ComputeSmoothVertexNormals(fold);
+    EXPECT_EQ(fold.vertices[2].y, 1);
+    ExpectNear(fold.vertices[2].normal, {0, 0, -1});
 }
 
 TEST(SmoothNormals, AreSharedAcrossSeams) {

@@ -1,6 +1,7 @@
 #include "engine/modeller/mapping/map_parts.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <vector>
 
@@ -74,6 +75,21 @@ Mat4 TurnOf(const PartEnds& part) {
     Mat4Identity(turn);
     Mat4RotateAxisRadians(turn, axis, -0.5f * std::acos(cosine));
     return turn;
+}
+
+// The target has the source's faces, in their order, with other vertices.
+void TakeKeysByCorners(Object3D& target, const Object3D& source) {
+    assert(target.faces.size() == source.faces.size());
+    for (const VertexKey& key : source.keys) {
+        VertexKey& taken = target.keys.emplace_back(VertexKey{.name = key.name});
+        taken.vertices.resize(target.vertices.size());
+        for (int i = 0; i < FaceCount(source); i++) {
+            for (int corner = 0; corner < 3; corner++) {
+                taken.vertices[Corner(target.faces[i], corner)] =
+                    key.vertices[Corner(source.faces[i], corner)];
+            }
+        }
+    }
 }
 
 } // namespace
@@ -279,5 +295,7 @@ std::unique_ptr<Object3D> TessellateMapCoordinates(const Object3D& object) {
     }
     MeshMerger merger;
     MeshMergerAddObjectPerFace(merger, *finer);
-    return MeshMergerToObject(merger);
+    std::unique_ptr<Object3D> result = MeshMergerToObject(merger);
+    TakeKeysByCorners(*result, *finer);
+    return result;
 }

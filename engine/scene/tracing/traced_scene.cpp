@@ -92,7 +92,8 @@ void AddAddedObjects(TracedScene& traced, SceneRecord& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         Object3D& object = *scene.addedObjects[i];
         const Object3D& shape = ShapeOfAdded(scene, i);
-        if (!scene.addedStates[i].visible || shape.faces.empty() || object.name == "TAG") {
+        const bool isMarker = object.name == "TAG" && &shape == &object;
+        if (!scene.addedStates[i].visible || shape.faces.empty() || isMarker) {
             continue;
         }
         const Mat4 placement = StandingPlacement(object);

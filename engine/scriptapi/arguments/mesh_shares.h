@@ -38,6 +38,13 @@ struct PosedMeshes {
     std::set<ObjectId> posedMeshes;
 };
 
+// Each scene has its own: the shapes that its world objects had when a script first selected them,
+// or when calculateAll last showed them.
+struct SelectedShapes {
+    std::map<ObjectId, uint64_t> hashes;
+};
+uint64_t HashOfShape(const Object3D& object); // of all that baked light depends on
+
 // What getMappingInfos has found under a hit.
 struct MappingInfos {
     Vec2 mappingInfoCoord;

@@ -2,20 +2,20 @@
 // drawing a part of their faces, and buffers with a coloured square for each vertex.
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "engine/game/secondary_scenes.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
+#include "engine/mesh/flat_normals.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/render_device.h"
 #include "engine/render/shadow_volumes.h"
-#include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/updating/still_buffers.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 
 namespace {
@@ -65,15 +65,6 @@ int32_t RebuildWithoutRefresh(ScriptCall& call) {
     return 0;
 }
 
-// A vertex of several faces gets the normal of the last one.
-void FlattenNormals(Object3D& object) {
-    for (const ObjectFace& face : object.faces) {
-        for (const int vertex : {face.n0, face.n1, face.n2}) {
-            object.vertices[vertex].normal = face.normal;
-        }
-    }
-}
-
 int32_t FlattenAdded(ScriptCall& call) {
     if (AddedObjectAt(call, 0) != nullptr) {
         SceneRecord& scene = CurrentScene(call);
@@ -83,46 +74,23 @@ int32_t FlattenAdded(ScriptCall& call) {
     return 0;
 }
 
-// As the object is shown, with its baked light.
-void FlattenBuffer(VertexBuffer& buffer) {
-    VertexBufferLock(buffer);
-    const auto read = [&](uint32_t vertex, int offset) {
-        Vec3 value;
-        if (const std::byte* field = VertexField(buffer, static_cast<int>(vertex), offset)) {
-            std::memcpy(&value, field, sizeof(value));
-        }
-        return value;
-    };
-    for (size_t i = 0; i + 2 < buffer.retainedIndices.size(); i += 3) {
-        const uint32_t* corners = &buffer.retainedIndices[i];
-        const Vec3 first = read(corners[0], 0);
-        Vec3 normal;
-        Vec3Cross(normal, read(corners[2], 0) - first, read(corners[1], 0) - first);
-        Vec3Normalize(normal);
-        const bool isTurned = Vec3Dot(read(corners[0], buffer.format.normal), normal) < 0;
-        for (int corner = 0; corner < 3; corner++) {
-            VertexBufferSetNormal(buffer, static_cast<int>(corners[corner]),
-                                  isTurned ? normal * -1.0f : normal);
-        }
-    }
-    VertexBufferUnlock(buffer);
-}
-
 int32_t FlattenWorld(ScriptCall& call) {
     if (WorldObjectAt(call, 0) == nullptr) {
         return 0;
     }
     SceneRecord& scene = CurrentScene(call);
     const int number = call.Int(0);
-    FlattenNormals(MeshOf(scene, {false, number}));
-    const auto buffer = scene.worldStates[number].buffer;
-    if (!IsStillWorldObject(scene, number)) {
+    Object3D& object = MeshOf(scene, {false, number});
+    FlattenNormals(object);
+    if (scene.worldSkeletons[number] != nullptr) {
         FreeWorldVertexBuffers(scene, number);
-        (scene.worldSkeletons[number] != nullptr ? CreateWorldVertexBuffer
-                                                 : CreateWorldBumpVertexBuffer)(scene, number);
-    } else if (buffer != nullptr) {
-        FlattenBuffer(*buffer);
-        NoteWritten(call, buffer);
+        CreateWorldVertexBuffer(scene, number);
+    } else if (!object.keys.empty()) {
+        FreeWorldVertexBuffers(scene, number);
+        CreateWorldBumpVertexBuffer(scene, number);
+    } else {
+        FlattenStillBuffer(scene, number);
+        NoteWritten(call, scene.worldStates[number].buffer);
     }
     return 0;
 }

@@ -1,6 +1,7 @@
 // A place and a direction on a surface: the square where a ray meets it, or a region of its map.
 
 #include "engine/mesh/nearest_hit.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 
 namespace {
@@ -18,6 +19,7 @@ struct QuadSearch {
 
 void SearchObject(QuadSearch& search, ObjectRef object) {
     const ScriptCall& call = search.call;
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
     const Object3D& mesh = MeshOf(CurrentScene(call), object);
     const float side = IsStoredInsideOut(CurrentScene(call), object) ? -1 : 1;
     const std::optional<RayHit> hit =
@@ -78,7 +80,7 @@ float QuadOnTable(ScriptCall& call) {
 
 template <ObjectFinder find, bool calculated>
 int32_t GetRegionFrame(ScriptCall& call) {
-    const Object3D* object = find(call, 0);
+    const Object3D* object = FindMeshToRead(call, find, calculated);
     if (object == nullptr) {
         return 0;
     }

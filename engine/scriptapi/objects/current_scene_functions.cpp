@@ -1,6 +1,7 @@
 // Which scene the functions on objects work on, and how many it has.
 
 #include "engine/game/game_device.h"
+#include "engine/game/shared_objects.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {
@@ -40,6 +41,7 @@ int32_t SceneGet(ScriptCall& call) {
 
 int32_t SceneSet(ScriptCall& call) {
     if (SceneRecord* scene = FindScene(call, 0)) {
+        MatchAllSharedObjects(*call.session->scenes);
         call.session->scenes->currentScene = scene;
     }
     return 0;

@@ -3,6 +3,7 @@
 #include "engine/game/game_device.h"
 #include "engine/game/object_pack_jobs.h"
 #include "engine/game/secondary_runs.h"
+#include "engine/game/shared_objects.h"
 #include "engine/scriptapi/scenes/secondary_handlers.h"
 
 namespace {
@@ -82,6 +83,7 @@ struct ParentSwitch {
 
 int32_t SwitchToParent(ScriptCall& call) {
     Scenes& scenes = *call.session->scenes;
+    MatchAllSharedObjects(scenes);
     RunShare<ParentSwitch>(call) = {KeepScene(*call.session, scenes.currentScene)};
     scenes.currentScene = scenes.mainScene.get();
     return 0;
@@ -89,6 +91,7 @@ int32_t SwitchToParent(ScriptCall& call) {
 
 int32_t SwitchBack(ScriptCall& call) {
     if (const auto saved = std::move(RunShare<ParentSwitch>(call).parentSceneSaved)) {
+        MatchAllSharedObjects(*call.session->scenes);
         call.session->scenes->currentScene = saved.get();
     }
     return 0;
