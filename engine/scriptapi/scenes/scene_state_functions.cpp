@@ -9,6 +9,7 @@
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_loading.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
@@ -199,9 +200,9 @@ int32_t FindFloor(ScriptCall& call) {
                             .fraction = highest.distance / (end.y - top.y),
                             .distance = highest.distance};
         RememberHit(call, {false, floor}, hit);
-        RunShare<CollisionResult>(call) = {
+        ThreadShare<CollisionResult>(call) = {
             .lastHitPoint = hit.point, .lastHitNormal = hit.normal, .lastHitFace = hit.face};
-        RunShare<LastHit>(call) = {.lastHitWorldIndex = floor};
+        ThreadShare<LastHit>(call) = {.lastHitWorldIndex = floor};
     }
     return floor;
 }
