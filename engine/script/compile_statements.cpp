@@ -132,6 +132,10 @@ void Assign(FunctionCompiler& c, const ScriptStatement& statement) {
     if (value.kind == ValueKind::None) {
         return;
     }
+    if (change.kind == ExpressionKind::Number && change.isWhole && !statement.hasOperation &&
+        target.type != CellType::Float) {
+        value.number = CompileInt(c, statement.value); // it may be longer than an int
+    }
     if (isStructure != (value.kind == ValueKind::Structure) ||
         target.structIndex != value.structIndex) {
         ReportNode(c, "unmatching structure type (vector matrix float)",
@@ -366,12 +370,27 @@ void CompileSwitch(FunctionCompiler& c, const ScriptStatement& statement) {
     JumpHere(c, exits);
 }
 
-void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
-    const NumberOperand value =
-        statement.value < 0 ? NumberOperand{} : CompileNumber(c, statement.value);
+void EmitReturn(FunctionCompiler& c, const NumberOperand& value) {
+    if (!c.function.keptArguments.empty()) {
+        EmitBuiltinCall(c, KeepArgumentsBuiltin(), AllocateCells(c), 0, 0);
+    }
     Emit(c, Combine(ScriptOp::ReturnInt, static_cast<int>(value.type)), value.cell).number =
         value.constant;
     c.needsCheck = false; // the caller looks
+}
+
+// "return y / 16 * 20;" gives a float its fraction, but counts in ints for the index of an array.
+void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
+    if (statement.value >= 0 && c.resultUseCell >= 0 && DiffersAsWhole(c, statement.value)) {
+        const size_t jump = c.function.code.size();
+        Emit(c, JumpOp(Comparison::Equal, CellType::Int, CellType::Constant, true), 0,
+             c.resultUseCell);
+        const int mark = c.freeCell;
+        EmitReturn(c, CompileWhole(c, statement.value));
+        c.freeCell = mark;
+        JumpHere(c, jump);
+    }
+    EmitReturn(c, statement.value < 0 ? NumberOperand{} : CompileNumber(c, statement.value));
 }
 
 void CompileStatement(FunctionCompiler& c, const ScriptStatement& statement) {
@@ -421,6 +440,16 @@ void CompileStatements(FunctionCompiler& c, const std::vector<ScriptStatement>& 
     }
 }
 
+bool ReturnsAny(const FunctionCompiler& c, const std::vector<ScriptStatement>& statements,
+                bool (*isMeant)(const FunctionCompiler& c, int node)) {
+    return std::ranges::any_of(statements, [&](const ScriptStatement& statement) {
+        return (statement.kind == StatementKind::Return && statement.value >= 0 &&
+                isMeant(c, statement.value)) ||
+               ReturnsAny(c, statement.body, isMeant) ||
+               ReturnsAny(c, statement.otherwise, isMeant);
+    });
+}
+
 // Gives the addresses and the scalar variables their cells.
 void LayOutFrame(FunctionCompiler& c) {
     ScriptFunction& function = c.function;
@@ -442,6 +471,9 @@ void LayOutFrame(FunctionCompiler& c) {
         std::any_of(function.parameters.begin(), function.parameters.end(), isStructure) ||
         std::any_of(c.program.globals.begin(), c.program.globals.end(), isStructure)) {
         function.frameCell = addCell({}); // structures are computed in temporaries
+    }
+    if (ReturnsAny(c, c.syntax.body, DiffersAsWhole)) {
+        c.resultUseCell = addCell({});
     }
     for (size_t i = 0; i < function.parameters.size(); i++) {
         if (function.parameters[i].structIndex == pixelStruct) {
@@ -512,11 +544,66 @@ void ReportEmptyTexts(FunctionCompiler& c) {
 
 } // namespace
 
+void FindWholeResults(ScriptCompiler& compiler, std::span<ScriptFunction* const> functions) {
+    const auto find = [&](ScriptFunction& function) {
+        const FunctionCompiler c = {compiler, *function.program, function, *function.syntax};
+        const bool isNew =
+            !function.hasWholeResult && ReturnsAny(c, c.syntax.body, MayHaveFraction);
+        function.hasWholeResult |= isNew;
+        return isNew;
+    };
+    // A function may return what another one does. Both directions: long rows of them are common.
+    for (bool isNew = true; isNew;) {
+        isNew = false;
+        for (ScriptFunction* function : functions) {
+            isNew |= find(*function);
+        }
+        for (auto function = functions.rbegin(); function != functions.rend(); ++function) {
+            isNew |= find(**function);
+        }
+    }
+}
+
+void FindKeptArguments(ScriptProgram& program, std::span<ScriptFunction* const> functions) {
+    const auto keep = [](ScriptFunction& function, size_t given) {
+        if (function.parameters.size() > given) {
+            function.keptArguments.assign(argumentCells * function.parameters.size(), {});
+        }
+    };
+    for (const ScriptFunction* caller : functions) {
+        const std::vector<ExpressionNode>& nodes = caller->syntax->nodes;
+        for (const ExpressionNode& node : nodes) {
+            if (node.kind != ExpressionKind::Call || node.text != "executeFunction" ||
+                node.link < 0) {
+                continue;
+            }
+            size_t given = 0;
+            for (int argument = nodes[node.link].next; argument >= 0;
+                 argument = nodes[argument].next) {
+                given++;
+            }
+            const ExpressionNode& name = nodes[node.link];
+            const std::string_view text =
+                name.kind == ExpressionKind::Text
+                    ? program.source->tokens[static_cast<size_t>(name.firstToken)].text
+                    : std::string_view();
+            for (const auto& function : program.functions) {
+                if (text.empty() || text.substr(1, text.size() - 2) == function->name) {
+                    keep(*function, given);
+                }
+            }
+        }
+    }
+}
+
 void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function) {
     FunctionCompiler c = {compiler, *function.program, function, *function.syntax};
     LayOutFrame(c);
+    if (c.resultUseCell >= 0) {
+        Emit(c, ScriptOp::LoadResultUse, c.resultUseCell);
+    }
     CompileStatements(c, function.syntax->body);
-    Emit(c, ScriptOp::ReturnConstant);
+    EmitReturn(c, {});
     AddOwnTexts(c);
     if (compiler.debugMode) {
         ReportEmptyTexts(c);

@@ -219,6 +219,11 @@ ScriptOperand CompileValue(FunctionCompiler& c, int index) {
     if (node.operation >= BinaryOperation::Equal) {
         return NumberValue(CompileNumber(c, index));
     }
+    // Text functions compute their arguments when they are called.
+    if (const auto folded =
+            c.hasWholeArguments ? std::nullopt : FoldNumbers(c.syntax.nodes, index)) {
+        return NumberValue({CellType::Constant, 0, folded->value});
+    }
     const int mark = c.freeCell;
     const ScriptOperand left = CompileValue(c, node.left);
     const ScriptOperand right = CompileValue(c, node.right);

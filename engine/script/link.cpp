@@ -104,6 +104,7 @@ void SwapCode(ScriptFunction& a, ScriptFunction& b) {
     std::swap(a.frameCell, b.frameCell);
     std::swap(a.textCells, b.textCells);
     std::swap(a.ownsTexts, b.ownsTexts);
+    std::swap(a.hasWholeResult, b.hasWholeResult);
     std::swap(a.nativeCode, b.nativeCode);
     std::swap(a.nativeEntry, b.nativeEntry);
     std::swap(a.data.cells, b.data.cells);
@@ -139,6 +140,8 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     requireEntry(program.CLOSE, "CLOSE");
 
     InitData(program);
+    FindWholeResults(compiler, functions);
+    FindKeptArguments(program, functions);
     for (ScriptFunction* function : functions) {
         CompileWithVariables(compiler, *function);
     }
@@ -185,10 +188,13 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     function.name = target->name;
     function.parameters = target->parameters;
     function.isParallel = target->isParallel;
+    function.keptArguments = target->keptArguments;
     function.program = &program;
     ParseFunctionText(compiler, function, stream);
     CheckConflicts(compiler, function.variables, &function);
     if (compiler.scriptCompileErrors.empty()) {
+        ScriptFunction* const replacement = &function;
+        FindWholeResults(compiler, {&replacement, 1});
         CompileWithVariables(compiler, function);
     }
     for (ScriptLine& statement : function.lines) {

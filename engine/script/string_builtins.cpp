@@ -109,6 +109,15 @@ int32_t HasText(ScriptCall& call) {
     return BytesOf(call, 0).data != nullptr ? 1 : 0;
 }
 
+int32_t KeepArguments(ScriptCall& call) {
+    const ScriptFrame& frame = *call.context.frame;
+    if (!call.context.isParallel) { // these may run the function at the same time
+        std::vector<ScriptCell>& kept = frame.function->keptArguments;
+        std::copy_n(frame.cells, kept.size(), kept.begin());
+    }
+    return 0;
+}
+
 // ---- Texts
 
 int32_t CompareTexts(ScriptCall& call) {
@@ -306,6 +315,11 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
 
 // With all its helpers inside it takes a fifth less time.
 [[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
+    const int intCell = (call.numbers & intsBesideNumbers) != 0 ? 1 : 0;
+    const auto takeInt = [&](int argument) {
+        const bool isNumber = argument < call.count && (call.numbers >> argument & 1) != 0;
+        return isNumber ? ToScriptInt(call.cells[argumentCells * argument + intCell].d) : 0;
+    };
     TextBuilder result = {call.context.scratch};
     const std::string_view text = TextOf(call, 1);
     const ScriptText target = BytesOf(call, 0);
@@ -324,10 +338,10 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
         switch (format.letter) {
             case 'd':
             case 'i':
-                AppendInt(result, IntOf(call, argument++), format);
+                AppendInt(result, takeInt(argument++), format);
                 break;
             case 'c':
-                *Extend(result, 1) = static_cast<char>(IntOf(call, argument++));
+                *Extend(result, 1) = static_cast<char>(takeInt(argument++));
                 break;
             case 's':
                 AppendPadded(result, TextOf(call, argument++), format);
@@ -431,6 +445,7 @@ constexpr Entry entries[] = {
     // Names that no script can write.
     {"=", AssignText, true, -1, TextOperation::Copy},
     {"?", HasText, false, -1, TextOperation::LookFor},
+    {"()", KeepArguments, false},
 };
 
 } // namespace
@@ -446,6 +461,7 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
             builtin.function.intHandler = entry.handler;
             builtin.function.textOperation = entry.operation;
             builtin.writes = entry.writes;
+            builtin.formats = entry.handler == FormatText;
             builtin.firstTarget = entry.firstTarget;
         }
         return made;
@@ -453,6 +469,29 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
     const auto found = std::ranges::find_if(
         builtins, [&](const StringBuiltin& builtin) { return builtin.function.name == name; });
     return found == builtins.end() ? nullptr : &*found;
+}
+
+const ScriptFunction& KeepArgumentsBuiltin() {
+    static const ScriptFunction& function = FindStringBuiltin("()")->function;
+    return function;
+}
+
+std::string FormatLetters(std::string_view format) {
+    std::string letters;
+    for (size_t i = 0; i < format.size();) {
+        if (format[i++] != '%') {
+            continue;
+        }
+        if (i < format.size() && format[i] == '%') {
+            i++;
+            continue;
+        }
+        const char letter = TakeFormat(format, i).letter;
+        if (std::string_view("dicsvf").find(letter) != std::string_view::npos && letter != '\0') {
+            letters += letter;
+        }
+    }
+    return letters;
 }
 
 const ScriptFunction& AssignTextBuiltin() {

@@ -1,11 +1,15 @@
 #include "engine/scriptapi/objects/shown_meshes.h"
 
+#include <map>
+
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 
 namespace {
 
-Object3D* Calculated(Object3D* mesh, const Object3D* placed) {
+Object3D* Calculated(const ScriptCall& call, Object3D* mesh, const Object3D* placed) {
+    UseCalculatedPlaces(*call.session, CurrentScene(call)); // else the next reader would undo it
     if (mesh != nullptr) {
         const Mat4 placement = ObjectPlacement(*placed);
         Mat4 rotation;
@@ -14,14 +18,19 @@ Object3D* Calculated(Object3D* mesh, const Object3D* placed) {
     return mesh;
 }
 
+// Each scene has its own: the bytes by which scripts have hidden objects, unless it was 0.
+struct HidingBytes {
+    std::map<ObjectId, uint8_t> ofObject;
+};
+
 } // namespace
 
 Object3D* FindCalculatedWorldMesh(const ScriptCall& call, int argument) {
-    return Calculated(FindWorldMesh(call, argument), WorldObjectAt(call, argument));
+    return Calculated(call, FindWorldMesh(call, argument), WorldObjectAt(call, argument));
 }
 
 Object3D* FindCalculatedAddedMesh(const ScriptCall& call, int argument) {
-    return Calculated(FindShownAddedMesh(call, argument), AddedObjectAt(call, argument));
+    return Calculated(call, FindShownAddedMesh(call, argument), AddedObjectAt(call, argument));
 }
 
 float CachedRadius(Object3D& object) {
@@ -33,4 +42,20 @@ float CachedRadius(Object3D& object) {
 
 const VertexKey* FindVertexKey(const ScriptCall& call, int argument, const Object3D& object) {
     return FindElement(call, argument, object.keys);
+}
+
+uint8_t VisibleByte(SceneRecord& scene, const SceneObjectState& state) {
+    const auto& bytes = SceneRunShare<HidingBytes>(scene).ofObject;
+    const auto found = state.visible ? bytes.end() : bytes.find(state.id);
+    return found != bytes.end() ? found->second : state.visible;
+}
+
+void SetVisibleByte(SceneRecord& scene, SceneObjectState& state, uint8_t value) {
+    state.visible = value == 1;
+    auto& bytes = SceneRunShare<HidingBytes>(scene).ofObject;
+    if (value > 1) {
+        bytes[state.id] = value;
+    } else {
+        bytes.erase(state.id);
+    }
 }

@@ -57,7 +57,7 @@ TEST(SecondaryScenes, EachGameReadsTheFileAnew) {
         SaveLevel(game, std::string("int answer() { return ") + answer +
                             "; } void OPEN() {} void LOOP() {} void CLOSE() {}");
         EXPECT_THAT(game.Run(R"(LOGi(secondarySceneLoad(7, "level.ovq"));
-                                LOGi(secondarySceneExecute(7, "answer"));)"),
+                                LOGi(secondarySceneExecuteMethod(7, "answer"));)"),
                     ElementsAre("0", answer));
         game.Stop();
     }
