@@ -52,13 +52,13 @@ void PlayFrame(EditorProgram& program, Session& session) {
 }
 
 // Frames have ended, so it is the only way to hear the user.
-bool KeepAlive(EditorProgram& program) {
+bool KeepAlive(EditorProgram& program, std::string_view awaited) {
     if (program.window == nullptr) {
         return false;
     }
-    program.window->ShowTip(CurrentSession(program).game->awaitsParallels
-                                ? "The game finishes its background work. Esc ends it."
-                                : "Esc stops the script");
+    program.window->ShowTip(awaited.empty()
+                                ? "Esc stops the script"
+                                : "Waiting for " + ToUtf8(awaited) + "(...). Esc or F3 stops it.");
     program.shares.Get<StopTip>().isShown = true;
     ReleaseKeys(Keys(program));
     program.input.mouseButtons = {};
@@ -72,7 +72,7 @@ void HideStopTip(EditorProgram& program) {
 }
 
 void SetCallbacks(EditorProgram& program, GameHost& host) {
-    host.keepAlive = [&program] { return KeepAlive(program); };
+    host.keepAlive = [&program](std::string_view awaited) { return KeepAlive(program, awaited); };
     host.clipboardText = [&program] { return program.window != nullptr ? ClipboardText() : ""; };
     host.setClipboardText = [&program](std::string_view text) {
         if (program.window != nullptr) {
@@ -208,12 +208,8 @@ void StopGame(EditorProgram& program) {
 }
 
 void StopAllGames(EditorProgram& program) {
-    const auto stop = [](Session& session) {
-        session.script->keepAlive = {};
-        StopGameRun(session);
-    };
-    StepBackgroundGames(program, stop);
-    stop(CurrentSession(program));
+    StepBackgroundGames(program, [](Session& session) { StopGameRun(session); });
+    StopGameRun(CurrentSession(program));
 }
 
 void PlayGames(EditorProgram& program) {

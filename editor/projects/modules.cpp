@@ -26,6 +26,7 @@
 #include "engine/script/compiler.h"
 #include "engine/script/context.h"
 #include "engine/script/gate.h"
+#include "engine/script/parallel.h"
 #include "engine/script/script_file.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
@@ -331,10 +332,10 @@ void StopModule(EditorProgram& program) {
     module->session->game->runStopRequest = goOn;
     if (SceneOf(*module) != nullptr) {
         const ModuleScope scope(program.device, *module);
-        if (const std::shared_ptr<ScriptProgram> script = SceneOf(*module)->program) {
-            EndProgramThreads(*module->session, *script);
+        if (SceneOf(*module)->program != nullptr) {
+            EndAllParallelFunctions(*module->session->script);
             RunScript(*module, &ScriptProgram::CLOSE);
-            EndProgramThreads(*module->session, *script);
+            EndAllParallelFunctions(*module->session->script);
         }
     }
     Session& session = *module->session;

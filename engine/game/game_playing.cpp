@@ -14,6 +14,7 @@
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/game/sky_dome.h"
+#include "engine/game/thread_shares.h"
 #include "engine/render/quad_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -96,20 +97,6 @@ void ResetRunShares(Session& session) {
     session.lightning.Reset();
 }
 
-// Of the game's program and of those of its secondary scenes.
-void EndScriptThreads(Session& session, bool atOnce) {
-    if (const auto& program = session.game->scripts.programs[0]) {
-        atOnce = !EndProgramThreads(session, *program, atOnce);
-    }
-    // Threads run meanwhile, and may load or free scenes.
-    const auto& secondaries = session.scenes->secondaryScenes;
-    for (size_t i = 0; i < secondaries.size(); i++) {
-        if (const auto program = secondaries[i] != nullptr ? secondaries[i]->program : nullptr) {
-            atOnce = !EndProgramThreads(session, *program, atOnce);
-        }
-    }
-}
-
 // ---- Errors
 
 std::string ErrorReport(Session& session, const ScriptError& error) {
@@ -185,10 +172,11 @@ void RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*
 void InitGameSession(Session& session, GameHost& host) {
     session.host = &host;
     InitScriptState(*session.script);
+    InitThreadShares(session);
     BindEngineNames(session);
     session.script->badIndexIsError = !host.isPlayer;
     session.script->keepAlive = [&session, &host] {
-        const bool isStopped = host.keepAlive();
+        const bool isStopped = host.keepAlive(AwaitedFunction(*session.script));
         if (isStopped && session.game->gameRunActive) {
             session.game->runStopRequest = stopGame; // the script may end before it hears of it
         }
@@ -304,10 +292,10 @@ bool StopGameRun(Session& session, bool restore) {
     if (!game.gameRunActive) {
         return true;
     }
-    EndScriptThreads(session, HasFailed(session));
+    EndAllParallelFunctions(*session.script);
     ResetRegisteredMethods(*session.scenes->mainScene);
     RunEntry(session, &ScriptProgram::CLOSE);
-    EndScriptThreads(session, HasFailed(session)); // those that CLOSE started
+    EndAllParallelFunctions(*session.script); // those that CLOSE started
     const bool hasFailed = HasFailed(session);
     game.context.reset();
     // Modules edit the project, and theirs stays.
@@ -319,25 +307,6 @@ bool StopGameRun(Session& session, bool restore) {
     game.frameDT = 0;
     RunGameHooks(session, GameMoment::Stopped);
     return !hasFailed;
-}
-
-bool EndProgramThreads(Session& session, const ScriptProgram& program, bool atOnce) {
-    constexpr double longestSeconds = 10; // where no user can be asked
-    ScriptState& state = *session.script;
-    const bool hasUser = state.keepAlive && !session.host->isPlayer;
-    const double start = ClockSeconds();
-    const std::function<bool()> ask = [&] {
-        atOnce = atOnce || session.host->keepAlive() ||
-                 (!hasUser && ClockSeconds() - start > longestSeconds);
-        return false; // CLOSE still runs
-    };
-    {
-        const ScopedValue awaits(session.game->awaitsParallels, true);
-        const ScopedValue keepAlive(state.keepAlive, ask);
-        WaitForScripts(state, [&] { return atOnce || !HasParallelFunctions(program); });
-    }
-    EndParallelFunctions(program, atOnce);
-    return !atOnce;
 }
 
 void BeginScriptRun(Session& session) {
@@ -364,7 +333,7 @@ void FinishScriptFrame(Session& session) {
 }
 
 void EndScriptRun(Session& session) {
-    EndScriptThreads(session, true);
+    EndAllParallelFunctions(*session.script, true);
     RenderDevice& device = *session.host->device;
     Flush2DBatch(device); // a script may have been stopped in the middle of its drawing
     Set2DBatchEffect(device, nullptr);

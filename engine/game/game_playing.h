@@ -15,7 +15,6 @@
 #include "engine/game/edited_scene.h"
 
 struct GameHost;
-struct ScriptProgram;
 struct Session;
 
 // Once for a new session, before its script functions are bound. The host outlasts it.
@@ -52,9 +51,6 @@ struct PanelLevels {
 void BeginScriptRun(Session& session);
 // After LOOP: the hooks, the textures that scripts changed, and the turn of their threads.
 void FinishScriptFrame(Session& session);
-// Before and after CLOSE: its parallel functions may be saving something, so they end by themselves
-// or when the user stops them, unless `atOnce`. False: they were stopped.
-bool EndProgramThreads(Session& session, const ScriptProgram& program, bool atOnce = false);
 // After CLOSE: ends all threads, and lets go of all that the scripts made or registered.
 void EndScriptRun(Session& session);
 

@@ -152,7 +152,6 @@ void CloseSecondaryScene(ScriptContext& context, SecondaryScene& secondary) {
     SceneRecord& scene = *visit.scene;
     // A thread can't wait for its own end.
     if (visit.program != nullptr && !context.isParallel) {
-        WaitForParallelFunctions(*visit.program, context);
         EndParallelFunctions(*visit.program);
     }
     ResetRegisteredMethods(scene);

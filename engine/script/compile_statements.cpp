@@ -545,13 +545,21 @@ void ReportEmptyTexts(FunctionCompiler& c) {
 } // namespace
 
 void FindWholeResults(ScriptCompiler& compiler, std::span<ScriptFunction* const> functions) {
-    for (bool isNew = true; isNew;) { // a function may return what another one does
+    const auto find = [&](ScriptFunction& function) {
+        const FunctionCompiler c = {compiler, *function.program, function, *function.syntax};
+        const bool isNew =
+            !function.hasWholeResult && ReturnsAny(c, c.syntax.body, MayHaveFraction);
+        function.hasWholeResult |= isNew;
+        return isNew;
+    };
+    // A function may return what another one does. Both directions: long rows of them are common.
+    for (bool isNew = true; isNew;) {
         isNew = false;
         for (ScriptFunction* function : functions) {
-            const FunctionCompiler c = {compiler, *function->program, *function, *function->syntax};
-            if (!function->hasWholeResult && ReturnsAny(c, c.syntax.body, MayHaveFraction)) {
-                function->hasWholeResult = isNew = true;
-            }
+            isNew |= find(*function);
+        }
+        for (auto function = functions.rbegin(); function != functions.rend(); ++function) {
+            isNew |= find(**function);
         }
     }
 }

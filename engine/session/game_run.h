@@ -38,7 +38,6 @@ struct PlayOptions {
 struct GameRun {
     bool gameRunActive = false; // the project's own game runs, not a module
     int runStopRequest = goOn;
-    bool awaitsParallels = false; // the game is over but for its parallel functions
     PlayOptions options;
 
     ProjectScripts scripts;

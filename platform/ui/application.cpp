@@ -89,11 +89,10 @@ public:
                 event->accept(); // so that the key is no shortcut
                 return true;
             case QEvent::KeyPress: {
+                // A key that is still held has stopped something else before.
                 const auto* press = static_cast<QKeyEvent*>(event);
-                const int key = press->key();
-                // The one that has ended the game may still be held.
-                isStopped = isStopped || (!press->isAutoRepeat() &&
-                                          (key == Qt::Key_Escape || key == Qt::Key_F3));
+                isStopped |= !press->isAutoRepeat() &&
+                             (press->key() == Qt::Key_Escape || press->key() == Qt::Key_F3);
                 return true;
             }
             case QEvent::Close:

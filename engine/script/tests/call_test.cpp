@@ -151,6 +151,9 @@ TEST_F(ScriptCallTest, PixelsWorkOnTheTextureThatTheyLoaded) {
                   "p.Poke(1, 2, 3, 4, 5, 6, 7.9); g(p); p.Blt(); return p.Peek(8) + 2; }"),
               42);
     EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 4: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
+    // Places in pictures are whole numbers.
+    Run("pixel p; int f() { int x; x = 7; p.Load((x / 4) * 4); p.Poke((x / 4) * 4); }");
+    EXPECT_EQ(seen.back(), "2 of 4: 4 0");
     // A call of itself begins with the caller's texture.
     Run("void g(int n) { pixel p; if (n) { p.Load(4); g(0); } else p.Blt(); } int f() { g(1); }");
     EXPECT_EQ(seen.back(), "4 of 4: 0 0");
