@@ -2,6 +2,7 @@
 
 #include "engine/game/game_device.h"
 #include "engine/game/shared_objects.h"
+#include "engine/game/thread_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {
@@ -16,7 +17,7 @@ int32_t CountAddedObjects(ScriptCall& call) {
 
 template <int LastHit::*index>
 int32_t GetLastHit(ScriptCall& call) {
-    return RunShare<LastHit>(call).*index;
+    return ThreadShare<LastHit>(call).*index;
 }
 
 int32_t SceneGet(ScriptCall& call) {

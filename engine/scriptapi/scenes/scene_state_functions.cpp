@@ -9,6 +9,7 @@
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_loading.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
@@ -74,13 +75,18 @@ int32_t ActivateLod(ScriptCall& call) {
 // Baked copies have the shape of before. Whatever else a script does to an object that it selects
 // leaves it its light.
 void DropLightOfReshaped(SceneRecord& scene) {
-    for (auto& [id, shape] : SceneRunShare<SelectedShapes>(scene).hashes) {
+    for (auto& [id, mark] : SceneRunShare<SelectedShapes>(scene).marks) {
         const std::optional<ObjectRef> object = FindObjectById(scene, id);
         if (!object || object->added) {
             continue;
         }
-        const uint64_t now = HashOfShape(MeshOf(scene, *object));
-        if (std::exchange(shape, now) != now) {
+        const Object3D& mesh = MeshOf(scene, *object);
+        if (mesh.changed.Stamp() == mark.stamp) {
+            continue;
+        }
+        const uint64_t former = mark.hash;
+        mark = MarkOfShape(mesh);
+        if (mark.hash != former) {
             WorldObjectState& state = scene.worldStates[object->index];
             state.precalculated.reset();
             state.precalculatedBump.reset();
@@ -194,9 +200,9 @@ int32_t FindFloor(ScriptCall& call) {
                             .fraction = highest.distance / (end.y - top.y),
                             .distance = highest.distance};
         RememberHit(call, {false, floor}, hit);
-        RunShare<CollisionResult>(call) = {
+        ThreadShare<CollisionResult>(call) = {
             .lastHitPoint = hit.point, .lastHitNormal = hit.normal, .lastHitFace = hit.face};
-        RunShare<LastHit>(call) = {.lastHitWorldIndex = floor};
+        ThreadShare<LastHit>(call) = {.lastHitWorldIndex = floor};
     }
     return floor;
 }
