@@ -57,7 +57,7 @@ TEST(SecondaryScenes, EachGameReadsTheFileAnew) {
         SaveLevel(game, std::string("int answer() { return ") + answer +
                             "; } void OPEN() {} void LOOP() {} void CLOSE() {}");
         EXPECT_THAT(game.Run(R"(LOGi(secondarySceneLoad(7, "level.ovq"));
-                                LOGi(secondarySceneExecute(7, "answer"));)"),
+                                LOGi(secondarySceneExecuteMethod(7, "answer"));)"),
                     ElementsAre("0", answer));
         game.Stop();
     }
@@ -78,6 +78,29 @@ TEST(SecondaryScenes, TheFrameIsDrawnFromWhereItsLoopPutTheCamera) {
         DrawGameView(game.session);
         EXPECT_EQ(game.scene.target.x > 30, looksAtLevel);
     }
+}
+
+// The method is that of the frame, the lamps' values are the scene's own.
+TEST(SecondaryScenes, WhatTheirScriptsChooseForDraws) {
+    TestGame game;
+    SaveLevel(game, R"(
+        void OPEN() {
+            renderDrawChooseMethodStatic(9);
+            renderDrawChooseMethodDynamic(1);
+            setVarsLights(1, 0.5, 0.5);
+        }
+        void LOOP() {}
+        void CLOSE() {})");
+    game.Compile(R"(
+        void OPEN() { secondarySceneLoad(1, "level.ovq"); secondarySceneOPEN(1); }
+        void LOOP() { secondarySceneCLOSE(1); })");
+    game.Start();
+    const SceneRecord& level = *FindSecondaryScene(*game.session.scenes, 1)->scene;
+    EXPECT_EQ(game.scene.drawMethodStatic, 9); // draws nothing
+    EXPECT_EQ(game.scene.drawMethodDynamic, 1);
+    EXPECT_TRUE(level.varsLights);
+    game.Frames();
+    EXPECT_FALSE(level.varsLights);
 }
 
 TEST(SecondaryScenes, ErrorsNameTheFile) {
