@@ -19,6 +19,13 @@ inline int32_t ToScriptInt(double value) {
                : result;
 }
 
+// What is left in 32 bits of a whole number that may be too long for them.
+inline int32_t WrapToInt(double value) {
+    constexpr double range = 4294967296.0;
+    return static_cast<int32_t>(
+        static_cast<uint32_t>(static_cast<int64_t>(std::fmod(value, range))));
+}
+
 constexpr double Calculate(Arithmetic operation, double left, double right) {
     switch (operation) {
         case Arithmetic::Add:

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "engine/script/function_compiler.h"
 #include "engine/script/name_hints.h"
@@ -108,7 +109,7 @@ void CompileStructureArgument(FunctionCompiler& c, int index, int cell, int stru
 }
 
 void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
-                             const ScriptParameter& parameter) {
+                             const ScriptParameter& parameter, bool isWhole) {
     switch (parameter.kind) {
         case ScriptKind::Structure:
             CompileStructureArgument(c, node, cell, parameter.structIndex, parameter.byteSize);
@@ -123,6 +124,10 @@ void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
             return;
         default:
             break;
+    }
+    if (isWhole && parameter.kind == ScriptKind::Int && DiffersAsWhole(c, node)) {
+        MoveTo(c, CellType::Int, cell, CompileWhole(c, node));
+        return;
     }
     const size_t errors = c.compiler.scriptCompileErrors.size();
     const ScriptOperand value = CompileValue(c, node);
@@ -142,7 +147,7 @@ void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
 
 // Without a declaration an argument is a text, a structure or a number. True: a number. As memory
 // it may also be a structure's member of any kind.
-bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory) {
+bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory, bool isWhole) {
     const ExpressionNode& node = c.syntax.nodes[index];
     if (node.kind == ExpressionKind::Text) {
         CompileTextArgument(c, index, cell);
@@ -151,7 +156,11 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory
     if (node.kind == ExpressionKind::Variable) {
         const int mark = c.freeCell;
         const Place place = ResolvePlace(c, index);
-        if (asMemory && place.kind == PlaceKind::Memory && place.bytes > 0) {
+        // Vectors and matrices as a whole are no memory, but for those of the caller.
+        const bool isMemory =
+            place.kind == PlaceKind::Memory ||
+            (place.kind == PlaceKind::Structure && (!node.member.empty() || place.isParameter));
+        if (asMemory && isMemory && place.bytes > 0) {
             EmitReference(c, cell, place.address,
                           {place.bytes, -1, ScriptKind::String, ScriptTextPlace::Bytes});
             return false;
@@ -170,22 +179,50 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory
         }
         return false;
     }
-    MoveTo(c, CellType::Number, cell, CompileNumber(c, index));
+    MoveTo(c, CellType::Number, cell, isWhole ? CompileWhole(c, index) : CompileNumber(c, index));
     return true;
 }
 
-// Puts the arguments into cells from the next free one on and returns that. The first ones may be
-// memory.
+// What calls something can't be computed twice.
+bool HasCall(const FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    const auto isCall = [&](int child) { return child >= 0 && HasCall(c, child); };
+    return node.kind == ExpressionKind::Call || node.kind == ExpressionKind::Method ||
+           isCall(node.left) || isCall(node.right) || isCall(node.link) ||
+           isCall(node.secondLink) || isCall(node.memberSubscript);
+}
+
+struct ArgumentRules {
+    size_t memories = 0;  // of the first ones, that may be memory
+    uint32_t wholes = 0;  // a bit for each that is an int for a function declared with "..."
+    bool isMixed = false; // the second cell of a number holds the int
+};
+
+// Puts the arguments into cells from the next free one on and returns that.
 int CompileArguments(FunctionCompiler& c, const std::vector<int>& nodes,
-                     const ScriptFunction& callee, uint32_t& numbers, size_t memories = 0) {
+                     const ScriptFunction& callee, uint32_t& numbers, ArgumentRules rules = {}) {
     const int first = c.freeCell;
+    // Functions that call themselves get ints that were computed as such.
+    const bool isOwn = callee.program == c.function.program && callee.name == c.function.name;
+    const bool isWhole = c.hasWholeArguments || isOwn;
     for (size_t i = 0; i < nodes.size(); i++) {
         const int cell = first + argumentCells * static_cast<int>(i);
         c.freeCell = cell;
         if (callee.isVariadic) {
-            numbers |= CompileFreeArgument(c, nodes[i], cell, i < memories) ? 1u << i : 0;
+            numbers |= CompileFreeArgument(c, nodes[i], cell, i < rules.memories,
+                                           (rules.wholes >> i & 1) != 0)
+                           ? 1u << i
+                           : 0;
+            if (rules.isMixed && (numbers >> i & 1) != 0) {
+                AllocateCells(c);
+                if (DiffersAsWhole(c, nodes[i]) && !HasCall(c, nodes[i])) {
+                    MoveTo(c, CellType::Number, cell + 1, CompileWhole(c, nodes[i]));
+                } else {
+                    Emit(c, MoveOp(CellType::Number, CellType::Number), cell + 1, cell);
+                }
+            }
         } else {
-            CompileDeclaredArgument(c, nodes[i], cell, callee.parameters[i]);
+            CompileDeclaredArgument(c, nodes[i], cell, callee.parameters[i], isWhole);
         }
         c.freeCell = cell;
         AllocateCells(c, argumentCells);
@@ -206,8 +243,9 @@ NumberOperand EmitApiCall(FunctionCompiler& c, const ScriptFunction& callee, int
     return {isFloat ? CellType::Float : CellType::Int, first};
 }
 
-NumberOperand EmitScriptCall(FunctionCompiler& c, const ScriptFunction& callee, int first) {
-    ScriptInstruction& call = Emit(c, ScriptOp::CallScript, first);
+NumberOperand EmitScriptCall(FunctionCompiler& c, const ScriptFunction& callee, int first,
+                             bool wantsWhole) {
+    ScriptInstruction& call = Emit(c, ScriptOp::CallScript, first, wantsWhole ? 1 : 0);
     call.pointer = &callee;
     call.y = c.needsCheck;
     c.needsCheck = true;
@@ -228,11 +266,28 @@ void StoreTargets(FunctionCompiler& c, const std::vector<int>& nodes, int first,
     }
 }
 
+// Of the arguments of sprintf: those that its format takes as ints.
+uint32_t WholeArguments(const FunctionCompiler& c, const ExpressionNode& format) {
+    const std::string letters = FormatLetters(TextOfNode(c, format));
+    uint32_t wholes = 0;
+    for (size_t i = 0; i < std::min<size_t>(letters.size(), maximumParameters); i++) {
+        wholes |= letters[i] != 'f' ? 4u << i : 0;
+    }
+    return wholes;
+}
+
 NumberOperand CompileStringBuiltin(FunctionCompiler& c, const StringBuiltin& builtin,
                                    const std::vector<int>& nodes) {
     uint32_t numbers = 0;
-    const size_t memories = builtin.function.name == "memcpy" ? 2 : 1;
-    const int first = CompileArguments(c, nodes, builtin.function, numbers, memories);
+    ArgumentRules rules = {builtin.function.name == "memcpy" ? size_t{2} : size_t{1}, ~0u};
+    if (builtin.formats && nodes.size() > 1) {
+        const ExpressionNode& format = c.syntax.nodes[nodes[1]];
+        rules.isMixed = format.kind != ExpressionKind::Text;
+        rules.wholes = rules.isMixed ? 0 : WholeArguments(c, format);
+    }
+    const bool outer = std::exchange(c.hasWholeArguments, true);
+    const int first = CompileArguments(c, nodes, builtin.function, numbers, rules);
+    c.hasWholeArguments = outer;
     for (size_t i = 0; i < nodes.size(); i++) {
         const ExpressionNode& node = c.syntax.nodes[nodes[i]];
         const bool isWritten = i == 0 ? builtin.writes : builtin.firstTarget >= 0;
@@ -241,7 +296,8 @@ NumberOperand CompileStringBuiltin(FunctionCompiler& c, const StringBuiltin& bui
         }
     }
     const NumberOperand result =
-        EmitApiCall(c, builtin.function, first, static_cast<int>(nodes.size()), numbers);
+        EmitApiCall(c, rules.isMixed ? FormatMixedBuiltin() : builtin.function, first,
+                    static_cast<int>(nodes.size()), numbers);
     if (builtin.firstTarget >= 0) {
         StoreTargets(c, nodes, first, builtin.firstTarget, numbers);
         c.freeCell = first + 1;
@@ -292,7 +348,7 @@ NumberOperand ReportUnknown(FunctionCompiler& c, std::string_view name) {
 NumberOperand CompilePixelMethod(FunctionCompiler& c, const ExpressionNode& node,
                                  const Place& pixel, const std::vector<int>& nodes) {
     if (node.text == "Load") {
-        Store(c, TextureOf(pixel), nodes.empty() ? NumberOperand{} : CompileNumber(c, nodes[0]));
+        Store(c, TextureOf(pixel), nodes.empty() ? NumberOperand{} : CompileWhole(c, nodes[0]));
         return {};
     }
     const int first = c.freeCell;
@@ -300,7 +356,9 @@ NumberOperand CompilePixelMethod(FunctionCompiler& c, const ExpressionNode& node
     c.freeCell = first;
     AllocateCells(c, argumentCells);
     uint32_t numbers = 0;
-    CompileArguments(c, nodes, *FindPixelMethod(node.text), numbers);
+    const bool outer = std::exchange(c.hasWholeArguments, true);
+    CompileArguments(c, nodes, *FindPixelMethod(node.text), numbers, {0, ~0u});
+    c.hasWholeArguments = outer;
     c.freeCell = first + 1;
     return EmitApiCall(c, *FindPixelMethod(node.text), first, static_cast<int>(nodes.size()) + 1,
                        numbers << 1 | 1);
@@ -321,7 +379,16 @@ NumberOperand CompileHasText(FunctionCompiler& c, int node) {
     return EmitApiCall(c, HasTextBuiltin(), first, 1, 0);
 }
 
-NumberOperand CompileCall(FunctionCompiler& c, int index) {
+bool GivesInt(const FunctionCompiler& c, const ExpressionNode& call) {
+    const ScriptFunction* callee = FindCallee(c, call.text, ArgumentNodes(c, call.link).size());
+    if (callee == nullptr) {
+        return FindStringBuiltin(call.text) != nullptr;
+    }
+    return callee->callMode == ScriptCallMode::Script ? callee->signature == "int"
+                                                      : callee->callMode != ScriptCallMode::Float;
+}
+
+NumberOperand CompileCall(FunctionCompiler& c, int index, bool wantsWhole) {
     const ExpressionNode& node = c.syntax.nodes[index];
     const std::vector<int> nodes = ArgumentNodes(c, node.link);
     const ScriptFunction* callee = FindCallee(c, node.text, nodes.size());
@@ -344,7 +411,7 @@ NumberOperand CompileCall(FunctionCompiler& c, int index) {
     uint32_t numbers = 0;
     const int first = CompileArguments(c, nodes, *callee, numbers);
     return callee->callMode == ScriptCallMode::Script
-               ? EmitScriptCall(c, *callee, first)
+               ? EmitScriptCall(c, *callee, first, wantsWhole)
                : EmitApiCall(c, *callee, first, static_cast<int>(nodes.size()), numbers);
 }
 

@@ -274,20 +274,83 @@ NumberOperand CompileNumber(FunctionCompiler& c, int index) {
     return Constant(0);
 }
 
+bool IsWhole(const FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    switch (node.kind) {
+        case ExpressionKind::Number:
+            return node.isWhole;
+        case ExpressionKind::Variable:
+            return HoldsInt(c, index);
+        case ExpressionKind::Call:
+            return GivesInt(c, node);
+        case ExpressionKind::Negate:
+            return IsWhole(c, node.left);
+        case ExpressionKind::Binary:
+            return IsCondition(node) || (node.operation != BinaryOperation::Cross &&
+                                         node.operation != BinaryOperation::Dot &&
+                                         IsWhole(c, node.left) && IsWhole(c, node.right));
+        case ExpressionKind::Method:
+        case ExpressionKind::Sizeof:
+            return true;
+        case ExpressionKind::Text:
+            break;
+    }
+    return false;
+}
+
+// The last division may have a fraction, as the int drops it. Products may be out of range.
+bool HasOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNode>& nodes,
+                   int index, bool isLast) {
+    const ExpressionNode& node = nodes[index];
+    if (node.kind == ExpressionKind::Call) {
+        const auto found = program.functionIndices.find(node.text);
+        return found != program.functionIndices.end() &&
+               program.functions[found->second]->hasWholeResult;
+    }
+    if (node.kind == ExpressionKind::Negate) {
+        return HasOtherWhole(program, nodes, node.left, false);
+    }
+    return node.kind == ExpressionKind::Binary && !IsCondition(node) &&
+           (node.operation == BinaryOperation::Multiply ||
+            (node.operation == BinaryOperation::Divide && !isLast) ||
+            HasOtherWhole(program, nodes, node.left, false) ||
+            HasOtherWhole(program, nodes, node.right, false));
+}
+
+bool DiffersAsWhole(const FunctionCompiler& c, int index) {
+    return HasOtherWhole(c.program, c.syntax.nodes, index, true) &&
+           (c.syntax.nodes[index].kind == ExpressionKind::Call || IsWhole(c, index));
+}
+
+NumberOperand CompileWhole(FunctionCompiler& c, int index) {
+    const bool isInt = c.syntax.nodes[index].kind == ExpressionKind::Call || IsWhole(c, index);
+    return isInt ? CompileInt(c, index) : CompileNumber(c, index);
+}
+
 NumberOperand CompileInt(FunctionCompiler& c, int index) {
     const ExpressionNode& node = c.syntax.nodes[index];
     const int mark = c.freeCell;
+    if (node.kind == ExpressionKind::Number && node.isWhole) {
+        return Constant(WrapToInt(node.value));
+    }
     if (node.kind == ExpressionKind::Negate) {
         return EmitWholeArithmetic(c, IntArithmetic::Multiply, CompileInt(c, node.left),
                                    Constant(-1), mark);
     }
     if (node.kind == ExpressionKind::Binary &&
         (IsArithmetic(node.operation) || IsWholeArithmetic(node.operation))) {
+        // What stands for a text function is computed when it is called, else numbers come first.
+        const std::optional<FoldedNumber> folded =
+            c.hasWholeArguments ? std::nullopt : FoldNumbers(c.syntax.nodes, index);
+        if (folded) {
+            return Constant(ToScriptInt(folded->value));
+        }
         const NumberOperand left = CompileInt(c, node.left);
         const NumberOperand right = CompileInt(c, node.right);
         return EmitWholeArithmetic(c, ToIntArithmetic(node.operation), left, right, mark);
     }
-    const NumberOperand value = CompileNumber(c, index);
+    const NumberOperand value =
+        node.kind == ExpressionKind::Call ? CompileCall(c, index, true) : CompileNumber(c, index);
     if (value.type == CellType::Constant) {
         return Constant(ConstantInt(value));
     }

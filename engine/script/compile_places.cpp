@@ -97,7 +97,8 @@ Place ScalarPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol&
 }
 
 Place TextPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol& symbol) {
-    if (!node.member.empty() || node.secondLink >= 0) {
+    const int columns = symbol.variable == nullptr ? 0 : symbol.variable->columns;
+    if (!node.member.empty() || (node.secondLink >= 0 && columns == 0)) {
         return ReportField(c, node);
     }
     Place place;
@@ -112,7 +113,7 @@ Place TextPlace(FunctionCompiler& c, const ExpressionNode& node, const Symbol& s
     place.kind = PlaceKind::Text;
     if (node.link >= 0) {
         place.kind = place.isParameter ? PlaceKind::ArgumentByte : PlaceKind::TextByte;
-        place.indexCell = CompileIndex(c, node, 0);
+        place.indexCell = CompileIndex(c, node, columns);
     }
     return place;
 }
@@ -235,6 +236,27 @@ void ReportNode(FunctionCompiler& c, std::string_view message, std::string_view 
 
 bool HasRoomForHints(const FunctionCompiler& c) {
     return c.compiler.scriptCompileErrors.size() < 50;
+}
+
+bool HoldsInt(const FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    const Symbol symbol = FindSymbol(c, node.text);
+    if (symbol.named >= 0) {
+        return c.compiler.api->names[symbol.named].kind != ScriptKind::Float;
+    }
+    if (!symbol.IsFound()) {
+        return false;
+    }
+    ScriptKind kind = symbol.parameter != nullptr ? symbol.parameter->kind : symbol.variable->kind;
+    if (kind == ScriptKind::Structure) {
+        const ScriptStructDefinition& definition =
+            c.program.structs[symbol.parameter != nullptr ? symbol.parameter->structIndex
+                                                          : symbol.variable->structIndex];
+        const int field = FindStructField(definition, node.member);
+        kind = field < 0 ? ScriptKind::Structure : definition.fields[field].kind;
+    }
+    return kind != ScriptKind::Structure && kind != ScriptKind::Float &&
+           kind != ScriptKind::FloatArray;
 }
 
 bool IsTextVariable(const FunctionCompiler& c, int index) {
@@ -423,13 +445,18 @@ bool EmitTextReference(FunctionCompiler& c, int argument, const Place& place) {
     return true;
 }
 
+std::string TextOfNode(const FunctionCompiler& c, const ExpressionNode& node) {
+    std::string text;
+    for (int i = node.firstToken; i < node.endToken; i++) {
+        text += DecodeScriptText(c.program.source->tokens[i].text);
+    }
+    return text;
+}
+
 bool CompileTextArgument(FunctionCompiler& c, int index, int argument) {
     const ExpressionNode& node = c.syntax.nodes[index];
     if (node.kind == ExpressionKind::Text) {
-        std::string text;
-        for (int i = node.firstToken; i < node.endToken; i++) {
-            text += DecodeScriptText(c.program.source->tokens[i].text);
-        }
+        std::string text = TextOfNode(c, node);
         const auto size = static_cast<int32_t>(text.size()) + 1;
         text.append(textPadding, '\0');
         c.function.texts.push_front(std::move(text));

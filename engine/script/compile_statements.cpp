@@ -132,6 +132,10 @@ void Assign(FunctionCompiler& c, const ScriptStatement& statement) {
     if (value.kind == ValueKind::None) {
         return;
     }
+    if (change.kind == ExpressionKind::Number && change.isWhole && !statement.hasOperation &&
+        target.type != CellType::Float) {
+        value.number = CompileInt(c, statement.value); // it may be longer than an int
+    }
     if (isStructure != (value.kind == ValueKind::Structure) ||
         target.structIndex != value.structIndex) {
         ReportNode(c, "unmatching structure type (vector matrix float)",
@@ -366,12 +370,24 @@ void CompileSwitch(FunctionCompiler& c, const ScriptStatement& statement) {
     JumpHere(c, exits);
 }
 
-void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
-    const NumberOperand value =
-        statement.value < 0 ? NumberOperand{} : CompileNumber(c, statement.value);
+void EmitReturn(FunctionCompiler& c, const NumberOperand& value) {
     Emit(c, Combine(ScriptOp::ReturnInt, static_cast<int>(value.type)), value.cell).number =
         value.constant;
     c.needsCheck = false; // the caller looks
+}
+
+// "return y / 16 * 20;" gives a float its fraction, but counts in ints for the index of an array.
+void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
+    if (statement.value >= 0 && c.resultUseCell >= 0 && DiffersAsWhole(c, statement.value)) {
+        const size_t jump = c.function.code.size();
+        Emit(c, JumpOp(Comparison::Equal, CellType::Int, CellType::Constant, true), 0,
+             c.resultUseCell);
+        const int mark = c.freeCell;
+        EmitReturn(c, CompileWhole(c, statement.value));
+        c.freeCell = mark;
+        JumpHere(c, jump);
+    }
+    EmitReturn(c, statement.value < 0 ? NumberOperand{} : CompileNumber(c, statement.value));
 }
 
 void CompileStatement(FunctionCompiler& c, const ScriptStatement& statement) {
@@ -443,6 +459,9 @@ void LayOutFrame(FunctionCompiler& c) {
         std::any_of(c.program.globals.begin(), c.program.globals.end(), isStructure)) {
         function.frameCell = addCell({}); // structures are computed in temporaries
     }
+    if (function.hasWholeResult) {
+        c.resultUseCell = addCell({});
+    }
     for (size_t i = 0; i < function.parameters.size(); i++) {
         if (function.parameters[i].structIndex == pixelStruct) {
             c.textureCells[i] = addCell({});
@@ -510,11 +529,36 @@ void ReportEmptyTexts(FunctionCompiler& c) {
     }
 }
 
+bool ReturnsOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNode>& nodes,
+                       const std::vector<ScriptStatement>& statements) {
+    return std::ranges::any_of(statements, [&](const ScriptStatement& statement) {
+        return (statement.kind == StatementKind::Return && statement.value >= 0 &&
+                HasOtherWhole(program, nodes, statement.value)) ||
+               ReturnsOtherWhole(program, nodes, statement.body) ||
+               ReturnsOtherWhole(program, nodes, statement.otherwise);
+    });
+}
+
 } // namespace
+
+void FindWholeResults(const ScriptProgram& program, std::span<ScriptFunction* const> functions) {
+    for (bool isNew = true; isNew;) { // a function may return what another one does
+        isNew = false;
+        for (ScriptFunction* function : functions) {
+            if (!function->hasWholeResult &&
+                ReturnsOtherWhole(program, function->syntax->nodes, function->syntax->body)) {
+                function->hasWholeResult = isNew = true;
+            }
+        }
+    }
+}
 
 void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function) {
     FunctionCompiler c = {compiler, *function.program, function, *function.syntax};
     LayOutFrame(c);
+    if (c.resultUseCell >= 0) {
+        Emit(c, ScriptOp::LoadResultUse, c.resultUseCell);
+    }
     CompileStatements(c, function.syntax->body);
     Emit(c, ScriptOp::ReturnConstant);
     AddOwnTexts(c);

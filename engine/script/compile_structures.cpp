@@ -219,6 +219,9 @@ ScriptOperand CompileValue(FunctionCompiler& c, int index) {
     if (node.operation >= BinaryOperation::Equal) {
         return NumberValue(CompileNumber(c, index));
     }
+    if (const std::optional<FoldedNumber> folded = FoldNumbers(c.syntax.nodes, index)) {
+        return NumberValue({CellType::Constant, 0, folded->value});
+    }
     const int mark = c.freeCell;
     const ScriptOperand left = CompileValue(c, node.left);
     const ScriptOperand right = CompileValue(c, node.right);

@@ -76,7 +76,7 @@ uint32_t CopyArguments(std::span<const ScriptArgument> arguments, ScriptCell* ce
 }
 
 double Run(ScriptContext& context, const ScriptFunction& function,
-           std::span<const ScriptArgument> arguments) {
+           std::span<const ScriptArgument> arguments, bool wantsWhole) {
     if (context.runDepth == maximumRunDepth) {
         ReportTooDeep(context, function);
         return 0;
@@ -108,6 +108,7 @@ double Run(ScriptContext& context, const ScriptFunction& function,
     }
     double result = 0;
     if (function.callMode == ScriptCallMode::Script) {
+        context.wantsWhole = wantsWhole;
         result = RunFunction(context, function, cells);
     } else {
         context.freeCells = cells + argumentCells * maximumParameters;
@@ -319,12 +320,12 @@ ScriptArgument::ScriptArgument(const ScriptCall& call, int argument) : cells{} {
 
 int32_t RunScriptFunction(ScriptContext& context, const ScriptFunction& function,
                           std::span<const ScriptArgument> arguments) {
-    return ToScriptInt(Run(context, function, arguments));
+    return ToScriptInt(Run(context, function, arguments, true));
 }
 
 float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& function,
                              std::span<const ScriptArgument> arguments) {
-    return static_cast<float>(Run(context, function, arguments));
+    return static_cast<float>(Run(context, function, arguments, false));
 }
 
 void ReportScriptError(ScriptContext& context, std::string message, std::string_view function) {

@@ -82,6 +82,8 @@ struct ScriptRunState {
     int32_t roundsUntilPoll = 0; // of loops and calls, until somebody looks if the run shall end
 
     // The first error stays until OPEN, LOOP or CLOSE runs again.
+    // The result of the function that is being called goes to an int: see CompileReturn.
+    int32_t wantsWhole = 0;
     bool failed = false;
 };
 

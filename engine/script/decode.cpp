@@ -151,6 +151,7 @@ DecodedInstruction DecodeInstruction(const ScriptInstruction& i) {
             d.memoryRead = d.memoryWritten = {i.a, argumentCells};
             break;
 
+        case ScriptOp::LoadResultUse:
         case ScriptOp::LoadNamedInt:
             d.result = {CellClass::Int, i.a};
             break;

@@ -3,6 +3,7 @@
 // Compiling one function: shared by the files that turn its trees into instructions.
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,6 +11,8 @@
 #include "engine/script/compiler.h"
 #include "engine/script/syntax.h"
 
+// Sets hasWholeResult of all functions before the first is compiled.
+void FindWholeResults(const ScriptProgram& program, std::span<ScriptFunction* const> functions);
 void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function);
 
 // A number: in a cell, or known.
@@ -76,6 +79,8 @@ struct FunctionCompiler {
     uint32_t writtenTexts = 0; // a bit for each parameter
     size_t resolvedPlaces = 0;
     int textureCells[maximumParameters] = {}; // a pixel parameter loads a texture of its own
+    int resultUseCell = -1;                   // whether the function's result goes to an int
+    bool hasWholeArguments = false;           // inside of a call that computes ints in ints
 
     std::vector<std::vector<size_t>*> breaks; // jumps out of the loops and switches around
     std::vector<std::pair<const ScriptStatement*, size_t>> cases = {}; // where each begins
@@ -108,6 +113,13 @@ int CellOfType(FunctionCompiler& c, CellType type, const NumberOperand& value);
 NumberOperand CompileNumber(FunctionCompiler& c, int node);
 // In whole numbers throughout, as for the index of an array.
 NumberOperand CompileInt(FunctionCompiler& c, int node);
+// For an int: in whole numbers where all operands are ints, else what is left of the fraction.
+NumberOperand CompileWhole(FunctionCompiler& c, int node);
+// Whether a returned expression may give another int in whole numbers. It doesn't look at types.
+bool HasOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNode>& nodes, int node,
+                   bool isLast = true);
+// Whether CompileWhole may give another int than CompileNumber.
+bool DiffersAsWhole(const FunctionCompiler& c, int node);
 // The result takes the lowest temporary from the mark on, which may be an operand's.
 NumberOperand EmitArithmetic(FunctionCompiler& c, BinaryOperation operation, NumberOperand left,
                              NumberOperand right, int mark);
@@ -132,6 +144,8 @@ ScriptOperand CombineValues(FunctionCompiler& c, BinaryOperation operation,
 Place ResolvePlace(FunctionCompiler& c, int node);
 // A string variable, or a member that is one, as a whole.
 bool IsTextVariable(const FunctionCompiler& c, int node);
+// An int, an element or a member that is one, or a character.
+bool HoldsInt(const FunctionCompiler& c, int node);
 // A plain int: a variable or a member without an index, or a number.
 bool IsPlainInt(FunctionCompiler& c, int node);
 // The value's cell is a new temporary, or the variable itself.
@@ -140,6 +154,8 @@ void Store(FunctionCompiler& c, const Place& place, const NumberOperand& value);
 
 // Points an argument at the text or structure.
 void EmitReference(FunctionCompiler& c, int argument, const Address& address, ScriptTag tag);
+// What stands between the quotes of a literal.
+std::string TextOfNode(const FunctionCompiler& c, const ExpressionNode& node);
 // These two return false for what is no text.
 bool EmitTextReference(FunctionCompiler& c, int argument, const Place& place);
 bool CompileTextArgument(FunctionCompiler& c, int node, int argument);
@@ -147,7 +163,8 @@ bool CompileTextArgument(FunctionCompiler& c, int node, int argument);
 // ---- Calls
 
 // The result's cell, or constant 0 after an error.
-NumberOperand CompileCall(FunctionCompiler& c, int node);
+NumberOperand CompileCall(FunctionCompiler& c, int node, bool wantsWhole = false);
+bool GivesInt(const FunctionCompiler& c, const ExpressionNode& call);
 NumberOperand CompileMethod(FunctionCompiler& c, int node);
 // A string variable as a number: 1 when it has a text, else 0.
 NumberOperand CompileHasText(FunctionCompiler& c, int node);

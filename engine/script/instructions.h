@@ -67,7 +67,9 @@ enum class ScriptOp : uint16_t {
 
     // Calls of the function at the pointer, with arguments from cell a. x: it ends the statement,
     // so the caller stops when it failed.
-    CallScript,    // number cell a = result; y: not when an error is pending, the result is 0
+    // number cell a = result; y: not when an error is pending, the result is 0; b: it goes to an
+    // int
+    CallScript,
     StartParallel, // without arguments
     CallInt,       // int cell c = result of the int handler; b arguments, y: a bit for each number
     CallIntToFloat,
@@ -80,9 +82,10 @@ enum class ScriptOp : uint16_t {
     ReferenceLiteral, // argument a points at the text at the pointer: x bytes and padding
     OwnText,          // argument a gets a copy of its own when it points at a literal
 
-    LoadInt,      // int cell a = [b + x]
-    LoadFloat,    // float cell a = [b + x]
-    LoadNamedInt, // a = the value at the pointer
+    LoadInt,       // int cell a = [b + x]
+    LoadFloat,     // float cell a = [b + x]
+    LoadResultUse, // int cell a = whether the result of this call goes to an int: CallScript's b
+    LoadNamedInt,  // a = the value at the pointer
     LoadNamedFloat,
     LoadIntElement, // a = [b + x + 4 * int cell c], with 0 <= c < y
     LoadFloatElement,

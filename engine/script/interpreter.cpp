@@ -344,6 +344,7 @@ double RunFrame(ScriptContext& context) {
             case static_cast<int>(ScriptOp::CallScript): {
                 const auto& callee = *static_cast<const ScriptFunction*>(i.pointer);
                 context.frame->next = next;
+                context.wantsWhole = i.b;
                 if ((i.y != 0 && context.failed) || !EnterFunction(context, callee, cells + i.a)) {
                     cells[i.a].d = 0;
                     goto called;
@@ -410,6 +411,9 @@ double RunFrame(ScriptContext& context) {
                 break;
             case static_cast<int>(ScriptOp::LoadFloat):
                 cells[i.a].f = Read<float>(AddressOf(cells, i.b, i.x));
+                break;
+            case static_cast<int>(ScriptOp::LoadResultUse):
+                cells[i.a].i = context.wantsWhole;
                 break;
             case static_cast<int>(ScriptOp::LoadNamedInt):
                 cells[i.a].i = Read<int32_t>(NamedVariable(i));

@@ -104,6 +104,7 @@ void SwapCode(ScriptFunction& a, ScriptFunction& b) {
     std::swap(a.frameCell, b.frameCell);
     std::swap(a.textCells, b.textCells);
     std::swap(a.ownsTexts, b.ownsTexts);
+    std::swap(a.hasWholeResult, b.hasWholeResult);
     std::swap(a.nativeCode, b.nativeCode);
     std::swap(a.nativeEntry, b.nativeEntry);
     std::swap(a.data.cells, b.data.cells);
@@ -139,6 +140,7 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     requireEntry(program.CLOSE, "CLOSE");
 
     InitData(program);
+    FindWholeResults(program, functions);
     for (ScriptFunction* function : functions) {
         CompileWithVariables(compiler, *function);
     }
@@ -189,6 +191,8 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     ParseFunctionText(compiler, function, stream);
     CheckConflicts(compiler, function.variables, &function);
     if (compiler.scriptCompileErrors.empty()) {
+        ScriptFunction* const replacement = &function;
+        FindWholeResults(program, {&replacement, 1});
         CompileWithVariables(compiler, function);
     }
     for (ScriptLine& statement : function.lines) {

@@ -58,6 +58,7 @@ void TranslateScriptCall(Translator& t) {
     }
     StoreVariables(t);
     SetNext(t, t.instruction + 1);
+    t.a.mov(Run(offsetof(ScriptRunState, wantsWhole), 4), static_cast<int>(t.instruction->b));
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee.nativeEntry));
     if (move != 0) {
         t.a.add(cellsRegister, move);

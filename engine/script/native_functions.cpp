@@ -171,6 +171,7 @@ void TranslateInstruction(Translator& t) {
             break;
         case ScriptOp::LoadInt:
         case ScriptOp::LoadFloat:
+        case ScriptOp::LoadResultUse:
         case ScriptOp::LoadNamedInt:
         case ScriptOp::LoadNamedFloat:
         case ScriptOp::LoadIntElement:

@@ -115,6 +115,8 @@ void TranslateLoad(Translator& t) {
     if (t.decoded.op == ScriptOp::LoadNamedInt || t.decoded.op == ScriptOp::LoadNamedFloat) {
         t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.instruction->pointer));
         source = x86::ptr(x86::rdx);
+    } else if (t.decoded.op == ScriptOp::LoadResultUse) {
+        source = x86::ptr(runRegister, offsetof(ScriptRunState, wantsWhole));
     } else if (t.decoded.index >= 0) {
         source = ReadElement(t, 1, isByte ? 0 : 2);
     } else {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "engine/script/arithmetic.h"
 #include "engine/script/parser.h"
@@ -176,9 +177,25 @@ bool HoldsFloats(ScriptKind kind) {
            kind == ScriptKind::Structure;
 }
 
-// An initial value that is only a number may be written as in C, which expressions don't allow:
-// +3, 9.81f, 1e-3. An int takes the digits before all else.
-int ParseInitialValue(ScriptParser& parser, ScriptKind kind) {
+// A number at the start of an initial value, as C writes it: 9.81f, 1e-3, 10000000000. Expressions
+// allow less. An int takes the digits before all else.
+int AddNumber(ScriptParser& parser, ScriptKind kind, std::string_view text, size_t tokenCount) {
+    ExpressionNode number;
+    number.firstToken = static_cast<int>(parser.position);
+    number.value = HoldsFloats(kind) ? ParseDouble(text) : ParseInt(text);
+    parser.position += tokenCount;
+    return AddNode(parser, number);
+}
+
+// An initial value that is only a number may be written as in C. Outside of functions nothing can
+// be computed from variables: what is no constant counts as the number that it begins with, or 0.
+int ParseInitialValue(const Scope& scope, ScriptKind kind) {
+    ScriptParser& parser = scope.parser;
+    const auto endsValue = [&](size_t count) {
+        const std::string_view text = Ahead(parser, count).text;
+        return text == ";" || text == "," || text == "}" ||
+               Ahead(parser, count).kind == ScriptTokenKind::End;
+    };
     constexpr size_t longestNumber = 4; // tokens: - 1e - 3
     size_t count = 0;
     while (count <= longestNumber &&
@@ -187,19 +204,36 @@ int ParseInitialValue(ScriptParser& parser, ScriptKind kind) {
         count++;
     }
     const std::string text = TextOfTokens(parser.source, parser.position, parser.position + count);
-    const std::string_view behind = Ahead(parser, count).text;
     std::string_view rest = text;
-    const std::optional<double> value = TakeDouble(rest);
-    if (!value || text.find_first_of("+eEfF") == text.npos ||
-        (rest != "" && rest != "f" && rest != "F") ||
-        (behind != ";" && behind != "," && behind != "}")) {
+    const bool isNumber = TakeDouble(rest) && (rest == "" || rest == "f" || rest == "F");
+    if (isNumber && endsValue(count) &&
+        (HoldsFloats(kind) || text.find_first_of("+eEfF") != text.npos)) {
+        return AddNumber(parser, kind, text, count);
+    }
+    if (scope.statements != nullptr || kind == ScriptKind::String) {
         return ParseExpression(parser);
     }
-    ExpressionNode number;
-    number.firstToken = static_cast<int>(parser.position);
-    number.value = HoldsFloats(kind) ? *value : ParseInt(text);
-    parser.position += count;
-    return AddNode(parser, number);
+    const size_t start = parser.position;
+    std::vector<std::string>& errors = parser.compiler.scriptCompileErrors;
+    const size_t errorCount = errors.size();
+    const int value = ParseExpression(parser);
+    if (value >= 0 && endsValue(0) &&
+        EvaluateConstant(parser.syntax->nodes, value, parser.compiler.api)) {
+        return value;
+    }
+    const size_t end = std::exchange(parser.position, start);
+    size_t length = 0;
+    while (!endsValue(length) && !Ahead(parser, length).startsLine) {
+        length++;
+    }
+    if (parser.stopped || !endsValue(length)) {
+        parser.position = end;
+        return value;
+    }
+    errors.resize(std::min(errors.size(), errorCount));
+    const std::string written = TextOfTokens(parser.source, start, start + length);
+    RemarkHere(parser, "only the number at the start of this initial value counts, or 0.", written);
+    return AddNumber(parser, kind, written, length);
 }
 
 void StoreInitial(ScriptVariable& variable, size_t index, double value) {
@@ -217,21 +251,33 @@ void StoreInitial(ScriptVariable& variable, size_t index, double value) {
     std::memcpy(&data[4 * index], &cell, 4);
 }
 
-// The nodes between the braces. No value: there was an error.
-std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind,
+// The nodes between the braces; rows in braces of their own follow each other. No value: there was
+// an error.
+std::optional<std::vector<int>> ParseItems(const Scope& scope, ScriptKind kind,
                                            const std::string& declaration) {
+    ScriptParser& parser = scope.parser;
     std::vector<int> items;
-    while (!IsNext(parser, "}")) {
-        const int item = ParseInitialValue(parser, kind);
-        if (item < 0) {
-            return std::nullopt;
+    int depth = 1;
+    while (depth > 0) {
+        if (Accept(parser, "{")) {
+            depth++;
+            continue;
         }
-        items.push_back(item);
-        if (!Accept(parser, ",")) {
+        if (!IsNext(parser, "}")) {
+            const int item = ParseInitialValue(scope, kind);
+            if (item < 0) {
+                return std::nullopt;
+            }
+            items.push_back(item);
+        }
+        while (depth > 0 && Accept(parser, "}")) {
+            depth--;
+        }
+        if (depth > 0 && !Accept(parser, ",")) {
             break;
         }
     }
-    if (!Accept(parser, "}")) {
+    if (depth > 0) {
         ReportHere(parser, "missing semi-colon or erronous array content definition", declaration);
         return std::nullopt;
     }
@@ -239,7 +285,7 @@ std::optional<std::vector<int>> ParseItems(ScriptParser& parser, ScriptKind kind
 }
 
 // Gives an array, a structure or a text the values between braces.
-void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<int>& items,
+void InitialiseItems(Scope& scope, ScriptVariable& variable, std::vector<int> items,
                      const std::string& text) {
     ScriptParser& parser = scope.parser;
     const bool isStruct = variable.kind == ScriptKind::Structure;
@@ -250,6 +296,9 @@ void InitialiseItems(Scope& scope, ScriptVariable& variable, const std::vector<i
     }
     const auto bytes = static_cast<size_t>(VariableBytes(structs, variable));
     const size_t room = variable.kind == ScriptKind::String ? bytes : bytes / 4;
+    if (isStruct && items.size() > room) { // a vector takes the first three
+        items.resize(room);
+    }
     if (items.size() > room) {
         ReportHerePlain(parser, "wrong sized array", text);
         return;
@@ -290,12 +339,12 @@ void ParseInitialiser(Scope& scope, ScriptVariable& variable, bool isArray,
                       const std::string& text) {
     ScriptParser& parser = scope.parser;
     if (Accept(parser, "{")) {
-        if (const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind, text)) {
+        if (const std::optional<std::vector<int>> items = ParseItems(scope, variable.kind, text)) {
             InitialiseItems(scope, variable, *items, text);
         }
         return;
     }
-    const int value = ParseInitialValue(parser, variable.kind);
+    const int value = ParseInitialValue(scope, variable.kind);
     if (value < 0) {
         return;
     }
@@ -364,7 +413,7 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
         }
         const size_t values = parser.position;
         parser.position += 2;
-        const std::optional<std::vector<int>> items = ParseItems(parser, variable.kind, text);
+        const std::optional<std::vector<int>> items = ParseItems(scope, variable.kind, text);
         if (!items) {
             return false;
         }
@@ -374,8 +423,8 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
     variable.elementCount = size.count;
     variable.columns = size.columns;
     variable.isArray = size.isArray;
-    if (type.kind == ScriptKind::String && !size.isArray) {
-        variable.elementCount = -1;
+    if (type.kind == ScriptKind::String) { // rows of characters are one text
+        variable.elementCount = size.isArray ? size.count * std::max(1, size.columns) : -1;
     } else if (size.isArray && type.kind == ScriptKind::Int) {
         variable.kind = ScriptKind::IntArray;
     } else if (size.isArray && type.kind == ScriptKind::Float) {
@@ -453,21 +502,52 @@ std::string_view AddField(ScriptStructDefinition& definition, const ScriptField&
     return {};
 }
 
+// Words before the type of a member say nothing, as elsewhere. No value: the line has no type that
+// a member can have.
+std::optional<size_t> FindFieldType(const ScriptParser& parser) {
+    for (size_t i = 0;
+         Ahead(parser, i).kind == ScriptTokenKind::Name && (i == 0 || !Ahead(parser, i).startsLine);
+         i++) {
+        const std::string_view word = Ahead(parser, i).text;
+        const TypeName* type = FindTypeName(word);
+        const bool isType = type != nullptr ? type->kind != ScriptKind::Hash && word != "string"
+                                            : FindStruct(parser.program.structs, word) >= 0;
+        if (isType) {
+            return i;
+        }
+    }
+    return std::nullopt;
+}
+
 // One line of a structure: a type and its names. Returns what is wrong, or nothing.
 std::string_view ParseFields(ScriptParser& parser, ScriptStructDefinition& definition) {
     const std::vector<ScriptStructDefinition>& structs = parser.program.structs;
-    Accept(parser, "struct");
+    const std::optional<size_t> typePosition = FindFieldType(parser);
+    if (!typePosition) {
+        const size_t start = parser.position;
+        RemarkHere(parser, "this is no member of a known type and is passed over.",
+                   StatementText(parser, start));
+        do {
+            parser.position++;
+        } while (!IsAtEnd(parser) && !IsNext(parser, ";") && !IsNext(parser, "}") &&
+                 !Current(parser).startsLine);
+        Accept(parser, ";");
+        return {};
+    }
+    parser.position += *typePosition;
     const TypeName* type = FindTypeName(Current(parser).text);
     ScriptField field;
     field.structIndex = FindStruct(structs, Current(parser).text);
     field.kind = field.structIndex >= 0 ? ScriptKind::Structure
                  : type != nullptr      ? type->kind
                                         : ScriptKind::None;
-    if (field.kind == ScriptKind::None || field.kind == ScriptKind::Hash) {
-        return "field syntax error...";
-    }
     parser.position++;
     do {
+        while (IsNext(parser, "*") ||
+               (Current(parser).kind == ScriptTokenKind::Name &&
+                Ahead(parser, 1).kind == ScriptTokenKind::Name && !Ahead(parser, 1).startsLine)) {
+            parser.position++; // the name is the last word
+        }
         if (Current(parser).kind != ScriptTokenKind::Name) {
             return "field syntax error...";
         }
@@ -609,8 +689,10 @@ std::optional<std::vector<ScriptParameter>> ParseParameterList(
             parameter.byteSize = structs[parameter.structIndex].byteSize;
         }
         position++;
-        while (tokens[position].text == "const" ||
-               (tokens[position].text == "*" && parameter.kind == ScriptKind::String)) {
+        // The name is the last word: "vector *v", "int const n".
+        while (tokens[position].text == "*" ||
+               (tokens[position].kind == ScriptTokenKind::Name &&
+                tokens[position + 1].kind == ScriptTokenKind::Name)) {
             position++;
         }
         if (tokens[position].kind != ScriptTokenKind::Name) {

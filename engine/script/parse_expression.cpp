@@ -76,13 +76,13 @@ int ParseNumber(ScriptParser& parser) {
     const bool isNumber = text.find_first_not_of("0123456789.") == std::string_view::npos &&
                           std::count(text.begin(), text.end(), '.') <= 1;
     node.value = ParseDouble(text);
-    if (!isNumber || (node.isWhole && node.value > largestColour)) {
+    if (!isNumber) {
         ReportOperand(parser, node.firstToken);
         return -1;
     }
     if (!node.isWhole) {
         node.value = static_cast<float>(node.value);
-    } else if (node.value > largestInt + 1) {
+    } else if (node.value > largestInt + 1 && node.value <= largestColour) {
         node.value -= largestColour + 1;
     }
     return AddNode(parser, node);
@@ -105,8 +105,10 @@ std::optional<int> ParseArguments(ScriptParser& parser) {
     if (Accept(parser, ")")) {
         return first;
     }
+    size_t start = parser.position;
     do {
         int argument = -1;
+        start = parser.position;
         if (IsNext(parser, ",") || IsNext(parser, ")")) { // an empty one is 0
             ExpressionNode zero;
             zero.isWhole = true;
@@ -124,6 +126,7 @@ std::optional<int> ParseArguments(ScriptParser& parser) {
             last = argument;
         }
     } while (Accept(parser, ","));
+    isSound = !SkipAssignment(parser, start) && isSound;
     if (!Accept(parser, ")")) {
         if (isSound) {
             ReportMissing(parser, "bracket missing ???");
@@ -221,6 +224,8 @@ int ParseVariable(ScriptParser& parser) {
 }
 
 int ParseUnary(ScriptParser& parser) {
+    while (Accept(parser, "+")) { // it says nothing
+    }
     const size_t start = parser.position;
     if (!Accept(parser, "-")) {
         return ParseOperand(parser);
@@ -302,6 +307,21 @@ int ParseComparison(ScriptParser& parser) {
 
 } // namespace
 
+bool SkipAssignment(ScriptParser& parser, size_t start) {
+    if (!IsNext(parser, "=")) {
+        return false;
+    }
+    for (int depth = 0; !IsAtEnd(parser); parser.position++) {
+        if (IsNext(parser, ";") || IsNext(parser, "{") || IsNext(parser, "}") ||
+            (IsNext(parser, ")") && depth == 0)) {
+            break;
+        }
+        depth += IsNext(parser, "(") ? 1 : IsNext(parser, ")") ? -1 : 0;
+    }
+    ReportOperand(parser, start);
+    return true;
+}
+
 int AddNode(ScriptParser& parser, const ExpressionNode& node) {
     std::vector<ExpressionNode>& nodes = parser.syntax->nodes;
     int depth = 0;
@@ -325,6 +345,9 @@ int ParseOperand(ScriptParser& parser) {
     const size_t start = parser.position;
     if (Accept(parser, "(")) {
         const int inside = ParseExpression(parser);
+        if (inside >= 0) {
+            SkipAssignment(parser, start + 1);
+        }
         if (inside >= 0 && !Accept(parser, ")")) {
             ReportMissing(parser, "bracket missing ???");
             return -1;
@@ -360,6 +383,37 @@ int ParseExpression(ScriptParser& parser) {
     }
     parser.nesting--;
     return result;
+}
+
+std::optional<FoldedNumber> FoldNumbers(const std::vector<ExpressionNode>& nodes, int index) {
+    const ExpressionNode& node = nodes[index];
+    if (node.kind == ExpressionKind::Number) {
+        return FoldedNumber{node.value, node.isWhole && std::fabs(node.value) <= largestInt + 1};
+    }
+    if (node.kind == ExpressionKind::Negate && nodes[node.left].kind == ExpressionKind::Number) {
+        const std::optional<FoldedNumber> number = FoldNumbers(nodes, node.left);
+        return FoldedNumber{-number->value, number->isWhole};
+    }
+    if (node.kind != ExpressionKind::Binary || node.operation == BinaryOperation::Subtract ||
+        node.operation > BinaryOperation::Remainder) {
+        return std::nullopt;
+    }
+    const std::optional<FoldedNumber> left = FoldNumbers(nodes, node.left);
+    const std::optional<FoldedNumber> right = left ? FoldNumbers(nodes, node.right) : std::nullopt;
+    if (!right) {
+        return std::nullopt;
+    }
+    const bool areWhole = left->isWhole && right->isWhole;
+    const bool isRemainder = node.operation == BinaryOperation::Remainder;
+    if (isRemainder || (areWhole && node.operation != BinaryOperation::Divide)) {
+        const auto operation =
+            isRemainder ? IntArithmetic::Remainder : static_cast<IntArithmetic>(node.operation);
+        return FoldedNumber{static_cast<double>(CalculateWrapped(
+                                operation, ToScriptInt(left->value), ToScriptInt(right->value))),
+                            isRemainder};
+    }
+    return FoldedNumber{
+        Calculate(static_cast<Arithmetic>(node.operation), left->value, right->value), false};
 }
 
 std::optional<double> EvaluateConstant(const std::vector<ExpressionNode>& nodes, int index,
@@ -400,6 +454,9 @@ std::optional<double> EvaluateConstant(const std::vector<ExpressionNode>& nodes,
             return value ? std::optional(CalculateMath(name->function, *value)) : std::nullopt;
         }
         case ExpressionKind::Binary: {
+            if (const std::optional<FoldedNumber> folded = FoldNumbers(nodes, index)) {
+                return folded->value;
+            }
             const std::optional<double> left = EvaluateConstant(nodes, node.left, api);
             const std::optional<double> right = EvaluateConstant(nodes, node.right, api);
             if (!left || !right) {

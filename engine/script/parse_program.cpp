@@ -68,7 +68,11 @@ int ParseHeader(ScriptParser& parser, size_t start) {
         ReportHere(parser, "syntax error...", StatementText(parser, start));
         return -1;
     }
+    const size_t first = parser.position;
     const int value = ParseExpression(parser);
+    if (value >= 0) {
+        SkipAssignment(parser, first);
+    }
     if (value >= 0 && !Accept(parser, ")")) {
         ReportMissing(parser, "bracket missing ???");
         return -1;
@@ -359,11 +363,15 @@ size_t FindFunctionName(const ScriptParser& parser) {
     return Ahead(parser, count).text == "(" && count > 0 ? parser.position + count - 1 : 0;
 }
 
+bool IsEntryName(std::string_view name) {
+    return name == "OPEN" || name == "LOOP" || name == "CLOSE";
+}
+
 void AddFunction(ScriptParser& parser, std::unique_ptr<ScriptFunction> function) {
     ScriptProgram& program = parser.program;
     function->program = &program;
     const std::string_view name = function->name;
-    function->isEntry = name == "OPEN" || name == "LOOP" || name == "CLOSE";
+    function->isEntry = IsEntryName(name);
     if (!function->isEntry) {
         program.functionIndices.try_emplace(name, static_cast<int>(program.functions.size()));
         program.functions.push_back(std::move(function));
@@ -394,6 +402,11 @@ void ParseFunction(ScriptParser& parser, size_t namePosition) {
         ReportHere(parser, "error definition function...", StatementText(parser, start));
     }
     function->syntax = std::make_unique<ScriptFunctionSyntax>();
+    if (IsEntryName(function->name)) { // they get no arguments, whatever stands there
+        while (!IsAtEnd(parser) && !IsNext(parser, ")") && !IsNext(parser, "{")) {
+            parser.position++;
+        }
+    }
     auto parameters =
         ParseParameterList(parser.source.tokens, parser.position, parser.program.structs);
     if (!parameters || !IsNext(parser, "{")) {
@@ -474,6 +487,13 @@ void ReportMissing(ScriptParser& parser, std::string_view message) {
 void ReportMissingSemicolon(ScriptParser& parser, std::string_view statement) {
     parser.compiler.compileLine = parser.source.tokens[parser.position - 1].line;
     ReportCompileErrorPlain(parser.compiler, "missing semicolon...", statement);
+}
+
+void RemarkHere(ScriptParser& parser, std::string_view remark, std::string_view text) {
+    // The program's opening brace stands on a line of its own before the text.
+    PrintScriptDebug(parser.program.state, "In line " + std::to_string(Current(parser).line - 1) +
+                                               ", \"" + std::string(text) +
+                                               "\": " + std::string(remark));
 }
 
 void StopParsing(ScriptParser& parser, std::string_view message, std::string_view text) {

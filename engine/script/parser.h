@@ -39,6 +39,8 @@ void ReportHerePlain(ScriptParser& parser, std::string_view message, std::string
 // The same where something is missing behind the last token, whose line counts then.
 void ReportMissing(ScriptParser& parser, std::string_view message);
 void ReportMissingSemicolon(ScriptParser& parser, std::string_view statement);
+// For what compiles, but hardly as it was meant: a line in the log.
+void RemarkHere(ScriptParser& parser, std::string_view remark, std::string_view text);
 // Reports the error and gives up on the rest of the source.
 void StopParsing(ScriptParser& parser, std::string_view message, std::string_view text);
 
@@ -47,6 +49,9 @@ std::string StatementText(const ScriptParser& parser, size_t start);
 // Goes behind the next semicolon, but not out of the block.
 void SkipStatement(ScriptParser& parser);
 
+// "a = 3" inside of parentheses is no condition: reports it and goes to the closing one, so that
+// the rest still makes sense. False: there is none.
+bool SkipAssignment(ScriptParser& parser, size_t start);
 // An expression's node, or -1 after an error that was reported.
 int ParseExpression(ScriptParser& parser);
 // One operand: a variable, a call, a number.

@@ -123,6 +123,8 @@ struct ScriptFunction {
     ScriptProgram* program = nullptr;
     bool isParallel = false;
     bool isEntry = false; // OPEN, LOOP or CLOSE
+    // It may return another number where that goes to an int, since all is computed in ints then.
+    bool hasWholeResult = false;
     std::vector<ScriptVariable> variables;
     std::unique_ptr<ScriptFunctionSyntax> syntax; // until it is compiled
 

@@ -5,6 +5,17 @@
 #include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 
+namespace {
+
+std::string DecodeText(std::span<const uint8_t> bytes) {
+    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
+    text.remove_prefix(text.starts_with(utf8Mark) ? utf8Mark.size() : 0);
+    return ToScriptText(text);
+}
+
+} // namespace
+
 // A packed file:
 //
 //   "zzz" or, with its even and odd bytes apart, "zzw" | 0 | u32 size | u32 packed size | bytes
@@ -17,7 +28,7 @@ std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes) {
     }
     const bool isSplit = magic == std::array<uint8_t, 4>{'z', 'z', 'w', 0};
     if (!isSplit && magic != std::array<uint8_t, 4>{'z', 'z', 'z', 0}) {
-        return ToScriptText(std::string(stream.data.begin(), stream.data.end()));
+        return DecodeText(stream.data);
     }
     CompressedBlock block;
     block.kind = isSplit ? Prefilter::HalvesDelta2 : Prefilter::None;
@@ -27,8 +38,7 @@ std::optional<std::string> DecodeScriptFile(std::vector<uint8_t> bytes) {
         return std::nullopt;
     }
     const std::optional<std::vector<uint8_t>> text = InflateDeltaBlock(block);
-    return text ? std::optional(ToScriptText(std::string(text->begin(), text->end())))
-                : std::nullopt;
+    return text ? std::optional(DecodeText(*text)) : std::nullopt;
 }
 
 std::optional<std::string> ReadScriptFile(std::string_view path) {

@@ -15,6 +15,7 @@ constexpr size_t bytesPerToken = 16;        // long tokens, and files, count as 
 constexpr size_t tokensPerInclude = 400;
 constexpr int maximumIncludeDepth = 16;
 constexpr int maximumDefineDepth = 64;
+constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
 
 struct Definition {
     std::vector<ScriptToken> value;
@@ -22,10 +23,17 @@ struct Definition {
     bool isOpen = false; // being put in place of its name right now
 };
 
+// The name of a definition that is more than one word, like K() or my-name.
+struct LongName {
+    std::vector<ScriptToken> tokens;
+    std::string_view text;
+};
+
 struct Preprocessor {
     ScriptCompiler& compiler;
     ScriptSource& source;
     std::unordered_map<std::string_view, Definition> definitions = {};
+    std::vector<LongName> longNames = {};
     size_t tokenCount = 0; // all that were ever made
 };
 
@@ -166,6 +174,24 @@ MethodCall FindMethodCall(Preprocessor& preprocessor, std::span<const ScriptToke
     return {&found->second, isFloat};
 }
 
+// The long name that the tokens begin with, written as it was defined: without other blanks.
+const LongName* FindLongName(const Preprocessor& preprocessor,
+                             std::span<const ScriptToken> tokens) {
+    const auto isHere = [&](const LongName& name) {
+        const size_t count = name.tokens.size();
+        for (size_t i = 0; i < count; i++) {
+            if (i >= tokens.size() || tokens[i].text != name.tokens[i].text ||
+                (i > 0 &&
+                 tokens[i].text.data() != tokens[i - 1].text.data() + tokens[i - 1].text.size())) {
+                return false;
+            }
+        }
+        return true;
+    };
+    const auto found = std::ranges::find_if(preprocessor.longNames, isHere);
+    return found == preprocessor.longNames.end() ? nullptr : &*found;
+}
+
 void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
             std::vector<ScriptToken>& result, int depth);
 
@@ -191,6 +217,14 @@ void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
         const ScriptToken& token = tokens[i];
         if (depth > 0 && !CountTokens(preprocessor, 1 + token.text.size() / bytesPerToken)) {
             return;
+        }
+        if (const LongName* name = FindLongName(preprocessor, tokens.subspan(i));
+            name != nullptr && depth <= maximumDefineDepth) {
+            if (Definition& definition = preprocessor.definitions[name->text]; !definition.isOpen) {
+                i += name->tokens.size() - 1;
+                ExpandDefinition(preprocessor, definition, token, result, depth);
+                continue;
+            }
         }
         if (token.kind != ScriptTokenKind::Name || preprocessor.definitions.empty() ||
             depth > maximumDefineDepth) {
@@ -281,7 +315,18 @@ void Define(Scanner& s, std::string_view line, bool isClass) {
     value.keepLine = true;
     value.isDefinition = true;
     ScanAll(value);
-    s.preprocessor.definitions[name] = {std::move(value.tokens), isClass};
+    const bool isNew = s.preprocessor.definitions
+                           .insert_or_assign(name, Definition{std::move(value.tokens), isClass})
+                           .second;
+    if (isNew && !std::ranges::all_of(name, IsNameCharacter) &&
+        name.find_first_of("\"'$#") == std::string_view::npos) {
+        Scanner words = {s.preprocessor, name};
+        words.isDefinition = true;
+        ScanAll(words);
+        if (!words.tokens.empty()) {
+            s.preprocessor.longNames.push_back({std::move(words.tokens), name});
+        }
+    }
 }
 
 // A # starts a comment, but outside of functions also the lines for us.
@@ -333,6 +378,9 @@ void ScanAll(Scanner& s) {
         const char c = s.At();
         if (IsBlank(c)) {
             Step(s);
+        } else if (c == utf8Mark[0] &&
+                   s.text.substr(s.position).starts_with(utf8Mark)) { // editors put it first
+            s.position += utf8Mark.size();
         } else if (c == '/' && s.At(1) == '/') {
             s.position = std::min(s.text.find_first_of("\r\n", s.position), s.text.size());
         } else if (c == '/' && s.At(1) == '*') {

@@ -304,8 +304,13 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
            '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')');
 }
 
-// With all its helpers inside it takes a fifth less time.
-[[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
+// The cell of each argument from which %d and %c take their number.
+template <int intCell>
+[[gnu::always_inline]] inline int32_t FormatWith(ScriptCall& call) {
+    const auto takeInt = [&](int argument) {
+        const bool isNumber = argument < call.count && (call.numbers >> argument & 1) != 0;
+        return isNumber ? ToScriptInt(call.cells[argumentCells * argument + intCell].d) : 0;
+    };
     TextBuilder result = {call.context.scratch};
     const std::string_view text = TextOf(call, 1);
     const ScriptText target = BytesOf(call, 0);
@@ -324,10 +329,10 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
         switch (format.letter) {
             case 'd':
             case 'i':
-                AppendInt(result, IntOf(call, argument++), format);
+                AppendInt(result, takeInt(argument++), format);
                 break;
             case 'c':
-                *Extend(result, 1) = static_cast<char>(IntOf(call, argument++));
+                *Extend(result, 1) = static_cast<char>(takeInt(argument++));
                 break;
             case 's':
                 AppendPadded(result, TextOf(call, argument++), format);
@@ -344,6 +349,15 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
     }
     WriteText(target, {result.memory.data(), result.length});
     return 0;
+}
+
+// With all its helpers inside it takes a fifth less time.
+[[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
+    return FormatWith<0>(call);
+}
+
+int32_t FormatMixed(ScriptCall& call) {
+    return FormatWith<1>(call);
 }
 
 // ---- Scanning
@@ -431,6 +445,7 @@ constexpr Entry entries[] = {
     // Names that no script can write.
     {"=", AssignText, true, -1, TextOperation::Copy},
     {"?", HasText, false, -1, TextOperation::LookFor},
+    {"%", FormatMixed, true},
 };
 
 } // namespace
@@ -446,6 +461,7 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
             builtin.function.intHandler = entry.handler;
             builtin.function.textOperation = entry.operation;
             builtin.writes = entry.writes;
+            builtin.formats = entry.handler == FormatText;
             builtin.firstTarget = entry.firstTarget;
         }
         return made;
@@ -453,6 +469,29 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
     const auto found = std::ranges::find_if(
         builtins, [&](const StringBuiltin& builtin) { return builtin.function.name == name; });
     return found == builtins.end() ? nullptr : &*found;
+}
+
+const ScriptFunction& FormatMixedBuiltin() {
+    static const ScriptFunction& function = FindStringBuiltin("%")->function;
+    return function;
+}
+
+std::string FormatLetters(std::string_view format) {
+    std::string letters;
+    for (size_t i = 0; i < format.size();) {
+        if (format[i++] != '%') {
+            continue;
+        }
+        if (i < format.size() && format[i] == '%') {
+            i++;
+            continue;
+        }
+        const char letter = TakeFormat(format, i).letter;
+        if (std::string_view("dicsvf").find(letter) != std::string_view::npos && letter != '\0') {
+            letters += letter;
+        }
+    }
+    return letters;
 }
 
 const ScriptFunction& AssignTextBuiltin() {

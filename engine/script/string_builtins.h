@@ -2,6 +2,7 @@
 
 // The text and memory functions of the language itself.
 
+#include <string>
 #include <string_view>
 
 #include "engine/script/program.h"
@@ -9,11 +10,19 @@
 struct StringBuiltin {
     ScriptFunction function; // takes what it gets, like one declared with "..."
     bool writes = false;     // into its first argument
+    bool formats = false;    // its second argument says what the others are
     int firstTarget = -1;    // from this argument on, numbers come back in the arguments' cells
 };
 
 // Null: there is none of that name.
 const StringBuiltin* FindStringBuiltin(std::string_view name);
+
+// The letters of a format for sprintf, one for each value that it takes: "dfs".
+std::string FormatLetters(std::string_view format);
+
+// sprintf with a format that is known only when the script runs: the second cell of each number is
+// what it is for %d.
+const ScriptFunction& FormatMixedBuiltin();
 
 // "s = t", and "if (s)" for string variables.
 const ScriptFunction& AssignTextBuiltin();

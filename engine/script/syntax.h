@@ -83,6 +83,13 @@ struct ScriptFunctionSyntax {
     std::vector<ScriptStatement> body;
 };
 
+// A number, or what + * / % make of numbers without a variable between them.
+struct FoldedNumber {
+    double value = 0;
+    bool isWhole = false; // written without a point, or a remainder
+};
+std::optional<FoldedNumber> FoldNumbers(const std::vector<ExpressionNode>& nodes, int node);
+
 // The value of an expression of numbers and constants. No value: it has others.
 std::optional<double> EvaluateConstant(const std::vector<ExpressionNode>& nodes, int node,
                                        const ScriptApi* api);

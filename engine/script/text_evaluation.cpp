@@ -45,6 +45,8 @@ double EvaluateInParentheses(Evaluation& e) {
 }
 
 double EvaluateOperand(Evaluation& e) {
+    while (Accept(e, "+")) { // it says nothing
+    }
     if (Accept(e, "-")) {
         if (++e.depth > maximumDepth) {
             return Fail(e);

@@ -47,6 +47,8 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"string s = \"a;\nint b;", "In line 1, \"\" -> [quote missing ???]"},
         {"int a;\n/* int b;", "In line 2, \"/*\" -> [syntax error...]"},
         {"void f() { int a; a = 'ab'; }", "In line 1, \"\" -> [apostrophe missing ???]"},
+        {"void f() { int i; if (i = 3) i = j; }",
+         "In line 1, In function f, \"i=3\" -> [unknown operand or variable not defined...]"},
         // Statements
         {"void f() { int a; f()\n a = 2; }", "In line 1, \"f()\" -> [missing semicolon...]"},
         {"void f() {\nint a\na = 2; }", "In line 2, \"int a\" -> [missing semicolon...]"},
@@ -146,6 +148,10 @@ TEST_F(ScriptCompilerTest, ReportsEachErrorAndMissingFunctions) {
     Compile("int f() {\nint a;\na = b + c;\na = d;\n}");
     EXPECT_THAT(compiler.scriptCompileErrors,
                 ElementsAre(HasSubstr("line 3"), HasSubstr("line 3"), HasSubstr("line 4")));
+    // An assignment in the place of a condition doesn't hide the rest.
+    Compile("void f() {\nint a;\nif (a = 1 && (a > 2)) a = 2;\nwhile ((a = 1)) a + 1;\n}");
+    EXPECT_THAT(compiler.scriptCompileErrors,
+                ElementsAre(HasSubstr("line 3"), HasSubstr("line 4"), HasSubstr("\"a+1\"")));
     compiler.scriptCompileErrors.clear();
     EXPECT_EQ(CompileScript(compiler, state, "{\nint a;\n}\n"), nullptr);
     EXPECT_THAT(compiler.scriptCompileErrors,

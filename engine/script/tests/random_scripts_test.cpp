@@ -81,9 +81,9 @@ protected:
     void AddExpression(int depth, std::string& literals, std::string& variables) {
         if (depth == 0 || Random(5) == 0) {
             const int operand = Random(12);
-            static constexpr const char* values[] = {"0",      "1",   "7",          "-3",
-                                                     "100000", "0.5", "2.25",       "-1.5",
-                                                     "3",      "0.1", "2000000000", "2"};
+            static constexpr const char* values[] = {
+                "0",    "1",    "7", "-3",  "100000.0",     "0.5",
+                "2.25", "-1.5", "3", "0.1", "2000000000.0", "2"};
             static constexpr const char* names[] = {"i0",  "g1",   "t[2]", "i3",  "i4",  "x5",
                                                     "gx6", "u[7]", "s.a",  "s.b", "i10", "s.c[1]"};
             literals += operand == 3 || operand == 7 ? "(" + std::string(values[operand]) + ")"
@@ -110,7 +110,8 @@ protected:
     RandomGenerator random;
 };
 
-// Whether operands are known when compiling or not makes no difference.
+// Whether operands are known when compiling or not makes no difference, but that whole numbers
+// wrap: so the large ones have a point.
 TEST_F(RandomScriptTest, FoldedExpressionsGiveTheSame) {
     constexpr int count = 60;
     for (int round = 0; round < 20; round++) {

@@ -26,6 +26,8 @@ TEST_F(ScriptSourceTest, PutsDefinitionsInTheirPlaces) {
              Case{"{\n#define A A\nA\n#define A 3\nA\n}", "{A 3}"},
              Case{"{\n#define URL \"http://a\" // b\nURL\r'\\n' // c\r'\\t'\n}",
                   "{\"http://a\"10 9}"},
+             Case{"{\n#define K() 5\n#define A-B K()\nK() A-B K( ) A - B K\n}", "{5 5 K()A-B K}"},
+             Case{"{\n\xEF\xBB\xBFint a\n}", "{int a}"},
              // Calls into the script of another scene
              Case{"{\n#class ship 3\nship.fire(1,2) shipf.speed() ship.x\n}",
                   "{secondarySceneExecuteMethod(3,\"fire\",1,2)secondarySceneExecuteMethodFloat(3,"
@@ -80,5 +82,7 @@ TEST_F(ScriptSourceTest, ReadsPackedFiles) {
     EXPECT_EQ(ReadScriptFile(path), "zzzz");
     ASSERT_TRUE(SaveTextFile(path, "\u00e9t\u00e9", Durability::Scratch));
     EXPECT_EQ(ReadScriptFile(path), "\xE9t\xE9");
+    ASSERT_TRUE(SaveTextFile(path, "\uFEFF\u00e9", Durability::Scratch));
+    EXPECT_EQ(ReadScriptFile(path), "\xE9");
     EXPECT_EQ(ReadScriptFile(path + "none"), std::nullopt);
 }
