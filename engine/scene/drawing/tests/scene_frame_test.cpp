@@ -187,6 +187,21 @@ TEST_F(SceneFrames, LampsOfSecondaryScenesLightTheScene) {
     EXPECT_EQ(device.lightCount, 0);
 }
 
+// In the plane that a script has set, whatever the water does and without a marked surface.
+TEST_F(SceneFrames, ScriptsDrawReflectionsWithoutWhatReflects) {
+    AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
+    const int water = AddWorldCube(exteriorStatus, {0, 0, 3}, 1);
+    AddPaintedCube({0, 0, 6}, 4, redTexture);
+    scene.worldObjects[water]->planeCount = 1;
+    scene.reflectionCull = scene.reflectionPlaneSet = true;
+    for (const bool hasWaterEffect : {false, true}) {
+        scene.reflectionMode = hasWaterEffect;
+        Draw();
+        EXPECT_GT(At(32, 32)[0], 50) << hasWaterEffect;
+        EXPECT_EQ(At(32, 32)[1], 0) << hasWaterEffect;
+    }
+}
+
 TEST_F(SceneFrames, OnlyOneStatusIsGlass) {
     AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
     const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);
