@@ -55,7 +55,7 @@ struct PaintedSheet {
         const ObjectVertex& corner = sheet.vertices[face.n0];
         const PaintCentre centre = {static_cast<int>(&face - sheet.faces.data()),
                                     {corner.u, corner.v}};
-        const ImageBuffer& picture = *CurrentScene(program).textureSlots[slot].picture;
+        const PictureShape picture = *CurrentScene(program).textureSlots[slot].picture;
         for (const PaintMask& mask :
              FindPaintMasks(surface, sheet, centre, picture, radius, false)) {
             ImageBuffer& pixels = *EditPaintedPixels(program, {slot, false}, mask.area);

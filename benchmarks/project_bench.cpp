@@ -164,10 +164,10 @@ BENCHMARK(SaveObjects)->Name("SaveObjects/Brackfen")->Apply(InBothForms);
 
 void FillTextures(SceneRecord& scene) {
     SceneTextureSlot slot;
-    static_cast<void>(CreateImage(slot.picture.Edit(), textureSide, textureSide));
+    static_cast<void>(CreateImage(slot.picture.EditHeld(), textureSide, textureSide));
     RandomGenerator random;
-    for (size_t i = 0; i < slot.picture->pixels.size(); i++) {
-        slot.picture.Edit().pixels[i] = static_cast<uint8_t>(i / 64 + NextRandom(random) % 8);
+    for (size_t i = 0; i < slot.picture.Held()->pixels.size(); i++) {
+        slot.picture.EditHeld().pixels[i] = static_cast<uint8_t>(i / 64 + NextRandom(random) % 8);
     }
     slot.used = true;
     std::fill_n(scene.textureSlots.begin(), textureCount, slot);

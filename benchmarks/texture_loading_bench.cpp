@@ -43,7 +43,7 @@ void DecodeTextures(benchmark::State& state) {
         }
         state.ResumeTiming();
         DecodeAllSlots(scene, 0);
-        benchmark::DoNotOptimize(scene.textureSlots[0].picture->pixels.data());
+        benchmark::DoNotOptimize(scene.textureSlots[0].picture.Held()->pixels.data());
     }
 }
 BENCHMARK(DecodeTextures)->Name("DecodeTextures/Brackfen")->Apply(InMilliseconds);

@@ -33,7 +33,7 @@ std::string PictureMemoryText(const Object3D& mesh, const std::vector<SceneTextu
     }
     int64_t bytes = 0;
     for (const int slot : used) {
-        const ImageBuffer& picture = *slots[slot].picture;
+        const PictureShape picture = *slots[slot].picture;
         for (int64_t w = picture.width, h = picture.height; w > 1 && h > 1; w /= 2, h /= 2) {
             bytes += w * h * 4;
         }

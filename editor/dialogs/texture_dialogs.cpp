@@ -92,7 +92,7 @@ Field SlotButton(TextureView& view, const char* text, Outcome (*work)(Edit&, int
         .When([&view] { return SlotOf(view) >= 0; });
 }
 
-std::string FormatRawSize(const ImageBuffer& picture) {
+std::string FormatRawSize(const PictureShape& picture) {
     constexpr const char* units[] = {"o", "Ko", "Mo", "Go"};
     double size = 4.0 * picture.width * picture.height;
     size_t unit = 0;
@@ -107,7 +107,7 @@ std::string Information(const TextureView& view) {
     if (shown == nullptr) {
         return "";
     }
-    const ImageBuffer& picture = *shown->picture;
+    const PictureShape picture = *shown->picture;
     const std::string size = Joined("n°", SlotOf(view), "\nW: ", picture.width,
                                     " H: ", picture.height, " RAW: ", FormatRawSize(picture));
     if (picture.grey) {

@@ -66,7 +66,7 @@ ImageBuffer* EditPaintedPixels(EditorProgram& program, PaintedPicture picture,
 void ShowPaintedRect(EditorProgram& program, PaintedPicture picture, const PictureRect& rect) {
     constexpr int bumpBorder = 10;
     SceneRecord& scene = CurrentScene(program);
-    const ImageBuffer& pixels = *SlotOf(scene, picture).picture;
+    const ImageBuffer& pixels = *SlotOf(scene, picture).picture.Held();
     const PictureRect area = ClippedToPicture(rect, pixels);
     if (area.width <= 0 || area.height <= 0) {
         return;
@@ -109,7 +109,7 @@ void FinishPainting(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
     for (const PaintedPicture& picture : std::exchange(painting.pictures, {})) {
         SceneTextureSlot& slot = SlotOf(scene, picture);
-        if (picture.isBump || !slot.used || slot.picture->pixels.empty()) {
+        if (picture.isBump || !slot.used || !slot.picture.HoldsPixels()) {
             continue;
         }
         // The copies that glow and lamps show weren't painted.

@@ -124,7 +124,7 @@ void AlignToTexels(EditorProgram& program, std::string_view tip, int texels) {
     if (!IsTextureSlot(slot) || !CurrentScene(program).textureSlots[slot].used) {
         return;
     }
-    const ImageBuffer& picture = *CurrentScene(program).textureSlots[slot].picture;
+    const PictureShape picture = *CurrentScene(program).textureSlots[slot].picture;
     EditMap(program, tip, [=, width = picture.width, height = picture.height](Object3D& object) {
         AlignMapPoints(object, width, height, texels);
     });

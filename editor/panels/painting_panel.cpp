@@ -113,7 +113,7 @@ void SmoothPaintedBumpMap(EditorProgram& program, int) {
         return;
     }
     const PaintedPicture picture = {slot, true};
-    const ImageBuffer& heights = *CurrentScene(program).bumpSlots[slot].picture;
+    const PictureShape heights = *CurrentScene(program).bumpSlots[slot].picture;
     const PictureRect whole = {0, 0, heights.width, heights.height};
     if (ImageBuffer* pixels = EditPaintedPixels(program, picture, whole)) {
         SmoothHeightMap(*pixels);

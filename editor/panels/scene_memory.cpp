@@ -44,7 +44,7 @@ TextureMemory EstimateSceneTextureMemory(const SceneRecord& scene) {
     for (const std::vector<SceneTextureSlot>* slots : {&scene.textureSlots, &scene.bumpSlots}) {
         for (const SceneTextureSlot& slot : *slots) {
             if (slot.used) {
-                memory.system += static_cast<double>(slot.picture->pixels.size() +
+                memory.system += static_cast<double>(slot.picture.Held()->pixels.size() +
                                                      slot.encodedData.size() + slot.jp2Data.size());
                 memory.video += pixelBytes * ShownPicture(slot).width * ShownPicture(slot).height;
             }

@@ -31,7 +31,7 @@ std::vector<StripCell> PlaceCells(EditorProgram& program, float scale) {
     const float y = static_cast<float>(program.layout.viewportHeight) + topGap * scale;
     std::vector<StripCell> cells;
     for (int slot = 0; slot < textureSlotCount; slot++) {
-        const ImageBuffer& picture = *scene.textureSlots[slot].picture;
+        const PictureShape picture = *scene.textureSlots[slot].picture;
         if (scene.textureSlots[slot].used && picture.height > 0) {
             const float width = cellHeight * scale * static_cast<float>(picture.width) /
                                 static_cast<float>(picture.height);
@@ -62,10 +62,10 @@ int FollowMark(EditorProgram& program, float scale) {
 }
 
 std::string DescribeTexture(SceneRecord& scene, int slot) {
-    const ImageBuffer& picture = *scene.textureSlots[slot].picture;
+    const PictureShape picture = *scene.textureSlots[slot].picture;
     std::string text = Joined("TEXTURE ", slot, ":(", picture.width, ",", picture.height, ")");
     if (scene.bumpSlots[slot].used) {
-        const ImageBuffer& heights = *scene.bumpSlots[slot].picture;
+        const PictureShape heights = *scene.bumpSlots[slot].picture;
         text += Joined("\nBUMP:(", heights.width, ",", heights.height, ")");
     }
     return text + (FindShownTextures(scene)[slot] ? "\nUSED" : "");

@@ -52,11 +52,13 @@ void PlayFrame(EditorProgram& program, Session& session) {
 }
 
 // Frames have ended, so it is the only way to hear the user.
-bool KeepAlive(EditorProgram& program) {
+bool KeepAlive(EditorProgram& program, std::string_view awaited) {
     if (program.window == nullptr) {
         return false;
     }
-    program.window->ShowTip("Esc stops the script");
+    program.window->ShowTip(awaited.empty()
+                                ? "Esc stops the script"
+                                : "Waiting for " + ToUtf8(awaited) + "(...). Esc or F3 stops it.");
     program.shares.Get<StopTip>().isShown = true;
     ReleaseKeys(Keys(program));
     program.input.mouseButtons = {};
@@ -70,7 +72,7 @@ void HideStopTip(EditorProgram& program) {
 }
 
 void SetCallbacks(EditorProgram& program, GameHost& host) {
-    host.keepAlive = [&program] { return KeepAlive(program); };
+    host.keepAlive = [&program](std::string_view awaited) { return KeepAlive(program, awaited); };
     host.clipboardText = [&program] { return program.window != nullptr ? ClipboardText() : ""; };
     host.setClipboardText = [&program](std::string_view text) {
         if (program.window != nullptr) {

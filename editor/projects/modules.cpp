@@ -21,6 +21,7 @@
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/updating/still_buffers.h"
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
 #include "engine/script/context.h"
@@ -167,7 +168,7 @@ bool FillScene(RenderDevice& device, RunningModule& module, std::string_view pat
     ReleaseEncodedTextureData(scene);
     RebuildObjectBuffersAll(scene);
     ParseAllNameTags(scene);
-    CreateObjectBuffers(scene);
+    UpdateDrawBuffers(scene);
     return true;
 }
 
@@ -331,10 +332,10 @@ void StopModule(EditorProgram& program) {
     module->session->game->runStopRequest = goOn;
     if (SceneOf(*module) != nullptr) {
         const ModuleScope scope(program.device, *module);
-        if (const std::shared_ptr<ScriptProgram> script = SceneOf(*module)->program) {
-            EndParallelFunctions(*script);
+        if (SceneOf(*module)->program != nullptr) {
+            EndAllParallelFunctions(*module->session->script);
             RunScript(*module, &ScriptProgram::CLOSE);
-            EndParallelFunctions(*script);
+            EndAllParallelFunctions(*module->session->script);
         }
     }
     Session& session = *module->session;

@@ -77,7 +77,7 @@ std::string AddedObjectLine(const SceneRecord& scene, int number) {
 }
 
 // With all smaller versions.
-int64_t MemoryOf(const ImageBuffer& picture) {
+int64_t MemoryOf(const PictureShape& picture) {
     int64_t bytes = 0;
     for (int64_t w = picture.width, h = picture.height; w > 0 || h > 0; w /= 2, h /= 2) {
         bytes += w * h * 4;
@@ -91,7 +91,7 @@ std::string PictureMemory(int64_t bytes) {
                            : FormatFixed(size / kilo, 1) + "Ko";
 }
 
-std::string SizeText(const ImageBuffer& picture) {
+std::string SizeText(const PictureShape& picture) {
     const int64_t bytes = int64_t{4} * picture.width * picture.height;
     return "w:" + std::to_string(picture.width) + " h:" + std::to_string(picture.height) + " (" +
            PictureMemory(bytes) + "/" + PictureMemory(MemoryOf(picture)) + ")";

@@ -183,10 +183,10 @@ void DrawEditedScene(EditorProgram& program) {
     Flush2DBatch(program.device);
 }
 
-// Also those that the script has shown or made.
+// Also those that the script has shown or made, but not instances, which scripts name so.
 void HideTagObjects(SceneRecord& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        if (scene.addedObjects[i]->name == "TAG") {
+        if (scene.addedObjects[i]->name == "TAG" && SourceOfInstance(scene, i) < 0) {
             scene.addedStates[i].visible = false;
         }
     }

@@ -71,7 +71,7 @@ PaintBrush BrushOfKeys(const MousePass& pass, const SpraySettings& spray) {
 // The flat relief that every texture has is too small to be painted.
 void MakeRoomForHeights(SceneRecord& scene, int slot) {
     constexpr int flatSide = 16;
-    const ImageBuffer& texture = *scene.textureSlots[slot].picture;
+    const PictureShape texture = *scene.textureSlots[slot].picture;
     const SceneTextureSlot& bump = scene.bumpSlots[slot];
     if (scene.textureSlots[slot].used && texture.width > flatSide &&
         (!bump.used || bump.picture->width <= flatSide)) {

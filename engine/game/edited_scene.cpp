@@ -208,6 +208,7 @@ void PrepareObjectsForRun(SceneRecord& scene) {
     LinkNavigationMarkers(scene);
     HideMarkers(scene);
     RebuildObjectBuffersAll(scene);
+    CopyObjectRadii(scene);
 }
 
 void PrepareSceneForGame(Session& session) {

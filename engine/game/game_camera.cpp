@@ -25,6 +25,21 @@ Vec3 OffsetOf(const FreeOrbit& orbit) {
            orbit.distance;
 }
 
+void SettleCamera(Session& session, SceneRecord& scene, OrbitAngles& orbit) {
+    const CameraRules& rules = RunShare<CameraRules>(session);
+    RepairOrbit(orbit);
+    if (rules.cameraTrackMode != CameraTrackMode::Stored) {
+        scene.target =
+            SceneViewTarget(scene) + SessionShare<CameraFocus>(session).cameraFocusOffset;
+        scene.camera = scene.target +
+                       (rules.freeOrbit ? OffsetOf(*rules.freeOrbit) : ComputeOrbitOffset(orbit));
+        ApplyCameraRules(rules, scene, scene.camera, scene.target);
+    }
+    Mat4 look;
+    Mat4LookAlong(look, scene.camera, scene.target - scene.camera, rules.cameraRoll);
+    Mat4Multiply(scene.viewMatrix, look, scene.baseMatrix);
+}
+
 } // namespace
 
 void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& eye, Vec3& target) {
@@ -48,24 +63,12 @@ void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& 
 }
 
 void UpdateSceneCamera(Session& session, SceneRecord& scene) {
-    const CameraRules& rules = RunShare<CameraRules>(session);
-    OrbitAngles& orbit = session.scenes->mainScene->orbitAngles;
-    RepairOrbit(orbit);
-    if (rules.cameraTrackMode != CameraTrackMode::Stored) {
-        scene.target =
-            SceneViewTarget(scene) + SessionShare<CameraFocus>(session).cameraFocusOffset;
-        scene.camera = scene.target +
-                       (rules.freeOrbit ? OffsetOf(*rules.freeOrbit) : ComputeOrbitOffset(orbit));
-        ApplyCameraRules(rules, scene, scene.camera, scene.target);
-    }
-    Mat4 look;
-    Mat4LookAlong(look, scene.camera, scene.target - scene.camera, rules.cameraRoll);
-    Mat4Multiply(scene.viewMatrix, look, scene.baseMatrix);
+    SettleCamera(session, scene, session.scenes->mainScene->orbitAngles);
 }
 
 void UpdateScriptCameraView(Session& session) {
     SceneRecord& scene = *session.scenes->currentScene;
-    UpdateSceneCamera(session, scene);
+    SettleCamera(session, scene, scene.orbitAngles);
     SetViewMatrix(*session.host->device, scene.viewMatrix);
 }
 

@@ -47,7 +47,7 @@ void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& 
 // Settles the scene's camera, target and view matrix: by the main scene's orbit around the scene's
 // current object, and by the rules.
 void UpdateSceneCamera(Session& session, SceneRecord& scene);
-// The same for the current scene, whose view the device gets.
+// The same for the current scene, but by its own orbit. The device gets its view.
 void UpdateScriptCameraView(Session& session);
 
 // The 3D view, in pixels.

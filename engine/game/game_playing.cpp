@@ -14,11 +14,13 @@
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/game/sky_dome.h"
+#include "engine/game/thread_shares.h"
 #include "engine/render/quad_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/drawing/script_shaders.h"
 #include "engine/scene/morphs.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_textures.h"
@@ -93,20 +95,6 @@ void ResetRunShares(Session& session) {
         }
     }
     session.lightning.Reset();
-}
-
-// Of the game's program and of those of its secondary scenes.
-void EndScriptThreads(Session& session, bool atOnce) {
-    if (const auto& program = session.game->scripts.programs[0]) {
-        EndParallelFunctions(*program, atOnce);
-    }
-    // Threads run meanwhile, and may load or free scenes.
-    const auto& secondaries = session.scenes->secondaryScenes;
-    for (size_t i = 0; i < secondaries.size(); i++) {
-        if (const auto program = secondaries[i] != nullptr ? secondaries[i]->program : nullptr) {
-            EndParallelFunctions(*program, atOnce);
-        }
-    }
 }
 
 // ---- Errors
@@ -184,10 +172,11 @@ void RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*
 void InitGameSession(Session& session, GameHost& host) {
     session.host = &host;
     InitScriptState(*session.script);
+    InitThreadShares(session);
     BindEngineNames(session);
     session.script->badIndexIsError = !host.isPlayer;
     session.script->keepAlive = [&session, &host] {
-        const bool isStopped = host.keepAlive();
+        const bool isStopped = host.keepAlive(AwaitedFunction(*session.script));
         if (isStopped && session.game->gameRunActive) {
             session.game->runStopRequest = stopGame; // the script may end before it hears of it
         }
@@ -256,6 +245,7 @@ bool RunGameFrame(Session& session) {
         return StopGameRun(session);
     }
     TellAnimationKey(session);
+    CopyObjectRadii(*session.scenes->mainScene);
     RunGameHooks(session, GameMoment::BeforeLoop);
     if (game.options.executeScript || !session.host->isPlayer) {
         RunEntry(session, &ScriptProgram::LOOP);
@@ -302,10 +292,10 @@ bool StopGameRun(Session& session, bool restore) {
     if (!game.gameRunActive) {
         return true;
     }
-    EndScriptThreads(session, HasFailed(session));
+    EndAllParallelFunctions(*session.script);
     ResetRegisteredMethods(*session.scenes->mainScene);
     RunEntry(session, &ScriptProgram::CLOSE);
-    EndScriptThreads(session, HasFailed(session)); // those that CLOSE started
+    EndAllParallelFunctions(*session.script); // those that CLOSE started
     const bool hasFailed = HasFailed(session);
     game.context.reset();
     // Modules edit the project, and theirs stays.
@@ -343,7 +333,7 @@ void FinishScriptFrame(Session& session) {
 }
 
 void EndScriptRun(Session& session) {
-    EndScriptThreads(session, true);
+    EndAllParallelFunctions(*session.script, true);
     RenderDevice& device = *session.host->device;
     Flush2DBatch(device); // a script may have been stopped in the middle of its drawing
     Set2DBatchEffect(device, nullptr);

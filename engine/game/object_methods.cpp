@@ -2,6 +2,7 @@
 
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
+#include "engine/game/thread_shares.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -10,7 +11,7 @@ namespace {
 void RunMethod(Session& session, MethodObjectType type, const ScriptFunction* method, size_t number,
                Vec3 position, Vec3 rotation) {
     if (method != nullptr) {
-        RunShare<RunningMethod>(session).type = type;
+        ThreadShare<RunningMethod>(session).type = type;
         RunCallback(session, method,
                     {static_cast<int32_t>(number), {&position.x, 3}, {&rotation.x, 3}});
     }

@@ -25,7 +25,7 @@ enum class MethodObjectType {
     CloneOfAdded = 2
 };
 
-// A run share: what the last method ran for.
+// A thread share: what the last method ran for.
 struct RunningMethod {
     MethodObjectType type = MethodObjectType::None;
 };

@@ -14,6 +14,7 @@
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/updating/still_buffers.h"
 #include "engine/session/game_host.h"
 
 namespace {
@@ -113,7 +114,7 @@ void FinishSecondaryScene(Session& session, SecondaryScene& secondary) {
     const SceneTablesScope tables(*session.host->device, secondary);
     const SceneLightsScope lights(session, scene);
     ParseAllNameTags(scene);
-    CreateObjectBuffers(scene);
+    UpdateDrawBuffers(scene);
     RebuildObjectBuffersAll(scene);
     ResetSceneRunState(scene);
     scene.lightDrawThreshold = session.scenes->currentScene->lightDrawThreshold;

@@ -115,7 +115,6 @@ void OpenSecondaryScene(ScriptContext& context, SecondaryScene& secondary) {
         SceneRunShare<AnimationSwitch>(scene) = {};
         SceneRunShare<SecondaryRun>(scene).savedLighting = {scene.lightColor, scene.lightDirection,
                                                             scene.ambient, scene.ambient2};
-        CopyObjectRadii(scene);
         const int addedCount = AddedObjectCount(scene);
         RunEntry(context, visit, &ScriptProgram::OPEN);
         UpdateNewObjects(session, scene, addedCount);

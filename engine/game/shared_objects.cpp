@@ -4,19 +4,24 @@
 
 #include "engine/game/run_shares.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/scene/updating/still_buffers.h"
 
 namespace {
 
-struct Place {
-    Vec3 position, rotation;
-    bool byMatrix = false;
-    Mat4 matrix; // counts only with byMatrix: else draws write it
+// The shape of one of the two, when they were last alike.
+struct SharedMesh {
+    uint64_t stamp = 0;
+    std::shared_ptr<VertexBuffer> buffer;
 };
 
 struct Twins {
     ObjectRef object; // in both scenes
     ObjectId ownersId = 0, id = 0;
-    Place place;
+    KeptObject settings; // when they were last alike
+    SharedMesh ownersMesh, mesh;
+    bool areBuffersNoted = false; // not before the scene is finished, which may make some anew
+    std::unique_ptr<Skeleton> skeleton; // the same
 };
 
 // A run share of the scene with the twins.
@@ -27,26 +32,118 @@ struct SharedObjects {
     std::vector<Twins> twins;
 };
 
-Place PlaceOfTwin(const Object3D& mesh) {
-    return {{mesh.x, mesh.y, mesh.z},
-            {mesh.rx, mesh.ry, mesh.rz},
-            mesh.placedByMatrix,
-            mesh.placementMatrix};
+// ---- Names, places and what else is set. Each scene has its own rooms and lamps for the object.
+
+template <class Object>
+auto SharedSettings(Object& object) {
+    return std::tie(object.name, object.objectText, object.x, object.y, object.z, object.rx,
+                    object.ry, object.rz, object.placedByMatrix, object.status, object.status2,
+                    object.status3, object.sceneId, object.envMapped, object.shadowed,
+                    object.skipAnimation);
 }
 
-bool HasMoved(const Object3D& mesh, const Place& from) {
-    const Place now = PlaceOfTwin(mesh);
-    return now.position != from.position || now.rotation != from.rotation ||
-           now.byMatrix != from.byMatrix || (now.byMatrix && now.matrix != from.matrix);
+bool HaveSameSettings(const KeptObject& a, const KeptObject& b) {
+    // Draws write the matrix of objects that stand by their position.
+    return SharedSettings(a) == SharedSettings(b) &&
+           (!a.placedByMatrix || a.placementMatrix == b.placementMatrix);
 }
 
-void PutAt(Object3D& mesh, const Place& place) {
-    std::tie(mesh.x, mesh.y, mesh.z) =
-        std::tie(place.position.x, place.position.y, place.position.z);
-    std::tie(mesh.rx, mesh.ry, mesh.rz) =
-        std::tie(place.rotation.x, place.rotation.y, place.rotation.z);
-    mesh.placedByMatrix = place.byMatrix;
-    mesh.placementMatrix = place.matrix;
+void TakeSettings(KeptObject& object, const KeptObject& from) {
+    SharedSettings(object) = SharedSettings(from);
+    object.placementMatrix = from.placementMatrix;
+    object.placementRotation = from.placementRotation;
+}
+
+void MatchSettings(Twins& twins, Object3D& own, Object3D& owners) {
+    if (!HaveSameSettings(own, twins.settings)) {
+        TakeSettings(owners, own);
+        TakeSettings(twins.settings, own);
+    } else if (!HaveSameSettings(owners, twins.settings)) {
+        TakeSettings(own, owners);
+        TakeSettings(twins.settings, owners);
+    }
+}
+
+// ---- Meshes, and what they are drawn from
+
+void TakeMesh(Object3D& mesh, const Object3D& from) {
+    mesh.vertices = from.vertices;
+    mesh.faces = from.faces;
+    mesh.keys = from.keys;
+    mesh.lod = from.lod != nullptr ? CopyWholeObject(*from.lod) : nullptr;
+    mesh.radius = from.radius;
+    mesh.hasNeighbours = false;
+    mesh.sortWindow = -1;
+    mesh.edgeList.clear();
+    mesh.rayCache = nullptr;
+    mesh.changed = true;
+}
+
+void TakeBuffers(SceneObjectState& state, const SceneObjectState& from) {
+    state.buffer = from.buffer;
+    state.shadowBuffer = from.shadowBuffer;
+}
+
+struct Side {
+    Object3D& mesh;
+    SceneObjectState& state;
+    SharedMesh& last;
+};
+
+bool HasNewShape(const Side& side) {
+    return side.mesh.changed.Stamp() != side.last.stamp;
+}
+
+void MatchMeshes(Side own, Side owners, bool& areBuffersNoted) {
+    if (own.mesh.swapped || owners.mesh.swapped) {
+        return;
+    }
+    if (!std::exchange(areBuffersNoted, true)) {
+        own.last.buffer = own.state.buffer;
+        owners.last.buffer = owners.state.buffer;
+    }
+    const bool isOwnNew = HasNewShape(own), isOwnBufferNew = own.state.buffer != own.last.buffer;
+    if (isOwnNew || HasNewShape(owners)) {
+        isOwnNew ? TakeMesh(owners.mesh, own.mesh) : TakeMesh(own.mesh, owners.mesh);
+    }
+    if (isOwnBufferNew || owners.state.buffer != owners.last.buffer) {
+        isOwnBufferNew ? TakeBuffers(owners.state, own.state)
+                       : TakeBuffers(own.state, owners.state);
+    }
+    for (const Side& side : {own, owners}) {
+        side.last = {side.mesh.changed.Stamp(), side.state.buffer};
+    }
+}
+
+// ---- Bones
+
+bool AreSameSkeletons(const Skeleton* a, const Skeleton* b) {
+    if (a == nullptr || b == nullptr) {
+        return a == b;
+    }
+    return static_cast<const KeptSkeleton&>(*a) == *b && a->keys == b->keys;
+}
+
+void TakeSkeleton(SceneRecord& scene, int object, const Skeleton* from) {
+    Skeleton* skeleton = scene.worldSkeletons[object].get();
+    if (skeleton != nullptr && from != nullptr) {
+        *skeleton = *from;
+    } else if (skeleton != from) {
+        ReplaceWorldSkeleton(scene, object,
+                             from != nullptr ? std::make_unique<Skeleton>(*from) : nullptr);
+    }
+}
+
+void MatchSkeletons(Twins& twins, SceneRecord& scene, SceneRecord& owner) {
+    const int object = twins.object.index;
+    for (const auto& [from, to] : {std::pair(&scene, &owner), std::pair(&owner, &scene)}) {
+        const Skeleton* skeleton = from->worldSkeletons[object].get();
+        if (!AreSameSkeletons(skeleton, twins.skeleton.get())) {
+            TakeSkeleton(*to, object, skeleton);
+            twins.skeleton = skeleton != nullptr ? std::make_unique<Skeleton>(*skeleton) : nullptr;
+            return;
+        }
+    }
 }
 
 // Null: it is gone, or has another number now. A sleeping one stays asleep.
@@ -89,9 +186,21 @@ void ShareSceneObjects(SceneRecord& scene, const std::shared_ptr<SceneRecord>& o
             SceneObjectState& state = StateOf(scene, object);
             state.buffer = from.buffer;
             state.shadowBuffer = from.shadowBuffer;
-            shared.twins.push_back({object, from.id, state.id, PlaceOfTwin(MeshOf(scene, object))});
+            const Object3D& mesh = MeshOf(scene, object);
+            const Skeleton* skeleton =
+                object.added ? nullptr : scene.worldSkeletons[object.index].get();
+            shared.twins.push_back({.object = object,
+                                    .ownersId = from.id,
+                                    .id = state.id,
+                                    .settings = mesh,
+                                    .ownersMesh = {.stamp = MeshOf(*owner, object).changed.Stamp()},
+                                    .mesh = {.stamp = mesh.changed.Stamp()},
+                                    .skeleton = skeleton != nullptr
+                                                    ? std::make_unique<Skeleton>(*skeleton)
+                                                    : nullptr});
         }
     }
+    AcceptStillBuffers(scene);
 }
 
 void MatchSharedObjects(SceneRecord& scene) {
@@ -105,10 +214,20 @@ void MatchSharedObjects(SceneRecord& scene) {
         if (own == nullptr || owners == nullptr) {
             continue;
         }
-        if (HasMoved(*own, twins.place)) {
-            PutAt(*owners, twins.place = PlaceOfTwin(*own));
-        } else if (HasMoved(*owners, twins.place)) {
-            PutAt(*own, twins.place = PlaceOfTwin(*owners));
+        MatchSettings(twins, *own, *owners);
+        MatchMeshes({*own, StateOf(scene, twins.object), twins.mesh},
+                    {*owners, StateOf(*shared.owner, twins.object), twins.ownersMesh},
+                    twins.areBuffersNoted);
+        if (!twins.object.added) {
+            MatchSkeletons(twins, scene, *shared.owner);
+        }
+    }
+}
+
+void MatchAllSharedObjects(const Scenes& scenes) {
+    for (const auto& secondary : scenes.secondaryScenes) {
+        if (secondary != nullptr && secondary->sharedObjects && secondary->scene != nullptr) {
+            MatchSharedObjects(*secondary->scene);
         }
     }
 }

@@ -1,5 +1,7 @@
 #include "engine/image/picture_limits.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr struct {
@@ -34,11 +36,11 @@ void ReducePixels(const ImageBuffer& source, ImageBuffer& target) {
     const int64_t rowBytes = int64_t{source.width} * pixelBytes;
     uint8_t* pixel = target.pixels.data();
     for (int y = 0; y < target.height; y++) {
-        const int64_t sourceY = int64_t{y} * (source.height - 1) / (target.height - 1);
+        const int64_t sourceY = int64_t{y} * (source.height - 1) / std::max(target.height - 1, 1);
         const uint8_t* row = source.pixels.data() + sourceY * rowBytes;
         const uint8_t* below = sourceY + 1 < source.height ? row + rowBytes : row;
         for (int x = 0; x < target.width; x++) {
-            const int64_t sourceX = int64_t{x} * (source.width - 1) / (target.width - 1);
+            const int64_t sourceX = int64_t{x} * (source.width - 1) / std::max(target.width - 1, 1);
             const int64_t left = sourceX * pixelBytes;
             const int64_t right = sourceX + 1 < source.width ? left + pixelBytes : left;
             for (int i = 0; i < pixelBytes; i++) {
@@ -53,9 +55,13 @@ void ReducePixels(const ImageBuffer& source, ImageBuffer& target) {
 
 void DownscaleImage(ImageBuffer& picture, unsigned loadFlags) {
     const PictureSize size = LimitedSize(picture.width, picture.height, loadFlags);
+    ReduceImage(picture, size.width, size.height);
+}
+
+void ReduceImage(ImageBuffer& picture, int width, int height) {
     ImageBuffer reduced;
-    if ((size.width == picture.width && size.height == picture.height) ||
-        !CreateImage(reduced, size.width, size.height, picture.grey)) {
+    if ((width == picture.width && height == picture.height) || width > picture.width ||
+        height > picture.height || !CreateImage(reduced, width, height, picture.grey)) {
         return;
     }
     reduced.hasAlpha = picture.hasAlpha;

@@ -17,3 +17,5 @@ constexpr int previewSize = 512;
 
 // Makes the picture smaller if the flags ask for it. Limited pictures become square.
 void DownscaleImage(ImageBuffer& picture, unsigned loadFlags);
+// The same to a given size, no side of which is larger than the picture's.
+void ReduceImage(ImageBuffer& picture, int width, int height);

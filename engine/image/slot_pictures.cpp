@@ -2,12 +2,24 @@
 
 #include <algorithm>
 
+#include "engine/image/picture_limits.h"
+
 namespace {
 
-// A picture that was read from a stored copy.
-struct FetchedPicture {
+// What a picture is read from, and how.
+struct PictureSource {
     SharedBytes stored; // held, so no other copy can come to lie at its place
     uint8_t alpha = 0;
+    int width = 0, height = 0; // of the slot: projects can be opened with smaller pictures
+
+    bool operator==(const PictureSource& other) const {
+        return stored.data() == other.stored.data() && stored.size() == other.stored.size() &&
+               alpha == other.alpha && width == other.width && height == other.height;
+    }
+};
+
+struct FetchedPicture {
+    PictureSource source;
     CopyOnWrite<ImageBuffer> picture; // without pixels: the copy is damaged
     int64_t lastFrame = 0;
 };
@@ -25,11 +37,8 @@ FetchedPictures& Fetched() {
 }
 
 // Makes the picture the first one. False: it isn't there.
-bool FindFetched(std::vector<FetchedPicture>& pictures, const SharedBytes& stored, uint8_t alpha) {
-    const auto found = std::ranges::find_if(pictures, [&](const FetchedPicture& one) {
-        return one.stored.data() == stored.data() && one.stored.size() == stored.size() &&
-               one.alpha == alpha;
-    });
+bool FindFetched(std::vector<FetchedPicture>& pictures, const PictureSource& source) {
+    const auto found = std::ranges::find(pictures, source, &FetchedPicture::source);
     if (found == pictures.end()) {
         return false;
     }
@@ -62,30 +71,34 @@ CopyOnWrite<ImageBuffer> PixelsByNumber(const std::vector<SceneTextureSlot>& slo
 } // namespace
 
 CopyOnWrite<ImageBuffer> SlotPixels(const SceneTextureSlot& slot) {
-    if (!slot.picture->pixels.empty() || !HasStoredCopy(slot)) {
-        return slot.picture;
+    if (slot.picture.HoldsPixels() || !HasStoredCopy(slot)) {
+        return slot.picture.Held();
     }
     const bool isGrey = slot.picture->grey;
     const bool isJp2 = isGrey ? !slot.jp2Data.empty() : slot.encodedData.empty();
-    const SharedBytes& stored = isJp2 ? slot.jp2Data : slot.encodedData;
-    const uint8_t alpha = isGrey ? 0 : AlphaOfOpacity(slot.opacity);
+    const PictureSource source = {.stored = isJp2 ? slot.jp2Data : slot.encodedData,
+                                  .alpha = isGrey ? uint8_t{0} : AlphaOfOpacity(slot.opacity),
+                                  .width = slot.picture->width,
+                                  .height = slot.picture->height};
     FetchedPictures& fetched = Fetched();
     {
         const std::lock_guard guard(fetched.mutex);
-        if (FindFetched(fetched.pictures, stored, alpha)) {
+        if (FindFetched(fetched.pictures, source)) {
             fetched.pictures[0].lastFrame = fetched.frame;
             return fetched.pictures[0].picture;
         }
     }
     ImageBuffer picture;
-    if (!(isGrey ? LoadStoredHeights(slot, picture) : LoadStoredPicture(slot, alpha, picture))) {
+    if (!(isGrey ? LoadStoredHeights(slot, picture)
+                 : LoadStoredPicture(slot, source.alpha, picture))) {
         picture = {.grey = isGrey};
     }
+    ReduceImage(picture, source.width, source.height); // not if the slot's size isn't known yet
     const CopyOnWrite<ImageBuffer> read = std::move(picture);
     std::vector<FetchedPicture> oldest; // freed without the lock
     const std::lock_guard guard(fetched.mutex);
-    if (!FindFetched(fetched.pictures, stored, alpha)) { // else another thread was quicker
-        fetched.pictures.insert(fetched.pictures.begin(), {stored, alpha, read, fetched.frame});
+    if (!FindFetched(fetched.pictures, source)) { // else another thread was quicker
+        fetched.pictures.insert(fetched.pictures.begin(), {source, read, fetched.frame});
         oldest = TakeOldest(fetched.pictures);
     }
     return read;

@@ -10,8 +10,9 @@
 
 #include "engine/image/texture_slots.h"
 
-// They stay as they are while the caller holds them, whatever becomes of the slot. Without pixels:
-// it has none that can be read. Jobs ask for those of their own copies of the slots.
+// Of the slot's size, also where a larger picture is stored. They stay as they are while the caller
+// holds them, whatever becomes of the slot. Without pixels: it has none that can be read. Jobs ask
+// for those of their own copies of the slots.
 CopyOnWrite<ImageBuffer> SlotPixels(const SceneTextureSlot& slot);
 // The same by number. Slots that are free or don't exist have none.
 CopyOnWrite<ImageBuffer> TexturePixels(const SceneTextures& textures, int slot);

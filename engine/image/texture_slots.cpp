@@ -30,7 +30,7 @@ void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
     slot.storedForm = 0;
     slot.pngEncoding = nullptr;
     if (!textures.threadedPngEncoding) {
-        slot.encodedData = EncodeStoredPicture(*slot.picture);
+        slot.encodedData = EncodeStoredPicture(*slot.picture.Held());
         return;
     }
     slot.encodedData.clear();
@@ -39,7 +39,7 @@ void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
         textures.pngEncodings.pop_front();
     }
     const auto encoding = std::make_shared<PngEncoding>();
-    encoding->picture = slot.picture;
+    encoding->picture = slot.picture.Held();
     encoding->job = StartJob([&encoding = *encoding](JobControl&) {
         encoding.png = EncodeStoredPicture(*encoding.picture);
     });
@@ -211,17 +211,17 @@ ImageBuffer& EditSlotPixels(SceneTextureSlot& slot) {
         slot.glowPixels.clear();
         slot.normalMap = {};
     }
-    return slot.picture.Edit();
+    return slot.picture.EditHeld();
 }
 
 void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings& settings,
                         bool hasAlpha) {
-    if (!IsTextureSlot(slot) || textures.textureSlots[slot].picture->pixels.empty()) {
+    if (!IsTextureSlot(slot) || !textures.textureSlots[slot].picture.HoldsPixels()) {
         return;
     }
     SceneTextureSlot& texture = textures.textureSlots[slot];
     if (texture.picture->hasAlpha != hasAlpha) {
-        texture.picture.Edit().hasAlpha = hasAlpha;
+        texture.picture.EditHeld().hasAlpha = hasAlpha;
     }
     texture.opacity = static_cast<uint8_t>(std::clamp(settings.opacity, 0, 100));
     texture.glowMode = static_cast<uint8_t>(settings.glowMode);
@@ -230,12 +230,12 @@ void TextureImageUpload(SceneTextures& textures, int slot, const TextureSettings
                                               std::clamp(settings.blue, 0, 15) << 8);
     texture.glowPixels.clear(); // prepared with other settings
     if (!hasAlpha && !HasPlainAlpha(texture)) {
-        FillImageAlpha(texture.picture.Edit(), AlphaOfOpacity(texture.opacity));
+        FillImageAlpha(texture.picture.EditHeld(), AlphaOfOpacity(texture.opacity));
     }
 
-    ShowSlotTexture(textures, slot, *texture.picture);
+    ShowSlotTexture(textures, slot, *texture.picture.Held());
     if (textures.glowTextures) {
-        ShowSlotGlow(textures, slot, *texture.picture);
+        ShowSlotGlow(textures, slot, *texture.picture.Held());
     }
     if (textures.textureActions.textureSlotsChanged) {
         textures.textureActions.textureSlotsChanged();
@@ -252,8 +252,8 @@ bool TextureImageUploadStored(SceneTextures& textures, int slot, const TextureSe
     const uint8_t alpha = AlphaOfOpacity(settings.opacity);
     ImageBuffer picture;
     const bool stored = !texture.encodedData.empty() || !texture.jp2Data.empty();
-    if (!stored && !texture.picture->pixels.empty()) {
-        picture = *texture.picture;
+    if (!stored && texture.picture.HoldsPixels()) {
+        picture = *texture.picture.Held();
     } else if (!LoadStoredPicture(texture, alpha, picture)) {
         return false;
     }
@@ -273,15 +273,15 @@ void TextureImageEncodePng(SceneTextures& textures, int slot) {
     // Alpha that was painted makes the picture one with alpha.
     SceneTextureSlot& texture = textures.textureSlots[slot];
     if (!texture.picture->hasAlpha && !HasPlainAlpha(texture)) {
-        texture.picture.Edit().hasAlpha = true;
+        texture.picture.EditHeld().hasAlpha = true;
     }
-    if (!texture.picture->pixels.empty()) { // else they were let go, and the copy is all there is
+    if (texture.picture.HoldsPixels()) { // else they were let go, and the copy is all there is
         TextureImageStorePng(textures, texture);
         TextureImageUpload(textures, slot, TextureSettingsOf(texture), texture.picture->hasAlpha);
     }
 
     SceneTextureSlot& bump = textures.bumpSlots[slot];
-    if (bump.used && !bump.picture->pixels.empty()) {
+    if (bump.used && bump.picture.HoldsPixels()) {
         bump.encodedData.clear();
         bump.jp2Data.clear();
         if (textures.textureActions.setBumpMapFromHeights) {
@@ -345,7 +345,7 @@ bool LoadStoredHeights(const SceneTextureSlot& slot, ImageBuffer& heights) {
     }
     const size_t size = size_t{1} * width * height;
     if (!isPacked) {
-        heights.pixels = slot.picture->pixels;
+        heights.pixels = slot.picture.Held()->pixels;
     } else if (auto unpacked = InflateDeltaBlock(
                    {Prefilter::Delta1, size, {slot.encodedData.begin(), slot.encodedData.end()}})) {
         heights.pixels = std::move(*unpacked);
@@ -362,7 +362,7 @@ std::vector<uint8_t> EncodeStoredPicture(const ImageBuffer& picture) {
 }
 
 void UpdateAverageColor(SceneTextureSlot& slot) {
-    if (slot.picture->pixels.empty()) {
+    if (!slot.picture.HoldsPixels()) {
         return;
     }
     const int width = slot.picture->width, height = slot.picture->height;
@@ -375,7 +375,7 @@ void UpdateAverageColor(SceneTextureSlot& slot) {
     for (int channel = 0; channel < 4; channel++) {
         uint32_t sum = 0;
         for (const auto& [x, y] : samples) {
-            sum += slot.picture->pixels[(size_t{1} * y * width + x) * 4 + channel];
+            sum += slot.picture.Held()->pixels[(size_t{1} * y * width + x) * 4 + channel];
         }
         slot.averageColor |= sum / 5 << (8 * channel);
     }

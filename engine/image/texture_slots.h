@@ -14,9 +14,8 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/image/image_buffer.h"
+#include "engine/image/slot_picture.h"
 #include "engine/io/shared_bytes.h"
-#include "platform/basics/copy_on_write.h"
 #include "platform/basics/random.h"
 
 constexpr int textureSlotCount = 448;
@@ -32,7 +31,7 @@ struct PngEncoding; // at work on another thread
 struct KeptTextureSlot {
     // The pixels of a texture are RGBA; a bump slot holds heights, so it is grey. Paint through
     // EditSlotPixels. A picture whose pixels were let go keeps its size.
-    CopyOnWrite<ImageBuffer> picture;
+    SlotPicture picture;
     bool used = false;
     uint8_t opacity = 100; // percent; the A bytes of pictures without alpha follow it
     uint8_t glowMode = 0;  // of ConvertImageGamma
@@ -151,7 +150,8 @@ void ShowSlotGlow(SceneTextures& textures, int slot, const ImageBuffer& picture)
 
 // What the device shows of the slot: its preview or all pixels.
 inline const ImageBuffer& ShownPicture(const SceneTextureSlot& slot) {
-    return (slot.detailsMode & 1) != 0 && slot.detailsState == 0 ? slot.preview : *slot.picture;
+    return (slot.detailsMode & 1) != 0 && slot.detailsState == 0 ? slot.preview
+                                                                 : *slot.picture.Held();
 }
 
 // ---- Stored copies

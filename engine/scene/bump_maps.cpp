@@ -43,7 +43,7 @@ void UpdateBumpRect(SceneRecord& scene, int slot, const PictureRect& rect) {
     if (!IsTextureSlot(slot) || !scene.bumpMapping || !scene.textureActions.updateTexture) {
         return;
     }
-    const ImageBuffer& heights = *scene.bumpSlots[slot].picture;
+    const ImageBuffer& heights = *scene.bumpSlots[slot].picture.Held();
     const PictureRect area = ClippedToPicture(rect, heights);
     if (area.width == 0 || heights.pixels.empty()) {
         return;

@@ -690,7 +690,8 @@ void RenumberWorldNavigationMarkers(SceneObjects& scene, int object) {
 void HideMarkers(SceneObjects& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const std::string& name = scene.addedObjects[i]->name;
-        scene.addedStates[i].visible = name != "TAG" && name.find("NAV") == std::string::npos;
+        const bool isTag = name == "TAG" && SourceOfInstance(scene, i) < 0;
+        scene.addedStates[i].visible = !isTag && name.find("NAV") == std::string::npos;
     }
 }
 

@@ -71,7 +71,7 @@ void ReleasePixels(SceneTextureSlot& slot) {
 // Slots with a preview keep their stored copy, as their other pixels are read from it, and so do
 // those that wait for their decoding.
 void ReleaseStoredCopy(SceneTextureSlot& slot) {
-    if ((slot.detailsMode & 1) == 0 && !slot.picture->pixels.empty()) {
+    if ((slot.detailsMode & 1) == 0 && slot.picture.HoldsPixels()) {
         slot.encodedData.clear();
         slot.jp2Data.clear();
     }
@@ -137,12 +137,13 @@ bool SetTextureSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t>
     SceneTextureSlot filled;
     if (!IsTextureSlot(slot) || !IsPictureSize(width, height) ||
         rgba.size() < size_t{4} * width * height ||
-        !CreateImage(filled.picture.Edit(), width, height)) {
+        !CreateImage(filled.picture.EditHeld(), width, height)) {
         return false;
     }
-    std::copy_n(rgba.begin(), filled.picture->pixels.size(), filled.picture.Edit().pixels.begin());
+    std::copy_n(rgba.begin(), filled.picture.Held()->pixels.size(),
+                filled.picture.EditHeld().pixels.begin());
     filled.used = true;
-    filled.picture.Edit().hasAlpha = true;
+    filled.picture.EditHeld().hasAlpha = true;
     filled.storedFlags = scene.textureSlots[slot].storedFlags; // fog stays fog
     scene.textureSlots[slot] = std::move(filled);
     scene.slotExtras[slot].pixelsChanged = true;
@@ -154,11 +155,11 @@ bool SetBumpSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t> he
     SceneTextureSlot filled;
     if (!IsTextureSlot(slot) || !IsPictureSize(width, height) ||
         heights.size() < size_t{1} * width * height ||
-        !CreateImage(filled.picture.Edit(), width, height, true)) {
+        !CreateImage(filled.picture.EditHeld(), width, height, true)) {
         return false;
     }
-    std::copy_n(heights.begin(), filled.picture->pixels.size(),
-                filled.picture.Edit().pixels.begin());
+    std::copy_n(heights.begin(), filled.picture.Held()->pixels.size(),
+                filled.picture.EditHeld().pixels.begin());
     filled.used = true;
     scene.bumpSlots[slot] = std::move(filled);
     scene.slotExtras[slot].heightsChanged = true;
@@ -185,7 +186,7 @@ void ShowChangedSlots(SceneRecord& scene) {
 void CreateEmptyBumpMap(SceneRecord& scene, int slot, int width, int height) {
     SceneTextureSlot filled;
     if (!IsTextureSlot(slot) || scene.bumpSlots[slot].used ||
-        !CreateImage(filled.picture.Edit(), width, height, true)) {
+        !CreateImage(filled.picture.EditHeld(), width, height, true)) {
         return;
     }
     filled.used = true;
@@ -266,7 +267,7 @@ void SetTextureDetailState(SceneRecord& scene, int slot, int state) {
     if (next < 0) {
         return;
     }
-    const CopyOnWrite<ImageBuffer> full = next == 1 ? SlotPixels(texture) : texture.picture;
+    const CopyOnWrite<ImageBuffer> full = next == 1 ? SlotPixels(texture) : texture.picture.Held();
     const ImageBuffer& picture = next == 1 ? *full : texture.preview;
     if (!picture.pixels.empty()) {
         ShowSlotTexture(scene, slot, picture);
@@ -284,7 +285,7 @@ void SetBumpDetailState(SceneRecord& scene, int slot, int state) {
     if (next < 0) {
         return;
     }
-    const CopyOnWrite<ImageBuffer> full = next == 1 ? SlotPixels(bump) : bump.picture;
+    const CopyOnWrite<ImageBuffer> full = next == 1 ? SlotPixels(bump) : bump.picture.Held();
     const ImageBuffer& heights = next == 1 ? *full : bump.preview;
     if (!heights.pixels.empty()) {
         SetBumpMapFromHeights(scene, slot, heights);
@@ -347,7 +348,7 @@ void DiscardTextureSlotUndo(SceneRecord& scene, int slot) {
 // ---- After loading
 
 void DropSlotPixels(SceneTextureSlot& slot) {
-    const ImageBuffer& picture = *slot.picture;
+    const PictureShape picture = *slot.picture;
     slot.picture = ImageBuffer{{}, picture.width, picture.height, picture.hasAlpha, picture.grey};
 }
 

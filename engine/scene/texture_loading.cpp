@@ -50,9 +50,10 @@ ImageBuffer Placeholder(uint32_t color) {
 
 // To a picture without alpha of its own, whose A bytes are all the same. Readers have given it to
 // most, but neither to placeholders nor to palettes.
-void GivePlainAlpha(CopyOnWrite<ImageBuffer>& picture, uint8_t alpha) {
-    if (!picture->hasAlpha && picture->pixels.size() >= 4 && picture->pixels[3] != alpha) {
-        FillImageAlpha(picture.Edit(), alpha);
+void GivePlainAlpha(SlotPicture& picture, uint8_t alpha) {
+    const std::vector<uint8_t>& pixels = picture.Held()->pixels;
+    if (!picture->hasAlpha && pixels.size() >= 4 && pixels[3] != alpha) {
+        FillImageAlpha(picture.EditHeld(), alpha);
     }
 }
 
@@ -87,7 +88,7 @@ void ChooseDetails(SceneTextureSlot& slot, unsigned request) {
 // Gives the slot what a job decoded, unless it got something else meanwhile.
 void TakeDecoded(SceneTextureSlot& slot, const SceneTextureSlot& before,
                  SceneTextureSlot& decoded) {
-    if (!slot.used || slot.picture->pixels != before.picture->pixels ||
+    if (!slot.used || slot.picture.Held()->pixels != before.picture.Held()->pixels ||
         slot.encodedData != before.encodedData || slot.jp2Data != before.jp2Data) {
         return;
     }
@@ -206,7 +207,7 @@ void MakeSlotPreview(SceneTextureSlot& slot) {
 }
 
 bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) {
-    if (!HasStoredCopy(slot) && !slot.picture->pixels.empty()) {
+    if (!HasStoredCopy(slot) && slot.picture.HoldsPixels()) {
         return true;
     }
     ImageBuffer picture;
@@ -220,7 +221,7 @@ bool DecodeTextureSlot(SceneTextureSlot& slot, unsigned loadFlags, bool glowOn) 
     GivePlainAlpha(slot.picture, alpha);
     slot.glowPixels.clear();
     if (!HasPreview(slot) && glowOn && (loadFlags & withoutGlowCopies) == 0) {
-        slot.glowPixels = ConvertImageGamma(*slot.picture, slot.glowParam, slot.glowMode);
+        slot.glowPixels = ConvertImageGamma(*slot.picture.Held(), slot.glowParam, slot.glowMode);
     }
     return read;
 }
@@ -239,7 +240,7 @@ bool DecodeBumpSlot(SceneTextureSlot& slot, unsigned loadFlags) {
     slot.picture = std::move(heights);
     slot.normalMap = {};
     if (!HasPreview(slot)) {
-        slot.normalMap = {.pixels = BumpToNormalMap(*slot.picture),
+        slot.normalMap = {.pixels = BumpToNormalMap(*slot.picture.Held()),
                           .width = slot.picture->width,
                           .height = slot.picture->height};
     }
@@ -268,10 +269,10 @@ void DecodeAllSlots(SceneRecord& scene, unsigned loadFlags, int firstSlot) {
 void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
     SceneTextureSlot& texture = scene.textureSlots[slot];
     const TextureSlotExtra& extra = scene.slotExtras[slot];
-    if (texture.used && !texture.picture->pixels.empty()) {
+    if (texture.used && texture.picture.HoldsPixels()) {
         ChooseDetails(texture, extra.textureDetailsRequest);
         if (scene.alphaOverride && extra.textureAlphaOverride >= 0 && !HasPreview(texture)) {
-            FillImageAlpha(texture.picture.Edit(),
+            FillImageAlpha(texture.picture.EditHeld(),
                            static_cast<uint8_t>(extra.textureAlphaOverride));
         } else {
             GivePlainAlpha(texture.picture, AlphaOfOpacity(texture.opacity));
@@ -285,7 +286,7 @@ void ShowDecodedSlot(SceneRecord& scene, int slot, unsigned loadFlags) {
         }
     }
     SceneTextureSlot& bump = scene.bumpSlots[slot];
-    if (bump.used && !bump.picture->pixels.empty()) {
+    if (bump.used && bump.picture.HoldsPixels()) {
         ChooseDetails(bump, extra.bumpDetailsRequest);
         MakeSlotPreview(bump);
         SetBumpMapFromHeights(scene, slot, ShownPicture(bump));

@@ -183,11 +183,14 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory
     return true;
 }
 
-// What calls something can't be computed twice.
+// What calls more than sin and its like can't be computed twice.
 bool HasCall(const FunctionCompiler& c, int index) {
     const ExpressionNode& node = c.syntax.nodes[index];
     const auto isCall = [&](int child) { return child >= 0 && HasCall(c, child); };
-    return node.kind == ExpressionKind::Call || node.kind == ExpressionKind::Method ||
+    const bool isMath = node.kind == ExpressionKind::Call &&
+                        FindCallee(c, node.text, 1) == nullptr &&
+                        FindStringBuiltin(node.text) == nullptr;
+    return (node.kind == ExpressionKind::Call && !isMath) || node.kind == ExpressionKind::Method ||
            isCall(node.left) || isCall(node.right) || isCall(node.link) ||
            isCall(node.secondLink) || isCall(node.memberSubscript);
 }
@@ -296,8 +299,8 @@ NumberOperand CompileStringBuiltin(FunctionCompiler& c, const StringBuiltin& bui
         }
     }
     const NumberOperand result =
-        EmitApiCall(c, rules.isMixed ? FormatMixedBuiltin() : builtin.function, first,
-                    static_cast<int>(nodes.size()), numbers);
+        EmitApiCall(c, builtin.function, first, static_cast<int>(nodes.size()),
+                    numbers | (rules.isMixed ? intsBesideNumbers : 0));
     if (builtin.firstTarget >= 0) {
         StoreTargets(c, nodes, first, builtin.firstTarget, numbers);
         c.freeCell = first + 1;

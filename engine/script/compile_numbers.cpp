@@ -274,6 +274,8 @@ NumberOperand CompileNumber(FunctionCompiler& c, int index) {
     return Constant(0);
 }
 
+namespace {
+
 bool IsWhole(const FunctionCompiler& c, int index) {
     const ExpressionNode& node = c.syntax.nodes[index];
     switch (node.kind) {
@@ -317,9 +319,15 @@ bool HasOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNod
             HasOtherWhole(program, nodes, node.right, false));
 }
 
+} // namespace
+
 bool DiffersAsWhole(const FunctionCompiler& c, int index) {
     return HasOtherWhole(c.program, c.syntax.nodes, index, true) &&
            (c.syntax.nodes[index].kind == ExpressionKind::Call || IsWhole(c, index));
+}
+
+bool MayHaveFraction(const FunctionCompiler& c, int index) {
+    return !IsWhole(c, index) || HasOtherWhole(c.program, c.syntax.nodes, index, false);
 }
 
 NumberOperand CompileWhole(FunctionCompiler& c, int index) {

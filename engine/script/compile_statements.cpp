@@ -371,6 +371,9 @@ void CompileSwitch(FunctionCompiler& c, const ScriptStatement& statement) {
 }
 
 void EmitReturn(FunctionCompiler& c, const NumberOperand& value) {
+    if (!c.function.keptArguments.empty()) {
+        EmitBuiltinCall(c, KeepArgumentsBuiltin(), AllocateCells(c), 0, 0);
+    }
     Emit(c, Combine(ScriptOp::ReturnInt, static_cast<int>(value.type)), value.cell).number =
         value.constant;
     c.needsCheck = false; // the caller looks
@@ -437,6 +440,16 @@ void CompileStatements(FunctionCompiler& c, const std::vector<ScriptStatement>& 
     }
 }
 
+bool ReturnsAny(const FunctionCompiler& c, const std::vector<ScriptStatement>& statements,
+                bool (*isMeant)(const FunctionCompiler& c, int node)) {
+    return std::ranges::any_of(statements, [&](const ScriptStatement& statement) {
+        return (statement.kind == StatementKind::Return && statement.value >= 0 &&
+                isMeant(c, statement.value)) ||
+               ReturnsAny(c, statement.body, isMeant) ||
+               ReturnsAny(c, statement.otherwise, isMeant);
+    });
+}
+
 // Gives the addresses and the scalar variables their cells.
 void LayOutFrame(FunctionCompiler& c) {
     ScriptFunction& function = c.function;
@@ -459,7 +472,7 @@ void LayOutFrame(FunctionCompiler& c) {
         std::any_of(c.program.globals.begin(), c.program.globals.end(), isStructure)) {
         function.frameCell = addCell({}); // structures are computed in temporaries
     }
-    if (function.hasWholeResult) {
+    if (ReturnsAny(c, c.syntax.body, DiffersAsWhole)) {
         c.resultUseCell = addCell({});
     }
     for (size_t i = 0; i < function.parameters.size(); i++) {
@@ -529,25 +542,55 @@ void ReportEmptyTexts(FunctionCompiler& c) {
     }
 }
 
-bool ReturnsOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNode>& nodes,
-                       const std::vector<ScriptStatement>& statements) {
-    return std::ranges::any_of(statements, [&](const ScriptStatement& statement) {
-        return (statement.kind == StatementKind::Return && statement.value >= 0 &&
-                HasOtherWhole(program, nodes, statement.value)) ||
-               ReturnsOtherWhole(program, nodes, statement.body) ||
-               ReturnsOtherWhole(program, nodes, statement.otherwise);
-    });
-}
-
 } // namespace
 
-void FindWholeResults(const ScriptProgram& program, std::span<ScriptFunction* const> functions) {
-    for (bool isNew = true; isNew;) { // a function may return what another one does
+void FindWholeResults(ScriptCompiler& compiler, std::span<ScriptFunction* const> functions) {
+    const auto find = [&](ScriptFunction& function) {
+        const FunctionCompiler c = {compiler, *function.program, function, *function.syntax};
+        const bool isNew =
+            !function.hasWholeResult && ReturnsAny(c, c.syntax.body, MayHaveFraction);
+        function.hasWholeResult |= isNew;
+        return isNew;
+    };
+    // A function may return what another one does. Both directions: long rows of them are common.
+    for (bool isNew = true; isNew;) {
         isNew = false;
         for (ScriptFunction* function : functions) {
-            if (!function->hasWholeResult &&
-                ReturnsOtherWhole(program, function->syntax->nodes, function->syntax->body)) {
-                function->hasWholeResult = isNew = true;
+            isNew |= find(*function);
+        }
+        for (auto function = functions.rbegin(); function != functions.rend(); ++function) {
+            isNew |= find(**function);
+        }
+    }
+}
+
+void FindKeptArguments(ScriptProgram& program, std::span<ScriptFunction* const> functions) {
+    const auto keep = [](ScriptFunction& function, size_t given) {
+        if (function.parameters.size() > given) {
+            function.keptArguments.assign(argumentCells * function.parameters.size(), {});
+        }
+    };
+    for (const ScriptFunction* caller : functions) {
+        const std::vector<ExpressionNode>& nodes = caller->syntax->nodes;
+        for (const ExpressionNode& node : nodes) {
+            if (node.kind != ExpressionKind::Call || node.text != "executeFunction" ||
+                node.link < 0) {
+                continue;
+            }
+            size_t given = 0;
+            for (int argument = nodes[node.link].next; argument >= 0;
+                 argument = nodes[argument].next) {
+                given++;
+            }
+            const ExpressionNode& name = nodes[node.link];
+            const std::string_view text =
+                name.kind == ExpressionKind::Text
+                    ? program.source->tokens[static_cast<size_t>(name.firstToken)].text
+                    : std::string_view();
+            for (const auto& function : program.functions) {
+                if (text.empty() || text.substr(1, text.size() - 2) == function->name) {
+                    keep(*function, given);
+                }
             }
         }
     }
@@ -560,7 +603,7 @@ void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function) {
         Emit(c, ScriptOp::LoadResultUse, c.resultUseCell);
     }
     CompileStatements(c, function.syntax->body);
-    Emit(c, ScriptOp::ReturnConstant);
+    EmitReturn(c, {});
     AddOwnTexts(c);
     if (compiler.debugMode) {
         ReportEmptyTexts(c);

@@ -219,7 +219,9 @@ ScriptOperand CompileValue(FunctionCompiler& c, int index) {
     if (node.operation >= BinaryOperation::Equal) {
         return NumberValue(CompileNumber(c, index));
     }
-    if (const std::optional<FoldedNumber> folded = FoldNumbers(c.syntax.nodes, index)) {
+    // Text functions compute their arguments when they are called.
+    if (const auto folded =
+            c.hasWholeArguments ? std::nullopt : FoldNumbers(c.syntax.nodes, index)) {
         return NumberValue({CellType::Constant, 0, folded->value});
     }
     const int mark = c.freeCell;

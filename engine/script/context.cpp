@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
+#include <functional>
 
 #include "engine/script/arithmetic.h"
 #include "engine/script/call.h"
@@ -31,6 +32,46 @@ size_t FindLine(const ScriptFunction& function, const ScriptInstruction* next) {
 int LineOf(const ScriptFrame& frame, const ScriptInstruction* next) {
     const std::vector<ScriptLine>& lines = frame.function->lines;
     return lines.empty() ? 0 : lines[FindLine(*frame.function, next)].line - 1;
+}
+
+// What an argument of an earlier call points at may be gone.
+bool IsAlive(const ScriptProgram& program, const ScriptCell* argument) {
+    const auto* const start = static_cast<const char*>(argument[0].pointer);
+    const ScriptTag tag = argument[1].tag;
+    const bool isVariable =
+        tag.kind == ScriptKind::String && tag.place == ScriptTextPlace::Variable;
+    const int64_t bytes = isVariable ? sizeof(ScriptCell) : tag.size;
+    const auto holds = [&](const ScriptData& data) {
+        const auto* const first = reinterpret_cast<const char*>(data.cells.data());
+        const auto* const end = first + data.cells.size() * sizeof(ScriptCell);
+        return std::less_equal<>()(first, start) && std::less<>()(start, end) &&
+               bytes <= end - start;
+    };
+    const auto isIn = [&](const auto& function) {
+        return function != nullptr &&
+               (holds(function->data) ||
+                std::ranges::any_of(function->texts,
+                                    [&](const std::string& text) { return text.data() == start; }));
+    };
+    return start != nullptr &&
+           (holds(program.data) || isIn(program.OPEN) || isIn(program.LOOP) ||
+            isIn(program.CLOSE) || std::ranges::any_of(program.functions, isIn));
+}
+
+// A parameter that gets no argument stays as it was, in functions that remember it. False: it is
+// not known.
+bool BindKeptArgument(const ScriptFunction& function, size_t parameter, ScriptCell* cells) {
+    if (function.keptArguments.empty()) {
+        return false;
+    }
+    const ScriptCell* const kept = &function.keptArguments[argumentCells * parameter];
+    const ScriptKind kind = function.parameters[parameter].kind;
+    if ((kind == ScriptKind::String || kind == ScriptKind::Structure) &&
+        !IsAlive(*function.program, kept)) {
+        return false;
+    }
+    std::copy_n(kept, argumentCells, cells);
+    return true;
 }
 
 // Puts an argument, or what stands for a missing one, into the form that the parameter has.
@@ -98,8 +139,11 @@ double Run(ScriptContext& context, const ScriptFunction& function,
         numbers = CopyArguments(arguments.first(count), cells);
     } else {
         for (size_t i = 0; i < function.parameters.size(); i++) {
-            BindArgument(context, function.parameters[i], i < count ? &arguments[i] : nullptr,
-                         cells + argumentCells * i);
+            ScriptCell* const place = cells + argumentCells * i;
+            if (i < count || !BindKeptArgument(function, i, place)) {
+                BindArgument(context, function.parameters[i], i < count ? &arguments[i] : nullptr,
+                             place);
+            }
         }
     }
     const ScriptRunScope scope(context);

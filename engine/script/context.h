@@ -43,7 +43,7 @@ struct ScriptState {
     // the user wants it to stop. Not set: runs last as long as they like.
     std::function<bool()> keepAlive;
 
-    // That threads get to end by themselves when their program stops.
+    // That threads get to end by themselves when their program stops and nobody can be asked.
     double parallelGraceSeconds = 1;
 
     std::shared_ptr<ScriptLock> lock = MakeScriptLock();
@@ -147,7 +147,8 @@ struct ScriptArgument {
 };
 
 // Run a function, of any calling mode, to its end or to its first error. Arguments that are missing
-// are 0, empty texts and zeroed structures; those too many are ignored.
+// are 0, empty texts and zeroed structures, or what the function keeps of its last call; those too
+// many are ignored.
 int32_t RunScriptFunction(ScriptContext& context, const ScriptFunction& function,
                           std::span<const ScriptArgument> arguments = {});
 float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& function,

@@ -12,7 +12,10 @@
 #include "engine/script/syntax.h"
 
 // Sets hasWholeResult of all functions before the first is compiled.
-void FindWholeResults(const ScriptProgram& program, std::span<ScriptFunction* const> functions);
+void FindWholeResults(ScriptCompiler& compiler, std::span<ScriptFunction* const> functions);
+// Finds the functions that executeFunction may call with too few arguments: these keep the ones of
+// their last call.
+void FindKeptArguments(ScriptProgram& program, std::span<ScriptFunction* const> functions);
 void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function);
 
 // A number: in a cell, or known.
@@ -115,11 +118,9 @@ NumberOperand CompileNumber(FunctionCompiler& c, int node);
 NumberOperand CompileInt(FunctionCompiler& c, int node);
 // For an int: in whole numbers where all operands are ints, else what is left of the fraction.
 NumberOperand CompileWhole(FunctionCompiler& c, int node);
-// Whether a returned expression may give another int in whole numbers. It doesn't look at types.
-bool HasOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNode>& nodes, int node,
-                   bool isLast = true);
 // Whether CompileWhole may give another int than CompileNumber.
 bool DiffersAsWhole(const FunctionCompiler& c, int node);
+bool MayHaveFraction(const FunctionCompiler& c, int node);
 // The result takes the lowest temporary from the mark on, which may be an operand's.
 NumberOperand EmitArithmetic(FunctionCompiler& c, BinaryOperation operation, NumberOperand left,
                              NumberOperand right, int mark);

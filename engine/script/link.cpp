@@ -140,7 +140,8 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     requireEntry(program.CLOSE, "CLOSE");
 
     InitData(program);
-    FindWholeResults(program, functions);
+    FindWholeResults(compiler, functions);
+    FindKeptArguments(program, functions);
     for (ScriptFunction* function : functions) {
         CompileWithVariables(compiler, *function);
     }
@@ -187,12 +188,13 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     function.name = target->name;
     function.parameters = target->parameters;
     function.isParallel = target->isParallel;
+    function.keptArguments = target->keptArguments;
     function.program = &program;
     ParseFunctionText(compiler, function, stream);
     CheckConflicts(compiler, function.variables, &function);
     if (compiler.scriptCompileErrors.empty()) {
         ScriptFunction* const replacement = &function;
-        FindWholeResults(program, {&replacement, 1});
+        FindWholeResults(compiler, {&replacement, 1});
         CompileWithVariables(compiler, function);
     }
     for (ScriptLine& statement : function.lines) {

@@ -223,12 +223,26 @@ int ParseVariable(ScriptParser& parser) {
     return IsNext(parser, ".") ? ParseMembers(parser, node) : AddNode(parser, node);
 }
 
+// "a = b + ;" and "if ()" count nothing as 0.
+bool EndsExpression(const ScriptParser& parser) {
+    return IsNext(parser, ";") || IsNext(parser, ")") || IsNext(parser, "]") || IsNext(parser, ",");
+}
+
+int AddZero(ScriptParser& parser) {
+    RemarkHere(parser, "nothing stands here, which counts as 0.",
+               TextOfTokens(parser.source, parser.position - 1, parser.position + 1));
+    ExpressionNode zero;
+    zero.isWhole = true;
+    zero.firstToken = static_cast<int>(parser.position);
+    return AddNode(parser, zero);
+}
+
 int ParseUnary(ScriptParser& parser) {
     while (Accept(parser, "+")) { // it says nothing
     }
     const size_t start = parser.position;
     if (!Accept(parser, "-")) {
-        return ParseOperand(parser);
+        return EndsExpression(parser) ? AddZero(parser) : ParseOperand(parser);
     }
     if (++parser.nesting > maximumNesting) {
         StopParsing(parser, "syntax error...", StatementText(parser, start));

@@ -355,12 +355,15 @@ bool ParseStatement(ScriptParser& parser, std::vector<ScriptStatement>& statemen
 // things.
 size_t FindFunctionName(const ScriptParser& parser) {
     size_t count = 0;
-    while (Ahead(parser, count).kind == ScriptTokenKind::Name &&
+    while ((Ahead(parser, count).kind == ScriptTokenKind::Name ||
+            (count > 0 && Ahead(parser, count).text == "*")) &&
            (count < 2 || !Ahead(parser, count).startsLine ||
             IsResultType(Ahead(parser, count - 1).text))) {
         count++;
     }
-    return Ahead(parser, count).text == "(" && count > 0 ? parser.position + count - 1 : 0;
+    return Ahead(parser, count).text == "(" && count > 0 && Ahead(parser, count - 1).text != "*"
+               ? parser.position + count - 1
+               : 0;
 }
 
 bool IsEntryName(std::string_view name) {
@@ -391,7 +394,8 @@ void ParseFunction(ScriptParser& parser, size_t namePosition) {
         function->isParallel |= word == "parallel";
         hasType |= function->isParallel;
         constexpr std::string_view types[] = {"void", "int", "float"};
-        if (const auto* type = std::ranges::find(types, word); type != std::end(types)) {
+        const auto isIn = [&](std::string_view type) { return word.find(type) != word.npos; };
+        if (const auto* type = std::ranges::find_if(types, isIn); type != std::end(types)) {
             function->signature = *type; // with the parameters it tells all of the header
             hasType = true;
         }

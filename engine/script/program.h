@@ -123,7 +123,7 @@ struct ScriptFunction {
     ScriptProgram* program = nullptr;
     bool isParallel = false;
     bool isEntry = false; // OPEN, LOOP or CLOSE
-    // It may return another number where that goes to an int, since all is computed in ints then.
+    // Where its result goes to an int it may return another one: all is computed in ints then.
     bool hasWholeResult = false;
     std::vector<ScriptVariable> variables;
     std::unique_ptr<ScriptFunctionSyntax> syntax; // until it is compiled
@@ -142,6 +142,8 @@ struct ScriptFunction {
     std::shared_ptr<const NativeCode> nativeCode; // null: the interpreter runs it
     const void* nativeEntry = nullptr;
     mutable ScriptData data; // changes as the function runs
+    // The arguments of its last call, where executeFunction may leave some out; else empty.
+    mutable std::vector<ScriptCell> keptArguments;
     // For each instruction: whether a player has logged its error. Any thread may set it.
     mutable std::vector<uint8_t> isErrorLogged;
 };

@@ -15,7 +15,6 @@ constexpr size_t bytesPerToken = 16;        // long tokens, and files, count as 
 constexpr size_t tokensPerInclude = 400;
 constexpr int maximumIncludeDepth = 16;
 constexpr int maximumDefineDepth = 64;
-constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
 
 struct Definition {
     std::vector<ScriptToken> value;
@@ -378,8 +377,7 @@ void ScanAll(Scanner& s) {
         const char c = s.At();
         if (IsBlank(c)) {
             Step(s);
-        } else if (c == utf8Mark[0] &&
-                   s.text.substr(s.position).starts_with(utf8Mark)) { // editors put it first
+        } else if (c == utf8Mark[0] && s.text.substr(s.position).starts_with(utf8Mark)) {
             s.position += utf8Mark.size();
         } else if (c == '/' && s.At(1) == '/') {
             s.position = std::min(s.text.find_first_of("\r\n", s.position), s.text.size());

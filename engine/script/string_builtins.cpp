@@ -109,6 +109,15 @@ int32_t HasText(ScriptCall& call) {
     return BytesOf(call, 0).data != nullptr ? 1 : 0;
 }
 
+int32_t KeepArguments(ScriptCall& call) {
+    const ScriptFrame& frame = *call.context.frame;
+    if (!call.context.isParallel) { // these may run the function at the same time
+        std::vector<ScriptCell>& kept = frame.function->keptArguments;
+        std::copy_n(frame.cells, kept.size(), kept.begin());
+    }
+    return 0;
+}
+
 // ---- Texts
 
 int32_t CompareTexts(ScriptCall& call) {
@@ -304,9 +313,9 @@ void AppendVector(TextBuilder& target, const Vec3& v) {
            '(' + FormatFixed(v.x, 4) + ',' + FormatFixed(v.y, 4) + ',' + FormatFixed(v.z, 4) + ')');
 }
 
-// The cell of each argument from which %d and %c take their number.
-template <int intCell>
-[[gnu::always_inline]] inline int32_t FormatWith(ScriptCall& call) {
+// With all its helpers inside it takes a fifth less time.
+[[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
+    const int intCell = (call.numbers & intsBesideNumbers) != 0 ? 1 : 0;
     const auto takeInt = [&](int argument) {
         const bool isNumber = argument < call.count && (call.numbers >> argument & 1) != 0;
         return isNumber ? ToScriptInt(call.cells[argumentCells * argument + intCell].d) : 0;
@@ -349,15 +358,6 @@ template <int intCell>
     }
     WriteText(target, {result.memory.data(), result.length});
     return 0;
-}
-
-// With all its helpers inside it takes a fifth less time.
-[[gnu::flatten]] int32_t FormatText(ScriptCall& call) {
-    return FormatWith<0>(call);
-}
-
-int32_t FormatMixed(ScriptCall& call) {
-    return FormatWith<1>(call);
 }
 
 // ---- Scanning
@@ -445,7 +445,7 @@ constexpr Entry entries[] = {
     // Names that no script can write.
     {"=", AssignText, true, -1, TextOperation::Copy},
     {"?", HasText, false, -1, TextOperation::LookFor},
-    {"%", FormatMixed, true},
+    {"()", KeepArguments, false},
 };
 
 } // namespace
@@ -471,8 +471,8 @@ const StringBuiltin* FindStringBuiltin(std::string_view name) {
     return found == builtins.end() ? nullptr : &*found;
 }
 
-const ScriptFunction& FormatMixedBuiltin() {
-    static const ScriptFunction& function = FindStringBuiltin("%")->function;
+const ScriptFunction& KeepArgumentsBuiltin() {
+    static const ScriptFunction& function = FindStringBuiltin("()")->function;
     return function;
 }
 

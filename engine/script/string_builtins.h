@@ -7,6 +7,10 @@
 
 #include "engine/script/program.h"
 
+// Among the bits for numbers of a sprintf whose format is known only when the script runs: behind
+// each number stands what it is for %d.
+constexpr uint32_t intsBesideNumbers = 1u << 31;
+
 struct StringBuiltin {
     ScriptFunction function; // takes what it gets, like one declared with "..."
     bool writes = false;     // into its first argument
@@ -20,9 +24,8 @@ const StringBuiltin* FindStringBuiltin(std::string_view name);
 // The letters of a format for sprintf, one for each value that it takes: "dfs".
 std::string FormatLetters(std::string_view format);
 
-// sprintf with a format that is known only when the script runs: the second cell of each number is
-// what it is for %d.
-const ScriptFunction& FormatMixedBuiltin();
+// Remembers the arguments of the function that runs.
+const ScriptFunction& KeepArgumentsBuiltin();
 
 // "s = t", and "if (s)" for string variables.
 const ScriptFunction& AssignTextBuiltin();

@@ -152,7 +152,7 @@ TEST_F(PlayerScripts, TexturesAreShownWithoutTheirData) {
     const SceneTextureSlot& slot = player->session.scenes->mainScene->textureSlots[0];
     ASSERT_TRUE(slot.used && HasStoredCopy(slot));
     EXPECT_TRUE(RunGameFrame(player->session));
-    EXPECT_TRUE(slot.used && slot.picture->pixels.empty() && !HasStoredCopy(slot));
+    EXPECT_TRUE(slot.used && slot.picture.Held()->pixels.empty() && !HasStoredCopy(slot));
     EXPECT_GT(slot.picture->width, 0);
     EXPECT_TRUE(TextureExists(player->device, 0));
 }

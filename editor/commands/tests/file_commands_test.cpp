@@ -183,7 +183,7 @@ TEST_F(FileCommands, ReplacedTexturesAreSavedAndUndone) {
     ASSERT_TRUE(LoadStoredPicture(Read("after.ovq").scene->textureSlots[0], 255, stored));
     EXPECT_EQ(stored.pixels[0], 200);
     RunCommand(CommandId::Undo);
-    EXPECT_EQ(Scene().textureSlots[0].picture->pixels[0], 20);
+    EXPECT_EQ(Scene().textureSlots[0].picture.Held()->pixels[0], 20);
 }
 
 TEST_F(FileCommands, DataFilesAreRenewedAndNoneIsLost) {

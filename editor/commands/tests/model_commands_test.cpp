@@ -36,7 +36,8 @@ TEST_F(ModelCommand, ObjectsOfAProjectAreImportedUndoneAndReplayed) {
     ASSERT_EQ(WorldObjectCount(Scene()), objectCount);
     EXPECT_EQ(Mesh(Sample::ball).status, solidStatus);
     EXPECT_NE(Scene().worldSkeletons[Sample::figure.index], nullptr);
-    const ImageBuffer& picture = *Scene().textureSlots[Mesh(Sample::ball).faces[0].nt].picture;
+    const ImageBuffer& picture =
+        *Scene().textureSlots[Mesh(Sample::ball).faces[0].nt].picture.Held();
     EXPECT_EQ(picture.pixels.at(3), ballPicture.pixels.at(3));
 
     const std::vector<uint8_t> imported = SavedBytes();

@@ -296,10 +296,10 @@ TEST_F(RunEditTest, OpeningForgetsTheStepsAndAddingAProjectIsOne) {
 }
 
 TEST_F(RunEditTest, UndoBringsBackPixels) {
-    const std::vector<uint8_t> before = Scene().textureSlots[1].picture->pixels;
+    const std::vector<uint8_t> before = Scene().textureSlots[1].picture.Held()->pixels;
     RunEdit(program, 1, PaintPixel);
     EXPECT_TRUE(UndoLastStep(program));
-    EXPECT_TRUE(Scene().textureSlots[1].picture->pixels == before);
+    EXPECT_TRUE(Scene().textureSlots[1].picture.Held()->pixels == before);
 }
 
 TEST(UndoLabels, NameTheSteps) {

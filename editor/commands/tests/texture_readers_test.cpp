@@ -9,6 +9,7 @@
 #include "engine/render/render_device.h"
 #include "engine/render/vertex_buffer.h"
 #include "engine/scene/baking/vegetal_coverage.h"
+#include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/vegetation_object.h"
 
@@ -63,7 +64,7 @@ void CLOSE() {}
         readings.surfaceFaces = FaceCount(*Scene().addedObjects[5]);
         readings.reliefFaces = FaceCount(*Scene().addedObjects[6]);
         readings.volumeFaces = FaceCount(*Scene().addedObjects[7]);
-        readings.outline = static_cast<int>(Scene().addedObjects[3]->x);
+        readings.outline = static_cast<int>(Scene().worldObjects[3]->x);
         if (const auto& buffer = Scene().addedStates[1].diffuseBuffer) {
             readings.diffuseVertices = buffer->retainedVertices;
         }
@@ -114,8 +115,8 @@ TEST_F(TextureReaders, SeeTheSameInAnOpenedProject) {
     for (const char* time : {"first", "second"}) {
         SCOPED_TRACE(time);
         ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
-        ASSERT_TRUE(Scene().textureSlots[1].picture->pixels.empty());
-        ASSERT_TRUE(Scene().bumpSlots[0].picture->pixels.empty());
+        ASSERT_TRUE(Scene().textureSlots[1].picture.Held()->pixels.empty());
+        ASSERT_TRUE(Scene().bumpSlots[0].picture.Held()->pixels.empty());
         const TextureReadings opened = ReadTextures();
         EXPECT_EQ(opened.surfaceFaces, fresh.surfaceFaces);
         EXPECT_EQ(opened.reliefFaces, fresh.reliefFaces);
@@ -124,7 +125,7 @@ TEST_F(TextureReaders, SeeTheSameInAnOpenedProject) {
         EXPECT_TRUE(opened.diffuseVertices == fresh.diffuseVertices);
         EXPECT_EQ(opened.opaqueHits, fresh.opaqueHits);
         EXPECT_EQ(opened.leafShadow, fresh.leafShadow);
-        EXPECT_TRUE(Scene().textureSlots[1].picture->pixels.empty()) << "readers keep none";
+        EXPECT_TRUE(Scene().textureSlots[1].picture.Held()->pixels.empty()) << "readers keep none";
 
         const auto hasRelief = [&] { return TextureExists(program.device, normalMapOffset); };
         const bool had = hasRelief();
@@ -133,4 +134,40 @@ TEST_F(TextureReaders, SeeTheSameInAnOpenedProject) {
         RunCommand(bumpMaps);
         EXPECT_EQ(hasRelief(), had);
     }
+}
+
+// Scripts go by the size that the texture tells, when they read pixels and when they write them.
+TEST_F(TextureReaders, FindPixelsInAProjectOpenedAtHalfSize) {
+    constexpr int side = 512;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, side, side));
+    std::fill(picture.pixels.begin() + 4 * side * side / 2, picture.pixels.end(), uint8_t{200});
+    ASSERT_TRUE(TextureImageSet(Scene(), 1, picture, {}));
+    const std::string path = JoinPath(folder.Path(), "large.ovq");
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(Scene(), path, {}, error)) << error;
+    std::optional<Project> project = ReadProjectFile(path, {}, error);
+    ASSERT_TRUE(project) << error;
+    ASSERT_TRUE(
+        ShowProjectNow(program, std::move(*project), path, {.textureDowngrade = true}, error))
+        << error;
+
+    Scene().scripts[0] = R"(
+int last = 0;
+void OPEN() {
+    last = getTextureX(1) - 1;
+    setXYZ(3, last, peekR(1, last, last), peekR(1, last, 0));
+    pokeR(1, last, last, 77);
+    setXYZ(4, getTextureX(1) - 1, peekR(1, last, last), 0);
+}
+void LOOP() {}
+void CLOSE() {}
+)";
+    EXPECT_TRUE(CompileProjectScript(CurrentSession(program), compileAllScripts));
+    DoPlayGame(program);
+    EXPECT_EQ(TakeMessages(), "");
+    const Object3D &read = *Scene().worldObjects[3], &written = *Scene().worldObjects[4];
+    EXPECT_EQ((Vec3{read.x, read.y, read.z}), (Vec3{side / 2 - 1, 200, 0}));
+    EXPECT_EQ((Vec3{written.x, written.y, written.z}), (Vec3{side / 2 - 1, 77, 0}));
+    StopGame(program);
 }

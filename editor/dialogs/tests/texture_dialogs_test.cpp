@@ -28,7 +28,7 @@ protected:
         EXPECT_TRUE(SavePngRgb(path, picture, 0));
         return path;
     }
-    uint8_t ColourOf(int slot) { return Scene().textureSlots[slot].picture->pixels[0]; }
+    uint8_t ColourOf(int slot) { return Scene().textureSlots[slot].picture.Held()->pixels[0]; }
 };
 
 TEST_F(TextureDialogsTest, AllOpenAndCanBeLeft) {

@@ -34,8 +34,8 @@ struct ProjectReports : ::testing::Test {
 
 void UseSlot(SceneTextureSlot& slot, int width, int height) {
     slot.used = true;
-    slot.picture.Edit().width = width;
-    slot.picture.Edit().height = height;
+    slot.picture.EditHeld().width = width;
+    slot.picture.EditHeld().height = height;
 }
 
 } // namespace

@@ -23,7 +23,7 @@ protected:
         ResetUndoHistory(program);
     }
     int Count(int channel, int value) {
-        const std::vector<uint8_t>& pixels = Scene().textureSlots[3].picture->pixels;
+        const std::vector<uint8_t>& pixels = Scene().textureSlots[3].picture.Held()->pixels;
         int count = 0;
         for (size_t i = channel; i < pixels.size(); i += 4) {
             count += pixels[i] == value ? 1 : 0;

@@ -24,7 +24,7 @@ protected:
     }
     int RedTexels() {
         int count = 0;
-        const std::vector<uint8_t>& pixels = Scene().textureSlots[slot].picture->pixels;
+        const std::vector<uint8_t>& pixels = Scene().textureSlots[slot].picture.Held()->pixels;
         for (size_t i = 0; i < pixels.size(); i += 4) {
             count += pixels[i] > 100 && pixels[i + 1] < 100 ? 1 : 0;
         }
@@ -83,7 +83,7 @@ TEST_F(SprayToolTest, PaintsWhereThePointerIs) {
     PointAt({0.5f, 0.5f, 1});
     program.input.pressed[leftButton] = program.input.released[leftButton] = true;
     Frame();
-    const std::vector<uint8_t>& pixels = Scene().textureSlots[slot].picture->pixels;
+    const std::vector<uint8_t>& pixels = Scene().textureSlots[slot].picture.Held()->pixels;
     const auto isRed = [&](int x, int y) { return pixels[4 * (y * side + x) + 1] < 100; };
     const bool isAnyQuarterRed = isRed(side / 4, side / 4) || isRed(3 * side / 4, side / 4) ||
                                  isRed(side / 4, 3 * side / 4) || isRed(3 * side / 4, 3 * side / 4);
@@ -124,10 +124,10 @@ TEST_F(SprayToolTest, KeysChooseWhatIsPainted) {
 TEST_F(SprayToolTest, HeightsAreMadeWhenTheyAreFirstPainted) {
     program.shares.Get<SpraySettings>() = {.sprayColor = {1, 1, 1}, .paintOnBumpMap = true};
     Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
-    const ImageBuffer& heights = *Scene().bumpSlots[slot].picture;
+    const ImageBuffer& heights = *Scene().bumpSlots[slot].picture.Held();
     EXPECT_EQ(heights.width, side);
     EXPECT_GT(std::ranges::count_if(heights.pixels, [](uint8_t height) { return height > 0; }),
               500);
     UndoForUser(program);
-    EXPECT_EQ(std::ranges::count(Scene().bumpSlots[slot].picture->pixels, 0), side * side);
+    EXPECT_EQ(std::ranges::count(Scene().bumpSlots[slot].picture.Held()->pixels, 0), side * side);
 }

@@ -147,7 +147,7 @@ TEST_F(TexturePatchTest, SquaresJoinOneGroupAndTheStampIsPressed) {
     Preview("stamp");
     Click({0, 0, 1});
     int red = 0;
-    const std::vector<uint8_t>& pixels = Scene().textureSlots[painted].picture->pixels;
+    const std::vector<uint8_t>& pixels = Scene().textureSlots[painted].picture.Held()->pixels;
     for (size_t i = 0; i < pixels.size(); i += 4) {
         red += pixels[i] > 200 && pixels[i + 1] < 50 ? 1 : 0;
     }

@@ -145,10 +145,10 @@ TEST_F(Picking, TransparentPixelsAreLookedThrough) {
     SceneTextureSlot& slot = scene.textureSlots[0];
     slot.used = true;
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass) << "no pixels";
-    ASSERT_TRUE(CreateImage(slot.picture.Edit(), 2, 2));
-    FillImageAlpha(slot.picture.Edit(), 16);
+    ASSERT_TRUE(CreateImage(slot.picture.EditHeld(), 2, 2));
+    FillImageAlpha(slot.picture.EditHeld(), 16);
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, -1);
-    FillImageAlpha(slot.picture.Edit(), 17);
+    FillImageAlpha(slot.picture.EditHeld(), 17);
     EXPECT_EQ(PickCurrentObjectOpaqueHits(scene, forward).object, mass);
 }
 

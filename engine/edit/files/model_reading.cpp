@@ -57,7 +57,7 @@ ModelImport ImportProjectObjects(std::string_view path) {
             ModelTexture& texture = ModelSceneAddTexture(model.scene, i, std::to_string(i));
             const SharedBytes& stored = slot.encodedData.empty() ? slot.jp2Data : slot.encodedData;
             texture.embedded.assign(stored.data(), stored.data() + stored.size());
-            texture.picture = *slot.picture;
+            texture.picture = *slot.picture.Held();
         }
     }
     return model;

@@ -61,7 +61,7 @@ void PackHeights(SceneRecord& scene, int texture, const AtlasLayout& layout,
     for (int i = 0; i < static_cast<int>(parts.size()) && !atlas.pixels.empty(); i++) {
         const auto& [number, x, y] = parts[i];
         ImageBuffer heights = heightsOf[number];
-        const ImageBuffer& picture = *scene.textureSlots[number].picture;
+        const PictureShape picture = *scene.textureSlots[number].picture;
         ImageResizeNearest(heights, picture.width, picture.height);
         RollPicture(heights, x, y);
         CopyIntoAtlas(heights, layout, i, atlas, AtlasBorder::Wrapped);

@@ -73,7 +73,7 @@ void ShowPicture(SceneRecord& scene, PixelMap map) {
         return;
     }
     SceneTextureSlot& slot = SlotOf(scene, map);
-    if (slot.picture->pixels.empty()) { // it is a copy of one that had let them go
+    if (!slot.picture.HoldsPixels()) { // it is a copy of one that had let them go
         slot.picture = SlotPixels(slot);
     }
     MakeSlotPreview(slot);
@@ -84,9 +84,9 @@ void ShowPicture(SceneRecord& scene, PixelMap map) {
         }
     } else {
         UpdateAverageColor(slot);
-        ShowSlotTexture(scene, map.slot, *slot.picture);
+        ShowSlotTexture(scene, map.slot, *slot.picture.Held());
         if (scene.glowTextures) {
-            ShowSlotGlow(scene, map.slot, *slot.picture);
+            ShowSlotGlow(scene, map.slot, *slot.picture.Held());
         }
     }
     if (scene.textureActions.textureSlotsChanged) {

@@ -30,8 +30,8 @@ bool IsUsedBump(const SceneRecord& scene, int slot) {
 }
 
 void FitHeightsToTexture(SceneRecord& scene, int slot) {
-    const ImageBuffer& texture = *scene.textureSlots[slot].picture;
-    const ImageBuffer& bump = *scene.bumpSlots[slot].picture;
+    const PictureShape texture = *scene.textureSlots[slot].picture;
+    const PictureShape bump = *scene.bumpSlots[slot].picture;
     if (scene.bumpSlots[slot].used &&
         (bump.width != texture.width || bump.height != texture.height)) {
         ChangePicture(scene, {slot, true}, [&](ImageBuffer& heights) {

@@ -108,7 +108,7 @@ void LimitSize(SceneRecord& scene, PixelMap map, const SizeLimit& limit) {
     if (!IsSlotUsed(scene, map)) {
         return;
     }
-    const ImageBuffer& size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
+    const PictureShape size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
     const auto newSide = [&](int side) {
         return side <= limit.side ? side : limit.isHalving ? side / 2 : limit.side;
     };

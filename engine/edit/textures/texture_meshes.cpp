@@ -243,7 +243,7 @@ Outcome TileMapToTexelCells(Edit& edit) {
         return NothingToDo();
     }
     JournalLine(edit, "TEXTURE UNGROUP");
-    const ImageBuffer& picture = *scene.textureSlots[slot].picture;
+    const PictureShape picture = *scene.textureSlots[slot].picture;
     const float columns = static_cast<float>(picture.width) / cellSide;
     const float rows = static_cast<float>(picture.height) / cellSide;
     for (ObjectFace& face : mesh.faces) {

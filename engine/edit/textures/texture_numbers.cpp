@@ -117,10 +117,10 @@ void ShowMovedSlot(SceneRecord& scene, int slot) {
     FreeTextureSlotDevice(scene, slot);
     SceneTextureSlot &texture = scene.textureSlots[slot], &bump = scene.bumpSlots[slot];
     // Pixels may have been let go; their textures were the other slot's.
-    if (texture.used && texture.picture->pixels.empty()) {
+    if (texture.used && !texture.picture.HoldsPixels()) {
         (void)DecodeTextureSlot(texture, 0, false); // damaged ones get a picture, too
     }
-    if (bump.used && bump.picture->pixels.empty()) {
+    if (bump.used && !bump.picture.HoldsPixels()) {
         (void)DecodeBumpSlot(bump, 0);
     }
     ReloadTextureSlot(scene, slot);

@@ -69,7 +69,7 @@ void CopySlot(const SceneRecord& scene, PixelMap map, SceneTextureSlot& copy) {
     copy = {};
     if (IsSlotUsed(scene, map)) {
         copy.picture = PictureOf(scene, map);
-        copy.used = !copy.picture->pixels.empty();
+        copy.used = copy.picture.HoldsPixels();
     }
 }
 
@@ -156,9 +156,9 @@ Outcome PasteTexture(Edit& edit, int slot, const TextureClipboard& clipboard) {
     }
     ChangeTogether(scene, slot, [&] {
         FreeSceneTextureAndBump(scene, slot);
-        PutPicture(scene, {slot}, *clipboard.copiedTexture.picture);
+        PutPicture(scene, {slot}, *clipboard.copiedTexture.picture.Held());
         if (clipboard.copiedBump.used) {
-            PutPicture(scene, {slot, true}, *clipboard.copiedBump.picture);
+            PutPicture(scene, {slot, true}, *clipboard.copiedBump.picture.Held());
         }
     });
     return Done(isNew ? "" : "PASTE");
@@ -171,7 +171,7 @@ Outcome PasteTextureAlpha(Edit& edit, int slot, const TextureClipboard& clipboar
     if (!clipboard.copiedTexture.used) {
         return Refused("Nothing to paste.");
     }
-    const ImageBuffer& source = *clipboard.copiedTexture.picture;
+    const ImageBuffer& source = *clipboard.copiedTexture.picture.Held();
     const bool isChanged = ChangePicture(edit.scene, {slot}, [&](ImageBuffer& picture) {
         for (int y = 0; y < picture.height; y++) {
             const int64_t row = int64_t{y} * (source.height - 1) / picture.height * source.width;

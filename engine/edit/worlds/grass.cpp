@@ -104,7 +104,7 @@ private:
 };
 
 float AspectOf(const SceneRecord& scene, int texture) {
-    const ImageBuffer& picture = *scene.textureSlots[texture].picture;
+    const PictureShape picture = *scene.textureSlots[texture].picture;
     return picture.width > 0 && picture.height > 0
                ? static_cast<float>(picture.width) / static_cast<float>(picture.height)
                : 1;

@@ -32,7 +32,7 @@ TEST(SlotPixels, ReadOnceAndHeld) {
     ASSERT_EQ(first->pixels.size(), 16u);
     EXPECT_EQ(first->pixels[4], 11);
     EXPECT_TRUE(TexturePixels(textures, 3).IsSameAs(first)); // not decoded anew
-    EXPECT_TRUE(textures.textureSlots[3].picture->pixels.empty());
+    EXPECT_TRUE(textures.textureSlots[3].picture.Held()->pixels.empty());
     EXPECT_FALSE(textures.textureSlots[3].encodedData.empty());
 
     // The opacity stands for the alpha that the stored picture lacks.
@@ -60,6 +60,19 @@ TEST(SlotPixels, AlphaOfStoredPictures) {
     clear.hasAlpha = true;
     slot.encodedData = EncodeStoredPicture(clear);
     EXPECT_FALSE(HasPlainAlpha(slot));
+}
+
+// Projects can be opened with smaller pictures than they store.
+TEST(SlotPixels, HaveTheSizeOfTheSlot) {
+    SceneTextureSlot slot = StoredSlot(4, 10);
+    EXPECT_EQ(SlotPixels(slot)->width, 4);
+    slot.picture = ImageBuffer{{}, 2, 1};
+    EXPECT_EQ(SlotPixels(slot)->width, 2);
+    EXPECT_EQ(EditSlotPixels(slot).pixels.size(), 8u);
+
+    slot = StoredSlot(4, 10);
+    slot.picture = {}; // not known before it is decoded
+    EXPECT_EQ(SlotPixels(slot)->width, 4);
 }
 
 TEST(SlotPixels, IdleOnesAreLetGo) {

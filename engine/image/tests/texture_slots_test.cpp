@@ -57,7 +57,7 @@ bool StoresPixels(const SceneTextureSlot& slot) {
     ImageBuffer stored;
     return LoadPngMemory(slot.encodedData, stored, 6,
                          static_cast<uint8_t>(slot.opacity * 255 / 100)) &&
-           stored.pixels == slot.picture->pixels && stored.width == slot.picture->width;
+           stored.pixels == slot.picture.Held()->pixels && stored.width == slot.picture->width;
 }
 
 } // namespace
@@ -69,23 +69,23 @@ TEST_F(TextureSlots, FileWithOpacity) {
     ASSERT_EQ(TextureImageAddFile(textures, folder + "Wall.tga", {.opacity = 50}), 0);
     EXPECT_EQ(Slot(0).picture->width, 256);
     EXPECT_EQ(Slot(0).picture->height, 128);
-    EXPECT_THAT(AlphaOf(Slot(0).picture->pixels), testing::Each(127));
+    EXPECT_THAT(AlphaOf(Slot(0).picture.Held()->pixels), testing::Each(127));
     EXPECT_TRUE(StoresPixels(Slot(0)));
-    EXPECT_EQ(device[0].pixels, Slot(0).picture->pixels);
+    EXPECT_EQ(device[0].pixels, Slot(0).picture.Held()->pixels);
     EXPECT_TRUE(device[0].hasAlpha);
     EXPECT_EQ(device.size(), 1);
 }
 
 TEST_F(TextureSlots, FailedLoadsChangeNothing) {
     ASSERT_TRUE(TextureImageSet(textures, 3, MakeTestPicture(8, 8), {}));
-    const Bytes before = Slot(3).picture->pixels;
+    const Bytes before = Slot(3).picture.Held()->pixels;
     ASSERT_TRUE(SaveWholeFile(folder + "damaged.bmp", Bytes{'B', 'M', 1}));
     for (const char* name : {"damaged.bmp", "missing.png", "missing"}) {
         EXPECT_FALSE(TextureImageLoad(textures, 3, folder + name, {}));
         EXPECT_EQ(TextureImageAddFile(textures, folder + name, {}), -1);
     }
     EXPECT_FALSE(TextureImageFromPixels(textures, 3, Bytes(15), 2, 2, {}));
-    EXPECT_EQ(Slot(3).picture->pixels, before);
+    EXPECT_EQ(Slot(3).picture.Held()->pixels, before);
     EXPECT_FALSE(Slot(0).used);
 
     for (SceneTextureSlot& slot : textures.textureSlots) {
@@ -98,14 +98,15 @@ TEST_F(TextureSlots, GeneratedPictures) {
     ASSERT_EQ(TextureImageAddFile(textures, "BLENDER", {}), 0);
     ASSERT_EQ(TextureImageAddFile(textures, "BLENDER", {}), 1);
     EXPECT_EQ(Slot(0).picture->width, 256);
-    EXPECT_EQ(Bytes(&Slot(0).picture->pixels[0], &Slot(0).picture->pixels[4]),
+    EXPECT_EQ(Bytes(&Slot(0).picture.Held()->pixels[0], &Slot(0).picture.Held()->pixels[4]),
               (Bytes{160, 66, 114, 255}));
-    EXPECT_EQ(Bytes(&Slot(0).picture->pixels[32 * 4], &Slot(0).picture->pixels[33 * 4]),
-              (Bytes{240, 99, 171, 255}));
-    EXPECT_NE(Slot(1).picture->pixels, Slot(0).picture->pixels);
+    EXPECT_EQ(
+        Bytes(&Slot(0).picture.Held()->pixels[32 * 4], &Slot(0).picture.Held()->pixels[33 * 4]),
+        (Bytes{240, 99, 171, 255}));
+    EXPECT_NE(Slot(1).picture.Held()->pixels, Slot(0).picture.Held()->pixels);
 
     ASSERT_TRUE(TextureImageBlank(textures, 0, 64));
-    EXPECT_EQ(Slot(0).picture->pixels, Bytes(64 * 64 * 4, 255));
+    EXPECT_EQ(Slot(0).picture.Held()->pixels, Bytes(64 * 64 * 4, 255));
     EXPECT_TRUE(Slot(0).generated);
     EXPECT_TRUE(textures.blankFirstTexture);
     EXPECT_FALSE(device[0].hasAlpha);
@@ -114,10 +115,10 @@ TEST_F(TextureSlots, GeneratedPictures) {
 TEST_F(TextureSlots, StoredCopyBringsBackThePicture) {
     ASSERT_TRUE(TextureImageSet(textures, 0, MakeTestPicture(8, 8), {.opacity = 20}));
     ASSERT_TRUE(TextureImageSet(textures, 1, MakeTestPicture(8, 8, true), {}));
-    const Bytes ownAlpha = AlphaOf(Slot(1).picture->pixels);
+    const Bytes ownAlpha = AlphaOf(Slot(1).picture.Held()->pixels);
     for (const int slot : {0, 1}) {
         Slot(slot).storedFlags = 2;
-        Slot(slot).picture.Edit().pixels.clear();
+        Slot(slot).picture.EditHeld().pixels.clear();
         ASSERT_TRUE(TextureImageUploadStored(textures, slot, {.opacity = 100}));
         EXPECT_EQ(Slot(slot).storedFlags, 2);
     }
@@ -130,7 +131,7 @@ TEST_F(TextureSlots, StoredCopyBringsBackThePicture) {
     Slot(0).encodedData = Slot(0).encodedData.Part(0, 3);
     EXPECT_FALSE(TextureImageUploadStored(textures, 0, {.opacity = 50}));
     EXPECT_EQ(Slot(0).opacity, 100);
-    EXPECT_EQ(Slot(0).picture->pixels.size(), 8 * 8 * 4);
+    EXPECT_EQ(Slot(0).picture.Held()->pixels.size(), 8 * 8 * 4);
 }
 
 TEST_F(TextureSlots, PaintingKeepsTheSettings) {
@@ -140,10 +141,10 @@ TEST_F(TextureSlots, PaintingKeepsTheSettings) {
     Slot(2).jp2Data = {1};
     SceneTextureSlot& bump = textures.bumpSlots[2];
     bump.used = true;
-    ASSERT_TRUE(CreateImage(bump.picture.Edit(), 8, 8, true));
+    ASSERT_TRUE(CreateImage(bump.picture.EditHeld(), 8, 8, true));
     bump.encodedData = {1};
 
-    Slot(2).picture.Edit().pixels[0] = 77;
+    Slot(2).picture.EditHeld().pixels[0] = 77;
     TextureImageEncodePng(textures, 2);
     EXPECT_EQ(Slot(2).opacity, 50);
     EXPECT_EQ(Slot(2).glowMode, 3);
@@ -155,13 +156,13 @@ TEST_F(TextureSlots, PaintingKeepsTheSettings) {
     EXPECT_EQ(renewedBumps, std::vector<int>{2});
     EXPECT_TRUE(bump.encodedData.empty());
 
-    Slot(2).picture.Edit().pixels[7] = 0;
+    Slot(2).picture.EditHeld().pixels[7] = 0;
     TextureImageEncodePng(textures, 2);
     EXPECT_TRUE(Slot(2).picture->hasAlpha);
     EXPECT_EQ(device[2].pixels[7], 0);
 
     const SharedBytes stored = Slot(2).encodedData;
-    Slot(2).picture.Edit().pixels.clear(); // as after loading
+    Slot(2).picture.EditHeld().pixels.clear(); // as after loading
     TextureImageEncodePng(textures, 2);
     EXPECT_EQ(Slot(2).encodedData, stored);
 }
@@ -202,11 +203,11 @@ TEST(EditSlotPixels, CopiesKeepTheirPicture) {
     for (const bool wereLetGo : {false, true}) {
         SceneTextureSlot painted = slot;
         if (wereLetGo) {
-            painted.picture.Edit().pixels.clear();
+            painted.picture.EditHeld().pixels.clear();
         }
         EditSlotPixels(painted).pixels.at(0) = 7;
-        EXPECT_EQ(painted.picture->pixels[1], 255);
+        EXPECT_EQ(painted.picture.Held()->pixels[1], 255);
         EXPECT_FALSE(HasStoredCopy(painted)) << "the old picture would be saved";
-        EXPECT_EQ(slot.picture->pixels[0], 255);
+        EXPECT_EQ(slot.picture.Held()->pixels[0], 255);
     }
 }

@@ -60,7 +60,7 @@ bool IsInPlane(const ObjectFace& face, const ObjectFace& first) {
 
 using Triangle = std::array<Vec2, 3>; // in texels
 
-Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const ImageBuffer& picture,
+Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const PictureShape& picture,
                       Vec2 shift) {
     Triangle texels;
     for (int corner = 0; corner < 3; corner++) {
@@ -72,7 +72,7 @@ Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const ImageB
 }
 
 // In the copy of the texture where its middle lies.
-Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const ImageBuffer& picture) {
+Triangle TexelsOfFace(const Object3D& mesh, const ObjectFace& face, const PictureShape& picture) {
     Vec2 middle;
     for (int corner = 0; corner < 3; corner++) {
         const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
@@ -153,7 +153,7 @@ void OpenTriangle(MaskDraft& draft, const Triangle& texels) {
 
 // The parts of a full atlas lie so close that the margin of one reaches into the next.
 PaintMask WithoutTexelsOfOthers(MaskDraft draft, const PaintSurface& surface, const Object3D& mesh,
-                                int texture, const ImageBuffer& picture) {
+                                int texture, const PictureShape& picture) {
     PaintMask& mask = draft.mask;
     const PictureRect& area = mask.area;
     const auto cellOf = [](int texel, int size) {
@@ -192,7 +192,7 @@ struct TexelWays {
 
 // Nothing: the face's map or the face has no area.
 std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& face,
-                                       const ImageBuffer& picture) {
+                                       const PictureShape& picture) {
     const Triangle texels = TexelsOfFace(mesh, face, picture, {});
     const Vec2 b = texels[1] - texels[0], c = texels[2] - texels[0];
     const Vec3 first = Position(mesh.vertices[face.n0]);
@@ -207,7 +207,7 @@ std::optional<TexelWays> FindTexelWays(const Object3D& mesh, const ObjectFace& f
 }
 
 // In the mean, on a texture of which each texel shows up once. 0: there are others.
-float TexelsPerUnit(const PaintSurface& surface, int texture, const ImageBuffer& picture) {
+float TexelsPerUnit(const PaintSurface& surface, int texture, const PictureShape& picture) {
     const auto use = surface.textureUses.find(texture);
     if (use == surface.textureUses.end() || !(use->second.mapArea <= wholeTexture) ||
         !(use->second.surfaceArea > 0)) {
@@ -237,7 +237,7 @@ struct ReachedFace {
 };
 
 std::optional<ReachedFace> ReachFace(const Object3D& mesh, const ObjectFace& face,
-                                     const RoundBrush& brush, const ImageBuffer& picture) {
+                                     const RoundBrush& brush, const PictureShape& picture) {
     const std::optional<TexelWays> ways = FindTexelWays(mesh, face, picture);
     if (!ways) {
         return std::nullopt;
@@ -312,7 +312,7 @@ MaskDraft MaskOfPart(const std::vector<ReachedFace>& part, float radius) {
 
 std::vector<PaintMask> MasksOfRoundBrush(const PaintSurface& surface, const Object3D& mesh,
                                          int first, const RoundBrush& brush,
-                                         const ImageBuffer& picture, bool onlyCoplanar) {
+                                         const PictureShape& picture, bool onlyCoplanar) {
     const std::vector<int> around = FindFacesAround(surface, mesh, first, brush, onlyCoplanar);
     std::unordered_set<int> waiting(around.begin(), around.end());
     std::vector<PaintMask> masks;
@@ -345,7 +345,7 @@ std::vector<PaintMask> MasksOfRoundBrush(const PaintSurface& surface, const Obje
 // The small copies of a texture that distant faces show mix its texels, so a filled face would have
 // a rim of the old colour. Texels that other faces show stay as they are.
 void SpreadIntoEmptyTexels(MaskDraft& draft, const Object3D& mesh, const std::vector<int>& faces,
-                           const ImageBuffer& picture) {
+                           const PictureShape& picture) {
     PaintMask& mask = draft.mask;
     const std::unordered_set<int> own(faces.begin(), faces.end());
     MaskDraft others = ClosedMask(mask.area);
@@ -376,12 +376,13 @@ void SpreadIntoEmptyTexels(MaskDraft& draft, const Object3D& mesh, const std::ve
 // ---- Round on the texture
 
 PaintMask MaskOnTexture(const PaintSurface& surface, const Object3D& mesh,
-                        const PaintCentre& centre, const ImageBuffer& picture, int radius,
+                        const PaintCentre& centre, const PictureShape& picture, int radius,
                         bool onlyCoplanar) {
     const ObjectFace& first = mesh.faces[centre.face];
     const Texel middle = TexelOfMap(centre.map, picture.width, picture.height);
-    MaskDraft draft = ClosedMask(ClippedToPicture(
-        {middle.x - radius, middle.y - radius, 2 * radius + 1, 2 * radius + 1}, picture));
+    MaskDraft draft =
+        ClosedMask(Overlap({middle.x - radius, middle.y - radius, 2 * radius + 1, 2 * radius + 1},
+                           {0, 0, picture.width, picture.height}));
     const Vec2 shift = {std::floor(centre.map.x), std::floor(centre.map.y)};
     std::vector<int> found = {centre.face};
     std::unordered_set<int> seen = {centre.face};
@@ -464,7 +465,7 @@ Texel TexelOfMap(Vec2 map, int width, int height) {
 }
 
 std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
-                                      const PaintCentre& centre, const ImageBuffer& picture,
+                                      const PaintCentre& centre, const PictureShape& picture,
                                       int radius, bool onlyCoplanar) {
     const ObjectFace& first = mesh.faces[centre.face];
     if (!TakesPaint(surface, first, first.nt)) {
@@ -484,7 +485,7 @@ std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3
 }
 
 std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object3D& mesh, int face,
-                                       const ImageBuffer& picture) {
+                                       const PictureShape& picture) {
     const std::optional<TexelWays> ways = FindTexelWays(mesh, mesh.faces[face], picture);
     const float texelsPerUnit = TexelsPerUnit(surface, mesh.faces[face].nt, picture);
     if (!ways) {
@@ -500,7 +501,7 @@ std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object
 }
 
 PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
-                      const ImageBuffer& picture) {
+                      const PictureShape& picture) {
     const PictureRect whole = {0, 0, picture.width, picture.height};
     std::vector<Triangle> triangles;
     int left = picture.width, top = picture.height, right = 0, bottom = 0;

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "engine/image/height_maps.h"
+#include "engine/image/slot_picture.h"
 #include "engine/mesh/object3d.h"
 
 struct TextureUse {
@@ -58,7 +59,7 @@ Texel TexelOfMap(Vec2 map, int width, int height);
 // One for each part of the map that the brush reaches; that of the hit comes first. Its radius is
 // in texels. onlyCoplanar: the faces in the plane of the first one.
 std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
-                                      const PaintCentre& centre, const ImageBuffer& picture,
+                                      const PaintCentre& centre, const PictureShape& picture,
                                       int radius, bool onlyCoplanar);
 
 // From the middle of a brush on this face to two points of its rim, for a radius of one texel.
@@ -67,8 +68,8 @@ struct BrushWays {
     Vec3 right, down;
 };
 std::optional<BrushWays> FindBrushWays(const PaintSurface& surface, const Object3D& mesh, int face,
-                                       const ImageBuffer& picture);
+                                       const PictureShape& picture);
 
 // All texels of these faces, and free ones around them.
 PaintMask MaskOfFaces(const Object3D& mesh, const std::vector<int>& faces,
-                      const ImageBuffer& picture);
+                      const PictureShape& picture);

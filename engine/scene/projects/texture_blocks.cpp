@@ -78,8 +78,8 @@ PicturePlace ReadTexture(ProjectReader& reader, SceneTextureSlot& texture) {
     texture.averageColor = unknownColour;
     texture.used = true;
     if (IsRaw(reader)) {
-        texture.picture.Edit().width = ReadInt32(file);
-        texture.picture.Edit().height = ReadInt32(file);
+        texture.picture.EditHeld().width = ReadInt32(file);
+        texture.picture.EditHeld().height = ReadInt32(file);
         return StepOverPixels(reader, texture, 4);
     }
     const bool isJpeg2000 = form == 0 ? header.jpeg2000Textures != 0 : form == asJpeg2000;
@@ -92,9 +92,9 @@ PicturePlace ReadBumpMap(ProjectReader& reader, SceneTextureSlot& bump) {
     const ProjectHeader& header = reader.project.header;
     MemoryReadStream& file = reader.file;
     bump.used = true;
-    bump.picture.Edit().grey = true;
-    bump.picture.Edit().width = ReadInt32(file);
-    bump.picture.Edit().height = ReadInt32(file);
+    bump.picture.EditHeld().grey = true;
+    bump.picture.EditHeld().width = ReadInt32(file);
+    bump.picture.EditHeld().height = ReadInt32(file);
     const bool hasForm = !IsRaw(reader) && header.bumpMapsVersion == 2;
     const int form = hasForm ? ReadInt32(file) : asPackedHeights;
     if (IsRaw(reader) || header.streamMode == 0) {
@@ -133,9 +133,9 @@ void ReadPictures(const ProjectReader& reader, std::vector<SceneTextureSlot>& sl
         if (place.field != nullptr) {
             slot.*place.field = staysInFile ? picture : std::vector(picture.begin(), picture.end());
         } else {
-            slot.picture.Edit().pixels.assign(picture.begin(), picture.end());
+            slot.picture.EditHeld().pixels.assign(picture.begin(), picture.end());
             // Only the A bytes tell whether raw pixels have alpha of their own.
-            slot.picture.Edit().hasAlpha = !slot.picture->grey && !HasPlainAlpha(slot);
+            slot.picture.EditHeld().hasAlpha = !slot.picture->grey && !HasPlainAlpha(slot);
         }
     });
 }
@@ -167,7 +167,7 @@ bool ReadSlots(ProjectReader& reader, std::vector<SceneTextureSlot>& slots, std:
 // The whole picture: that of the stored copy, as the slot's own may have been made smaller.
 bool FullTexture(const SceneTextureSlot& texture, ImageBuffer& picture) {
     if (!LoadStoredPicture(texture, AlphaOfOpacity(texture.opacity), picture)) {
-        picture = *texture.picture;
+        picture = *texture.picture.Held();
     }
     return !picture.pixels.empty();
 }
@@ -367,7 +367,7 @@ bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& opti
     }
     for (int i = 0; i < textureSlotCount; i++) {
         const SceneTextureSlot& texture = scene.textureSlots[i];
-        if (texture.used && texture.picture->pixels.empty() && !HasStoredCopy(texture)) {
+        if (texture.used && !texture.picture.HoldsPixels() && !HasStoredCopy(texture)) {
             error = "Texture " + std::to_string(i) +
                     " has no picture. Load one into it or delete it, then save again.";
             return false;
@@ -377,7 +377,7 @@ bool PrepareTexturesForSaving(SceneRecord& scene, const ProjectSaveOptions& opti
     ParallelFor(textureSlotCount, 1, [&](int i, int) {
         SceneTextureSlot& texture = scene.textureSlots[i];
         if (texture.used && !HasStoredCopy(texture) && !options.rawTextures) {
-            texture.encodedData = EncodeStoredPicture(*texture.picture);
+            texture.encodedData = EncodeStoredPicture(*texture.picture.Held());
         }
     });
     return true;

@@ -12,9 +12,10 @@ bool HaveSamePicture(const KeptTextureSlot& a, const KeptTextureSlot& b) {
         return false;
     }
     if (AreSameBytes(a.encodedData, b.encodedData)) {
-        return HasStoredCopy(a) || a.picture.IsSameAs(b.picture);
+        return HasStoredCopy(a) || a.picture.Held().IsSameAs(b.picture.Held());
     }
-    return a.picture.IsSameAs(b.picture) && (a.encodedData.empty() || b.encodedData.empty());
+    return a.picture.Held().IsSameAs(b.picture.Held()) &&
+           (a.encodedData.empty() || b.encodedData.empty());
 }
 
 bool AreSameSlots(const KeptTextureSlot& a, const KeptTextureSlot& b) {

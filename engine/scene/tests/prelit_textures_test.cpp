@@ -13,9 +13,9 @@ TEST(PrelitTextures, LightOnRelief) {
         pixels.assign(rgba.begin(), rgba.end());
     };
     scene.textureSlots[7].used = true;
-    ASSERT_TRUE(CreateImage(scene.textureSlots[7].picture.Edit(), 8, 8));
-    std::fill(scene.textureSlots[7].picture.Edit().pixels.begin(),
-              scene.textureSlots[7].picture.Edit().pixels.end(), 100);
+    ASSERT_TRUE(CreateImage(scene.textureSlots[7].picture.EditHeld(), 8, 8));
+    std::fill(scene.textureSlots[7].picture.EditHeld().pixels.begin(),
+              scene.textureSlots[7].picture.EditHeld().pixels.end(), 100);
     scene.ambient = {1, 0.5f, 0, 1};
     ImageBuffer heights;
     ASSERT_TRUE(CreateImage(heights, 32, 32, true));

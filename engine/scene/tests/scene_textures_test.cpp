@@ -69,10 +69,10 @@ TEST_F(SceneTexturesTest, Freed) {
 TEST_F(SceneTexturesTest, Undo) {
     Fill(3, 20);
     SaveTextureSlotUndo(scene, 3);
-    scene.textureSlots[3].picture.Edit().pixels[0] = 1;
-    scene.bumpSlots[3].picture.Edit().pixels[0] = 1;
-    EXPECT_EQ(scene.textureSlotUndo[3].picture->pixels[0], 200);
-    EXPECT_EQ(scene.bumpSlotUndo[3].picture->pixels[0], 200);
+    scene.textureSlots[3].picture.EditHeld().pixels[0] = 1;
+    scene.bumpSlots[3].picture.EditHeld().pixels[0] = 1;
+    EXPECT_EQ(scene.textureSlotUndo[3].picture.Held()->pixels[0], 200);
+    EXPECT_EQ(scene.bumpSlotUndo[3].picture.Held()->pixels[0], 200);
 }
 
 TEST_F(SceneTexturesTest, MissingBumpMaps) {
@@ -88,13 +88,13 @@ TEST_F(SceneTexturesTest, MissingBumpMaps) {
 // every reload.
 TEST_F(SceneTexturesTest, ReloadedWithoutPixels) {
     Fill(3, 20);
-    scene.textureSlots[3].encodedData = EncodeStoredPicture(*scene.textureSlots[3].picture);
+    scene.textureSlots[3].encodedData = EncodeStoredPicture(*scene.textureSlots[3].picture.Held());
     ShowChangedSlots(scene);
     const Widths shown = widths;
     ReleaseLoadData(scene);
-    EXPECT_EQ(scene.textureSlots[3].picture->pixels.capacity(), 0u);
+    EXPECT_EQ(scene.textureSlots[3].picture.Held()->pixels.capacity(), 0u);
     EXPECT_EQ(scene.textureSlots[3].averageColor, 0xC8C8C8C8u);
-    EXPECT_EQ(scene.bumpSlots[3].picture->pixels.size(), 400u); // they have no copy
+    EXPECT_EQ(scene.bumpSlots[3].picture.Held()->pixels.size(), 400u); // they have no copy
     ReloadAllTextures(scene);
     RebuildAllBumpMaps(scene);
     EXPECT_EQ(widths, shown);
@@ -109,8 +109,8 @@ TEST_F(SceneTexturesTest, KeptPixels) {
     Fill(3, 20);
     scene.bumpSlots[3].jp2Data = {1, 2, 3};
     ReleaseLoadData(scene);
-    EXPECT_EQ(scene.textureSlots[3].picture->pixels.size(), 1600u);
-    EXPECT_TRUE(scene.bumpSlots[3].picture->pixels.empty());
+    EXPECT_EQ(scene.textureSlots[3].picture.Held()->pixels.size(), 1600u);
+    EXPECT_TRUE(scene.bumpSlots[3].picture.Held()->pixels.empty());
 }
 
 TEST_F(SceneTexturesTest, DetailStates) {
@@ -132,7 +132,7 @@ TEST_F(SceneTexturesTest, DetailStates) {
     }
 
     // A script marks the slot without having written to it.
-    scene.textureSlots[3].encodedData = EncodeStoredPicture(*scene.textureSlots[3].picture);
+    scene.textureSlots[3].encodedData = EncodeStoredPicture(*scene.textureSlots[3].picture.Held());
     DropSlotPixels(scene.textureSlots[3]);
     scene.slotExtras[3].pixelsChanged = true;
     ShowChangedSlots(scene);

@@ -31,8 +31,8 @@ SceneTextureSlot StoredTexture(int width, int height, int seed) {
 SceneTextureSlot StoredHeights(int width, int height, int seed) {
     SceneTextureSlot slot;
     slot.used = true;
-    slot.picture.Edit().width = slot.packedWidth = width;
-    slot.picture.Edit().height = slot.packedHeight = height;
+    slot.picture.EditHeld().width = slot.packedWidth = width;
+    slot.picture.EditHeld().height = slot.packedHeight = height;
     slot.encodedData = CompressDelta1Block(MakePicture(width, height, true, seed).pixels).data;
     return slot;
 }
@@ -92,7 +92,7 @@ TEST_F(TextureLoadingTest, DeferredEqualsAtOnce) {
 
     DeferTextures(deferred, 0);
     CreateMissingBumpMaps(deferred);
-    EXPECT_EQ(shown.size(), 36u); // placeholders
+    EXPECT_EQ(shown.size(), 36u);              // placeholders
     EXPECT_TRUE(IsSlotDeferred(deferred, 11)); // also if its job has begun
     FinishLoading(deferred);
     EXPECT_FALSE(IsSlotDeferred(deferred, 11));
@@ -127,7 +127,7 @@ TEST_F(TextureLoadingTest, MergedMeanwhile) {
     EXPECT_EQ(shown[1].size(), 128u * 128 * 4);
     FinishLoading(scene);
     for (int i = 0; i < 13; i++) {
-        EXPECT_EQ(shown[i].size(), scene.textureSlots[i].picture->pixels.size()) << i;
+        EXPECT_EQ(shown[i].size(), scene.textureSlots[i].picture.Held()->pixels.size()) << i;
     }
     EXPECT_EQ(scene.textureSlots[11].picture->width, 210);
     EXPECT_EQ(scene.textureSlots[12].picture->width, 300);
@@ -148,8 +148,8 @@ TEST_F(TextureLoadingTest, SlotsChangeMeanwhile) {
     FinishLoading(scene);
     EXPECT_FALSE(scene.textureSlots[1].used);
     EXPECT_EQ(scene.textureSlots[2].picture->width, 128);
-    EXPECT_EQ(scene.textureSlots[2].picture->pixels[0], picture.pixels[0]);
-    EXPECT_EQ(scene.textureSlots[3].picture->pixels[3], 51);
+    EXPECT_EQ(scene.textureSlots[2].picture.Held()->pixels[0], picture.pixels[0]);
+    EXPECT_EQ(scene.textureSlots[3].picture.Held()->pixels[3], 51);
     EXPECT_EQ(scene.textureSlots[4].picture->width, 140);
 }
 
@@ -158,7 +158,7 @@ TEST_F(TextureLoadingTest, DecodedOnce) {
     Fill(scene);
     EXPECT_TRUE(DecodeSlotNow(scene, 4));
     EXPECT_EQ(scene.textureSlots[4].picture->width, 140);
-    EXPECT_EQ(scene.bumpSlots[4].picture->pixels, MakePicture(44, 33, true, 5).pixels);
+    EXPECT_EQ(scene.bumpSlots[4].picture.Held()->pixels, MakePicture(44, 33, true, 5).pixels);
     EXPECT_EQ(scene.bumpSlots[4].normalMap.width, 44);
     EXPECT_FALSE(DecodeSlotNow(scene, 4));
     EXPECT_FALSE(DecodeSlotNow(scene, 100)); // empty
@@ -184,9 +184,9 @@ TEST_F(TextureLoadingTest, HeightMaps) {
     };
     SceneTextureSlot raw = StoredHeights(700, 600, 3);
     raw.encodedData.clear();
-    raw.picture.Edit().pixels = MakePicture(700, 600, true, 3).pixels;
+    raw.picture.EditHeld().pixels = MakePicture(700, 600, true, 3).pixels;
     SceneTextureSlot cut = raw;
-    cut.picture.Edit().pixels.pop_back();
+    cut.picture.EditHeld().pixels.pop_back();
     SceneTextureSlot damaged = StoredHeights(100, 100, 3);
     damaged.encodedData = damaged.encodedData.Part(0, damaged.encodedData.size() / 2);
     SceneTextureSlot huge = StoredHeights(100, 100, 3);
@@ -219,8 +219,8 @@ TEST_F(TextureLoadingTest, DamagedTexture) {
     slot.averageColor = 0x332211;
     EXPECT_FALSE(DecodeTextureSlot(slot, 0, false));
     EXPECT_EQ(slot.picture->width, 16);
-    EXPECT_EQ(slot.picture->pixels[0], 0x11);
-    EXPECT_EQ(slot.picture->pixels[2], 0x33);
+    EXPECT_EQ(slot.picture.Held()->pixels[0], 0x11);
+    EXPECT_EQ(slot.picture.Held()->pixels[2], 0x33);
     EXPECT_EQ(slot.encodedData.size(), 60u);
 }
 

@@ -35,7 +35,7 @@ TexelPlace PlaceOn(const ImageBuffer& picture, Vec2 map) {
 
 const SceneTextureSlot* PictureSlot(const std::vector<SceneTextureSlot>& slots, int number) {
     const bool exists =
-        IsTextureSlot(number) && slots[number].used && !slots[number].picture->pixels.empty();
+        IsTextureSlot(number) && slots[number].used && slots[number].picture.HoldsPixels();
     return exists ? &slots[number] : nullptr;
 }
 
@@ -64,7 +64,7 @@ std::array<int, 4> SampleTexture(const TracedScene& traced, int texture, Vec2 ma
     if (slot == nullptr) {
         return texture == noTexture ? std::array{255, 255, 255, 255} : std::array{0, 0, 0, 0};
     }
-    return SamplePicture(*slot->picture, map);
+    return SamplePicture(*slot->picture.Held(), map);
 }
 
 // ---- Surfaces
@@ -115,7 +115,7 @@ Vec3 WithRelief(const TracedScene& traced, const SeenSurface& surface) {
     if (slot == nullptr) {
         return surface.normal;
     }
-    const ImageBuffer& heights = *slot->picture;
+    const ImageBuffer& heights = *slot->picture.Held();
     const TexelPlace place = PlaceOn(heights, surface.map);
     const auto height = [&](int right, int down) {
         return static_cast<float>(
@@ -302,7 +302,7 @@ Vec3 TraceNormalRay(const TracedScene& traced, const TracedRay& ray) {
     }
     // The slope between the means of four heights on each side.
     constexpr float steepness = 45;
-    const ImageBuffer& heights = *slot->picture;
+    const ImageBuffer& heights = *slot->picture.Held();
     const TexelPlace place = PlaceOn(heights, surface.map);
     const auto square = [&](int right, int down) {
         int sum = 0;

@@ -92,7 +92,8 @@ void AddAddedObjects(TracedScene& traced, SceneRecord& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         Object3D& object = *scene.addedObjects[i];
         const Object3D& shape = ShapeOfAdded(scene, i);
-        if (!scene.addedStates[i].visible || shape.faces.empty() || object.name == "TAG") {
+        const bool isMarker = object.name == "TAG" && &shape == &object;
+        if (!scene.addedStates[i].visible || shape.faces.empty() || isMarker) {
             continue;
         }
         const Mat4 placement = StandingPlacement(object);
@@ -183,7 +184,7 @@ bool IsSolidAt(const TracedScene& traced, const TracedFace& face, const TracedBo
         (face.reflects && body.reflects)) {
         return true;
     }
-    const ImageBuffer& picture = *traced.textures[face.texture].picture;
+    const ImageBuffer& picture = *traced.textures[face.texture].picture.Held();
     if (!picture.hasAlpha || picture.pixels.empty()) {
         return true;
     }
@@ -235,10 +236,10 @@ void FinishTracedScene(TracedScene& traced) {
     }
     ParallelFor(textureSlotCount, 1, [&](int i, int) {
         SceneTextureSlot &texture = traced.textures[i], &bump = traced.bumps[i];
-        if (isShown[i] && texture.used && texture.picture->pixels.empty()) {
+        if (isShown[i] && texture.used && !texture.picture.HoldsPixels()) {
             (void)DecodeTextureSlot(texture, 0, false); // damaged ones get a picture, too
         }
-        if (isShown[i] && bump.used && bump.picture->pixels.empty() && !DecodeBumpSlot(bump, 0)) {
+        if (isShown[i] && bump.used && !bump.picture.HoldsPixels() && !DecodeBumpSlot(bump, 0)) {
             bump = {};
         }
     });

@@ -125,9 +125,7 @@ SceneUpdate UpdateScene(SceneRecord& scene) {
     if (ComputeMissingGroupNormals(scene)) {
         update.normalsSeconds = ClockSeconds() - start;
     }
-    update.rebuilt = UpdateStillBuffers(scene);
-    const std::vector<ObjectRef> others = CreateObjectBuffers(scene);
-    update.rebuilt.insert(update.rebuilt.end(), others.begin(), others.end());
+    update.rebuilt = UpdateDrawBuffers(scene);
     NoteRebuiltMeshes(scene, update.rebuilt);
     UpdateSmoothPreviews(scene);
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {

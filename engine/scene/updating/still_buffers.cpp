@@ -1,6 +1,7 @@
 #include "engine/scene/updating/still_buffers.h"
 
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/flat_normals.h"
 #include "engine/mesh/normals.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/baking/lit_buffers.h"
@@ -17,6 +18,10 @@ constexpr int allLights = 7; // of draw ranges: those of the first three slots
 
 bool IsSmooth(const WorldObjectState& state) {
     return state.smoothing == 1;
+}
+
+bool ShowsBakedCopy(const SceneRecord& scene, int object) {
+    return scene.superRender && scene.worldStates[object].precalculated != nullptr;
 }
 
 // As baked light would have it: sharp between flat parts unless the object is smooth, and turned
@@ -41,6 +46,11 @@ uint64_t OriginOfUnbakedBuffer(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     return HashNumbers(mesh.changed.Stamp(), mesh.status == roomStatus,
                        IsSmooth(scene.worldStates[object]));
+}
+
+uint64_t OriginOfStillBuffer(const SceneRecord& scene, int object) {
+    return ShowsBakedCopy(scene, object) ? OriginOfLitBuffers(scene, object)
+                                         : OriginOfUnbakedBuffer(scene, object);
 }
 
 void CreateUnbakedBuffers(SceneRecord& scene, const std::vector<int>& objects) {
@@ -78,11 +88,10 @@ std::vector<ObjectRef> UpdateStillBuffers(SceneRecord& scene) {
         if (!IsStillWorldObject(scene, i)) {
             continue;
         }
-        const bool isBaked = scene.superRender && state.precalculated != nullptr;
+        const bool isBaked = ShowsBakedCopy(scene, i);
         const bool lacksBuffer =
             state.buffer == nullptr && !(isBaked && state.precalculated->faces.empty());
-        const auto origin = isBaked ? OriginOfLitBuffers : OriginOfUnbakedBuffer;
-        if (lacksBuffer || state.buffersMadeFrom != origin(scene, i)) {
+        if (lacksBuffer || state.buffersMadeFrom != OriginOfStillBuffer(scene, i)) {
             (isBaked ? baked : unbaked).push_back(i);
             rebuilt.push_back({false, i});
         }
@@ -90,4 +99,37 @@ std::vector<ObjectRef> UpdateStillBuffers(SceneRecord& scene) {
     BuildSmoothedDrawBuffers(scene, baked);
     CreateUnbakedBuffers(scene, unbaked);
     return rebuilt;
+}
+
+std::vector<ObjectRef> UpdateDrawBuffers(SceneRecord& scene) {
+    std::vector<ObjectRef> rebuilt = UpdateStillBuffers(scene);
+    const std::vector<ObjectRef> others = CreateObjectBuffers(scene);
+    rebuilt.insert(rebuilt.end(), others.begin(), others.end());
+    return rebuilt;
+}
+
+void AcceptStillBuffers(SceneRecord& scene) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        if (IsStillWorldObject(scene, i)) {
+            scene.worldStates[i].buffersMadeFrom = OriginOfStillBuffer(scene, i);
+        }
+    }
+}
+
+void FlattenStillBuffer(SceneRecord& scene, int object) {
+    if (!IsWorldObject(scene, object) || !IsStillWorldObject(scene, object)) {
+        return;
+    }
+    UpdateStillBuffers(scene);
+    const WorldObjectState& state = scene.worldStates[object];
+    if (state.buffer == nullptr) {
+        return;
+    }
+    const std::unique_ptr<Object3D> mesh =
+        ShowsBakedCopy(scene, object) ? DuplicateObject3D(*state.precalculated)
+                                      : MeshToShow(*scene.worldObjects[object], IsSmooth(state));
+    FlattenNormals(*mesh);
+    if (!FillVertexBufferFromObject(*state.buffer, *mesh, state.buffer->flags)) {
+        VertexBufferRelease(*state.buffer);
+    }
 }

@@ -122,6 +122,18 @@ TEST_F(ScriptCallTest, HandlersRunScriptFunctions) {
         Run("int g(int a, matrix m, char *s) { m.a44 = 5; s[0] = 'b'; return m.a44 + strlen(s); }"
             "int f() { return executeFunction(\"g\"); }"),
         6);
+    // But after a call it is as the function left it, unless it has gone.
+    EXPECT_EQ(Run("int g(int a, float b, vector v, char *s) { a = a + 1; if (a > 90) return 0;"
+                  "return a * 1000 + b * 100 + v.x * 10 + strlen(s); }"
+                  "int f() { vector v; char s[8] = \"abc\"; int r; v.x = 4; g(3, 2.5, v, s);"
+                  "v.x = 5; r = executeFunction(\"g\"); s[1] = 0; return r + "
+                  "executeFunction(\"g\", 8); }"),
+              5303 + 9301);
+    EXPECT_EQ(Run("int g(int a, char *s, vector v) { return strlen(s) * 10 + v.x; }"
+                  "void deep(int n) { vector v; char s[8] = \"abc\"; v.x = 1;"
+                  "if (n) deep(n - 1); else g(n, s, v); }"
+                  "int f() { deep(3); return executeFunction(\"g\", 1); }"),
+              0);
     // Handlers calling scripts calling handlers end before the stack does.
     Run("int f() { return executeFunction(\"f\"); }");
     EXPECT_EQ(context.scriptErrorMessage, "Too many functions call each other.");
@@ -139,6 +151,9 @@ TEST_F(ScriptCallTest, PixelsWorkOnTheTextureThatTheyLoaded) {
                   "p.Poke(1, 2, 3, 4, 5, 6, 7.9); g(p); p.Blt(); return p.Peek(8) + 2; }"),
               42);
     EXPECT_THAT(seen, ElementsAre("2 of 3: 1 7", "3 of 4: 5 0", "4 of 3: 0 0", "1 of 3: 8 0"));
+    // Places in pictures are whole numbers.
+    Run("pixel p; int f() { int x; x = 7; p.Load((x / 4) * 4); p.Poke((x / 4) * 4); }");
+    EXPECT_EQ(seen.back(), "2 of 4: 4 0");
     // A call of itself begins with the caller's texture.
     Run("void g(int n) { pixel p; if (n) { p.Load(4); g(0); } else p.Blt(); } int f() { g(1); }");
     EXPECT_EQ(seen.back(), "4 of 4: 0 0");

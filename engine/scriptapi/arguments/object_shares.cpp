@@ -1,21 +1,63 @@
 #include "engine/scriptapi/arguments/object_shares.h"
 
-#include "engine/scene/object_tables.h"
+#include <bit>
 
-Object3D* CurrentObjectOf(const ScriptCall& call) {
-    const std::optional<ObjectRef> object = CurrentObjectRef(call);
-    return object ? &MeshOf(CurrentScene(call), *object) : nullptr;
+#include "engine/game/secondary_scenes.h"
+#include "engine/scene/object_tables.h"
+#include "engine/scriptapi/arguments/mesh_shares.h"
+#include "platform/basics/hash.h"
+
+uint64_t HashOfShape(const Object3D& object) {
+    uint64_t hash = HashNumbers(object.vertices.size(), object.faces.size());
+    const auto add = [&](auto... values) {
+        hash = HashNumbers(hash, std::bit_cast<uint32_t>(values)...);
+    };
+    for (const ObjectVertex& vertex : object.vertices) {
+        add(vertex.x, vertex.y, vertex.z, vertex.u, vertex.v);
+    }
+    for (const ObjectFace& face : object.faces) {
+        add(face.n0, face.n1, face.n2, int{face.nt});
+    }
+    return hash;
 }
 
-std::optional<ObjectRef> CurrentObjectRef(const ScriptCall& call) {
-    SceneRecord& scene = CurrentScene(call);
-    auto& [id, lastPlace] = SceneRunShare<CurrentObject>(scene);
-    if (ObjectExists(scene, lastPlace) && StateOf(scene, lastPlace).id == id) {
-        return lastPlace;
+void SelectCurrentObject(const ScriptCall& call, SceneRecord& scene, ObjectRef object) {
+    const bool isInMainScene = &scene == call.session->scenes->mainScene.get();
+    RunShare<CurrentObject>(call) = {.currentObject = StateOf(scene, object).id,
+                                     .lastPlace = object,
+                                     .isInMainScene = isInMainScene,
+                                     .secondaryScene = KeepScene(*call.session, &scene)};
+    if (!object.added) {
+        const auto [shape, isFirst] =
+            SceneRunShare<SelectedShapes>(scene).hashes.emplace(StateOf(scene, object).id, 0);
+        if (isFirst) {
+            shape->second = HashOfShape(MeshOf(scene, object));
+        }
     }
-    const std::optional<ObjectRef> object = FindObjectById(scene, id);
-    lastPlace = object.value_or(lastPlace);
-    return object;
+}
+
+Object3D* CurrentObjectOf(const ScriptCall& call) {
+    const std::optional<PlacedObject> current = FindCurrentObject(call);
+    return current ? &MeshOf(current->scene, current->object) : nullptr;
+}
+
+std::optional<PlacedObject> FindCurrentObject(const ScriptCall& call) {
+    CurrentObject& current = RunShare<CurrentObject>(call);
+    // Scenes that scripts free last until no script runs.
+    SceneRecord* scene = current.isInMainScene ? call.session->scenes->mainScene.get()
+                                               : current.secondaryScene.lock().get();
+    if (scene == nullptr || current.currentObject == 0) {
+        return std::nullopt;
+    }
+    if (!ObjectExists(*scene, current.lastPlace) ||
+        StateOf(*scene, current.lastPlace).id != current.currentObject) {
+        const std::optional<ObjectRef> place = FindObjectById(*scene, current.currentObject);
+        if (!place) {
+            return std::nullopt;
+        }
+        current.lastPlace = *place;
+    }
+    return PlacedObject{*scene, current.lastPlace};
 }
 
 Object3D* FindShownAddedMesh(const ScriptCall& call, int argument) {
@@ -25,4 +67,16 @@ Object3D* FindShownAddedMesh(const ScriptCall& call, int argument) {
     }
     const int source = SourceOfInstance(scene, call.Int(argument));
     return &MeshOf(scene, {true, source >= 0 ? source : call.Int(argument)});
+}
+
+std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
+    const int source = SourceOfInstance(scene, object);
+    auto copy = DuplicateObject3D(MeshOf(scene, {true, source >= 0 ? source : object}));
+    const Object3D& placed = *scene.addedObjects[object];
+    PutObject(*copy, {{placed.x, placed.y, placed.z}, {placed.rx, placed.ry, placed.rz}});
+    if (placed.name != "TAG") { // as all instances are named that scripts make
+        copy->name = placed.name;
+    }
+    copy->impostorIndex = copy->collisionSource = -1;
+    return copy;
 }

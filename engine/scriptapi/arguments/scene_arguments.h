@@ -43,7 +43,7 @@ AddedObjectState* FindAddedState(const ScriptCall& call, int argument);
 // For templates that serve both kinds: Get<FindWorldObject>, Get<FindAddedObject>.
 using ObjectFinder = Object3D* (*)(const ScriptCall&, int argument);
 
-// A run share: what the last test of a placement or a collision has met; -1: nothing of this kind.
+// A thread share: what the last test of a placement or a collision has met; -1: nothing of this kind.
 struct LastHit {
     int lastHitWorldIndex = -1, lastHitAddedIndex = -1;
 };

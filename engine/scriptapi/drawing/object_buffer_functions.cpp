@@ -6,6 +6,7 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
+#include "engine/mesh/flat_normals.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
@@ -13,6 +14,7 @@
 #include "engine/render/render_device.h"
 #include "engine/render/shadow_volumes.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/updating/still_buffers.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 
 namespace {
@@ -50,15 +52,6 @@ int32_t RebuildWithoutRefresh(ScriptCall& call) {
     return 0;
 }
 
-// A vertex of several faces gets the normal of the last one.
-void FlattenNormals(Object3D& object) {
-    for (const ObjectFace& face : object.faces) {
-        for (const int vertex : {face.n0, face.n1, face.n2}) {
-            object.vertices[vertex].normal = face.normal;
-        }
-    }
-}
-
 int32_t FlattenAdded(ScriptCall& call) {
     if (AddedObjectAt(call, 0) != nullptr) {
         SceneRecord& scene = CurrentScene(call);
@@ -76,13 +69,14 @@ int32_t FlattenWorld(ScriptCall& call) {
     const int number = call.Int(0);
     Object3D& object = MeshOf(scene, {false, number});
     FlattenNormals(object);
-    WorldObjectState& state = scene.worldStates[number];
     if (scene.worldSkeletons[number] != nullptr) {
         FreeWorldVertexBuffers(scene, number);
         CreateWorldVertexBuffer(scene, number);
-    } else if (state.buffer != nullptr &&
-               !FillVertexBufferFromObject(*state.buffer, object, state.buffer->flags)) {
-        return call.Fail("There is no memory for the object's buffer.");
+    } else if (!object.keys.empty()) {
+        FreeWorldVertexBuffers(scene, number);
+        CreateWorldBumpVertexBuffer(scene, number);
+    } else {
+        FlattenStillBuffer(scene, number);
     }
     return 0;
 }

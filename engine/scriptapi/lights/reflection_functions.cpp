@@ -2,6 +2,7 @@
 
 #include "engine/game/game_camera.h"
 #include "engine/game/run_settings.h"
+#include "engine/game/thread_shares.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/scriptapi/arguments/object_shares.h"
@@ -92,7 +93,7 @@ int32_t ResetScenePlane(ScriptCall& call) {
 
 // As a ball bounces: the point's mirror image in the plane that was hit last.
 int32_t ReflectPoint(ScriptCall& call) {
-    CollisionResult& hit = RunShare<CollisionResult>(call);
+    CollisionResult& hit = ThreadShare<CollisionResult>(call);
     const Vec3 point = call.Vector(0), normal = hit.lastHitNormal;
     const float away = 2 * Vec3Dot(normal, hit.lastHitPoint - point);
     hit.lastHitResult = hit.lastHitPoint * 2 - point - normal * away;

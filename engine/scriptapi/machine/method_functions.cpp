@@ -1,6 +1,7 @@
 // Script functions that the engine calls: for objects and clones, and around the scene's drawing.
 
 #include "engine/game/object_methods.h"
+#include "engine/game/thread_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 
@@ -46,7 +47,7 @@ int32_t ResetMethods(ScriptCall& call) {
 }
 
 int32_t ObjectTypeMethod(ScriptCall& call) {
-    return static_cast<int32_t>(RunShare<RunningMethod>(call).type);
+    return static_cast<int32_t>(ThreadShare<RunningMethod>(call).type);
 }
 
 template <ScriptCallback DrawCallbacks::*callback>

@@ -47,16 +47,6 @@ void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> 
     ReplaceAdded(call, object, std::move(mesh));
 }
 
-std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
-    const int source = SourceOfInstance(scene, object);
-    auto copy = DuplicateObject3D(MeshOf(scene, {true, source >= 0 ? source : object}));
-    const Object3D& placed = *scene.addedObjects[object];
-    PlaceObject(*copy, {placed.x, placed.y, placed.z}, {placed.rx, placed.ry, placed.rz});
-    copy->name = placed.name;
-    copy->impostorIndex = copy->collisionSource = -1;
-    return copy;
-}
-
 void PlaceObject(Object3D& object, const Vec3& position, const Vec3& rotation) {
     object.x = position.x;
     object.y = position.y;

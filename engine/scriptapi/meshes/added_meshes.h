@@ -22,9 +22,6 @@ void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> 
 // The same for a mesh that was made of the old one, which keeps its lamps and matrices.
 void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh);
 
-// A copy of what the added object shows, that depends on no other: for an instance its source's.
-std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object);
-
 void PlaceObject(Object3D& object, const Vec3& position, const Vec3& rotation);
 
 // Tags and marks of the faces, tags and key flags of the vertices.

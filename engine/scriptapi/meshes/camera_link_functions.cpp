@@ -27,6 +27,7 @@ int32_t LookAlongAxis(ScriptCall& call) {
     Mat4 turn;
     Mat4RotateEulerDegrees(turn, object->rx, object->ry, object->rz);
     CameraRules& rules = RunShare<CameraRules>(call);
+    rules.placed.reset();
     rules.focusPoint.reset();
     rules.eyeAddedIndex = rules.followIndex = -1;
     rules.cameraTrackMode = CameraTrackMode::Track;

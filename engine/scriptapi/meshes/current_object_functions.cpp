@@ -22,15 +22,13 @@ struct ShapeRecord {
     std::vector<EdgeLengths> edgeRestLengths;
 };
 
-// A run share of each scene.
+// A run share.
 struct ShapeRecords {
     std::map<ObjectId, ShapeRecord> ofObject;
 };
 
 ShapeRecord& RecordOfCurrent(const ScriptCall& call) {
-    SceneRecord& scene = CurrentScene(call);
-    return SceneRunShare<ShapeRecords>(scene)
-        .ofObject[SceneRunShare<CurrentObject>(scene).currentObject];
+    return RunShare<ShapeRecords>(call).ofObject[RunShare<CurrentObject>(call).currentObject];
 }
 
 template <int (*count)(const Object3D&)>
@@ -143,15 +141,16 @@ enum class Division { All, Tagged, Curved };
 template <Division division>
 int32_t Divide(ScriptCall& call) {
     constexpr int isWorldObject = -666;
-    const std::optional<ObjectRef> current = CurrentObjectRef(call);
-    if (!current || !current->added) {
+    const std::optional<PlacedObject> current = FindCurrentObject(call);
+    if (!current || !current->object.added) {
         return current ? isWorldObject : -1;
     }
-    const Object3D& object = MeshOf(CurrentScene(call), *current);
+    const Object3D& object = MeshOf(current->scene, current->object);
     if (FaceCount(object) > maximumScriptElements / 4) {
         return call.Fail("The object has too many faces.");
     }
-    RebuildAdded(call, current->index,
+    const ScopedValue scene(call.session->scenes->currentScene, &current->scene);
+    RebuildAdded(call, current->object.index,
                  division == Division::All ? Tesselate(object)
                  : division == Division::Tagged
                      ? TesselateSelected(object, call.Int(0))

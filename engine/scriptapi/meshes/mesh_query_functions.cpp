@@ -2,9 +2,11 @@
 
 #include <cmath>
 
+#include "engine/game/thread_shares.h"
 #include "engine/math/axes.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/texture_pixels.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "platform/basics/convert.h"
 
@@ -21,7 +23,7 @@ Vec3 PositionBy(const ObjectVertex& vertex, FacePositions positions) {
 
 template <ObjectFinder find, FacePositions positions>
 int32_t GetClosestVertex(ScriptCall& call) {
-    const Object3D* object = find(call, 0);
+    const Object3D* object = FindMeshToRead(call, find, positions == calculated);
     if (object == nullptr) {
         return 0;
     }
@@ -40,7 +42,7 @@ int32_t GetClosestVertex(ScriptCall& call) {
 
 template <ObjectFinder find, FacePositions positions, bool hasDirection>
 int32_t GetLongestEdge(ScriptCall& call) {
-    const Object3D* object = find(call, 0);
+    const Object3D* object = FindMeshToRead(call, find, positions == calculated);
     const ObjectVertex* from = object != nullptr ? FindElement(call, 1, object->vertices) : nullptr;
     if (from == nullptr) {
         return object == nullptr ? 0 : -1;
@@ -102,12 +104,12 @@ int32_t FindMapping(ScriptCall& call) {
     if (!hit || hit->face < 0 || hit->face >= FaceCount(*find(call, 0))) {
         return 0;
     }
-    const Object3D& object = *find(call, 0);
+    const Object3D& object = *FindMeshToRead(call, find, true);
     const auto [a, b, c] = FaceCalcCorners(object, object.faces[hit->face]);
     if (!(Vec3Length(Cross(b - a, c - a)) > 0)) {
         return 0;
     }
-    MappingInfos& infos = RunShare<MappingInfos>(call);
+    MappingInfos& infos = ThreadShare<MappingInfos>(call);
     const Vec2 map = infos.mappingInfoCoord = FaceMapAtPoint(object, hit->face, hit->point);
     SceneRecord& scene = TextureScene(call);
     const int slot = object.faces[hit->face].nt;
@@ -234,4 +236,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindMeshesMeshQueryFunctions(Session& session) {
     BindHandlers(session, handlers);
+    AddGameHook(session, GameMoment::BeforeLoop, UpdateCalculatedPlaces);
 }

@@ -1,6 +1,8 @@
 // A place and a direction on a surface: the square where a ray meets it, or a region of its map.
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 
 namespace {
@@ -18,6 +20,7 @@ struct QuadSearch {
 
 void SearchObject(QuadSearch& search, ObjectRef object) {
     const ScriptCall& call = search.call;
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
     const Object3D& mesh = MeshOf(CurrentScene(call), object);
     const float side = IsStoredInsideOut(CurrentScene(call), object) ? -1 : 1;
     const std::optional<RayHit> hit =
@@ -40,7 +43,7 @@ float AnswerQuad(const QuadSearch& search) {
     Vec3PerpendicularBasis(cotangent, inward, 1);
     Mat4 turn;
     Mat4RotateAxisDegrees(turn, hit.normal, side * call.Float(first + 1));
-    const QuadFrame& frame = RunShare<QuadFrame>(call) = {
+    const QuadFrame& frame = ThreadShare<QuadFrame>(call) = {
         hit.point, inward, Transformed(tangent, turn), Transformed(cotangent, turn)};
 
     const Vec3 u = frame.quadTangent * call.Float(first),
@@ -78,7 +81,7 @@ float QuadOnTable(ScriptCall& call) {
 
 template <ObjectFinder find, bool calculated>
 int32_t GetRegionFrame(ScriptCall& call) {
-    const Object3D* object = find(call, 0);
+    const Object3D* object = FindMeshToRead(call, find, calculated);
     if (object == nullptr) {
         return 0;
     }

@@ -3,17 +3,19 @@
 
 #include "engine/runtime/formulas/formula_language.h"
 #include "engine/scene/secondary_scene.h"
-#include "engine/scriptapi/arguments/handlers.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 
 namespace {
 
 constexpr char added[] = "Added", world[] = "World", scene[] = "Scene";
 
-// The objects of the main scene, as they were last calculated.
+// The objects of the main scene, where they stood when the frame began.
 template <const char* name>
 float TestObjects(ScriptCall& call) {
     static const ScriptFloatHandler test = FormulaFunction(name);
-    const FormulaSubjects subjects = {.objects = call.session->scenes->mainScene.get()};
+    SceneRecord& main = *call.session->scenes->mainScene;
+    UseCalculatedPlaces(*call.session, main);
+    const FormulaSubjects subjects = {.objects = &main};
     const UseFormulaSubjects use(subjects);
     return test(call);
 }
@@ -33,4 +35,5 @@ void BindNumbersFormulaFunctions(Session& session) {
     }
     BindHandlers(session, {{ScriptHandler("modf", FormulaFunction("mod"))}}, Gate::Free);
     BindHandlers(session, objectHandlers);
+    AddGameHook(session, GameMoment::BeforeLoop, UpdateCalculatedPlaces);
 }

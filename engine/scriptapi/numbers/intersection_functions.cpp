@@ -1,5 +1,6 @@
 // Where rays meet the scene, what holds a point, and where segments cross.
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -142,14 +143,14 @@ int32_t IntersectSegments(ScriptCall& call) {
     if (!(onB >= 0 && onB <= 1 && onA >= 0 && onA <= 1)) {
         return 0;
     }
-    RunShare<SegmentIntersection>(call).lastSegmentIntersection =
+    ThreadShare<SegmentIntersection>(call).lastSegmentIntersection =
         point(0) + (point(1) - point(0)) * onA;
     return 1;
 }
 
 template <float Vec2::*coordinate>
 float GetSegmentIntersection(ScriptCall& call) {
-    return RunShare<SegmentIntersection>(call).lastSegmentIntersection.*coordinate;
+    return ThreadShare<SegmentIntersection>(call).lastSegmentIntersection.*coordinate;
 }
 
 constexpr ScriptHandler handlers[] = {

@@ -1,6 +1,8 @@
 // Which scene the functions on objects work on, and how many it has.
 
 #include "engine/game/game_device.h"
+#include "engine/game/shared_objects.h"
+#include "engine/game/thread_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {
@@ -15,7 +17,7 @@ int32_t CountAddedObjects(ScriptCall& call) {
 
 template <int LastHit::*index>
 int32_t GetLastHit(ScriptCall& call) {
-    return RunShare<LastHit>(call).*index;
+    return ThreadShare<LastHit>(call).*index;
 }
 
 int32_t SceneGet(ScriptCall& call) {
@@ -40,6 +42,7 @@ int32_t SceneGet(ScriptCall& call) {
 
 int32_t SceneSet(ScriptCall& call) {
     if (SceneRecord* scene = FindScene(call, 0)) {
+        MatchAllSharedObjects(*call.session->scenes);
         call.session->scenes->currentScene = scene;
     }
     return 0;

@@ -1,5 +1,6 @@
 // Putting objects down on the ground and on each other, and what the last test has met.
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -71,9 +72,9 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
         return 0;
     }
     const Vec3 point = top + Vec3{0, highest->distance, 0};
-    RunShare<CollisionResult>(call) = {point, NormalOf(support, highest->face), point - *lowest,
+    ThreadShare<CollisionResult>(call) = {point, NormalOf(support, highest->face), point - *lowest,
                                        highest->face};
-    RunShare<LastHit>(call) = {.lastHitWorldIndex = support.index}; // whatever its table
+    ThreadShare<LastHit>(call) = {.lastHitWorldIndex = support.index}; // whatever its table
     return 1;
 }
 
@@ -128,12 +129,12 @@ int32_t DropOnWorld(ScriptCall& call) {
 
 template <Vec3 CollisionResult::*value>
 int32_t GetHitVector(ScriptCall& call) {
-    call.SetVector(0, RunShare<CollisionResult>(call).*value);
+    call.SetVector(0, ThreadShare<CollisionResult>(call).*value);
     return 0;
 }
 
 int32_t GetHitFace(ScriptCall& call) {
-    return RunShare<CollisionResult>(call).lastHitFace;
+    return ThreadShare<CollisionResult>(call).lastHitFace;
 }
 
 constexpr ScriptHandler handlers[] = {

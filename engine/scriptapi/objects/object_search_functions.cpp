@@ -4,7 +4,7 @@
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
-#include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/scriptapi/objects/shown_meshes.h"
 
 namespace {
 
@@ -15,26 +15,26 @@ Vec3 FieldPosition(const Object3D& object) {
 // ---- The nearest added object
 
 struct Search {
-    bool (*isCandidate)(const Object3D&, const AddedObjectState&, const Vec3& point);
+    bool (*isCandidate)(const Object3D&, uint8_t visible, const Vec3& point);
     Vec3 (*positionOf)(const Object3D&);
     float reach = 1000000;
 };
 
-bool IsShown(const Object3D&, const AddedObjectState& state, const Vec3&) {
-    return state.visible;
+bool IsShown(const Object3D&, uint8_t visible, const Vec3&) {
+    return visible == 1;
 }
 
 // The point may be above its box.
-bool IsShownAround(const Object3D& object, const AddedObjectState& state, const Vec3& point) {
-    return state.visible && IsOverBox(point, object.calcBox) &&
+bool IsShownAround(const Object3D& object, uint8_t visible, const Vec3& point) {
+    return visible == 1 && IsOverBox(point, object.calcBox) &&
            point.y < CalculatedBoxOf(object).max.y;
 }
 
-bool IsHidden(const Object3D&, const AddedObjectState& state, const Vec3&) {
-    return !state.visible;
+bool IsHidden(const Object3D&, uint8_t visible, const Vec3&) {
+    return visible == 0;
 }
 
-bool IsTagMarker(const Object3D& object, const AddedObjectState&, const Vec3&) {
+bool IsTagMarker(const Object3D& object, uint8_t, const Vec3&) {
     return object.name == "TAG";
 }
 
@@ -42,14 +42,15 @@ constexpr Search shown = {IsShown, FieldPosition, 100000},
                  shownAround = {IsShownAround, StandingPosition};
 constexpr Search hidden = {IsHidden, StandingPosition}, tagMarkers = {IsTagMarker, FieldPosition};
 
-int FindNearest(const SceneRecord& scene, const Search& search, const Vec3& point,
+int FindNearest(SceneRecord& scene, const Search& search, const Vec3& point,
                 std::span<const int> excluded = {}) {
     float nearest = search.reach;
     int found = -1;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const Object3D& object = *scene.addedObjects[i];
         const float distance = Vec3Length(search.positionOf(object) - point);
-        if (distance < nearest && search.isCandidate(object, scene.addedStates[i], point) &&
+        if (distance < nearest &&
+            search.isCandidate(object, VisibleByte(scene, scene.addedStates[i]), point) &&
             std::ranges::find(excluded, i) == excluded.end()) {
             nearest = distance;
             found = i;

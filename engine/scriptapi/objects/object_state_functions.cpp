@@ -76,7 +76,8 @@ int32_t TagAroundPoint(ScriptCall& call) {
 template <Table table, bool visible>
 int32_t TagInView(ScriptCall& call) {
     return ForEachObject(call, table, [&](int index, const Object3D&, SceneObjectState& state) {
-        if (state.visible == visible && IsInView(CurrentScene(call), table, index)) {
+        if (VisibleByte(CurrentScene(call), state) == (visible ? 1 : 0) &&
+            IsInView(CurrentScene(call), table, index)) {
             state.tag = call.Int(0);
         }
     });
@@ -84,22 +85,26 @@ int32_t TagInView(ScriptCall& call) {
 
 // ---- Visibility and flags
 
-bool SecondIsOn(const ScriptCall& call) {
-    return static_cast<uint8_t>(call.Int(1)) != 0;
-}
-
 template <Table table>
 int32_t ToggleVisible(ScriptCall& call) {
     if (SceneObjectState* state = FindState<table>(call)) {
-        state->visible = SecondIsOn(call);
+        SetVisibleByte(CurrentScene(call), *state, static_cast<uint8_t>(call.Int(1)));
     }
     return 0;
 }
 
 template <Table table>
+int32_t GetVisible(ScriptCall& call) {
+    const SceneObjectState* state = FindState<table>(call);
+    return state != nullptr ? VisibleByte(CurrentScene(call), *state) : 0;
+}
+
+template <Table table>
 int32_t ToggleGroupVisible(ScriptCall& call) {
     return ForEachObject(call, table, [&](int, const Object3D& object, SceneObjectState& state) {
-        state.visible = object.sceneId == call.Int(0) ? SecondIsOn(call) : state.visible;
+        if (object.sceneId == call.Int(0)) {
+            SetVisibleByte(CurrentScene(call), state, static_cast<uint8_t>(call.Int(1)));
+        }
     });
 }
 
@@ -159,7 +164,7 @@ int32_t Select(ScriptCall& call) {
     if (!ObjectExists(scene, object)) {
         return -1;
     }
-    SceneRunShare<CurrentObject>(scene).currentObject = StateOf(scene, object).id;
+    SelectCurrentObject(call, scene, object);
     MeshOf(scene, object).changed = true;
     return 0;
 }
@@ -209,8 +214,8 @@ constexpr ScriptHandler handlers[] = {
     {"toggleAddedVisible", ToggleVisible<added>},
     {"groupWorldVisible", ToggleGroupVisible<world>},
     {"groupAddedVisible", ToggleGroupVisible<added>},
-    {"isWorldVisible", GetField<world, &SceneObjectState::visible>},
-    {"isAddedVisible", GetField<added, &SceneObjectState::visible>},
+    {"isWorldVisible", GetVisible<world>},
+    {"isAddedVisible", GetVisible<added>},
     {"testOcclusionWorld", TestInView<world>},
     {"testOcclusionAdded", TestInView<added>},
     {"isWorldAnimated", IsAnimated<world>},

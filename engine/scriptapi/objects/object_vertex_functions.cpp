@@ -1,7 +1,9 @@
-// Reading vertices, normals and vertex keys, one at a time. Calculated ones are read as they stand.
+// Reading vertices, normals and vertex keys, one at a time. Calculated ones are read as they stand:
+// a move shows in the next frame.
 
 #include "engine/animation/bone_pose.h"
 #include "engine/math/axes.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 
 namespace {
@@ -9,6 +11,10 @@ namespace {
 constexpr ObjectFinder world = FindWorldMesh, added = FindShownAddedMesh;
 
 enum Value { position, calcPosition, normal, calcNormal, faceNormal, calcFaceNormal };
+
+bool IsCalculated(Value value) {
+    return value == calcPosition || value == calcNormal || value == calcFaceNormal;
+}
 
 bool IsOfFace(Value value) {
     return value == faceNormal || value == calcFaceNormal;
@@ -31,7 +37,7 @@ Vec3 ValueOf(const Object3D& object, Value value, int index) {
 
 template <ObjectFinder find, Value value>
 int32_t GetVector(ScriptCall& call) {
-    const Object3D* object = find(call, 0);
+    const Object3D* object = FindMeshToRead(call, find, IsCalculated(value));
     if (object == nullptr) {
         return 0;
     }
@@ -43,7 +49,7 @@ int32_t GetVector(ScriptCall& call) {
 }
 
 float ReadCoordinate(const ScriptCall& call, ObjectFinder find, Value value, int axis) {
-    const Object3D* object = find(call, 0);
+    const Object3D* object = FindMeshToRead(call, find, IsCalculated(value));
     if (object == nullptr) {
         return 0;
     }
@@ -213,4 +219,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindObjectsObjectVertexFunctions(Session& session) {
     BindHandlers(session, handlers);
+    AddGameHook(session, GameMoment::BeforeLoop, UpdateCalculatedPlaces);
 }

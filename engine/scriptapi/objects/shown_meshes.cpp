@@ -1,5 +1,7 @@
 #include "engine/scriptapi/objects/shown_meshes.h"
 
+#include <map>
+
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 
@@ -13,6 +15,11 @@ Object3D* Calculated(Object3D* mesh, const Object3D* placed) {
     }
     return mesh;
 }
+
+// Each scene has its own: the bytes by which scripts have hidden objects, unless it was 0.
+struct HidingBytes {
+    std::map<ObjectId, uint8_t> ofObject;
+};
 
 } // namespace
 
@@ -33,4 +40,20 @@ float CachedRadius(Object3D& object) {
 
 const VertexKey* FindVertexKey(const ScriptCall& call, int argument, const Object3D& object) {
     return FindElement(call, argument, object.keys);
+}
+
+uint8_t VisibleByte(SceneRecord& scene, const SceneObjectState& state) {
+    const auto& bytes = SceneRunShare<HidingBytes>(scene).ofObject;
+    const auto found = state.visible ? bytes.end() : bytes.find(state.id);
+    return found != bytes.end() ? found->second : state.visible;
+}
+
+void SetVisibleByte(SceneRecord& scene, SceneObjectState& state, uint8_t value) {
+    state.visible = value == 1;
+    auto& bytes = SceneRunShare<HidingBytes>(scene).ofObject;
+    if (value > 1) {
+        bytes[state.id] = value;
+    } else {
+        bytes.erase(state.id);
+    }
 }

@@ -33,3 +33,8 @@ float CachedRadius(Object3D& object);
 
 // Null, and "Overbounds (...)", unless the object has the vertex key that the argument numbers.
 const VertexKey* FindVertexKey(const ScriptCall& call, int argument, const Object3D& object);
+
+// Scripts show an object with 1, and hide it with any other byte, which they can read back. Those
+// that search for hidden objects look for 0.
+uint8_t VisibleByte(SceneRecord& scene, const SceneObjectState& state);
+void SetVisibleByte(SceneRecord& scene, SceneObjectState& state, uint8_t value);

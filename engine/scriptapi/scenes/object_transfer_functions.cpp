@@ -5,8 +5,10 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/object_storage.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
-#include "engine/scriptapi/arguments/scene_arguments.h"
+#include "engine/scene/updating/still_buffers.h"
+#include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 
 namespace {
@@ -47,6 +49,11 @@ void MakeBuffers(const ScriptCall& call, SceneRecord& scene, Table table, int nu
         CreateWorldVertexBuffer(scene, number);
     } else if (!scene.worldObjects[number]->keys.empty()) {
         CreateWorldBumpVertexBuffer(scene, number);
+    } else {
+        UpdateStillBuffers(scene);
+    }
+    if (table == world) {
+        UpdateWorldObjectBounds(scene, {&number, 1});
     }
 }
 
@@ -67,7 +74,9 @@ int32_t CopyObject(ScriptCall& call) {
     if (way == Way::Replace && !ObjectExists(target, {to, place})) {
         return 0;
     }
-    std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(source, {from, call.Int(0)}));
+    std::unique_ptr<Object3D> copy = from == added
+                                         ? CopyShownMesh(source, call.Int(0))
+                                         : DuplicateObject3D(MeshOf(source, {from, call.Int(0)}));
     copy->status = 0;
     copy->status2 = to == added ? litByDaylight : 0;
     copy->envMapped = false;
@@ -82,8 +91,11 @@ int32_t CopyObject(ScriptCall& call) {
 // added one, or the size and the bytes of a world object's skeleton.
 
 bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream) {
-    const Object3D& mesh = MeshOf(scene, object);
-    const Object3D* lod = object.added ? mesh.lod.get() : nullptr;
+    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
+    const Object3D& own = MeshOf(scene, source >= 0 ? ObjectRef{true, source} : object);
+    const auto copy = source >= 0 ? CopyShownMesh(scene, object.index) : nullptr;
+    const Object3D& mesh = copy != nullptr ? *copy : own;
+    const Object3D* lod = object.added ? own.lod.get() : nullptr;
     const Skeleton* skeleton = object.added ? nullptr : scene.worldSkeletons[object.index].get();
     WriteInt32(stream, lod != nullptr || skeleton != nullptr);
     if (!WriteObject3D(mesh, stream) || (lod != nullptr && !WriteObject3D(*lod, stream))) {

@@ -11,6 +11,7 @@
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/updating/still_buffers.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 
@@ -113,7 +114,7 @@ int32_t Restore(ScriptCall& call) {
         RestoreTable(scene, added, backup->tables[added]);
     }
     const SceneLightsScope lights(*call.session, scene);
-    CreateObjectBuffers(scene);
+    UpdateDrawBuffers(scene);
     RebuildObjectBuffersAll(scene);
     return 0;
 }

@@ -9,10 +9,13 @@
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_loading.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/texture_loading.h"
+#include "engine/scene/updating/still_buffers.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 
@@ -69,10 +72,30 @@ int32_t ActivateLod(ScriptCall& call) {
     return 0;
 }
 
+// Baked copies have the shape of before. Whatever else a script does to an object that it selects
+// leaves it its light.
+void DropLightOfReshaped(SceneRecord& scene) {
+    for (auto& [id, shape] : SceneRunShare<SelectedShapes>(scene).hashes) {
+        const std::optional<ObjectRef> object = FindObjectById(scene, id);
+        if (!object || object->added) {
+            continue;
+        }
+        const uint64_t now = HashOfShape(MeshOf(scene, *object));
+        if (std::exchange(shape, now) != now) {
+            WorldObjectState& state = scene.worldStates[object->index];
+            state.precalculated.reset();
+            state.precalculatedBump.reset();
+            state.vegetalShadowBuffer.reset();
+            state.emittanceBuffer.reset();
+        }
+    }
+}
+
 int32_t CalculateAll(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     const SceneLightsScope lights(*call.session, scene);
-    CreateObjectBuffers(scene);
+    DropLightOfReshaped(scene);
+    UpdateDrawBuffers(scene);
     RebuildObjectBuffersAll(scene);
     return 0;
 }
@@ -172,9 +195,9 @@ int32_t FindFloor(ScriptCall& call) {
                             .fraction = highest.distance / (end.y - top.y),
                             .distance = highest.distance};
         RememberHit(call, {false, floor}, hit);
-        RunShare<CollisionResult>(call) = {
+        ThreadShare<CollisionResult>(call) = {
             .lastHitPoint = hit.point, .lastHitNormal = hit.normal, .lastHitFace = hit.face};
-        RunShare<LastHit>(call) = {.lastHitWorldIndex = floor};
+        ThreadShare<LastHit>(call) = {.lastHitWorldIndex = floor};
     }
     return floor;
 }

@@ -248,11 +248,7 @@ int32_t Duplicate(ScriptCall& call) {
 
 void EndFrame(Session& session) {
     ReleaseRetiredScenes(session, nullptr);
-    for (const auto& secondary : session.scenes->secondaryScenes) {
-        if (secondary != nullptr && secondary->sharedObjects) {
-            MatchSharedObjects(*secondary->scene);
-        }
-    }
+    MatchAllSharedObjects(*session.scenes);
 }
 
 constexpr ScriptHandler handlers[] = {

@@ -1,5 +1,6 @@
 // Ways over the triangles of an object.
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/collisions/mesh_probe.h"
@@ -41,7 +42,7 @@ struct FoundNavFace {
 };
 
 int32_t ReportFace(const ScriptCall& call, const NavMesh& nav, int face) {
-    RunShare<FoundNavFace>(call).intersected = face >= 0;
+    ThreadShare<FoundNavFace>(call).intersected = face >= 0;
     return face >= 0 ? face : FindNearestNavMeshFace(*nav.mesh, nav.Inside(call.Vector(1)));
 }
 
@@ -72,7 +73,7 @@ int32_t FindFaceOnWay(ScriptCall& call) {
 }
 
 int32_t WasIntersected(ScriptCall& call) {
-    return RunShare<FoundNavFace>(call).intersected;
+    return ThreadShare<FoundNavFace>(call).intersected;
 }
 
 // ---- The next point to walk to

@@ -44,7 +44,7 @@ void StartDetailLoad(SceneRecord& scene, int slot) {
         },
         [slot, loads](SceneRecord& owner, SceneTextureSlot& read) {
             SceneTextureSlot& target = isBump ? owner.bumpSlots[slot] : owner.textureSlots[slot];
-            if (read.used && target.used && target.picture->pixels.empty()) {
+            if (read.used && target.used && !target.picture.HoldsPixels()) {
                 target.picture = std::move(read.picture);
             }
             (SceneRunShare<TextureDetails>(owner).*loads)[slot] = DetailLoad::Ready;
@@ -75,13 +75,13 @@ bool SetTextureDetails(const ScriptCall& call, SceneRecord& scene, int slot, boo
         }
         return true;
     }
-    if (textureIsIdle && texture.picture->pixels.empty()) {
+    if (textureIsIdle && !texture.picture.HoldsPixels()) {
         StartDetailLoad<false>(scene, slot);
     } else if (textureIsIdle) {
         SetTextureDetailState(scene, slot, 1);
     }
     const bool bumpChanges = bumpIsIdle && HasPreview(bump) && bump.detailsState == 0;
-    if (bumpChanges && bump.picture->pixels.empty()) {
+    if (bumpChanges && !bump.picture.HoldsPixels()) {
         StartDetailLoad<true>(scene, slot);
     } else if (bumpChanges) {
         SetBumpDetailState(scene, slot, 1);

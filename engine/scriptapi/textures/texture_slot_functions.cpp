@@ -195,7 +195,7 @@ void ShowBeforeRelease(const ScriptCall& call) {
 // still wait for their pixels, or show a preview, need their stored copy.
 int32_t ReleaseData(ScriptCall& call) {
     SceneTextureSlot* slot = TextureAt(call, 0);
-    if (slot != nullptr && HostOf(call).isPlayer && !slot->picture->pixels.empty() &&
+    if (slot != nullptr && HostOf(call).isPlayer && slot->picture.HoldsPixels() &&
         !IsSlotDeferred(TextureScene(call), call.Int(0))) {
         ShowBeforeRelease(call);
         if ((slot->detailsMode & 1) == 0) {
@@ -235,7 +235,7 @@ SceneTextureSlot* TextureOfCurrentScene(const ScriptCall& call, int argument) {
     return slot != nullptr && slot->used ? slot : nullptr;
 }
 
-template <SlotFinder find, int ImageBuffer::*side>
+template <SlotFinder find, int PictureShape::*side>
 int32_t GetSide(ScriptCall& call) {
     const SceneTextureSlot* slot = find(call, 0);
     return slot != nullptr ? (*slot->picture).*side : 0;
@@ -291,12 +291,12 @@ constexpr ScriptHandler handlers[] = {
     {"updateBumpWith", MarkChanged<&TextureSlotExtra::heightsChanged>},
     {"isTextureUsed", IsUsed<TextureAt>},
     {"isBumpUsed", IsUsed<BumpAt>},
-    {"getTextureX", GetSide<TextureAt, &ImageBuffer::width>},
-    {"getTextureY", GetSide<TextureAt, &ImageBuffer::height>},
-    {"getTextureWidth", GetSide<TextureOfCurrentScene, &ImageBuffer::width>},
-    {"getTextureHeight", GetSide<TextureOfCurrentScene, &ImageBuffer::height>},
-    {"getBumpX", GetSide<BumpAt, &ImageBuffer::width>},
-    {"getBumpY", GetSide<BumpAt, &ImageBuffer::height>},
+    {"getTextureX", GetSide<TextureAt, &PictureShape::width>},
+    {"getTextureY", GetSide<TextureAt, &PictureShape::height>},
+    {"getTextureWidth", GetSide<TextureOfCurrentScene, &PictureShape::width>},
+    {"getTextureHeight", GetSide<TextureOfCurrentScene, &PictureShape::height>},
+    {"getBumpX", GetSide<BumpAt, &PictureShape::width>},
+    {"getBumpY", GetSide<BumpAt, &PictureShape::height>},
     {"deleteBumpMaps", FlattenOfScene},
     {"deleteAllBumpMaps", FlattenAll},
 };

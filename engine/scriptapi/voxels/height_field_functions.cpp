@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
+#include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/collisions/probes.h"
@@ -92,6 +93,7 @@ void FinishHeights(Object3D& object) {
     object.changed = true;
 }
 
+// Null: the script was stopped, or its function has failed.
 std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call, const HeightField& field) {
     auto object = std::make_unique<Object3D>();
     const int columns = field.columns, rows = field.rows;
@@ -100,6 +102,9 @@ std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call, const HeightField& f
         for (int j = 0; j < rows; j++) {
             Vec3 place = field.Place(i, j);
             place.y = HeightAt(call, field, i, j);
+            if (!ScriptGoesOn(call.context)) {
+                return nullptr;
+            }
             SetPosition(object->vertices[i * rows + j], place);
         }
     }
@@ -127,6 +132,9 @@ int32_t AddGround(ScriptCall& call) {
         return -1;
     }
     std::unique_ptr<Object3D> object = BuildMesh(call, *field);
+    if (object == nullptr) {
+        return -1;
+    }
     MeshMergerAddObjectWorld(RunShare<FixedObjects>(call).fixedObjects, *object);
     if (RunShare<HeightFieldOptions>(call).keepVoxelObject) {
         KeepMesh(CurrentScene(call), std::move(object));
@@ -141,6 +149,9 @@ int32_t SetVoxelObject(ScriptCall& call) {
         return -1;
     }
     std::unique_ptr<Object3D> object = BuildMesh(call, *field);
+    if (object == nullptr) {
+        return -1;
+    }
     KeepMesh(CurrentScene(call), std::move(object));
     return 0;
 }
@@ -164,8 +175,9 @@ int32_t UpdateVoxelObject(ScriptCall& call) {
                 continue;
             }
             const float height = HeightAt(call, *field, i, j);
-            if (!hasMesh(CurrentScene(call))) {
-                return -1; // the function has changed it
+            // The function may have changed it.
+            if (!ScriptGoesOn(call.context) || !hasMesh(CurrentScene(call))) {
+                return -1;
             }
             CurrentScene(call).voxelObject->vertices[i * field->rows + j].y = height;
         }

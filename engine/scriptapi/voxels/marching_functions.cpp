@@ -53,16 +53,17 @@ int32_t NewMarching(ScriptCall& call) {
 
 int32_t UpdateMarching(ScriptCall& call) {
     constexpr int noneSelected = -666;
-    const std::optional<ObjectRef> selected = CurrentObjectRef(call);
-    if (!selected || !selected->added) {
+    const std::optional<PlacedObject> selected = FindCurrentObject(call);
+    if (!selected || !selected->object.added) {
         return noneSelected;
     }
     std::unique_ptr<Object3D> mesh = BuildMesh(call);
     if (mesh == nullptr) {
         return -1;
     }
-    RebuildAdded(call, selected->index, std::move(mesh));
-    return selected->index;
+    const ScopedValue scene(call.session->scenes->currentScene, &selected->scene);
+    RebuildAdded(call, selected->object.index, std::move(mesh));
+    return selected->object.index;
 }
 
 int32_t SetBorderPush(ScriptCall& call) {

@@ -24,7 +24,7 @@ Project MakeProject() {
     scene.scripts[0] = "void LOOP() {}";
     scene.shadersMethod.fill(2);
     SceneTextureSlot& texture = scene.textureSlots[3];
-    EXPECT_TRUE(CreateImage(texture.picture.Edit(), 64, 64));
+    EXPECT_TRUE(CreateImage(texture.picture.EditHeld(), 64, 64));
     texture.used = true;
     return project;
 }

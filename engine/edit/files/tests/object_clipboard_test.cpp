@@ -74,7 +74,8 @@ TEST_F(ObjectClipboard, TexturesFollowTheLastUsedSlot) {
     const Object3D& box = *target->worldObjects[0];
     EXPECT_EQ((std::array<int, 3>{box.faces[0].nt, box.faces[1].nt, box.faces[2].nt}),
               (std::array<int, 3>{10, 11, whiteTexture}));
-    EXPECT_EQ(target->textureSlots[10].picture->pixels, source->textureSlots[5].picture->pixels);
+    EXPECT_EQ(target->textureSlots[10].picture.Held()->pixels,
+              source->textureSlots[5].picture.Held()->pixels);
     EXPECT_EQ(box.keys.at(0).vertices.at(7).position, (Vec3{7, 8, 9}));
     EXPECT_EQ(target->worldObjects[1]->x, 14);
     EXPECT_EQ(target->worldObjects[1]->status, solidStatus);
@@ -124,5 +125,6 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
     ASSERT_NE(target->worldSkeletons[0], nullptr);
     EXPECT_EQ(target->worldSkeletons[0]->bones.at(1).pivot, (Vec3{0, -2, 0}));
     EXPECT_EQ(target->worldObjects[0]->vertices[3].bones[0], 1);
-    EXPECT_EQ(target->bumpSlots[1].picture->pixels, source->bumpSlots[5].picture->pixels);
+    EXPECT_EQ(target->bumpSlots[1].picture.Held()->pixels,
+              source->bumpSlots[5].picture.Held()->pixels);
 }

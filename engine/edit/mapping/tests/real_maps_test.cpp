@@ -76,7 +76,7 @@ protected:
                 const Vec2 p =
                     map[0] * part + map[1] * ((1 - part) * 0.3f) + map[2] * ((1 - part) * 0.7f);
                 const Vec2 place = {p.x - std::floor(p.x), p.y - std::floor(p.y)};
-                const ImageBuffer& picture = *scene.textureSlots[face.nt].picture;
+                const ImageBuffer& picture = *scene.textureSlots[face.nt].picture.Held();
                 const uint8_t* texel = picture.pixels.empty() || IsBetweenTexels(picture, place)
                                            ? nullptr
                                            : TexelAt(picture, place);
@@ -177,14 +177,14 @@ TEST_F(EditTest, PackedTexturesKeepReliefAfterLoading) {
     StoreAsPng(scene.textureSlots[texture]);
     StoreAsJp2(scene.bumpSlots[texture], 1);
     ReleaseLoadData(scene);
-    ASSERT_TRUE(scene.bumpSlots[texture].picture->pixels.empty());
+    ASSERT_TRUE(scene.bumpSlots[texture].picture.Held()->pixels.empty());
     scene.multiSelectMode = false;
     for (const bool separate : {false, true}) {
         const Outcome outcome = separate ? SeparateTextures(edit, {}) : PackTexturesToSingle(edit);
         ASSERT_TRUE(IsDone(outcome)) << outcome.message;
         const int packed = Mesh(Sample::ball).faces[0].nt;
         EXPECT_NE(packed, texture);
-        const std::vector<uint8_t>& pixels = scene.bumpSlots[packed].picture->pixels;
+        const std::vector<uint8_t>& pixels = scene.bumpSlots[packed].picture.Held()->pixels;
         ASSERT_FALSE(pixels.empty());
         const auto [low, high] = std::ranges::minmax(pixels);
         EXPECT_GT(high - low, 100);

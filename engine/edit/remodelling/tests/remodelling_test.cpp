@@ -201,7 +201,7 @@ TEST_F(RemodellingTest, TexturesComeFromTheSecondObject) {
             IsDone(RunToEnd(edit, [](Edit& run) { return TextureFromSecondObject(run, false); })));
         const int texture = MeshOf(scene, *CurrentObject(scene)).faces[0].nt;
         std::set<uint8_t> greens;
-        const std::vector<uint8_t>& pixels = scene.textureSlots[texture].picture->pixels;
+        const std::vector<uint8_t>& pixels = scene.textureSlots[texture].picture.Held()->pixels;
         for (size_t i = 1; i < pixels.size(); i += 4) {
             greens.insert(pixels[i]);
         }
@@ -238,7 +238,7 @@ TEST_F(RemodellingTest, TexturesWhosePixelsWereLetGoCanBeTransparent) {
         FillImageAlpha(glass, static_cast<uint8_t>(alpha));
         glass.hasAlpha = true;
         ASSERT_TRUE(TextureImageSet(scene, slot, glass, {}));
-        scene.textureSlots[slot].picture.Edit().pixels.clear(); // as after loading
+        scene.textureSlots[slot].picture.EditHeld().pixels.clear(); // as after loading
         EXPECT_EQ(ObjectUsesTransparentTexture(scene, pane), alpha < 250);
     }
 }

@@ -87,7 +87,7 @@ TEST_F(EditTest, PlainColoursStayOnTheNewTexture) {
     }
     ASSERT_TRUE(IsDone(PrepareObjectForPainting(edit, {.mapping = true, .newTexture = true})));
     const Object3D& mesh = Mesh(Sample::ball);
-    const ImageBuffer& picture = *scene.textureSlots[mesh.faces[0].nt].picture;
+    const ImageBuffer& picture = *scene.textureSlots[mesh.faces[0].nt].picture.Held();
     for (const ObjectFace& face : mesh.faces) {
         Vec2 middle;
         for (const int corner : {face.n0, face.n1, face.n2}) {

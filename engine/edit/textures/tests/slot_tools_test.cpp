@@ -31,11 +31,11 @@ TEST_F(SlotToolsTest, NumbersMoveWithAllThatShowsThem) {
     crate.lod->faces[0].nt = 1;
     crate.objectText =
         "INIT : SPOTMAP 1.00 1.00 1.00 RANGE 5.00 ATT 0.500 NT 1 RAD 1.000 PENUMBRA0";
-    const std::vector<uint8_t> pixels = scene.textureSlots[1].picture->pixels;
+    const std::vector<uint8_t> pixels = scene.textureSlots[1].picture.Held()->pixels;
 
     ASSERT_EQ(AssignTextureNumber(edit, 1, 9).kind, OutcomeKind::Done);
     EXPECT_FALSE(scene.textureSlots[1].used);
-    EXPECT_EQ(scene.textureSlots[9].picture->pixels, pixels);
+    EXPECT_EQ(scene.textureSlots[9].picture.Held()->pixels, pixels);
     EXPECT_EQ(TextureOf(Sample::ball), 9);
     EXPECT_EQ(TextureOf(Sample::block), 0);
     EXPECT_EQ(crate.faces[0].nt2, 9);
@@ -81,8 +81,8 @@ TEST_F(SlotToolsTest, FilesAndDumps) {
     EXPECT_EQ(scene.bumpSlots[0].picture->width, 64);
     EXPECT_EQ(Run([&](Edit& e) { return LoadTextureFile(e, {path, 0}); }), OutcomeKind::Done);
     EXPECT_EQ(Run([&](Edit& e) { return LoadBumpFile(e, path, 1); }), OutcomeKind::Done);
-    EXPECT_EQ(scene.bumpSlots[1].picture->pixels.size(), 256U * 128);
-    EXPECT_EQ(scene.bumpSlots[1].picture->pixels[0], 30);
+    EXPECT_EQ(scene.bumpSlots[1].picture.Held()->pixels.size(), 256U * 128);
+    EXPECT_EQ(scene.bumpSlots[1].picture.Held()->pixels[0], 30);
 
     ASSERT_TRUE(SaveWholeFile(raw, std::vector<uint8_t>{2, 0, 0, 0, 1, 0, 0, 0, 7, 9}));
     ImageBuffer heights;
@@ -105,14 +105,14 @@ TEST_F(SlotToolsTest, FilesAndDumps) {
 }
 
 TEST_F(SlotToolsTest, StoredCopiesAreWhatIsSeen) {
-    const std::vector<uint8_t> heights = scene.bumpSlots[0].picture->pixels;
+    const std::vector<uint8_t> heights = scene.bumpSlots[0].picture.Held()->pixels;
     ASSERT_EQ(PackSlotToJp2(edit, 0, 20).kind, OutcomeKind::Done);
     EXPECT_FALSE(scene.textureSlots[0].jp2Data.empty() || scene.bumpSlots[0].jp2Data.empty());
     EXPECT_TRUE(scene.textureSlots[0].encodedData.empty());
     ASSERT_EQ(PackSlotToPng(edit, 0).kind, OutcomeKind::Done);
     ImageBuffer stored;
     ASSERT_TRUE(LoadStoredPicture(scene.textureSlots[0], 255, stored));
-    EXPECT_EQ(stored.pixels, scene.textureSlots[0].picture->pixels);
+    EXPECT_EQ(stored.pixels, scene.textureSlots[0].picture.Held()->pixels);
     ASSERT_TRUE(LoadStoredHeights(scene.bumpSlots[0], stored));
     EXPECT_EQ(stored.pixels, heights);
 }
@@ -135,7 +135,7 @@ TEST_F(SlotToolsTest, HeightsBecomeAnObjectAndBack) {
         EXPECT_EQ(FindSceneFaults(scene), "");
     }
     ASSERT_EQ(BumpFromObject(edit, 1).kind, OutcomeKind::Done);
-    const std::vector<uint8_t>& seen = scene.bumpSlots[1].picture->pixels;
+    const std::vector<uint8_t>& seen = scene.bumpSlots[1].picture.Held()->pixels;
     EXPECT_GT(seen[32 * 64 + 10], seen[32 * 64 + 50]) << "what was dark stands up";
     EXPECT_EQ(BumpToObject(edit, {.slot = 5}).kind, OutcomeKind::Refused);
 }

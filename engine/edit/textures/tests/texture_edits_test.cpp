@@ -54,7 +54,8 @@ TEST_F(TextureEdits, WhatIsSavedIsWhatIsSeen) {
     EXPECT_EQ(Red(5), 98);
     EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
     EXPECT_EQ(Red(5), 140);
-    EXPECT_FALSE(scene.textureSlots[5].picture->pixels.empty()) << "the device can't show it";
+    EXPECT_FALSE(scene.textureSlots[5].picture.Held()->pixels.empty())
+        << "the device can't show it";
     EXPECT_FALSE(IsDone(UndoTextureChange(edit, 5)));
 }
 

@@ -181,7 +181,7 @@ struct RandomEdits : BakingTest {
             ASSERT_LT(scene.addedObjects[i]->worldIndex, WorldObjectCount(scene));
         }
         for (const SceneTextureSlot& slot : scene.textureSlots) {
-            ASSERT_TRUE(!slot.used || !slot.picture->pixels.empty() || HasStoredCopy(slot) ||
+            ASSERT_TRUE(!slot.used || !slot.picture.Held()->pixels.empty() || HasStoredCopy(slot) ||
                         slot.pngEncoding != nullptr);
         }
     }

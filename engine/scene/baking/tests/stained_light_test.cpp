@@ -12,9 +12,9 @@ struct StainedLight : BakingTest {
         SceneTextureSlot& texture = scene.textureSlots[7];
         texture.used = true;
         texture.storedFlags = 2;
-        texture.picture.Edit().width = 2;
-        texture.picture.Edit().height = 1;
-        texture.picture.Edit().pixels = {255, 0, 0, 255, 0, 255, 0, 255};
+        texture.picture.EditHeld().width = 2;
+        texture.picture.EditHeld().height = 1;
+        texture.picture.EditHeld().pixels = {255, 0, 0, 255, 0, 255, 0, 255};
     }
 
     int AddPane(const Vec3& position) {
@@ -43,7 +43,7 @@ TEST_F(StainedLight, ColorsOfTheTexture) {
     EXPECT_EQ(colorAt({3, 0, 1}), (Vec3{0, 1, 0}));
     EXPECT_EQ(colorAt({3, -3, 1}), std::nullopt); // above it
     EXPECT_EQ(colorAt({9, 0, 1}), std::nullopt);
-    scene.textureSlots[7].picture.Edit().pixels.clear(); // for good: there is no stored copy
+    scene.textureSlots[7].picture.EditHeld().pixels.clear(); // for good: there is no stored copy
     scene.textureSlots[7].averageColor = 0x0000FF;
     EXPECT_EQ(SampleEmitTextureDaylight(scene, FindStainedObjects(scene)[0], {3, 0, 1}),
               (Vec3{1, 0, 0}));

@@ -49,9 +49,9 @@ TEST_F(VegetalShadows, CoverageFromAbove) {
     // Leaves are where their texture is.
     SceneTextureSlot& texture = scene.textureSlots[4];
     texture.used = true;
-    texture.picture.Edit().width = 2;
-    texture.picture.Edit().height = 1;
-    texture.picture.Edit().pixels = {0, 0, 0, 255, 0, 0, 0, 0};
+    texture.picture.EditHeld().width = 2;
+    texture.picture.EditHeld().height = 1;
+    texture.picture.EditHeld().pixels = {0, 0, 0, 255, 0, 0, 0, 0};
     const std::vector<uint8_t> coverage = RasteriseVegetalShadow(scene, 0, 16);
     for (int i = 0; i < 256; i++) {
         EXPECT_EQ(coverage[i], i % 16 < 8 ? 255 : 0) << i;

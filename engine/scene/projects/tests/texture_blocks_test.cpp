@@ -30,8 +30,8 @@ void FillScene(SceneRecord& scene) {
     ASSERT_TRUE(TextureImageSet(scene, 3, MakePicture(100, 60), {.opacity = 50, .glowMode = 2}));
     scene.textureSlots[3].storedFlags = 2;
     SetPixels(scene.textureSlots[5], MakePicture(40, 40));
-    scene.textureSlots[5].picture.Edit().hasAlpha = true;
-    scene.textureSlots[5].picture.Edit().pixels[3] = 77;
+    scene.textureSlots[5].picture.EditHeld().hasAlpha = true;
+    scene.textureSlots[5].picture.EditHeld().pixels[3] = 77;
     SetPixels(scene.bumpSlots[3], MakePicture(48, 33, true));
 }
 
@@ -64,18 +64,21 @@ TEST(TextureBlocks, RoundTripInEachForm) {
         for (const int i : {3, 5}) {
             const SceneTextureSlot& read = loaded.textureSlots[i];
             const SceneTextureSlot& stored = scene.textureSlots[i];
-            ASSERT_EQ(read.picture->pixels.size(), stored.picture->pixels.size()) << i;
+            ASSERT_EQ(read.picture.Held()->pixels.size(), stored.picture.Held()->pixels.size())
+                << i;
             EXPECT_EQ(read.picture->width, stored.picture->width);
             EXPECT_EQ(read.picture->hasAlpha, stored.picture->hasAlpha) << i;
             EXPECT_EQ(read.opacity, stored.opacity);
             EXPECT_EQ(read.glowMode, stored.glowMode);
             EXPECT_EQ(read.storedFlags, stored.storedFlags);
-            EXPECT_TRUE(options.jpeg2000 || read.picture->pixels == stored.picture->pixels) << i;
+            EXPECT_TRUE(options.jpeg2000 ||
+                        read.picture.Held()->pixels == stored.picture.Held()->pixels)
+                << i;
         }
-        EXPECT_EQ(loaded.textureSlots[3].picture->pixels[3], 127);
+        EXPECT_EQ(loaded.textureSlots[3].picture.Held()->pixels[3], 127);
         EXPECT_EQ(loaded.bumpSlots[3].picture->width, 48);
-        EXPECT_TRUE(options.jpeg2000 ||
-                    loaded.bumpSlots[3].picture->pixels == scene.bumpSlots[3].picture->pixels);
+        EXPECT_TRUE(options.jpeg2000 || loaded.bumpSlots[3].picture.Held()->pixels ==
+                                            scene.bumpSlots[3].picture.Held()->pixels);
         ExpectCutsRefused(written, readBoth);
     }
 }
@@ -93,7 +96,7 @@ TEST(TextureBlocks, LoadedProjectsAreSavedWhole) {
         DecodeAllSlots(loaded, limitPicturesTo128);
         EXPECT_EQ(loaded.textureSlots[7].picture->width, 128);
         ReleaseLoadData(loaded);
-        EXPECT_TRUE(loaded.textureSlots[7].picture->pixels.empty());
+        EXPECT_TRUE(loaded.textureSlots[7].picture.Held()->pixels.empty());
         const WrittenBlocks again = Save(loaded);
         if (!first.jpeg2000) {
             EXPECT_EQ(again.bytes, written.bytes);
@@ -112,11 +115,12 @@ TEST(TextureBlocks, MixedKinds) {
     SceneRecord scene, loaded;
     FillScene(scene);
     SetPixels(scene.textureSlots[0], MakePicture(40, 40));
-    scene.textureSlots[0].jp2Data = EncodeJp2Memory(*scene.textureSlots[0].picture, 50);
+    scene.textureSlots[0].jp2Data = EncodeJp2Memory(*scene.textureSlots[0].picture.Held(), 50);
     Load(loaded, Save(scene));
     EXPECT_EQ(loaded.textureSlots[0].jp2Data, scene.textureSlots[0].jp2Data);
     EXPECT_EQ(loaded.textureSlots[3].encodedData, scene.textureSlots[3].encodedData);
-    EXPECT_EQ(loaded.bumpSlots[3].picture->pixels, scene.bumpSlots[3].picture->pixels);
+    EXPECT_EQ(loaded.bumpSlots[3].picture.Held()->pixels,
+              scene.bumpSlots[3].picture.Held()->pixels);
 }
 
 TEST(TextureBlocks, PreparedForSaving) {
@@ -124,7 +128,8 @@ TEST(TextureBlocks, PreparedForSaving) {
     SetPixels(scene.textureSlots[2], MakePicture(4, 4));
     for (const auto& [x, y, red] :
          {std::tuple{2, 2, 10}, {3, 2, 20}, {2, 3, 30}, {1, 2, 40}, {2, 1, 51}}) {
-        scene.textureSlots[2].picture.Edit().pixels[(y * 4 + x) * 4] = static_cast<uint8_t>(red);
+        scene.textureSlots[2].picture.EditHeld().pixels[(y * 4 + x) * 4] =
+            static_cast<uint8_t>(red);
     }
     std::string error;
     EXPECT_TRUE(PrepareTexturesForSaving(scene, {.objectsOnly = true}, error));
@@ -165,7 +170,7 @@ TEST(TextureBlocks, OlderForms) {
     WriteInt32(stream, -1);
     SceneRecord scene;
     Load(scene, {.header = {.bumpMapsVersion = 2, .streamMode = 0}, .bytes = stream.bytes});
-    EXPECT_EQ(scene.bumpSlots[4].picture->pixels, MakePicture(40, 40, true).pixels);
+    EXPECT_EQ(scene.bumpSlots[4].picture.Held()->pixels, MakePicture(40, 40, true).pixels);
 }
 
 TEST(TextureBlocks, DamagedNumbers) {

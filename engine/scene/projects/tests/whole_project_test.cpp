@@ -184,9 +184,10 @@ TEST_F(WholeProject, PicturesAreSavedWhileTheyComeIn) {
     DecodeAllSlots(*read->scene, 0);
     for (const int slot : {2, 7}) {
         for (const SceneRecord* scene : {read->scene.get(), open.scene.get()}) {
-            EXPECT_TRUE(scene->textureSlots[slot].picture->pixels ==
+            EXPECT_TRUE(scene->textureSlots[slot].picture.Held()->pixels ==
                         MakePicture(40 + slot, false).pixels);
-            EXPECT_TRUE(scene->bumpSlots[slot].picture->pixels == MakePicture(64, true).pixels);
+            EXPECT_TRUE(scene->bumpSlots[slot].picture.Held()->pixels ==
+                        MakePicture(64, true).pixels);
         }
     }
 }

@@ -286,10 +286,10 @@ TEST(SceneSnapshot, WhatIsNoChange) {
     EXPECT_EQ(Described(ChangesSince(before, scene)), "");
 
     // The snapshot has only the stored copy.
-    const std::vector<uint8_t> pixels = scene.textureSlots[2].picture->pixels;
+    const std::vector<uint8_t> pixels = scene.textureSlots[2].picture.Held()->pixels;
     EditSlotPixels(scene.textureSlots[2]).pixels[0]++;
     RestoreSnapshot(scene, before);
-    EXPECT_EQ(scene.textureSlots[2].picture->pixels, pixels);
+    EXPECT_EQ(scene.textureSlots[2].picture.Held()->pixels, pixels);
 }
 
 TEST(SceneSnapshot, OneVertexCostsOnePiece) {

@@ -62,7 +62,7 @@ struct SlotPictures : testing::Test {
         FinishSlotJobs(game.scene);
         game.Frames();
     }
-    int RedOf(int slot) const { return game.scene.textureSlots[slot].picture->pixels.at(0); }
+    int RedOf(int slot) const { return game.scene.textureSlots[slot].picture.Held()->pixels.at(0); }
 
     TestGame game;
 };
@@ -104,7 +104,7 @@ TEST_F(SlotPictures, VideosAreDecodedBesideTheGame) {
     game.Frames(); // -1: the last one
     FinishSlotJobs(game.scene);
     EXPECT_NEAR(RedOf(1), 150, 3);
-    EXPECT_EQ(game.scene.textureSlots[1].picture->pixels.size(), 4u * 128 * 128);
+    EXPECT_EQ(game.scene.textureSlots[1].picture.Held()->pixels.size(), 4u * 128 * 128);
 }
 
 // Pictures land in slots of their size, and nowhere else.
@@ -132,7 +132,7 @@ TEST_F(SlotPictures, DetailsAreReadBesideTheGame) {
     slot.detailsMode = 1;
     slot.detailsState = 0;
     MakeSlotPreview(slot);
-    slot.encodedData = EncodeStoredPicture(*slot.picture);
+    slot.encodedData = EncodeStoredPicture(*slot.picture.Held());
     slot.picture = ImageBuffer{{}, side, side};
     scene.slotExtras[1].pixelsChanged = false;
 

@@ -1,0 +1,95 @@
+#include "engine/scriptapi/arguments/calculated_places.h"
+
+#include <bit>
+#include <unordered_map>
+
+#include "engine/mesh/transforms.h"
+#include "engine/scriptapi/arguments/mesh_shares.h"
+#include "platform/basics/hash.h"
+#include "platform/jobs/jobs.h"
+
+namespace {
+
+// A run share.
+struct GameFrames {
+    bool haveBegun = false; // until then all stands where the game's start has calculated it
+};
+
+// A run share of each scene.
+struct CalculatedPlaces {
+    bool areUsed = false;
+    std::unordered_map<ObjectId, uint64_t> madeFrom;
+};
+
+uint64_t OriginOfCalculated(const Object3D& object) {
+    uint64_t hash = object.changed.Stamp();
+    const auto add = [&](float value) { hash = HashNumbers(hash, std::bit_cast<uint32_t>(value)); };
+    if (object.placedByMatrix) {
+        std::ranges::for_each(object.placementMatrix.m, add);
+    } else {
+        for (const float value : {object.x, object.y, object.z, object.rx, object.ry, object.rz}) {
+            add(value);
+        }
+    }
+    return hash;
+}
+
+// Bones, springs and scripts bend calculated vertices themselves.
+bool IsCalculatedByPlace(SceneRecord& scene, ObjectRef object) {
+    return (object.added || (scene.worldSkeletons[object.index] == nullptr &&
+                             scene.worldStates[object.index].springs == nullptr)) &&
+           !SceneRunShare<PosedMeshes>(scene).posedMeshes.contains(StateOf(scene, object).id);
+}
+
+void UpdateMoved(SceneRecord& scene) {
+    CalculatedPlaces& places = SceneRunShare<CalculatedPlaces>(scene);
+    std::vector<Object3D*> moved;
+    for (const bool added : {false, true}) {
+        for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
+            Object3D& mesh = *(added ? scene.addedObjects : scene.worldObjects)[object.index];
+            if (mesh.swapped || !IsCalculatedByPlace(scene, object)) {
+                continue;
+            }
+            const uint64_t origin = OriginOfCalculated(mesh);
+            if (std::exchange(places.madeFrom[StateOf(scene, object).id], origin) != origin) {
+                moved.push_back(&mesh);
+            }
+        }
+    }
+    ParallelFor(static_cast<int>(moved.size()), 1, [&](int i, int) {
+        const Mat4 placement = StandingPlacement(*moved[i]);
+        Mat4 rotation;
+        TransformObjectByMatrices(*moved[i], placement, Mat4RotationPart(placement, rotation));
+    });
+}
+
+} // namespace
+
+void UseCalculatedPlaces(Session& session, SceneRecord& scene) {
+    if (!std::exchange(SceneRunShare<CalculatedPlaces>(scene).areUsed, true) &&
+        RunShare<GameFrames>(session).haveBegun) {
+        UpdateMoved(scene);
+    }
+}
+
+Object3D* FindMeshToRead(const ScriptCall& call, ObjectFinder find, bool readsCalculated) {
+    if (readsCalculated) {
+        UseCalculatedPlaces(*call.session, CurrentScene(call));
+    }
+    return find(call, 0);
+}
+
+void UpdateCalculatedPlaces(Session& session) {
+    RunShare<GameFrames>(session).haveBegun = true;
+    const auto update = [](SceneRecord& scene) {
+        if (SceneRunShare<CalculatedPlaces>(scene).areUsed) {
+            UpdateMoved(scene);
+        }
+    };
+    update(*session.scenes->mainScene);
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            update(*secondary->scene);
+        }
+    }
+}

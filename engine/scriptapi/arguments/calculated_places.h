@@ -1,0 +1,16 @@
+#pragma once
+
+// Calculated vertices of a running game. Frames bring those of moved objects up to date, once a
+// script has asked for any of the scene.
+
+#include "engine/scriptapi/arguments/scene_arguments.h"
+
+// Before a function reads calculated vertices of the scene, which are then as old as the frame.
+void UseCalculatedPlaces(Session& session, SceneRecord& scene);
+
+// The mesh of the first argument, for a function that reads its calculated vertices, or only its
+// stored ones.
+Object3D* FindMeshToRead(const ScriptCall& call, ObjectFinder find, bool readsCalculated);
+
+// A hook for GameMoment::BeforeLoop.
+void UpdateCalculatedPlaces(Session& session);
