@@ -118,6 +118,7 @@ int32_t ResetSettings(ScriptCall& call) {
     GlowSettings& glow = RunShare<GlowSettings>(call);
     glow.glowLevelOverride = glow.highlightLevelOverride = -1;
     RunShare<FogSettings>(call).fogMode = fogOff;
+    RunShare<GameBackground>(call) = {};
     SceneRunShare<TextureTests>(CurrentScene(call)) = {};
     for (const auto reset : SessionShare<SettingsResets>(call).resets) {
         reset(*call.session);
