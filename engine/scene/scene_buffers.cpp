@@ -595,7 +595,10 @@ void RebuildObjectBuffers(SceneRecord& scene, int start) {
     ShareAllSourceBuffers(scene);
     ParallelFor(WorldObjectCount(scene), 8, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            TransformObjectVertices(*scene.worldObjects[i]);
+            // A sleeping room is woken: without its faces it would lose its lamps and its place.
+            if (EnsureObjectLoaded(*scene.worldObjects[i])) {
+                TransformObjectVertices(*scene.worldObjects[i]);
+            }
         }
     });
     ComputeWorldObjectBoxes(scene);

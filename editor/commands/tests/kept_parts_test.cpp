@@ -194,8 +194,10 @@ std::string FindDifference(const Look& before, const Look& after, const Look& pl
             return fault;
         }
     }
-    if (before.isInstance && !after.isInstance) {
-        return "no instance any more";
+    if (before.isInstance) {
+        return !after.isInstance              ? "no instance any more"
+               : !HaveOneShape(after, before) ? "its unseen mesh has changed"
+                                              : "";
     }
     if (before.hasBones && !after.hasBones) {
         return "bones are gone";

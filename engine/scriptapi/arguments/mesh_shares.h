@@ -39,10 +39,14 @@ struct PosedMeshes {
 
 // Each scene has its own: the shapes that its world objects had when a script first selected them,
 // or when calculateAll last showed them.
-struct SelectedShapes {
-    std::map<ObjectId, uint64_t> hashes;
+struct ShapeMark {
+    uint64_t hash = 0;  // of all that baked light depends on
+    uint64_t stamp = 0; // of its ChangeFlag: as long as that stays, so does the hash
 };
-uint64_t HashOfShape(const Object3D& object); // of all that baked light depends on
+struct SelectedShapes {
+    std::map<ObjectId, ShapeMark> marks;
+};
+ShapeMark MarkOfShape(const Object3D& object);
 
 // A thread share: what getMappingInfos has found under a hit.
 struct MappingInfos {

@@ -3,6 +3,7 @@
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/numbers/euler_angles.h"
@@ -13,6 +14,7 @@ namespace {
 
 // Each of these ends with p, d and the vector for the point.
 std::optional<RayHit> Intersect(const ScriptCall& call, int first, const Object3D& object) {
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
     return IntersectRayObject(object, call.Vector(first),
                               call.Vector(first) + call.Vector(first + 1));
 }
@@ -47,7 +49,7 @@ int32_t IntersectOne(ScriptCall& call) {
 }
 
 float DistanceTo(ScriptCall& call) {
-    const Object3D* object = FindWorldMesh(call, 0);
+    const Object3D* object = FindMeshToRead(call, FindWorldMesh, true);
     if (object == nullptr) {
         return 0;
     }

@@ -3,6 +3,7 @@
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
@@ -79,15 +80,16 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
 }
 
 int32_t TestOnWorld(ScriptCall& call) {
-    const Object3D* object = FindAddedMesh(call, 0);
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
+    const Object3D* object = FindShownAddedMesh(call, 0);
     Object3D* ground = FindWorldMesh(call, 1);
     return object != nullptr && ground != nullptr &&
            TestPlacement(call, *object, {*ground, call.Int(1)});
 }
 
 int32_t TestOnAdded(ScriptCall& call) {
-    const Object3D* object = FindAddedMesh(call, 0);
-    Object3D* ground = FindAddedMesh(call, 1);
+    const Object3D* object = FindShownAddedMesh(call, 0);
+    Object3D* ground = FindShownAddedMesh(call, 1);
     return object != nullptr && ground != nullptr &&
            TestPlacement(call, *object,
                          {*ground, call.Int(1), PlacementOf(call.Vector(4), call.Vector(5))});
@@ -96,7 +98,7 @@ int32_t TestOnAdded(ScriptCall& call) {
 int32_t TestOnClone(ScriptCall& call) {
     const Clone* clone = CloneAt(call, 1);
     const Object3D* object = clone != nullptr && clone->kind == CloneKind::AddedObject
-                                 ? FindAddedMesh(call, 0)
+                                 ? FindShownAddedMesh(call, 0)
                                  : nullptr;
     if (object == nullptr) {
         return 0;
@@ -105,14 +107,15 @@ int32_t TestOnClone(ScriptCall& call) {
     if (!IsAddedObject(scene, clone->source)) {
         return call.Fail(noSuchAddedObject, 0);
     }
+    const int source = SourceOfInstance(scene, clone->source);
     return TestPlacement(call, *object,
-                         {MeshOf(scene, {true, clone->source}), clone->source,
-                          PlacementOf(clone->position, clone->rotation)});
+                         {MeshOf(scene, {true, source >= 0 ? source : clone->source}),
+                          clone->source, PlacementOf(clone->position, clone->rotation)});
 }
 
 template <ObjectFinder find>
 int32_t DropOnWorld(ScriptCall& call) {
-    const Object3D* ground = FindWorldMesh(call, 0);
+    const Object3D* ground = FindMeshToRead(call, FindWorldMesh, true);
     Object3D* object = find(call, 1);
     if (ground == nullptr || object == nullptr) {
         return 0;

@@ -75,13 +75,18 @@ int32_t ActivateLod(ScriptCall& call) {
 // Baked copies have the shape of before. Whatever else a script does to an object that it selects
 // leaves it its light.
 void DropLightOfReshaped(SceneRecord& scene) {
-    for (auto& [id, shape] : SceneRunShare<SelectedShapes>(scene).hashes) {
+    for (auto& [id, mark] : SceneRunShare<SelectedShapes>(scene).marks) {
         const std::optional<ObjectRef> object = FindObjectById(scene, id);
         if (!object || object->added) {
             continue;
         }
-        const uint64_t now = HashOfShape(MeshOf(scene, *object));
-        if (std::exchange(shape, now) != now) {
+        const Object3D& mesh = MeshOf(scene, *object);
+        if (mesh.changed.Stamp() == mark.stamp) {
+            continue;
+        }
+        const uint64_t former = mark.hash;
+        mark = MarkOfShape(mesh);
+        if (mark.hash != former) {
             WorldObjectState& state = scene.worldStates[object->index];
             state.precalculated.reset();
             state.precalculatedBump.reset();
