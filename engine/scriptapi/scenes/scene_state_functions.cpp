@@ -4,6 +4,7 @@
 #include "engine/game/game_device.h"
 #include "engine/game/glow_pass.h"
 #include "engine/game/object_pack_jobs.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/scene_services.h"
 #include "engine/game/scene_switches.h"
 #include "engine/game/script_callbacks.h"

@@ -22,7 +22,9 @@ int AddSurfaceToScene(const ScriptCall& call, const Object3D& surface, const Vec
     if (object >= 0) {
         // Its buffers show bump maps there until the object reflects.
         Object3D& mesh = *CurrentScene(call).addedObjects[object];
-        SetSecondTextures(mesh, static_cast<int16_t>(call.Int(1)));
+        for (ObjectFace& face : mesh.faces) {
+            face.nt2 = static_cast<int16_t>(call.Int(1));
+        }
         mesh.changed = true;
     }
     return object;
