@@ -99,6 +99,29 @@ TEST(SecondaryScenes, TheFrameIsDrawnFromWhereItsLoopPutTheCamera) {
     }
 }
 
+// The method is that of the frame, the lamps' values are the scene's own.
+TEST(SecondaryScenes, WhatTheirScriptsChooseForDraws) {
+    TestGame game;
+    SaveLevel(game, R"(
+        void OPEN() {
+            renderDrawChooseMethodStatic(9);
+            renderDrawChooseMethodDynamic(1);
+            setVarsLights(1, 0.5, 0.5);
+        }
+        void LOOP() {}
+        void CLOSE() {})");
+    game.Compile(R"(
+        void OPEN() { secondarySceneLoad(1, "level.ovq"); secondarySceneOPEN(1); }
+        void LOOP() { secondarySceneCLOSE(1); })");
+    game.Start();
+    const SceneRecord& level = *FindSecondaryScene(*game.session.scenes, 1)->scene;
+    EXPECT_EQ(game.scene.drawMethodStatic, 9); // draws nothing
+    EXPECT_EQ(game.scene.drawMethodDynamic, 1);
+    EXPECT_TRUE(level.varsLights);
+    game.Frames();
+    EXPECT_FALSE(level.varsLights);
+}
+
 TEST(SecondaryScenes, ErrorsNameTheFile) {
     TestGame game;
     SaveLevel(game, "void OPEN() { getAddX(99); } void LOOP() {} void CLOSE() {}");
