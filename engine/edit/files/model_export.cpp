@@ -90,7 +90,13 @@ Files WriteFbx(const Exchange& exchange) {
     return ExportFbx(exchange.scene, {exchange.fileName, true, exchange.lastKey}).value_or(Files());
 }
 
-enum FormatNeeds : unsigned { allObjects = 0, currentOnly = 1, pictures = 2, materials = 4 };
+enum FormatNeeds : unsigned {
+    allObjects = 0,
+    currentOnly = 1,
+    pictures = 2,
+    materials = 4,
+    mappingChoice = 8, // the writer turns v round, unless the user wants it as it is
+};
 
 struct ExportFormat {
     ExportType type;
@@ -100,10 +106,10 @@ struct ExportFormat {
 };
 
 constexpr ExportFormat exportFormats[] = {
-    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials},
-    {ExportType::Asc, "asc", WriteScene<WriteAscFile>},
+    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials | mappingChoice},
+    {ExportType::Asc, "asc", WriteScene<WriteAscFile>, mappingChoice},
     {ExportType::Studio, "3ds", WriteScene<Write3dsFile>},
-    {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials},
+    {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials | mappingChoice},
     {ExportType::Erl, "erl", WriteErl, pictures},
     {ExportType::Tri, "tri"},
     {ExportType::Swf, "swf"},
@@ -152,8 +158,8 @@ void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
         node.skeleton = std::make_unique<Skeleton>(*skeleton);
         exchange.lastKey = std::max(exchange.lastKey, static_cast<int>(skeleton->keys.size()) - 1);
     }
-    // The writers turn v round, as files want it: this turns it back.
-    if (options.exportKeepMapping) {
+    const unsigned needs = FormatOf(options.exportFormatType).needs;
+    if (options.exportKeepMapping && (needs & mappingChoice) != 0) {
         for (ObjectVertex& vertex : node.object->vertices) {
             vertex.v = 1 - vertex.v;
         }

@@ -34,7 +34,7 @@ struct ModelExportOptions {
     ExportType exportFormatType = ExportType::OwnMesh;
     std::string path;
     bool exportTextureNames = false; // .3D and PCB files list a material for each texture
-    bool exportKeepMapping = false;  // v runs down in the file, as in the scene
+    bool exportKeepMapping = false;  // .3D, ASC and PCB files: v runs down, as in the scene
     std::optional<int> lastKey = {}; // of the bones' animation; no value: their last stored one
     // Gets the files instead of the disk, for a caller who asks before any is replaced.
     std::shared_ptr<std::vector<ModelFile>> unsavedFiles = {};

@@ -95,7 +95,7 @@ void MoveBy(Object3D& mesh, const Vec3& offset) {
 }
 
 void FitToScene(const Placing& placing, Object3D& mesh) {
-    AssignTextureSlots(mesh, placing.textures, placing.options.importPreserveIndices);
+    AssignTextureSlots(mesh, placing.textures);
     for (ObjectFace& face : mesh.faces) {
         face.mark = 0;
         face.tag = placing.options.style == ImportStyle::Dropped ? 0 : face.tag;
@@ -380,6 +380,10 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
                        CurrentWorldPosition(scene)};
     if (options.importTextures) {
         placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots);
+    } else if (!options.importPreserveIndices) {
+        for (const ModelMaterial& material : model.scene.materials) {
+            placing.textures.ofMaterial[material.id] = {};
+        }
     }
     if (isOneObject) {
         PlaceAsOneObject(placing, model);
