@@ -192,9 +192,10 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
     return exchange;
 }
 
-Outcome DeliverFiles(const ModelExportOptions& options, const std::string& path, Files files) {
+Outcome DeliverFiles(const ModelExportOptions& options, const std::string& path, Files files,
+                     const std::string& onlyObject = {}) {
     if (options.unsavedFiles == nullptr) {
-        return SaveExportedFiles(FolderOfPath(path), files);
+        return SaveExportedFiles(FolderOfPath(path), files, onlyObject);
     }
     *options.unsavedFiles = std::move(files);
     return Done();
@@ -243,6 +244,11 @@ std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
     return {};
 }
 
+std::string OnlyExportedObject(const SceneRecord& scene, ExportType type) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return (FormatOf(type).needs & currentOnly) != 0 && current ? MeshOf(scene, *current).name : "";
+}
+
 Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
     const ExportType type = options.exportFormatType;
     if (const std::string refusal = ExportRefusal(edit.scene, type); !refusal.empty()) {
@@ -258,8 +264,9 @@ Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
     return Later(
         "Export...", FillExchange(edit, options, FileNameOfPath(path)),
         [write](Exchange& exchange, JobControl&) { exchange.files = write(exchange); },
-        [options, path](Edit&, Exchange& exchange) {
-            return DeliverFiles(options, path, std::move(exchange.files));
+        [options, path, onlyObject = OnlyExportedObject(edit.scene, type)](Edit&,
+                                                                           Exchange& exchange) {
+            return DeliverFiles(options, path, std::move(exchange.files), onlyObject);
         });
 }
 
@@ -276,12 +283,14 @@ std::vector<std::string> FilesLostBySaving(std::string_view folder,
     return paths;
 }
 
-Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files) {
+Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files,
+                          const std::string& onlyObject) {
     if (files.empty()) {
         return Refused("The scene is too large for a file of this format.");
     }
     if (const std::optional<std::string> failed = SaveModelFiles(folder, files)) {
         return Refused("\"" + *failed + "\" could not be written.");
     }
-    return Done("EXPORTED " + files.front().name);
+    return Done("EXPORTED " + files.front().name +
+                (onlyObject.empty() ? "" : " with the object \"" + onlyObject + "\""));
 }
