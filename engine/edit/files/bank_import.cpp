@@ -26,7 +26,7 @@ Outcome ImportBankObjects(Edit& edit, const std::string& path, const ModelImport
     if (mesh->vertices.empty()) {
         return NothingToDo();
     }
-    AssignTextureSlots(*mesh, {});
+    AssignTextureSlots(*mesh, {}, true);
     for (ObjectVertex& vertex : mesh->vertices) {
         vertex.tag = vertex.keyFlag = 0;
     }

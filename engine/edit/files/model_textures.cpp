@@ -75,12 +75,12 @@ ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, b
     return imported;
 }
 
-void AssignTextureSlots(Object3D& mesh, const ImportedTextures& textures) {
+void AssignTextureSlots(Object3D& mesh, const ImportedTextures& textures, bool preserveIndices) {
     const auto slotsOf = [&](int material) {
         const auto found = textures.ofMaterial.find(material);
         return found != textures.ofMaterial.end()
                    ? found->second
-                   : MaterialSlots{IsTextureSlot(material) ? material : 0};
+                   : MaterialSlots{preserveIndices && IsTextureSlot(material) ? material : 0};
     };
     const bool hasOwnSecond = mesh.envMapped;
     for (ObjectFace& face : mesh.faces) {

@@ -21,9 +21,9 @@ struct ImportedTextures {
 // also one that the scene has already.
 ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, bool shareOldSlots);
 
-// Turns the faces' materials into slots. A number for which the model has no material stays if a
-// slot can have it: files of the system's own formats may name slots without listing them.
-void AssignTextureSlots(Object3D& mesh, const ImportedTextures& textures);
+// Turns the faces' materials into slots. Those without a texture get slot 0, or with the flag keep
+// their number if a slot can have it.
+void AssignTextureSlots(Object3D& mesh, const ImportedTextures& textures, bool preserveIndices);
 
 // Adds the pictures that the model's faces name, each with its slot as the id.
 void AddSlotPictures(ModelScene& model, const SceneRecord& scene);
