@@ -1,6 +1,7 @@
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/dialogs/model_dialogs.h"
 #include "editor/history/run_edit.h"
+#include "editor/projects/game_commands.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/files/vector_frames.h"
 #include "engine/game/game_playing.h"
@@ -79,8 +80,11 @@ void ExportVectorFile(EditorProgram& program, ExportType type, const std::string
     }
     SetWaitCursor(program);
     VectorView view = ViewOfEditor(program);
-    const bool playsGame = game.options.executeScript && HasKeys(scene.keyframeTrack) &&
-                           game.scripts.programs[0] != nullptr;
+    const bool hasGame = game.options.executeScript && HasKeys(scene.keyframeTrack);
+    if (hasGame && !CompileForGame(program)) {
+        return;
+    }
+    const bool playsGame = hasGame && game.scripts.programs[0] != nullptr;
     bool isSound = !playsGame || StartGameRun(session);
     if (playsGame) {
         view.runGameStep = [&](float frameStep) {

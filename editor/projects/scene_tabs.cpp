@@ -30,13 +30,22 @@
 
 namespace {
 
+void SwapDevice(EditorProgram& program, SceneTab& tab) {
+    SwapDeviceData(program.device, tab.device);
+    SwapDeviceChoices(program.device, tab.choices);
+}
+
 // These two go together: between them the device holds no tab's data.
 void SaveEditorStateToScene(EditorProgram& program) {
-    SwapDeviceData(program.device, CurrentTab(program).device);
+    SwapDevice(program, CurrentTab(program));
 }
 void LoadEditorSceneState(EditorProgram& program, int tab) {
     program.tabs.current = tab;
-    SwapDeviceData(program.device, CurrentTab(program).device);
+    const DeviceChoices parked = CurrentTab(program).choices;
+    SwapDevice(program, CurrentTab(program));
+    if (CurrentSession(program).game->gameRunActive) {
+        FollowScreenSize(CurrentSession(program), parked.screenWidth, parked.screenHeight);
+    }
     UseGeometryThresholds(*CurrentSession(program).scenes->mainScene);
 }
 
@@ -57,9 +66,9 @@ void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
         return;
     }
     Flush2DBatch(program.device);
-    SwapDeviceData(program.device, tab.device);
+    SwapDevice(program, tab);
     work();
-    SwapDeviceData(program.device, tab.device);
+    SwapDevice(program, tab);
 }
 
 void ReturnTabsAfterGame(Session& session) {

@@ -450,6 +450,14 @@ bool ReturnsAny(const FunctionCompiler& c, const std::vector<ScriptStatement>& s
     });
 }
 
+// The expression calls a function of the program.
+bool CallsScript(const FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    return (node.kind == ExpressionKind::Call && c.program.functionIndices.contains(node.text)) ||
+           (node.left >= 0 && CallsScript(c, node.left)) ||
+           (node.right >= 0 && CallsScript(c, node.right));
+}
+
 // Gives the addresses and the scalar variables their cells.
 void LayOutFrame(FunctionCompiler& c) {
     ScriptFunction& function = c.function;
@@ -552,15 +560,19 @@ void FindWholeResults(ScriptCompiler& compiler, std::span<ScriptFunction* const>
         function.hasWholeResult |= isNew;
         return isNew;
     };
-    // A function may return what another one does. Both directions: long rows of them are common.
-    for (bool isNew = true; isNew;) {
+    std::vector<ScriptFunction*> callers; // that return what others do, and so may change later
+    for (ScriptFunction* function : functions) {
+        const FunctionCompiler c = {compiler, *function->program, *function, *function->syntax};
+        if (!find(*function) && ReturnsAny(c, c.syntax.body, CallsScript)) {
+            callers.push_back(function);
+        }
+    }
+    for (bool isNew = true; isNew;) { // from both ends, as they often stand in a row
         isNew = false;
-        for (ScriptFunction* function : functions) {
-            isNew |= find(*function);
+        for (ScriptFunction* caller : callers) {
+            isNew |= find(*caller);
         }
-        for (auto function = functions.rbegin(); function != functions.rend(); ++function) {
-            isNew |= find(**function);
-        }
+        std::reverse(callers.begin(), callers.end());
     }
 }
 

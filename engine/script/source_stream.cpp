@@ -260,7 +260,12 @@ void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
 
 // Moves the scanned tokens to the source.
 void FlushTokens(Scanner& s) {
-    Expand(s.preprocessor, s.tokens, s.preprocessor.source.tokens, 0);
+    std::vector<ScriptToken>& result = s.preprocessor.source.tokens;
+    if (s.preprocessor.definitions.empty() && result.empty()) {
+        result.swap(s.tokens); // as for most scripts
+    } else {
+        Expand(s.preprocessor, s.tokens, result, 0);
+    }
     s.tokens.clear();
 }
 
@@ -414,6 +419,9 @@ void ScriptTextToStream(ScriptCompiler& compiler, ScriptSourceStream& stream, st
     others.braces = 1;
     ScanAll(others);
     Scanner scanner = {preprocessor, KeepText(preprocessor, std::string(text))};
+    constexpr size_t shortTokenBytes =
+        2; // few scripts have more tokens; what isn't used costs nothing
+    scanner.tokens.reserve(std::min(text.size() / shortTokenBytes, maximumTokens) + 1);
     ScanAll(scanner);
     FlushTokens(scanner);
     if (preprocessor.tokenCount >= maximumTokens) {

@@ -127,6 +127,25 @@ TEST_F(GameCommands, TheSampleGameCanBeWon) {
     EXPECT_EQ(Picture(), before);
 }
 
+// Scripts may hide a room, and write into the buffers of what has baked light.
+TEST_F(GameCommands, WhatIsShownWithBakedLightComesBack) {
+    ASSERT_TRUE(Scene().superRender);
+    const std::vector<uint8_t> before = Picture();
+    for (const std::string change :
+         {"int i; for (i = 0; i < NBWO; i++) { toggleWorldOnlyShadows(i, 1); }",
+          "int i; for (i = 0; i < NBWO; i++) { recreateVertexBufferFaceNormals(i); }",
+          "vector v; VBlock(0); setVertex(0, v); setVertex(1, v); setVertex(2, v); VBunlock();",
+          "ToggleSuperRendu(0);"}) {
+        SCOPED_TRACE(change);
+        Scene().scripts[0] = "void OPEN() { " + change + " } void LOOP() {} void CLOSE() {}";
+        DoPlayGame(program);
+        ASSERT_TRUE(Current().game->gameRunActive) << Current().game->error;
+        PlayGames(program);
+        DoPlayGame(program);
+        EXPECT_EQ(Picture(), before);
+    }
+}
+
 // Whoever edits one project finds the game of another as it was left.
 TEST_F(GameCommands, OthersWaitWhileAProjectIsEdited) {
     DoPlayGame(program);
