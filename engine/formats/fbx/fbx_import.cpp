@@ -105,7 +105,9 @@ bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> sho
     const std::vector<Mat4> world = ComputeFbxWorldMatrices(state);
     std::map<std::string, int> names;
     for (const FbxShownMesh& mesh : shown) {
-        ModelSceneAddObject(scene, MakeUniqueSlotName(state.slots[mesh.slot].name, names), {});
+        const FbxModelSlot& slot = state.slots[mesh.slot];
+        ModelSceneAddObject(scene, MakeUniqueSlotName(slot.name, names), {}).isAlternative =
+            slot.isLowerLevel;
     }
     std::atomic<bool> damaged = false;
     ParallelFor(static_cast<int>(shown.size()), 1, [&](int index, int) {
@@ -171,6 +173,10 @@ ModelResult AssembleScene(const FbxImportState& state) {
     }
     for (const std::string& things : state.leftOut) {
         AddRemark(result, "The file's " + things + " were left out.");
+    }
+    if (std::ranges::any_of(
+            shown, [&](const FbxShownMesh& mesh) { return state.slots[mesh.slot].isLowerLevel; })) {
+        AddRemark(result, "Lower levels of detail are imported only if they are chosen by name.");
     }
     if (HasAnimatedRigidMesh(state, shown)) {
         AddRemark(result, "The animation of meshes without a skin was left out.");
