@@ -1,3 +1,4 @@
+#include "engine/game/object_pack_jobs.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
 // The figure's side is put on that of the room. The refused line is run only once.
@@ -12,4 +13,12 @@ TEST(OperationLines, RunOnTheSceneAndAreUndoneAtTheStop) {
     EXPECT_THAT(game.debugLines, testing::SizeIs(1));
     game.Stop();
     EXPECT_EQ(figureX(), before);
+}
+
+TEST(OperationLines, WakeObjects) {
+    TestGame game;
+    game.scene.selectedObjectIndex = {1, 0};
+    RunObjectPackJob(game.scene, 1, PackJob::SleepWorld);
+    game.Run(R"(GenScriptAdd("FIT AFFINE"); GenScriptDo();)");
+    EXPECT_THAT(game.debugLines, testing::IsEmpty());
 }
