@@ -5,6 +5,7 @@
 #include "engine/geometry/box_tree.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/box_corners.h"
+#include "engine/physics/props.h"
 
 namespace {
 
@@ -219,21 +220,28 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
                                CollisionWorker& worker) {
     const MeshTest test = {*world.props[prop], collider, mode, worker};
     const Prop& body = test.prop;
-    const Vec3 reach = {body.radius, body.radius, body.radius};
+    const float radius = PropReach(body) + worker.envelope;
+    const Vec3 reach = {radius, radius, radius};
     const bool fast = Vec3Length(body.velocity) * world.timeStep > body.radius;
     if (!fast && !BoxesOverlap(body.position - reach, body.position + reach,
                                collider.worldMesh.boxMin, collider.worldMesh.boxMax)) {
         return false;
     }
 
-    CollectFacesNearSphere(collider, body.position, body.radius, worker.nearFaces);
+    CollectFacesNearSphere(collider, body.position, radius, worker.nearFaces);
     const bool isBox = body.shapeKind == PropShape::TreeBox && body.boundingTree;
     const auto corners = isBox ? CornersOf(test, *body.boundingTree) : std::array<Vec3, 8>{};
+    // The position may lie at the feet of a body, and so behind the floor that it stands on.
+    const Vec3 middle = body.shapeKind != PropShape::Sphere && body.boundingTree
+                            ? Transformed(body.boundingTree->centre, body.collisionMatrix)
+                            : body.position;
+    // Figures have their lowest joint, and so the middle of a body, on the floor.
+    const float sunk = 0.1f * body.radius;
     bool touches = false;
     for (const int number : worker.nearFaces) {
         const WorldFace& face = collider.worldMesh.faces[number];
-        const float distance = FaceDistance(face, body.position);
-        if (!(distance > 0)) {
+        const float distance = FaceDistance(face, middle);
+        if (!(distance > -sunk)) {
             continue;
         }
         if (body.shapeKind == PropShape::Sphere) {

@@ -3,6 +3,7 @@
 
 #include "engine/game/object_pack_jobs.h"
 #include "engine/game/project_scripts.h"
+#include "engine/scene/object_tables.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
@@ -30,6 +31,18 @@ TEST(Methods, OfHiddenObjectsRunOnlyAlways) {
     game.scene.addedStates[0].visible = false;
     game.Frames(2);
     EXPECT_THAT(game.logged, ElementsAre("258"));
+}
+
+TEST(Methods, WaitForTheirObjects) {
+    TestGame game;
+    game.Compile(R"(void method(int n) { LOGi(n); }
+        void OPEN() { registerMethod(3, "method"); registerWorldMethod(8192, "method");
+                      toggleMethods(1, 0); })");
+    game.Start();
+    game.Frames(1);
+    AddAddedObject(game.scene, DuplicateObject3D(*game.scene.addedObjects[0]));
+    game.Frames(1);
+    EXPECT_THAT(game.logged, ElementsAre("3"));
 }
 
 TEST(DrawFunctions, RunAroundTheScene) {

@@ -1,10 +1,12 @@
 #include <malloc.h>
 
 #include "engine/game/project_scripts.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/secondary_loading.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/game/shared_objects.h"
+#include "engine/image/png.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scriptapi/testing/tests/subject_tests.h"
 #include "platform/gpu/recording_gpu.h"
@@ -24,6 +26,23 @@ void SaveLevel(TestGame& game, std::string script) {
     ASSERT_TRUE(
         SaveProjectFile(game.scene, ProjectFolder(game.session.project) + "/level.ovq", {}, error))
         << error;
+}
+
+TEST(SceneSettings, AreAsAtTheStart) {
+    TestGame game;
+    game.Run("setBackground(3); resetSettings();");
+    EXPECT_EQ(RunShare<GameBackground>(game.session).backgroundTexture, -1);
+}
+
+TEST(Environment, IsFoundBesideTheProject) {
+    TestGame game;
+    game.Compile(R"(void LOOP() { LOGerror(loadEnvironment("sky.png")); })");
+    game.Start();
+    const ImageBuffer picture = {std::vector<uint8_t>(16, 200), 2, 2};
+    ASSERT_TRUE(SavePngRgb(ProjectFolder(game.session.project) + "/sky.png", picture, -1));
+    game.session.project.workFolder = "/elsewhere";
+    game.Frames(1);
+    EXPECT_THAT(game.logged, ElementsAre("0: no error"));
 }
 
 TEST(SecondaryScenes, AFileRunsInItsOwnScene) {
