@@ -44,9 +44,21 @@ void RunMethodsOfSources(Session& session, SceneRecord& scene, const MethodSwitc
     }
 }
 
+// Objects that exist by now take theirs.
+template <typename States>
+void TakeMethods(std::map<int, const ScriptFunction*>& ahead, States& states) {
+    while (!ahead.empty() && ahead.begin()->first < std::ssize(states)) {
+        states[ahead.begin()->first].method = ahead.begin()->second;
+        ahead.erase(ahead.begin());
+    }
+}
+
 } // namespace
 
 void RunObjectMethods(Session& session, SceneRecord& scene) {
+    MethodsAhead& ahead = SceneRunShare<MethodsAhead>(scene);
+    TakeMethods(ahead.added, scene.addedStates);
+    TakeMethods(ahead.world, scene.worldStates);
     const MethodSwitches switches = SceneRunShare<MethodSwitches>(scene);
     RunMethodsOf(session, MethodObjectType::Added, switches.added, scene.addedObjects,
                  scene.addedStates);
@@ -73,4 +85,5 @@ void ResetRegisteredMethods(SceneRecord& scene) {
         clone.method = nullptr;
     }
     SceneRunShare<MethodSwitches>(scene) = {};
+    SceneRunShare<MethodsAhead>(scene) = {};
 }

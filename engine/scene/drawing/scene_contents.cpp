@@ -109,10 +109,11 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
            IsDrawn(pass, state, mesh);
 }
 
-// Water and the like would hide its own reflection.
+// Water and the like would hide its own reflection. The engine's own planes cut its opaque faces
+// off.
 bool IsOwnReflection(const ScenePass& pass, const Object3D& mesh) {
-    return pass.isMirrored && pass.faces == FaceGroups::Transparent &&
-           mesh.status == exteriorStatus && mesh.planeCount > 0;
+    const bool hides = pass.faces == FaceGroups::Transparent || pass.scene.reflectionPlaneSet;
+    return pass.isMirrored && hides && mesh.status == exteriorStatus && mesh.planeCount > 0;
 }
 
 bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {

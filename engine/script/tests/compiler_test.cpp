@@ -71,7 +71,7 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"parallel p(int a) {}",
          "In line 1, \"parallel p(int a)\" -> [parallels can not have parameters...]"},
         {"vector f() { }", "In line 1, \"vector f()\" -> [error definition function...]"},
-        {"void f(int t[]) { }", "In line 1, \"f\" -> [error defining function...]"},
+        {"void f(int) { }", "In line 1, \"f\" -> [error defining function...]"},
         // Declarations
         {"int t[auto];",
          "In line 1, \"int t[auto]\" -> [error defining array, 'auto' needs values...]"},

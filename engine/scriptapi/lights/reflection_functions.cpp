@@ -72,10 +72,10 @@ int32_t SetScenePlane(ScriptCall& call) {
     scene.reflectionPlaneIndex = 0;
     scene.reflectionPlaneEquation = NormalizedPlane(plane);
     if (call.Int(4) == 0) {
-        scene.reflectionMode = false;
+        scene.reflectionCull = false;
         return 0;
     }
-    scene.reflectionMode = scene.reflectionPlaneSet = scene.reflectionCull = true;
+    scene.reflectionPlaneSet = scene.reflectionCull = true;
     SetViewport(device, 0, 0, CurrentTargetWidth(device), CurrentTargetHeight(device));
     SetProjectionForSize(device, ViewportWidth(*call.session), ViewportHeight(*call.session));
     SetViewMatrix(device, scene.viewMatrix);
@@ -85,7 +85,7 @@ int32_t SetScenePlane(ScriptCall& call) {
 int32_t ResetScenePlane(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     SetReflectionMatrix(DeviceOf(call), {});
-    scene.reflectionMode = scene.reflectionPlaneSet = scene.reflectionCull = false;
+    scene.reflectionPlaneSet = scene.reflectionCull = false;
     return 0;
 }
 
@@ -163,7 +163,7 @@ constexpr ScriptHandler handlers[] = {
 
     {"renderSetReflectionPlane", SetScenePlane, Gate::Device},
     {"renderResetReflectionPlane", ResetScenePlane, Gate::Device},
-    {"isReflection", Get<&SceneRecord::reflectionMode>},
+    {"isReflection", Get<&SceneRecord::reflectionCull>},
     {"reflexion", ReflectPoint},
 
     {"setReflectionEffectDetails", SetReflectionDetails},

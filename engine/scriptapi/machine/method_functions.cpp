@@ -11,11 +11,19 @@ MethodSwitches& SwitchesOf(const ScriptCall& call) {
     return SceneRunShare<MethodSwitches>(CurrentScene(call));
 }
 
-// The number of an object that doesn't exist is no error here.
-template <auto states>
+// The object may come later.
+template <auto states, auto methodsAhead>
 int32_t RegisterObjectMethod(ScriptCall& call) {
-    if (auto* state = ElementAt(call, 0, CurrentScene(call).*states)) {
+    SceneRecord& scene = CurrentScene(call);
+    const int number = call.Int(0);
+    auto& ahead = SceneRunShare<MethodsAhead>(scene).*methodsAhead;
+    if (auto* state = ElementAt(call, 0, scene.*states)) {
+        if (const auto former = ahead.extract(number)) {
+            state->method = former.mapped();
+        }
         RegisterFunction(call, 1, state->method);
+    } else if (number >= 0 && number < maximumSceneObjects) {
+        RegisterFunction(call, 1, ahead[number]);
     }
     return 0;
 }
@@ -71,8 +79,8 @@ int32_t ResetDrawFunctions(ScriptCall& call) {
 using Switches = MethodSwitches;
 
 constexpr ScriptHandler handlers[] = {
-    {"registerMethod", RegisterObjectMethod<&SceneRecord::addedStates>},
-    {"registerWorldMethod", RegisterObjectMethod<&SceneRecord::worldStates>},
+    {"registerMethod", RegisterObjectMethod<&SceneRecord::addedStates, &MethodsAhead::added>},
+    {"registerWorldMethod", RegisterObjectMethod<&SceneRecord::worldStates, &MethodsAhead::world>},
     {"registerCloneMethod", RegisterCloneMethod},
     {"toggleMethods", ToggleObjectMethods<&Switches::added, &Switches::clonesOfAdded>},
     {"toggleWorldMethods", ToggleObjectMethods<&Switches::world, &Switches::clonesOfWorld>},

@@ -42,7 +42,9 @@ int32_t SceneGet(ScriptCall& call) {
 
 int32_t SceneSet(ScriptCall& call) {
     if (SceneRecord* scene = FindScene(call, 0)) {
-        MatchAllSharedObjects(*call.session->scenes);
+        if (!call.context.isParallel) { // buffers belong to the device's thread
+            MatchAllSharedObjects(*call.session->scenes);
+        }
         call.session->scenes->currentScene = scene;
     }
     return 0;

@@ -182,7 +182,7 @@ bool ReadPicture(const ScriptFile& file, ImageBuffer& picture) {
 
 int32_t LoadEnvironment(ScriptCall& call) {
     constexpr int side = 1024;
-    const ScriptFile file = ScriptPath(call, 0);
+    const ScriptFile file = LoadPath(call, 0);
     ImageBuffer picture;
     if (!ReadPicture(file, picture)) {
         return call.Fail("Error file " + file.path + " not found.");

@@ -4,6 +4,7 @@
 #include "engine/game/game_device.h"
 #include "engine/game/glow_pass.h"
 #include "engine/game/object_pack_jobs.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/scene_services.h"
 #include "engine/game/scene_switches.h"
 #include "engine/game/script_callbacks.h"
@@ -123,6 +124,7 @@ int32_t ResetSettings(ScriptCall& call) {
     GlowSettings& glow = RunShare<GlowSettings>(call);
     glow.glowLevelOverride = glow.highlightLevelOverride = -1;
     RunShare<FogSettings>(call).fogMode = fogOff;
+    RunShare<GameBackground>(call) = {};
     SceneRunShare<TextureTests>(CurrentScene(call)) = {};
     for (const auto reset : SessionShare<SettingsResets>(call).resets) {
         reset(*call.session);

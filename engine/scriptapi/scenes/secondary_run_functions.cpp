@@ -83,9 +83,16 @@ struct ParentSwitch {
     std::weak_ptr<SceneRecord> parentSceneSaved; // gone: the main scene
 };
 
+// Buffers belong to the device's thread.
+void MatchUnlessParallel(const ScriptCall& call) {
+    if (!call.context.isParallel) {
+        MatchAllSharedObjects(*call.session->scenes);
+    }
+}
+
 int32_t SwitchToParent(ScriptCall& call) {
     Scenes& scenes = *call.session->scenes;
-    MatchAllSharedObjects(scenes);
+    MatchUnlessParallel(call);
     ThreadShare<ParentSwitch>(call) = {true, KeepScene(*call.session, scenes.currentScene)};
     scenes.currentScene = scenes.mainScene.get();
     return 0;
@@ -95,7 +102,7 @@ int32_t SwitchBack(ScriptCall& call) {
     const ParentSwitch last = std::exchange(ThreadShare<ParentSwitch>(call), {});
     if (last.isSaved) {
         Scenes& scenes = *call.session->scenes;
-        MatchAllSharedObjects(scenes);
+        MatchUnlessParallel(call);
         const std::shared_ptr<SceneRecord> saved = last.parentSceneSaved.lock();
         scenes.currentScene = saved != nullptr ? saved.get() : scenes.mainScene.get();
     }

@@ -93,8 +93,9 @@ int32_t FindNextPoint(ScriptCall& call) {
 Vec3 FindPointOnWay(const Object3D& mesh, const NavMeshWay& way, const Vec3& position,
                     const Vec3& destination) {
     constexpr float thereAlready = 0.1f;
-    int side = NavMeshReachSearch(mesh, way);
-    if (side < 0) {
+    const bool isThere = way.start == way.target;
+    int side = isThere ? -1 : NavMeshReachSearch(mesh, way);
+    if (side < 0 && !isThere) {
         side = NavMeshFirstStepSearch(mesh, way);
     }
     if (side < 0) {

@@ -139,7 +139,7 @@ int32_t LoadImageFile(ScriptCall& call) {
         return -1;
     }
     *image = {};
-    const ScriptFile file = ScriptPath(call, 1);
+    const ScriptFile file = LoadPath(call, 1);
     const auto bytes = ReadScriptBytes(file);
     if (!bytes) {
         return call.Fail("Error file " + file.path + " not found.");
