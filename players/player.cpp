@@ -412,7 +412,7 @@ bool Player::ShowMirror(bool isDue) {
 
 void Player::PlayerStop() {
     if (std::exchange(hasStarted, false)) {
-        StopGameRun(session);
+        StopGameRun(session, false);
         host.input.joystickButtons[11] = 1;
     }
 }

@@ -85,6 +85,10 @@ std::string PosesOf(const HeadsetFrame& frame, bool isHeadSeen) {
     return Joined("PoseCount:", classes.size(), "(", classes, ") Controllers:", controllers);
 }
 
+std::string TitleOf(const PlayerProgram& program, const Headset& headset) {
+    return program.isOculus ? program.title : program.title + " - " + headset.name;
+}
+
 // Until the game or the user ends it. What is wrong with its script stands in the title.
 void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const PlayerProgram& program,
                const PlayerOptions& options) {
@@ -116,10 +120,10 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const Pla
         if (const std::string& scriptError = player.session.game->error;
             shownError != scriptError) {
             shownError = scriptError;
-            window.SetTitle(shownError.empty() ? program.title
-                                               : Joined(program.title, " - ", ToUtf8(shownError)));
             std::fprintf(stderr, "%s\n", shownError.c_str());
         }
+        window.SetTitle(shownError.empty() ? TitleOf(program, headset)
+                                           : Joined(program.title, " - ", ToUtf8(shownError)));
         if (isShown) {
             for (int eye = 0; eye < 2; eye++) {
                 if (const GpuTexture* picture = player.PlayerRenderEye(frame.eyes[eye], eye)) {
@@ -154,8 +158,8 @@ int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& argu
     const int eyeWidth = headset->eyeWidth, eyeHeight = headset->eyeHeight;
     const bool isOpen =
         program.isOculus
-            ? window.Open(program.title, eyeWidth / 2, eyeHeight / 2, error)
-            : window.Open(program.title + " - " + headset->name, mirrorWidth, mirrorHeight, error);
+            ? window.Open(TitleOf(program, *headset), eyeWidth / 2, eyeHeight / 2, error)
+            : window.Open(TitleOf(program, *headset), mirrorWidth, mirrorHeight, error);
     if (!isOpen) {
         ShowErrorBox(program.title, error);
         return failed;
@@ -165,6 +169,13 @@ int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& argu
     Player player(FindProgramFolders(),
                   {.openGl = headset->usesOpenGl, .validation = options.isDebug});
     player.SetWindow(window.Surface());
+    player.host.keepAlive = [&](std::string_view awaited) {
+        if (!awaited.empty()) {
+            window.SetTitle(
+                Joined(program.title, " - waiting for ", ToUtf8(awaited), "(...). Esc stops it."));
+        }
+        return !window.PollEvents(player.host.input);
+    };
     player.host.showPointer = [&window](bool isShown) { window.ShowPointer(isShown); };
     window.ShowPointer(program.isOculus);
     window.SetPictureSize(eyeWidth, eyeHeight);

@@ -18,8 +18,8 @@ struct PlayerWindow::State {
     bool endsByCtrlQ = false;
 
     bool EndsGame(const SDL_KeyboardEvent& event) const {
-        return event.keysym.sym == SDLK_ESCAPE ||
-               (endsByCtrlQ && event.keysym.sym == SDLK_q && (event.keysym.mod & KMOD_CTRL) != 0);
+        const bool isCtrlQ = event.keysym.sym == SDLK_q && (event.keysym.mod & KMOD_CTRL) != 0;
+        return event.repeat == 0 && (event.keysym.sym == SDLK_ESCAPE || (endsByCtrlQ && isCtrlQ));
     }
 
     void MovePointer(const SDL_MouseMotionEvent& event, GameInput& input) const {
@@ -134,7 +134,9 @@ void PlayerWindow::SetPictureSize(int width, int height) {
 }
 
 void PlayerWindow::SetTitle(const std::string& title) {
-    SDL_SetWindowTitle(state->window, title.c_str());
+    if (title != SDL_GetWindowTitle(state->window)) {
+        SDL_SetWindowTitle(state->window, title.c_str());
+    }
 }
 
 void PlayerWindow::SetEndsByCtrlQ(bool isOn) {

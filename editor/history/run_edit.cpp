@@ -8,6 +8,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/window_title.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/placement_repair.h"
 #include "engine/edit/core/workbench.h"
 #include "platform/system/machine.h"
@@ -131,6 +132,10 @@ void Continue(EditorProgram& program, StartedEdit started, Outcome outcome) {
             RevokeUndoStep(program);
             break;
         case OutcomeKind::Done:
+            if (RevokeUnseenStep(program)) {
+                outcome = Refused(instanceMessage);
+                break;
+            }
             if (RepairNanPlacements(CurrentScene(program)) > 0) {
                 ShowMessageText(
                     program,

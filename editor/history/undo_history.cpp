@@ -1,14 +1,19 @@
 #include "editor/history/undo_history.h"
 
 #include <algorithm>
+#include <bit>
 #include <deque>
 #include <optional>
 #include <utility>
 
 #include "editor/state/editor_program.h"
 #include "editor/state/updated_scene.h"
+#include "engine/edit/core/instances.h"
+#include "engine/edit/core/targets.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
+#include "platform/basics/hash.h"
 
 namespace {
 
@@ -20,6 +25,7 @@ struct UndoSlot {
     size_t journalLength = 0;
     RestoreOptions restore = {};
     bool isCommand = false; // else a drag, or what a dialog does at once
+    std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
 };
 
 // A tab's share.
@@ -62,6 +68,31 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     RequestFrame(program);
 }
 
+uint64_t HashShape(const Object3D& mesh) {
+    uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size());
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        for (const float value : {vertex.x, vertex.y, vertex.z, vertex.u, vertex.v}) {
+            hash = HashNumbers(hash, std::bit_cast<uint32_t>(value));
+        }
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        hash = HashNumbers(hash, face.n0, face.n1, face.n2);
+    }
+    return hash;
+}
+
+// Of the selected objects, if all are instances.
+std::vector<std::pair<ObjectId, uint64_t>> HashUnseenShapes(SceneRecord& scene) {
+    std::vector<std::pair<ObjectId, uint64_t>> shapes;
+    const std::vector<ObjectRef> objects = Targets(scene);
+    if (AreAllInstances(scene, objects)) {
+        for (const ObjectRef object : objects) {
+            shapes.emplace_back(StateOf(scene, object).id, HashShape(MeshOf(scene, object)));
+        }
+    }
+    return shapes;
+}
+
 // Their weights and rest shapes are those of a mesh that is gone.
 void ResetToolModes(EditorModes& modes) {
     modes.bendAxis = modes.stretchAxis = 0;
@@ -82,6 +113,7 @@ void RecordUndoStep(EditorProgram& program, int id) {
     UndoHistory& history = HistoryOf(program);
     history.last = TakeSnapshot(CurrentScene(program), history.last);
     history.open = {id, history.last, CurrentEditor(program).operationJournal.size()};
+    history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
 }
 
 void RecordCommandStep(EditorProgram& program, int id) {
@@ -124,6 +156,34 @@ void RevokeUndoStep(EditorProgram& program) {
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     slot.restore.camera = false; // the user may have looked around meanwhile
     GoBackTo(program, slot);
+}
+
+bool RevokeUnseenStep(EditorProgram& program) {
+    const std::optional<UndoSlot>& open = HistoryOf(program).open;
+    if (!open || open->unseenShapes.empty() || !CanRecordUndoStep(program)) {
+        return false;
+    }
+    UpdateEditedScene(program); // meshes that were replaced find their sources again
+    SceneRecord& scene = CurrentScene(program);
+    const auto isUnseenChange = [&](const std::pair<ObjectId, uint64_t>& shape) {
+        const std::optional<ObjectRef> object = FindObjectById(scene, shape.first);
+        return object && IsInstance(scene, *object) &&
+               HashShape(MeshOf(scene, *object)) != shape.second;
+    };
+    if (std::ranges::none_of(open->unseenShapes, isUnseenChange)) {
+        return false;
+    }
+    const SceneChanges changes = CompareSnapshots(open->before, TakeSnapshot(scene, open->before));
+    const bool changesOthers = std::ranges::any_of(changes.meshes, [&](ObjectId id) {
+        return std::ranges::find(open->unseenShapes, id, &std::pair<ObjectId, uint64_t>::first) ==
+               open->unseenShapes.end();
+    });
+    // Typed lines may do much more beside it.
+    if (changesOthers || (open->id == CommandId::TypedLineStep && changes.tables)) {
+        return false;
+    }
+    RevokeUndoStep(program);
+    return true;
 }
 
 bool IsUndoStepOpen(EditorProgram& program) {

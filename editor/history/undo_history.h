@@ -29,6 +29,9 @@ void RecordCommandStep(EditorProgram& program, int id);
 bool CloseUndoStep(EditorProgram& program);
 // The project is as it was when the step was opened.
 void RevokeUndoStep(EditorProgram& program);
+// Does so if only instances are selected and the step changed their own meshes, which nobody sees.
+// False: it stays open.
+bool RevokeUnseenStep(EditorProgram& program);
 bool IsUndoStepOpen(EditorProgram& program);
 // Nothing: none is open.
 std::optional<int> OpenUndoStepId(EditorProgram& program);

@@ -271,6 +271,9 @@ void RecordGame(EditorProgram& program, int) {
         return;
     }
     SetWaitCursor(program);
+    if (!CompileForGame(program)) {
+        return;
+    }
     UpdateGameHost(program);
     const ScopedValue singlePlay(session.game->options.singlePlay, false);
     if (!StartGameRun(session)) {

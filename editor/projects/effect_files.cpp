@@ -132,9 +132,7 @@ void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {
 
 void CompileShaderEditorSource(RenderDevice& device, EffectEditor& editor) {
     constexpr int framesOfSuccess = 200;
-    VertexBuffer probe;
-    VertexBufferSetDevice(probe, device);
-    const std::optional<EffectFailure> failure = VertexBufferSetEffect(probe, editor.text);
+    const std::optional<EffectFailure> failure = CheckEffectSource(device, editor.text);
     editor.errorLine = failure ? failure->line : -1;
     editor.shaderMessageText = failure ? failure->text : "No error !";
     editor.shaderMessageFrames = failure ? 0 : framesOfSuccess;

@@ -52,11 +52,13 @@ void PlayFrame(EditorProgram& program, Session& session) {
 }
 
 // Frames have ended, so it is the only way to hear the user.
-bool KeepAlive(EditorProgram& program) {
+bool KeepAlive(EditorProgram& program, std::string_view awaited) {
     if (program.window == nullptr) {
         return false;
     }
-    program.window->ShowTip("Esc stops the script");
+    program.window->ShowTip(awaited.empty()
+                                ? "Esc stops the script"
+                                : "Waiting for " + ToUtf8(awaited) + "(...). Esc or F3 stops it.");
     program.shares.Get<StopTip>().isShown = true;
     ReleaseKeys(Keys(program));
     program.input.mouseButtons = {};
@@ -70,7 +72,7 @@ void HideStopTip(EditorProgram& program) {
 }
 
 void SetCallbacks(EditorProgram& program, GameHost& host) {
-    host.keepAlive = [&program] { return KeepAlive(program); };
+    host.keepAlive = [&program](std::string_view awaited) { return KeepAlive(program, awaited); };
     host.clipboardText = [&program] { return program.window != nullptr ? ClipboardText() : ""; };
     host.setClipboardText = [&program](std::string_view text) {
         if (program.window != nullptr) {
@@ -151,6 +153,25 @@ void ReadGameInput(EditorProgram& program) {
     }
 }
 
+bool CompileForGame(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    if (!session.game->options.executeScript) {
+        return true;
+    }
+    ScriptErrors& errors = session.editor->scriptErrors = {};
+    if (CompileProjectScript(session, compileForGame)) {
+        return true;
+    }
+    ProjectScripts& scripts = session.game->scripts;
+    if (scripts.programs[0] == nullptr && !session.scenes->mainScene->scripts[0].empty()) {
+        scripts.shown = 0;
+    }
+    ReportFunctionErrors(errors, scripts.errors, 0);
+    errors.shownLine = std::max(errors.firstErrorLine, 1); // also of what is missing in all of it
+    ShowMessageText(program, "Error(s) in script.");
+    return false;
+}
+
 void DoPlayGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
     const SceneRecord& scene = *session.scenes->mainScene;
@@ -158,7 +179,7 @@ void DoPlayGame(EditorProgram& program) {
         StopGame(program);
     } else if (HasTemporaryNodes(scene)) {
         ShowMessageText(program, "You cannot run animation with Temporary Nodes active.");
-    } else {
+    } else if (CompileForGame(program)) {
         SetWaitCursor(program);
         GameHost& host = UpdateGameHost(program);
         // Panels and tabs make way with the first frame, and OPEN may lay out by the view's size.
@@ -183,6 +204,7 @@ void StopGame(EditorProgram& program) {
     if (!StopGameRun(session)) {
         ShowScriptError(program, session);
     }
+    HideStopTip(program);
 }
 
 void StopAllGames(EditorProgram& program) {
@@ -199,12 +221,19 @@ void PlayGames(EditorProgram& program) {
     HideStopTip(program);
 }
 
-void PlayHiddenGames(EditorProgram& program) {
-    if (CurrentSession(program).game->gameRunActive && CurrentTab(program).borrowedTabs.empty()) {
-        const ScopedValue foreground(program.host->input.foregroundInput, false);
-        StepBackgroundGames(program, [&](Session& session) { PlayFrame(program, session); });
-        Flush2DBatch(program.device);
+bool PlayHiddenGames(EditorProgram& program) {
+    if (!CurrentSession(program).game->gameRunActive || !CurrentTab(program).borrowedTabs.empty()) {
+        return false;
     }
+    const ScopedValue foreground(program.host->input.foregroundInput, false);
+    bool havePlayed = false;
+    StepBackgroundGames(program, [&](Session& session) {
+        havePlayed = true;
+        PlayFrame(program, session);
+        Flush2DBatch(program.device);
+        SetScreenTarget(program.device); // its script may have chosen another
+    });
+    return havePlayed;
 }
 
 void CompileScriptCommand(EditorProgram& program) {

@@ -10,6 +10,10 @@ GameHost& UpdateGameHost(EditorProgram& program);
 // The same before each LOOP of a game or a module, with the game pads.
 void ReadGameInput(EditorProgram& program);
 
+// Before a game starts: compiles what was changed since the last time. False: there are errors,
+// which the user is told and the script editor marks.
+[[nodiscard]] bool CompileForGame(EditorProgram& program);
+
 // Starts the game of the shown tab, or stops it.
 void DoPlayGame(EditorProgram& program);
 
@@ -24,8 +28,9 @@ void StopAllGames(EditorProgram& program);
 // In each frame: the game of the shown tab goes on.
 void PlayGames(EditorProgram& program);
 // Before that and before the frame is drawn, which covers what they draw: those of the other tabs
-// go on with it, unless it borrowed one. They stand still while the shown project is edited.
-void PlayHiddenGames(EditorProgram& program);
+// go on with it, unless it borrowed one. They stand still while the shown project is edited. True:
+// there are some, and they may have left any state of the device.
+bool PlayHiddenGames(EditorProgram& program);
 
 // Of the text that the script editor shows, as the scene has it. Both tell the user the result; the
 // check keeps no program.

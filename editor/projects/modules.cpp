@@ -332,10 +332,10 @@ void StopModule(EditorProgram& program) {
     module->session->game->runStopRequest = goOn;
     if (SceneOf(*module) != nullptr) {
         const ModuleScope scope(program.device, *module);
-        if (const std::shared_ptr<ScriptProgram> script = SceneOf(*module)->program) {
-            EndParallelFunctions(*script);
+        if (SceneOf(*module)->program != nullptr) {
+            EndAllParallelFunctions(*module->session->script);
             RunScript(*module, &ScriptProgram::CLOSE);
-            EndParallelFunctions(*script);
+            EndAllParallelFunctions(*module->session->script);
         }
     }
     Session& session = *module->session;

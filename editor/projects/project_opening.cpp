@@ -47,6 +47,7 @@
 #include "engine/session/lightning.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
@@ -199,7 +200,13 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         *editor.effects = {.currentEffectFilePath =
                                JoinPath(ProjectFolder(session.project), "shader.shd")};
         if (!scene.scripts[0].empty() && session.game->scripts.programs[0] == nullptr) {
-            problems.emplace_back("Pseudo-C Script is corrupted or unworking.");
+            std::string problem = "Pseudo-C Script is corrupted or unworking.";
+            if (std::vector<std::string>& errors = session.game->scripts.errors; !errors.empty()) {
+                problem += "\n\n" + ToUtf8(errors.front());
+                ReportFunctionErrors(editor.scriptErrors, errors, 0);
+                editor.scriptErrors.shownLine = 0; // the project is shown, not its script
+            }
+            problems.push_back(std::move(problem));
         }
     }
     if (std::string missing = MissingTextures(scene); !missing.empty()) {

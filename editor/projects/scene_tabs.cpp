@@ -30,13 +30,34 @@
 
 namespace {
 
+// A session share: how its script draws from now on, while the device has another tab's choice.
+struct DrawingChoices {
+    std::shared_ptr<VertexBuffer> quadEffect;
+    Mat4 reflection;
+};
+
+void SwapDevice(EditorProgram& program, SceneTab& tab) {
+    RenderDevice& device = program.device;
+    SwapDeviceData(device, tab.device);
+    SwapDeviceChoices(device, tab.choices);
+    DrawingChoices& parked = SessionShare<DrawingChoices>(*tab.session);
+    const DrawingChoices current = {device.batch2D.custom2DEffect, device.reflectionMatrix};
+    Set2DBatchEffect(device, parked.quadEffect);
+    SetReflectionMatrix(device, parked.reflection);
+    parked = current;
+}
+
 // These two go together: between them the device holds no tab's data.
 void SaveEditorStateToScene(EditorProgram& program) {
-    SwapDeviceData(program.device, CurrentTab(program).device);
+    SwapDevice(program, CurrentTab(program));
 }
 void LoadEditorSceneState(EditorProgram& program, int tab) {
     program.tabs.current = tab;
-    SwapDeviceData(program.device, CurrentTab(program).device);
+    const DeviceChoices parked = CurrentTab(program).choices;
+    SwapDevice(program, CurrentTab(program));
+    if (CurrentSession(program).game->gameRunActive) {
+        FollowScreenSize(CurrentSession(program), parked.screenWidth, parked.screenHeight);
+    }
     UseGeometryThresholds(*CurrentSession(program).scenes->mainScene);
 }
 
@@ -57,9 +78,9 @@ void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
         return;
     }
     Flush2DBatch(program.device);
-    SwapDeviceData(program.device, tab.device);
+    SwapDevice(program, tab);
     work();
-    SwapDeviceData(program.device, tab.device);
+    SwapDevice(program, tab);
 }
 
 void ReturnTabsAfterGame(Session& session) {

@@ -94,7 +94,8 @@ void DrawPanelColumn(EditorProgram& program) {
 // Also brings back what a lost GPU had.
 bool FitDevice(EditorProgram& program, int width, int height) {
     RenderDevice& device = program.device;
-    const bool isResized = width != device.screenWidth || height != device.screenHeight;
+    const int formerWidth = device.screenWidth, formerHeight = device.screenHeight;
+    const bool isResized = width != formerWidth || height != formerHeight;
     if (!CreateOrResizeDevice(device, width, height)) {
         return false;
     }
@@ -107,6 +108,8 @@ bool FitDevice(EditorProgram& program, int width, int height) {
         if (const int chosen = program.shares.Get<ChosenViewDistance>().pixels; chosen > 0) {
             device.projectionDistance = static_cast<float>(chosen);
         }
+    } else if (isResized) {
+        FollowScreenSize(CurrentSession(program), formerWidth, formerHeight);
     }
     return true;
 }
@@ -196,7 +199,10 @@ void HideTagObjects(SceneRecord& scene) {
 bool DrawAndPlayGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
     HideTagObjects(CurrentScene(program));
-    PlayHiddenGames(program);
+    if (PlayHiddenGames(program)) {
+        PrepareFlatDrawing(program);
+        Prepare3DDrawing(program);
+    }
     // A script that drew the last frame will draw this one, too.
     const bool drawsFirst = !session.game->scriptFramePresented;
     if (drawsFirst) {

@@ -25,7 +25,6 @@
 #include "editor/viewport/bone_overlay.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
-#include "engine/game/project_scripts.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
@@ -75,19 +74,6 @@ void UseBank(EditorProgram& program, int bank) {
     });
 }
 
-// The shown script, as it is now.
-bool CompileForGame(EditorProgram& program) {
-    SyncScriptTexts(program);
-    Session& session = CurrentSession(program);
-    ScriptErrors& errors = CurrentEditor(program).scriptErrors = {};
-    if (CompileProjectScript(session, compileShownScript)) {
-        return true;
-    }
-    ReportFunctionErrors(errors, session.game->scripts.errors, 0);
-    ShowMessageText(program, "Error(s) in script.");
-    return false;
-}
-
 // A tab's share: the editor that the game covers, which comes back when the key ends the game.
 struct EditorToReopen {
     void (*toggle)(EditorProgram&) = nullptr;
@@ -98,6 +84,7 @@ void PlayOrEdit(EditorProgram& program) {
     if (!InAnyMode(program, Mode::Game)) {
         hidden = {};
         if (InAnyMode(program, Mode::CodeEditor)) {
+            SyncScriptTexts(program);
             if (!CompileForGame(program)) {
                 return;
             }

@@ -24,6 +24,7 @@ struct SceneTab {
     std::string title; // the project's name
     std::unique_ptr<Session> session;
     TabDeviceData device;
+    DeviceChoices choices;
     std::vector<BorrowedTab> borrowedTabs; // by the game that runs here
 };
 

@@ -17,6 +17,22 @@ void FinishChange(Object3D& mesh) {
     mesh.changed = true;
 }
 
+// New vertices stand at the same place in all keys.
+int AddVertex(Object3D& mesh, const Vec3& point) {
+    SetPosition(mesh.vertices.emplace_back(), point);
+    for (VertexKey& key : mesh.keys) {
+        key.vertices.push_back({point, {}});
+    }
+    return VertexCount(mesh) - 1;
+}
+
+void DropVerticesFrom(Object3D& mesh, int first) {
+    mesh.vertices.resize(first);
+    for (VertexKey& key : mesh.keys) {
+        key.vertices.resize(first);
+    }
+}
+
 // Outlines run clockwise, seen from the tip of the axis.
 Vec3 AxisOfOutline(const std::vector<Vec3>& points, const Vec3& planeNormal) {
     Vec3 area;
@@ -51,6 +67,7 @@ bool StartSculptObject(SculptTool& tool, const SceneObjects& scene, int worldObj
         Object3D& copy = *started.sculptMesh;
         copy.vertices = source.vertices;
         copy.faces = source.faces;
+        copy.keys = source.keys;
         const Mat4 placement = ObjectPlacement(source);
         BakeMatricesIntoObject(copy, placement, placement);
         ComputeVertexNormals(copy);
@@ -88,11 +105,7 @@ void AddSculptFaces(SculptTool& tool, const Vec3& planeNormal, const SculptVerte
     for (const Vec3& point : points) {
         int vertex = VertexAt(mesh, point);
         vertex = vertex < 0 ? find(point) : vertex;
-        if (vertex < 0) {
-            vertex = VertexCount(mesh);
-            SetPosition(mesh.vertices.emplace_back(), point);
-        }
-        corners.push_back(vertex);
+        corners.push_back(vertex < 0 ? AddVertex(mesh, point) : vertex);
     }
     for (const auto& [a, b, c] : triangles) {
         ObjectFace face;
@@ -105,7 +118,7 @@ void AddSculptFaces(SculptTool& tool, const Vec3& planeNormal, const SculptVerte
     if (FaceCount(mesh) > step.faceCount) {
         tool.steps.push_back(std::move(step));
     } else {
-        mesh.vertices.resize(step.vertexCount);
+        DropVerticesFrom(mesh, step.vertexCount);
     }
     FinishChange(mesh);
 }
@@ -120,7 +133,7 @@ void UndoSculptStep(SculptTool& tool) {
         tool.sculptMesh = std::move(step.uncutMesh);
     }
     tool.sculptMesh->faces.resize(step.faceCount);
-    tool.sculptMesh->vertices.resize(step.vertexCount);
+    DropVerticesFrom(*tool.sculptMesh, step.vertexCount);
     tool.steps.pop_back();
     FinishChange(*tool.sculptMesh);
 }
@@ -130,6 +143,7 @@ void TurnLastSculptFace(SculptTool& tool) {
     if (!mesh.faces.empty()) {
         ObjectFace& face = mesh.faces.back();
         std::swap(face.n1, face.n2);
+        tool.hasTurnedFaces = true;
         FinishChange(mesh);
     }
 }
@@ -150,6 +164,10 @@ bool CutSculptObject(SculptTool& tool, const Vec3& planeNormal) {
     tool.sculptPoints.clear();
     tool.sculptPlaneOffset = tool.sculptPlaneAngles = {};
     return true;
+}
+
+bool IsSculptObjectChanged(const SculptTool& tool) {
+    return !tool.steps.empty() || tool.hasTurnedFaces;
 }
 
 std::unique_ptr<Object3D> FinishedSculptObject(const SculptTool& tool) {

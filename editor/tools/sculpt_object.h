@@ -20,6 +20,7 @@ struct SculptStep {
 struct SculptTool {
     std::unique_ptr<Object3D> sculptMesh; // null: the tool was never used
     std::vector<SculptStep> steps;
+    bool hasTurnedFaces = false;
     ObjectId sculptSource = 0;    // world object that it was copied from; 0: none
     bool sculptFlipFaces = false; // its faces are seen from their other side
     int sculptFaceTexture = 0;    // of new faces
@@ -53,5 +54,7 @@ void TurnLastSculptFace(SculptTool& tool);
 // it changes nothing.
 [[nodiscard]] bool CutSculptObject(SculptTool& tool, const Vec3& planeNormal);
 
+// Whether anything was done to the source object's mesh.
+bool IsSculptObjectChanged(const SculptTool& tool);
 // What becomes a world object: with its origin in its middle.
 std::unique_ptr<Object3D> FinishedSculptObject(const SculptTool& tool);

@@ -14,6 +14,7 @@
 #include "engine/edit/banks/replicate_patches.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/shaping/surface_placing.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"

@@ -38,7 +38,7 @@ struct EditedScene {
     std::array<int, 2> selection = {-1, -1};
     bool editTargetAdded = false;
     OrbitAngles orbit;
-    std::optional<SceneSnapshot> snapshot; // players have no use for one
+    std::optional<SceneSnapshot> snapshot; // none: no game has been prepared
 
     DrawingState drawingState;
     decltype(RenderDevice::lights) lights;
@@ -215,9 +215,7 @@ void PrepareSceneForGame(Session& session) {
     SceneRecord& scene = *session.scenes->mainScene;
     WaitForDeferredTextures(scene);
     KeepSettings(session, scene);
-    if (!session.host->isPlayer) {
-        SessionShare<EditedScene>(session).snapshot = TakeSnapshot(scene, {});
-    }
+    SessionShare<EditedScene>(session).snapshot = TakeSnapshot(scene, {});
     ResetObjectSwapCounter();
     SetStartSettings(scene, *session.drawing);
     ResetShading(scene);

@@ -4,9 +4,9 @@
 //
 // Its settings are kept as whole records (SceneView, SceneLighting, SceneDrawing, SceneShadows,
 // SceneReflections, the session's DrawingState and the device's lamps), so a script function may
-// change any of their fields without telling anybody. In the editor a snapshot also brings back all
-// that the project stores: objects, meshes, bones, textures, lamps and keys. Only its scripts,
-// their parameters and packed files stay as they have become.
+// change any of their fields without telling anybody. A snapshot also brings back all that the
+// project stores: objects, meshes, bones, textures, lamps and keys. Only its scripts, their
+// parameters and packed files stay as they have become.
 
 #include <optional>
 

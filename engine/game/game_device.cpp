@@ -109,6 +109,26 @@ void SwapDeviceData(RenderDevice& device, TabDeviceData& data) {
     SetLightmapTileSize(std::exchange(data.lightmapTileSize, lightmapTileSize));
 }
 
+void SwapDeviceChoices(RenderDevice& device, DeviceChoices& choices) {
+    std::swap(device.projectionDistance, choices.projectionDistance);
+    std::swap(device.nearPlane, choices.nearPlane);
+    std::swap(device.farPlane, choices.farPlane);
+    std::swap(device.autoCloneShaders, choices.autoCloneShaders);
+    std::swap(device.selection.bufferRedirect, choices.bufferRedirect);
+    choices.screenWidth = device.screenWidth;
+    choices.screenHeight = device.screenHeight;
+}
+
+void FollowScreenSize(Session& session, int formerWidth, int formerHeight) {
+    RenderDevice& device = *session.host->device;
+    const ViewSide side = RunShare<DistanceRule>(session).side;
+    const int former = side == ViewSide::Width ? formerWidth : formerHeight;
+    const int now = side == ViewSide::Width ? device.screenWidth : device.screenHeight;
+    if (side != ViewSide::None && former > 0 && now > 0) {
+        device.projectionDistance *= static_cast<float>(now) / static_cast<float>(former);
+    }
+}
+
 void InitEditorDefaults(SceneRecord& scene, RenderDevice& device) {
     constexpr float shadowsLength = 25;
     constexpr int plantShadowsOfSun = 18, lampsOfObjects = 16, noPlantsInLightmaps = 3,

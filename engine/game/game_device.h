@@ -44,6 +44,23 @@ struct TabDeviceData {
 // The second call with the same data undoes the first. The program's textures come along.
 void SwapDeviceData(RenderDevice& device, TabDeviceData& data);
 
+// What scripts choose on the device for more than a frame. Each tab has its own.
+struct DeviceChoices {
+    float projectionDistance = 768, nearPlane = 0.1f, farPlane = 3000; // as a device begins
+    bool autoCloneShaders = false, bufferRedirect = false;
+    int screenWidth = 0, screenHeight = 0; // for which they were chosen; 0: not yet
+};
+// The same as SwapDeviceData does.
+void SwapDeviceChoices(RenderDevice& device, DeviceChoices& choices);
+
+// A run share: the side of the view by which scripts have chosen device.projectionDistance.
+enum class ViewSide { Width, Height, None };
+struct DistanceRule {
+    ViewSide side = ViewSide::Width;
+};
+// After the screen had another size: the game looks as if it had been started at this one.
+void FollowScreenSize(Session& session, int formerWidth, int formerHeight);
+
 // The tables of the main scene, while the device may have those of another. A game remembers them
 // when it starts.
 void RememberMainTables(Session& session);

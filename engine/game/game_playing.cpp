@@ -14,6 +14,7 @@
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/game/sky_dome.h"
+#include "engine/game/thread_shares.h"
 #include "engine/render/quad_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -96,20 +97,6 @@ void ResetRunShares(Session& session) {
     session.lightning.Reset();
 }
 
-// Of the game's program and of those of its secondary scenes.
-void EndScriptThreads(Session& session, bool atOnce) {
-    if (const auto& program = session.game->scripts.programs[0]) {
-        EndParallelFunctions(*program, atOnce);
-    }
-    // Threads run meanwhile, and may load or free scenes.
-    const auto& secondaries = session.scenes->secondaryScenes;
-    for (size_t i = 0; i < secondaries.size(); i++) {
-        if (const auto program = secondaries[i] != nullptr ? secondaries[i]->program : nullptr) {
-            EndParallelFunctions(*program, atOnce);
-        }
-    }
-}
-
 // ---- Errors
 
 std::string ErrorReport(Session& session, const ScriptError& error) {
@@ -185,10 +172,11 @@ void RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*
 void InitGameSession(Session& session, GameHost& host) {
     session.host = &host;
     InitScriptState(*session.script);
+    InitThreadShares(session);
     BindEngineNames(session);
     session.script->badIndexIsError = !host.isPlayer;
     session.script->keepAlive = [&session, &host] {
-        const bool isStopped = host.keepAlive();
+        const bool isStopped = host.keepAlive(AwaitedFunction(*session.script));
         if (isStopped && session.game->gameRunActive) {
             session.game->runStopRequest = stopGame; // the script may end before it hears of it
         }
@@ -304,10 +292,10 @@ bool StopGameRun(Session& session, bool restore) {
     if (!game.gameRunActive) {
         return true;
     }
-    EndScriptThreads(session, HasFailed(session));
+    EndAllParallelFunctions(*session.script);
     ResetRegisteredMethods(*session.scenes->mainScene);
     RunEntry(session, &ScriptProgram::CLOSE);
-    EndScriptThreads(session, HasFailed(session)); // those that CLOSE started
+    EndAllParallelFunctions(*session.script); // those that CLOSE started
     const bool hasFailed = HasFailed(session);
     game.context.reset();
     // Modules edit the project, and theirs stays.
@@ -325,6 +313,7 @@ void BeginScriptRun(Session& session) {
     ResetRunShares(session);
     const GlowOptions& glow = SessionShare<GlowOptions>(session);
     RunShare<BeforeRun>(session) = {session.project.workFolder};
+    RunShare<LoadFolder>(session) = {session.project.workFolder};
     RunShare<PanelLevels>(session) = {glow.glowLevel, glow.highlightLevel,
                                       session.scenes->mainScene->keyframeTrack.animationSpeed};
     RememberMainTables(session);
@@ -345,7 +334,7 @@ void FinishScriptFrame(Session& session) {
 }
 
 void EndScriptRun(Session& session) {
-    EndScriptThreads(session, true);
+    EndAllParallelFunctions(*session.script, true);
     RenderDevice& device = *session.host->device;
     Flush2DBatch(device); // a script may have been stopped in the middle of its drawing
     Set2DBatchEffect(device, nullptr);

@@ -2,6 +2,7 @@
 
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
+#include "engine/game/thread_shares.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -10,7 +11,7 @@ namespace {
 void RunMethod(Session& session, MethodObjectType type, const ScriptFunction* method, size_t number,
                Vec3 position, Vec3 rotation) {
     if (method != nullptr) {
-        RunShare<RunningMethod>(session).type = type;
+        ThreadShare<RunningMethod>(session).type = type;
         RunCallback(session, method,
                     {static_cast<int32_t>(number), {&position.x, 3}, {&rotation.x, 3}});
     }
@@ -43,9 +44,21 @@ void RunMethodsOfSources(Session& session, SceneRecord& scene, const MethodSwitc
     }
 }
 
+// Objects that exist by now take theirs.
+template <typename States>
+void TakeMethods(std::map<int, const ScriptFunction*>& ahead, States& states) {
+    while (!ahead.empty() && ahead.begin()->first < std::ssize(states)) {
+        states[ahead.begin()->first].method = ahead.begin()->second;
+        ahead.erase(ahead.begin());
+    }
+}
+
 } // namespace
 
 void RunObjectMethods(Session& session, SceneRecord& scene) {
+    MethodsAhead& ahead = SceneRunShare<MethodsAhead>(scene);
+    TakeMethods(ahead.added, scene.addedStates);
+    TakeMethods(ahead.world, scene.worldStates);
     const MethodSwitches switches = SceneRunShare<MethodSwitches>(scene);
     RunMethodsOf(session, MethodObjectType::Added, switches.added, scene.addedObjects,
                  scene.addedStates);
@@ -72,4 +85,5 @@ void ResetRegisteredMethods(SceneRecord& scene) {
         clone.method = nullptr;
     }
     SceneRunShare<MethodSwitches>(scene) = {};
+    SceneRunShare<MethodsAhead>(scene) = {};
 }

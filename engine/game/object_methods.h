@@ -3,7 +3,10 @@
 // Script functions that run for objects and clones after each LOOP. They get the number, the
 // position and the rotation of the one that they run for.
 
+#include <map>
+
 struct SceneRecord;
+struct ScriptFunction;
 struct Session;
 
 constexpr int methodsOfHiddenToo = 258; // of a switch: ALWAYS
@@ -25,9 +28,15 @@ enum class MethodObjectType {
     CloneOfAdded = 2
 };
 
-// A run share: what the last method ran for.
+// A thread share: what the last method ran for.
 struct RunningMethod {
     MethodObjectType type = MethodObjectType::None;
+};
+
+// A run share of each scene: methods of objects that don't exist yet, by the number that they will
+// have.
+struct MethodsAhead {
+    std::map<int, const ScriptFunction*> added, world;
 };
 
 // The scene outlasts the call, whatever the methods do.

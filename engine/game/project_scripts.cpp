@@ -35,6 +35,7 @@ bool CompileText(Session& session, int index) {
         return true;
     }
     scripts.programs[index].reset();
+    scripts.compiledTexts[index] = text;
     scripts.programs[index] = CompileScriptTextWithBackup(session, text, index);
     if (scripts.programs[index] == nullptr) {
         return false;
@@ -44,6 +45,21 @@ bool CompileText(Session& session, int index) {
                             std::to_string(program.structs.size()) + " Structures and " +
                             std::to_string(program.functions.size()) + " Functions";
     return true;
+}
+
+// Nobody has told whether the files that a text includes are still the same.
+bool IsCompiled(const ProjectScripts& scripts, int index, const std::string& text) {
+    return scripts.programs[index] != nullptr && scripts.compiledTexts[index] == text &&
+           text.find("#include") == std::string::npos;
+}
+
+bool CompileTextForGame(Session& session, int index) {
+    ProjectScripts& scripts = session.game->scripts;
+    const std::string& text = session.scenes->mainScene->scripts[index];
+    if (text.empty()) {
+        scripts.programs[index].reset();
+    }
+    return IsCompiled(scripts, index, text) || CompileText(session, index);
 }
 
 } // namespace
@@ -57,6 +73,10 @@ bool CompileProjectScript(Session& session, int mode) {
         scripts.programs[scripts.shown].reset();
         scripts.compileStatus = "...";
         return true;
+    }
+    if (mode == compileForGame) {
+        return CompileTextForGame(session, 0) &&
+               (scripts.shown == 0 || CompileTextForGame(session, scripts.shown));
     }
     bool isCompiled = CompileText(session, scripts.shown);
     for (int i = 0; mode == compileAllScripts && i < static_cast<int>(texts.size()); i++) {
@@ -104,6 +124,7 @@ bool RecompileFunctionText(Session& session, std::string_view name, std::string_
         return isDone;
     };
     if (scripts.shown == 0) {
+        scripts.compiledTexts[0].clear(); // the program is of two texts now
         return scripts.programs[0] != nullptr && recompile(*scripts.programs[0]);
     }
     // Threads run while they are ended, and may free scenes.

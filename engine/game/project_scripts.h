@@ -15,11 +15,12 @@ struct Session;
 enum ScriptCompileMode {
     freeScriptProgram = 0,
     compileShownScript = 1, // the text in the script editor
+    compileForGame = 2,     // that and the first one, if they aren't what was compiled last
     compileAllScripts = 666,
 };
 
 // False: the scripts' `errors` tell why, and the text has no program. An empty text keeps the one
-// that it had. Not while the game runs.
+// that it had, but for the game. Not while the game runs.
 bool CompileProjectScript(Session& session, int mode);
 
 // For the scripts of any scene: they include its packed files first, then those in its folder.

@@ -2,8 +2,16 @@
 
 // Run shares that the functions of one subject set and those of another, or the frame, read.
 
+#include <string>
+
 #include "engine/math/vectors.h"
 #include "engine/render/noise_picture.h"
+
+// Where relative names of pictures and sounds start: the work folder that the game began with,
+// which chdir doesn't change. Empty: the project's folder.
+struct LoadFolder {
+    std::string loadFolder;
+};
 
 // What randomTextureUpdate makes the texture NOISE of.
 struct RandomTexture {

@@ -107,7 +107,8 @@ std::string ShaderSourceOfKind(ShaderKind kind, std::string_view text) {
         {shaderQuads, "XYZ DIFFUSE TEX0"}};
     for (const auto& [ofKind, format] : formats) {
         if (ofKind == kind) {
-            return "[VERTEXFORMAT]\n\t" + std::string(format) + "\n" + std::string(text);
+            // On the source's own first line, as messages name its lines.
+            return "[VERTEXFORMAT] " + std::string(format) + " " + std::string(text);
         }
     }
     return std::string(text);

@@ -1,6 +1,7 @@
 #include "engine/game/script_callbacks.h"
 
 #include "engine/game/clone_banks.h"
+#include "engine/game/object_methods.h"
 #include "engine/game/run_shares.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/gate.h"
@@ -42,6 +43,12 @@ void ForgetInScene(SceneRecord& scene, const ScriptProgram* program) {
     }
     for (AddedObjectState& state : scene.addedStates) {
         Forget(program, state.method);
+    }
+    MethodsAhead& ahead = SceneRunShare<MethodsAhead>(scene);
+    for (auto* methods : {&ahead.added, &ahead.world}) {
+        for (auto& [number, method] : *methods) {
+            Forget(program, method);
+        }
     }
     ForgetInClones(scene.clones, program);
 }

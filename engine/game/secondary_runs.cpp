@@ -60,6 +60,7 @@ void ResetDrawSettings(SceneRecord& scene) {
     const SceneDrawing usual;
     scene.fullDrawDynamicLight = usual.fullDrawDynamicLight;
     scene.dynamicLightIterations = usual.dynamicLightIterations;
+    scene.varsLights = usual.varsLights;
     scene.drawMethodStatic = scene.drawMethodDynamic = -1;
     ClearObjectSlotBindings(scene);
 }

@@ -7,6 +7,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/game/shared_objects.h"
+#include "engine/game/thread_shares.h"
 #include "engine/session/game_host.h"
 
 namespace {
@@ -63,7 +64,7 @@ void StopWorkingOn(Scenes& scenes, const SceneRecord* scene) {
 
 // Of all duplicates that share the record, the one that runs innermost; null: none runs.
 SecondaryScene* RunningDuplicate(Session& session, const SceneRecord* scene) {
-    const std::vector<int>& slots = RunShare<SecondarySceneStack>(session).slots;
+    const std::vector<int>& slots = ThreadShare<SecondarySceneStack>(session).slots;
     for (auto slot = slots.rbegin(); slot != slots.rend(); ++slot) {
         SecondaryScene* running = FindSecondaryScene(*session.scenes, *slot);
         if (running != nullptr && running->scene.get() == scene) {
@@ -160,7 +161,9 @@ void RetireSecondaryProgram(Session& session, SecondaryScene& secondary) {
 void ReleaseRetiredScenes(Session& session, const ScriptContext* caller) {
     const bool isInCallback = caller != nullptr && (caller->isParallel || caller->runDepth > 1 ||
                                                     !caller->frames[1].function->isEntry);
-    const auto isVisiting = [&] { return !RunShare<SecondarySceneStack>(session).slots.empty(); };
+    const auto isVisiting = [&] {
+        return !ThreadShare<SecondarySceneStack>(session).slots.empty();
+    };
     if (isInCallback || isVisiting()) {
         return;
     }
@@ -259,12 +262,12 @@ SceneVisit::SceneVisit(Session& session, SecondaryScene& secondary)
     }
     ApplySecondarySceneView(secondary);
     MatchSharedObjects(*scene);
-    RunShare<SecondarySceneStack>(session).slots.push_back(slot);
+    ThreadShare<SecondarySceneStack>(session).slots.push_back(slot);
     MakeCurrent(session, *scene);
 }
 
 SceneVisit::~SceneVisit() {
-    RunShare<SecondarySceneStack>(session).slots.pop_back();
+    ThreadShare<SecondarySceneStack>(session).slots.pop_back();
     MatchSharedObjects(*scene);
     if (SecondaryScene* secondary = Secondary()) {
         StoreSecondarySceneView(*secondary);

@@ -70,7 +70,7 @@ private:
 
 // ---- Scripts
 
-// A run share: the slots of the scenes whose functions are running, the outermost first.
+// A thread share: the slots of the scenes whose functions are running, the outermost first.
 struct SecondarySceneStack {
     std::vector<int> slots;
 };

@@ -89,6 +89,11 @@ private:
     std::vector<OutlineEdge> edges;
 };
 
+// Whether one face could stand for both.
+bool LookAlike(const ObjectFace& a, const ObjectFace& b) {
+    return a.nt == b.nt && a.nt2 == b.nt2 && a.ref == b.ref;
+}
+
 struct RegionRules {
     float minimumDot = 0; // between the normals of a region's first face and the others
     void (*simplify)(Contour& contour, std::span<const ObjectVertex> vertices) = SimplifyContour;
@@ -150,7 +155,8 @@ private:
                     continue;
                 }
                 const Vec3& normal = source.faces[next].normal;
-                if (Vec3Dot(normal, source.faces[first].normal) > rules.minimumDot ||
+                if ((Vec3Dot(normal, source.faces[first].normal) > rules.minimumDot &&
+                     LookAlike(source.faces[next], source.faces[first])) ||
                     Vec3LengthSquared(normal) < 0.01f) {
                     regionOf[next] = regionCount;
                     region.push_back(next);

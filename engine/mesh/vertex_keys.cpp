@@ -31,15 +31,21 @@ void CarryKeysAlong(Object3D& object, int shownKey) {
     if (shownKey < 0 || shownKey >= KeyCount(object)) {
         return;
     }
+    std::vector<KeyVertex>& shown = object.keys[shownKey].vertices;
+    bool isMoved = false;
     for (int i = 0; i < VertexCount(object); i++) {
         const Vec3 place = Position(object.vertices[i]);
-        const Vec3 move = place - object.keys[shownKey].vertices[i].position;
+        const Vec3 move = place - shown[i].position;
         if (move == Vec3()) {
             continue;
         }
+        isMoved = true;
         for (VertexKey& key : object.keys) {
             key.vertices[i].position += move;
         }
-        object.keys[shownKey].vertices[i].position = place; // without rounding
+        shown[i].position = place; // without rounding
+    }
+    for (int i = 0; isMoved && i < VertexCount(object); i++) {
+        shown[i].normal = object.vertices[i].normal;
     }
 }

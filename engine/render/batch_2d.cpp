@@ -370,17 +370,27 @@ void Flush2DBatch(RenderDevice& device) {
     QuadBuffer& quads = *QuadsOf(device);
     ScopedStates states = quads.states.value_or(
         ScopedStates{device.drawStates, device.alphaTestEnabled, device.alphaReference});
+    const bool isFlat = !batch.quadBatchDepth && batch.custom2DEffect == nullptr;
+    const bool leavesDepthOn = isFlat && !quads.states;
     if (!quads.isScopeOpen) {
         quads.states.reset();
     }
-    if (!batch.quadBatchDepth && batch.custom2DEffect == nullptr) {
+    if (isFlat) {
         states.drawStates.pipeline.depthTest = states.drawStates.pipeline.depthWrite = false;
     }
-    const ScopedValue keepStates(device.drawStates, states.drawStates);
-    const ScopedValue keepTest(device.alphaTestEnabled, states.alphaTestEnabled);
-    const ScopedValue keepReference(device.alphaReference, states.alphaReference);
-    DrawQuads(device, quads, batch.quadCount,
-              batch.custom2DEffect != nullptr ? *batch.custom2DEffect : ChooseQuadEffect(device));
+    {
+        const ScopedValue keepStates(device.drawStates, states.drawStates);
+        const ScopedValue keepTest(device.alphaTestEnabled, states.alphaTestEnabled);
+        const ScopedValue keepReference(device.alphaReference, states.alphaReference);
+        DrawQuads(
+            device, quads, batch.quadCount,
+            batch.custom2DEffect != nullptr ? *batch.custom2DEffect : ChooseQuadEffect(device));
+    }
+    if (leavesDepthOn) { // scripts rely on it
+        GpuPipelineState& pipeline = device.drawStates.pipeline;
+        pipeline.depthTest = pipeline.depthWrite = true;
+        device.renderStateCache[cachedDepth] = depthOn;
+    }
 }
 
 void FinishScopedQuads(RenderDevice& device) {

@@ -7,9 +7,11 @@
 namespace {
 
 std::shared_ptr<EffectObject> CompileEffect(const RenderDevice& device, std::string_view source,
-                                            int vertexAnimMode, EffectFailure& failure) {
+                                            int vertexAnimMode, EffectFailure& failure,
+                                            bool isStrict = false) {
     const auto state = std::make_shared<EffectCompilerState>();
     ResetEffectCompilerState(*state, vertexAnimMode);
+    state->strictEffectCheck = isStrict;
     if (!CompileEffectSource(*state, source, editorEffectFlags)) {
         failure = {FormatEffectParseError(*state), state->error ? state->error->line : -1};
         return nullptr;
@@ -70,6 +72,14 @@ std::optional<EffectFailure> SetEffectSource(VertexBuffer& buffer, std::string_v
 
 std::optional<EffectFailure> VertexBufferSetEffect(VertexBuffer& buffer, std::string_view source) {
     return SetEffectSource(buffer, source, -1);
+}
+
+std::optional<EffectFailure> CheckEffectSource(const RenderDevice& device,
+                                               std::string_view source) {
+    EffectFailure failure{"There is no render device."};
+    const bool isSound =
+        device.gpu != nullptr && CompileEffect(device, source, -1, failure, true) != nullptr;
+    return isSound ? std::nullopt : std::optional(failure);
 }
 
 void SetProgramEffect(VertexBuffer& buffer, std::string_view source) {

@@ -21,6 +21,11 @@ struct VertexBuffer;
 [[nodiscard]] std::optional<EffectFailure> VertexBufferSetEffect(VertexBuffer& buffer,
                                                                  std::string_view source);
 
+// Compiles the source for an editor, which shows what is wrong. Variables that are never read are
+// mistakes here.
+[[nodiscard]] std::optional<EffectFailure> CheckEffectSource(const RenderDevice& device,
+                                                             std::string_view source);
+
 // For the program's own effects: what is wrong with one is reported under the buffer's name. An
 // empty source is a missing file.
 void SetProgramEffect(VertexBuffer& buffer, std::string_view source);

@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr int glassStatus = 4;
 constexpr int noShadowBit = 8; // of status2
 constexpr int textureGroupNormalsBit = 16;
 constexpr int fogTexture = 1; // of a slot's storedFlags
@@ -39,10 +38,6 @@ struct BufferLook {
 };
 
 // ---- How objects look
-
-bool IsGlass(const Object3D& mesh) {
-    return mesh.status == glassStatus;
-}
 
 // With a buffer of its own for lower details; keyed ones have none.
 bool HasLodBuffer(const Object3D& mesh) {
@@ -67,7 +62,7 @@ BufferLook LookOfAdded(const Object3D& mesh, AddedBufferMode mode) {
             hasKeys ? "EFFECT_SCRIPT_BUMP_ENVMAP_MORPH_BASIC" : "EFFECT_SCRIPT_BUMP_ENVMAP_BASIC",
             {{"Tex", 1}, {"Bump", 5}, {"Env", 2}}};
     }
-    const int bumpSlot = mesh.status & glassStatus ? 2 : 5;
+    const int bumpSlot = (mesh.status & 4) != 0 ? 2 : 5;
     return {flags, "EFFECT_SCRIPT_BUMP", {{"Tex", 1}, {"Bump", bumpSlot}}};
 }
 
@@ -595,7 +590,10 @@ void RebuildObjectBuffers(SceneRecord& scene, int start) {
     ShareAllSourceBuffers(scene);
     ParallelFor(WorldObjectCount(scene), 8, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            TransformObjectVertices(*scene.worldObjects[i]);
+            // A sleeping room is woken: without its faces it would lose its lamps and its place.
+            if (EnsureObjectLoaded(*scene.worldObjects[i])) {
+                TransformObjectVertices(*scene.worldObjects[i]);
+            }
         }
     });
     ComputeWorldObjectBoxes(scene);

@@ -17,6 +17,11 @@
 
 #include "engine/scene/scene_record.h"
 
+// Of added objects. With other low bits the status stands for something else.
+inline bool IsGlass(const Object3D& mesh) {
+    return (mesh.status & 7) == 4;
+}
+
 // ---- Building
 
 enum class AddedBufferMode {

@@ -167,7 +167,7 @@ void CompileCallStatement(FunctionCompiler& c, const ScriptStatement& statement)
 
 void CompileIf(FunctionCompiler& c, const ScriptStatement& statement) {
     std::vector<size_t> jumps;
-    CompileCondition(c, statement.condition, false, jumps);
+    CompileHeadCondition(c, statement.kind, statement.condition, false, jumps);
     CompileStatements(c, statement.body);
     if (statement.otherwise.empty()) {
         JumpHere(c, jumps);
@@ -210,7 +210,7 @@ void CompileLoop(FunctionCompiler& c, const ScriptStatement& statement) {
         EndStatement(c);
     }
     JumpHere(c, entry);
-    CompileCondition(c, statement.condition, true, rounds, NaNs::AreUnordered);
+    CompileHeadCondition(c, statement.kind, statement.condition, true, rounds);
     for (const size_t round : rounds) {
         JumpTo(c, round, start);
     }
@@ -231,7 +231,8 @@ bool IsCountingLoop(FunctionCompiler& c, const ScriptStatement& statement) {
            IsSameVariable(nodes[condition.left], nodes[statement.target]) && step.hasOperation &&
            step.operation <= BinaryOperation::Subtract &&
            nodes[step.value].kind == ExpressionKind::Number && nodes[step.value].isWhole &&
-           IsPlainInt(c, statement.target) && IsPlainInt(c, condition.right);
+           IsPlain(c, statement.target, CellType::Int) &&
+           IsPlain(c, condition.right, CellType::Int);
 }
 
 void CompileCountingLoop(FunctionCompiler& c, const ScriptStatement& statement) {
@@ -450,6 +451,14 @@ bool ReturnsAny(const FunctionCompiler& c, const std::vector<ScriptStatement>& s
     });
 }
 
+// The expression calls a function of the program.
+bool CallsScript(const FunctionCompiler& c, int index) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    return (node.kind == ExpressionKind::Call && c.program.functionIndices.contains(node.text)) ||
+           (node.left >= 0 && CallsScript(c, node.left)) ||
+           (node.right >= 0 && CallsScript(c, node.right));
+}
+
 // Gives the addresses and the scalar variables their cells.
 void LayOutFrame(FunctionCompiler& c) {
     ScriptFunction& function = c.function;
@@ -545,14 +554,26 @@ void ReportEmptyTexts(FunctionCompiler& c) {
 } // namespace
 
 void FindWholeResults(ScriptCompiler& compiler, std::span<ScriptFunction* const> functions) {
-    for (bool isNew = true; isNew;) { // a function may return what another one does
-        isNew = false;
-        for (ScriptFunction* function : functions) {
-            const FunctionCompiler c = {compiler, *function->program, *function, *function->syntax};
-            if (!function->hasWholeResult && ReturnsAny(c, c.syntax.body, MayHaveFraction)) {
-                function->hasWholeResult = isNew = true;
-            }
+    const auto find = [&](ScriptFunction& function) {
+        const FunctionCompiler c = {compiler, *function.program, function, *function.syntax};
+        const bool isNew =
+            !function.hasWholeResult && ReturnsAny(c, c.syntax.body, MayHaveFraction);
+        function.hasWholeResult |= isNew;
+        return isNew;
+    };
+    std::vector<ScriptFunction*> callers; // that return what others do, and so may change later
+    for (ScriptFunction* function : functions) {
+        const FunctionCompiler c = {compiler, *function->program, *function, *function->syntax};
+        if (!find(*function) && ReturnsAny(c, c.syntax.body, CallsScript)) {
+            callers.push_back(function);
         }
+    }
+    for (bool isNew = true; isNew;) { // from both ends, as they often stand in a row
+        isNew = false;
+        for (ScriptFunction* caller : callers) {
+            isNew |= find(*caller);
+        }
+        std::reverse(callers.begin(), callers.end());
     }
 }
 

@@ -43,7 +43,7 @@ struct ScriptState {
     // the user wants it to stop. Not set: runs last as long as they like.
     std::function<bool()> keepAlive;
 
-    // That threads get to end by themselves when their program stops.
+    // That threads get to end by themselves when their program stops and nobody can be asked.
     double parallelGraceSeconds = 1;
 
     std::shared_ptr<ScriptLock> lock = MakeScriptLock();

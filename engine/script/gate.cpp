@@ -1,6 +1,7 @@
 #include "engine/script/gate.h"
 
 #include <algorithm>
+#include <cassert>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -26,7 +27,8 @@ constexpr auto turn = 1ms;         // of the interface thread and of the others,
 constexpr auto quietTime = 200us;  // without a call, after which the others' turn is over
 constexpr auto shortNap = 1ms;
 constexpr auto longNap = 50ms;
-constexpr uint32_t overdueBit = 1u << 31, progressBit = 1u << 30;
+constexpr uint32_t overdueBit = 1u << 31, progressBit = 1u << 30, stopBit = 1u << 29;
+constexpr uint32_t waitingThreads = stopBit - 1;
 
 // A call that waits for the interface thread.
 struct HandedCall {
@@ -47,12 +49,13 @@ struct ScriptLock {
     }
 
     const std::thread::id interfaceThread = std::this_thread::get_id();
+    ScriptTurns turns;
 
     // Read without the mutex. While `attention` is 0 the holder passes the gates at once.
     std::atomic<std::thread::id> holder = interfaceThread; // no thread: the lock is free
-    std::atomic<uint32_t> attention = 0;   // threads that wait for the holder, and two bits
+    std::atomic<uint32_t> attention = 0;   // threads that wait for the holder, and three bits
     std::atomic<uint32_t> watchNumber = 0; // odd while the interface thread is busy with scripts
-    std::atomic<bool> isStopAsked = false; // by the user, for the rest of that time
+    std::atomic<int> stopsAsked = 0;       // by the user, during that time
     std::atomic<bool> isTicking = false;
     std::atomic<bool> showsProgress = false;
 
@@ -85,7 +88,7 @@ bool Holds(const ScriptLock& lock) {
 }
 
 bool OthersWait(const ScriptLock& lock) {
-    return (lock.attention & ~(overdueBit | progressBit)) != 0;
+    return (lock.attention & waitingThreads) != 0;
 }
 
 // ---- The watch. Gates have no time to read a clock, so a thread tells them when a run lasts.
@@ -126,22 +129,22 @@ void BeginWatch(ScriptState& state) {
 void EndWatch(ScriptLock& lock) {
     if (IsInterface(lock) && --lock.watchDepth == 0) {
         lock.watchNumber++;
-        if ((lock.attention & overdueBit) != 0) {
-            lock.isStopAsked = false;
-            lock.attention &= ~overdueBit;
+        lock.stopsAsked = 0;
+        if ((lock.attention & (overdueBit | stopBit)) != 0) {
+            lock.attention &= ~(overdueBit | stopBit);
         }
     }
 }
 
 void KeepAliveIfOverdue(ScriptState& state) {
     ScriptLock& lock = *state.lock;
-    if ((lock.attention & overdueBit) == 0 || !IsInterface(lock) || lock.isStopAsked) {
+    if ((lock.attention & overdueBit) == 0 || !IsInterface(lock)) {
         return;
     }
+    lock.attention &= ~overdueBit; // until the next tick
     if (state.keepAlive && state.keepAlive()) {
-        lock.isStopAsked = true; // the bit stays, so that every gate learns of it
-    } else {
-        lock.attention &= ~overdueBit;
+        lock.stopsAsked++;
+        lock.attention |= stopBit; // stays, so that every gate learns of it
     }
 }
 
@@ -169,12 +172,19 @@ void Take(ScriptState& state) {
     }
     lock.attention--;
     lock.holder = std::this_thread::get_id();
+    guard.unlock();
+    if (!IsInterface(lock) && runningContext != nullptr && lock.turns.begin) {
+        lock.turns.begin(*runningContext, false);
+    }
 }
 
 // True: the thread had it.
 bool Release(ScriptLock& lock) {
     if (!Holds(lock)) {
         return false;
+    }
+    if (!IsInterface(lock) && runningContext != nullptr && lock.turns.end) {
+        lock.turns.end(*runningContext, false);
     }
     const std::lock_guard guard(lock.mutex);
     lock.holder = std::thread::id();
@@ -216,9 +226,17 @@ void ServeHandedCall(ScriptState& state) {
     guard.unlock();
 
     Take(state);
-    ScriptContext* const own = std::exchange(runningContext, &handed.call.context);
-    const double result = ScriptGoesOn(handed.call.context) ? CallHandler(handed.call) : -1;
-    runningContext = own;
+    double result = -1;
+    if (ScriptContext& context = handed.call.context; ScriptGoesOn(context)) {
+        const ScopedValue running(runningContext, &context);
+        if (lock.turns.begin) {
+            lock.turns.begin(context, true);
+        }
+        result = CallHandler(handed.call);
+        if (lock.turns.end) {
+            lock.turns.end(context, true);
+        }
+    }
     Release(lock);
 
     guard.lock();
@@ -350,7 +368,9 @@ std::shared_ptr<ScriptLock> MakeScriptLock() {
 
 bool ScriptGoesOn(ScriptContext& context) {
     KeepAliveIfOverdue(context.state);
-    if (context.stopRequested || context.roundsLeft < 0 || context.state.lock->isStopAsked) {
+    const int stopsNeeded = context.isParallel ? 2 : 1;
+    if (context.stopRequested || context.roundsLeft < 0 ||
+        context.state.lock->stopsAsked >= stopsNeeded) {
         const ScriptFunction* running = context.RunningFunction();
         ReportScriptError(context, std::string(stoppedMessage),
                           running != nullptr ? running->name : "");
@@ -430,6 +450,10 @@ void WaitForScripts(ScriptState& state, const std::function<bool()>& isDone) {
     EndWatch(*state.lock);
 }
 
+int StopsAsked(const ScriptState& state) {
+    return state.lock->stopsAsked;
+}
+
 void WakeScriptWaits(ScriptState& state) {
     ScriptLock& lock = *state.lock;
     const std::lock_guard guard(lock.mutex);
@@ -453,7 +477,8 @@ ScriptContext* RunningScriptContext() {
 void LeaveThreadError(const ScriptContext& context) {
     ScriptLock& lock = *context.state.lock;
     const std::lock_guard guard(lock.mutex);
-    if (context.failed && !context.stopRequested && !lock.threadError) {
+    const bool wasStopped = context.stopRequested || context.scriptErrorMessage == stoppedMessage;
+    if (context.failed && !wasStopped && !lock.threadError) {
         lock.threadError = ErrorOf(context);
     }
 }
@@ -461,6 +486,28 @@ void LeaveThreadError(const ScriptContext& context) {
 std::optional<ScriptError> TakeThreadError(ScriptState& state) {
     const std::lock_guard guard(state.lock->mutex);
     return std::exchange(state.lock->threadError, std::nullopt);
+}
+
+void SetScriptTurns(ScriptState& state, ScriptTurns turns) {
+    state.lock->turns = std::move(turns);
+}
+
+ScriptTurnScope::ScriptTurnScope(ScriptState& state) : state(state), hadLock(Holds(*state.lock)) {
+    Take(state);
+}
+
+ScriptTurnScope::~ScriptTurnScope() {
+    if (!hadLock) {
+        Release(*state.lock);
+    }
+}
+
+void PrepareScriptThread(const ScriptContext& thread, const ScriptProgram& program) {
+    ScriptLock& lock = *thread.state.lock;
+    assert(Holds(lock));
+    if (lock.turns.prepare) {
+        lock.turns.prepare(thread, program);
+    }
 }
 
 ScriptIntHandler IntGate(Gate gate) {

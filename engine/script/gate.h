@@ -54,6 +54,9 @@ void ClearProgressCallbacks(ScriptState& state);
 
 // Use it in the place of a join for work that may run scripts: they need the lock, and this thread.
 void WaitForScripts(ScriptState& state, const std::function<bool()>& isDone);
+// How often the user has asked to stop what the interface thread does now. The first time ends its
+// own scripts, the second time also those of other threads.
+int StopsAsked(const ScriptState& state);
 // Waits look again at once. Without it they do after a millisecond. Any thread.
 void WakeScriptWaits(ScriptState& state);
 
@@ -68,7 +71,34 @@ ScriptContext* RunningScriptContext();
 void LeaveThreadError(const ScriptContext& context);
 std::optional<ScriptError> TakeThreadError(ScriptState& state);
 
+// What threads have for themselves, such as the scene that they work on. All three are called with
+// the lock. `hasDevice`: the interface thread makes a call in the thread's place.
+struct ScriptTurns {
+    // For a thread that is about to run functions of the program; its caller has its turn.
+    std::function<void(const ScriptContext& thread, const ScriptProgram& program)> prepare;
+    // The thread's own take the place of what the others have, and then make way again.
+    std::function<void(const ScriptContext&thread, bool hasDevice)> begin, end;
+};
+// Once, before any script runs. Without it threads share all that they find.
+void SetScriptTurns(ScriptState& state, ScriptTurns turns);
+
 // ---- For the script machine
+
+// Between two gates: waits for the lock, and gives it back if the thread didn't have it before.
+class ScriptTurnScope {
+public:
+    explicit ScriptTurnScope(ScriptState& state);
+    ScriptTurnScope(const ScriptTurnScope&) = delete;
+    ScriptTurnScope& operator=(const ScriptTurnScope&) = delete;
+    ~ScriptTurnScope();
+
+private:
+    ScriptState& state;
+    bool hadLock;
+};
+
+// With the lock; see ScriptTurns::prepare.
+void PrepareScriptThread(const ScriptContext& thread, const ScriptProgram& program);
 
 ScriptIntHandler IntGate(Gate gate);
 ScriptFloatHandler FloatGate(Gate gate);

@@ -29,7 +29,8 @@ struct ScriptThread {
 struct ScriptThreads {
     std::mutex mutex;                // guards all of this
     std::list<ScriptThread> records; // those of threads that have ended are used again
-    std::vector<const ScriptProgram*> endingPrograms; // they start no more threads
+    std::vector<const ScriptProgram*> endingPrograms; // they start no more threads; null: all
+    std::string awaitedFunction;                      // by whoever ends threads
 };
 
 namespace {
@@ -60,7 +61,9 @@ ScriptThread* FindOwn(ScriptThreads& threads, const ScriptContext& context) {
 }
 
 bool IsEnding(const ScriptThreads& threads, const ScriptProgram& program) {
-    return std::ranges::count(threads.endingPrograms, &program) != 0;
+    return std::ranges::any_of(threads.endingPrograms, [&](const ScriptProgram* ending) {
+        return ending == nullptr || ending == &program;
+    });
 }
 
 // False: the thread shall end. Whoever clears `repeats` during a pause also ends the pause.
@@ -84,8 +87,8 @@ void StopRepeating(ScriptThread& thread) {
     }
 }
 
-// With the mutex, which stays until the job is stored: a short function would free the record for
-// another caller before.
+// In the caller's turn and with the mutex, which stays until the job is stored: a short function
+// would free the record for another caller before.
 void Start(ScriptContext& caller, const ScriptProgram& program, const ScriptFunction& function,
            int number, int pauseMilliseconds) {
     ScriptThreads& threads = *caller.state.threads;
@@ -103,6 +106,7 @@ void Start(ScriptContext& caller, const ScriptProgram& program, const ScriptFunc
     ClearScriptError(*thread.context);
     thread.context->stopRequested = false;
     thread.context->roundsLeft = caller.roundsLeft;
+    PrepareScriptThread(*thread.context, program);
     thread.job = StartThread([&threads, &thread, pauseMilliseconds](JobControl&) {
         ScriptContext& context = *thread.context;
         do {
@@ -115,6 +119,45 @@ void Start(ScriptContext& caller, const ScriptProgram& program, const ScriptFunc
     });
 }
 
+// With the mutex. False: none is left.
+bool AskToEnd(ScriptThreads& threads, const ScriptProgram* program, bool atOnce) {
+    if (atOnce && std::ranges::count(threads.endingPrograms, program) == 0) {
+        threads.endingPrograms.push_back(program);
+    }
+    threads.awaitedFunction.clear();
+    bool isAnyLeft = false;
+    for (ScriptThread& thread : threads.records) {
+        if (thread.program == nullptr || (program != nullptr && thread.program != program)) {
+            continue;
+        }
+        isAnyLeft = true;
+        threads.awaitedFunction = thread.function->name;
+        StopRepeating(thread);
+        if (atOnce && !thread.context->stopRequested.exchange(true)) {
+            PrintScriptDebug(thread.context->state,
+                             thread.function->name + " did not end and is stopped.");
+        }
+    }
+    return isAnyLeft;
+}
+
+// Of this program; null: of all.
+void EndThreads(ScriptState& state, const ScriptProgram* program, bool atOnce) {
+    using Clock = std::chrono::steady_clock;
+    ScriptThreads& threads = *state.threads;
+    const std::chrono::duration<double> grace(state.parallelGraceSeconds);
+    const Clock::time_point start = Clock::now();
+    const int stopsAsked = StopsAsked(state);
+    WaitForScripts(state, [&] {
+        const bool isLate =
+            state.keepAlive ? StopsAsked(state) > stopsAsked : Clock::now() - start >= grace;
+        const std::lock_guard guard(threads.mutex);
+        return !AskToEnd(threads, program, atOnce || isLate);
+    });
+    const std::lock_guard guard(threads.mutex);
+    std::erase(threads.endingPrograms, program);
+}
+
 } // namespace
 
 std::shared_ptr<ScriptThreads> MakeScriptThreads() {
@@ -125,6 +168,7 @@ void StartParallelFunction(ScriptContext& caller, const ScriptFunction& function
     ScriptThreads& threads = *caller.state.threads;
     const ScriptProgram& program = *function.program;
     const auto start = [&] {
+        const ScriptTurnScope turn(caller.state);
         const std::lock_guard guard(threads.mutex);
         if (IsEnding(threads, program)) {
             return true;
@@ -184,6 +228,7 @@ int StartScriptThread(ScriptContext& caller, const ScriptFunction& function,
                       int pauseMilliseconds) {
     ScriptThreads& threads = *caller.state.threads;
     const ScriptProgram& program = *caller.RunningFunction()->program;
+    const ScriptTurnScope turn(caller.state);
     const std::lock_guard guard(threads.mutex);
     for (int number = 0; number < maximumScriptThreads && !IsEnding(threads, program); number++) {
         if (FindNumber(threads, number) == nullptr) {
@@ -212,29 +257,14 @@ void JoinScriptThread(ScriptContext& caller, int number) {
 }
 
 void EndParallelFunctions(const ScriptProgram& program, bool atOnce) {
-    using Clock = std::chrono::steady_clock;
-    ScriptState& state = program.state;
-    ScriptThreads& threads = *state.threads;
-    const std::chrono::duration<double> grace(atOnce ? 0 : state.parallelGraceSeconds);
-    const Clock::time_point start = Clock::now();
-    WaitForScripts(state, [&] {
-        const std::lock_guard guard(threads.mutex);
-        const bool isLate = Clock::now() - start >= grace;
-        if (isLate && !IsEnding(threads, program)) {
-            threads.endingPrograms.push_back(&program);
-        }
-        bool haveEnded = true;
-        for (ScriptThread& thread : threads.records) {
-            if (thread.program == &program) {
-                haveEnded = false;
-                StopRepeating(thread);
-                if (isLate && !thread.context->stopRequested.exchange(true)) {
-                    PrintScriptDebug(state, thread.function->name + " did not end and is stopped.");
-                }
-            }
-        }
-        return haveEnded;
-    });
-    const std::lock_guard guard(threads.mutex);
-    std::erase(threads.endingPrograms, &program);
+    EndThreads(program.state, &program, atOnce);
+}
+
+void EndAllParallelFunctions(ScriptState& state, bool atOnce) {
+    EndThreads(state, nullptr, atOnce);
+}
+
+std::string AwaitedFunction(const ScriptState& state) {
+    const std::lock_guard guard(state.threads->mutex);
+    return state.threads->awaitedFunction;
 }

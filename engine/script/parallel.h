@@ -27,6 +27,11 @@ void StopScriptThread(ScriptState& state, int thread);
 // A thread doesn't wait for itself.
 void JoinScriptThread(ScriptContext& caller, int thread);
 
-// Ends all threads of the program. They get the state's grace time to finish what they do, unless
-// `atOnce`; then they are stopped, and the log says which.
+// Waits until all threads of the program have ended; those that repeat their function don't start
+// it again. `atOnce`, or when the user asks to stop, they are stopped, and the log says which.
+// Where nobody can be asked they get the state's grace time.
 void EndParallelFunctions(const ScriptProgram& program, bool atOnce = false);
+// The same for all programs.
+void EndAllParallelFunctions(ScriptState& state, bool atOnce = false);
+// A function for whose end these two are waiting; empty: there is none.
+std::string AwaitedFunction(const ScriptState& state);

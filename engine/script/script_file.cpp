@@ -9,7 +9,6 @@ namespace {
 
 std::string DecodeText(std::span<const uint8_t> bytes) {
     std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
     text.remove_prefix(text.starts_with(utf8Mark) ? utf8Mark.size() : 0);
     return ToScriptText(text);
 }

@@ -15,7 +15,6 @@ constexpr size_t bytesPerToken = 16;        // long tokens, and files, count as 
 constexpr size_t tokensPerInclude = 400;
 constexpr int maximumIncludeDepth = 16;
 constexpr int maximumDefineDepth = 64;
-constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
 
 struct Definition {
     std::vector<ScriptToken> value;
@@ -261,7 +260,12 @@ void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
 
 // Moves the scanned tokens to the source.
 void FlushTokens(Scanner& s) {
-    Expand(s.preprocessor, s.tokens, s.preprocessor.source.tokens, 0);
+    std::vector<ScriptToken>& result = s.preprocessor.source.tokens;
+    if (s.preprocessor.definitions.empty() && result.empty()) {
+        result.swap(s.tokens); // as for most scripts
+    } else {
+        Expand(s.preprocessor, s.tokens, result, 0);
+    }
     s.tokens.clear();
 }
 
@@ -378,8 +382,7 @@ void ScanAll(Scanner& s) {
         const char c = s.At();
         if (IsBlank(c)) {
             Step(s);
-        } else if (c == utf8Mark[0] &&
-                   s.text.substr(s.position).starts_with(utf8Mark)) { // editors put it first
+        } else if (c == utf8Mark[0] && s.text.substr(s.position).starts_with(utf8Mark)) {
             s.position += utf8Mark.size();
         } else if (c == '/' && s.At(1) == '/') {
             s.position = std::min(s.text.find_first_of("\r\n", s.position), s.text.size());
@@ -416,6 +419,9 @@ void ScriptTextToStream(ScriptCompiler& compiler, ScriptSourceStream& stream, st
     others.braces = 1;
     ScanAll(others);
     Scanner scanner = {preprocessor, KeepText(preprocessor, std::string(text))};
+    constexpr size_t shortTokenBytes =
+        2; // few scripts have more tokens; what isn't used costs nothing
+    scanner.tokens.reserve(std::min(text.size() / shortTokenBytes, maximumTokens) + 1);
     ScanAll(scanner);
     FlushTokens(scanner);
     if (preprocessor.tokenCount >= maximumTokens) {

@@ -38,7 +38,10 @@ struct GameHost {
     std::function<void(int x, int y)> movePointer = [](int, int) {};
     std::function<void(bool isShown)> showPointer = [](bool) {};
 
-    // While a script keeps the interface thread: answers the window system, but runs neither
-    // commands nor frames. True: the user wants the script to stop.
-    std::function<bool()> keepAlive = [] { return false; };
+    // While a script keeps the interface thread, or the end of a game waits for this function of
+    // its script: answers the window system, but runs neither commands nor frames. True: the user
+    // wants it to stop.
+    std::function<bool(std::string_view awaited)> keepAlive = [](std::string_view) {
+        return false;
+    };
 };

@@ -16,6 +16,7 @@ enum RunStopRequest : int { goOn = 0, stopGame = 666, stopModule = 777 };
 struct ProjectScripts {
     int shown = 0;                                          // the text in the script editor
     std::array<std::unique_ptr<ScriptProgram>, 4> programs; // null: not compiled, or with errors
+    std::array<std::string, 4> compiledTexts;               // that the programs were made from
     std::vector<std::string> errors;                        // of the last compile
     std::string compileStatus;                              // what it has to say
     bool usesSingleEyeDrawing = false;

@@ -245,6 +245,7 @@ constexpr BuiltInFunction builtInFunctions[] = {
      parameters},
     {"ScaleToSecondary", 1, 2, "xy",
      "float2(0.5f,0.5f) + float2(0.5f,0.5f * $[SecondarySign]) * $0.xy", none, parameters},
+    {"SecondarySign", anyArguments, 1, "", "$[SecondarySign]"},
     {"BoundsView", 1, 1, "w",
      "max( abs( $0.x - 0.5f ) , abs( $0.y - 0.5f ) ) > 0.499f || $0.z < 0.001f ? 0.0f : 1.0f", none,
      parameters},

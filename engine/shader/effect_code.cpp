@@ -17,6 +17,7 @@ struct CodeParser {
     size_t next = 0;
     size_t statementStart = 0;
     int nesting = 0;
+    bool isComparing = false; // the right side of a comparison is read
 };
 
 const EffectToken& Peek(const CodeParser& parser, size_t ahead = 0) {
@@ -57,6 +58,10 @@ void Fail(CodeParser& parser, EffectErrorKind kind, int line, std::string_view t
 
 // The text of the error is the statement up to its end or its first brace.
 void FailStatement(CodeParser& parser, EffectErrorKind kind = EffectErrorKind::Syntax) {
+    if (parser.reading.error) { // what follows it isn't read
+        parser.next = parser.tokens.size() - 1;
+        return;
+    }
     size_t last = parser.statementStart;
     const auto ends = [&](const EffectToken& token) {
         return token.kind == EffectToken::Kind::End || token == ";" || token == "{" || token == "}";
@@ -113,11 +118,33 @@ Expression Combine(ExpressionKind kind, Expression left, Expression right) {
     return result;
 }
 
+bool IsComparison(std::string_view sign) {
+    constexpr std::string_view signs[] = {"<", ">", "<=", ">=", "==", "!="};
+    return std::ranges::find(signs, sign) != std::end(signs);
+}
+
 bool IsCondition(const Expression& expression) {
     const ExpressionKind kind = expression.kind;
     return kind == ExpressionKind::Compare ||
            ((kind == ExpressionKind::And || kind == ExpressionKind::Or) &&
             std::ranges::all_of(expression.parts, IsCondition));
+}
+
+// Whether the '|' that comes next joins two comparisons, as in "x<1|y<2", and is no dot product.
+bool JoinsComparisons(const CodeParser& parser) {
+    constexpr std::string_view ends[] = {"|", "&", "||", "&&", ",", ";", "{", "}"};
+    int depth = 0;
+    for (size_t i = parser.next + 1; i < parser.tokens.size(); i++) {
+        const EffectToken& token = parser.tokens[i];
+        depth += token == "(" ? 1 : token == ")" ? -1 : 0;
+        if (depth < 0 || (depth == 0 && std::ranges::find(ends, token.text) != std::end(ends))) {
+            return false;
+        }
+        if (IsComparison(token.text)) {
+            return true;
+        }
+    }
+    return false;
 }
 
 void ParseArguments(CodeParser& parser, Expression& call) {
@@ -230,15 +257,16 @@ Expression ParseProduct(CodeParser& parser) {
         result = Combine(*transform, std::move(result), ParsePrimary(parser));
     }
     parser.nesting = nesting;
+    if (Peek(parser) == "|" &&
+        (IsCondition(result) || (parser.isComparing && JoinsComparisons(parser)))) {
+        return result;
+    }
     for (const auto& [sign, kind] : signs) {
         if (TakeIf(parser, sign)) {
             if (Enter(parser)) {
                 result = Combine(kind, std::move(result), ParseProduct(parser));
             }
             parser.nesting--;
-            if (kind == ExpressionKind::Dot && std::ranges::all_of(result.parts, IsCondition)) {
-                result.kind = ExpressionKind::Or;
-            }
             return result;
         }
     }
@@ -263,23 +291,32 @@ Expression ParseSum(CodeParser& parser) {
 }
 
 Expression ParseComparison(CodeParser& parser) {
-    constexpr std::string_view signs[] = {"<", ">", "<=", ">=", "==", "!="};
     Expression result = ParseSum(parser);
-    if (std::ranges::find(signs, Peek(parser).text) != std::end(signs)) {
+    if (IsComparison(Peek(parser).text)) {
         const std::string_view sign = parser.tokens[parser.next++].text;
+        const bool wasComparing = std::exchange(parser.isComparing, true);
         result = Combine(ExpressionKind::Compare, std::move(result), ParseSum(parser));
+        parser.isComparing = wasComparing;
         result.name = sign;
     }
     return result;
 }
 
-// Comparisons joined by "&&" or, one level up, by "||".
-Expression ParseJoined(CodeParser& parser, ExpressionKind kind) {
-    const bool isOr = kind == ExpressionKind::Or;
-    Expression result = isOr ? ParseJoined(parser, ExpressionKind::And) : ParseComparison(parser);
-    if (isOr ? TakeIf(parser, "||") : TakeIf(parser, "&&") || TakeIf(parser, "&")) {
+// Comparisons with signs between them, from the one that binds least.
+Expression ParseJoined(CodeParser& parser, size_t level = 0) {
+    constexpr std::pair<std::string_view, ExpressionKind> signs[] = {
+        {"||", ExpressionKind::Or},
+        {"&&", ExpressionKind::And},
+        {"|", ExpressionKind::Or},
+        {"&", ExpressionKind::And},
+    };
+    if (level == std::size(signs)) {
+        return ParseComparison(parser);
+    }
+    Expression result = ParseJoined(parser, level + 1);
+    if (TakeIf(parser, signs[level].first)) {
         if (Enter(parser)) {
-            result = Combine(kind, std::move(result), ParseJoined(parser, kind));
+            result = Combine(signs[level].second, std::move(result), ParseJoined(parser, level));
         }
         parser.nesting--;
     }
@@ -288,10 +325,12 @@ Expression ParseJoined(CodeParser& parser, ExpressionKind kind) {
 
 Expression ParseExpression(CodeParser& parser) {
     Expression result;
+    const bool wasComparing = std::exchange(parser.isComparing, false);
     if (Enter(parser)) {
-        result = ParseJoined(parser, ExpressionKind::Or);
+        result = ParseJoined(parser);
     }
     parser.nesting--;
+    parser.isComparing = wasComparing;
     return result;
 }
 
@@ -393,24 +432,45 @@ void ParseBody(CodeParser& parser, std::vector<Statement>& body) {
     }
 }
 
-Expression ParseCondition(CodeParser& parser) {
+bool HasComparison(const Expression& condition) {
+    return condition.kind == ExpressionKind::Compare ||
+           ((condition.kind == ExpressionKind::And || condition.kind == ExpressionKind::Or) &&
+            std::ranges::any_of(condition.parts, HasComparison));
+}
+
+// A value alone holds where it isn't 0.
+void CompareValues(Expression& condition) {
+    if (condition.kind == ExpressionKind::And || condition.kind == ExpressionKind::Or) {
+        std::ranges::for_each(condition.parts, CompareValues);
+    } else if (condition.kind != ExpressionKind::Compare) {
+        Expression zero;
+        zero.name = "0";
+        zero.text = condition.text;
+        condition = Combine(ExpressionKind::Compare, std::move(condition), std::move(zero));
+        condition.name = "!=";
+    }
+}
+
+// An if needs a comparison, a loop can go on as long as a value isn't 0.
+Expression ParseCondition(CodeParser& parser, bool needsComparison) {
     Expect(parser, "(");
     Expression condition = ParseExpression(parser);
     const bool isClosed = !parser.reading.error && TakeIf(parser, ")");
     if (!isClosed) {
         parser.reading.error.reset();
         FailStatement(parser, EffectErrorKind::Condition);
-    } else if (!IsCondition(condition)) {
+    } else if (needsComparison && !HasComparison(condition)) {
         Fail(parser, EffectErrorKind::Condition, parser.tokens[parser.statementStart].line,
              TextSince(parser, parser.statementStart));
     }
+    CompareValues(condition);
     return condition;
 }
 
 void ParseIf(CodeParser& parser, Statement& statement) {
     statement.kind = StatementKind::If;
     parser.next++;
-    statement.value = ParseCondition(parser);
+    statement.value = ParseCondition(parser, true);
     statement.text = TextSince(parser, parser.statementStart);
     ParseBody(parser, statement.body);
     if (TakeIf(parser, "else")) {
@@ -422,7 +482,7 @@ void ParseLoop(CodeParser& parser, Statement& statement) {
     statement.kind =
         parser.tokens[parser.next++] == "rep" ? StatementKind::Repeat : StatementKind::While;
     if (statement.kind == StatementKind::While) {
-        statement.value = ParseCondition(parser);
+        statement.value = ParseCondition(parser, false);
     } else {
         Expect(parser, "(");
         const std::string_view count = Peek(parser).text;
@@ -488,7 +548,10 @@ void ParseAssignment(CodeParser& parser, Statement& statement) {
         break;
     }
     statement.text = TextSince(parser, parser.statementStart);
-    Expect(parser, ";");
+    const bool endsBody = statement.kind == StatementKind::Result && Peek(parser) == "}";
+    if (!endsBody) {
+        Expect(parser, ";");
+    }
 }
 
 void ParseStatement(CodeParser& parser, std::vector<Statement>& statements) {

@@ -30,16 +30,19 @@ bool IsComponent(const Operand& operand) {
 }
 
 // Terms must agree in size. The 1 of 1-x goes with all, and so does a first number when the next
-// term is worked out.
+// term is worked out. A number that went to all components, such as x.x*y.x, goes with numbers.
 Operand TranslateSum(Translation& t, const Expression& sum, const Operand& destination) {
     std::string text;
     std::vector<Operand> terms;
     int width = 0;
+    bool isNumber = true; // all terms so far
     for (const Expression& part : sum.parts) {
         terms.push_back(TermOf(t, part, destination));
         const int termWidth = OperandWidth(terms.back());
         const bool isComplement = terms.size() == 2 && sum.parts[0].name == "1" && part.subtracted;
-        if (width != 0 && width != termWidth && !isComplement && !(width == 1 && !IsPlain(part))) {
+        isNumber &= termWidth == 1 || terms.back().isSpread;
+        if (width != 0 && width != termWidth && !isComplement && !isNumber &&
+            !(width == 1 && !IsPlain(part))) {
             Fail(t, EffectErrorKind::Modifiers);
         }
         width = std::max(width, termWidth);

@@ -24,6 +24,7 @@ struct Operand {
     int stored = 4;     // those that the name has itself; the rest is 0
     bool isLiteral = false;
     bool negative = false;
+    bool isSpread = false; // one number went to all its components
 };
 
 Operand NumberOperand(std::string text); // a variable, unless isLiteral is set

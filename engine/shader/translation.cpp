@@ -335,6 +335,7 @@ Operand Write(Translation& t, const Operand& destination, std::string text, int 
         const Operand first = SelectComponents(target, "x");
         AddLine(t, OperandText(first) + " = " + text + ";");
         text = OperandText(SizedOperand(first, targetWidth));
+        target.isSpread = true;
     } else if (width > targetWidth) {
         text = "(" + text + ").";
         text += componentLetters.substr(0, targetWidth);

@@ -24,6 +24,11 @@ struct ModTag {
 constexpr ModTag modTags[] = {{"M.K.", 4}, {"M!K!", 4}, {"FLT4", 4}, {"4FLT", 4},
                               {"FLT8", 8}, {"8FLT", 8}, {"OKTA", 8}, {"CD81", 8}};
 
+// Such songs store the channels 5 to 8 as a pattern of their own behind that of 1 to 4, and their
+// orders count both.
+constexpr std::string_view halvedPatternsTag = "FLT8";
+constexpr int halfPatternChannels = 4;
+
 struct SampleHeader {
     size_t length = 0;
     SampleLoop loop;
@@ -56,6 +61,19 @@ PatternCell ReadCell(MemoryReadStream& stream) {
     cell.parameter =
         Effect{cell.effect} == Effect::PatternBreak ? RowOfPatternBreak(bytes[3]) : bytes[3];
     return cell;
+}
+
+// Row after row for each group of channels that are stored side by side.
+ModulePattern ReadPattern(MemoryReadStream& stream, int channelCount, int groupSize) {
+    ModulePattern pattern = MakeEmptyPattern(usualRowCount, channelCount);
+    for (int group = 0; group < channelCount; group += groupSize) {
+        for (int row = 0; row < usualRowCount; row++) {
+            for (int i = 0; i < groupSize; i++) {
+                pattern.cells[row * channelCount + group + i] = ReadCell(stream);
+            }
+        }
+    }
+    return pattern;
 }
 
 // Patterns that only positions behind the song's end name are usually stored, too. The file's
@@ -125,9 +143,15 @@ std::optional<MusicModule> ReadModFile(const SharedBytes& data, std::string& rea
     }
     const size_t songLength = ReadU8(stream);
     SkipBytes(stream, 1);
-    const std::vector<uint8_t> allOrders =
+    std::vector<uint8_t> allOrders =
         ReadBytesAlloc(stream, code > longSongCode ? 2 * usualOrderCount : usualOrderCount);
     SkipBytes(stream, tagged ? 4 : 0);
+    const bool isHalved = HasTextAt(data, tagPosition, halvedPatternsTag);
+    if (isHalved) {
+        for (uint8_t& order : allOrders) {
+            order /= 2;
+        }
+    }
     module.orders = allOrders;
     module.orders.resize(std::min(songLength, allOrders.size()));
     if (stream.failed || (!tagged && !LooksLikeSong(module, songLength))) {
@@ -141,10 +165,8 @@ std::optional<MusicModule> ReadModFile(const SharedBytes& data, std::string& rea
     // Patterns and samples.
     const size_t patternCount = CountStoredPatterns(module, allOrders, headers, BytesLeft(stream));
     while (module.patterns.size() < patternCount && !stream.failed) {
-        module.patterns.push_back(MakeEmptyPattern(usualRowCount, module.channelCount));
-        for (PatternCell& cell : module.patterns.back().cells) {
-            cell = ReadCell(stream);
-        }
+        module.patterns.push_back(ReadPattern(
+            stream, module.channelCount, isHalved ? halfPatternChannels : module.channelCount));
     }
     for (size_t i = 1; i < headers.size(); i++) {
         module.samples[i].wave = ReadWave(stream, headers[i]);

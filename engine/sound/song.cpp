@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <optional>
 
 #include "engine/sound/song_effects.h"
 
@@ -26,7 +25,9 @@ void GoToPosition(Song& song, int position) {
     }
     song.orderPosition = position;
     song.row = 0;
-    song.loopRow = 0;
+    for (MusicChannel& channel : song.channels) {
+        channel.loopRow = 0;
+    }
 }
 
 // The parameter of the last channel that has the effect in this row.
@@ -43,6 +44,11 @@ std::optional<int> FindEffect(Song& song, Effect effect) {
 void EndRow(Song& song) {
     song.tick = 0;
     if (song.patternDelay > 0 && --song.patternDelay > 0) {
+        return;
+    }
+    if (song.loopStart) {
+        song.row = *song.loopStart;
+        song.loopStart.reset();
         return;
     }
     const std::optional<int> jump = FindEffect(song, Effect::PositionJump);
@@ -64,9 +70,36 @@ void EndRow(Song& song) {
     }
 }
 
+// Gives the channels the commands of the current row.
+void ReadRow(Song& song) {
+    const MusicModule& module = *song.module;
+    for (int i = 0; i < module.channelCount; i++) {
+        const PatternCell& cell = *CellAt(module, i, song.orderPosition, song.row);
+        const Effect effect =
+            module.format == ModuleFormat::S3m ? S3mEffectCode(cell.effect) : Effect{cell.effect};
+        song.channels[i].command = {cell.note,      cell.instrument,     cell.volume,        effect,
+                                    cell.parameter, cell.parameter >> 4, cell.parameter & 15};
+    }
+}
+
+// When a delayed row is played again, its notes sound on and its loops have been counted.
+void LeaveOutWhatStarts(ChannelCommand& command) {
+    command.note = noNote;
+    command.instrument = 0;
+    const bool isLoop = command.effect == Effect::Extended &&
+                        ExtendedEffect{command.x} == ExtendedEffect::PatternLoop;
+    if (isLoop || command.effect == Effect::SampleOffset) {
+        command.effect = Effect::None;
+    }
+}
+
 void StartRow(Song& song, const FormatRules& rules) {
+    const bool isRepeated = song.patternDelay > 0;
     ReadRow(song);
     for (MusicChannel& channel : UsedChannels(song)) {
+        if (isRepeated) {
+            LeaveOutWhatStarts(channel.command);
+        }
         channel.noteCutTick = -1;
         channel.noteDelayTick = -1;
         channel.arpeggioStep = 0;
@@ -106,17 +139,6 @@ void MixChannel(const Song& song, const FormatRules& rules, MusicChannel& channe
 
 } // namespace
 
-void ReadRow(Song& song) {
-    const MusicModule& module = *song.module;
-    for (int i = 0; i < module.channelCount; i++) {
-        const PatternCell& cell = *CellAt(module, i, song.orderPosition, song.row);
-        const Effect effect =
-            module.format == ModuleFormat::S3m ? S3mEffectCode(cell.effect) : Effect{cell.effect};
-        song.channels[i].command = {cell.note,      cell.instrument,     cell.volume,        effect,
-                                    cell.parameter, cell.parameter >> 4, cell.parameter & 15};
-    }
-}
-
 void SetTempo(Song& song, int beatsPerMinute) {
     song.ticksPerSecond = 0.4f * static_cast<float>(beatsPerMinute);
     song.framesPerTick = static_cast<int>(SOUND_RATE / song.ticksPerSecond);
@@ -134,6 +156,7 @@ void StartSong(Song& song, const MusicModule& module, int orderPosition) {
         MusicChannel& channel = song.channels[i];
         channel.period = channel.instrument = channel.finetune = 0;
         channel.position = 0;
+        channel.loopCounter = 0;
         channel.slideUp = {.speed = channel.slideUp.speed};
         channel.slideDown = {.speed = channel.slideDown.speed};
         channel.pan = module.channelPans[i];
@@ -142,7 +165,8 @@ void StartSong(Song& song, const MusicModule& module, int orderPosition) {
     song.speed = module.initialSpeed;
     SetTempo(song, module.initialTempo);
     GoToPosition(song, orderPosition);
-    song.tick = song.patternDelay = song.loopCounter = 0;
+    song.tick = song.patternDelay = 0;
+    song.loopStart.reset();
     song.patternEnded = song.songEnded = false;
 }
 

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "engine/sound/music_module.h"
@@ -92,6 +93,8 @@ struct MusicChannel {
     ChannelOscillator vibrato;
     ChannelOscillator tremolo;
     int arpeggioStep = 0;
+    int loopRow = 0; // where the channel's pattern loops start
+    int loopCounter = 0;
     int noteCutTick = -1;
     int noteDelayTick = -1; // the channel is silent before it
     int savedVolume = 0;    // during a note delay
@@ -115,11 +118,10 @@ struct Song {
     int speed = defaultSpeed; // ticks in a row
     float ticksPerSecond = 0;
     int framesPerTick = 0;
-    int patternDelay = 0; // how often the row is still played
-    int loopRow = 0;
-    int loopCounter = 0;
-    bool patternEnded = false; // a pattern has run past its last row
-    bool songEnded = false;    // it went on at its first position
+    int patternDelay = 0;         // how often the row is still played
+    std::optional<int> loopStart; // the row that a pattern loop goes back to after this one
+    bool patternEnded = false;    // a pattern has run past its last row
+    bool songEnded = false;       // it went on at its first position
 
     int globalVolume = fullMusicVolume;
     int globalVolumeSlide = 0;

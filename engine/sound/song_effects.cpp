@@ -25,16 +25,15 @@ void RememberUnlessZero(int& memory, int value) {
     }
 }
 
-// The row that it goes back to takes the place of this one at once.
-void PlayPatternLoop(Song& song, int repeats) {
+// Each channel counts its own loops, also when several meet in a row.
+void PlayPatternLoop(Song& song, MusicChannel& channel, int repeats) {
     if (repeats == 0) {
-        song.loopRow = song.row;
+        channel.loopRow = song.row;
         return;
     }
-    song.loopCounter = song.loopCounter != 0 ? song.loopCounter - 1 : repeats;
-    if (song.loopCounter > 0) {
-        song.row = song.loopRow;
-        ReadRow(song);
+    channel.loopCounter = channel.loopCounter != 0 ? channel.loopCounter - 1 : repeats;
+    if (channel.loopCounter > 0) {
+        song.loopStart = channel.loopRow;
     }
 }
 
@@ -42,7 +41,7 @@ void SetUpExtendedEffect(Song& song, MusicChannel& channel) {
     const int y = channel.command.y;
     switch (ExtendedEffect{channel.command.x}) {
         case ExtendedEffect::PatternLoop:
-            PlayPatternLoop(song, y);
+            PlayPatternLoop(song, channel, y);
             break;
         case ExtendedEffect::FineVolumeUp:
             channel.fineVolume = y;
@@ -138,18 +137,18 @@ int VolumeSlideOf(const ChannelCommand& command) {
     return command.x != 0 && command.y != 0 ? 0 : command.x - command.y;
 }
 
-void RestartSample(const Song& song, MusicChannel& channel) {
-    if (!IsTonePorta(channel.command.effect) && song.patternDelay == 0) {
+void RestartSample(MusicChannel& channel) {
+    if (!IsTonePorta(channel.command.effect)) {
         channel.position = 0;
     }
 }
 
-void TakeSampleVolume(const Song& song, MusicChannel& channel, int sampleVolume) {
+void TakeSampleVolume(MusicChannel& channel, int sampleVolume) {
     const ChannelCommand& command = channel.command;
     if (command.effect == Effect::SetVolume) {
         channel.volume = command.parameter;
     } else if (command.instrument != 0 && command.effect != Effect::TonePortaAndVolumeSlide &&
-               command.effect != Effect::VibratoAndVolumeSlide && song.patternDelay == 0) {
+               command.effect != Effect::VibratoAndVolumeSlide) {
         channel.volume = sampleVolume;
     }
 }
@@ -174,11 +173,11 @@ void TriggerSampleNote(Song& song, MusicChannel& channel, PeriodOfNote periodOfN
     const ChannelCommand& command = channel.command;
     if (command.note != noNote || command.instrument != 0) {
         RememberUnlessZero(channel.instrument, command.instrument);
-        RestartSample(song, channel);
+        RestartSample(channel);
         channel.vibrato = {};
         const std::vector<ModuleSample>& samples = song.module->samples;
         const bool exists = channel.instrument < std::ssize(samples);
-        TakeSampleVolume(song, channel, exists ? samples[channel.instrument].volume : 0);
+        TakeSampleVolume(channel, exists ? samples[channel.instrument].volume : 0);
         if (channel.instrument != 0) {
             channel.finetune = song.sampleFinetunes[channel.instrument];
             channel.note = command.note != noNote ? command.note : channel.note;

@@ -41,8 +41,6 @@ inline bool IsTonePorta(Effect effect) {
 
 // ---- The song
 
-// Gives the channels the commands of the current row.
-void ReadRow(Song& song);
 void SetTempo(Song& song, int beatsPerMinute);
 
 // ---- At a row's first tick
@@ -59,8 +57,8 @@ void SetUpOscillator(ChannelOscillator& oscillator, const ChannelCommand& comman
 int VolumeSlideOf(const ChannelCommand& command);
 
 // Starts the sample anew and takes its volume, each unless the command goes on with the old note.
-void RestartSample(const Song& song, MusicChannel& channel);
-void TakeSampleVolume(const Song& song, MusicChannel& channel, int sampleVolume);
+void RestartSample(MusicChannel& channel);
+void TakeSampleVolume(MusicChannel& channel, int sampleVolume);
 // Sounds the period at once, or lets a tone porta slide there.
 void GoToPeriod(MusicChannel& channel, int period);
 // The effects that work with and without a note: porta speed, its volume slide, sample offset.

@@ -1,6 +1,10 @@
 // XM files. Each header starts with its own size.
 //
 //   header with the orders | patterns | for each instrument: header, sample headers, samples
+//
+// In the versions 1.02 and 1.03:
+//
+//   header with the orders | for each instrument: header, sample headers | patterns | all samples
 
 #include <algorithm>
 
@@ -9,7 +13,8 @@
 
 namespace {
 
-constexpr size_t headerSizePosition = 60;
+constexpr size_t versionPosition = 58;
+constexpr int version102 = 0x0102, version103 = 0x0103;
 constexpr size_t ordersInHeader = 20; // where they start in it
 constexpr int maxOrders = 256;
 constexpr int maxInstruments = 128;
@@ -50,12 +55,12 @@ PatternCell ReadCell(MemoryReadStream& packed) {
     return cell;
 }
 
-std::optional<ModulePattern> ReadPattern(MemoryReadStream& stream, int channelCount,
+std::optional<ModulePattern> ReadPattern(MemoryReadStream& stream, int version, int channelCount,
                                          std::string& reason) {
     const size_t start = stream.position;
     const size_t headerSize = ReadU32(stream);
     SkipBytes(stream, 1);
-    const int rowCount = ReadU16(stream);
+    const int rowCount = version == version102 ? ReadU8(stream) + 1 : ReadU16(stream);
     const size_t packedSize = ReadU16(stream);
     SkipRestOfHeader(stream, start, headerSize);
     MemoryReadStream packed{.data = ReadBytesAlloc(stream, packedSize)};
@@ -126,7 +131,10 @@ SampleWave ReadWave(MemoryReadStream& stream, const SampleHeader& header) {
     return MakeSampleWave(std::move(values), header.loop);
 }
 
-std::optional<XmInstrument> ReadInstrument(MemoryReadStream& stream, std::string& reason) {
+// Appends the headers of its samples; the samples themselves stay empty.
+std::optional<XmInstrument> ReadInstrument(MemoryReadStream& stream,
+                                           std::vector<SampleHeader>& headers,
+                                           std::string& reason) {
     XmInstrument instrument;
     const size_t start = stream.position;
     const size_t headerSize = ReadU32(stream);
@@ -147,14 +155,21 @@ std::optional<XmInstrument> ReadInstrument(MemoryReadStream& stream, std::string
     SkipRestOfHeader(stream, start, headerSize);
 
     instrument.samples.resize(static_cast<size_t>(sampleCount));
-    std::vector<SampleHeader> headers;
     for (XmSample& sample : instrument.samples) {
         headers.push_back(ReadSampleHeader(stream, sampleHeaderSize, sample));
     }
-    for (size_t i = 0; i < headers.size(); i++) {
-        instrument.samples[i].wave = ReadWave(stream, headers[i]);
-    }
     return instrument;
+}
+
+// The headers are those of all samples of the instruments.
+void ReadWaves(MemoryReadStream& stream, std::span<XmInstrument> instruments,
+               std::span<const SampleHeader> headers) {
+    size_t next = 0;
+    for (XmInstrument& instrument : instruments) {
+        for (XmSample& sample : instrument.samples) {
+            sample.wave = ReadWave(stream, headers[next++]);
+        }
+    }
 }
 
 // Trackers leave out empty patterns at the end, though the song may name them.
@@ -166,6 +181,20 @@ void AddMissingPattern(MusicModule& module) {
             pattern = static_cast<uint8_t>(std::min<size_t>(pattern, storedCount));
         }
     }
+}
+
+bool ReadPatterns(MemoryReadStream& stream, int version, int patternCount, MusicModule& module,
+                  std::string& reason) {
+    for (int i = 0; i < patternCount; i++) {
+        std::optional<ModulePattern> pattern =
+            ReadPattern(stream, version, module.channelCount, reason);
+        if (!pattern) {
+            return false;
+        }
+        module.patterns.push_back(std::move(*pattern));
+    }
+    AddMissingPattern(module);
+    return true;
 }
 
 } // namespace
@@ -181,7 +210,8 @@ std::optional<MusicModule> ReadXmFile(const SharedBytes& data, std::string& reas
     // The header.
     SeekTo(stream, 17);
     module.title = ReadTextField(stream, 20);
-    SeekTo(stream, headerSizePosition);
+    SeekTo(stream, versionPosition);
+    const int version = ReadU16(stream);
     const size_t headerSize = std::max<size_t>(ReadU32(stream), ordersInHeader);
     const int songLength = ReadU16(stream);
     SkipBytes(stream, 2); // where the song starts again
@@ -203,22 +233,28 @@ std::optional<MusicModule> ReadXmFile(const SharedBytes& data, std::string& reas
     }
     module.orders.resize(static_cast<size_t>(songLength));
 
-    for (int i = 0; i < patternCount; i++) {
-        std::optional<ModulePattern> pattern = ReadPattern(stream, module.channelCount, reason);
-        if (!pattern) {
-            return std::nullopt;
-        }
-        module.patterns.push_back(std::move(*pattern));
+    const bool isOld = version == version102 || version == version103;
+    if (!isOld && !ReadPatterns(stream, version, patternCount, module, reason)) {
+        return std::nullopt;
     }
-    AddMissingPattern(module);
-
     module.instruments.resize(1);
+    std::vector<SampleHeader> headers;
     for (int i = 0; i < module.instrumentCount; i++) {
-        std::optional<XmInstrument> instrument = ReadInstrument(stream, reason);
+        std::optional<XmInstrument> instrument = ReadInstrument(stream, headers, reason);
         if (!instrument) {
             return std::nullopt;
         }
         module.instruments.push_back(std::move(*instrument));
+        if (!isOld) {
+            ReadWaves(stream, std::span(module.instruments).last(1), headers);
+            headers.clear();
+        }
+    }
+    if (isOld) {
+        if (!ReadPatterns(stream, version, patternCount, module, reason)) {
+            return std::nullopt;
+        }
+        ReadWaves(stream, module.instruments, headers);
     }
     if (stream.failed) {
         return Refuse(reason, "is cut short");

@@ -66,7 +66,7 @@ void StartNote(const Song& song, MusicChannel& channel) {
         return;
     }
     const XmSample& sample = instrument.samples[channel.sampleIndex];
-    TakeSampleVolume(song, channel, sample.volume);
+    TakeSampleVolume(channel, sample.volume);
     channel.finetune = sample.finetune;
     channel.note = channel.command.note + sample.relativeNote;
     GoToPeriod(channel, PeriodFromNote(channel.note, channel.finetune));
@@ -86,7 +86,7 @@ void TriggerNote(Song& song, MusicChannel& channel) {
         channel.envelopeTick = 0;
         channel.volumeSlide = 0;
         channel.instrument = command.instrument != 0 ? command.instrument : channel.instrument;
-        RestartSample(song, channel);
+        RestartSample(channel);
         StartNote(song, channel);
     }
     TriggerEffects(song, channel);

@@ -89,8 +89,10 @@ public:
                 event->accept(); // so that the key is no shortcut
                 return true;
             case QEvent::KeyPress: {
-                const int key = static_cast<QKeyEvent*>(event)->key();
-                isStopped = isStopped || key == Qt::Key_Escape || key == Qt::Key_F3;
+                // A key that is still held has stopped something else before.
+                const auto* press = static_cast<QKeyEvent*>(event);
+                isStopped |= !press->isAutoRepeat() &&
+                             (press->key() == Qt::Key_Escape || press->key() == Qt::Key_F3);
                 return true;
             }
             case QEvent::Close:

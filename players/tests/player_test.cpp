@@ -6,10 +6,12 @@
 
 #include "engine/game/run_shares.h"
 #include "engine/image/png.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/render/render_targets.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
@@ -171,9 +173,16 @@ void CLOSE() {}
 )");
     ASSERT_TRUE(player->Start(first, 64, 64, error)) << error;
     ASSERT_TRUE(Play(2)) << player->error;
+    SceneRecord& scene = *player->session.scenes->mainScene;
+    const ImageBuffer texture = *SlotPixels(scene.textureSlots[0]);
+    const float corner = scene.addedObjects[0]->vertices[0].x;
+    scene.addedObjects[0]->vertices[0].x = 50;
+    ASSERT_TRUE(TextureImageBlank(scene, 0, 16));
     player->keys.keyStates[Key::Tab] = 1;
     ASSERT_TRUE(Play(3)) << player->error;
     EXPECT_EQ(player->keys.keyStates[400], 2);
+    EXPECT_EQ(scene.addedObjects[0]->vertices[0].x, corner);
+    EXPECT_EQ(SlotPixels(scene.textureSlots[0])->pixels, texture.pixels);
 
     player->keys.keyStates[300] = 1;
     ASSERT_TRUE(Play(2)) << player->error;

@@ -1,7 +1,10 @@
 // Runs a script file and prints what it logs:
 //
-//     runscript [--checked] [--loops N] FILE     checked: in the interpreter, not as machine code
+//     runscript [--checked] [--loops N] [--seconds N] FILE
 //     runscript --check FILE...     compares with the lines that the files' comments expect
+//
+// --checked runs it in the interpreter, not as machine code, and --seconds stops functions that
+// last longer, which otherwise get a minute. Ends with 1 when the script doesn't compile or fails.
 
 #include <cstdio>
 #include <span>
@@ -31,22 +34,30 @@ int main(int count, char** values) {
     if (arguments.size() > 1 && std::string_view(arguments[0]) == "--check") {
         return Check(arguments.subspan(1));
     }
-    const bool isChecked = !arguments.empty() && std::string_view(arguments[0]) == "--checked";
-    arguments = arguments.subspan(isChecked ? 1 : 0);
-    int loops = 1;
-    if (arguments.size() > 2 && std::string_view(arguments[0]) == "--loops") {
-        loops = ParseInt(arguments[1]);
-        arguments = arguments.subspan(2);
+    ScriptRunOptions options;
+    while (arguments.size() > 1) {
+        const std::string_view option = arguments[0];
+        const bool hasNumber = arguments.size() > 2;
+        if (option == "--checked") {
+            options.nativeCode = false;
+        } else if (option == "--loops" && hasNumber) {
+            options.loops = ParseInt(arguments[1]);
+        } else if (option == "--seconds" && hasNumber) {
+            options.seconds = ParseFloat(arguments[1]);
+        } else {
+            break;
+        }
+        arguments = arguments.subspan(option == "--checked" ? 1 : 2);
     }
     if (arguments.size() != 1) {
         std::fprintf(stderr,
-                     "usage: runscript [--checked] [--loops N] FILE\n"
+                     "usage: runscript [--checked] [--loops N] [--seconds N] FILE\n"
                      "       runscript --check FILE...\n");
         return 2;
     }
-    const ScriptRun run = RunScriptFile(PathFromCommandLine(arguments[0]), loops, !isChecked);
+    const ScriptRun run = RunScriptFile(PathFromCommandLine(arguments[0]), options);
     for (const std::string& line : run.lines) {
         std::printf("%s\n", ToUtf8(line).c_str());
     }
-    return run.compiled ? 0 : 1;
+    return run.isSound ? 0 : 1;
 }

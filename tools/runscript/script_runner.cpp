@@ -1,7 +1,9 @@
 #include "tools/runscript/script_runner.h"
 
 #include <algorithm>
+#include <functional>
 #include <mutex>
+#include <utility>
 
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
@@ -11,6 +13,7 @@
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/system/machine.h"
 
 namespace {
 
@@ -33,19 +36,28 @@ int32_t LogFloat(ScriptCall& call) {
 constexpr ScriptHandler handlers[] = {
     {"LOG", LogText}, {"debug", LogText}, {"LOGi", LogInt}, {"LOGf", LogFloat}};
 
-// As at the stop of a game. They have no caller that would report their error.
-void EndParallels(const ScriptProgram& program) {
+void AddError(ScriptRun& run, const ScriptState& state, const std::string& function,
+              const ScriptError& error) {
+    run.isSound = false;
+    PrintScriptDebug(
+        state, function + " failed in line " + std::to_string(error.line) + ": " + error.message);
+}
+
+// As at the stop of a game, but nobody can be asked how long to wait: endless ones get the usual
+// time. They have no caller that would report their error.
+void EndParallels(const ScriptProgram& program, ScriptRun& run) {
+    const std::function<bool()> keepAlive = std::exchange(program.state.keepAlive, nullptr);
     EndParallelFunctions(program);
+    program.state.keepAlive = keepAlive;
     if (const std::optional<ScriptError> error = TakeThreadError(program.state)) {
-        PrintScriptDebug(program.state, "A parallel function failed in line " +
-                                            std::to_string(error->line) + ": " + error->message);
+        AddError(run, program.state, "A parallel function", *error);
     }
 }
 
 } // namespace
 
-ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loops,
-                        bool nativeCode) {
+ScriptRun RunScriptText(std::string_view text, std::string_view folder,
+                        const ScriptRunOptions& options) {
     ScriptRun run;
     ScriptState state;
     InitScriptState(state);
@@ -57,31 +69,40 @@ ScriptRun RunScriptText(std::string_view text, std::string_view folder, int loop
     };
 
     ScriptCompiler compiler = MakeScriptCompiler(state, folder);
-    compiler.nativeCode = nativeCode;
+    compiler.nativeCode = options.nativeCode;
     const std::unique_ptr<ScriptProgram> program =
         CompileScript(compiler, state, WrapScriptText(text));
     if (program == nullptr) {
         run.lines = compiler.scriptCompileErrors;
         return run;
     }
-    run.compiled = true;
+    run.isSound = true;
     ScriptContext context(state, nullptr);
-    RunScriptFunction(context, *program->OPEN);
-    for (int i = 0; i < loops; i++) {
-        RunScriptFunctionFloat(context, *program->LOOP);
+    double end = 0;
+    state.keepAlive = [&] { return ClockSeconds() > end; };
+    const auto call = [&](const ScriptFunction& function) {
+        end = ClockSeconds() + options.seconds;
+        RunScriptFunctionFloat(context, function);
+        if (context.failed) {
+            AddError(run, state, function.name, ErrorOf(context));
+        }
+    };
+    call(*program->OPEN);
+    for (int i = 0; i < options.loops; i++) {
+        call(*program->LOOP);
     }
-    EndParallels(*program);
-    RunScriptFunction(context, *program->CLOSE);
-    EndParallels(*program);
+    EndParallels(*program, run);
+    call(*program->CLOSE);
+    EndParallels(*program, run);
     return run;
 }
 
-ScriptRun RunScriptFile(std::string_view path, int loops, bool nativeCode) {
+ScriptRun RunScriptFile(std::string_view path, const ScriptRunOptions& options) {
     const std::optional<std::string> text = ReadScriptFile(path);
     if (!text) {
         return {false, {"can't read " + std::string(path)}};
     }
-    return RunScriptText(*text, FolderOfPath(path), loops, nativeCode);
+    return RunScriptText(*text, FolderOfPath(path), options);
 }
 
 std::vector<std::string> ExpectedLines(std::string_view text) {
@@ -99,7 +120,8 @@ std::vector<std::string> ExpectedLines(std::string_view text) {
 std::string CheckScriptFile(std::string_view path) {
     const std::vector<std::string> expected = ExpectedLines(ReadScriptFile(path).value_or(""));
     for (const bool nativeCode : {false, true}) {
-        const std::vector<std::string> lines = RunScriptFile(path, 1, nativeCode).lines;
+        const std::vector<std::string> lines =
+            RunScriptFile(path, {.nativeCode = nativeCode}).lines;
         for (size_t i = 0; i < std::max(lines.size(), expected.size()); i++) {
             const std::string got = i < lines.size() ? "\"" + lines[i] + "\"" : "nothing";
             const std::string wanted = i < expected.size() ? "\"" + expected[i] + "\"" : "nothing";

@@ -41,6 +41,13 @@ void GiveKeys(Object3D& mesh) {
     }
 }
 
+void BindByHeight(Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.bones = {static_cast<uint16_t>(vertex.y < 0 ? 1 : 0), 0, 0, 0};
+        vertex.weights = {1, 0, 0, 0};
+    }
+}
+
 // An upright row of bones, bent in the middle.
 void GiveBones(SceneRecord& scene) {
     constexpr float bend = 30;
@@ -53,10 +60,7 @@ void GiveBones(SceneRecord& scene) {
         }
     }
     skeleton->bones[1].euler = EditKeyPose(*skeleton, 0, 1).euler = {0, 0, bend};
-    for (ObjectVertex& vertex : MeshOf(scene, worldTarget).vertices) {
-        vertex.bones = {static_cast<uint16_t>(vertex.y < 0 ? 1 : 0), 0, 0, 0};
-        vertex.weights = {1, 0, 0, 0};
-    }
+    BindByHeight(MeshOf(scene, worldTarget));
     scene.worldSkeletons[worldTarget.index] = std::move(skeleton);
 }
 
@@ -96,7 +100,9 @@ struct Look {
     std::set<int> textures;
     bool isInstance = false;
     bool hasBones = false;
-    float bend = 0; // how far the pose moves any vertex, as a part of the object's size
+    // How far the pose moves any vertex, as a part of the object's size, and how far it would if
+    // the vertices were bound anew.
+    float bend = 0, boundAnew = 0;
     std::multiset<uint64_t> others; // the rest of the scene
 };
 
@@ -153,7 +159,12 @@ Look LookAt(SceneRecord& scene, ObjectId id) {
     }
     const Skeleton* skeleton = SkeletonOf(scene, *target);
     look.hasBones = skeleton != nullptr && skeleton->root >= 0;
-    look.bend = look.hasBones && !mesh.vertices.empty() ? BendOf(mesh, *skeleton) : 0;
+    if (look.hasBones && !mesh.vertices.empty()) {
+        const std::unique_ptr<Object3D> bound = DuplicateObject3D(mesh);
+        BindByHeight(*bound);
+        look.bend = BendOf(mesh, *skeleton);
+        look.boundAnew = BendOf(*bound, *skeleton);
+    }
     return look;
 }
 
@@ -194,14 +205,19 @@ std::string FindDifference(const Look& before, const Look& after, const Look& pl
             return fault;
         }
     }
-    if (before.isInstance && !after.isInstance) {
-        return "no instance any more";
+    if (before.isInstance) {
+        return !after.isInstance              ? "no instance any more"
+               : !HaveOneShape(after, before) ? "its unseen mesh has changed"
+                                              : "";
     }
     if (before.hasBones && !after.hasBones) {
         return "bones are gone";
     }
-    if (before.hasBones &&
-        !(after.bend < before.bend * mostBent && after.bend > before.bend / mostBent)) {
+    // A part of the object, or another shape, may bend as far as its vertices lie from the joint.
+    const auto bendsAs = [&](float bend) {
+        return after.bend <= bend * mostBent && after.bend >= bend / mostBent;
+    };
+    if (before.hasBones && !bendsAs(before.bend) && !bendsAs(after.boundAnew)) {
         return "it bends otherwise";
     }
     if (before.textures != plainBefore.textures) { // which may decide where faces are divided

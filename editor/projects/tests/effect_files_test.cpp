@@ -76,6 +76,13 @@ TEST_F(DeviceTest, EffectEditorTellsWhatIsWrong) {
     CompileShaderEditorSource(device, editor);
     EXPECT_EQ(editor.shaderMessageText, "No error !");
     EXPECT_EQ(editor.shaderMessageFrames, 200);
+    const std::string sound = editor.text;
+    editor.text.replace(editor.text.find("\tOut"), 0, "\tnever = vec4(1,1,1,1);\n");
+    CompileShaderEditorSource(device, editor);
+    EXPECT_EQ(editor.shaderMessageText,
+              "Deprecated unused variable in line : 7 : "
+              "\"never=vec4(...)\" obsolete : \"never\"");
+    editor.text = sound;
     editor.text.replace(editor.text.find("[SHADER]"), 8, "[SHODER]");
     CompileShaderEditorSource(device, editor);
     EXPECT_NE(editor.shaderMessageText, "No error !");

@@ -5,6 +5,7 @@
 #include "editor/projects/tests/module_fixture.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/updating/scene_update.h"
 #include "engine/script/context.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
@@ -61,6 +62,20 @@ TEST_F(ModuleTest, RunUntilTheirScriptEndsThem) {
     EXPECT_EQ(CurrentSession(program).scenes->currentScene, &Scene());
     EXPECT_EQ(CurrentSession(program).scenes->currentModuleScene, nullptr);
     EXPECT_EQ(program.device.textures, textures);
+}
+
+// The device has the module's lamps while its script runs.
+TEST_F(ModuleTest, LeaveTheProjectItsLamps) {
+    Scene().lightCount = 2;
+    ASSERT_TRUE(ShowSceneLights(Scene()));
+    Save("a.ovq", "",
+         "void OPEN() { backupSceneData(); restoreSceneData(); stopModule(); }"
+         "void LOOP() {} void CLOSE() {}");
+    Load(0);
+    RunModuleFrame(program);
+    EXPECT_FALSE(Runs());
+    EXPECT_EQ(Scene().lightCount, 2);
+    EXPECT_EQ(program.device.lightCount, 2);
 }
 
 TEST_F(ModuleTest, KnowHowLongAFrameTook) {

@@ -156,7 +156,8 @@ TEST_F(ProjectOpeningTest, TellsOfScriptsAndTexturesThatDontWork) {
     project.scene->scripts[0] = "void OPEN() { nonsense( }";
     ASSERT_TRUE(Show(std::move(project)));
     EXPECT_EQ(messages,
-              "Pseudo-C Script is corrupted or unworking."
+              "Pseudo-C Script is corrupted or unworking.\n\nIn line 1, In function OPEN, \"}\" -> "
+              "[unknown operand or variable not defined...]"
               "(!!!) ERROR TEXTURES World: 0 - Added: 2");
 }
 

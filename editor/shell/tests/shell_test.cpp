@@ -23,6 +23,7 @@
 #include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
 #include "engine/modeller/painting/spray_colours.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/session/game_run.h"
 
@@ -395,6 +396,21 @@ TEST_F(Shell, GamesDrawInTheWindow) {
     Frame();
     EXPECT_NE(pixelAt(125, 125), green);
     EXPECT_EQ(program.device.frameNumber, shownFrames + 1) << "it has no frames of its own";
+    StopAllGames(program);
+}
+
+// Scripts name instances like the markers that games hide.
+TEST_F(Shell, GamesShowTheInstancesThatTheyMake) {
+    const auto source = static_cast<int>(Scene().addedObjects.size());
+    AddAddedObject(Scene(), std::make_unique<Object3D>());
+    Scene().scripts[0] = "void OPEN() { vector p, r; impostorAdded(" + std::to_string(source) +
+                         ", p, r); } void LOOP() {} void CLOSE() {}";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
+    Type({f3});
+    ASSERT_TRUE(Plays()) << TakeMessages();
+    Frame();
+    ASSERT_EQ(Scene().addedObjects.back()->impostorIndex, source);
+    EXPECT_TRUE(Scene().addedStates.back().visible);
     StopAllGames(program);
 }
 

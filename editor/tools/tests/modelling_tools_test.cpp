@@ -8,6 +8,7 @@
 #include "editor/viewport/bone_overlay.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 
 class ModellingToolsTest : public MouseTest {
 protected:
@@ -25,6 +26,39 @@ protected:
         }
     }
 };
+
+// Looking changes nothing; an edit keeps the vertex keys, and leaves the object where it stands.
+TEST_F(ModellingToolsTest, SculptedObjectsKeepTheirKeys) {
+    StartWithSample();
+    ResetUndoHistory(program);
+    const ObjectRef morph = Sample::morph;
+    PutObject(MeshOf(Scene(), morph), {{-6, 0, 0}, {0, 30, 0}});
+    const Vec3 corner = Transformed(MeshOf(Scene(), morph).keys[1].vertices[0].position,
+                                    ObjectPlacement(MeshOf(Scene(), morph)));
+    StartFaceBuilding(program, morph.index);
+    EndFaceBuilding(program);
+    EXPECT_TRUE(UndoStepIds(program).empty());
+    EXPECT_EQ(PlaceOf(MeshOf(Scene(), morph)).rotation, (Vec3{0, 30, 0}));
+
+    StartFaceBuilding(program, morph.index);
+    const int vertices = VertexCount(*Sculpted().sculptMesh);
+    for (const int added : {0, 1}) {
+        Sculpted().sculptPoints = {{-6, -3, 0}, {-5, -3, 0}, {-5, -4, 0}};
+        AddSculptFaces(Sculpted(), {0, 0, 1}, [](const Vec3&) { return -1; });
+        EXPECT_EQ(VertexCount(*Sculpted().sculptMesh), vertices + 3);
+        if (added == 0) {
+            UndoSculptStep(Sculpted());
+        }
+    }
+    EndFaceBuilding(program);
+    const Object3D& mesh = MeshOf(Scene(), morph);
+    ASSERT_EQ(mesh.keys.size(), 2u);
+    EXPECT_EQ(FindSceneFaults(Scene()), "");
+    const Mat4 placement = ObjectPlacement(mesh);
+    EXPECT_TRUE(std::ranges::any_of(mesh.keys[1].vertices, [&](const KeyVertex& vertex) {
+        return Vec3Length(Transformed(vertex.position, placement) - corner) < 1e-3f;
+    }));
+}
 
 TEST_F(ModellingToolsTest, ThreeClicksBuildAFace) {
     StartFaceBuilding(program, -1);

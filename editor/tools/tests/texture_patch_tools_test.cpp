@@ -8,6 +8,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/image/png.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/vertex_keys.h"
 
 // They click on the middle of the left box, whose sides share no vertices.
 class TexturePatchTest : public MouseTest {
@@ -106,6 +107,11 @@ TEST_F(TexturePatchTest, EachClickIsOneStepAndFacesTheEye) {
 TEST_F(TexturePatchTest, TheObjectIsInflatedOutAndIn) {
     MakeSolid();
     Choose(ImpostorMode::Inflate);
+    Mesh(left).keys = {{.name = "rest"}};
+    for (const ObjectVertex& vertex : Mesh(left).vertices) {
+        Mesh(left).keys[0].vertices.push_back({Position(vertex), vertex.normal});
+    }
+    ResetUndoHistory(program);
     PointAt({0.9f, 0.9f, 1});
     Preview("inflate");
     for (const bool pushesIn : {false, true}) {
@@ -113,6 +119,7 @@ TEST_F(TexturePatchTest, TheObjectIsInflatedOutAndIn) {
         Click({0.9f, 0.9f, 1});
         const ObjectBounds box = VertexBounds(Mesh(left));
         EXPECT_EQ(box.max.z > 1.1f, !pushesIn);
+        EXPECT_EQ(FindShownKey(Mesh(left)), 0);
         EXPECT_TRUE(UndoLastStep(program));
     }
 }

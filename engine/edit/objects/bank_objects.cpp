@@ -1,5 +1,6 @@
 #include "engine/edit/objects/bank_objects.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/creation.h"
@@ -37,7 +38,7 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
     if (!current) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(edit.scene, *current);
+    const Object3D& mesh = ShownMesh(edit.scene, *current);
     const bool isStoredInsideOut = IsStoredInsideOut(edit.scene, *current);
     std::unique_ptr<Object3D> copy =
         isStoredInsideOut ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
@@ -125,6 +126,9 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     std::vector<ObjectRef> replaced;
     std::vector<Part> parts;
     for (const ObjectRef object : objects) {
+        if (IsInstance(scene, object)) {
+            GiveOwnShape(scene, object);
+        }
         const Skeleton* skeleton = added ? nullptr : scene.worldSkeletons[object.index].get();
         for (Mesh& mesh : PartsOf(MeshOf(scene, object), number)) {
             parts.push_back(
@@ -245,6 +249,9 @@ Outcome DetachAllClose(Edit& edit) {
 Outcome SplitIntoQuarters(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
+        if (IsInstance(edit.scene, object)) {
+            GiveOwnShape(edit.scene, object);
+        }
         if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
             MovePivot(edit, object, {*centre, {}});
         }

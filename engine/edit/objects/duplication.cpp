@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/line_words.h"
@@ -129,9 +130,10 @@ Outcome StoreReplicate(Edit& edit) {
     ObjectBanks& banks = *edit.bench.banks;
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
-        const Object3D& mesh = MeshOf(edit.scene, object);
+        const Object3D& mesh = ShownMesh(edit.scene, object);
         const bool isTurned = IsStoredInsideOut(edit.scene, object);
         RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
+        banks.replicateObject->impostorIndex = MeshOf(edit.scene, object).impostorIndex;
         PutObject(*banks.replicateObject, {});
     }
     return targets.empty() ? NothingToDo() : Done();

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/vertex_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
@@ -51,6 +52,12 @@ Outcome ConvertToWorld(Edit& edit) {
         return TooManyObjects(false);
     }
 
+    // As long as they know their sources.
+    for (const ObjectId id : ids) {
+        if (const ObjectRef object = *FindObjectById(scene, id); IsInstance(scene, object)) {
+            GiveOwnShape(scene, object);
+        }
+    }
     ResetLightmapsAndBsp(scene);
     ClearObjectMarks(scene);
     for (const ObjectId id : ids) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/math/axes.h"
@@ -103,6 +104,78 @@ std::vector<ObjectRef> WithFollowers(const SceneRecord& scene, std::vector<Objec
     return objects;
 }
 
+// ---- What a moved pivot changes beside the shape
+
+// Angles that turn by the matrix and stand as close to `near` as whole turns allow, so that the way
+// from key to key stays the same.
+Vec3 AnglesNear(const Mat4& turn, const Vec3& near) {
+    constexpr float wholeTurn = 360;
+    const Mat4 nearTurn = TurnMatrix(near);
+    constexpr float tolerance = 1e-4f;
+    bool isSame = true;
+    for (int i = 0; i < 16; i++) {
+        isSame = isSame && std::abs(turn[i] - nearTurn[i]) < tolerance;
+    }
+    if (isSame) {
+        return near;
+    }
+    Vec3 angles;
+    Mat4ToEulerDegrees(turn, angles.x, angles.y, angles.z);
+    for (int axis = 0; axis < 3; axis++) {
+        float& angle = AxisValue(angles, axis);
+        angle += wholeTurn * std::round((AxisValue(near, axis) - angle) / wholeTurn);
+    }
+    return angles;
+}
+
+// How a shape's points moved in their object's space, and what brings them back.
+struct PivotChange {
+    Mat4 back;
+    Vec3 turned; // the rotation that the object got, less the one that it had
+};
+
+// Shows the moved shape where the place showed the old one.
+ObjectPlace PlaceAfter(const ObjectPlace& place, const PivotChange& change, const Quat& after) {
+    Mat4 rotation = TurnMatrix(place.rotation);
+    ObjectPlace moved = place;
+    const Mat4 backTurn = LinearPart(change.back);
+    if (backTurn != Mat4()) {
+        moved.rotation = AnglesNear(Chained(backTurn, rotation), place.rotation + change.turned);
+    }
+    Mat4RotateQuat(rotation, after);
+    moved.position = place.position + Transformed(TranslationOf(change.back), rotation);
+    return moved;
+}
+
+void FollowPivot(SceneRecord& scene, ObjectRef object, const PivotChange& change) {
+    const auto follow = [&](auto& tracks) {
+        if (static_cast<size_t>(object.index) >= tracks.size()) {
+            return;
+        }
+        auto& track = tracks[object.index];
+        static_cast<ObjectPlace&>(track.start) = PlaceAfter(track.start, change, {});
+        for (auto& key : track.keys) {
+            Quat after;
+            if constexpr (requires { key.orientation; }) {
+                after = key.orientation;
+            }
+            static_cast<ObjectPlace&>(key) = PlaceAfter(key, change, after);
+        }
+    };
+    if (!object.added) {
+        follow(scene.keyframeTrack.worldObjects);
+        return;
+    }
+    follow(scene.keyframeTrack.addedObjects);
+    for (std::optional<AddedTransformSlot>& slot : scene.addedStates[object.index].transformSlots) {
+        if (slot) {
+            const ObjectPlace moved = PlaceAfter({slot->position, slot->rotation}, change, {});
+            slot->position = moved.position;
+            slot->rotation = moved.rotation;
+        }
+    }
+}
+
 } // namespace
 
 Vec3 UnitAxis(int axis) {
@@ -187,14 +260,28 @@ void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& 
 }
 
 void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
-    Object3D& mesh = MeshOf(edit.scene, object);
+    SceneRecord& scene = edit.scene;
+    if (IsInstance(scene, object)) {
+        return;
+    }
+    Object3D& mesh = MeshOf(scene, object);
     const ObjectPlace old = PlaceOf(mesh);
     const Mat4 unturn = Inverted(TurnMatrix(place.rotation));
     const Mat4 turn =
         old.rotation == place.rotation ? Mat4() : Chained(TurnMatrix(old.rotation), unturn);
     const Vec3 shift = Transformed(old.position - place.position, unturn);
-    TransformShape(edit, object, Chained(turn, ShiftMatrix(shift)));
+    const Mat4 motion = Chained(turn, ShiftMatrix(shift));
+    TransformShape(edit, object, motion);
     PutObject(mesh, place);
+    const PivotChange change = {Inverted(motion), place.rotation - old.rotation};
+    FollowPivot(scene, object, change);
+    for (int i = 0; object.added && i < AddedObjectCount(scene); i++) {
+        if (SourceOfInstance(scene, i) == object.index) {
+            Object3D& instance = MeshOf(scene, {true, i});
+            PutObject(instance, PlaceAfter(PlaceOf(instance), change, {}));
+            FollowPivot(scene, {true, i}, change);
+        }
+    }
 }
 
 void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix) {
@@ -223,6 +310,11 @@ void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix) {
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object) {
     Skeleton* list = object.added ? nullptr : scene.worldStates[object.index].boneList.get();
     return list != nullptr && !list->bones.empty() ? list : nullptr;
+}
+
+bool IsFigure(SceneRecord& scene, ObjectRef object) {
+    return !object.added &&
+           (SkeletonOf(scene, object) != nullptr || BoneListOf(scene, object) != nullptr);
 }
 
 bool IsMetaballPart(const Object3D& mesh) {

@@ -26,7 +26,8 @@ void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withB
 // Shifts and turns the objects in the world, and once each all that are linked below them.
 void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion);
 
-// The object gets another origin and rotation, and its shape stays where it is in the world.
+// The object gets another origin and rotation, and its shape stays where it is in the world: now,
+// in all keys of the animation, and where instances show it. An instance itself has none to move.
 void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place);
 
 // ---- Their parts
@@ -36,5 +37,7 @@ void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix);
 
 // The list of the editor's bone tools; null: the object has none.
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object);
+// A world object with a skeleton or such a list.
+bool IsFigure(SceneRecord& scene, ObjectRef object);
 
 bool IsMetaballPart(const Object3D& mesh);

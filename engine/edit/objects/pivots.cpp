@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/vertex_motion.h"
 #include "engine/math/axes.h"
@@ -131,6 +132,9 @@ Outcome SetPivots(Edit& edit, Pivot pivot) {
     if (targets.empty()) {
         return NothingToDo();
     }
+    if (AreAllInstances(edit.scene, targets)) {
+        return Refused(instanceMessage);
+    }
     for (const ObjectRef object : targets) {
         MovePivot(edit, object, PlaceOfPivot(edit.scene, object, pivot));
         if (pivot != Pivot::Origin) {
@@ -153,6 +157,9 @@ Outcome SetSamePivot(Edit& edit, Centre centre, bool atCurrent) {
         point = PlaceOf(MeshOf(edit.scene, *current)).position;
     } else if (!texts.line.empty()) {
         JournalLine(edit, texts.line);
+    }
+    if (AreAllInstances(edit.scene, objects)) {
+        return Refused(instanceMessage);
     }
     for (const ObjectRef object : objects) {
         MovePivot(edit, object, {*point, {}});
@@ -182,6 +189,9 @@ Outcome RecenterOnVertices(Edit& edit, bool staysInPlace) {
 
 Outcome ReorientToPrincipalAxes(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
+    if (AreAllInstances(edit.scene, targets)) {
+        return Refused(instanceMessage);
+    }
     for (const ObjectRef object : targets) {
         Object3D& mesh = MeshOf(edit.scene, object);
         const std::optional<Vec3> centre = CommonCentre(edit.scene, {object}, Centre::Mean);

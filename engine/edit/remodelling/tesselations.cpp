@@ -84,8 +84,15 @@ Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {
     const Remodel smoothSelected = [smooth](Object3D& copy) {
         return RemodelSelectedFaces(copy, smooth);
     };
-    return RemodelObjects(edit, Targets(edit.scene), options.fromMenu ? smoothSelected : smooth,
-                          "NURBS");
+    const std::vector<ObjectRef> objects = Targets(edit.scene);
+    return Then(edit,
+                RemodelObjects(edit, objects, options.fromMenu ? smoothSelected : smooth, "NURBS"),
+                [objects](Edit& later, Outcome outcome) {
+                    for (const ObjectRef object : objects) { // else they are smoothed once more
+                        MeshOf(later.scene, object).derivedMode = 0;
+                    }
+                    return outcome;
+                });
 }
 
 Outcome ToggleNurbsPreview(Edit& edit, bool simple) {

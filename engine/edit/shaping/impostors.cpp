@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
@@ -230,7 +231,14 @@ bool SameGeometry(const Object3D& object, const Object3D& other) {
         return a.n0 == b.n0 && a.n1 == b.n1 && a.n2 == b.n2 && a.nt == b.nt &&
                (!object.envMapped || a.nt2 == b.nt2);
     };
+    const auto samePlace = [](const KeyVertex& a, const KeyVertex& b) {
+        return a.position == b.position;
+    };
+    const auto sameKey = [&](const VertexKey& a, const VertexKey& b) {
+        return a.name == b.name && std::ranges::equal(a.vertices, b.vertices, samePlace);
+    };
     return object.envMapped == other.envMapped &&
+           std::ranges::equal(object.keys, other.keys, sameKey) &&
            std::ranges::equal(object.vertices, other.vertices, sameVertex) &&
            std::ranges::equal(object.faces, other.faces, sameFace);
 }
@@ -324,18 +332,12 @@ Outcome RestoreImpostors(Edit& edit) {
     SceneRecord& scene = edit.scene;
     bool isAnyRestored = false;
     for (int i = 0; i < AddedObjectCount(scene) && !scene.superRender; i++) {
-        const Object3D& impostor = MeshOf(scene, {true, i});
-        const ObjectRef base = {true, impostor.impostorIndex};
-        if (!ObjectExists(scene, base) || base.index == i ||
-            (scene.multiSelectMode && !StateOf(scene, {true, i}).selected)) {
-            continue;
+        const ObjectRef object = {true, i};
+        if (IsInstance(scene, object) &&
+            (!scene.multiSelectMode || StateOf(scene, object).selected)) {
+            GiveOwnShape(scene, object);
+            isAnyRestored = true;
         }
-        EnsureObjectLoaded(MeshOf(scene, base));
-        Mesh copy = CopyWholeObject(MeshOf(scene, base));
-        PutObject(*copy, PlaceOf(impostor));
-        copy->changed = true;
-        ReplaceAddedObject(scene, i, std::move(copy));
-        isAnyRestored = true;
     }
     if (!isAnyRestored) {
         return NothingToDo();
@@ -398,9 +400,7 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
     ClearObjectMarks(scene);
     scene.vertexSelectMode = false;
 
-    const bool hasBones =
-        SkeletonOf(scene, *current) != nullptr || BoneListOf(scene, *current) != nullptr;
-    if (!current->added && hasBones) {
+    if (IsFigure(scene, *current)) {
         MeshMerger merger;
         for (const int index : chosen) {
             const ObjectVertex& vertex = target.vertices[index];

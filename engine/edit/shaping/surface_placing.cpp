@@ -143,11 +143,6 @@ Mat4 SurfacePlacement(Edit& edit, const SurfaceSpot& spot, bool sinks) {
     return Chained(OwnShape(edit), Stand(edit, spot, sinks));
 }
 
-bool IsFigure(SceneRecord& scene, ObjectRef object) {
-    return !object.added &&
-           (SkeletonOf(scene, object) != nullptr || BoneListOf(scene, object) != nullptr);
-}
-
 Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& options) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     Mesh copy = CopyOfReplicate(edit);

@@ -36,5 +36,4 @@ struct SurfaceCopy {
 Mat4 SurfacePlacement(Edit& edit, const SurfaceSpot& spot, bool sinks);
 
 // On a figure the copy becomes part of its mesh, and follows the bone of the face.
-bool IsFigure(SceneRecord& scene, ObjectRef object);
 Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& options);

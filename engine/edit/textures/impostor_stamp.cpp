@@ -9,6 +9,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 
 namespace {
 
@@ -26,6 +27,7 @@ void RaiseVertices(Object3D& mesh, const ImpostorStamp& stamp, const Mat4& place
     Mat4 toStamp;
     Mat4Inverse(toStamp, placement);
     const float scale = Vec3Length(Vec3{placement[4], placement[5], placement[6]});
+    const int shownKey = FindShownKey(mesh);
     for (ObjectVertex& vertex : mesh.vertices) {
         const Vec2 place = PlaceOnStamp(stamp, Transformed(vertex.calcPosition, toStamp));
         const bool isBefore = place.x >= 0 && place.x < 1 && place.y >= 0 && place.y < 1;
@@ -40,6 +42,7 @@ void RaiseVertices(Object3D& mesh, const ImpostorStamp& stamp, const Mat4& place
             SetPosition(vertex, Position(vertex) + vertex.normal * (side * scale * height));
         }
     }
+    CarryKeysAlong(mesh, shownKey);
     ComputeVertexNormals(mesh);
     mesh.changed = true;
 }

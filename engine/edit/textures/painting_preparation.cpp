@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/weld.h"
@@ -59,10 +60,11 @@ void KeepShading(Object3D& mesh, const Object3D& source) {
     }
 }
 
-// Regions end where vertices aren't shared, so they are first joined. Vertex keys need them all.
-std::unique_ptr<Object3D> MappedForPainting(Object3D& copy) {
+// Regions end where vertices aren't shared, so they are first joined. What moves by its vertices
+// keeps them all.
+std::unique_ptr<Object3D> MappedForPainting(Object3D& copy, bool isFigure) {
     std::unique_ptr<Object3D> mesh;
-    if (copy.keys.empty()) {
+    if (copy.keys.empty() && !isFigure) {
         mesh = MergeCloseVerticesDefault(copy);
         mesh = mesh != nullptr ? WeldAndCleanFaces(*mesh) : nullptr;
     }
@@ -165,7 +167,9 @@ Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options)
         return Refused("All textures of the project are in use.");
     }
     if (options.mapping) {
-        Outcome mapped = RebuildMeshes(edit, target, MappedForPainting);
+        const bool isFigure = IsFigure(scene, target.front());
+        Outcome mapped = RebuildMeshes(
+            edit, target, [&](Object3D& copy) { return MappedForPainting(copy, isFigure); });
         if (!IsDone(mapped)) {
             return mapped;
         }

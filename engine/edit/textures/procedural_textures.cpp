@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
@@ -225,8 +226,9 @@ Outcome ApplyTextureScript(Edit& edit, const ProceduralTexture& options) {
         return Refused(allTexturesUsedMessage);
     }
     const Object3D& mesh = MeshOf(scene, objects[0]);
-    // Vertices with keys stay as they are: a key has one for each.
-    work.mesh = mesh.keys.empty() ? OptimizeObject(mesh) : DuplicateObject3D(mesh);
+    // What moves by its vertices keeps them all.
+    const bool isMoved = !mesh.keys.empty() || IsFigure(scene, objects[0]);
+    work.mesh = isMoved ? DuplicateObject3D(mesh) : OptimizeObject(mesh);
     if (work.mesh == nullptr || work.mesh->faces.empty()) {
         return NothingToDo();
     }

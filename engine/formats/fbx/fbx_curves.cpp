@@ -26,8 +26,8 @@ std::vector<float> ReadAttributeNumbers(const FbxNode& node) {
     constexpr double smallestBits = 1 << 23;
     std::vector<float> numbers;
     for (const double number : ReadFbxArray<double>(node).value_or(std::vector<double>())) {
-        const bool isBits =
-            node.isText && std::abs(number) >= smallestBits && std::abs(number) <= UINT32_MAX;
+        const bool isBits = node.encoding == FbxEncoding::Text &&
+                            std::abs(number) >= smallestBits && std::abs(number) <= UINT32_MAX;
         numbers.push_back(
             isBits ? std::bit_cast<float>(static_cast<uint32_t>(static_cast<int64_t>(number)))
                    : static_cast<float>(number));
@@ -58,13 +58,13 @@ void ReadKeyAttributes(const FbxNode& curve, FbxKeyList& keys) {
 // The values of a "Key" node, one by one.
 struct KeyValues {
     std::string_view left;
-    bool isText = false;
+    FbxEncoding encoding = FbxEncoding::LittleEndian;
 
-    float Number() { return static_cast<float>(TakeFbxValue(left, isText).number); }
+    float Number() { return static_cast<float>(TakeFbxValue(left, encoding).number); }
     // 0: a number or nothing follows, which stays.
     char Letter() {
         std::string_view rest = left;
-        const FbxValue value = TakeFbxValue(rest, isText);
+        const FbxValue value = TakeFbxValue(rest, encoding);
         if (value.kind != FbxValueKind::Text || value.text.empty()) {
             return 0;
         }
@@ -130,11 +130,11 @@ std::optional<FbxKeyList> ReadFbxCurve(const FbxNode& curve) {
 }
 
 FbxKeyList ReadFbxTakeKey(const FbxNode& node) {
-    KeyValues values = {node.values, node.isText};
+    KeyValues values = {node.values, node.encoding};
     FbxKeyList keys;
     std::vector<size_t> withoutSlopes;
     while (!values.left.empty()) {
-        const FbxValue time = TakeFbxValue(values.left, values.isText);
+        const FbxValue time = TakeFbxValue(values.left, values.encoding);
         if (time.kind != FbxValueKind::Number) {
             continue;
         }

@@ -228,7 +228,7 @@ bool AddFbxFigures(const FbxAssembly& assembly, std::span<const FbxShownMesh> sh
     std::vector<FbxShownMesh> skinned;
     std::vector<ModelNode*> plainNodes;
     for (size_t i = 0; i < shown.size(); i++) {
-        if (!shown[i].geometry->influences.empty()) {
+        if (!shown[i].geometry->influences.empty() && !state.slots[shown[i].slot].isLowerLevel) {
             skinned.push_back(shown[i]);
             plainNodes.push_back(&result.scene.nodes[i]);
         }

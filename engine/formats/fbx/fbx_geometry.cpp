@@ -134,6 +134,36 @@ void ReadFbxMaterialIndices(const FbxNode& node, const MeshArrays& arrays, FbxGe
     }
 }
 
+// Polygons that are marked as holes are no faces.
+void RemoveHoles(const FbxNode& node, FbxGeometry& geometry) {
+    const FbxNode& layer = FbxChild(node, "LayerElementHole");
+    const auto marks = ReadFbxArray<int32_t>(FbxChild(layer, "Hole"));
+    if (!marks || MappingOf(layer, Mapping::Polygon) != Mapping::Polygon) {
+        return;
+    }
+    const auto isHole = [&](size_t polygon) {
+        return polygon < marks->size() && (*marks)[polygon] != 0;
+    };
+    PolygonMesh& mesh = geometry.mesh;
+    auto corner = mesh.corners.begin(), keptCorner = corner;
+    size_t kept = 0;
+    for (size_t i = 0; i < mesh.polygons.size(); i++) {
+        const auto end = corner + mesh.polygons[i].cornerCount;
+        if (!isHole(i)) {
+            keptCorner = std::copy(corner, end, keptCorner);
+            mesh.polygons[kept] = mesh.polygons[i];
+            if (!geometry.textureIds.empty()) {
+                geometry.textureIds[kept] = geometry.textureIds[i];
+            }
+            kept++;
+        }
+        corner = end;
+    }
+    mesh.corners.erase(keptCorner, mesh.corners.end());
+    mesh.polygons.resize(kept);
+    geometry.textureIds.resize(std::min(kept, geometry.textureIds.size()));
+}
+
 bool ReadFbxClusterWeights(const FbxImportState& state, int cluster, FbxGeometry& geometry) {
     const FbxNode& node = *state.clusters[cluster].node;
     const auto points = ReadFbxArray<int32_t>(FbxChild(node, "Indexes"));
@@ -237,6 +267,7 @@ std::optional<FbxGeometry> ReadFbxGeometry(const FbxImportState& state, const Fb
     ReadFbxPolygonVertexIndex(*arrays->corners, geometry.mesh);
     ReadFbxUV(uvLayer, *arrays, geometry.mesh);
     ReadFbxMaterialIndices(node, *arrays, geometry);
+    RemoveHoles(node, geometry);
     for (const int skin : entry.skins) {
         for (const int cluster : state.skins[skin]) {
             if (state.clusters[cluster].model >= 0 &&

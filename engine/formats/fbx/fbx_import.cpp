@@ -8,6 +8,7 @@
 #include "engine/formats/fbx/fbx_figures.h"
 #include "engine/formats/fbx/fbx_transforms.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -89,15 +90,6 @@ std::set<FbxLook> CollectLooks(const FbxImportState& state, std::span<const FbxS
     return looks;
 }
 
-// A name that is taken gets the first free number from 0 on. `taken` holds the next one to try.
-std::string MakeUniqueSlotName(const std::string& name, std::map<std::string, int>& taken) {
-    std::string unique = name;
-    while (!taken.try_emplace(unique, 0).second) {
-        unique = name + std::to_string(taken[name]++);
-    }
-    return unique;
-}
-
 // Node k shows mesh k as the file was saved. False: one is damaged.
 bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> shown,
                   ModelScene& scene) {
@@ -105,7 +97,9 @@ bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> sho
     const std::vector<Mat4> world = ComputeFbxWorldMatrices(state);
     std::map<std::string, int> names;
     for (const FbxShownMesh& mesh : shown) {
-        ModelSceneAddObject(scene, MakeUniqueSlotName(state.slots[mesh.slot].name, names), {});
+        const FbxModelSlot& slot = state.slots[mesh.slot];
+        ModelSceneAddObject(scene, MakeUniqueModelName(slot.name, names), {}).isAlternative =
+            slot.isLowerLevel;
     }
     std::atomic<bool> damaged = false;
     ParallelFor(static_cast<int>(shown.size()), 1, [&](int index, int) {
@@ -171,6 +165,10 @@ ModelResult AssembleScene(const FbxImportState& state) {
     }
     for (const std::string& things : state.leftOut) {
         AddRemark(result, "The file's " + things + " were left out.");
+    }
+    if (std::ranges::any_of(
+            shown, [&](const FbxShownMesh& mesh) { return state.slots[mesh.slot].isLowerLevel; })) {
+        AddRemark(result, "Lower levels of detail are imported only if they are chosen by name.");
     }
     if (HasAnimatedRigidMesh(state, shown)) {
         AddRemark(result, "The animation of meshes without a skin was left out.");

@@ -110,7 +110,7 @@ std::vector<PropertyRow> ReadProperties(const FbxNode& object) {
     std::vector<PropertyRow> rows;
     for (const FbxNode& row : FbxChild(object, isOld ? "Properties60" : "Properties70").children) {
         std::string_view values = row.values;
-        const auto take = [&] { return TakeFbxValue(values, row.isText); };
+        const auto take = [&] { return TakeFbxValue(values, row.encoding); };
         const std::string_view name = take().text;
         FbxValue first = take();
         std::string_view text;
@@ -148,6 +148,8 @@ void ReadTransform(const FbxNode& model, FbxTransform& transform) {
             transform.rotationOrder = TruncateToInt(row.vector.x);
         } else if (row.name == "RotationActive") {
             transform.rotationActive = row.integer != 0;
+        } else if (row.name == "RotationSpaceForLimitOnly") {
+            transform.rotationSpaceForLimitOnly = row.integer != 0;
         } else if (row.name == "InheritType") {
             transform.inheritance = FbxInheritance{TruncateToRange(row.vector.x, 0, 2)};
         }
@@ -233,6 +235,7 @@ FbxObject ReadModel(Reading& reading, const FbxNode& node, std::string_view name
     FbxModelSlot slot;
     slot.name = SlotName(name);
     slot.isLimb = type == "LimbNode" || type == "Limb" || type == "Root";
+    slot.isLevelGroup = type == "LodGroup";
     slot.transform = reading.modelTemplate;
     ReadTransform(node, slot.transform);
     if (HasFbxChild(node, "Vertices")) { // before version 7 a model holds its mesh
@@ -394,7 +397,8 @@ int TextureRank(std::string_view property) {
     if (property == "DiffuseColor") {
         return 4;
     }
-    for (const std::string_view ending : {"baseColor", "base_color_map", "TEX_color_map"}) {
+    for (const std::string_view ending :
+         {"baseColor", "baseColorMap", "base_color_map", "TEX_color_map"}) {
         if (property.ends_with(ending)) {
             return 3;
         }
@@ -416,6 +420,9 @@ void ConnectToModel(Reading& reading, FbxObject child, int model, std::string_vi
             state.leftOut.insert("further places of models with several parents");
         }
         parent = model;
+        if (slot.isLevelGroup) {
+            state.slots[child.index].isLowerLevel = std::exchange(slot.hasLevel, true);
+        }
     } else if (child.kind == Kind::Mesh) {
         slot.meshIndex = child.index;
     } else if (child.kind == Kind::Material) {
@@ -525,6 +532,10 @@ void OrderSlots(FbxImportState& state) {
     state.parentsFirst = OrderParentsFirst(parents);
     for (size_t i = 0; i < parents.size(); i++) {
         state.slots[i].parent = parents[i];
+    }
+    for (const int slot : state.parentsFirst) {
+        const int parent = state.slots[slot].parent;
+        state.slots[slot].isLowerLevel |= parent >= 0 && state.slots[parent].isLowerLevel;
     }
 }
 

@@ -23,7 +23,9 @@ struct FbxTransform {
     Vec3 preRotation, postRotation;
     Vec3 rotationOffset, rotationPivot, scalingOffset, scalingPivot;
     int rotationOrder = 0;
-    bool rotationActive = true; // else the order, the pre- and the post-rotation don't count
+    // The order, the pre- and the post-rotation count only for an active rotation whose space isn't
+    // for its limits alone.
+    bool rotationActive = true, rotationSpaceForLimitOnly = false;
     FbxInheritance inheritance = FbxInheritance::Whole;
     // These move the model's mesh, but not its children.
     Vec3 geometricTranslation, geometricRotation, geometricScaling = {1, 1, 1};
@@ -36,6 +38,9 @@ struct FbxModelSlot {
     int parent = -1;
     int meshIndex = -1; // several models may show one mesh
     bool isLimb = false;
+    bool isLevelGroup = false; // its children show one thing, each with less detail than the last
+    bool hasLevel = false;     // it has its first child
+    bool isLowerLevel = false; // a later child, or below one
     std::vector<int> materialList; // polygons name their materials by the place in this list
     std::vector<int> textureList;  // and in old files their textures in this one
 };

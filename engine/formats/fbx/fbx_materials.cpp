@@ -28,8 +28,8 @@ int TextureWithPicture(const FbxImportState& state, int texture) {
 std::vector<uint8_t> ReadContent(const FbxNode& content) {
     std::vector<uint8_t> bytes;
     for (std::string_view values = content.values; !values.empty();) {
-        const std::string_view piece = TakeFbxValue(values, content.isText).text;
-        if (!content.isText) {
+        const std::string_view piece = TakeFbxValue(values, content.encoding).text;
+        if (content.encoding != FbxEncoding::Text) {
             bytes.insert(bytes.end(), piece.begin(), piece.end());
         } else if (const std::optional<std::vector<uint8_t>> decoded = DecodeBase64(piece)) {
             bytes.insert(bytes.end(), decoded->begin(), decoded->end());

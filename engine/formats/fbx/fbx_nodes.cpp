@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <charconv>
-#include <cstring>
 #include <limits>
 #include <type_traits>
 #include <utility>
@@ -20,20 +20,24 @@ namespace {
 //
 // The first three have 32 or 64 bits. A header of zeros closes a list of children.
 
+constexpr size_t byteOrderOffset = 22; // 1: the highest byte of each number comes first
 constexpr size_t versionOffset = 23;
 constexpr size_t firstNodeOffset = 27;
 constexpr uint32_t firstWideVersion = 7500;
 
 template <typename Number>
-Number Load(const char* bytes) {
-    Number number;
-    std::memcpy(&number, bytes, sizeof(number));
-    return number;
+Number Load(const char* bytes, bool bigEndian) {
+    std::array<char, sizeof(Number)> stored;
+    std::copy_n(bytes, stored.size(), stored.begin());
+    if (bigEndian) {
+        std::ranges::reverse(stored);
+    }
+    return std::bit_cast<Number>(stored);
 }
 
 struct BinaryFile {
     std::string_view bytes;
-    bool wideHeaders = false;
+    bool wideHeaders = false, bigEndian = false;
     size_t position = firstNodeOffset;
 };
 
@@ -50,8 +54,8 @@ std::optional<FbxNodeHeader> ReadFbxNodeHeader(BinaryFile& file, size_t end) {
     }
     const char* start = file.bytes.data() + file.position;
     const auto field = [&](size_t index) -> uint64_t {
-        return file.wideHeaders ? Load<uint64_t>(start + index * width)
-                                : Load<uint32_t>(start + index * width);
+        return file.wideHeaders ? Load<uint64_t>(start + index * width, file.bigEndian)
+                                : Load<uint32_t>(start + index * width, file.bigEndian);
     };
     file.position += 3 * width + 1;
     FbxNodeHeader header;
@@ -81,7 +85,11 @@ bool ReadFbxNode(BinaryFile& file, int depth, size_t end, FbxNode& node) {
         if (header->endOffset == 0) {
             break;
         }
-        node.children.push_back({header->name, header->values, false, {}});
+        node.children.push_back(
+            {header->name,
+             header->values,
+             file.bigEndian ? FbxEncoding::BigEndian : FbxEncoding::LittleEndian,
+             {}});
         if (!ReadFbxNode(file, depth + 1, header->endOffset, node.children.back())) {
             return false;
         }
@@ -123,24 +131,24 @@ FbxValue NumberValue(Stored stored) {
     return {FbxValueKind::Number, Converted<int64_t>(stored), static_cast<double>(stored), {}, 0};
 }
 
-FbxValue SingleValue(char type, std::string_view bytes) {
+FbxValue SingleValue(char type, std::string_view bytes, bool bigEndian) {
     switch (type) {
         case 'Y':
-            return NumberValue(Load<int16_t>(bytes.data()));
+            return NumberValue(Load<int16_t>(bytes.data(), bigEndian));
         case 'I':
-            return NumberValue(Load<int32_t>(bytes.data()));
+            return NumberValue(Load<int32_t>(bytes.data(), bigEndian));
         case 'L':
-            return NumberValue(Load<int64_t>(bytes.data()));
+            return NumberValue(Load<int64_t>(bytes.data(), bigEndian));
         case 'F':
-            return NumberValue(Load<float>(bytes.data()));
+            return NumberValue(Load<float>(bytes.data(), bigEndian));
         case 'D':
-            return NumberValue(Load<double>(bytes.data()));
+            return NumberValue(Load<double>(bytes.data(), bigEndian));
         default: // One byte is a letter code or a truth value.
             return {FbxValueKind::Text, bytes[0], static_cast<double>(bytes[0]), bytes, 0};
     }
 }
 
-FbxValue TakeBinaryValue(std::string_view& values) {
+FbxValue TakeBinaryValue(std::string_view& values, bool bigEndian) {
     if (values.empty()) {
         return {};
     }
@@ -154,29 +162,29 @@ FbxValue TakeBinaryValue(std::string_view& values) {
         return {};
     }
     size_t size = NumberSize(type);
-    if (isArray && Load<uint32_t>(rest.data() + 4) == 0) {
-        size *= Load<uint32_t>(rest.data());
+    if (isArray && Load<uint32_t>(rest.data() + 4, bigEndian) == 0) {
+        size *= Load<uint32_t>(rest.data(), bigEndian);
     } else if (header > 0) {
-        size = Load<uint32_t>(rest.data() + header - sizeof(uint32_t));
+        size = Load<uint32_t>(rest.data() + header - sizeof(uint32_t), bigEndian);
     }
     if (header + size == 0 || size > rest.size() - header) {
         return {};
     }
     values = rest.substr(header + size);
     if (isArray) {
-        return {FbxValueKind::Array, 0, 0, rest.substr(0, header + size), type};
+        return {FbxValueKind::Array, 0, 0, rest.substr(0, header + size), type, bigEndian};
     }
     if (isString) {
         const FbxValueKind kind = type == 'S' ? FbxValueKind::Text : FbxValueKind::Bytes;
         return {kind, 0, 0, rest.substr(header, size), 0};
     }
-    return SingleValue(type, rest.substr(0, size));
+    return SingleValue(type, rest.substr(0, size), bigEndian);
 }
 
 template <typename Number, typename Stored>
-std::optional<std::vector<Number>> DecodeArray(std::string_view array) {
-    const size_t count = Load<uint32_t>(array.data());
-    const bool isPacked = Load<uint32_t>(array.data() + 4) != 0;
+std::optional<std::vector<Number>> DecodeArray(std::string_view array, bool bigEndian) {
+    const size_t count = Load<uint32_t>(array.data(), bigEndian);
+    const bool isPacked = Load<uint32_t>(array.data() + 4, bigEndian) != 0;
     const size_t size = count * sizeof(Stored);
     std::span<const uint8_t> bytes = BytesOfText(array.substr(arrayHeaderSize));
 
@@ -194,7 +202,7 @@ std::optional<std::vector<Number>> DecodeArray(std::string_view array) {
     std::vector<Number> numbers(count);
     const auto* stored = reinterpret_cast<const char*>(bytes.data());
     for (size_t i = 0; i < count; i++) {
-        numbers[i] = Converted<Number>(Load<Stored>(stored + i * sizeof(Stored)));
+        numbers[i] = Converted<Number>(Load<Stored>(stored + i * sizeof(Stored), bigEndian));
     }
     return numbers;
 }
@@ -203,13 +211,15 @@ template <typename Number>
 std::optional<std::vector<Number>> DecodeArray(const FbxValue& array) {
     switch (array.arrayType) {
         case 'd':
-            return DecodeArray<Number, double>(array.text);
+            return DecodeArray<Number, double>(array.text, array.bigEndian);
         case 'f':
-            return DecodeArray<Number, float>(array.text);
+            return DecodeArray<Number, float>(array.text, array.bigEndian);
         case 'i':
-            return DecodeArray<Number, int32_t>(array.text);
+            return DecodeArray<Number, int32_t>(array.text, array.bigEndian);
+        case 'b':
+            return DecodeArray<Number, int8_t>(array.text, array.bigEndian);
         case 'l':
-            return DecodeArray<Number, int64_t>(array.text);
+            return DecodeArray<Number, int64_t>(array.text, array.bigEndian);
         default:
             return std::nullopt;
     }
@@ -307,7 +317,9 @@ std::optional<FbxNode> ReadFbxBinary(std::span<const uint8_t> bytes) {
         return std::nullopt;
     }
     BinaryFile file = {TextOfBytes(bytes)};
-    file.wideHeaders = Load<uint32_t>(file.bytes.data() + versionOffset) >= firstWideVersion;
+    file.bigEndian = bytes[byteOrderOffset] == 1;
+    file.wideHeaders =
+        Load<uint32_t>(file.bytes.data() + versionOffset, file.bigEndian) >= firstWideVersion;
     FbxNode root;
     if (!ReadFbxNode(file, 0, bytes.size(), root)) {
         return std::nullopt;
@@ -328,7 +340,8 @@ std::optional<FbxNode> ReadFbxText(std::span<const uint8_t> file) {
             named->values = text.substr(position, end - position);
         }
         if (character == ':') {
-            open.back()->children.push_back({text.substr(end, mark - end), {}, true, {}});
+            open.back()->children.push_back(
+                {text.substr(end, mark - end), {}, FbxEncoding::Text, {}});
             named = &open.back()->children.back();
         } else if (character == '{' && named != nullptr && open.size() <= maximumFbxDepth) {
             open.push_back(std::exchange(named, nullptr));
@@ -350,29 +363,32 @@ const FbxNode& FbxChild(const FbxNode& node, std::string_view name) {
     return child == node.children.end() ? none : *child;
 }
 
-FbxValue TakeFbxValue(std::string_view& values, bool isText) {
-    return isText ? TakeTextValue(values) : TakeBinaryValue(values);
+FbxValue TakeFbxValue(std::string_view& values, FbxEncoding encoding) {
+    return encoding == FbxEncoding::Text
+               ? TakeTextValue(values)
+               : TakeBinaryValue(values, encoding == FbxEncoding::BigEndian);
 }
 
 FbxValue FbxValueAt(const FbxNode& node, int index) {
     std::string_view values = node.values;
     for (int i = 0; i < index; i++) {
-        TakeFbxValue(values, node.isText);
+        TakeFbxValue(values, node.encoding);
     }
-    return TakeFbxValue(values, node.isText);
+    return TakeFbxValue(values, node.encoding);
 }
 
 template <typename Number>
 std::optional<std::vector<Number>> ReadFbxArray(const FbxNode& node) {
-    const bool isCounted = node.isText && FbxValueAt(node, 0).text.starts_with('*');
+    const bool isText = node.encoding == FbxEncoding::Text;
+    const bool isCounted = isText && FbxValueAt(node, 0).text.starts_with('*');
     std::string_view values = isCounted ? FbxChild(node, "a").values : node.values;
     std::vector<Number> numbers;
     while (!values.empty()) {
-        const FbxValue value = TakeFbxValue(values, node.isText);
+        const FbxValue value = TakeFbxValue(values, node.encoding);
         if (value.kind == FbxValueKind::Array) {
             return DecodeArray<Number>(value);
         }
-        if (value.kind == FbxValueKind::None && node.isText) {
+        if (value.kind == FbxValueKind::None && isText) {
             break;
         }
         if (value.kind != FbxValueKind::Number) {

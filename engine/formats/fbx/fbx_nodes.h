@@ -13,15 +13,19 @@
 constexpr std::string_view fbxBinaryMagic = "Kaydara FBX Binary";
 constexpr int maximumFbxDepth = 64;
 
+// How a file writes its values.
+enum class FbxEncoding : uint8_t { LittleEndian, BigEndian, Text };
+
 struct FbxNode {
     std::string_view name;
     std::string_view values; // as they stand in the file
-    bool isText = false;
+    FbxEncoding encoding = FbxEncoding::LittleEndian;
     std::vector<FbxNode> children;
 };
 
 // The node without a name whose children are the file's sections. No value: the file is damaged or
-// cut short. Binary files of version 7.5 and later have 64-bit node headers; both kinds are read.
+// cut short. Binary files of version 7.5 and later have 64-bit node headers, and some programs
+// write the highest byte of each number first; all kinds are read.
 std::optional<FbxNode> ReadFbxBinary(std::span<const uint8_t> file);
 std::optional<FbxNode> ReadFbxText(std::span<const uint8_t> file);
 
@@ -41,10 +45,11 @@ struct FbxValue {
     double number = 0;
     std::string_view text; // a text or a letter code, raw bytes, or an array with its header
     char arrayType = 0;
+    bool bigEndian = false; // an array, until it is decoded
 };
 
 // Takes the first value off what is left of a node's values. Its kind is None at their end.
-FbxValue TakeFbxValue(std::string_view& values, bool isText);
+FbxValue TakeFbxValue(std::string_view& values, FbxEncoding encoding);
 // Counted from 0.
 FbxValue FbxValueAt(const FbxNode& node, int index);
 inline std::string_view FbxChildText(const FbxNode& node, std::string_view name) {

@@ -22,7 +22,7 @@ Mat4 Transposed(const Mat4& matrix) {
 }
 
 Mat4 LocalRotation(const FbxTransform& transform) {
-    if (!transform.rotationActive) {
+    if (!transform.rotationActive || transform.rotationSpaceForLimitOnly) {
         return EulerMatrix(transform.lclRotation);
     }
     Mat4 rotation = Transposed(EulerMatrix(transform.postRotation));
@@ -64,16 +64,20 @@ Placement Place(const FbxTransform& transform, const Placement& parent) {
         return placement;
     }
 
-    // The place stays, but the parent's scaling comes before the model's rotation.
+    // The place stays, but the parent's scaling is left out or comes before the model's rotation.
     Mat4 world, parentLinear;
     Mat4ScaleVec(world, transform.lclScaling);
+    Mat4RotationPart(parent.world, parentLinear);
     if (transform.inheritance == FbxInheritance::WithoutParentsOwn) {
+        Mat4PostMultiply(world, rotation);
         Mat4Scale(world, Reciprocal(parent.ownScaling.x), Reciprocal(parent.ownScaling.y),
                   Reciprocal(parent.ownScaling.z));
+        Mat4PostMultiply(world, parentLinear);
+    } else {
+        Mat4PostMultiply(world, parentLinear);
+        Mat4PostMultiply(world, Transposed(parent.rotation));
+        Mat4PostMultiply(world, placement.rotation);
     }
-    Mat4PostMultiply(world, Mat4RotationPart(parent.world, parentLinear));
-    Mat4PostMultiply(world, Transposed(parent.rotation));
-    Mat4PostMultiply(world, placement.rotation);
     Mat4TranslateVec(world, TranslationOf(placement.world));
     placement.world = world;
     return placement;

@@ -85,7 +85,7 @@ TEST(GamePlaying, ModulesChangeTheSpeedOfTheProjectsAnimation) {
 
 TEST(GamePlaying, EndsWhenTheUserStopsALongFrame) {
     TestGame game;
-    game.session.host->keepAlive = [] { return true; };
+    game.session.host->keepAlive = [](std::string_view) { return true; };
     game.Compile("void LOOP() { } void CLOSE() { LOGi(1); }");
     game.Start();
     EXPECT_TRUE(game.session.script->keepAlive()); // as in a frame that ends by itself soon after

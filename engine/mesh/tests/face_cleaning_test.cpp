@@ -107,7 +107,38 @@ TEST(FaceCleaning, TagsPartRegions) {
         EXPECT_EQ(result->faces[i].tag, i / 2);
         EXPECT_EQ(result->faces[i].nt, 5 + i / 2);
     }
-    EXPECT_EQ(FaceCount(*CleanFaces(grid)), 2);
+}
+
+TEST(FaceCleaning, FacesThatLookDifferentStayApart) {
+    const struct {
+        const char* name;
+        void (*change)(ObjectFace& face);
+    } cases[] = {{"texture", [](ObjectFace& face) { face.nt = 1; }},
+                 {"second texture", [](ObjectFace& face) { face.nt2 = 1; }},
+                 {"blending", [](ObjectFace& face) { face.ref = 1; }}};
+    for (const auto& c : cases) {
+        Object3D grid = MakeGrid(4);
+        for (ObjectFace& face : grid.faces) {
+            const auto [p0, p1, p2] = FaceCorners(grid, face);
+            if ((p0 + p1 + p2).x > 0) {
+                c.change(face);
+            }
+        }
+        for (const auto& result :
+             {MergeCoplanarFaces(grid), CleanFaces(grid), WeldAndCleanFaces(grid)}) {
+            ASSERT_EQ(FaceCount(*result), 4) << c.name;
+            for (int i = 0; i < 4; i++) {
+                const auto [p0, p1, p2] = FaceCorners(*result, result->faces[i]);
+                ObjectFace expected = grid.faces[0];
+                if ((p0 + p1 + p2).x > 0) {
+                    c.change(expected);
+                }
+                EXPECT_EQ(result->faces[i].nt, expected.nt) << c.name;
+                EXPECT_EQ(result->faces[i].nt2, expected.nt2) << c.name;
+                EXPECT_EQ(result->faces[i].ref, expected.ref) << c.name;
+            }
+        }
+    }
 }
 
 // A slight bend is flat enough for the cleaner only.

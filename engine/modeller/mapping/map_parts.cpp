@@ -141,7 +141,12 @@ void TurnPartsByMapUp(Object3D& object, bool topOnly) {
         }
         const PartEnds& part = parts[number];
         const Vec3 pivot = part.top.count > 0 ? part.top.Value() : part.middle.Value();
-        SetPosition(vertex, Transformed(Position(vertex) - pivot, TurnOf(part)) + pivot);
+        const Mat4 turn = TurnOf(part);
+        const auto turned = [&](const Vec3& p) { return Transformed(p - pivot, turn) + pivot; };
+        SetPosition(vertex, turned(Position(vertex)));
+        for (VertexKey& key : object.keys) {
+            key.vertices[i].position = turned(key.vertices[i].position);
+        }
     }
     ClearFaceTags(object);
     ComputeVertexNormals(object);

@@ -179,12 +179,15 @@ TEST_F(Batches, DepthIsTestedOnlyForQuadsThatHaveOne) {
     DepthSquare(0.25f, 0, 1, 0);
     EXPECT_EQ(Drawn(3, 3), green);
 
-    for (const int depth : {depthOff, depthOn}) {
+    // Afterwards depth counts, whatever was before.
+    SetRenderState(device, renderDepth, depthOn);
+    const DrawStates withDepth = device.drawStates;
+    for (const int depth : {depthOff, depthNoWrite, depthOn}) {
         SetRenderState(device, renderDepth, depth);
-        const DrawStates before = device.drawStates;
         Square(0, 0, 1, 1, 1);
         Flush2DBatch(device);
-        EXPECT_EQ(device.drawStates, before);
+        EXPECT_EQ(device.drawStates, withDepth);
+        EXPECT_EQ(GetRenderState(device, cachedDepth), depthOn);
     }
     ClearTargetBlack(device);
     Square(0, 0, 1, 0, 0);

@@ -60,24 +60,10 @@ bool Contains(std::string_view text, std::string_view word) {
     return text.find(word) != std::string_view::npos;
 }
 
-bool IsLetter(char character) {
-    return character >= 'A' && character <= 'Z';
-}
-
-// As a word of its own, to which only an axis may be joined. Its end; npos: it isn't there.
+// Its end; npos: it isn't there. Other words may touch it: "SLINKXYZ", "SPIVOTYREL".
 size_t FindKeyword(std::string_view line, const LinkKeyword& keyword) {
-    for (size_t at = line.find(keyword.word); at != line.npos;
-         at = line.find(keyword.word, at + 1)) {
-        const size_t end = at + keyword.word.size();
-        const bool hasAxis = keyword.kind == LinkWord::Pivot && end < line.size() &&
-                             line[end] >= 'X' && line[end] <= 'Z';
-        const size_t behind = end + (hasAxis ? 1 : 0);
-        const bool begins = at == 0 || !IsLetter(line[at - 1]);
-        if (begins && (behind == line.size() || !IsLetter(line[behind]))) {
-            return end;
-        }
-    }
-    return line.npos;
+    const size_t at = line.find(keyword.word);
+    return at != line.npos ? at + keyword.word.size() : at;
 }
 
 std::optional<Vec3> ThreeNumbers(std::string_view text) {

@@ -6,26 +6,44 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
 #include "engine/runtime/sculpting/edge_relaxation.h"
 
 namespace {
 
-bool PushVertices(Object3D& object, const BrushStroke& stroke) {
+// For each vertex the first one at its place. Those at one place move and are divided as one, so
+// that seams stay closed.
+std::vector<int> FindPlaces(const Object3D& object) {
+    WeldRules rules;
+    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
+    return FindWeldTargets(object, rules);
+}
+
+bool PushVertices(Object3D& object, const std::vector<int>& places, const BrushStroke& stroke) {
     const Vec3 axis = object.faces[stroke.face].calcNormal;
+    std::vector<Vec3> normals(places.size());
+    for (size_t i = 0; i < places.size(); i++) {
+        normals[places[i]] += object.vertices[i].normal;
+    }
+    for (Vec3& normal : normals) {
+        Vec3Normalize(normal);
+    }
     bool hasMoved = false;
-    for (ObjectVertex& vertex : object.vertices) {
+    for (size_t i = 0; i < places.size(); i++) {
+        ObjectVertex& vertex = object.vertices[i];
         const Vec3 way = stroke.point - vertex.calcPosition;
         if (stroke.radius > 0 && Vec3Length(way) <= stroke.radius) {
             const float aside = Vec3Length(way - axis * Vec3Dot(way, axis)) / stroke.radius;
             const float height = stroke.force * (1 - std::min(aside, 1.0f));
-            SetPosition(vertex, Position(vertex) + vertex.normal * height);
+            SetPosition(vertex, Position(vertex) + normals[places[i]] * height);
             hasMoved = true;
         }
     }
     return hasMoved;
 }
 
-bool TagVerticesOfLargeFaces(Object3D& object, float largestPerimeter) {
+bool TagVerticesOfLargeFaces(Object3D& object, const std::vector<int>& places,
+                             float largestPerimeter) {
     for (ObjectVertex& vertex : object.vertices) {
         vertex.tag = 0;
     }
@@ -34,10 +52,13 @@ bool TagVerticesOfLargeFaces(Object3D& object, float largestPerimeter) {
     for (int i = 0; i < FaceCount(object); i++) {
         if (lengths[i][0] + lengths[i][1] + lengths[i][2] > largestPerimeter) {
             for (int corner = 0; corner < 3; corner++) {
-                object.vertices[Corner(object.faces[i], corner)].tag = 1;
+                object.vertices[places[Corner(object.faces[i], corner)]].tag = 1;
             }
             hasLarge = true;
         }
+    }
+    for (size_t i = 0; i < places.size(); i++) {
+        object.vertices[i].tag = object.vertices[places[i]].tag;
     }
     return hasLarge;
 }
@@ -49,11 +70,13 @@ StrokeResult ApplySculptBrush(Object3D& object, const BrushStroke& stroke) {
     TransformObjectVertices(object);
     const float meanPerimeter = 3 * MeanEdgeLength(object);
     StrokeResult result;
-    result.hasMoved = PushVertices(object, stroke);
+    const std::vector<int> places = FindPlaces(object);
+    result.hasMoved = PushVertices(object, places, stroke);
     if (!result.hasMoved) {
         return result;
     }
-    if (TagVerticesOfLargeFaces(object, std::max(mostStretch * meanPerimeter, smallestDivided))) {
+    if (TagVerticesOfLargeFaces(object, places,
+                                std::max(mostStretch * meanPerimeter, smallestDivided))) {
         result.divided = TesselateTaggedVertices(object);
     }
     Object3D& sculpted = result.divided != nullptr ? *result.divided : object;

@@ -9,6 +9,7 @@
 //     CalculateMetaballs(field); // field.object has the mesh
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -66,6 +67,8 @@ MetaballBounds ComputeMetaballBounds(const MetaballField& field);
 
 // Makes the object, named "Metaballs", anew, on all processors. It is closed; a surface of millions
 // of cells is cut short. Returns the number of cells around the bounds, or -1 without any source.
-int CalculateMetaballs(MetaballField& field);
+// `goesOn` is asked again and again, on the caller's thread; false: there will be no object.
+int CalculateMetaballs(
+    MetaballField& field, const std::function<bool()>& goesOn = [] { return true; });
 // The sources stay.
 void FreeMetaballObject(MetaballField& field);

@@ -102,9 +102,9 @@ void AskAtSources(Samples& samples) {
     }
 }
 
-void SpreadFromSources(Samples& samples) {
+void SpreadFromSources(Samples& samples, const std::function<bool()>& goesOn) {
     AskAtSources(samples);
-    while (!samples.waiting.empty()) {
+    while (!samples.waiting.empty() && goesOn()) {
         const std::vector<Node> wave = std::exchange(samples.waiting, {});
         std::vector<float> values(wave.size());
         ParallelFor(static_cast<int>(wave.size()), grain, [&](int begin, int end) {
@@ -135,10 +135,14 @@ struct Surface {
 };
 
 // By their first nodes, in order, each with a bit for every corner that lies inside.
-std::vector<std::pair<Node, int>> CellsAtSurface(const Samples& samples) {
+std::vector<std::pair<Node, int>> CellsAtSurface(const Samples& samples,
+                                                 const std::function<bool()>& goesOn) {
     constexpr int allCorners = 255;
     std::unordered_map<Node, int> cornersInside;
     for (const Node node : samples.inside) {
+        if (!goesOn()) {
+            return {};
+        }
         for (int corner = 0; corner < 8; corner++) {
             cornersInside[node - CornerOf(0, corner)] |= 1 << corner;
         }
@@ -149,11 +153,14 @@ std::vector<std::pair<Node, int>> CellsAtSurface(const Samples& samples) {
     return cells;
 }
 
-Surface CutCells(const Samples& samples) {
+Surface CutCells(const Samples& samples, const std::function<bool()>& goesOn) {
     static const CellTable table = MakeCellTable();
     Surface surface;
     std::array<std::unordered_map<Node, int>, edgeKinds> vertexOfEdge;
-    for (const auto& [cell, cornersInside] : CellsAtSurface(samples)) {
+    for (const auto& [cell, cornersInside] : CellsAtSurface(samples, goesOn)) {
+        if (!goesOn()) {
+            break;
+        }
         const auto [x, y, z] = Coordinates(cell);
         for (const CellPolygon& polygon : table[(x + y + z) & 1][cornersInside]) {
             std::array<int, 4> vertices = {};
@@ -218,10 +225,14 @@ void PlaceVertices(MetaballField& field, const Samples& samples, const Surface& 
     });
 }
 
-void MakeObject(MetaballField& field) {
+// False: it shall not go on.
+bool MakeObject(MetaballField& field, const std::function<bool()>& goesOn) {
     Samples samples = {field};
-    SpreadFromSources(samples);
-    const Surface surface = CutCells(samples);
+    SpreadFromSources(samples, goesOn);
+    const Surface surface = CutCells(samples, goesOn);
+    if (!goesOn()) {
+        return false;
+    }
     Object3D& object = field.object;
     AllocateVerticesAndFaces(object, static_cast<int>(surface.crossings.size()),
                              static_cast<int>(surface.triangles.size()));
@@ -237,6 +248,7 @@ void MakeObject(MetaballField& field) {
         object.y = centre.y;
         object.z = centre.z;
     }
+    return true;
 }
 
 int CountCells(const MetaballBounds& bounds) {
@@ -250,7 +262,7 @@ int CountCells(const MetaballBounds& bounds) {
 
 } // namespace
 
-int CalculateMetaballs(MetaballField& field) {
+int CalculateMetaballs(MetaballField& field, const std::function<bool()>& goesOn) {
     FreeMetaballObject(field);
     field.object.name = "Metaballs";
     if (field.balls.empty() && field.tubes.empty()) {
@@ -259,7 +271,10 @@ int CalculateMetaballs(MetaballField& field) {
     if (!(field.potential > 0) || !(field.cellSize > 0) || !std::isfinite(field.cellSize)) {
         return 0;
     }
-    MakeObject(field);
+    if (!MakeObject(field, goesOn)) {
+        FreeMetaballObject(field);
+        return 0;
+    }
     if (field.device != nullptr && !field.object.faces.empty()) {
         const int look = field.envmap ? bufferNormal | bufferEnvironmentMap : bufferColor;
         field.buffer = std::make_shared<VertexBuffer>();

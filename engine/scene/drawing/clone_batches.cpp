@@ -8,6 +8,7 @@
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/shadow_maps.h"
 #include "engine/scene/drawing/volume_draws.h"
+#include "engine/scene/scene_buffers.h"
 #include "platform/basics/hash.h"
 
 namespace {
@@ -231,7 +232,6 @@ bool IsSimple(const VertexBuffer& buffer) {
 }
 
 bool IsSimpleSource(const ScenePass& pass, const SceneRecord& scene, int object) {
-    constexpr int glassStatus = 4;
     if (!IsAddedObject(scene, object)) {
         return false;
     }
@@ -242,7 +242,7 @@ bool IsSimpleSource(const ScenePass& pass, const SceneRecord& scene, int object)
     if (pass.purpose == DrawPurpose::ShadowVolume) {
         return state.shaderContexts == nullptr && IsSimpleVolume(state.shadowBuffer.get());
     }
-    return buffer != nullptr && state.shaderContexts == nullptr && mesh.status != glassStatus &&
+    return buffer != nullptr && state.shaderContexts == nullptr && !IsGlass(mesh) &&
            !scene.addedObjects[instance >= 0 ? instance : object]->envMapped && IsSimple(*buffer) &&
            (buffer->alternateBuffer == nullptr || IsSimple(*buffer->alternateBuffer));
 }

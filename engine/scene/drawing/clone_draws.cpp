@@ -22,7 +22,8 @@ constexpr float sameRoomDistance = 0.001f; // squared: the clone needs no new ro
 
 // ---- Which clones are seen
 
-enum class SeenAt : uint8_t { Nowhere, Near, Far, AnyDistance, Everywhere };
+// Near and Far compare the distance, too; InView only looks if it is in front of the far plane.
+enum class SeenAt : uint8_t { Nowhere, Near, Far, InView, AnyDistance, Everywhere };
 
 // What forceDraw asks for.
 struct CloneMode {
@@ -46,7 +47,7 @@ CloneMode ModeOf(const Clone& clone) {
             return {SeenAt::Everywhere, false};
         default:
             return mode > 10  ? CloneMode{SeenAt::Nowhere}
-                   : mode > 1 ? CloneMode{SeenAt::Near, true, static_cast<float>(mode)}
+                   : mode > 1 ? CloneMode{SeenAt::InView, true, static_cast<float>(mode)}
                               : CloneMode{};
     }
 }
@@ -129,8 +130,8 @@ void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const O
 
     const ScopedValue zfar(world.zfar, mode.zfarFactor * world.zfar);
     const bool isNear = Vec3Length(origin - world.camera) < world.zfar + 1.5f * radius;
-    const bool hasFarPlane = mode.seenAt == SeenAt::Near;
-    if (mode.seenAt == SeenAt::Nowhere || (hasFarPlane && !isNear) ||
+    const bool hasFarPlane = mode.seenAt == SeenAt::Near || mode.seenAt == SeenAt::InView;
+    if (mode.seenAt == SeenAt::Nowhere || (mode.seenAt == SeenAt::Near && !isNear) ||
         (mode.seenAt == SeenAt::Far && isNear)) {
         return;
     }

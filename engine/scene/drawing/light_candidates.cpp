@@ -4,6 +4,7 @@
 
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
+#include "engine/scene/drawing/point_clouds.h"
 
 void LightCandidates::ListThings(const SceneRecord& scene) {
     auto& [world, added, clones] = tables;
@@ -14,7 +15,7 @@ void LightCandidates::ListThings(const SceneRecord& scene) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = *scene.worldObjects[i];
         const ObjectFrame& frame = scene.worldStates[i];
-        if (mesh.faces.empty()) {
+        if (IsPointCloud(mesh)) {
             pointClouds.push_back(i);
         } else if (frame.inView || ThrowsShadowsUnseen(scene, i)) {
             world.things.push_back({TranslationOf(frame.matrix), mesh.radius, frame.lights, i});

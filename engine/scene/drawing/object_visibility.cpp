@@ -7,6 +7,7 @@
 
 #include "engine/mesh/transforms.h"
 #include "engine/scene/daylight_tests.h"
+#include "engine/scene/drawing/point_clouds.h"
 #include "engine/scene/object_prefetch.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
@@ -227,7 +228,7 @@ Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, cons
             outside.hasWorld = true;
             outside.hasExterior = outside.hasExterior || mesh.status == exteriorStatus;
             state.inView = state.inView && IsShown(state) && state.inRange;
-            state.lights = mesh.faces.empty() // no lamps are stored for point clouds
+            state.lights = IsPointCloud(mesh) // no lamps are stored for point clouds
                                ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
                                : FirstLightSlots(mesh);
         }

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "engine/scene/drawing/scene_pass.h"
+#include "engine/scene/scene_buffers.h"
 
 // For the device's view. World objects without bones are only ever taken out: whoever draws a scene
 // first sets their inView where he wants to see them. Also sets the scene's outdoorDaylight.
@@ -31,10 +32,6 @@ bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radi
 // The sun shines on objects of this kind. Others have the light of their room.
 inline bool TakesDaylight(const Object3D& object) {
     return (object.status2 & 3) == 2;
-}
-// Of added objects.
-inline bool IsGlass(const Object3D& object) {
-    return (object.status & 4) != 0;
 }
 // The status2 bit of objects that throw no shadow, apart from the `shadowed` switch of scripts.
 inline bool ThrowsShadows(const Object3D& object) {

@@ -102,7 +102,7 @@ bool DrawInLight(ScenePass& pass, const SceneRecord& scene, const WorldObjectSta
 } // namespace
 
 bool DrawPointCloudObject(ScenePass& pass, SceneRecord& scene, int object) {
-    if (!IsWorldObject(scene, object) || !scene.worldObjects[object]->faces.empty() ||
+    if (!IsWorldObject(scene, object) || !IsPointCloud(*scene.worldObjects[object]) ||
         pass.purpose == DrawPurpose::ShadowVolume || pass.purpose == DrawPurpose::ShadowMarks) {
         return false;
     }

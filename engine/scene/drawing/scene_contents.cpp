@@ -68,7 +68,7 @@ bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, const Sce
 // The world hides the light of all its lamps, other objects only that of their first one. Point
 // clouds are in the light of all that reach them.
 bool IsWorldInLight(const ScenePass& pass, const SceneObjectState& state, const Object3D& mesh) {
-    if (mesh.faces.empty()) {
+    if (IsPointCloud(mesh)) {
         const PassLight& light = *pass.light;
         return light.kind == LightKind::Daylight ||
                Vec3Length(PlaceOf(state) - light.position) < light.range + mesh.radius;
@@ -109,10 +109,11 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
            IsDrawn(pass, state, mesh);
 }
 
-// Water and the like would hide its own reflection.
+// Water and the like would hide its own reflection. The engine's own planes cut its opaque faces
+// off.
 bool IsOwnReflection(const ScenePass& pass, const Object3D& mesh) {
-    return pass.isMirrored && pass.faces == FaceGroups::Transparent &&
-           mesh.status == exteriorStatus && mesh.planeCount > 0;
+    const bool hides = pass.faces == FaceGroups::Transparent || pass.scene.reflectionPlaneSet;
+    return pass.isMirrored && hides && mesh.status == exteriorStatus && mesh.planeCount > 0;
 }
 
 bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scene) {
@@ -123,7 +124,7 @@ bool DrawWorld(ScenePass& pass, const SceneContents& contents, SceneRecord& scen
         const WorldObjectState& state = scene.worldStates[i];
         const bool isFigure = scene.worldSkeletons[i] != nullptr || !mesh.keys.empty();
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
-        if (!isFigure && !mesh.faces.empty() && state.inView && isConnected &&
+        if (!isFigure && !IsPointCloud(mesh) && state.inView && isConnected &&
             mesh.status != emitterStatus && !IsOwnReflection(pass, mesh) &&
             IsDrawn(pass, state, mesh, true)) {
             isAnyDrawn |= DrawWorldObject(pass, scene, i);
@@ -163,7 +164,7 @@ bool DrawPoints(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
         const Object3D& mesh = *scene.worldObjects[i];
         const WorldObjectState& state = scene.worldStates[i];
         const bool isConnected = !contents.connectedOnly || state.connectedMark;
-        if (mesh.faces.empty() && IsWorldObjectThere(pass, scene, i) && isConnected &&
+        if (IsPointCloud(mesh) && IsWorldObjectThere(pass, scene, i) && isConnected &&
             IsDrawn(pass, state, mesh, true)) {
             isAnyDrawn |= DrawPointCloudObject(pass, scene, i);
         }

@@ -182,7 +182,7 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
 
     ScenePass pass(state, scene);
     pass.method = scene.shadersMethod[0];
-    pass.inMirrorStencil = pass.isMirrored && !scene.reflectionMode;
+    pass.inMirrorStencil = pass.isMirrored && !scene.reflectionMode && !scene.reflectionPlaneSet;
     pass.daylightInAmbient = !frame.shadowsOn && scene.renderDrawDaylight;
     ComputeVisibleLights(scene);
     if (pass.method < 0 || pass.method >= static_cast<int>(shadingMethods.size())) {

@@ -1,15 +1,16 @@
 #pragma once
 
-// Run shares between the functions on meshes and those that draw, test rays or make bodies.
+// Shares between the functions on meshes and those that draw, test rays or make bodies.
 
 #include <map>
 #include <optional>
 #include <set>
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
-// Each scene has its own: where a ray has last met each of its objects.
+// A thread share: where a ray has last met each object.
 struct ObjectHits {
     std::map<ObjectId, RayHit> ofObject;
 };
@@ -19,16 +20,14 @@ struct ObjectHits {
 inline void RememberHit(const ScriptCall& call, ObjectRef object,
                         const std::optional<RayHit>& hit) {
     if (hit) {
-        SceneRecord& scene = CurrentScene(call);
-        SceneRunShare<ObjectHits>(scene).ofObject[StateOf(scene, object).id] = *hit;
+        ThreadShare<ObjectHits>(call).ofObject[StateOf(CurrentScene(call), object).id] = *hit;
     }
 }
 
 // Without a face before the first one. The object may have fewer faces by now.
 inline RayHit LastHitOn(const ScriptCall& call, ObjectRef object) {
-    SceneRecord& scene = CurrentScene(call);
-    const auto& hits = SceneRunShare<ObjectHits>(scene).ofObject;
-    const auto found = hits.find(StateOf(scene, object).id);
+    const auto& hits = ThreadShare<ObjectHits>(call).ofObject;
+    const auto found = hits.find(StateOf(CurrentScene(call), object).id);
     return found != hits.end() ? found->second : RayHit();
 }
 
@@ -40,18 +39,22 @@ struct PosedMeshes {
 
 // Each scene has its own: the shapes that its world objects had when a script first selected them,
 // or when calculateAll last showed them.
-struct SelectedShapes {
-    std::map<ObjectId, uint64_t> hashes;
+struct ShapeMark {
+    uint64_t hash = 0;  // of all that baked light depends on
+    uint64_t stamp = 0; // of its ChangeFlag: as long as that stays, so does the hash
 };
-uint64_t HashOfShape(const Object3D& object); // of all that baked light depends on
+struct SelectedShapes {
+    std::map<ObjectId, ShapeMark> marks;
+};
+ShapeMark MarkOfShape(const Object3D& object);
 
-// What getMappingInfos has found under a hit.
+// A thread share: what getMappingInfos has found under a hit.
 struct MappingInfos {
     Vec2 mappingInfoCoord;
     std::array<int, 4> mappingInfoColor = {}; // red, green, blue and alpha, up to 255
 };
 
-// Of the last square that was laid on a surface. The normal points into it.
+// A thread share: of the last square that was laid on a surface. The normal points into it.
 struct QuadFrame {
     Vec3 rayHitPoint, quadNormal, quadTangent, quadCotangent;
 };

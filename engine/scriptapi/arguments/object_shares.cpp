@@ -7,7 +7,7 @@
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "platform/basics/hash.h"
 
-uint64_t HashOfShape(const Object3D& object) {
+ShapeMark MarkOfShape(const Object3D& object) {
     uint64_t hash = HashNumbers(object.vertices.size(), object.faces.size());
     const auto add = [&](auto... values) {
         hash = HashNumbers(hash, std::bit_cast<uint32_t>(values)...);
@@ -18,7 +18,7 @@ uint64_t HashOfShape(const Object3D& object) {
     for (const ObjectFace& face : object.faces) {
         add(face.n0, face.n1, face.n2, int{face.nt});
     }
-    return hash;
+    return {hash, object.changed.Stamp()};
 }
 
 void SelectCurrentObject(const ScriptCall& call, SceneRecord& scene, ObjectRef object) {
@@ -28,10 +28,10 @@ void SelectCurrentObject(const ScriptCall& call, SceneRecord& scene, ObjectRef o
                                      .isInMainScene = isInMainScene,
                                      .secondaryScene = KeepScene(*call.session, &scene)};
     if (!object.added) {
-        const auto [shape, isFirst] =
-            SceneRunShare<SelectedShapes>(scene).hashes.emplace(StateOf(scene, object).id, 0);
+        const auto [shape, isFirst] = SceneRunShare<SelectedShapes>(scene).marks.emplace(
+            StateOf(scene, object).id, ShapeMark());
         if (isFirst) {
-            shape->second = HashOfShape(MeshOf(scene, object));
+            shape->second = MarkOfShape(MeshOf(scene, object));
         }
     }
 }

@@ -1,10 +1,11 @@
 #pragma once
 
-// Run shares through which the functions of several subjects hand on objects and hits.
+// Shares through which the functions of several subjects hand on objects and hits.
 
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
-// Where the last test of a placement or a collision has met something; see also LastHit.
+// A thread share: where the last test of a placement or a collision has met something; see also
+// LastHit.
 struct CollisionResult {
     Vec3 lastHitPoint, lastHitNormal;
     Vec3 lastHitResult; // the way that brings what was tested there

@@ -119,6 +119,15 @@ Clone* CloneAt(const ScriptCall& call, int argument) {
     return ElementAt(call, argument, CurrentScene(call).clones);
 }
 
+const Clone* FindCloneOrFree(const ScriptCall& call, int argument) {
+    static const Clone free;
+    if (!CheckIndex(call, argument, maximumClones)) {
+        return nullptr;
+    }
+    const Clone* clone = CloneAt(call, argument);
+    return clone != nullptr ? clone : &free;
+}
+
 Skeleton* FindSkeleton(const ScriptCall& call, int argument) {
     return OrFail(call, SkeletonAt(call, argument), notABonesTree);
 }

@@ -43,7 +43,8 @@ AddedObjectState* FindAddedState(const ScriptCall& call, int argument);
 // For templates that serve both kinds: Get<FindWorldObject>, Get<FindAddedObject>.
 using ObjectFinder = Object3D* (*)(const ScriptCall&, int argument);
 
-// A run share: what the last test of a placement or a collision has met; -1: nothing of this kind.
+// A thread share: what the last test of a placement or a collision has met; -1: nothing of this
+// kind.
 struct LastHit {
     int lastHitWorldIndex = -1, lastHitAddedIndex = -1;
 };
@@ -52,6 +53,8 @@ struct LastHit {
 
 Clone* FindClone(const ScriptCall& call, int argument);
 Clone* CloneAt(const ScriptCall& call, int argument);
+// For functions that take all numbers below maximumClones: those beyond the count are free clones.
+const Clone* FindCloneOrFree(const ScriptCall& call, int argument);
 
 // ---- Bones. All three report a world object that doesn't exist.
 

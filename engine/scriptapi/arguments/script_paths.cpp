@@ -1,19 +1,35 @@
 #include "engine/scriptapi/arguments/script_paths.h"
 
+#include "engine/game/run_settings.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/files.h"
+
+namespace {
+
+ScriptFile FileBelow(const ScriptCall& call, std::string_view name, const std::string& folder) {
+    return name.empty() ? ScriptFile() : ScriptFileAt(call, name, ResolvePath(name, folder));
+}
+
+} // namespace
 
 ScriptFile ScriptPath(const ScriptCall& call, int argument) {
     return ScriptPathOf(call, call.Text(argument));
 }
 
 ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name) {
-    if (name.empty()) {
-        return {};
-    }
-    return ScriptFileAt(call, name, ResolvePath(name, WorkFolder(call.session->project)));
+    return FileBelow(call, name, WorkFolder(call.session->project));
+}
+
+ScriptFile ProjectFilePath(const ScriptCall& call, int argument) {
+    return FileBelow(call, call.Text(argument), ProjectFolder(call.session->project));
+}
+
+ScriptFile LoadPath(const ScriptCall& call, int argument) {
+    const std::string& folder = RunShare<LoadFolder>(call).loadFolder;
+    return FileBelow(call, call.Text(argument),
+                     folder.empty() ? ProjectFolder(call.session->project) : folder);
 }
 
 ScriptFile ScriptFileAt(const ScriptCall& call, std::string_view name, std::string path) {
@@ -32,8 +48,9 @@ std::optional<std::vector<uint8_t>> ReadScriptBytes(const ScriptFile& file) {
     return ReadWholeFile(file.path);
 }
 
-std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int argument) {
-    std::optional<std::vector<uint8_t>> bytes = ReadScriptBytes(ScriptPath(call, argument));
+std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int argument,
+                                                  const ScriptFile& file) {
+    std::optional<std::vector<uint8_t>> bytes = ReadScriptBytes(file);
     if (!bytes) {
         call.Fail("Error file " + std::string(call.Text(argument)) + " not found.");
     }

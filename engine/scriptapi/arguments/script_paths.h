@@ -19,11 +19,16 @@ struct ScriptFile {
 // Relative names start at the work folder; backslashes and any letter case are fine.
 ScriptFile ScriptPath(const ScriptCall& call, int argument);
 ScriptFile ScriptPathOf(const ScriptCall& call, std::string_view name);
+// Relative names start at the project's folder, wherever the game works.
+ScriptFile ProjectFilePath(const ScriptCall& call, int argument);
+// Pictures and sounds: there, too, until setCurrentPath names another folder.
+ScriptFile LoadPath(const ScriptCall& call, int argument);
 // The path is where the name leads on disk. If it names a folder, what is there comes before a
 // packed file of another folder.
 ScriptFile ScriptFileAt(const ScriptCall& call, std::string_view name, std::string path);
 
 // No value: it can't be read.
 std::optional<std::vector<uint8_t>> ReadScriptBytes(const ScriptFile& file);
-// The file that the argument names. Reports "Error file ... not found."
-std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int argument);
+// The file is that of the argument. Reports "Error file ... not found."
+std::optional<std::vector<uint8_t>> FindFileBytes(const ScriptCall& call, int argument,
+                                                  const ScriptFile& file);

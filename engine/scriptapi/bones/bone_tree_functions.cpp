@@ -43,7 +43,7 @@ int FindNamedBone(const ScriptCall& call, Skeleton& tree) {
 }
 
 int32_t FindNamedBoneOfClone(ScriptCall& call) {
-    const Clone* clone = FindClone(call, 0);
+    const Clone* clone = FindCloneOrFree(call, 0);
     if (clone == nullptr) {
         return -1;
     }

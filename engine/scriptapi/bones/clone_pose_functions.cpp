@@ -27,7 +27,7 @@ Skeleton* PoseSourceTree(const ScriptCall& call, const Clone& clone) {
 }
 
 int32_t ApplyPose(ScriptCall& call) {
-    const Clone* clone = FindClone(call, 0);
+    const Clone* clone = FindCloneOrFree(call, 0);
     if (clone == nullptr) {
         return -1;
     }

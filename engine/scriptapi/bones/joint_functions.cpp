@@ -130,7 +130,7 @@ float LargestOfVertices(const ScriptCall& call, Skeleton& tree) {
 
 template <auto answer, Pose pose, Space space = Space::Tree>
 int32_t OfClone(ScriptCall& call) {
-    const Clone* clone = FindClone(call, 0);
+    const Clone* clone = FindCloneOrFree(call, 0);
     if (clone == nullptr) {
         return -1;
     }
@@ -161,7 +161,7 @@ const Object3D* MeshOfClone(const ScriptCall& call, const Clone& clone) {
 }
 
 int32_t CountCloneVertices(ScriptCall& call) {
-    const Clone* clone = FindClone(call, 0);
+    const Clone* clone = FindCloneOrFree(call, 0);
     if (clone == nullptr) {
         return -1;
     }
@@ -172,7 +172,7 @@ int32_t CountCloneVertices(ScriptCall& call) {
 template <Space space>
 int32_t GetCloneVertex(ScriptCall& call) {
     call.SetVector(2, {});
-    const Clone* clone = FindClone(call, 0);
+    const Clone* clone = FindCloneOrFree(call, 0);
     if (clone == nullptr) {
         return -1;
     }

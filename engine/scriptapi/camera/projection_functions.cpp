@@ -1,6 +1,7 @@
 // The field of view, and how far things are seen.
 
 #include "engine/game/game_camera.h"
+#include "engine/game/game_device.h"
 #include "engine/game/scene_render.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -17,28 +18,35 @@ struct ProjectionBeforeRun {
 
 // ---- The field of view. It holds from the next projection on.
 
-void SetFieldOfView(const ScriptCall& call, int height) {
+void SetDistanceToScreen(const ScriptCall& call, float distance, ViewSide side) {
+    DeviceOf(call).projectionDistance = distance;
+    RunShare<DistanceRule>(call).side = side;
+}
+
+void SetFieldOfView(const ScriptCall& call, int height, ViewSide side) {
     const float distance =
         static_cast<float>(height) / 2 / std::tan(call.Float(0) / 2 * degreesToRadians);
     if (distance > 0 && std::isfinite(distance)) {
-        DeviceOf(call).projectionDistance = distance;
+        SetDistanceToScreen(call, distance, side);
     }
 }
 
 int32_t SetFov(ScriptCall& call) {
-    SetFieldOfView(call, ViewportHeight(*call.session));
+    SetFieldOfView(call, ViewportHeight(*call.session), ViewSide::Height);
     return 0;
 }
 
 int32_t SetFovOfTarget(ScriptCall& call) {
     const RenderDevice& device = DeviceOf(call);
-    SetFieldOfView(
-        call, IsTargetScreen(device) ? ViewportHeight(*call.session) : CurrentTargetHeight(device));
+    if (IsTargetScreen(device)) {
+        return SetFov(call);
+    }
+    SetFieldOfView(call, CurrentTargetHeight(device), ViewSide::None);
     return 0;
 }
 
 int32_t SetDistance(ScriptCall& call) {
-    DeviceOf(call).projectionDistance = call.Float(0);
+    SetDistanceToScreen(call, call.Float(0), ViewSide::None);
     return 0;
 }
 
@@ -50,8 +58,9 @@ float GetDistance(ScriptCall& call) {
 int32_t SetScaledDistance(ScriptCall& call) {
     constexpr float usualDistance = 768, usualWidth = 1920;
     const float distance = call.Float(0) >= 0 ? call.Float(0) : usualDistance;
-    RenderDevice& device = DeviceOf(call);
-    device.projectionDistance = distance * static_cast<float>(device.screenWidth) / usualWidth;
+    SetDistanceToScreen(call,
+                        distance * static_cast<float>(DeviceOf(call).screenWidth) / usualWidth,
+                        ViewSide::Width);
     return 0;
 }
 

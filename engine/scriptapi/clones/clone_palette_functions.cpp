@@ -7,7 +7,7 @@
 namespace {
 
 int32_t CountPivots(ScriptCall& call) {
-    const Clone* clone = FindClone(call, 0);
+    const Clone* clone = FindCloneOrFree(call, 0);
     if (clone == nullptr) {
         return -1;
     }
@@ -21,11 +21,11 @@ enum class Palette { Stays, Renewed };
 
 template <BoneAccess access, Palette palette = Palette::Renewed>
 int32_t OfPivot(ScriptCall& call) {
-    Clone* clone = FindClone(call, 0);
-    if (clone == nullptr) {
+    const Clone* found = FindCloneOrFree(call, 0);
+    if (found == nullptr) {
         return -1;
     }
-    Skeleton* tree = SkeletonOfObject(call, clone->source);
+    Skeleton* tree = SkeletonOfObject(call, found->source);
     Bone* bone = tree != nullptr ? FindBoneById(*tree, call.Int(1)) : nullptr;
     if (bone == nullptr) {
         return 0;
@@ -33,8 +33,9 @@ int32_t OfPivot(ScriptCall& call) {
     access(call, *bone);
     if (palette == Palette::Renewed) {
         ComputeRestPose(*tree);
-        clone->paletteMode = ClonePose::PlacedPalette;
-        clone->palette = tree->boneMatrices;
+        Clone& clone = *CloneAt(call, 0); // it has a source, so it isn't free
+        clone.paletteMode = ClonePose::PlacedPalette;
+        clone.palette = tree->boneMatrices;
     }
     return 0;
 }

@@ -1,5 +1,6 @@
 // Where a shot meets the tagged objects, and moves that are stopped by what is in their way.
 
+#include "engine/game/thread_shares.h"
 #include "engine/runtime/collisions/collision_move.h"
 #include "engine/scriptapi/collisions/probes.h"
 
@@ -34,7 +35,7 @@ int32_t FindImpact(ScriptCall& call) {
         }
     }
 
-    const CollisionResult& result = RunShare<CollisionResult>(call);
+    const CollisionResult& result = ThreadShare<CollisionResult>(call);
     Vec3 tangent;
     Vec3PerpendicularBasis(tangent, result.lastHitNormal, 0);
     Vec3 cotangent = Cross(result.lastHitNormal, tangent);

@@ -1,5 +1,6 @@
 // Probes of objects where they stand.
 
+#include "engine/game/thread_shares.h"
 #include "engine/scriptapi/collisions/probes.h"
 
 namespace {
@@ -38,7 +39,7 @@ int32_t ProbeAddedForTopmost(ScriptCall& call) {
         return 0;
     }
     float topmost = 10000;
-    RunShare<CollisionResult>(call).lastHitPoint.y = topmost; // what scripts read after a miss
+    ThreadShare<CollisionResult>(call).lastHitPoint.y = topmost; // what scripts read after a miss
     return ReportTopmost(call, HitsOnAdded(call, call.Int(0), ProbeOf(call, 1, 2)),
                          {.lastHitAddedIndex = call.Int(0)}, topmost);
 }

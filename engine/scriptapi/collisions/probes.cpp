@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/game/scene_switches.h"
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 
@@ -121,9 +122,9 @@ std::vector<RayHit> HitsOf(const ScriptCall& call, const SceneMesh& mesh, const 
 }
 
 void ReportHit(const ScriptCall& call, const RayHit& hit, const LastHit& objects) {
-    RunShare<CollisionResult>(call) = {
+    ThreadShare<CollisionResult>(call) = {
         .lastHitPoint = hit.point, .lastHitNormal = hit.normal, .lastHitFace = hit.face};
-    RunShare<LastHit>(call) = objects;
+    ThreadShare<LastHit>(call) = objects;
 }
 
 bool ReportLast(const ScriptCall& call, const std::vector<RayHit>& hits, const LastHit& objects) {

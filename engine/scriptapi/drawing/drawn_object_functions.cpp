@@ -361,11 +361,6 @@ bool IsReflecting(const Object3D& object) {
     return object.envMapped;
 }
 
-bool IsOfGlass(const Object3D& object) {
-    constexpr int kindBits = 7, glass = 4;
-    return (object.status & kindBits) == glass;
-}
-
 bool HasVertexKeys(const Object3D& object) {
     return !object.keys.empty();
 }
@@ -412,7 +407,7 @@ constexpr ScriptHandler settings[] = {
     {"drawCloneGetType", GetCloneKind},
     {"drawAddedGetInterpolant", GetInterpolant},
     {"drawAddedIsEnvMapping", Test<FindAddedObject, IsReflecting>},
-    {"drawAddedIsGlass", Test<FindAddedObject, IsOfGlass>},
+    {"drawAddedIsGlass", Test<FindAddedObject, IsGlass>},
     {"drawAddedIsMorph", Test<FindAddedObject, HasVertexKeys>},
     {"drawWorldIsMorph", Test<FindWorldObject, HasVertexKeys>},
     {"drawWorldIsTree", TestTree},

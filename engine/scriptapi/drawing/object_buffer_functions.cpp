@@ -1,6 +1,7 @@
 // The vertex buffers that objects are drawn from: making them anew after edits, writing into them,
 // drawing a part of their faces, and buffers with a coloured square for each vertex.
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/game/secondary_scenes.h"
@@ -18,6 +19,18 @@
 #include "engine/scriptapi/arguments/mesh_shares.h"
 
 namespace {
+
+// A run share. Nobody else knows that they differ from their meshes.
+struct WrittenBuffers {
+    std::vector<std::shared_ptr<VertexBuffer>> buffers;
+};
+
+void NoteWritten(const ScriptCall& call, const std::shared_ptr<VertexBuffer>& buffer) {
+    auto& buffers = RunShare<WrittenBuffers>(call).buffers;
+    if (buffer != nullptr && std::ranges::find(buffers, buffer) == buffers.end()) {
+        buffers.push_back(buffer);
+    }
+}
 
 // ---- Making them anew
 
@@ -77,6 +90,7 @@ int32_t FlattenWorld(ScriptCall& call) {
         CreateWorldBumpVertexBuffer(scene, number);
     } else {
         FlattenStillBuffer(scene, number);
+        NoteWritten(call, scene.worldStates[number].buffer);
     }
     return 0;
 }
@@ -116,6 +130,7 @@ int32_t UpdateBlendedBuffers(ScriptCall& call) {
     if (!isFilled) {
         return call.Fail("There is no memory for the object's buffer.");
     }
+    NoteWritten(call, state.buffer);
     Refresh(call);
     return 0;
 }
@@ -145,6 +160,7 @@ int32_t Lock(ScriptCall& call) {
         (part == Locked::Vertices ? VertexBufferLock : VertexBufferCreateIndexResource)(*buffer);
     }
     RunShare<LockedBuffer>(call).lockedBuffer = buffer;
+    NoteWritten(call, buffer);
     return 0;
 }
 
@@ -222,9 +238,27 @@ int32_t EndLimits(ScriptCall& call) {
     return 1;
 }
 
-// The editor goes on with the same buffers.
-void EndLimitsOfGame(Session& session) {
-    ShowAllFacesOf(*session.scenes->mainScene);
+void ReturnBuffersOf(SceneRecord& scene, const WrittenBuffers& written) {
+    ShowAllFacesOf(scene);
+    const auto forget = [&](SceneObjectState& state) {
+        if (std::ranges::find(written.buffers, state.buffer) != written.buffers.end()) {
+            state.buffersMadeFrom = 0;
+        }
+    };
+    std::ranges::for_each(scene.worldStates, forget);
+    std::ranges::for_each(scene.addedStates, forget);
+}
+
+// The editor goes on with the same buffers, but for those that were written. Secondary scenes may
+// be those of other tabs.
+void ReturnBuffers(Session& session) {
+    const WrittenBuffers& written = RunShare<WrittenBuffers>(session);
+    ReturnBuffersOf(*session.scenes->mainScene, written);
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            ReturnBuffersOf(*secondary->scene, written);
+        }
+    }
 }
 
 // ---- Coloured squares
@@ -326,5 +360,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindDrawingObjectBufferFunctions(Session& session) {
     BindHandlers(session, handlers, Gate::Device);
-    AddGameHook(session, GameMoment::Stop, EndLimitsOfGame);
+    AddGameHook(session, GameMoment::Stop, ReturnBuffers);
 }

@@ -1,5 +1,6 @@
 // Squares that lie on surfaces, and heights that bend what lies over a rectangle.
 
+#include "engine/game/thread_shares.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/runtime/collisions/quarter_grid.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -25,7 +26,7 @@ int32_t CalculatePatch(ScriptCall& call) {
 // Of the last square that was laid on an object.
 template <Vec3 QuadFrame::*field>
 int32_t GetOfFrame(ScriptCall& call) {
-    call.SetVector(0, RunShare<QuadFrame>(call).*field);
+    call.SetVector(0, ThreadShare<QuadFrame>(call).*field);
     return 0;
 }
 

@@ -225,12 +225,10 @@ int32_t SkipSceneDraw(ScriptCall& call) {
     return 0;
 }
 
-// In the place of the scene's own method.
+// In the place of the scene's own method. Below 0 that counts again.
 template <int SceneShading::*method>
 int32_t ChooseMethod(ScriptCall& call) {
-    constexpr int lastMethod = 3;
-    const bool exists = call.Int(0) >= 0 && call.Int(0) <= lastMethod;
-    CurrentScene(call).*method = exists ? call.Int(0) : -1;
+    (*call.session->scenes->mainScene).*method = call.Int(0);
     return 0;
 }
 

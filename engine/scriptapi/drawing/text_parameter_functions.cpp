@@ -16,10 +16,9 @@ int32_t ResetParameters(ScriptCall& call) {
 
 int32_t AddParameter(const ScriptCall& call, const TextParam& param) {
     std::vector<TextParam>& params = RunShare<TextParams>(call).textParams;
-    if (params.size() == maximumTextParams) {
-        return call.Fail("There are 32 text parameters already: resetTextParam() forgets them.");
+    if (params.size() < maximumTextParams) { // scripts may go on adding without ever drawing
+        params.push_back(param);
     }
-    params.push_back(param);
     return static_cast<int32_t>(params.size());
 }
 

@@ -1,5 +1,6 @@
 // The work folder, the names of files, and files as wholes.
 
+#include "engine/game/run_settings.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -10,10 +11,16 @@ namespace {
 
 // ---- Folders. Scripts get their paths as the system spells them, in UTF-8.
 
-int32_t ChangeFolder(ScriptCall& call) {
+int32_t ChangeWorkFolder(ScriptCall& call) {
     if (std::string folder = ScriptPath(call, 0).path; !folder.empty()) {
         call.session->project.workFolder = std::move(folder);
     }
+    return 0;
+}
+
+int32_t ChangeAllFolders(ScriptCall& call) {
+    ChangeWorkFolder(call);
+    RunShare<LoadFolder>(call).loadFolder = call.session->project.workFolder;
     return 0;
 }
 
@@ -143,8 +150,8 @@ int32_t PackFile(ScriptCall& call) {
 }
 
 constexpr ScriptHandler handlers[] = {
-    {"chdir", ChangeFolder},
-    {"setCurrentPath", ChangeFolder},
+    {"chdir", ChangeWorkFolder},
+    {"setCurrentPath", ChangeAllFolders},
     {"mkdir", MakeFolderInWorkFolder},
     {"getdir", GetWorkFolder},
     {"getBrackfenDir", GetProgramFolder},

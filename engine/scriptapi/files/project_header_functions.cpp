@@ -36,8 +36,12 @@ int32_t LoadHeader(ScriptCall& call) {
     return 1;
 }
 
+ScriptFile FileInProjectFolder(const ScriptCall& call) {
+    return ProjectFilePath(call, 0);
+}
+
 constexpr ScriptHandler handlers[] = {
-    {"ovqLoadHeader", LoadHeader<FileInWorkFolder>},
+    {"ovqLoadHeader", LoadHeader<FileInProjectFolder>},
     {"ovqLoadHeaderFullPath", LoadHeader<FileAtPath>},
 };
 

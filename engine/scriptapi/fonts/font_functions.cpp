@@ -64,7 +64,7 @@ int32_t CreateFromTrueType(ScriptCall& call) {
 int32_t CreateFromPicture(ScriptCall& call) {
     constexpr float blankOfCell = 0.4f, spacingOfCell = 0.08f;
     BitmapFont* font = FindElement(call, 0, RunShare<ScriptFonts>(call).scriptFonts);
-    const auto bytes = font != nullptr ? FindFileBytes(call, 1) : std::nullopt;
+    const auto bytes = font != nullptr ? FindFileBytes(call, 1, LoadPath(call, 1)) : std::nullopt;
     if (!bytes) {
         return -1;
     }

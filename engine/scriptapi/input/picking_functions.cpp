@@ -2,6 +2,7 @@
 
 #include "engine/game/game_camera.h"
 #include "engine/game/game_pointer.h"
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/ray_picking.h"
@@ -10,7 +11,7 @@
 
 namespace {
 
-// A run share. The object's number and the point outlast a pick that meets nothing.
+// A thread share. The object's number and the point outlast a pick that meets nothing.
 struct PointerPick {
     PickedFace last = {.object = {.index = -1}};
     bool hasHit = false;
@@ -45,7 +46,7 @@ Vec3 MouseSegmentEnd(const ScriptCall& call) {
 int32_t Pick(const ScriptCall& call, const Vec3& direction) {
     SceneRecord& scene = CurrentScene(call);
     const std::optional<PickedFace> picked = PickAlongRay(scene, scene.camera, direction);
-    PointerPick& pick = RunShare<PointerPick>(call);
+    PointerPick& pick = ThreadShare<PointerPick>(call);
     pick = {picked.value_or(pick.last), picked.has_value()};
     return pick.hasHit;
 }
@@ -63,22 +64,22 @@ int32_t PickInDirection(ScriptCall& call) {
 }
 
 int32_t GetPickedObject(ScriptCall& call) {
-    return RunShare<PointerPick>(call).last.object.index;
+    return ThreadShare<PointerPick>(call).last.object.index;
 }
 
 int32_t GetPickedFace(ScriptCall& call) {
-    const PointerPick& pick = RunShare<PointerPick>(call);
+    const PointerPick& pick = ThreadShare<PointerPick>(call);
     return pick.hasHit ? pick.last.face : -1;
 }
 
 template <bool added>
 int32_t IsPickedKind(ScriptCall& call) {
-    const PointerPick& pick = RunShare<PointerPick>(call);
+    const PointerPick& pick = ThreadShare<PointerPick>(call);
     return pick.hasHit && pick.last.object.added == added;
 }
 
 int32_t GetPickedPoint(ScriptCall& call) {
-    call.SetVector(0, RunShare<PointerPick>(call).last.point);
+    call.SetVector(0, ThreadShare<PointerPick>(call).last.point);
     return 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/game/game_camera.h"
 #include "engine/game/run_settings.h"
+#include "engine/game/thread_shares.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/scriptapi/arguments/object_shares.h"
@@ -71,10 +72,10 @@ int32_t SetScenePlane(ScriptCall& call) {
     scene.reflectionPlaneIndex = 0;
     scene.reflectionPlaneEquation = NormalizedPlane(plane);
     if (call.Int(4) == 0) {
-        scene.reflectionMode = false;
+        scene.reflectionCull = false;
         return 0;
     }
-    scene.reflectionMode = scene.reflectionPlaneSet = scene.reflectionCull = true;
+    scene.reflectionPlaneSet = scene.reflectionCull = true;
     SetViewport(device, 0, 0, CurrentTargetWidth(device), CurrentTargetHeight(device));
     SetProjectionForSize(device, ViewportWidth(*call.session), ViewportHeight(*call.session));
     SetViewMatrix(device, scene.viewMatrix);
@@ -84,7 +85,7 @@ int32_t SetScenePlane(ScriptCall& call) {
 int32_t ResetScenePlane(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     SetReflectionMatrix(DeviceOf(call), {});
-    scene.reflectionMode = scene.reflectionPlaneSet = scene.reflectionCull = false;
+    scene.reflectionPlaneSet = scene.reflectionCull = false;
     return 0;
 }
 
@@ -92,7 +93,7 @@ int32_t ResetScenePlane(ScriptCall& call) {
 
 // As a ball bounces: the point's mirror image in the plane that was hit last.
 int32_t ReflectPoint(ScriptCall& call) {
-    CollisionResult& hit = RunShare<CollisionResult>(call);
+    CollisionResult& hit = ThreadShare<CollisionResult>(call);
     const Vec3 point = call.Vector(0), normal = hit.lastHitNormal;
     const float away = 2 * Vec3Dot(normal, hit.lastHitPoint - point);
     hit.lastHitResult = hit.lastHitPoint * 2 - point - normal * away;
@@ -162,7 +163,7 @@ constexpr ScriptHandler handlers[] = {
 
     {"renderSetReflectionPlane", SetScenePlane, Gate::Device},
     {"renderResetReflectionPlane", ResetScenePlane, Gate::Device},
-    {"isReflection", Get<&SceneRecord::reflectionMode>},
+    {"isReflection", Get<&SceneRecord::reflectionCull>},
     {"reflexion", ReflectPoint},
 
     {"setReflectionEffectDetails", SetReflectionDetails},

@@ -1,6 +1,7 @@
 // Script functions that the engine calls: for objects and clones, and around the scene's drawing.
 
 #include "engine/game/object_methods.h"
+#include "engine/game/thread_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 
@@ -10,11 +11,19 @@ MethodSwitches& SwitchesOf(const ScriptCall& call) {
     return SceneRunShare<MethodSwitches>(CurrentScene(call));
 }
 
-// The number of an object that doesn't exist is no error here.
-template <auto states>
+// The object may come later.
+template <auto states, auto methodsAhead>
 int32_t RegisterObjectMethod(ScriptCall& call) {
-    if (auto* state = ElementAt(call, 0, CurrentScene(call).*states)) {
+    SceneRecord& scene = CurrentScene(call);
+    const int number = call.Int(0);
+    auto& ahead = SceneRunShare<MethodsAhead>(scene).*methodsAhead;
+    if (auto* state = ElementAt(call, 0, scene.*states)) {
+        if (const auto former = ahead.extract(number)) {
+            state->method = former.mapped();
+        }
         RegisterFunction(call, 1, state->method);
+    } else if (number >= 0 && number < maximumSceneObjects) {
+        RegisterFunction(call, 1, ahead[number]);
     }
     return 0;
 }
@@ -46,7 +55,7 @@ int32_t ResetMethods(ScriptCall& call) {
 }
 
 int32_t ObjectTypeMethod(ScriptCall& call) {
-    return static_cast<int32_t>(RunShare<RunningMethod>(call).type);
+    return static_cast<int32_t>(ThreadShare<RunningMethod>(call).type);
 }
 
 template <ScriptCallback DrawCallbacks::*callback>
@@ -70,8 +79,8 @@ int32_t ResetDrawFunctions(ScriptCall& call) {
 using Switches = MethodSwitches;
 
 constexpr ScriptHandler handlers[] = {
-    {"registerMethod", RegisterObjectMethod<&SceneRecord::addedStates>},
-    {"registerWorldMethod", RegisterObjectMethod<&SceneRecord::worldStates>},
+    {"registerMethod", RegisterObjectMethod<&SceneRecord::addedStates, &MethodsAhead::added>},
+    {"registerWorldMethod", RegisterObjectMethod<&SceneRecord::worldStates, &MethodsAhead::world>},
     {"registerCloneMethod", RegisterCloneMethod},
     {"toggleMethods", ToggleObjectMethods<&Switches::added, &Switches::clonesOfAdded>},
     {"toggleWorldMethods", ToggleObjectMethods<&Switches::world, &Switches::clonesOfWorld>},

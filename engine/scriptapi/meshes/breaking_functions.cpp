@@ -1,5 +1,6 @@
 // Added objects that come while a game runs, as copies and as pieces, and go again.
 
+#include "engine/game/thread_shares.h"
 #include "engine/runtime/sculpting/plane_cuts.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
@@ -97,7 +98,7 @@ void GiveBodies(const ScriptCall& call, int first, int count, const Prop& whole,
         piece.angularVelocity = whole.angularVelocity;
         piece.resting = false;
         piece.restCountdown = RunShare<PhysicsSettings>(call).staticIterations;
-        piece.forcePoint = RunShare<LastImpact>(call).lastImpactPoint;
+        piece.forcePoint = ThreadShare<LastImpact>(call).lastImpactPoint;
     }
     // The last two come from the same cut.
     Prop& before = *scene.addedProps[first + count - 1];

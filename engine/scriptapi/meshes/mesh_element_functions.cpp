@@ -140,6 +140,16 @@ int32_t SetBufferNormal(ScriptCall& call) {
     return 0;
 }
 
+// Without a locked buffer, into the current object.
+int32_t SetShownVertex(ScriptCall& call) {
+    const auto& buffer = RunShare<LockedBuffer>(call).lockedBuffer;
+    if (buffer == nullptr) {
+        return SetVertex(call);
+    }
+    VertexBufferSetPosition(*buffer, call.Int(0), call.Vector(1));
+    return 0;
+}
+
 int32_t SetBufferTriangle(ScriptCall& call) {
     const auto& buffer = RunShare<LockedBuffer>(call).lockedBuffer;
     const auto isVertex = [&](int i) {
@@ -173,6 +183,7 @@ constexpr ScriptHandler handlers[] = {
     {"getVertex", GetVertex},
     {"getNormal", GetNormal<currentVertex>},
     {"setVertice", SetVertex},
+    {"setVertex", SetShownVertex},
     {"getWeight", GetSlot<float, &ObjectVertex::weights>},
     {"setWeight", SetWeight},
     {"getIndex", GetSlot<int32_t, &ObjectVertex::bones>},

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/game/thread_shares.h"
 #include "engine/math/axes.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/texture_pixels.h"
@@ -108,7 +109,7 @@ int32_t FindMapping(ScriptCall& call) {
     if (!(Vec3Length(Cross(b - a, c - a)) > 0)) {
         return 0;
     }
-    MappingInfos& infos = RunShare<MappingInfos>(call);
+    MappingInfos& infos = ThreadShare<MappingInfos>(call);
     const Vec2 map = infos.mappingInfoCoord = FaceMapAtPoint(object, hit->face, hit->point);
     SceneRecord& scene = TextureScene(call);
     const int slot = object.faces[hit->face].nt;

@@ -1,5 +1,6 @@
 // A place and a direction on a surface: the square where a ray meets it, or a region of its map.
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -42,7 +43,7 @@ float AnswerQuad(const QuadSearch& search) {
     Vec3PerpendicularBasis(cotangent, inward, 1);
     Mat4 turn;
     Mat4RotateAxisDegrees(turn, hit.normal, side * call.Float(first + 1));
-    const QuadFrame& frame = RunShare<QuadFrame>(call) = {
+    const QuadFrame& frame = ThreadShare<QuadFrame>(call) = {
         hit.point, inward, Transformed(tangent, turn), Transformed(cotangent, turn)};
 
     const Vec3 u = frame.quadTangent * call.Float(first),

@@ -1,7 +1,9 @@
 // Where rays meet the scene, what holds a point, and where segments cross.
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/numbers/euler_angles.h"
@@ -12,6 +14,7 @@ namespace {
 
 // Each of these ends with p, d and the vector for the point.
 std::optional<RayHit> Intersect(const ScriptCall& call, int first, const Object3D& object) {
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
     return IntersectRayObject(object, call.Vector(first),
                               call.Vector(first) + call.Vector(first + 1));
 }
@@ -46,7 +49,7 @@ int32_t IntersectOne(ScriptCall& call) {
 }
 
 float DistanceTo(ScriptCall& call) {
-    const Object3D* object = FindWorldMesh(call, 0);
+    const Object3D* object = FindMeshToRead(call, FindWorldMesh, true);
     if (object == nullptr) {
         return 0;
     }
@@ -142,14 +145,14 @@ int32_t IntersectSegments(ScriptCall& call) {
     if (!(onB >= 0 && onB <= 1 && onA >= 0 && onA <= 1)) {
         return 0;
     }
-    RunShare<SegmentIntersection>(call).lastSegmentIntersection =
+    ThreadShare<SegmentIntersection>(call).lastSegmentIntersection =
         point(0) + (point(1) - point(0)) * onA;
     return 1;
 }
 
 template <float Vec2::*coordinate>
 float GetSegmentIntersection(ScriptCall& call) {
-    return RunShare<SegmentIntersection>(call).lastSegmentIntersection.*coordinate;
+    return ThreadShare<SegmentIntersection>(call).lastSegmentIntersection.*coordinate;
 }
 
 constexpr ScriptHandler handlers[] = {

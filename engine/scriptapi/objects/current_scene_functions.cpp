@@ -2,6 +2,7 @@
 
 #include "engine/game/game_device.h"
 #include "engine/game/shared_objects.h"
+#include "engine/game/thread_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {
@@ -16,7 +17,7 @@ int32_t CountAddedObjects(ScriptCall& call) {
 
 template <int LastHit::*index>
 int32_t GetLastHit(ScriptCall& call) {
-    return RunShare<LastHit>(call).*index;
+    return ThreadShare<LastHit>(call).*index;
 }
 
 int32_t SceneGet(ScriptCall& call) {
@@ -41,7 +42,9 @@ int32_t SceneGet(ScriptCall& call) {
 
 int32_t SceneSet(ScriptCall& call) {
     if (SceneRecord* scene = FindScene(call, 0)) {
-        MatchAllSharedObjects(*call.session->scenes);
+        if (!call.context.isParallel) { // buffers belong to the device's thread
+            MatchAllSharedObjects(*call.session->scenes);
+        }
         call.session->scenes->currentScene = scene;
     }
     return 0;

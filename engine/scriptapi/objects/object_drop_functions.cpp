@@ -1,7 +1,9 @@
 // Putting objects down on the ground and on each other, and what the last test has met.
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
@@ -71,22 +73,23 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
         return 0;
     }
     const Vec3 point = top + Vec3{0, highest->distance, 0};
-    RunShare<CollisionResult>(call) = {point, NormalOf(support, highest->face), point - *lowest,
+    ThreadShare<CollisionResult>(call) = {point, NormalOf(support, highest->face), point - *lowest,
                                        highest->face};
-    RunShare<LastHit>(call) = {.lastHitWorldIndex = support.index}; // whatever its table
+    ThreadShare<LastHit>(call) = {.lastHitWorldIndex = support.index}; // whatever its table
     return 1;
 }
 
 int32_t TestOnWorld(ScriptCall& call) {
-    const Object3D* object = FindAddedMesh(call, 0);
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
+    const Object3D* object = FindShownAddedMesh(call, 0);
     Object3D* ground = FindWorldMesh(call, 1);
     return object != nullptr && ground != nullptr &&
            TestPlacement(call, *object, {*ground, call.Int(1)});
 }
 
 int32_t TestOnAdded(ScriptCall& call) {
-    const Object3D* object = FindAddedMesh(call, 0);
-    Object3D* ground = FindAddedMesh(call, 1);
+    const Object3D* object = FindShownAddedMesh(call, 0);
+    Object3D* ground = FindShownAddedMesh(call, 1);
     return object != nullptr && ground != nullptr &&
            TestPlacement(call, *object,
                          {*ground, call.Int(1), PlacementOf(call.Vector(4), call.Vector(5))});
@@ -95,7 +98,7 @@ int32_t TestOnAdded(ScriptCall& call) {
 int32_t TestOnClone(ScriptCall& call) {
     const Clone* clone = CloneAt(call, 1);
     const Object3D* object = clone != nullptr && clone->kind == CloneKind::AddedObject
-                                 ? FindAddedMesh(call, 0)
+                                 ? FindShownAddedMesh(call, 0)
                                  : nullptr;
     if (object == nullptr) {
         return 0;
@@ -104,14 +107,15 @@ int32_t TestOnClone(ScriptCall& call) {
     if (!IsAddedObject(scene, clone->source)) {
         return call.Fail(noSuchAddedObject, 0);
     }
+    const int source = SourceOfInstance(scene, clone->source);
     return TestPlacement(call, *object,
-                         {MeshOf(scene, {true, clone->source}), clone->source,
-                          PlacementOf(clone->position, clone->rotation)});
+                         {MeshOf(scene, {true, source >= 0 ? source : clone->source}),
+                          clone->source, PlacementOf(clone->position, clone->rotation)});
 }
 
 template <ObjectFinder find>
 int32_t DropOnWorld(ScriptCall& call) {
-    const Object3D* ground = FindWorldMesh(call, 0);
+    const Object3D* ground = FindMeshToRead(call, FindWorldMesh, true);
     Object3D* object = find(call, 1);
     if (ground == nullptr || object == nullptr) {
         return 0;
@@ -128,12 +132,12 @@ int32_t DropOnWorld(ScriptCall& call) {
 
 template <Vec3 CollisionResult::*value>
 int32_t GetHitVector(ScriptCall& call) {
-    call.SetVector(0, RunShare<CollisionResult>(call).*value);
+    call.SetVector(0, ThreadShare<CollisionResult>(call).*value);
     return 0;
 }
 
 int32_t GetHitFace(ScriptCall& call) {
-    return RunShare<CollisionResult>(call).lastHitFace;
+    return ThreadShare<CollisionResult>(call).lastHitFace;
 }
 
 constexpr ScriptHandler handlers[] = {

@@ -2,6 +2,7 @@
 
 #include <cctype>
 
+#include "engine/game/thread_shares.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 #include "platform/basics/utf8.h"
 
@@ -62,7 +63,7 @@ int32_t FindByName(ScriptCall& call) {
     if (goesOn && table == added && count == 0) {
         return ReportNoMatch(call, table, name);
     }
-    NameCursors& cursors = RunShare<NameCursors>(call);
+    NameCursors& cursors = ThreadShare<NameCursors>(call);
     int& cursor = table == added ? cursors.addedNameCursor : cursors.worldNameCursor;
     int index = goesOn ? cursor + 1 : 0;
     while (index < count && ObjectOf(scene, table, index).name != name) {

@@ -4,10 +4,12 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 
 namespace {
 
-Object3D* Calculated(Object3D* mesh, const Object3D* placed) {
+Object3D* Calculated(const ScriptCall& call, Object3D* mesh, const Object3D* placed) {
+    UseCalculatedPlaces(*call.session, CurrentScene(call)); // else the next reader would undo it
     if (mesh != nullptr) {
         const Mat4 placement = ObjectPlacement(*placed);
         Mat4 rotation;
@@ -24,11 +26,11 @@ struct HidingBytes {
 } // namespace
 
 Object3D* FindCalculatedWorldMesh(const ScriptCall& call, int argument) {
-    return Calculated(FindWorldMesh(call, argument), WorldObjectAt(call, argument));
+    return Calculated(call, FindWorldMesh(call, argument), WorldObjectAt(call, argument));
 }
 
 Object3D* FindCalculatedAddedMesh(const ScriptCall& call, int argument) {
-    return Calculated(FindShownAddedMesh(call, argument), AddedObjectAt(call, argument));
+    return Calculated(call, FindShownAddedMesh(call, argument), AddedObjectAt(call, argument));
 }
 
 float CachedRadius(Object3D& object) {

@@ -3,6 +3,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/game/game_playing.h"
+#include "engine/game/object_pack_jobs.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "platform/basics/text_scan.h"
@@ -43,6 +44,7 @@ int32_t RunLines(ScriptCall& call) {
     Session& session = *call.session;
     SceneRecord& scene = CurrentScene(call);
     session.workbench->projectFolder = ProjectFolder(session.project);
+    AwakeAllObjects(scene); // operations change any object
     Edit edit = {scene, *session.workbench};
     for (const std::string& refusal :
          RunOperationLines(edit, RunShare<GeneratedScript>(call).lines)) {

@@ -345,6 +345,8 @@ int32_t MakeInstance(ScriptCall& call) {
     box->name = "TAG";
     box->sceneId = scene.currentGroup;
     box->impostorIndex = call.Int(0);
+    // Tags are read again when others change, and follow the source to its new number.
+    box->objectText = "IMPOSTOR " + std::to_string(call.Int(0));
     PutObject(*box, {call.Vector(1), call.Vector(2)});
     const int instance = AddAddedObject(scene, std::move(box));
     scene.addedStates[instance].createdInRun = true;

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "engine/game/thread_shares.h"
 #include "engine/physics/contact_response.h"
 #include "engine/physics/pair_contacts.h"
 #include "engine/physics/props.h"
@@ -137,7 +138,7 @@ float GetHardness(ScriptCall& call) {
     if (count == 0) {
         return none;
     }
-    RunShare<LastImpact>(call).lastImpactPoint = points * (1.0f / static_cast<float>(count));
+    ThreadShare<LastImpact>(call).lastImpactPoint = points * (1.0f / static_cast<float>(count));
     return sum / static_cast<float>(count);
 }
 

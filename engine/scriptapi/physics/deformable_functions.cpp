@@ -53,7 +53,10 @@ int32_t MakeOfWorldObject(ScriptCall& call) {
 
 template <bool fixedUp, bool hasSprings>
 int32_t MakeOfClone(ScriptCall& call) {
-    Clone* clone = FindClone(call, 0);
+    if (!CheckIndex(call, 0, maximumClones)) {
+        return -1;
+    }
+    Clone* clone = CloneAt(call, 0);
     if (clone == nullptr || FindSkeleton(call, 1) == nullptr ||
         FindEnvironment(call, 2) == nullptr) {
         return -1;
@@ -97,7 +100,7 @@ Deformable* OfClone(const ScriptCall& call) {
 }
 
 Deformable* OfCheckedClone(const ScriptCall& call) {
-    const Clone* clone = FindClone(call, 0);
+    const Clone* clone = FindCloneOrFree(call, 0);
     return clone != nullptr ? DeformableAt(call, clone->deformable) : nullptr;
 }
 

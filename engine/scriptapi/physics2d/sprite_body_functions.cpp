@@ -38,16 +38,10 @@ Mask CutMask(const ImageBuffer& picture, Vec2 from, Vec2 to) {
 }
 
 // The sides of the mesh that belong to one face only.
-void AddOutline(Body2D& body, Object3D& mesh, const Mask& mask, int grid, float scale) {
+void AddOutline(Body2D& body, Object3D& mesh, float scale) {
     BuildFaceNeighboursWelded(mesh);
-    // The mesh is mapped from -0.5 to 0.5 over the mask.
     const auto pointOf = [&](int vertex) {
-        const auto cells = [&](float map, int size) {
-            return (map * static_cast<float>(size) + static_cast<float>(size / 2)) /
-                   static_cast<float>(grid);
-        };
-        const ObjectVertex& corner = mesh.vertices[vertex];
-        return Vec2{scale * cells(corner.u, mask.width), -scale * cells(corner.v, mask.height)};
+        return Vec2{scale * mesh.vertices[vertex].x, -scale * mesh.vertices[vertex].z};
     };
     for (const ObjectFace& face : mesh.faces) {
         for (int side = 0; side < 3; side++) {
@@ -79,7 +73,7 @@ int32_t AddSprite(ScriptCall& call) {
     const int grid = mask.width / cells + 1;
     if (const std::unique_ptr<Object3D> mesh =
             BuildSpriteOutlineMesh({mask.pixels, mask.width, mask.height}, grid)) {
-        AddOutline(*body, *mesh, mask, grid, call.Float(6));
+        AddOutline(*body, *mesh, call.Float(6));
     }
     return 0;
 }

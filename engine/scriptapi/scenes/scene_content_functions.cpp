@@ -104,7 +104,10 @@ int32_t Restore(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     RenderDevice& device = DeviceOf(call);
     device.lightCount = static_cast<int>(backup->lights.size());
-    call.session->scenes->mainScene->lightCount = std::min(device.lightCount, maximumSceneLights);
+    if (call.session->scenes->currentModuleScene == nullptr) { // else the device has its lamps
+        call.session->scenes->mainScene->lightCount =
+            std::min(device.lightCount, maximumSceneLights);
+    }
     for (int i = 0; i < device.lightCount; i++) {
         const DeviceLight& light = backup->lights[i];
         SetLight(device, i, light.position, light.color.x, light.color.y, light.color.z,
@@ -179,7 +182,7 @@ bool ReadPicture(const ScriptFile& file, ImageBuffer& picture) {
 
 int32_t LoadEnvironment(ScriptCall& call) {
     constexpr int side = 1024;
-    const ScriptFile file = ScriptPath(call, 0);
+    const ScriptFile file = LoadPath(call, 0);
     ImageBuffer picture;
     if (!ReadPicture(file, picture)) {
         return call.Fail("Error file " + file.path + " not found.");

@@ -4,11 +4,13 @@
 #include "engine/game/game_device.h"
 #include "engine/game/glow_pass.h"
 #include "engine/game/object_pack_jobs.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/scene_services.h"
 #include "engine/game/scene_switches.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/game/secondary_loading.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
@@ -74,13 +76,18 @@ int32_t ActivateLod(ScriptCall& call) {
 // Baked copies have the shape of before. Whatever else a script does to an object that it selects
 // leaves it its light.
 void DropLightOfReshaped(SceneRecord& scene) {
-    for (auto& [id, shape] : SceneRunShare<SelectedShapes>(scene).hashes) {
+    for (auto& [id, mark] : SceneRunShare<SelectedShapes>(scene).marks) {
         const std::optional<ObjectRef> object = FindObjectById(scene, id);
         if (!object || object->added) {
             continue;
         }
-        const uint64_t now = HashOfShape(MeshOf(scene, *object));
-        if (std::exchange(shape, now) != now) {
+        const Object3D& mesh = MeshOf(scene, *object);
+        if (mesh.changed.Stamp() == mark.stamp) {
+            continue;
+        }
+        const uint64_t former = mark.hash;
+        mark = MarkOfShape(mesh);
+        if (mark.hash != former) {
             WorldObjectState& state = scene.worldStates[object->index];
             state.precalculated.reset();
             state.precalculatedBump.reset();
@@ -117,6 +124,7 @@ int32_t ResetSettings(ScriptCall& call) {
     GlowSettings& glow = RunShare<GlowSettings>(call);
     glow.glowLevelOverride = glow.highlightLevelOverride = -1;
     RunShare<FogSettings>(call).fogMode = fogOff;
+    RunShare<GameBackground>(call) = {};
     SceneRunShare<TextureTests>(CurrentScene(call)) = {};
     for (const auto reset : SessionShare<SettingsResets>(call).resets) {
         reset(*call.session);
@@ -194,9 +202,9 @@ int32_t FindFloor(ScriptCall& call) {
                             .fraction = highest.distance / (end.y - top.y),
                             .distance = highest.distance};
         RememberHit(call, {false, floor}, hit);
-        RunShare<CollisionResult>(call) = {
+        ThreadShare<CollisionResult>(call) = {
             .lastHitPoint = hit.point, .lastHitNormal = hit.normal, .lastHitFace = hit.face};
-        RunShare<LastHit>(call) = {.lastHitWorldIndex = floor};
+        ThreadShare<LastHit>(call) = {.lastHitWorldIndex = floor};
     }
     return floor;
 }

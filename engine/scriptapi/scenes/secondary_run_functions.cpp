@@ -4,6 +4,7 @@
 #include "engine/game/object_pack_jobs.h"
 #include "engine/game/secondary_runs.h"
 #include "engine/game/shared_objects.h"
+#include "engine/game/thread_shares.h"
 #include "engine/scriptapi/scenes/secondary_handlers.h"
 
 namespace {
@@ -68,31 +69,42 @@ int32_t UnregisterAll(ScriptCall& call) {
 // ---- Which one is at work
 
 int32_t CountRunning(ScriptCall& call) {
-    return static_cast<int32_t>(RunShare<SecondarySceneStack>(call).slots.size());
+    return static_cast<int32_t>(ThreadShare<SecondarySceneStack>(call).slots.size());
 }
 
 int32_t GetRunning(ScriptCall& call) {
-    const int* slot = ElementAt(call, 0, RunShare<SecondarySceneStack>(call).slots);
+    const int* slot = ElementAt(call, 0, ThreadShare<SecondarySceneStack>(call).slots);
     return slot != nullptr ? *slot : -1;
 }
 
-// A run share.
+// A thread share.
 struct ParentSwitch {
-    std::shared_ptr<SceneRecord> parentSceneSaved;
+    bool isSaved = false;
+    std::weak_ptr<SceneRecord> parentSceneSaved; // gone: the main scene
 };
+
+// Buffers belong to the device's thread.
+void MatchUnlessParallel(const ScriptCall& call) {
+    if (!call.context.isParallel) {
+        MatchAllSharedObjects(*call.session->scenes);
+    }
+}
 
 int32_t SwitchToParent(ScriptCall& call) {
     Scenes& scenes = *call.session->scenes;
-    MatchAllSharedObjects(scenes);
-    RunShare<ParentSwitch>(call) = {KeepScene(*call.session, scenes.currentScene)};
+    MatchUnlessParallel(call);
+    ThreadShare<ParentSwitch>(call) = {true, KeepScene(*call.session, scenes.currentScene)};
     scenes.currentScene = scenes.mainScene.get();
     return 0;
 }
 
 int32_t SwitchBack(ScriptCall& call) {
-    if (const auto saved = std::move(RunShare<ParentSwitch>(call).parentSceneSaved)) {
-        MatchAllSharedObjects(*call.session->scenes);
-        call.session->scenes->currentScene = saved.get();
+    const ParentSwitch last = std::exchange(ThreadShare<ParentSwitch>(call), {});
+    if (last.isSaved) {
+        Scenes& scenes = *call.session->scenes;
+        MatchUnlessParallel(call);
+        const std::shared_ptr<SceneRecord> saved = last.parentSceneSaved.lock();
+        scenes.currentScene = saved != nullptr ? saved.get() : scenes.mainScene.get();
     }
     return 0;
 }

@@ -1,5 +1,6 @@
 // Ways over the triangles of an object.
 
+#include "engine/game/thread_shares.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/collisions/mesh_probe.h"
@@ -41,7 +42,7 @@ struct FoundNavFace {
 };
 
 int32_t ReportFace(const ScriptCall& call, const NavMesh& nav, int face) {
-    RunShare<FoundNavFace>(call).intersected = face >= 0;
+    ThreadShare<FoundNavFace>(call).intersected = face >= 0;
     return face >= 0 ? face : FindNearestNavMeshFace(*nav.mesh, nav.Inside(call.Vector(1)));
 }
 
@@ -72,7 +73,7 @@ int32_t FindFaceOnWay(ScriptCall& call) {
 }
 
 int32_t WasIntersected(ScriptCall& call) {
-    return RunShare<FoundNavFace>(call).intersected;
+    return ThreadShare<FoundNavFace>(call).intersected;
 }
 
 // ---- The next point to walk to
@@ -92,8 +93,9 @@ int32_t FindNextPoint(ScriptCall& call) {
 Vec3 FindPointOnWay(const Object3D& mesh, const NavMeshWay& way, const Vec3& position,
                     const Vec3& destination) {
     constexpr float thereAlready = 0.1f;
-    int side = NavMeshReachSearch(mesh, way);
-    if (side < 0) {
+    const bool isThere = way.start == way.target;
+    int side = isThere ? -1 : NavMeshReachSearch(mesh, way);
+    if (side < 0 && !isThere) {
         side = NavMeshFirstStepSearch(mesh, way);
     }
     if (side < 0) {

@@ -73,7 +73,7 @@ int32_t CreateFromFile(ScriptCall& call) {
     if (DeviceOf(call).renderLogEnabled) {
         WriteRenderLog(DeviceOf(call), name);
     }
-    const ScriptFile file = ScriptPath(call, 1);
+    const ScriptFile file = ProjectFilePath(call, 1);
     const auto bytes = ReadScriptBytes(file);
     if (!bytes && HostOf(call).isPlayer) {
         ReportMessage(DeviceOf(call), "Error file " + file.path + " not found.");
@@ -97,7 +97,9 @@ int32_t CreateFromText(ScriptCall& call) {
     if (shader == nullptr) {
         return -1;
     }
-    const int32_t result = CompileInto(call, *shader, "Shader from String", call.Text(1), kind);
+    // The lines of files count from 0, as the shader editor shows them, those of texts from 1.
+    const std::string text = "\n" + std::string(call.Text(1));
+    const int32_t result = CompileInto(call, *shader, "Shader from String", text, kind);
     if (result == 1) {
         shader->name = "ShaderString" + std::to_string(call.Int(0));
     }

@@ -43,7 +43,7 @@ std::optional<std::vector<uint8_t>> ReadAnimation(const ScriptCall& call, const 
     if (slot == nullptr || *slot != nullptr) {
         return std::nullopt;
     }
-    auto bytes = ReadScriptBytes(ScriptPath(call, 1));
+    auto bytes = ReadScriptBytes(LoadPath(call, 1));
     if (!bytes || bytes->empty()) {
         call.Fail("Error reading file.");
         return std::nullopt;

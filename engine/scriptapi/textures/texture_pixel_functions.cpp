@@ -3,6 +3,7 @@
 
 #include "engine/game/run_settings.h"
 #include "engine/game/script_images.h"
+#include "engine/game/thread_shares.h"
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
 #include "engine/image/slot_pictures.h"
@@ -138,7 +139,7 @@ int32_t LoadImageFile(ScriptCall& call) {
         return -1;
     }
     *image = {};
-    const ScriptFile file = ScriptPath(call, 1);
+    const ScriptFile file = LoadPath(call, 1);
     const auto bytes = ReadScriptBytes(file);
     if (!bytes) {
         return call.Fail("Error file " + file.path + " not found.");
@@ -241,22 +242,22 @@ constexpr float ofByte = 1 / 255.0f;
 
 template <int channel>
 int32_t GetFoundColour(ScriptCall& call) {
-    return RunShare<MappingInfos>(call).mappingInfoColor[channel];
+    return ThreadShare<MappingInfos>(call).mappingInfoColor[channel];
 }
 
 float GetFoundAlpha(ScriptCall& call) {
-    return static_cast<float>(RunShare<MappingInfos>(call).mappingInfoColor[3]) * ofByte;
+    return static_cast<float>(ThreadShare<MappingInfos>(call).mappingInfoColor[3]) * ofByte;
 }
 
 int32_t GetFoundColours(ScriptCall& call) {
-    const auto& colour = RunShare<MappingInfos>(call).mappingInfoColor;
+    const auto& colour = ThreadShare<MappingInfos>(call).mappingInfoColor;
     const auto share = [&colour](int i) { return static_cast<float>(colour[i]) * ofByte; };
     call.SetVector(0, {share(0), share(1), share(2)});
     return 0;
 }
 
 int32_t GetFoundPlace(ScriptCall& call) {
-    const Vec2 place = RunShare<MappingInfos>(call).mappingInfoCoord;
+    const Vec2 place = ThreadShare<MappingInfos>(call).mappingInfoCoord;
     call.SetVector(0, {place.x, place.y, 0});
     return 0;
 }

@@ -84,7 +84,7 @@ int32_t LoadFile(ScriptCall& call) {
     if (!IsSlotUsed<kind>(call) || format == PictureFormat::None) {
         return 0;
     }
-    if (auto bytes = ReadScriptBytes(ScriptPath(call, 1))) {
+    if (auto bytes = ReadScriptBytes(LoadPath(call, 1))) {
         StartLoading(call, kind, std::move(*bytes), format);
     }
     return 0;

@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
+#include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/collisions/probes.h"
@@ -77,12 +78,16 @@ float HeightAt(const ScriptCall& call, const HeightField& field, int column, int
 
 // ---- The mesh
 
-// Collisions see the new heights, too.
-void FinishHeights(Object3D& object) {
+// Collisions see the new heights, too. False: the script was stopped in between.
+bool FinishHeights(ScriptContext& context, Object3D& object) {
     ComputeVertexNormals(object);
-    TransformObjectVertices(object);
-    ComputeFaceCentres(object);
-    ComputeFaceCalcNormals(object);
+    for (void (*step)(Object3D&) :
+         {TransformObjectVertices, ComputeFaceCentres, ComputeFaceCalcNormals}) {
+        if (!ScriptGoesOn(context)) {
+            return false;
+        }
+        step(object);
+    }
     for (ObjectFace& face : object.faces) {
         face.faceRadius = 0;
         for (const Vec3& corner : FaceCalcCorners(object, face)) {
@@ -90,8 +95,10 @@ void FinishHeights(Object3D& object) {
         }
     }
     object.changed = true;
+    return ScriptGoesOn(context);
 }
 
+// Null: the script was stopped, or its function has failed.
 std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call, const HeightField& field) {
     auto object = std::make_unique<Object3D>();
     const int columns = field.columns, rows = field.rows;
@@ -100,6 +107,9 @@ std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call, const HeightField& f
         for (int j = 0; j < rows; j++) {
             Vec3 place = field.Place(i, j);
             place.y = HeightAt(call, field, i, j);
+            if (!ScriptGoesOn(call.context)) {
+                return nullptr;
+            }
             SetPosition(object->vertices[i * rows + j], place);
         }
     }
@@ -111,8 +121,7 @@ std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call, const HeightField& f
             SetFaceIndices(*face++, corner, corner + rows + 1, corner + rows);
         }
     }
-    FinishHeights(*object);
-    return object;
+    return FinishHeights(call.context, *object) ? std::move(object) : nullptr;
 }
 
 void KeepMesh(SceneRecord& scene, std::unique_ptr<Object3D> object) {
@@ -127,6 +136,9 @@ int32_t AddGround(ScriptCall& call) {
         return -1;
     }
     std::unique_ptr<Object3D> object = BuildMesh(call, *field);
+    if (object == nullptr) {
+        return -1;
+    }
     MeshMergerAddObjectWorld(RunShare<FixedObjects>(call).fixedObjects, *object);
     if (RunShare<HeightFieldOptions>(call).keepVoxelObject) {
         KeepMesh(CurrentScene(call), std::move(object));
@@ -141,6 +153,9 @@ int32_t SetVoxelObject(ScriptCall& call) {
         return -1;
     }
     std::unique_ptr<Object3D> object = BuildMesh(call, *field);
+    if (object == nullptr) {
+        return -1;
+    }
     KeepMesh(CurrentScene(call), std::move(object));
     return 0;
 }
@@ -164,13 +179,16 @@ int32_t UpdateVoxelObject(ScriptCall& call) {
                 continue;
             }
             const float height = HeightAt(call, *field, i, j);
-            if (!hasMesh(CurrentScene(call))) {
-                return -1; // the function has changed it
+            // The function may have changed it.
+            if (!ScriptGoesOn(call.context) || !hasMesh(CurrentScene(call))) {
+                return -1;
             }
             CurrentScene(call).voxelObject->vertices[i * field->rows + j].y = height;
         }
     }
-    FinishHeights(*CurrentScene(call).voxelObject);
+    if (!FinishHeights(call.context, *CurrentScene(call).voxelObject)) {
+        return -1;
+    }
     if (SceneRunShare<HeightWater>(CurrentScene(call)).followsVoxelObject) {
         UpdateHeightWater(call);
     }

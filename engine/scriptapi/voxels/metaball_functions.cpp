@@ -4,6 +4,7 @@
 #include "engine/render/drawing.h"
 #include "engine/render/render_device.h"
 #include "engine/runtime/volumes/metaball_field.h"
+#include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/voxels/placed_surfaces.h"
 
@@ -70,7 +71,7 @@ int32_t MakeSurface(ScriptCall& call) {
     field.cellSize = cellOfPercent * call.Float(1);
     field.envmap = call.Int(2) == 1;
     field.device = &DeviceOf(call);
-    CalculateMetaballs(field);
+    CalculateMetaballs(field, [&call] { return ScriptGoesOn(call.context); });
     RunShare<DrawnMeshes>(call).meshes[drawnMetaballs] = field.buffer;
     return 0;
 }

@@ -16,8 +16,16 @@ int AddSurfaceToScene(const ScriptCall& call, const Object3D& surface, const Vec
     PlaceObject(*copy, position, rotation);
     for (ObjectFace& face : copy->faces) {
         face.nt = static_cast<int16_t>(call.Int(0));
-        face.nt2 = static_cast<int16_t>(call.Int(1));
         face.tag = 0;
     }
-    return AppendShown(call, std::move(copy));
+    const int object = AppendShown(call, std::move(copy));
+    if (object >= 0) {
+        // Its buffers show bump maps there until the object reflects.
+        Object3D& mesh = *CurrentScene(call).addedObjects[object];
+        for (ObjectFace& face : mesh.faces) {
+            face.nt2 = static_cast<int16_t>(call.Int(1));
+        }
+        mesh.changed = true;
+    }
+    return object;
 }

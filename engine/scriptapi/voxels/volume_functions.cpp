@@ -199,7 +199,8 @@ int32_t TakeFromBank(ScriptCall& call) {
 }
 
 int Load(const ScriptCall& call, VoxelVolume& volume) {
-    const std::optional<std::vector<uint8_t>> bytes = FindFileBytes(call, 1);
+    const std::optional<std::vector<uint8_t>> bytes =
+        FindFileBytes(call, 1, ProjectFilePath(call, 1));
     std::optional<ErlVolume> read = bytes ? ReadErlVolume(*bytes) : std::nullopt;
     ScriptVolumes& volumes = RunShare<ScriptVolumes>(call);
     if (!read || (volumes.workingDimension != -1 && volumes.workingDimension != read->n)) {

@@ -35,7 +35,7 @@ constexpr std::string_view sourceText = R"(
 [MAPPING0] oTexture0 = o;
 [PSFUNCTIONS]
   float sum(float2 v, float f) { s = v.x + v.y * f; s; };
-  float grow(iofloat n) { n += 1.0; n; };
+  float grow(iofloat n) { n += 1.0; n };
   vec4 FSRGatherRed(vec2 m) { g = gatherRed(0,m); g; };
   vec4 FSRGatherGreen(vec2 m) { g = gatherGreen(0,m); g; };
   vec4 FSRGatherBlue(vec2 m) { g = gatherBlue(0,m); g; };
@@ -200,6 +200,9 @@ TEST_F(EffectValues, Operators) {
              Case{"o = 1-h;", "0.8,0.6,0.4,0.2"},
              Case{"o.xyz = 1.0-a.xyz*b.xyz;", "0.5,3,-5,9"},
              Case{"o = ((a+b))*(a-b);", "0.75,3,5,15.9375"},
+             Case{"o = a*(b.x*b.z+b.z);", "3,6,9,12"},
+             Case{"o = a*(b.z+b.x*b.z);", "3,6,9,12"},
+             Case{"o = a*(b.x*b.z-2);", "-1,-2,-3,-4"},
              // Dot and cross product of three components
              Case{"o = (a|b);", "4.5,4.5,4.5,4.5"},
              Case{"o.y = a|b;", "9,4.5,9,9"},
@@ -229,6 +232,13 @@ TEST_F(EffectValues, FlowAndFunctions) {
              Case{"o.x = 0; rep(2); o.x += a0.y; endrep;", "12,9,9,9"},
              Case{"o.x = 0; while (norm(o.xy) < 11); o.x += 1; endwhile;", "7,9,9,9"},
              Case{"o.x = 0; rep(9); if (o.x>3) break; o.x += 1; endrep;", "4,9,9,9"},
+             Case{"o.x = 0; while(1); o.x += 1; if (o.x > 3) break; endwhile;", "4,9,9,9"},
+             Case{"x = a; while(x.w); x.w -= 1; o.x += 1; endwhile;", "13,9,9,9"},
+             Case{"if (a.x>1|a.y>1) o.x = 1; if (a.x>1|(a.y>2)) o.y = 1; if ((a.x>1)|a.y>1) o.z = "
+                  "1;",
+                  "1,9,1,9"},
+             Case{"if (a.x<2|a.y<2&&a.z<2) o.x = 1; if (a.x<2||a.y<2&a.z<2) o.y = 1;", "9,1,9,9"},
+             Case{"if (a|b<5) o.x = 1; if (5>a|b) o.y = 1; if (a.x<5&a.y) o.z = 1;", "1,1,1,9"},
              Case{"o.x = sum(a, 10);", "21,9,9,9"},
              Case{"v = a; o.xyz = change(v); o.w = v.w;", "15,10,5,7"},
              Case{"n = 2.0; o.x = grow(n); o.y = n; o.z = grow(a.z); v = b; o.w = grow(v.z) + v.z;",
@@ -346,6 +356,7 @@ TEST_F(EffectValues, RangesPackingAndShading) {
              Case{"o.x = BoundsViewAffect(h); o.y = BoundsViewIntegrate(c);", "9,1,9,9"},
              Case{"o = a; o = BoundsViewAffect(h); o.zw = BoundsViewAffect(c);", "1,2,0,0"},
              Case{"o.xy = SecondarySign; o.z = ConvertClipZ(h.x);", "-1,-1,0.2,9", "1,1,0.4,9"},
+             Case{"o = SecondarySign(); o.x = a.y*SecondarySign();", "-2,-1,-1,-1", "2,1,1,1"},
          }) {
         Check(c, false);
     }

@@ -61,6 +61,34 @@ TEST(MusicModule, ModSamplesFollowPatternsThatTheSongDoesNotPlay) {
     EXPECT_EQ(Read(file).samples[1].wave.data[0], 64 * 256);
 }
 
+// Channels 1 to 4 lie in the patterns 0 and 2, and 5 to 8 in 1 and 3.
+TEST(MusicModule, ModWithPatternsInTwoHalves) {
+    constexpr size_t patternSize = 1024;
+    Bytes file = Patched(MakeMod({{.row = 2, .note = 428, .instrument = 1}}, 2), 1080, "FLT8");
+    const Bytes firstHalf(file.end() - 32 - patternSize, file.end() - 32);
+    file.insert(file.end() - 32, patternSize, 0);
+    for (int half = 0; half < 2; half++) {
+        file.insert(file.end() - 32, firstHalf.begin(), firstHalf.end());
+    }
+    file[953] = 2;
+    const MusicModule module = Read(file);
+    for (const auto& [channel, position, note] :
+         {std::array{0, 0, 49}, {4, 0, noNote}, {0, 1, 49}, {4, 1, 49}}) {
+        EXPECT_EQ(CellAt(module, channel, position, 2)->note, note) << channel << " " << position;
+    }
+    EXPECT_EQ(module.samples[1].wave.data[0], 64 * 256);
+}
+
+TEST(MusicModule, XmVersions) {
+    for (const int version : {0x0102, 0x0103, 0x0104}) {
+        const MusicModule module =
+            Read(MakeXm({{.row = 63, .note = 49, .instrument = 1, .channel = 3}}, 0, version));
+        EXPECT_EQ(module.patterns[0].rowCount, 64) << version;
+        EXPECT_EQ(CellAt(module, 3, 0, 63)->note, 49) << version;
+        EXPECT_EQ(module.instruments[1].samples[0].wave.data[31], 64 * 256) << version;
+    }
+}
+
 TEST(MusicModule, S3mHasTheChannelsThatItUses) {
     EXPECT_EQ(Read(MakeS3m({{.channel = 5}})).channelCount, 6);
     const MusicModule full =
@@ -95,7 +123,7 @@ TEST(MusicModule, DamagedFilesAreRefusedWithTheirReason) {
 
 TEST(MusicModule, OnlyTheEndOfTheLastSampleMayBeMissing) {
     const std::vector<TestCell> cells = {{.note = 49, .instrument = 1}};
-    for (Bytes file : {MakeMod(cells), MakeS3m(cells), MakeXm(cells)}) {
+    for (Bytes file : {MakeMod(cells), MakeS3m(cells), MakeXm(cells), MakeXm(cells, 0, 0x0102)}) {
         const size_t sampleStart = file.size() - 32;
         for (; !file.empty(); file.pop_back()) {
             std::string reason;

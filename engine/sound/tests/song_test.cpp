@@ -94,6 +94,9 @@ TEST(Song, EffectsOnTheVolume) {
             {"MOD tremolo", ModWith({{1, 0, 0, 7, 0x84}}), {32, 43, 47, 43, 32, 21, 32}},
             {"MOD note cut", ModWith({{1, 0, 0, 14, 0xC2}}), {32, 32, 0, 0}},
             {"MOD note delay", ModWith({{1, 428, 1, 14, 0xD2}}), {0, 0, 32, 32}},
+            {"MOD note that sounds on while its row is delayed",
+             MakeMod({{1, 428, 1, 10, 0x02}, {1, 0, 0, 14, 0xE1, -1, 1}}),
+             {30, 28, 26, 24, 22, 20, 18}},
             {"MOD missing instrument", ModWith({{1, 428, 9}}), {0}},
             {"S3M slide, remembered",
              S3mWith({{1, 0, 0, Letter('D'), 4}, {2, 0, 0, Letter('D'), 0}}),
@@ -126,7 +129,12 @@ TEST(Song, WhichRowsAreHeard) {
     for (const Case& c : {
              Case{"loop",
                   MakeMod({{1, 0, 0, 14, 0x60}, {3, 0, 0, 14, 0x62}}),
-                  {0, 1, 2, 1, 2, 1, 2, 3, 4}},
+                  {0, 1, 2, 3, 1, 2, 3, 1, 2, 3, 4}},
+             Case{
+                 "loops on two channels, in a delayed row",
+                 MakeMod(
+                     {{1, 0, 0, 14, 0x61}, {1, 0, 0, 14, 0x61, -1, 1}, {1, 0, 0, 14, 0xE1, -1, 2}}),
+                 {0, 1, 1, 0, 1, 1, 2}},
              Case{"delay", MakeMod({{1, 0, 0, 14, 0xE2}}), {0, 1, 1, 1, 2}},
              Case{"break", MakeMod({{1, 0, 0, 13, 0x10}}, 4), {0, 1, 110, 111}},
              Case{"break and jump",
@@ -158,7 +166,7 @@ TEST(Song, LengthsOfRenderings) {
     };
     for (const Case& c : {
              Case{"a pattern", MakeMod({}, 2), 10, false, 338688},
-             Case{"a loop", MakeMod({{0, 0, 0, 14, 0x60}, {3, 0, 0, 14, 0x62}}), 10, false, 370440},
+             Case{"a loop", MakeMod({{0, 0, 0, 14, 0x60}, {3, 0, 0, 14, 0x62}}), 10, false, 381024},
              Case{"cut by the time", MakeMod({}), 3, false, 132300},
              Case{"whole", MakeMod({}), 10, true, 441000},
              Case{"slowest tempo", MakeMod({{0, 0, 0, 15, 32}}), 99, false, 64 * 6 * 3445},

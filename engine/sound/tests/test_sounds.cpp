@@ -168,45 +168,57 @@ Bytes MakeS3m(const std::vector<TestCell>& cells, const Bytes& orders) {
     return file;
 }
 
-Bytes MakeXm(const std::vector<TestCell>& cells, int fadeout) {
-    Bytes file;
-    PutText(file, 0, "Extended Module: ");
-    Put(file, 60, 21, 4);
+Bytes MakeXm(const std::vector<TestCell>& cells, int fadeout, int version) {
+    Bytes header;
+    PutText(header, 0, "Extended Module: ");
+    Put(header, 58, version, 2);
+    Put(header, 60, 21, 4);
     size_t position = 64;
     for (const int value : {1, 0, channelCount, 1, 1, 0, 6, 125}) {
-        Put(file, position, value, 2);
+        Put(header, position, value, 2);
         position += 2;
     }
+    Put(header, position, 0);
 
-    constexpr size_t patternStart = 81;
-    Put(file, patternStart, 9, 4);
-    Put(file, patternStart + 5, rowCount, 2);
-    file.resize(patternStart + 9);
+    Bytes pattern;
+    const size_t patternHeaderSize = version == 0x0102 ? 8 : 9;
+    Put(pattern, 0, patternHeaderSize, 4);
+    Put(pattern, 5, version == 0x0102 ? rowCount - 1 : rowCount);
+    pattern.resize(patternHeaderSize);
     for (int i = 0; i < rowCount * channelCount; i++) {
         const auto cell = std::ranges::find_if(
             cells, [i](const TestCell& c) { return c.row * channelCount + c.channel == i; });
         if (cell == cells.end()) {
-            Append(file, {0x80});
+            Append(pattern, {0x80});
         } else {
-            Append(file, {cell->note, cell->instrument, std::max(cell->volume, 0), cell->effect,
-                          cell->parameter});
+            Append(pattern, {cell->note, cell->instrument, std::max(cell->volume, 0), cell->effect,
+                             cell->parameter});
         }
     }
-    Put(file, patternStart + 7, file.size() - patternStart - 9, 2);
+    Put(pattern, patternHeaderSize - 2, pattern.size() - patternHeaderSize, 2);
 
-    const size_t instrumentStart = file.size();
-    const size_t sampleStart = instrumentStart + 263;
-    Put(file, instrumentStart, 263, 4);
-    Put(file, instrumentStart + 27, 1, 2);
-    Put(file, instrumentStart + 29, 40, 4);
-    Put(file, instrumentStart + 239, fadeout, 2);
-    Put(file, sampleStart, waveLength, 4);
-    Put(file, sampleStart + 8, waveLength, 4);
-    Put(file, sampleStart + 12, 32);
-    Put(file, sampleStart + 14, 1);
-    Put(file, sampleStart + 15, 128);
-    Put(file, sampleStart + 40, 64);
-    file.resize(sampleStart + 40 + waveLength);
+    constexpr size_t sampleStart = 263;
+    Bytes instrument;
+    Put(instrument, 0, 263, 4);
+    Put(instrument, 27, 1, 2);
+    Put(instrument, 29, 40, 4);
+    Put(instrument, 239, fadeout, 2);
+    Put(instrument, sampleStart, waveLength, 4);
+    Put(instrument, sampleStart + 8, waveLength, 4);
+    Put(instrument, sampleStart + 12, 32);
+    Put(instrument, sampleStart + 14, 1);
+    Put(instrument, sampleStart + 15, 128);
+    instrument.resize(sampleStart + 40);
+
+    Bytes wave = {64};
+    wave.resize(waveLength);
+
+    const bool patternsFirst = version >= 0x0104;
+    Bytes file;
+    for (const Bytes* part : {&header, patternsFirst ? &pattern : &instrument,
+                              patternsFirst ? &instrument : &pattern, &wave}) {
+        file.insert(file.end(), part->begin(), part->end());
+    }
     return file;
 }
 

@@ -38,7 +38,7 @@ struct TestCell {
 // values that are all 64 of 127, at a volume of 32.
 Bytes MakeMod(const std::vector<TestCell>& cells, int positionCount = 1);
 Bytes MakeS3m(const std::vector<TestCell>& cells, const Bytes& orders = {0});
-Bytes MakeXm(const std::vector<TestCell>& cells, int fadeout = 0);
+Bytes MakeXm(const std::vector<TestCell>& cells, int fadeout = 0, int version = 0x0104);
 
 // Plays so many frames of a mixer whose output is an AudioMemory; returns left and right in turn.
 std::vector<float> PlayFrames(Mixer& mixer, int frameCount);

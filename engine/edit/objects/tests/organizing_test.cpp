@@ -2,8 +2,10 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/arrangement.h"
+#include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/deletion.h"
+#include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/merging.h"
 #include "engine/edit/objects/object_kinds.h"
@@ -78,6 +80,21 @@ TEST_F(Organizing, AConvertedSolidKeepsItsOutsideAndItsKeys) {
     EXPECT_EQ(Mesh(converted).keys.size(), 2u);
     ASSERT_TRUE(IsDone(ConvertToWorld(edit)));
     EXPECT_LT(Outwardness(Mesh(*CurrentObject(scene))), 0);
+}
+
+// What is stored or converted of an instance is what it shows.
+TEST_F(Organizing, InstancesAreTakenAsTheyAreSeen) {
+    const int faces = FaceCount(Mesh(Sample::crate));
+    MakeCurrent(scene, Sample::instance);
+    const ObjectPlace place = PlaceOf(Mesh(Sample::instance));
+    ASSERT_TRUE(IsDone(StoreIntoBank(edit, 0)));
+    EXPECT_EQ(FaceCount(*bench.banks->bankObjects[0]), faces);
+    ASSERT_TRUE(IsDone(StoreReplicate(edit)));
+    EXPECT_EQ(FaceCount(*bench.banks->replicateObject), faces);
+    ASSERT_TRUE(IsDone(ConvertToWorld(edit)));
+    const Object3D& converted = Mesh(*CurrentObject(scene));
+    EXPECT_EQ(FaceCount(converted), faces);
+    EXPECT_EQ(PlaceOf(converted).position, place.position);
 }
 
 TEST_F(Organizing, KindsOfWorldObjectsTurnTheirFacesOnce) {

@@ -1,6 +1,7 @@
 #include "engine/edit/objects/transforming.h"
 
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
@@ -63,6 +64,57 @@ TEST_F(Transforming, PivotsLeaveEverythingInPlace) {
             ExpectMoved(object, before, {});
         }
     }
+}
+
+// What moves the crate stays as it is: its keys, which turn it in both ways, the places that it
+// remembers, and its instance.
+TEST_F(Transforming, PivotsLeaveAnimationsAndInstancesInPlace) {
+    KeyframeTrack& track = scene.keyframeTrack;
+    const ObjectRef objects[] = {Sample::crate, Sample::instance};
+    for (const ObjectRef object : objects) {
+        track.addedObjects[object.index].keys[1].position = {8, 1, 2};
+        track.addedObjects[object.index].keys[1].rotation = {0, 400, 0};
+        track.addedObjects[object.index].keys[2].position = {9, 1, 2};
+        track.addedObjects[object.index].keys[2].orientation =
+            WholeOrientation(KeyAt<AddedObjectKey>({{}, {30, 20, 10}}));
+    }
+    const auto look = [&] {
+        std::vector<Vec3> points;
+        AnimatedScene animated = AnimatedSceneOf(scene);
+        for (const int key : {0, 1, 2}) {
+            for (const ObjectRef object : objects) {
+                InterpolateAddedObjectKeys(animated, track, object.index, key, key, 0);
+                for (const ObjectVertex& vertex : Mesh(Sample::crate).vertices) {
+                    points.push_back(Transformed(Position(vertex), Mesh(object).placementMatrix));
+                }
+            }
+        }
+        return points;
+    };
+    for (int pivot = 0; pivot <= static_cast<int>(Pivot::BoundHorizontal); pivot++) {
+        SCOPED_TRACE(pivot);
+        MakeCurrent(scene, Sample::crate);
+        // Turned as in its first key.
+        for (const ObjectRef object : objects) {
+            ObjectPlace& first = track.addedObjects[object.index].keys[0];
+            first = {{1, 2, 3}, {0, 50, 0}};
+            PutObject(Mesh(object), first);
+        }
+        const std::vector<Vec3> before = look();
+        PutObject(Mesh(Sample::crate), track.addedObjects[Sample::crate.index].keys[0]);
+        ASSERT_TRUE(IsDone(SetPivots(edit, Pivot(pivot))));
+        const std::vector<Vec3> after = look();
+        for (size_t i = 0; i < before.size(); i++) {
+            ASSERT_LT(Vec3Length(after[i] - before[i]), 1e-3f) << i;
+        }
+    }
+}
+
+TEST_F(Transforming, InstancesHaveNoPivot) {
+    MakeCurrent(scene, Sample::instance);
+    PutObject(Mesh(Sample::instance), {{1, 2, 3}, {0, 50, 0}});
+    EXPECT_EQ(SetPivots(edit, Pivot::Apply).kind, OutcomeKind::Refused);
+    EXPECT_EQ(PlaceOf(Mesh(Sample::instance)).rotation, (Vec3{0, 50, 0}));
 }
 
 TEST_F(Transforming, FlipMirrorsPosesAndKeepsTheOutside) {

@@ -16,6 +16,7 @@
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/updating/scene_update.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 
@@ -32,6 +33,14 @@ int FirstByteAt(const ImageBuffer& picture, Vec2 map) {
 Vec2 MiddleOf(const MapTriangle& map) {
     return (map[0] + map[1] + map[2]) * (1 / 3.0f);
 }
+
+const std::pair<const char*, Operation> cleaningOperations[] = {
+    {"COPLANARS", [](Edit& e) { return OptimizeObjects(e, Optimizing::Coplanars, false); }},
+    {"OPTIMIZE", [](Edit& e) { return OptimizeObjects(e, Optimizing::Optimize, false); }},
+    {"REMESH", [](Edit& e) { return RebuildObject(e, false); }},
+    {"OEF", [](Edit& e) { return EpurateObjects(e, 50); }},
+    {"DEGEN", [](Edit& e) { return EliminateDegeneratedFaces(e, true); }},
+    {"BEVEL", [](Edit& e) { return BevelObjects(e, {}); }}};
 
 } // namespace
 
@@ -264,14 +273,7 @@ TEST_F(RemodellingTest, NoObjectIsEmptied) {
     for (ObjectVertex& vertex : Mesh(Sample::ball).vertices) { // as small as what a weld joins
         SetPosition(vertex, Position(vertex) * 1e-6f);
     }
-    const std::pair<const char*, Operation> operations[] = {
-        {"COPLANARS", [](Edit& e) { return OptimizeObjects(e, Optimizing::Coplanars, false); }},
-        {"OPTIMIZE", [](Edit& e) { return OptimizeObjects(e, Optimizing::Optimize, false); }},
-        {"REMESH", [](Edit& e) { return RebuildObject(e, false); }},
-        {"OEF", [](Edit& e) { return EpurateObjects(e, 50); }},
-        {"DEGEN", [](Edit& e) { return EliminateDegeneratedFaces(e, true); }},
-        {"BEVEL", [](Edit& e) { return BevelObjects(e, {}); }}};
-    for (const auto& [name, operation] : operations) {
+    for (const auto& [name, operation] : cleaningOperations) {
         SCOPED_TRACE(name);
         MakeCurrent(scene, Sample::ball);
         std::ignore = RunToEnd(edit, operation);
@@ -280,6 +282,37 @@ TEST_F(RemodellingTest, NoObjectIsEmptied) {
         EXPECT_FALSE(IsDone(RunToEnd(edit, operation)));
         EXPECT_GT(VertexCount(Mesh(Sample::cloud)), 0);
     }
+}
+
+TEST_F(RemodellingTest, FlatSidesKeepTheirTextures) {
+    for (const auto& [name, operation] : cleaningOperations) {
+        SCOPED_TRACE(name);
+        auto grid = std::make_unique<Object3D>(MakeGrid(4));
+        for (ObjectFace& face : grid->faces) {
+            const auto [a, b, c] = FaceCorners(*grid, face);
+            face.nt = a.x + b.x + c.x > 6 ? 1 : 0;
+        }
+        ComputeVertexNormals(*grid);
+        const std::optional<ObjectRef> object = AddNewObject(scene, false, std::move(grid));
+        ASSERT_TRUE(object);
+        ASSERT_TRUE(IsDone(RunToEnd(edit, operation)));
+        for (const ObjectFace& face : Mesh(*object).faces) {
+            const auto [a, b, c] = FaceCorners(Mesh(*object), face);
+            EXPECT_EQ(face.nt, a.x + b.x + c.x > 6 ? 1 : 0);
+        }
+    }
+}
+
+TEST_F(RemodellingTest, SmoothingIsAsItsPreviewShowedIt) {
+    MakeCurrent(scene, Sample::block);
+    ASSERT_TRUE(IsDone(ToggleNurbsPreview(edit, true)));
+    UpdateScene(scene);
+    const int faces = FaceCount(*Mesh(Sample::block).derivedMesh);
+    ASSERT_TRUE(
+        IsDone(RunToEnd(edit, [](Edit& run) { return QuickNurbs(run, {.simple = true}); })));
+    UpdateScene(scene);
+    EXPECT_EQ(Mesh(Sample::block).derivedMesh, nullptr);
+    EXPECT_EQ(FaceCount(Mesh(Sample::block)), faces);
 }
 
 TEST_F(RemodellingTest, RebuiltFacesKeepBreaksOfTheMap) {

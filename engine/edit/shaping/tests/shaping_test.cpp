@@ -195,6 +195,16 @@ TEST_F(ShapingTest, ImpostorsOfCopies) {
     EXPECT_TRUE(IsDone(Run(GroupAllForImpostors)));
 }
 
+TEST_F(ShapingTest, ObjectsWithOtherKeysAreNoImpostors) {
+    AddAddedObject(scene, CopyWholeObject(Mesh(Sample::flag)));
+    const ObjectRef copy = {true, AddedObjectCount(scene) - 1};
+    Mesh(copy).keys[1].vertices[0].position.y += 1;
+    EXPECT_FALSE(IsDone(Run(GroupAllForImpostors)));
+    Mesh(copy).keys[1].vertices[0].position.y -= 1;
+    ASSERT_TRUE(IsDone(Run(GroupAllForImpostors)));
+    EXPECT_EQ(Mesh(copy).impostorIndex, Sample::flag.index);
+}
+
 TEST_F(ShapingTest, PopulatedVertices) {
     for (const ObjectRef object : {Sample::ball, Sample::figure, Sample::crate}) {
         SCOPED_TRACE(Mesh(object).name);

@@ -5,6 +5,7 @@
 #include "engine/edit/textures/texture_projection.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/shapes/primitives.h"
@@ -57,6 +58,10 @@ TEST_F(ImpostorStampTest, PaintsAndRaisesWhatItCovers) {
             InvertFaceOrientationAndNormals(*plate);
         }
         plate->x = 7;
+        plate->keys = {{.name = "rest"}};
+        for (const ObjectVertex& vertex : plate->vertices) {
+            plate->keys[0].vertices.push_back({Position(vertex), vertex.normal});
+        }
         const std::optional<ObjectRef> object = AddNewObject(scene, isAdded, std::move(plate));
         ASSERT_TRUE(object);
         StampOptions options;
@@ -70,6 +75,7 @@ TEST_F(ImpostorStampTest, PaintsAndRaisesWhatItCovers) {
         }
         EXPECT_NEAR(highest, -1, 0.01f);
         EXPECT_EQ(lowest, 0);
+        EXPECT_EQ(FindShownKey(MeshOf(scene, *object)), 0);
     }
 }
 

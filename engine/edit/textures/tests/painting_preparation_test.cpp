@@ -3,8 +3,10 @@
 #include <array>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/textures/procedural_textures.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/shapes/primitives.h"
 
 // Every face gets a place of its own on the texture, but stays a part of the smooth whole.
 TEST_F(EditTest, SmoothObjectsStaySmoothUnderPaint) {
@@ -37,6 +39,30 @@ TEST_F(EditTest, SmoothKeysStaySmoothUnderPaint) {
             EXPECT_NEAR(Vec3Dot(vertex.normal, vertex.position), Vec3Length(vertex.position),
                         1e-4f);
         }
+    }
+}
+
+// The long sides of a box bend with its inner vertices, which flat regions could do without.
+TEST_F(EditTest, FiguresKeepWhatBends) {
+    const auto prepare = [](Edit& each) {
+        return PrepareObjectForPainting(each, {.mapping = true, .newTexture = true});
+    };
+    const auto bake = [](Edit& each) {
+        return ApplyTextureScript(
+            each, {.script = "int Color() { return 255; } int Bump() { return 0; }", .size = 512});
+    };
+    for (const Operation& operation : {Operation(prepare), Operation(bake)}) {
+        Object3D& figure = Mesh(Sample::figure);
+        CreateGridMesh(figure, 2, 2, 8);
+        for (ObjectVertex& vertex : figure.vertices) {
+            vertex.weights = {1, 0, 0, 0};
+            vertex.bones = {};
+        }
+        const int faces = FaceCount(figure);
+        MakeCurrent(scene, Sample::figure);
+        const Outcome outcome = RunToEnd(edit, operation);
+        ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+        EXPECT_EQ(FaceCount(Mesh(Sample::figure)), faces);
     }
 }
 

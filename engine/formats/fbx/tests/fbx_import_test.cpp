@@ -59,6 +59,7 @@ TEST(FbxImport, PlaceOfAPoint) {
         const char* name;
         std::string parent, own;
         Vec3 expected; // of the point (1, 0, 0), in the file's axes
+        std::string grandparent = {};
     };
     const std::string quarterTurn = Row("Lcl Rotation", "0,0,90");
     const std::string wide = Row("Lcl Scaling", "3,1,1");
@@ -67,6 +68,11 @@ TEST(FbxImport, PlaceOfAPoint) {
         {"pivot", "", quarterTurn + Row("RotationPivot", "2,0,0"), {2, -1, 0}},
         {"pre-rotation", "", quarterTurn + Row("PreRotation", "90,0,0"), {0, 0, 1}},
         {"post-rotation", "", Row("PostRotation", "0,0,90"), {0, -1, 0}},
+        {"rotation space for limits",
+         "",
+         Row("Lcl Rotation", "0,0,90") + Row("PreRotation", "90,0,0") +
+             Row("RotationSpaceForLimitOnly", "1"),
+         {0, 1, 0}},
         {"order", "", Row("Lcl Rotation", "90,0,90") + Row("RotationOrder", "5"), {0, 0, 1}},
         {"geometric",
          Row("GeometricScaling", "5,5,5"),
@@ -75,12 +81,18 @@ TEST(FbxImport, PlaceOfAPoint) {
         {"whole scaling", wide, quarterTurn, {0, 1, 0}},
         {"scaling along own axes", wide, quarterTurn + Row("InheritType", "0"), {0, 3, 0}},
         {"no scaling", wide, Row("Lcl Translation", "1,0,0") + Row("InheritType", "2"), {4, 0, 0}},
+        {"no scaling of the parent alone",
+         "",
+         quarterTurn + Row("InheritType", "2"),
+         {0, 1, 0},
+         wide},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
-        const ModelResult result = Import(
-            File(Squares() + Model(2, "child", "Mesh", c.own) + Model(3, "", "Null", c.parent),
-                 Link(1, 2) + Link(2, 3) + Link(3, 0)));
+        const ModelResult result =
+            Import(File(Squares() + Model(2, "child", "Mesh", c.own) +
+                            Model(3, "", "Null", c.parent) + Model(4, "", "Null", c.grandparent),
+                        Link(1, 2) + Link(2, 3) + Link(3, 4) + Link(4, 0)));
         ExpectNear(PlacedVertices(result.scene.nodes.at(0))[1],
                    {c.expected.x, -c.expected.y, -c.expected.z});
     }
@@ -124,6 +136,63 @@ TEST(FbxImport, MaterialsGoByPolygonAndPicturesComeOnce) {
     }
     EXPECT_EQ(object.vertices[2].u, 4);
     EXPECT_EQ(object.vertices[2].v, 1);
+}
+
+TEST(FbxImport, HolesAndLowerLevelsOfDetailAreNotShown) {
+    const std::string layers =
+        "LayerElementHole: 0 { Hole: 1,0 }\n"
+        "LayerElementMaterial: 0 { Materials: 0,1 }\n";
+    const ModelResult result =
+        Import(File(Squares(layers) + Model(2, "fine", "Mesh") + Model(3, "", "LodGroup") +
+                        Model(4, "", "Null") + Model(5, "coarse", "Mesh") +
+                        "Material: 10 Material: 11 Texture: 20 { FileName: \"a.png\" }\n",
+                    Link(1, 2) + Link(1, 5) + Link(5, 4) + Link(2, 3) + Link(4, 3) + Link(10, 2) +
+                        Link(11, 2) + Link(20, 11, "3dsMax|main|baseColorMap")));
+    ASSERT_EQ(result.scene.nodes.size(), 2u);
+    EXPECT_FALSE(result.scene.nodes[0].isAlternative);
+    EXPECT_TRUE(result.scene.nodes[1].isAlternative);
+    EXPECT_THAT(result.remarks, ElementsAre(HasSubstr("levels of detail")));
+    const Object3D& object = *result.scene.nodes[0].object;
+    ASSERT_EQ(object.faces.size(), 2u);
+    EXPECT_EQ(PlacedVertices(result.scene.nodes[0])[object.faces[0].n0].x, 1);
+    EXPECT_EQ(result.scene.textures.at(0).id, object.faces[0].nt);
+}
+
+// Some programs write the highest byte of each number first.
+TEST(FbxImport, BothByteOrders) {
+    for (const bool bigEndian : {false, true}) {
+        std::string file = std::string(fbxBinaryMagic) + "  " + '\0' + '\x1a' + char(bigEndian);
+        const auto add = [&](auto number) {
+            const auto bytes = std::bit_cast<std::array<char, sizeof(number)>>(number);
+            file.append(bytes.begin(), bytes.end());
+            if (bigEndian) {
+                std::reverse(file.end() - sizeof(number), file.end());
+            }
+        };
+        add(7100);
+        const size_t start = file.size();
+        constexpr int valuesLength = 5 + 13 + 2 * 8, nodeLength = 13 + 1 + valuesLength;
+        for (const int field : {static_cast<int>(start) + nodeLength, 2, valuesLength}) {
+            add(field);
+        }
+        file += "\1aI";
+        add(258);
+        file += 'd';
+        for (const int field : {2, 0, 16}) {
+            add(field);
+        }
+        add(0.5);
+        add(-3.0);
+        file += std::string(13, '\0');
+        const std::optional<FbxNode> document = ReadFbxBinary(BytesOfText(file));
+        ASSERT_TRUE(document);
+        const FbxNode& node = FbxChild(*document, "a");
+        EXPECT_EQ(FbxValueAt(node, 0).integer, 258);
+        std::string_view values = node.values;
+        TakeFbxValue(values, node.encoding);
+        EXPECT_THAT(ReadFbxArray<double>({node.name, values, node.encoding, {}}),
+                    testing::Optional(ElementsAre(0.5, -3)));
+    }
 }
 
 TEST(FbxImport, PictureChoosesItsSetOfMapCoordinates) {

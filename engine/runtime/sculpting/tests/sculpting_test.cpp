@@ -67,6 +67,20 @@ TEST(SculptBrush, PushesAndDivides) {
     EXPECT_GT(FaceCount(*hard.divided), FaceCount(grid));
 }
 
+// The sides of a box share no vertices.
+TEST(SculptBrush, LeavesSeamsClosed) {
+    Object3D box;
+    CreateBoxMesh(box, 2, 2, 2);
+    std::unique_ptr<Object3D> divided;
+    for (int stroke = 0; stroke < 3; stroke++) {
+        Object3D& whole = divided != nullptr ? *divided : box;
+        StrokeResult result = ApplySculptBrush(whole, {0, Position(whole.vertices[0]), 1.5f, 4});
+        EXPECT_TRUE(IsClosed(result.divided != nullptr ? *result.divided : whole));
+        divided = result.divided != nullptr ? std::move(result.divided) : std::move(divided);
+    }
+    EXPECT_NE(divided, nullptr);
+}
+
 TEST(BorderPush, MovesCornersAcrossOpenEdges) {
     Object3D grid = MakeGrid(4);
     ComputeVertexNormals(grid);

@@ -197,6 +197,16 @@ TEST_F(CloneDraws, AreSeenByTheirMode) {
     }
 }
 
+// Twice as far, the far plane counts and not the distance, which is greater in the corners.
+TEST_F(CloneDraws, AreSeenUpToTheFarPlaneInTheCorners) {
+    const int cube = AddAddedCube({0, 0, -50}, 1);
+    scene.zfar = 10;
+    Clone& clone = AddClone(CloneKind::AddedObject, cube, {15, -15, 18});
+    clone.forceDraw = 2;
+    Draw();
+    EXPECT_TRUE(clone.visible);
+}
+
 // The room is looked for only when a clone moved, and its lamp stays.
 TEST_F(CloneDraws, KeepTheLightOfTheirRoom) {
     const int cube = AddAddedCube({0, 0, -50}, 1);

@@ -187,6 +187,32 @@ TEST_F(SceneFrames, LampsOfSecondaryScenesLightTheScene) {
     EXPECT_EQ(device.lightCount, 0);
 }
 
+// In the plane that a script has set, whatever the water does and without a marked surface.
+TEST_F(SceneFrames, ScriptsDrawReflectionsWithoutWhatReflects) {
+    AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
+    const int water = AddWorldCube(exteriorStatus, {0, 0, 3}, 1);
+    AddPaintedCube({0, 0, 6}, 4, redTexture);
+    scene.worldObjects[water]->planeCount = 1;
+    scene.reflectionCull = scene.reflectionPlaneSet = true;
+    for (const bool hasWaterEffect : {false, true}) {
+        scene.reflectionMode = hasWaterEffect;
+        Draw();
+        EXPECT_GT(At(32, 32)[0], 50) << hasWaterEffect;
+        EXPECT_EQ(At(32, 32)[1], 0) << hasWaterEffect;
+    }
+}
+
+TEST_F(SceneFrames, OnlyOneStatusIsGlass) {
+    AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
+    const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);
+    for (const auto& [status, isGlass] :
+         {std::pair{0, false}, {1, false}, {4, true}, {5, false}, {6, false}}) {
+        scene.addedObjects[cube]->status = status;
+        Draw();
+        EXPECT_EQ(At(32, 32)[0] < 50, isGlass) << status;
+    }
+}
+
 // Of the water's surface at y = 1, only what rises more than 2 above it is shown.
 TEST_F(SceneFrames, ReflectionsLeaveOutWhatIsUnderWater) {
     const int low = AddPaintedCube({-2, 0, 4}, 2, redTexture);

@@ -17,7 +17,8 @@ TEST(ProjectHeaders, GiveDescriptionAndThumbnail) {
     ASSERT_TRUE(SaveProjectFile(game.scene, cave, {}, error)) << error;
     game.scene.packedFiles.push_back({"inside.ovq", *ReadWholeFile(cave)});
 
-    EXPECT_THAT(game.Run(R"(LOGall(ovqLoadHeader("Cave.ovq", 1, "text"), text);
+    EXPECT_THAT(game.Run(R"(mkdir("sub"); chdir("sub");
+                            LOGall(ovqLoadHeader("Cave.ovq", 1, "text"), text);
                             LOGall(ovqLoadHeaderFullPath("inside.ovq", 2, "small"), small);
                             LOGall(ovqLoadHeader("packed.txt", 1, "text"), text);
                             LOGall(ovqLoadHeader("none.ovq", 1, "text"));

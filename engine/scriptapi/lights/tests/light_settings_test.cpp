@@ -36,6 +36,21 @@ TEST(LightSettings, EndWithTheGame) {
     }
 }
 
+TEST(LightSettings, PlanesOfScriptsLeaveTheWaterOn) {
+    TestGame game;
+    game.Compile(R"(
+        void OPEN() { setWaterEffect(2); }
+        void LOOP() {
+            renderSetReflectionPlane(0, 1, 0, -1, 1);
+            renderSetReflectionPlane(0, 1, 0, -1, 0);
+            renderResetReflectionPlane();
+        })");
+    game.Start();
+    game.Frames(2);
+    EXPECT_TRUE(game.scene.reflectionMode && game.scene.bumpWaterOn);
+    EXPECT_FALSE(game.scene.reflectionCull);
+}
+
 TEST(LightSettings, WavesMoveWhileGamesRun) {
     TestGame game;
     game.Compile("");

@@ -5,7 +5,7 @@ namespace {
 struct Case {
     const char* name;
     const char* script;
-    const char* stoppedFunction; // null: the stop of the game ends it without the user
+    const char* stoppedFunction; // null: the user ends it when the game stops
 };
 
 using EndlessScripts = testing::TestWithParam<Case>;
@@ -15,8 +15,7 @@ using EndlessScripts = testing::TestWithParam<Case>;
 // The user presses Esc as soon as the window is served.
 TEST_P(EndlessScripts, AreStopped) {
     TestGame game;
-    game.host.keepAlive = [] { return true; };
-    game.session.script->parallelGraceSeconds = 0.01;
+    game.host.keepAlive = [](std::string_view) { return true; };
     game.Compile("void spin() { while (1) {} } parallel beside() { while (1) { flush(); } }\n" +
                  std::string(GetParam().script));
     game.Start();
@@ -45,3 +44,20 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"InAParallelFunction", "void OPEN() { beside(); } void CLOSE() { beside(); }",
              nullptr}),
     [](const auto& info) { return std::string(info.param.name); });
+
+// Longer than the second after which the user is asked.
+TEST(TheStop, LetsBackgroundWorkEnd) {
+    TestGame game;
+    std::string awaited;
+    game.host.keepAlive = [&](std::string_view function) {
+        awaited = function;
+        return false;
+    };
+    EXPECT_THAT(game.Play(R"(
+        int saved;
+        parallel save() { waitMS(1200); saved = 1; }
+        void OPEN() { save(); }
+        void CLOSE() { LOGi(saved); })"),
+                testing::ElementsAre("1"));
+    EXPECT_EQ(awaited, "save");
+}

@@ -3,6 +3,7 @@
 
 #include "engine/game/object_pack_jobs.h"
 #include "engine/game/project_scripts.h"
+#include "engine/scene/object_tables.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
@@ -32,6 +33,18 @@ TEST(Methods, OfHiddenObjectsRunOnlyAlways) {
     EXPECT_THAT(game.logged, ElementsAre("258"));
 }
 
+TEST(Methods, WaitForTheirObjects) {
+    TestGame game;
+    game.Compile(R"(void method(int n) { LOGi(n); }
+        void OPEN() { registerMethod(3, "method"); registerWorldMethod(8192, "method");
+                      toggleMethods(1, 0); })");
+    game.Start();
+    game.Frames(1);
+    AddAddedObject(game.scene, DuplicateObject3D(*game.scene.addedObjects[0]));
+    game.Frames(1);
+    EXPECT_THAT(game.logged, ElementsAre("3"));
+}
+
 TEST(DrawFunctions, RunAroundTheScene) {
     TestGame game({.picture = true});
     EXPECT_THAT(game.Play(R"(void before() { LOGpixel(32, 32); } void after() { LOGpixel(32, 32); }
@@ -47,9 +60,14 @@ TEST(SecondaryScripts, CallTheMainGameAndAreNamedInErrors) {
     secondary.path = "/games/level.ovq";
     secondary.findIndex = 1;
     ASSERT_TRUE(CompileSecondarySceneScript(session, secondary, R"(
-        void f() { LOGall(executeMainClassFunction("base", 4), isBaseOVQ()); }
+        void f() {
+            LOGall(executeMainClassFunction("base", 4), isBaseOVQ());
+            executeMainClassFunction("keep", 3, 2.5, "text");
+            executeMainClassFunction("keep", 4);
+        }
         void OPEN() {} void LOOP() {} void CLOSE() {})"));
-    game.Run("", "int base(int n) { return n + isBaseOVQ(); }");
+    game.Run("", R"(int base(int n) { return n + isBaseOVQ(); }
+        void keep(int a, float b, char *s) { LOGall(a, b, strlen(s)); })");
     const ScriptCallback callback = secondary.program->functions[0].get();
     RunCallback(session, callback);
 
@@ -57,7 +75,7 @@ TEST(SecondaryScripts, CallTheMainGameAndAreNamedInErrors) {
     ASSERT_TRUE(RecompileFunctionText(session, "f", R"(void f() { gotoLabel("x"); })", 2));
     RunCallback(session, callback);
     game.Frames();
-    EXPECT_THAT(game.logged, ElementsAre("5 0",
+    EXPECT_THAT(game.logged, ElementsAre("5 0", "3 2.5 4", "4 2.5 0",
                                          "error: Number of -Additionnals- is overpassed. "
                                          "(gotoLabel) SECONDARY FILE [level.ovq]"));
     EXPECT_EQ(FindSecondaryScene(*session.scenes, 0), nullptr);

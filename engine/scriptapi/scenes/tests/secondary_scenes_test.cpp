@@ -1,10 +1,12 @@
 #include <malloc.h>
 
 #include "engine/game/project_scripts.h"
+#include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/secondary_loading.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/game/shared_objects.h"
+#include "engine/image/png.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scriptapi/testing/tests/subject_tests.h"
 #include "platform/gpu/recording_gpu.h"
@@ -24,6 +26,23 @@ void SaveLevel(TestGame& game, std::string script) {
     ASSERT_TRUE(
         SaveProjectFile(game.scene, ProjectFolder(game.session.project) + "/level.ovq", {}, error))
         << error;
+}
+
+TEST(SceneSettings, AreAsAtTheStart) {
+    TestGame game;
+    game.Run("setBackground(3); resetSettings();");
+    EXPECT_EQ(RunShare<GameBackground>(game.session).backgroundTexture, -1);
+}
+
+TEST(Environment, IsFoundBesideTheProject) {
+    TestGame game;
+    game.Compile(R"(void LOOP() { LOGerror(loadEnvironment("sky.png")); })");
+    game.Start();
+    const ImageBuffer picture = {std::vector<uint8_t>(16, 200), 2, 2};
+    ASSERT_TRUE(SavePngRgb(ProjectFolder(game.session.project) + "/sky.png", picture, -1));
+    game.session.project.workFolder = "/elsewhere";
+    game.Frames(1);
+    EXPECT_THAT(game.logged, ElementsAre("0: no error"));
 }
 
 TEST(SecondaryScenes, AFileRunsInItsOwnScene) {
@@ -78,6 +97,29 @@ TEST(SecondaryScenes, TheFrameIsDrawnFromWhereItsLoopPutTheCamera) {
         DrawGameView(game.session);
         EXPECT_EQ(game.scene.target.x > 30, looksAtLevel);
     }
+}
+
+// The method is that of the frame, the lamps' values are the scene's own.
+TEST(SecondaryScenes, WhatTheirScriptsChooseForDraws) {
+    TestGame game;
+    SaveLevel(game, R"(
+        void OPEN() {
+            renderDrawChooseMethodStatic(9);
+            renderDrawChooseMethodDynamic(1);
+            setVarsLights(1, 0.5, 0.5);
+        }
+        void LOOP() {}
+        void CLOSE() {})");
+    game.Compile(R"(
+        void OPEN() { secondarySceneLoad(1, "level.ovq"); secondarySceneOPEN(1); }
+        void LOOP() { secondarySceneCLOSE(1); })");
+    game.Start();
+    const SceneRecord& level = *FindSecondaryScene(*game.session.scenes, 1)->scene;
+    EXPECT_EQ(game.scene.drawMethodStatic, 9); // draws nothing
+    EXPECT_EQ(game.scene.drawMethodDynamic, 1);
+    EXPECT_TRUE(level.varsLights);
+    game.Frames();
+    EXPECT_FALSE(level.varsLights);
 }
 
 TEST(SecondaryScenes, ErrorsNameTheFile) {

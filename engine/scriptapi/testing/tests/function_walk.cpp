@@ -156,6 +156,7 @@ void WalkScriptFunctions(const TestedSubject& subject, TestScene scene) {
     static constexpr ScriptApiEntry walkEntry[] = {{"int walkFunction(...)", WalkFunction}};
     ScriptApi& api = game.session.script->api;
     AddScriptFunctions(api, walkEntry);
+    game.session.script->keepAlive = nullptr; // nobody is asked, so endless threads are stopped
     game.session.script->parallelGraceSeconds = 0;
     game.Compile(script);
 

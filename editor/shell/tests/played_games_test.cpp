@@ -1,0 +1,99 @@
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/projects/game_commands.h"
+#include "editor/projects/scene_tabs.h"
+#include "editor/shell/editor_frame.h"
+#include "editor/shell/window_input.h"
+#include "editor/state/active_modes.h"
+#include "engine/script/context.h"
+#include "engine/session/game_run.h"
+
+namespace {
+
+// Games in whole frames of the editor, with its keys.
+class PlayedGames : public CommandTest {
+protected:
+    void Frame(int width = 640, int height = 480) {
+        ASSERT_TRUE(DrawEditorFrame(program, width, height));
+    }
+    void PressPlay() {
+        constexpr int playKey = Key::F1 + 2;
+        for (const bool down : {true, false}) {
+            const KeyEvent event = {.key = playKey, .down = down};
+            ApplyKeyEvent(Keys(program), event);
+            TakeKeyEvent(program, event);
+        }
+        Frame();
+    }
+    // With this in its OPEN and its LOOP.
+    void Play(const std::string& open, const std::string& loop = "") {
+        Scene().scripts[0] =
+            "void OPEN() { " + open + " }\nvoid LOOP() { " + loop + " }\nvoid CLOSE() {}\n";
+        PressPlay();
+    }
+    bool IsPlaying() { return InAnyMode(program, Mode::Game); }
+    std::vector<uint8_t> Picture() {
+        ImageBuffer picture;
+        EXPECT_TRUE(ReadBackBuffer(program.device, picture));
+        return picture.pixels;
+    }
+};
+
+} // namespace
+
+TEST_F(PlayedGames, TabsKeepTheirViews) {
+    const float& distance = program.device.projectionDistance;
+    ASSERT_TRUE(CreateScene(program));
+    Play("setFov(30);", "Quad(0, 50, 50, 40, 40, 0, 0, 1, 1);");
+    ASSERT_TRUE(IsPlaying()) << TakeMessages();
+    const float chosen = distance;
+    Frame();
+    const std::vector<uint8_t> picture = Picture();
+    ShowSceneTab(program, 1);
+    Frame();
+    EXPECT_NE(distance, chosen);
+    Play(
+        "createShaderFromStringQuads(0, \"[DEFINES] MATRIX PROJ; [TECHNIQUE] Plain [PASS0] "
+        "[POSITION] oPos = iPos *4 PROJ; [DIFFUSE] oDiffuse = iDiffuse; [SHADER] Out = Diffuse; "
+        "[END]\"); setQuadShader(0);",
+        "setFov(15); setNearFar(1, 2); setRenderTarget(SECONDARY4, LOWQUALITY); setCullOFF();"
+        "renderSetReflectionPlane(0, 1, 0, 3, 1);");
+    ASSERT_TRUE(IsPlaying()) << TakeMessages();
+    ShowSceneTab(program, 0);
+    for (int i = 0; i < 3; i++) {
+        Frame();
+        EXPECT_EQ(distance, chosen);
+        EXPECT_EQ(Picture(), picture);
+    }
+
+    Frame(1280, 960);
+    EXPECT_FLOAT_EQ(distance, 2 * chosen);
+    ShowSceneTab(program, 1);
+    PressPlay();
+    ShowSceneTab(program, 0);
+    PressPlay();
+    EXPECT_FALSE(IsPlaying());
+}
+
+// Whatever was compiled last.
+TEST_F(PlayedGames, RunTheScriptAsItIs) {
+    const int32_t& told = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
+    Play("MESSAGE_ID = 7;");
+    EXPECT_EQ(told, 7);
+    PressPlay();
+    Play("MESSAGE_ID = 8;");
+    EXPECT_EQ(told, 8);
+    PressPlay();
+
+    for (int i = 0; i < 2; i++) {
+        Play("", "walk();");
+        EXPECT_FALSE(IsPlaying());
+        EXPECT_EQ(TakeMessages(), "Error(s) in script.");
+        Frame();
+        EXPECT_EQ(CurrentEditor(program).scriptErrors.firstErrorLine, 2);
+    }
+    Scene().scripts[0].clear();
+    PressPlay();
+    EXPECT_TRUE(IsPlaying());
+    EXPECT_EQ(CurrentSession(program).game->scripts.programs[0], nullptr);
+    EXPECT_EQ(TakeMessages(), "");
+}

@@ -1,0 +1,28 @@
+#include "engine/edit/core/instances.h"
+
+#include <algorithm>
+
+#include "engine/scene/object_tables.h"
+
+bool IsInstance(const SceneRecord& scene, ObjectRef object) {
+    return object.added && SourceOfInstance(scene, object.index) >= 0;
+}
+
+bool AreAllInstances(const SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    return !objects.empty() && std::ranges::all_of(objects, [&](ObjectRef object) {
+        return IsInstance(scene, object);
+    });
+}
+
+Object3D& ShownMesh(SceneRecord& scene, ObjectRef object) {
+    return MeshOf(scene, IsInstance(scene, object)
+                             ? ObjectRef{true, SourceOfInstance(scene, object.index)}
+                             : object);
+}
+
+void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
+    std::unique_ptr<Object3D> copy = CopyWholeObject(ShownMesh(scene, instance));
+    PutObject(*copy, PlaceOf(MeshOf(scene, instance)));
+    copy->changed = true;
+    ReplaceAddedObject(scene, instance.index, std::move(copy));
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+// Instances: added objects that show the shape of another one, their source. Their own mesh is a
+// small box that nobody sees, so an edit of nothing but that is refused.
+
+#include <string_view>
+#include <vector>
+
+#include "engine/scene/scene_record.h"
+
+constexpr std::string_view instanceMessage =
+    "This object is an instance: it shows the shape of another one. Change that one, or use "
+    "\"Restore Impostors\" first.";
+
+bool IsInstance(const SceneRecord& scene, ObjectRef object);
+// False for an empty list.
+bool AreAllInstances(const SceneRecord& scene, const std::vector<ObjectRef>& objects);
+
+// The instance becomes a copy of its source, in its own place.
+void GiveOwnShape(SceneRecord& scene, ObjectRef instance);
+
+// What is seen of the object, in its own space: the source's mesh in the place of an instance's.
+Object3D& ShownMesh(SceneRecord& scene, ObjectRef object);
