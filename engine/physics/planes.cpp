@@ -45,8 +45,8 @@ bool EdgesCrossPlane(const PlaneTest& test) {
     bool touches = false;
     for (const ObjectEdge& edge : prop.reducedMesh->edgeList) {
         const Vec3 &a = vertices[edge.a], &b = vertices[edge.b];
-        const float distanceA = PlaneDistance(test.plane.equation, a);
-        const float distanceB = PlaneDistance(test.plane.equation, b);
+        const float distanceA = PlaneDistance(test.plane.equation, a) - test.Margin();
+        const float distanceB = PlaneDistance(test.plane.equation, b) - test.Margin();
         if (distanceA * distanceB < 0) {
             test.Append(-std::min(distanceA, distanceB),
                         a + (b - a) * (distanceA / (distanceA - distanceB)));

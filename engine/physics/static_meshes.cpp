@@ -106,14 +106,16 @@ bool TreeTouchesFace(const MeshTest& test, const WorldFace& face, const Bounding
 
 bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     const WorldMesh& mesh = test.prop.worldMesh;
-    if (!BoxesOverlap(mesh.boxMin, mesh.boxMax, face.boxMin, face.boxMax)) {
+    const float margin = test.worker.envelope;
+    const Vec3 around = {margin, margin, margin};
+    if (!BoxesOverlap(mesh.boxMin - around, mesh.boxMax + around, face.boxMin, face.boxMax)) {
         return false;
     }
     bool touches = false;
     for (const ObjectEdge& edge : test.prop.reducedMesh->edgeList) {
         const Vec3 &from = mesh.vertices[edge.a], &to = mesh.vertices[edge.b];
-        touches |=
-            EdgeTouchesFace(test, face, from, to, FaceDistance(face, from), FaceDistance(face, to));
+        touches |= EdgeTouchesFace(test, face, from, to, FaceDistance(face, from) - margin,
+                                   FaceDistance(face, to) - margin);
     }
     return touches;
 }
