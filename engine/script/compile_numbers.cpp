@@ -333,7 +333,8 @@ bool IsWhole(const FunctionCompiler& c, int index) {
     return false;
 }
 
-// The last division may have a fraction, as the int drops it. Products may be out of range.
+// The last division may have a fraction, as the int drops it. Sums and products may be out of
+// range.
 bool HasOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNode>& nodes,
                    int index, bool isLast) {
     const ExpressionNode& node = nodes[index];
@@ -346,7 +347,7 @@ bool HasOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNod
         return HasOtherWhole(program, nodes, node.left, false);
     }
     return node.kind == ExpressionKind::Binary && !IsCondition(node) &&
-           (node.operation == BinaryOperation::Multiply ||
+           (node.operation <= BinaryOperation::Multiply ||
             (node.operation == BinaryOperation::Divide && !isLast) ||
             HasOtherWhole(program, nodes, node.left, false) ||
             HasOtherWhole(program, nodes, node.right, false));

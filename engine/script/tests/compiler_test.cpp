@@ -152,6 +152,9 @@ TEST_F(ScriptCompilerTest, ReportsEachErrorAndMissingFunctions) {
     Compile("void f() {\nint a;\nif (a = 1 && (a > 2)) a = 2;\nwhile ((a = 1)) a + 1;\n}");
     EXPECT_THAT(compiler.scriptCompileErrors,
                 ElementsAre(HasSubstr("line 3"), HasSubstr("line 4"), HasSubstr("\"a+1\"")));
+    Compile("void f() {\nint a;\nif (a = 1) a = 2;\na = b;\n}");
+    EXPECT_THAT(compiler.scriptCompileErrors,
+                ElementsAre(HasSubstr("\"a=1\""), HasSubstr("\"b\"")));
     compiler.scriptCompileErrors.clear();
     EXPECT_EQ(CompileScript(compiler, state, "{\nint a;\n}\n"), nullptr);
     EXPECT_THAT(compiler.scriptCompileErrors,

@@ -119,7 +119,7 @@ TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
     EXPECT_TRUE(other.multiSelectMode);
 }
 
-// The file names the project's texture slots, and lists no materials.
+// The file names the project's texture slots, and has no pictures.
 TEST_F(ModelFiles, OwnMeshesKeepTheirTexturesInTheirProject) {
     const auto facesWithPicture = [&] {
         ptrdiff_t count = 0;
@@ -135,6 +135,11 @@ TEST_F(ModelFiles, OwnMeshesKeepTheirTexturesInTheirProject) {
     EXPECT_EQ(facesWithPicture(), 2 * before);
     ASSERT_TRUE(IsDone(Import(edit, Path("scene.3d"), {.importTextures = false})));
     EXPECT_EQ(facesWithPicture(), 3 * before);
+
+    const ModelExportOptions withNames = {ExportType::OwnMesh, Path("names"), true};
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, withNames); })));
+    ASSERT_TRUE(IsDone(Import(edit, Path("names.3d"))));
+    EXPECT_EQ(facesWithPicture(), 6 * before);
 }
 
 // In the other formats v runs down anyway.
