@@ -9,6 +9,8 @@
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/attributes.h"
+#include "engine/edit/objects/path_keys.h"
+#include "engine/edit/objects/transforming.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/shapes/primitives.h"
 
@@ -257,6 +259,33 @@ TEST_F(OperationLines, ParadizeMapsTheWholeObject) {
         }
     }
     EXPECT_EQ(maps[0], maps[1]);
+}
+
+// A replay keeps the keys and the path: what moved them isn't done again.
+TEST_F(OperationLines, StepsMoveKeysAndTheShapePathInTheirModes) {
+    MakeCurrent(scene, Sample::ball);
+    const Vec3 place = PlaceOf(Mesh(Sample::ball)).position;
+    StepTarget& target = bench.shares.Get<StepMode>().target;
+    const auto run = [&](const char* line) {
+        EXPECT_TRUE(IsDone(ExecuteOperationCommand(edit, line))) << line;
+    };
+    target = StepTarget::PathKeys;
+    bench.shares.Get<PathKeySelection>().eyes = {0};
+    const Vec3 eye = scene.keyframeTrack.cameraKeys.at(0).eye;
+    run("TPOSX SPACE");
+    run("SPOSX SPACE");
+    EXPECT_NEAR(scene.keyframeTrack.cameraKeys[0].eye.x, eye.x - 0.5f, 1e-5f);
+
+    target = StepTarget::ShapePath;
+    const Vec3 point = bench.shapePath.at(1); // selected
+    run("TNEGX SPACE");
+    EXPECT_NEAR(bench.shapePath[1].x, point.x + 0.5f, 1e-5f);
+    EXPECT_EQ(PlaceOf(Mesh(Sample::ball)).position, place);
+    EXPECT_THAT(journal, testing::IsEmpty());
+
+    RunOperationLines(edit, Lines{"TPOSX SPACE"});
+    EXPECT_NEAR(PlaceOf(Mesh(Sample::ball)).position.x, place.x - 1, 1e-5f);
+    EXPECT_EQ(target, StepTarget::ShapePath);
 }
 
 TEST_F(OperationLines, CarvingRemembersItsNumbers) {
