@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/render/render_device.h"
 
@@ -123,6 +124,8 @@ void BeginCanvas(Canvas& canvas, RenderDevice& device) {
     if (slot == nullptr || slot->texture != canvas.texture.lock()) {
         ClearCanvas(canvas);
     }
+    canvas.scriptEffect = device.batch2D.custom2DEffect;
+    Set2DBatchEffect(device, nullptr);
     SetRenderState(device, renderDepth, depthOff);
     SetRenderState(device, renderCull, cullNone);
     SetRenderState(device, renderAlphaTest, alphaTestOff);
@@ -130,7 +133,7 @@ void BeginCanvas(Canvas& canvas, RenderDevice& device) {
 }
 
 void EndCanvas(Canvas& canvas) {
-    Flush2DBatch(*canvas.device);
+    Set2DBatchEffect(*canvas.device, std::exchange(canvas.scriptEffect, nullptr));
     canvas.device = nullptr;
 }
 

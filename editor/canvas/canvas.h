@@ -20,6 +20,7 @@
 
 struct GpuTexture;
 struct RenderDevice;
+struct VertexBuffer;
 
 // Pixels.
 struct PixelBox {
@@ -37,7 +38,9 @@ inline PixelBox Inset(const PixelBox& box, float across, float down) {
 constexpr int canvasTexture = 2010;
 
 struct Canvas {
-    RenderDevice* device = nullptr; // between BeginCanvas and EndCanvas
+    // Between BeginCanvas and EndCanvas.
+    RenderDevice* device = nullptr;
+    std::shared_ptr<VertexBuffer> scriptEffect; // that a script has chosen for its own quads
 
     std::weak_ptr<GpuTexture> texture; // another one in its slot means that all must be drawn anew
     std::unordered_map<std::string, PixelBox> pictures; // their places in it

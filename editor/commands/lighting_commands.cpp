@@ -151,6 +151,7 @@ DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kin
                              .folder = program.folders.captures,
                              .name = "raycast.png",
                              .patterns = "*.png",
+                             .needsExtension = true,
                              .buttons = {"Process"},
                              .preview = PreviewPictureFile};
     const FileAnswer answer = co_await Ask(question);
@@ -188,6 +189,7 @@ DialogFlow AskForMovie(EditorProgram& program) {
                              .folder = program.folders.captures,
                              .name = "film.movie",
                              .patterns = "*.movie",
+                             .needsExtension = true,
                              .options = {CheckField("Save as sequence", options.asPng),
                                          CheckField("Super Sampling x2", options.isSuperSampled)}};
     if (const FileAnswer answer = co_await Ask(question)) {

@@ -200,9 +200,12 @@ std::vector<std::string> PathToSave(FileBrowser& browser) {
         GoToFolder(browser, path);
         return {};
     }
-    if (FileNameOfPath(path).find('.') == std::string::npos && patterns.starts_with("*.") &&
-        !patterns.starts_with("*.*")) {
-        path = ResolvePath(path + patterns.substr(1, patterns.find(' ') - 1));
+    const std::string pattern = patterns.substr(0, patterns.find(' '));
+    const bool isComplete = browser.question.needsExtension
+                                ? FileExtensionUpper(path) == FileExtensionUpper(pattern)
+                                : FileNameOfPath(path).find('.') != std::string::npos;
+    if (!isComplete && pattern.starts_with("*.") && pattern != "*.*") {
+        path = ResolvePath(path + pattern.substr(1));
     }
     if (!FolderExists(FolderOfPath(path))) {
         browser.hint = "There is no such folder.";

@@ -41,6 +41,7 @@ struct FileQuestion {
     // "*.png *.jpg"; empty: all files. A name to save under gets the first extension if it has
     // none.
     std::string patterns = {};
+    bool needsExtension = false;           // a name to save under must have the first one
     std::vector<std::string> buttons = {}; // empty: "Load", "Save" or "Ok"
     std::vector<Field> options = {};       // stand on the right, below the preview
     PreviewMaker preview = {};             // with it there are a preview and thumbnails

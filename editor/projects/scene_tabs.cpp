@@ -30,9 +30,21 @@
 
 namespace {
 
+// A session share: how its script draws from now on, while the device has another tab's choice.
+struct DrawingChoices {
+    std::shared_ptr<VertexBuffer> quadEffect;
+    Mat4 reflection;
+};
+
 void SwapDevice(EditorProgram& program, SceneTab& tab) {
-    SwapDeviceData(program.device, tab.device);
-    SwapDeviceChoices(program.device, tab.choices);
+    RenderDevice& device = program.device;
+    SwapDeviceData(device, tab.device);
+    SwapDeviceChoices(device, tab.choices);
+    DrawingChoices& parked = SessionShare<DrawingChoices>(*tab.session);
+    const DrawingChoices current = {device.batch2D.custom2DEffect, device.reflectionMatrix};
+    Set2DBatchEffect(device, parked.quadEffect);
+    SetReflectionMatrix(device, parked.reflection);
+    parked = current;
 }
 
 // These two go together: between them the device holds no tab's data.

@@ -156,6 +156,8 @@ void DrawBackgroundPicture(EditorProgram& program, int texture) {
         texture = program.wallpaper.wallpaperLoaded ? wallpaperTexture : -1;
     }
     ResetViewStates(device);
+    const std::shared_ptr<VertexBuffer> scriptEffect = device.batch2D.custom2DEffect;
+    Set2DBatchEffect(device, nullptr);
     const GpuViewport& view = device.activeViewport;
     if (texture >= 0) {
         SetCurrentTexture(device, texture);
@@ -165,7 +167,7 @@ void DrawBackgroundPicture(EditorProgram& program, int texture) {
         DrawQuad2DColors(device, view.x, view.y, view.width, view.height, 0, 0, 1, 1, top.x, top.y,
                          top.z, 1, bottom.x, bottom.y, bottom.z, 1, false);
     }
-    Flush2DBatch(device);
+    Set2DBatchEffect(device, scriptEffect);
 }
 
 float GroundLevel(const SceneRecord& scene) {

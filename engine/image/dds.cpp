@@ -176,16 +176,6 @@ void DecodeBlocks(const uint8_t* stored, const BlockLayout& layout, ImageBuffer&
     }
 }
 
-void DivideByAlpha(ImageBuffer& picture) {
-    for (size_t i = 0; i < picture.pixels.size(); i += 4) {
-        const int alpha = picture.pixels[i + 3];
-        for (size_t channel = 0; alpha != 0 && channel < 3; channel++) {
-            uint8_t& value = picture.pixels[i + channel];
-            value = static_cast<uint8_t>(std::min(255, value * 256 / alpha));
-        }
-    }
-}
-
 // ---- Layouts with up to four equal channels for each pixel
 
 float HalfToFloat(uint16_t half) {

@@ -52,6 +52,16 @@ void FillImageAlpha(ImageBuffer& picture, uint8_t alpha) {
     }
 }
 
+void DivideByAlpha(ImageBuffer& picture) {
+    for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+        const int alpha = picture.pixels[i + 3];
+        for (size_t channel = 0; alpha != 0 && channel < 3; channel++) {
+            uint8_t& value = picture.pixels[i + channel];
+            value = static_cast<uint8_t>(std::min(255, value * 256 / alpha));
+        }
+    }
+}
+
 void ExpandGreyImage(ImageBuffer& picture) {
     if (!picture.grey) {
         return;

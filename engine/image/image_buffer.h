@@ -27,6 +27,9 @@ bool IsPictureSize(int64_t width, int64_t height);
 // Gives every pixel this A byte. Grey pictures have none.
 void FillImageAlpha(ImageBuffer& picture, uint8_t alpha);
 
+// Gives back their colours to RGBA pixels whose colours were multiplied by their alpha.
+void DivideByAlpha(ImageBuffer& picture);
+
 // Turns a grey picture into RGBA pixels whose four bytes are the grey one.
 void ExpandGreyImage(ImageBuffer& picture);
 

@@ -14,6 +14,17 @@ namespace {
 // Expected sizes beyond this are left to the growth of the arrays.
 constexpr int maximumReserve = 1'500'000;
 
+// Large objects would otherwise be copied several times while the arrays grow.
+void MakeRoom(MeshMerger& merger, const Object3D& object) {
+    const auto makeRoom = [](auto& items, size_t more) {
+        if (items.size() + more > items.capacity()) {
+            items.reserve(std::max(items.size() + more, 2 * items.capacity()));
+        }
+    };
+    makeRoom(merger.vertices, object.vertices.size());
+    makeRoom(merger.faces, object.faces.size());
+}
+
 // A copy without what belongs to the place of the vertex in its old object.
 ObjectVertex CopyVertex(const ObjectVertex& source, const Vec3& position, const Vec3& normal) {
     ObjectVertex vertex;
@@ -147,6 +158,7 @@ void ClearMeshMerger(MeshMerger& merger) {
 
 void MeshMergerAddObject(MeshMerger& merger, const Object3D& object) {
     const int firstVertex = static_cast<int>(merger.vertices.size());
+    MakeRoom(merger, object);
     for (const ObjectVertex& vertex : object.vertices) {
         merger.vertices.push_back(CopyVertex(vertex, Position(vertex), vertex.normal));
     }
@@ -157,6 +169,7 @@ void MeshMergerAddObject(MeshMerger& merger, const Object3D& object) {
 
 void MeshMergerAddObjectWorld(MeshMerger& merger, const Object3D& object) {
     const int firstVertex = static_cast<int>(merger.vertices.size());
+    MakeRoom(merger, object);
     for (const ObjectVertex& vertex : object.vertices) {
         merger.vertices.push_back(CopyVertex(vertex, vertex.calcPosition, vertex.calcNormal));
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
 
 namespace {
@@ -16,8 +17,8 @@ struct Reach {
 Reach ReachOf(const PhysicsWorld& world, int index) {
     const Prop& prop = *world.props[index];
     const Vec3 end = prop.position + prop.velocity * world.timeStep;
-    const float margin = prop.radius + Vec3Length(prop.forceAccumulator) * world.timeStep *
-                                           world.timeStep * prop.inverseMass;
+    const float margin = PropReach(prop) + Vec3Length(prop.forceAccumulator) * world.timeStep *
+                                               world.timeStep * prop.inverseMass;
     const auto low = [&](float a, float b) { return std::min(a, b) - margin; };
     const auto high = [&](float a, float b) { return std::max(a, b) + margin; };
     const Vec3& start = prop.position;

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/mesh/packed_mesh.h"
+#include "engine/physics/props.h"
 #include "engine/physics/segment_tests.h"
 #include "platform/basics/convert.h"
 
@@ -240,12 +241,12 @@ struct PropsByX {
         int prop = 0;
     };
     std::vector<Entry> entries; // by x
-    float largestRadius = 0;
+    float largestReach = 0;
 
     explicit PropsByX(const PhysicsWorld& world) {
         for (int i = 0; i < static_cast<int>(world.props.size()); i++) {
             entries.push_back({world.props[i]->position.x, i});
-            largestRadius = std::max(largestRadius, world.props[i]->radius);
+            largestReach = std::max(largestReach, PropReach(*world.props[i]));
         }
         std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
             return a.x < b.x || (a.x == b.x && a.prop < b.prop);
@@ -256,14 +257,14 @@ struct PropsByX {
 bool FindPropContacts(const PhysicsWorld& world, const PropsByX& props,
                       const PhysicsParticle& particle, CollisionWorker& worker) {
     const Vec3 &from = particle.startPosition, &to = particle.position;
-    const float last = std::max(from.x, to.x) + props.largestRadius;
+    const float last = std::max(from.x, to.x) + props.largestReach;
     auto entry = std::lower_bound(
-        props.entries.begin(), props.entries.end(), std::min(from.x, to.x) - props.largestRadius,
+        props.entries.begin(), props.entries.end(), std::min(from.x, to.x) - props.largestReach,
         [](const PropsByX::Entry& entry, float x) { return entry.x < x; });
     bool touches = false;
     for (; entry != props.entries.end() && entry->x <= last; ++entry) {
         Prop& prop = *world.props[entry->prop];
-        if (SegmentSphereTest(from, to, prop.position, prop.radius) &&
+        if (SegmentSphereTest(from, to, prop.position, PropReach(prop)) &&
             SegmentPropContact(world, from, to, entry->prop, CollisionMode::Contacts, worker)) {
             prop.resting = false;
             prop.restCountdown = world.staticIterations;

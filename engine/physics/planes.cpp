@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/physics/box_corners.h"
+#include "engine/physics/props.h"
 
 namespace {
 
@@ -44,8 +45,8 @@ bool EdgesCrossPlane(const PlaneTest& test) {
     bool touches = false;
     for (const ObjectEdge& edge : prop.reducedMesh->edgeList) {
         const Vec3 &a = vertices[edge.a], &b = vertices[edge.b];
-        const float distanceA = PlaneDistance(test.plane.equation, a);
-        const float distanceB = PlaneDistance(test.plane.equation, b);
+        const float distanceA = PlaneDistance(test.plane.equation, a) - test.Margin();
+        const float distanceB = PlaneDistance(test.plane.equation, b) - test.Margin();
         if (distanceA * distanceB < 0) {
             test.Append(-std::min(distanceA, distanceB),
                         a + (b - a) * (distanceA / (distanceA - distanceB)));
@@ -97,7 +98,7 @@ bool CollidePropWithPlane(const PhysicsWorld& world, int prop, int plane, Collis
     const PlaneTest test = {*world.props[prop], world.planes[plane], plane, mode, worker};
     const Prop& body = test.prop;
     const float distance = PlaneDistance(test.plane.equation, body.position);
-    const bool near = distance < body.radius + test.Margin();
+    const bool near = distance < PropReach(body) + test.Margin();
     switch (body.shapeKind) {
         case PropShape::Sphere:
             if (near) {
@@ -108,8 +109,7 @@ bool CollidePropWithPlane(const PhysicsWorld& world, int prop, int plane, Collis
         case PropShape::Mesh:
             return near && body.reducedMesh && EdgesCrossPlane(test);
         case PropShape::TreeBox:
-            return distance < body.radius && body.boundingTree &&
-                   TreeTouchesPlane(test, *body.boundingTree);
+            return near && body.boundingTree && TreeTouchesPlane(test, *body.boundingTree);
         default:
             return false;
     }

@@ -1,5 +1,6 @@
 #include "engine/physics/props.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -49,6 +50,15 @@ void SetPropShapeFullMesh(Prop& prop) {
 
 void SetPropRadius(Prop& prop, float radius) {
     prop.radius = radius;
+}
+
+float PropReach(const Prop& prop) {
+    if (prop.shapeKind == PropShape::Sphere || !prop.boundingTree) {
+        return prop.radius;
+    }
+    const auto& half = prop.boundingTree->maxExtent;
+    return std::max(prop.radius, Vec3Length(prop.boundingTree->centre) +
+                                     Vec3Length({half[0], half[1], half[2]}));
 }
 
 float SetPropMass(Prop& prop, float mass) {

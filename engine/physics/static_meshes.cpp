@@ -5,6 +5,7 @@
 #include "engine/geometry/box_tree.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/box_corners.h"
+#include "engine/physics/props.h"
 
 namespace {
 
@@ -105,14 +106,16 @@ bool TreeTouchesFace(const MeshTest& test, const WorldFace& face, const Bounding
 
 bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     const WorldMesh& mesh = test.prop.worldMesh;
-    if (!BoxesOverlap(mesh.boxMin, mesh.boxMax, face.boxMin, face.boxMax)) {
+    const float margin = test.worker.envelope;
+    const Vec3 around = {margin, margin, margin};
+    if (!BoxesOverlap(mesh.boxMin - around, mesh.boxMax + around, face.boxMin, face.boxMax)) {
         return false;
     }
     bool touches = false;
     for (const ObjectEdge& edge : test.prop.reducedMesh->edgeList) {
         const Vec3 &from = mesh.vertices[edge.a], &to = mesh.vertices[edge.b];
-        touches |=
-            EdgeTouchesFace(test, face, from, to, FaceDistance(face, from), FaceDistance(face, to));
+        touches |= EdgeTouchesFace(test, face, from, to, FaceDistance(face, from) - margin,
+                                   FaceDistance(face, to) - margin);
     }
     return touches;
 }
@@ -219,21 +222,28 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
                                CollisionWorker& worker) {
     const MeshTest test = {*world.props[prop], collider, mode, worker};
     const Prop& body = test.prop;
-    const Vec3 reach = {body.radius, body.radius, body.radius};
+    const float radius = PropReach(body) + worker.envelope;
+    const Vec3 reach = {radius, radius, radius};
     const bool fast = Vec3Length(body.velocity) * world.timeStep > body.radius;
     if (!fast && !BoxesOverlap(body.position - reach, body.position + reach,
                                collider.worldMesh.boxMin, collider.worldMesh.boxMax)) {
         return false;
     }
 
-    CollectFacesNearSphere(collider, body.position, body.radius, worker.nearFaces);
+    CollectFacesNearSphere(collider, body.position, radius, worker.nearFaces);
     const bool isBox = body.shapeKind == PropShape::TreeBox && body.boundingTree;
     const auto corners = isBox ? CornersOf(test, *body.boundingTree) : std::array<Vec3, 8>{};
+    // The position may lie at the feet of a body, and so behind the floor that it stands on.
+    const Vec3 middle = body.shapeKind != PropShape::Sphere && body.boundingTree
+                            ? Transformed(body.boundingTree->centre, body.collisionMatrix)
+                            : body.position;
+    // Figures have their lowest joint, and so the middle of a body, on the floor.
+    const float sunk = 0.1f * body.radius;
     bool touches = false;
     for (const int number : worker.nearFaces) {
         const WorldFace& face = collider.worldMesh.faces[number];
-        const float distance = FaceDistance(face, body.position);
-        if (!(distance > 0)) {
+        const float distance = FaceDistance(face, middle);
+        if (!(distance > -sunk)) {
             continue;
         }
         if (body.shapeKind == PropShape::Sphere) {

@@ -322,7 +322,7 @@ MathFunction ExactFormOf(MathFunction function) {
 }
 
 NumberOperand CompileMath(FunctionCompiler& c, const ExpressionNode& node, MathFunction function) {
-    if (node.link >= 0 && IsPlainInt(c, node.link)) {
+    if (node.link >= 0 && IsPlain(c, node.link, CellType::Int)) {
         function = ExactFormOf(function);
     }
     const int mark = c.freeCell;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "engine/script/arithmetic.h"
 #include "engine/script/function_compiler.h"
@@ -137,6 +138,38 @@ void CompileComparison(FunctionCompiler& c, Comparison comparison, NumberOperand
     ScriptInstruction& jump =
         Emit(c, JumpOp(comparison, left.type, right.type, when), 0, left.cell, right.cell);
     jump.number = right.constant;
+}
+
+// Text functions have their own result for a division by zero.
+NumberOperand EmitTextDivision(FunctionCompiler& c, const NumberOperand& left,
+                               const NumberOperand& right, int mark) {
+    constexpr double byZero = 99999999;
+    if (right.type == CellType::Constant) {
+        return ConstantInt(right) == 0
+                   ? Constant(byZero)
+                   : EmitWholeArithmetic(c, IntArithmetic::Divide, left, right, mark);
+    }
+    const NumberOperand divisor = {CellType::Int, CellOfType(c, CellType::Int, right)};
+    const NumberOperand dividend = {CellType::Int, CellOfType(c, CellType::Int, left)};
+    const size_t zero = c.function.code.size();
+    Emit(c, JumpOp(Comparison::Equal, CellType::Int, CellType::Constant, true), 0, divisor.cell);
+    const NumberOperand result =
+        EmitWholeArithmetic(c, IntArithmetic::Divide, dividend, divisor, mark);
+    const size_t end = c.function.code.size();
+    Emit(c, ScriptOp::Jump);
+    JumpHere(c, zero);
+    Emit(c, MoveOp(CellType::Int, CellType::Constant), result.cell).number = byZero;
+    JumpHere(c, end);
+    return result;
+}
+
+// Jumps when the floats are equal, else goes on.
+void CompileEquality(FunctionCompiler& c, const NumberOperand& left, const NumberOperand& right,
+                     std::vector<size_t>& jumps) {
+    std::vector<size_t> others;
+    CompileComparison(c, Comparison::LessEqual, left, right, false, others);
+    CompileComparison(c, Comparison::GreaterEqual, left, right, true, jumps);
+    JumpHere(c, others);
 }
 
 } // namespace
@@ -300,7 +333,8 @@ bool IsWhole(const FunctionCompiler& c, int index) {
     return false;
 }
 
-// The last division may have a fraction, as the int drops it. Products may be out of range.
+// The last division may have a fraction, as the int drops it. Sums and products may be out of
+// range.
 bool HasOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNode>& nodes,
                    int index, bool isLast) {
     const ExpressionNode& node = nodes[index];
@@ -313,7 +347,7 @@ bool HasOtherWhole(const ScriptProgram& program, const std::vector<ExpressionNod
         return HasOtherWhole(program, nodes, node.left, false);
     }
     return node.kind == ExpressionKind::Binary && !IsCondition(node) &&
-           (node.operation == BinaryOperation::Multiply ||
+           (node.operation <= BinaryOperation::Multiply ||
             (node.operation == BinaryOperation::Divide && !isLast) ||
             HasOtherWhole(program, nodes, node.left, false) ||
             HasOtherWhole(program, nodes, node.right, false));
@@ -355,6 +389,9 @@ NumberOperand CompileInt(FunctionCompiler& c, int index) {
         }
         const NumberOperand left = CompileInt(c, node.left);
         const NumberOperand right = CompileInt(c, node.right);
+        if (c.hasWholeArguments && node.operation == BinaryOperation::Divide) {
+            return EmitTextDivision(c, left, right, mark);
+        }
         return EmitWholeArithmetic(c, ToIntArithmetic(node.operation), left, right, mark);
     }
     const NumberOperand value =
@@ -392,6 +429,46 @@ void CompileCondition(FunctionCompiler& c, int index, bool when, std::vector<siz
         CompileCondition(c, node.left, !when, others, nans);
         CompileCondition(c, node.right, when, jumps, nans);
         JumpHere(c, others);
+    }
+    c.freeCell = mark;
+}
+
+// Two plain floats are compared with their fractions. But the left one also equals what the right
+// one is without its fraction, except for != of an if.
+void CompileHeadCondition(FunctionCompiler& c, StatementKind statement, int index, bool when,
+                          std::vector<size_t>& jumps) {
+    const ExpressionNode& node = c.syntax.nodes[index];
+    const bool isEqual = node.operation == BinaryOperation::Equal;
+    if (statement == StatementKind::For || node.kind != ExpressionKind::Binary ||
+        (!isEqual && node.operation != BinaryOperation::NotEqual) ||
+        !IsPlain(c, node.left, CellType::Float) || !IsPlain(c, node.right, CellType::Float)) {
+        CompileCondition(c, index, when, jumps,
+                         statement == StatementKind::If ? NaNs::AreGreater : NaNs::AreUnordered);
+        return;
+    }
+    const int mark = c.freeCell;
+    NumberOperand left = CompileNumber(c, node.left);
+    if (left.type == CellType::Constant) {
+        left = {CellType::Number, CellOfType(c, CellType::Number, left)};
+    }
+    const NumberOperand right = CompileNumber(c, node.right);
+    std::vector<size_t> equal;
+    CompileEquality(c, left, right, equal);
+    if (isEqual || statement != StatementKind::If) {
+        NumberOperand whole = right;
+        whole.constant = std::trunc(right.constant);
+        if (right.type != CellType::Constant) {
+            whole = {CellType::Int, AllocateCells(c)};
+            MoveTo(c, CellType::Int, whole.cell, right);
+        }
+        CompileEquality(c, left, whole, equal);
+    }
+    if (isEqual == when) {
+        jumps.insert(jumps.end(), equal.begin(), equal.end());
+    } else {
+        jumps.push_back(c.function.code.size());
+        Emit(c, when ? ScriptOp::Loop : ScriptOp::Jump);
+        JumpHere(c, equal);
     }
     c.freeCell = mark;
 }

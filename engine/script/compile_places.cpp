@@ -316,14 +316,11 @@ Place ResolvePlace(FunctionCompiler& c, int index) {
     return ScalarPlace(c, node, symbol);
 }
 
-bool IsPlainInt(FunctionCompiler& c, int index) {
+bool IsPlain(FunctionCompiler& c, int index, CellType type) {
     const ExpressionNode& node = c.syntax.nodes[index];
-    if (node.kind == ExpressionKind::Number) {
-        return node.isWhole;
-    }
-    if (node.kind == ExpressionKind::Negate) {
-        const ExpressionNode& number = c.syntax.nodes[node.left];
-        return number.kind == ExpressionKind::Number && number.isWhole;
+    if (const std::optional<FoldedNumber> number = FoldNumbers(c.syntax.nodes, index)) {
+        return type == CellType::Float ? !number->isWhole
+                                       : number->isWhole && node.kind != ExpressionKind::Binary;
     }
     if (node.kind != ExpressionKind::Variable || node.link >= 0 || node.memberSubscript >= 0 ||
         IsTextVariable(c, index)) {
@@ -336,7 +333,7 @@ bool IsPlainInt(FunctionCompiler& c, int index) {
         place.kind == PlaceKind::Memory &&
         (place.address.cell == c.function.globalsCell || place.address.cell == c.function.dataCell);
     return (place.kind == PlaceKind::Cell || place.kind == PlaceKind::Named || isMemory) &&
-           place.type == CellType::Int;
+           place.type == type;
 }
 
 NumberOperand Load(FunctionCompiler& c, const Place& place) {

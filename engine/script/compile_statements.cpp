@@ -167,7 +167,7 @@ void CompileCallStatement(FunctionCompiler& c, const ScriptStatement& statement)
 
 void CompileIf(FunctionCompiler& c, const ScriptStatement& statement) {
     std::vector<size_t> jumps;
-    CompileCondition(c, statement.condition, false, jumps);
+    CompileHeadCondition(c, statement.kind, statement.condition, false, jumps);
     CompileStatements(c, statement.body);
     if (statement.otherwise.empty()) {
         JumpHere(c, jumps);
@@ -210,7 +210,7 @@ void CompileLoop(FunctionCompiler& c, const ScriptStatement& statement) {
         EndStatement(c);
     }
     JumpHere(c, entry);
-    CompileCondition(c, statement.condition, true, rounds, NaNs::AreUnordered);
+    CompileHeadCondition(c, statement.kind, statement.condition, true, rounds);
     for (const size_t round : rounds) {
         JumpTo(c, round, start);
     }
@@ -231,7 +231,8 @@ bool IsCountingLoop(FunctionCompiler& c, const ScriptStatement& statement) {
            IsSameVariable(nodes[condition.left], nodes[statement.target]) && step.hasOperation &&
            step.operation <= BinaryOperation::Subtract &&
            nodes[step.value].kind == ExpressionKind::Number && nodes[step.value].isWhole &&
-           IsPlainInt(c, statement.target) && IsPlainInt(c, condition.right);
+           IsPlain(c, statement.target, CellType::Int) &&
+           IsPlain(c, condition.right, CellType::Int);
 }
 
 void CompileCountingLoop(FunctionCompiler& c, const ScriptStatement& statement) {

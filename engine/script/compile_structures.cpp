@@ -92,6 +92,19 @@ ScriptOperand EmitDot(FunctionCompiler& c, const ScriptOperand& left, const Scri
     return result; // of other types it is 0
 }
 
+ScriptOperand EmitZeroVector(FunctionCompiler& c, int mark) {
+    c.freeCell = mark;
+    ScriptOperand zero;
+    zero.kind = ValueKind::Structure;
+    zero.structIndex = vectorStruct;
+    zero.address = AllocateStructure(c, vectorStruct);
+    for (int i = 0; i < Width(vectorStruct); i++) {
+        Emit(c, StoreOp(CellType::Float, CellType::Constant), 0, zero.address.cell).x =
+            zero.address.offset + 4 * i;
+    }
+    return zero;
+}
+
 ScriptOperand CombineStructures(FunctionCompiler& c, BinaryOperation operation,
                                 const ScriptOperand& left, const ScriptOperand& right, int mark,
                                 int index) {
@@ -110,11 +123,7 @@ ScriptOperand CombineStructures(FunctionCompiler& c, BinaryOperation operation,
             return EmitStructure(c, static_cast<int>(ScriptOp::Cross), vectorStruct, left.address,
                                  right.address, mark);
         }
-        // Of anything else it is the zero vector.
-        const ScriptOperand& vector = left.structIndex == vectorStruct ? left : right;
-        return vector.structIndex != vectorStruct
-                   ? ReportTypes(c, index)
-                   : EmitElementwise(c, index, Arithmetic::Multiply, NumberValue({}), vector, mark);
+        return EmitZeroVector(c, mark); // of anything else
     }
     if (operation > BinaryOperation::Divide) {
         return ReportTypes(c, index);

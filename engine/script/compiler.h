@@ -38,7 +38,7 @@ struct ScriptCompiler {
     std::string compileFunctionName; // empty before the first function
 };
 
-// Reads the source's declarations and functions. False: there were errors.
+// Reads the declarations and functions. False: there were errors that hide all further ones.
 bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,
                        ScriptSourceStream& stream);
 

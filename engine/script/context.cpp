@@ -372,6 +372,18 @@ float RunScriptFunctionFloat(ScriptContext& context, const ScriptFunction& funct
     return static_cast<float>(Run(context, function, arguments, false));
 }
 
+void KeepArguments(ScriptContext& context, const ScriptFunction& function,
+                   std::span<const ScriptArgument> arguments) {
+    if (context.isParallel || function.callMode != ScriptCallMode::Script) {
+        return;
+    }
+    function.keptArguments.resize(argumentCells * function.parameters.size());
+    for (size_t i = 0; i < std::min(arguments.size(), function.parameters.size()); i++) {
+        BindArgument(context, function.parameters[i], &arguments[i],
+                     &function.keptArguments[argumentCells * i]);
+    }
+}
+
 void ReportScriptError(ScriptContext& context, std::string message, std::string_view function) {
     if (context.failed) {
         return;

@@ -43,6 +43,11 @@ void StopFunction(ScriptContext& context, const ScriptInstruction* next);
 // error was reported.
 bool OwnText(ScriptContext& context, ScriptCell* argument);
 
+// Remembers the numbers for later calls that leave some out. For calls from other programs, which
+// the function's own one can't foresee.
+void KeepArguments(ScriptContext& context, const ScriptFunction& function,
+                   std::span<const ScriptArgument> arguments);
+
 // Begins a call with the arguments in the cells. False: an error was reported.
 inline bool EnterFunction(ScriptContext& context, const ScriptFunction& function,
                           ScriptCell* cells) {

@@ -134,6 +134,10 @@ enum class NaNs { AreGreater, AreUnordered };
 void CompileCondition(FunctionCompiler& c, int node, bool when, std::vector<size_t>& jumps,
                       NaNs nans = NaNs::AreGreater);
 
+// The same for the whole condition of an if or a while.
+void CompileHeadCondition(FunctionCompiler& c, StatementKind statement, int node, bool when,
+                          std::vector<size_t>& jumps);
+
 ScriptOperand CompileValue(FunctionCompiler& c, int node);
 // The result takes the lowest temporaries from the mark on. Messages show the node.
 ScriptOperand CombineValues(FunctionCompiler& c, BinaryOperation operation,
@@ -147,8 +151,8 @@ Place ResolvePlace(FunctionCompiler& c, int node);
 bool IsTextVariable(const FunctionCompiler& c, int node);
 // An int, an element or a member that is one, or a character.
 bool HoldsInt(const FunctionCompiler& c, int node);
-// A plain int: a variable or a member without an index, or a number.
-bool IsPlainInt(FunctionCompiler& c, int node);
+// An int or a float that is a variable or a member without an index, or a number.
+bool IsPlain(FunctionCompiler& c, int node, CellType type);
 // The value's cell is a new temporary, or the variable itself.
 NumberOperand Load(FunctionCompiler& c, const Place& place);
 void Store(FunctionCompiler& c, const Place& place, const NumberOperand& value);

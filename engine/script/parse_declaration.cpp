@@ -699,8 +699,15 @@ std::optional<std::vector<ScriptParameter>> ParseParameterList(
             return std::nullopt;
         }
         parameter.name = tokens[position].text;
+        position++;
+        if (tokens[position].text == "[") { // there are no arrays: nobody can use such a name
+            while (tokens[position].kind != ScriptTokenKind::End && tokens[position].text != ")" &&
+                   tokens[position].text != ",") {
+                parameter.name += tokens[position++].text;
+            }
+        }
         parameters.push_back(std::move(parameter));
-        const std::string_view behind = tokens[++position].text;
+        const std::string_view behind = tokens[position].text;
         if (behind != ")" && behind != ",") {
             return std::nullopt;
         }

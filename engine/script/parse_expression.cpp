@@ -106,8 +106,9 @@ std::optional<int> ParseArguments(ScriptParser& parser) {
         return first;
     }
     size_t start = parser.position;
+    int argument = -1;
     do {
-        int argument = -1;
+        argument = -1;
         start = parser.position;
         if (IsNext(parser, ",") || IsNext(parser, ")")) { // an empty one is 0
             ExpressionNode zero;
@@ -126,7 +127,7 @@ std::optional<int> ParseArguments(ScriptParser& parser) {
             last = argument;
         }
     } while (Accept(parser, ","));
-    isSound = !SkipAssignment(parser, start) && isSound;
+    TakeAssignment(parser, start, argument);
     if (!Accept(parser, ")")) {
         if (isSound) {
             ReportMissing(parser, "bracket missing ???");
@@ -321,9 +322,9 @@ int ParseComparison(ScriptParser& parser) {
 
 } // namespace
 
-bool SkipAssignment(ScriptParser& parser, size_t start) {
-    if (!IsNext(parser, "=")) {
-        return false;
+void TakeAssignment(ScriptParser& parser, size_t start, int value) {
+    if (value < 0 || !IsNext(parser, "=")) {
+        return;
     }
     for (int depth = 0; !IsAtEnd(parser); parser.position++) {
         if (IsNext(parser, ";") || IsNext(parser, "{") || IsNext(parser, "}") ||
@@ -333,7 +334,12 @@ bool SkipAssignment(ScriptParser& parser, size_t start) {
         depth += IsNext(parser, "(") ? 1 : IsNext(parser, ")") ? -1 : 0;
     }
     ReportOperand(parser, start);
-    return true;
+    parser.harmlessErrors++;
+    ExpressionNode zero;
+    zero.isWhole = true;
+    zero.firstToken = static_cast<int>(start);
+    zero.endToken = static_cast<int>(parser.position);
+    parser.syntax->nodes[value] = zero;
 }
 
 int AddNode(ScriptParser& parser, const ExpressionNode& node) {
@@ -359,9 +365,7 @@ int ParseOperand(ScriptParser& parser) {
     const size_t start = parser.position;
     if (Accept(parser, "(")) {
         const int inside = ParseExpression(parser);
-        if (inside >= 0) {
-            SkipAssignment(parser, start + 1);
-        }
+        TakeAssignment(parser, start + 1, inside);
         if (inside >= 0 && !Accept(parser, ")")) {
             ReportMissing(parser, "bracket missing ???");
             return -1;

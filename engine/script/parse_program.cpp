@@ -70,9 +70,7 @@ int ParseHeader(ScriptParser& parser, size_t start) {
     }
     const size_t first = parser.position;
     const int value = ParseExpression(parser);
-    if (value >= 0) {
-        SkipAssignment(parser, first);
-    }
+    TakeAssignment(parser, first, value);
     if (value >= 0 && !Accept(parser, ")")) {
         ReportMissing(parser, "bracket missing ???");
         return -1;
@@ -550,7 +548,7 @@ bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,
         }
     }
     stream.position = parser.position;
-    return compiler.scriptCompileErrors.empty();
+    return !parser.stopped && compiler.scriptCompileErrors.size() <= parser.harmlessErrors;
 }
 
 void ParseFunctionText(ScriptCompiler& compiler, ScriptFunction& function,

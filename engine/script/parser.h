@@ -18,9 +18,10 @@ struct ScriptParser {
     ScriptFunction* function = nullptr;     // null: outside of functions
     ScriptFunctionSyntax* syntax = nullptr; // takes the expressions
     int nesting = 0;
-    int elseIfs = 0;        // around the statement
-    int statementCount = 0; // of the function
-    bool stopped = false;   // after an error that leaves no sense in the rest
+    int elseIfs = 0;           // around the statement
+    int statementCount = 0;    // of the function
+    size_t harmlessErrors = 0; // after which the trees are whole
+    bool stopped = false;      // after an error that leaves no sense in the rest
 };
 
 inline const ScriptToken& Current(const ScriptParser& parser) {
@@ -49,9 +50,9 @@ std::string StatementText(const ScriptParser& parser, size_t start);
 // Goes behind the next semicolon, but not out of the block.
 void SkipStatement(ScriptParser& parser);
 
-// "a = 3" inside of parentheses is no condition: reports it and goes to the closing one, so that
-// the rest still makes sense. False: there is none.
-bool SkipAssignment(ScriptParser& parser, size_t start);
+// "a = 3" inside of parentheses is no condition: reports it when it comes from the start on, and
+// makes the value's node a 0, so that the rest still makes sense.
+void TakeAssignment(ScriptParser& parser, size_t start, int value);
 // An expression's node, or -1 after an error that was reported.
 int ParseExpression(ScriptParser& parser);
 // One operand: a variable, a call, a number.

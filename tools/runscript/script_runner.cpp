@@ -1,7 +1,9 @@
 #include "tools/runscript/script_runner.h"
 
 #include <algorithm>
+#include <functional>
 #include <mutex>
+#include <utility>
 
 #include "engine/script/call.h"
 #include "engine/script/compiler.h"
@@ -41,9 +43,12 @@ void AddError(ScriptRun& run, const ScriptState& state, const std::string& funct
         state, function + " failed in line " + std::to_string(error.line) + ": " + error.message);
 }
 
-// As at the stop of a game. They have no caller that would report their error.
+// As at the stop of a game, but nobody can be asked how long to wait: endless ones get the usual
+// time. They have no caller that would report their error.
 void EndParallels(const ScriptProgram& program, ScriptRun& run) {
+    const std::function<bool()> keepAlive = std::exchange(program.state.keepAlive, nullptr);
     EndParallelFunctions(program);
+    program.state.keepAlive = keepAlive;
     if (const std::optional<ScriptError> error = TakeThreadError(program.state)) {
         AddError(run, program.state, "A parallel function", *error);
     }

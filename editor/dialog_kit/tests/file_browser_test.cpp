@@ -123,6 +123,27 @@ TEST_F(FileBrowserTest, SavingAddsTheExtensionAndAsksBeforeItOverwrites) {
     EXPECT_EQ(CheckDialog([&] { Open(FileChoice::Save); }), "");
 }
 
+TEST_F(FileBrowserTest, ExtensionsOfTypedNames) {
+    struct Case {
+        const char* typed;
+        bool needsExtension;
+        const char* saved;
+    };
+    for (const Case& c : {Case{"view.1", true, "view.1.png"},
+                          {"view.PNG", true, "view.PNG"},
+                          {"view", true, "view.png"},
+                          {"view.1", false, "view.1"}}) {
+        OpenFileBrowser({.choice = FileChoice::Save,
+                         .folder = folder,
+                         .patterns = "*.png",
+                         .needsExtension = c.needsExtension},
+                        [this](FileAnswer given) { answer = given; });
+        TopDialog()->Enter(nameEdit, c.typed);
+        TopDialog()->Press(ok);
+        EXPECT_THAT(answer.paths, ElementsAre(folder + "/" + c.saved));
+    }
+}
+
 TEST_F(FileBrowserTest, PicturesGetAPreviewAndThumbnails) {
     ASSERT_TRUE(SavePngRgb(folder + "/wide.png", {{255, 0, 254, 255, 255, 0, 254, 255}, 2, 1}, 0));
     ASSERT_TRUE(SaveTextFile(folder + "/damaged.png", "no picture"));

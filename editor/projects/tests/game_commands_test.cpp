@@ -146,6 +146,32 @@ TEST_F(GameCommands, WhatIsShownWithBakedLightComesBack) {
     }
 }
 
+TEST_F(GameCommands, ALentTabShowsItsRoomsAsBefore) {
+    const std::string lent = folder.Path() + "/lent.ovq";
+    ASSERT_TRUE(CopyFileTo(Sample() + ".ovq", lent));
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    std::string error;
+    ASSERT_TRUE(OpenProjectNow(program, lent, error)) << error;
+    const std::vector<uint8_t> before = Picture();
+    ShowSceneTab(program, 0);
+    Scene().scripts[0] = "void OPEN() { secondarySceneLoadFromString(3, \"" + lent + R"(", "
+        void OPEN() {} void LOOP() {} void CLOSE() {}
+        int flatten() {
+            int i;
+            for (i = 0; i < NBWO; i++) { recreateVertexBufferFaceNormals(i); }
+            return i;
+        }");
+        secondarySceneExecuteMethod(3, "flatten", 1);
+    } void LOOP() {} void CLOSE() {})";
+    DoPlayGame(program);
+    ASSERT_TRUE(Current().game->gameRunActive) << Current().game->error;
+    ASSERT_EQ(CurrentTab(program).borrowedTabs.size(), 1U);
+    DoPlayGame(program);
+    ShowSceneTab(program, 1);
+    EXPECT_EQ(Picture(), before);
+}
+
 // Whoever edits one project finds the game of another as it was left.
 TEST_F(GameCommands, OthersWaitWhileAProjectIsEdited) {
     DoPlayGame(program);

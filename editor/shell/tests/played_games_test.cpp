@@ -9,6 +9,11 @@
 
 namespace {
 
+constexpr const char* setQuadEffect =
+    "createShaderFromStringQuads(0, \"[DEFINES] MATRIX PROJ; [TECHNIQUE] Plain [PASS0] "
+    "[POSITION] oPos = iPos *4 PROJ; [DIFFUSE] oDiffuse = iDiffuse; [SHADER] Out = Diffuse; "
+    "[END]\"); setQuadShader(0);";
+
 // Games in whole frames of the editor, with its keys.
 class PlayedGames : public CommandTest {
 protected:
@@ -43,7 +48,7 @@ protected:
 TEST_F(PlayedGames, TabsKeepTheirViews) {
     const float& distance = program.device.projectionDistance;
     ASSERT_TRUE(CreateScene(program));
-    Play("setFov(30);");
+    Play("setFov(30);", "Quad(0, 50, 50, 40, 40, 0, 0, 1, 1);");
     ASSERT_TRUE(IsPlaying()) << TakeMessages();
     const float chosen = distance;
     Frame();
@@ -51,8 +56,9 @@ TEST_F(PlayedGames, TabsKeepTheirViews) {
     ShowSceneTab(program, 1);
     Frame();
     EXPECT_NE(distance, chosen);
-    Play("",
-         "setFov(15); setNearFar(1, 2); setRenderTarget(SECONDARY4, LOWQUALITY); setCullOFF();");
+    Play(setQuadEffect,
+         "setFov(15); setNearFar(1, 2); setRenderTarget(SECONDARY4, LOWQUALITY); setCullOFF();"
+         "renderSetReflectionPlane(0, 1, 0, 3, 1);");
     ASSERT_TRUE(IsPlaying()) << TakeMessages();
     ShowSceneTab(program, 0);
     for (int i = 0; i < 3; i++) {
@@ -68,6 +74,20 @@ TEST_F(PlayedGames, TabsKeepTheirViews) {
     ShowSceneTab(program, 0);
     PressPlay();
     EXPECT_FALSE(IsPlaying());
+}
+
+// Those of the background and of the interface are the editor's.
+TEST_F(PlayedGames, ChooseAnEffectForTheirOwnQuads) {
+    Frame();
+    Play("");
+    Frame();
+    const std::vector<uint8_t> picture = Picture();
+    PressPlay();
+    Play(setQuadEffect);
+    ASSERT_TRUE(IsPlaying()) << TakeMessages();
+    Frame();
+    EXPECT_EQ(Picture(), picture);
+    PressPlay();
 }
 
 // Whatever was compiled last.

@@ -90,7 +90,13 @@ Files WriteFbx(const Exchange& exchange) {
     return ExportFbx(exchange.scene, {exchange.fileName, true, exchange.lastKey}).value_or(Files());
 }
 
-enum FormatNeeds : unsigned { allObjects = 0, currentOnly = 1, pictures = 2, materials = 4 };
+enum FormatNeeds : unsigned {
+    allObjects = 0,
+    currentOnly = 1,
+    pictures = 2,
+    materials = 4,
+    mappingChoice = 8, // the writer turns v round, unless the user wants it as it is
+};
 
 struct ExportFormat {
     ExportType type;
@@ -100,10 +106,10 @@ struct ExportFormat {
 };
 
 constexpr ExportFormat exportFormats[] = {
-    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials},
-    {ExportType::Asc, "asc", WriteScene<WriteAscFile>},
+    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials | mappingChoice},
+    {ExportType::Asc, "asc", WriteScene<WriteAscFile>, mappingChoice},
     {ExportType::Studio, "3ds", WriteScene<Write3dsFile>},
-    {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials},
+    {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials | mappingChoice},
     {ExportType::Erl, "erl", WriteErl, pictures},
     {ExportType::Tri, "tri"},
     {ExportType::Swf, "swf"},
@@ -152,8 +158,8 @@ void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
         node.skeleton = std::make_unique<Skeleton>(*skeleton);
         exchange.lastKey = std::max(exchange.lastKey, static_cast<int>(skeleton->keys.size()) - 1);
     }
-    // The writers turn v round, as files want it: this turns it back.
-    if (options.exportKeepMapping) {
+    const unsigned needs = FormatOf(options.exportFormatType).needs;
+    if (options.exportKeepMapping && (needs & mappingChoice) != 0) {
         for (ObjectVertex& vertex : node.object->vertices) {
             vertex.v = 1 - vertex.v;
         }
@@ -186,9 +192,10 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
     return exchange;
 }
 
-Outcome DeliverFiles(const ModelExportOptions& options, const std::string& path, Files files) {
+Outcome DeliverFiles(const ModelExportOptions& options, const std::string& path, Files files,
+                     const std::string& onlyObject = {}) {
     if (options.unsavedFiles == nullptr) {
-        return SaveExportedFiles(FolderOfPath(path), files);
+        return SaveExportedFiles(FolderOfPath(path), files, onlyObject);
     }
     *options.unsavedFiles = std::move(files);
     return Done();
@@ -237,6 +244,11 @@ std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
     return {};
 }
 
+std::string OnlyExportedObject(const SceneRecord& scene, ExportType type) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    return (FormatOf(type).needs & currentOnly) != 0 && current ? MeshOf(scene, *current).name : "";
+}
+
 Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
     const ExportType type = options.exportFormatType;
     if (const std::string refusal = ExportRefusal(edit.scene, type); !refusal.empty()) {
@@ -252,8 +264,9 @@ Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
     return Later(
         "Export...", FillExchange(edit, options, FileNameOfPath(path)),
         [write](Exchange& exchange, JobControl&) { exchange.files = write(exchange); },
-        [options, path](Edit&, Exchange& exchange) {
-            return DeliverFiles(options, path, std::move(exchange.files));
+        [options, path, onlyObject = OnlyExportedObject(edit.scene, type)](Edit&,
+                                                                           Exchange& exchange) {
+            return DeliverFiles(options, path, std::move(exchange.files), onlyObject);
         });
 }
 
@@ -270,12 +283,14 @@ std::vector<std::string> FilesLostBySaving(std::string_view folder,
     return paths;
 }
 
-Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files) {
+Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files,
+                          const std::string& onlyObject) {
     if (files.empty()) {
         return Refused("The scene is too large for a file of this format.");
     }
     if (const std::optional<std::string> failed = SaveModelFiles(folder, files)) {
         return Refused("\"" + *failed + "\" could not be written.");
     }
-    return Done("EXPORTED " + files.front().name);
+    return Done("EXPORTED " + files.front().name +
+                (onlyObject.empty() ? "" : " with the object \"" + onlyObject + "\""));
 }

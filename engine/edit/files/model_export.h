@@ -34,7 +34,7 @@ struct ModelExportOptions {
     ExportType exportFormatType = ExportType::OwnMesh;
     std::string path;
     bool exportTextureNames = false; // .3D and PCB files list a material for each texture
-    bool exportKeepMapping = false;  // v runs down in the file, as in the scene
+    bool exportKeepMapping = false;  // .3D, ASC and PCB files: v runs down, as in the scene
     std::optional<int> lastKey = {}; // of the bones' animation; no value: their last stored one
     // Gets the files instead of the disk, for a caller who asks before any is replaced.
     std::shared_ptr<std::vector<ModelFile>> unsavedFiles = {};
@@ -48,6 +48,9 @@ std::string CompletedExportPath(ExportType type, std::string_view path);
 // Why the scene gives no such file; empty: it does.
 std::string ExportRefusal(const SceneRecord& scene, ExportType type);
 
+// The name of the only object that such a file gets; empty: it gets all.
+std::string OnlyExportedObject(const SceneRecord& scene, ExportType type);
+
 // Long work that changes nothing in the scene, and replaces files without asking. A relative path
 // starts at the project's folder.
 Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options);
@@ -57,4 +60,5 @@ std::vector<std::string> FilesLostBySaving(std::string_view folder,
                                            std::span<const ModelFile> files);
 
 // Saves what a writer made, and tells how that went. No files: the model was too large.
-Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files);
+Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files,
+                          const std::string& onlyObject = {});

@@ -36,6 +36,9 @@ struct Placing {
     std::string ending;  // of the file
     Vec3 placementPoint; // where the model's origin goes
     ImportedTextures textures;
+    // Faces name slots of the scene where the model lists no material: files of the system's own
+    // formats may leave out the list.
+    bool keepsNumbers = false;
     std::vector<ObjectRef> made; // new or replaced
 };
 
@@ -95,7 +98,7 @@ void MoveBy(Object3D& mesh, const Vec3& offset) {
 }
 
 void FitToScene(const Placing& placing, Object3D& mesh) {
-    AssignTextureSlots(mesh, placing.textures, placing.options.importPreserveIndices);
+    AssignTextureSlots(mesh, placing.textures, placing.keepsNumbers);
     for (ObjectFace& face : mesh.faces) {
         face.mark = 0;
         face.tag = placing.options.style == ImportStyle::Dropped ? 0 : face.tag;
@@ -381,6 +384,7 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     if (options.importTextures) {
         placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots);
     }
+    placing.keepsNumbers = options.importPreserveIndices || model.scene.materials.empty();
     if (isOneObject) {
         PlaceAsOneObject(placing, model);
     }

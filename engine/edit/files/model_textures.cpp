@@ -62,6 +62,9 @@ ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, b
             const int slot = SlotOfTexture(scene, texture, shared);
             slotOfTexture[texture.id] = std::max(slot, 0);
             imported.withoutRoom += slot < 0 ? 1 : 0;
+        } else if (texture.path.empty() && texture.embedded.empty()) {
+            // The system's own files list textures of their project by nothing but their slots.
+            slotOfTexture[texture.id] = IsTextureSlot(texture.id) ? texture.id : 0;
         }
     }
     WaitSceneWorkersIdle(scene);

@@ -1,6 +1,8 @@
 #include "engine/formats/blender/blend_materials.h"
 
 #include <algorithm>
+#include <array>
+#include <set>
 
 namespace {
 
@@ -22,36 +24,59 @@ BlendRecord ImageOfTextures(const BlendRecord& material) {
     return {};
 }
 
-// The colour input of the material's shader node.
-BlendRecord FindColourSocket(const BlendRecord& material) {
-    if (material.Int("use_nodes") == 0) {
-        return {};
-    }
-    for (const BlendRecord& node : material.Follow("nodetree").List("nodes")) {
-        const std::string_view kind = node.Text("idname");
-        if (!kind.starts_with("ShaderNodeBsdf") && kind != "ShaderNodeEmission") {
-            continue;
-        }
-        for (const BlendRecord& socket : node.List("inputs")) {
-            if (socket.Text("name") == "Base Color" || socket.Text("name") == "Color") {
-                return socket;
-            }
+BlendRecord FindSocket(const BlendRecord& node, std::span<const std::string_view> names) {
+    for (const BlendRecord& socket : node.List("inputs")) {
+        if (std::ranges::find(names, socket.Text("name")) != names.end()) {
+            return socket;
         }
     }
     return {};
+}
+
+// The colour input of the tree's shader node, or of a group that serves as one. Groups may lie in
+// other files, so their inputs are known by their names first.
+BlendRecord FindColourSocket(const BlendRecord& tree, std::set<int>& seenTrees) {
+    constexpr std::array<std::string_view, 2> names = {"Base Color", "Color"};
+    constexpr std::array<std::string_view, 4> groupNames = {"BaseColor", "Base Color", "Color",
+                                                            "Diffuse"};
+    BlendRecord ofGroup;
+    if (!tree || !seenTrees.insert(tree.Block()).second) {
+        return {};
+    }
+    for (const BlendRecord& node : tree.List("nodes")) {
+        const std::string_view kind = node.Text("idname");
+        if (kind.starts_with("ShaderNodeBsdf") || kind == "ShaderNodeEmission") {
+            if (const BlendRecord socket = FindSocket(node, names)) {
+                return socket;
+            }
+        } else if (kind == "ShaderNodeGroup" && !ofGroup) {
+            const BlendRecord socket = FindSocket(node, groupNames);
+            ofGroup = socket ? socket : FindColourSocket(node.Follow("id"), seenTrees);
+        }
+    }
+    return ofGroup;
 }
 
 // The nearest image that flows into the socket, through any other nodes.
 BlendRecord ImageBehind(const BlendRecord& socket) {
     constexpr size_t longestSearch = 256;
     std::vector<BlendRecord> sockets = {socket};
+    const auto addInputs = [&](const BlendRecord& node) {
+        const std::vector<BlendRecord> inputs = node.List("inputs");
+        sockets.insert(sockets.end(), inputs.begin(), inputs.end());
+    };
     for (size_t i = 0; i < std::min(sockets.size(), longestSearch); i++) {
         const BlendRecord node = sockets[i].Follow("link").Follow("fromnode");
         if (ImageOrNone(node.Follow("id"))) {
             return node.Follow("id");
         }
-        for (const BlendRecord& input : node.List("inputs")) {
-            sockets.push_back(input);
+        addInputs(node);
+        if (node.Text("idname") == "ShaderNodeGroup") {
+            for (const BlendRecord& inner : node.Follow("id").List("nodes")) {
+                if (inner.Text("idname") == "NodeGroupOutput") {
+                    addInputs(inner);
+                }
+            }
         }
     }
     return {};
@@ -98,7 +123,10 @@ int BlendMaterialId(const BlendRecord& look, BlendMaterialIds& ids, ModelResult&
         AddImage(result.scene, id, look);
         return ids[look.Block()] = id;
     }
-    const BlendRecord socket = FindColourSocket(look);
+    std::set<int> seenTrees;
+    const BlendRecord socket = look.Int("use_nodes") == 0
+                                   ? BlendRecord()
+                                   : FindColourSocket(look.Follow("nodetree"), seenTrees);
     const BlendRecord behind = ImageBehind(socket);
     if (const BlendRecord image = behind ? behind : ImageOfTextures(look)) {
         const int imageId = BlendMaterialId(image, ids, result);

@@ -8,6 +8,7 @@
 #include "engine/formats/fbx/fbx_figures.h"
 #include "engine/formats/fbx/fbx_transforms.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -89,15 +90,6 @@ std::set<FbxLook> CollectLooks(const FbxImportState& state, std::span<const FbxS
     return looks;
 }
 
-// A name that is taken gets the first free number from 0 on. `taken` holds the next one to try.
-std::string MakeUniqueSlotName(const std::string& name, std::map<std::string, int>& taken) {
-    std::string unique = name;
-    while (!taken.try_emplace(unique, 0).second) {
-        unique = name + std::to_string(taken[name]++);
-    }
-    return unique;
-}
-
 // Node k shows mesh k as the file was saved. False: one is damaged.
 bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> shown,
                   ModelScene& scene) {
@@ -106,7 +98,7 @@ bool AddMeshNodes(const FbxAssembly& assembly, std::span<const FbxShownMesh> sho
     std::map<std::string, int> names;
     for (const FbxShownMesh& mesh : shown) {
         const FbxModelSlot& slot = state.slots[mesh.slot];
-        ModelSceneAddObject(scene, MakeUniqueSlotName(slot.name, names), {}).isAlternative =
+        ModelSceneAddObject(scene, MakeUniqueModelName(slot.name, names), {}).isAlternative =
             slot.isLowerLevel;
     }
     std::atomic<bool> damaged = false;

@@ -7,6 +7,7 @@
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_skin.h"
+#include "engine/formats/model/model_text.h"
 #include "engine/image/png.h"
 #include "engine/mesh/transforms.h"
 
@@ -28,6 +29,8 @@ struct GltfWriting {
     std::vector<int> joints;      // bones, each before its children; joint j is node j + 1
     std::vector<int> jointOfBone; // 0 for those that are not in the tree
     std::vector<int> parentOfBone;
+    // Of nodes: other programs find joints by them. Bones come first, so that they keep theirs.
+    std::map<std::string, int> takenNames;
 };
 
 Vec3 ToFile(const Vec3& point) {
@@ -188,7 +191,9 @@ void WriteMeshes(GltfWriting& writing) {
         const size_t group = primitive["material"] = WriteMaterial(writing, textureId);
         const std::string name = "topo" + std::to_string(group);
         Append(document["meshes"], {{"name", name}, {"primitives", Json::array({primitive})}});
-        const size_t node = Append(document["nodes"], {{"name", name}, {"mesh", group}});
+        const size_t node =
+            Append(document["nodes"],
+                   {{"name", MakeUniqueModelName(name, writing.takenNames)}, {"mesh", group}});
         if (writing.joints.empty()) {
             document["nodes"][0]["children"].push_back(node);
         } else {
@@ -223,8 +228,9 @@ void WriteSkin(GltfWriting& writing) {
     for (const int id : writing.joints) {
         const Bone& bone = writing.model.skeleton->bones[id];
         const bool named = !bone.name.empty() && bone.name != "node" + std::to_string(id);
+        const std::string name = named ? bone.name : "bone" + std::to_string(joints.size());
         const size_t node =
-            Append(nodes, {{"name", named ? bone.name : "bone" + std::to_string(joints.size())},
+            Append(nodes, {{"name", MakeUniqueModelName(name, writing.takenNames)},
                            {"translation", JsonOf(ToFile(OffsetFromParent(writing, id)))}});
         const int parent = writing.parentOfBone[id];
         nodes[parent < 0 ? 0 : writing.jointOfBone[parent] + 1]["children"].push_back(node);
@@ -291,8 +297,7 @@ std::vector<ModelFile> ExportGltf(const GltfExport& model) {
     document["scenes"][0] = {{"name", "Scene"}, {"nodes", Json::array({0})}};
     const MatrixParts place = DecomposeMatrix(ObjectPlacement(model.object));
     const auto [x, y, z, w] = ToFile(place.rotation);
-    document["nodes"][0] = {{"name", "root"},
-                            {"translation", JsonOf(ToFile(place.translation))},
+    document["nodes"][0] = {{"translation", JsonOf(ToFile(place.translation))},
                             {"rotation", {x, y, z, w}}};
 
     if (model.skeleton != nullptr) {
@@ -304,6 +309,7 @@ std::vector<ModelFile> ExportGltf(const GltfExport& model) {
             WriteAnimation(writing, std::min(model.lastKey, boneKeyCount - 1));
         }
     }
+    document["nodes"][0]["name"] = MakeUniqueModelName("root", writing.takenNames);
     WriteMeshes(writing);
 
     document["buffers"][0] = {{"byteLength", writing.buffer.size()}, {"uri", "scene.bin"}};

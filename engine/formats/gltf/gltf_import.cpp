@@ -10,7 +10,7 @@
 namespace {
 
 constexpr size_t jointsWithoutWarning = 128;
-constexpr int mostBonesOfObject = 256;
+constexpr int bonesBeyondObject = 256; // an object has fewer
 
 struct GltfReading {
     ModelResult result;
@@ -243,9 +243,10 @@ void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRi
         AddRemark(reading.result, "Only the first " + std::to_string(maximumGltfJoints) +
                                       " joints of a skeleton are read.");
     }
-    if (CountBones(*skeleton) > mostBonesOfObject &&
-        ReduceBoneTree(object, *skeleton, mostBonesOfObject)) {
-        AddRemark(reading.result, "The skeleton was reduced to 256 bones.");
+    if (CountBones(*skeleton) >= bonesBeyondObject &&
+        ReduceBoneTree(object, *skeleton, bonesBeyondObject)) {
+        AddRemark(reading.result, "The skeleton was reduced to " +
+                                      std::to_string(CountBones(*skeleton)) + " bones.");
     }
     const std::string name =
         std::string(kind) + "(" + reading.document.title + "_" + std::to_string(number) + ")";

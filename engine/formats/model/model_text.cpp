@@ -95,6 +95,14 @@ std::string CleanModelTextLine(std::string_view line) {
     return name;
 }
 
+std::string MakeUniqueModelName(const std::string& name, std::map<std::string, int>& taken) {
+    std::string unique = name;
+    while (!taken.try_emplace(unique, 0).second) {
+        unique = name + std::to_string(taken[name]++);
+    }
+    return unique;
+}
+
 std::string PathOfUri(std::string_view uri) {
     constexpr std::string_view scheme = "file://";
     uri.remove_prefix(uri.starts_with(scheme) ? scheme.size() : 0);

@@ -4,6 +4,7 @@
 // a text; what they return points into it.
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <span>
 #include <string>
@@ -30,6 +31,9 @@ std::string_view TrimBlanks(std::string_view text);
 std::string ModelName(std::string_view name);
 // The rest of a line as a name: trimmed, with blanks for tabs, in UTF-8.
 std::string CleanModelTextLine(std::string_view line);
+
+// A name that is taken gets the first free number from 0 on. `taken` holds the next one to try.
+std::string MakeUniqueModelName(const std::string& name, std::map<std::string, int>& taken);
 
 // The path in a URI: without "file://", and with the characters for "%20" and the like.
 std::string PathOfUri(std::string_view uri);

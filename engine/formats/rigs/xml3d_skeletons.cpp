@@ -105,13 +105,12 @@ std::vector<BoneTrack> ReadTracks(const pugi::xml_document& document, const Skel
     return tracks;
 }
 
-// Of the positions as they are written, each relative to its parent.
+// Of the bones where they stand: their positions are written relative to their parents.
 float FileHeight(const pugi::xml_document& document) {
-    std::vector<float> heights;
-    for (const pugi::xml_node bone : FindXmlElements(document, "bone")) {
-        heights.push_back(XmlFloat(bone.child("position"), "y"));
-    }
-    return heights.empty() ? 0 : std::ranges::max(heights) - std::ranges::min(heights);
+    const std::vector<ModelJoint> joints = ReadJoints(document);
+    const auto height = [](const ModelJoint& joint) { return joint.pivot.y; };
+    const auto [lowest, highest] = std::ranges::minmax_element(joints, {}, height);
+    return joints.empty() ? 0 : height(*highest) - height(*lowest);
 }
 
 // ---- Writing

@@ -15,3 +15,36 @@ TEST(Tiff, FilesOfOtherPrograms) {
         CheckDamagedCopies(DecodeTiff, file);
     }
 }
+
+TEST(Tiff, TilesThatTheEdgeCuts) {
+    for (const char* kind :
+         {"-depth 8", "-depth 16", "-depth 8 -alpha on", "-depth 16 -alpha on"}) {
+        const ImageBuffer original = MakeTestPicture(29, 19);
+        const std::string options = std::string("-colorspace gray ") + kind;
+        ImageBuffer strips, tiles;
+        ASSERT_TRUE(DecodeTiff(ConvertPicture(original, "tiff", options), strips)) << kind;
+        const Bytes file =
+            ConvertPicture(original, "tiff", options + " -define tiff:tile-geometry=16x16");
+        ASSERT_TRUE(DecodeTiff(file, tiles)) << kind;
+        EXPECT_EQ(LargestDifference(strips, tiles), 0) << kind;
+        CheckDamagedCopies(DecodeTiff, file);
+    }
+}
+
+TEST(Tiff, AlphaIsKept) {
+    struct Case {
+        const char* options;
+        int mostDifference;
+    };
+    const ImageBuffer original = MakeTestPicture(13, 7, true);
+    for (const Case& c : {Case{"", 0},
+                          {"-depth 16", 0},
+                          {"-define tiff:alpha=unspecified", 0},
+                          {"-interlace plane", 0},
+                          {"-define tiff:alpha=associated", 13}}) {
+        ImageBuffer picture;
+        ASSERT_TRUE(DecodeTiff(ConvertPicture(original, "tiff", c.options), picture)) << c.options;
+        EXPECT_TRUE(picture.hasAlpha) << c.options;
+        EXPECT_LE(LargestDifference(picture, original), c.mostDifference) << c.options;
+    }
+}

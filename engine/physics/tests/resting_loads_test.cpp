@@ -41,13 +41,12 @@ void AddCar(TestWorld& test, int variant) {
 }
 
 // A trunk with a head, and arms and legs of two pieces each.
-void AddRagdoll(TestWorld& test, const Vec3& place, int variant) {
-    Prop& trunk = test.Add(MakeBoxBody(place, {0.5f, 0.7f, 0.25f}, PropShape::TreeBox, 30));
+void AddRagdoll(TestWorld& test, const Vec3& place, PropShape shape, int variant) {
+    Prop& trunk = test.Add(MakeBoxBody(place, {0.5f, 0.7f, 0.25f}, shape, 30));
     trunk.angularVelocity = {Offset(variant + 1, 3), Offset(variant + 2, 3),
                              Offset(variant + 3, 3)};
     const auto attach = [&](Prop& parent, const Vec3& anchor, const Vec3& way, const Vec3& size) {
-        Prop& piece =
-            test.Add(MakeBoxBody(parent.position + anchor + way, size, PropShape::TreeBox, 4));
+        Prop& piece = test.Add(MakeBoxBody(parent.position + anchor + way, size, shape, 4));
         piece.angularDamping = 0.002f; // or an arm that hangs free would swing for ever
         NewJointLink(test.world, parent, piece, anchor, -way);
         return &piece;
@@ -99,7 +98,7 @@ TEST(RestingLoads, RagdollsFallAsleep) {
         SCOPED_TRACE(variant);
         TestWorld test;
         AddFloor(test, variant % 2 == 1);
-        AddRagdoll(test, {0, -2, 0}, variant);
+        AddRagdoll(test, {0, -2, 0}, variant < 20 ? PropShape::TreeBox : PropShape::Mesh, variant);
         test.Run(600);
         const Prop& trunk = *test.bodies[0];
         EXPECT_TRUE(trunk.resting) << Vec3Length(trunk.velocity);

@@ -71,7 +71,7 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"parallel p(int a) {}",
          "In line 1, \"parallel p(int a)\" -> [parallels can not have parameters...]"},
         {"vector f() { }", "In line 1, \"vector f()\" -> [error definition function...]"},
-        {"void f(int t[]) { }", "In line 1, \"f\" -> [error defining function...]"},
+        {"void f(int) { }", "In line 1, \"f\" -> [error defining function...]"},
         // Declarations
         {"int t[auto];",
          "In line 1, \"int t[auto]\" -> [error defining array, 'auto' needs values...]"},
@@ -152,6 +152,9 @@ TEST_F(ScriptCompilerTest, ReportsEachErrorAndMissingFunctions) {
     Compile("void f() {\nint a;\nif (a = 1 && (a > 2)) a = 2;\nwhile ((a = 1)) a + 1;\n}");
     EXPECT_THAT(compiler.scriptCompileErrors,
                 ElementsAre(HasSubstr("line 3"), HasSubstr("line 4"), HasSubstr("\"a+1\"")));
+    Compile("void f() {\nint a;\nif (a = 1) a = 2;\na = b;\n}");
+    EXPECT_THAT(compiler.scriptCompileErrors,
+                ElementsAre(HasSubstr("\"a=1\""), HasSubstr("\"b\"")));
     compiler.scriptCompileErrors.clear();
     EXPECT_EQ(CompileScript(compiler, state, "{\nint a;\n}\n"), nullptr);
     EXPECT_THAT(compiler.scriptCompileErrors,

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "engine/script/decode.h"
+#include "engine/script/frames.h"
 
 ScriptValue NamedVariable(const ScriptCall& call, int argument) {
     return call.FindScriptVariable(call.Text(argument)).value_or(ScriptValue());
@@ -96,6 +97,9 @@ std::optional<std::vector<ScriptArgument>> ArgumentsFor(const ScriptCall& call,
             return std::nullopt;
         }
         arguments.emplace_back(call, i);
+    }
+    if (function.program != &call.Program()) {
+        KeepArguments(call.context, function, arguments);
     }
     return arguments;
 }

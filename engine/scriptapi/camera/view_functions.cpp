@@ -116,13 +116,23 @@ int32_t GetObjectAxis(ScriptCall& call) {
 // ---- Settling it
 
 int32_t UpdateView(ScriptCall& call) {
-    RunShare<CameraRules>(call).placed.reset();
+    CameraRules& rules = RunShare<CameraRules>(call);
+    const SceneRecord& scene = CurrentScene(call);
+    rules.placed.reset();
+    // What a secondary scene's frame began with gives way to its orbit.
+    const bool isOfSecondary = rules.animated && &scene != call.session->scenes->mainScene.get();
+    if (isOfSecondary) {
+        rules.animated.reset();
+    }
     UpdateScriptCameraView(*call.session);
+    if (isOfSecondary) {
+        rules.animated = CameraKey{.eye = scene.camera, .target = scene.target};
+    }
     RenderDevice& device = DeviceOf(call);
     const int width = ViewportWidth(*call.session), height = ViewportHeight(*call.session);
     SetViewport(device, 0, 0, width, height);
     SetProjectionForSize(device, width, height);
-    SetViewMatrix(device, CurrentScene(call).viewMatrix);
+    SetViewMatrix(device, scene.viewMatrix);
     return 0;
 }
 

@@ -238,18 +238,27 @@ int32_t EndLimits(ScriptCall& call) {
     return 1;
 }
 
-// The editor goes on with the same buffers, but for those that were written.
-void ReturnBuffers(Session& session) {
-    SceneRecord& scene = *session.scenes->mainScene;
+void ReturnBuffersOf(SceneRecord& scene, const WrittenBuffers& written) {
     ShowAllFacesOf(scene);
-    const auto& written = RunShare<WrittenBuffers>(session).buffers;
     const auto forget = [&](SceneObjectState& state) {
-        if (std::ranges::find(written, state.buffer) != written.end()) {
+        if (std::ranges::find(written.buffers, state.buffer) != written.buffers.end()) {
             state.buffersMadeFrom = 0;
         }
     };
     std::ranges::for_each(scene.worldStates, forget);
     std::ranges::for_each(scene.addedStates, forget);
+}
+
+// The editor goes on with the same buffers, but for those that were written. Secondary scenes may
+// be those of other tabs.
+void ReturnBuffers(Session& session) {
+    const WrittenBuffers& written = RunShare<WrittenBuffers>(session);
+    ReturnBuffersOf(*session.scenes->mainScene, written);
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            ReturnBuffersOf(*secondary->scene, written);
+        }
+    }
 }
 
 // ---- Coloured squares

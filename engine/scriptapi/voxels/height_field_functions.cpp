@@ -78,12 +78,16 @@ float HeightAt(const ScriptCall& call, const HeightField& field, int column, int
 
 // ---- The mesh
 
-// Collisions see the new heights, too.
-void FinishHeights(Object3D& object) {
+// Collisions see the new heights, too. False: the script was stopped in between.
+bool FinishHeights(ScriptContext& context, Object3D& object) {
     ComputeVertexNormals(object);
-    TransformObjectVertices(object);
-    ComputeFaceCentres(object);
-    ComputeFaceCalcNormals(object);
+    for (void (*step)(Object3D&) :
+         {TransformObjectVertices, ComputeFaceCentres, ComputeFaceCalcNormals}) {
+        if (!ScriptGoesOn(context)) {
+            return false;
+        }
+        step(object);
+    }
     for (ObjectFace& face : object.faces) {
         face.faceRadius = 0;
         for (const Vec3& corner : FaceCalcCorners(object, face)) {
@@ -91,6 +95,7 @@ void FinishHeights(Object3D& object) {
         }
     }
     object.changed = true;
+    return ScriptGoesOn(context);
 }
 
 // Null: the script was stopped, or its function has failed.
@@ -116,8 +121,7 @@ std::unique_ptr<Object3D> BuildMesh(const ScriptCall& call, const HeightField& f
             SetFaceIndices(*face++, corner, corner + rows + 1, corner + rows);
         }
     }
-    FinishHeights(*object);
-    return object;
+    return FinishHeights(call.context, *object) ? std::move(object) : nullptr;
 }
 
 void KeepMesh(SceneRecord& scene, std::unique_ptr<Object3D> object) {
@@ -182,7 +186,9 @@ int32_t UpdateVoxelObject(ScriptCall& call) {
             CurrentScene(call).voxelObject->vertices[i * field->rows + j].y = height;
         }
     }
-    FinishHeights(*CurrentScene(call).voxelObject);
+    if (!FinishHeights(call.context, *CurrentScene(call).voxelObject)) {
+        return -1;
+    }
     if (SceneRunShare<HeightWater>(CurrentScene(call)).followsVoxelObject) {
         UpdateHeightWater(call);
     }

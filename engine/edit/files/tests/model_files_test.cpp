@@ -119,6 +119,51 @@ TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
     EXPECT_TRUE(other.multiSelectMode);
 }
 
+// The file names the project's texture slots, and has no pictures.
+TEST_F(ModelFiles, OwnMeshesKeepTheirTexturesInTheirProject) {
+    const auto facesWithPicture = [&] {
+        ptrdiff_t count = 0;
+        for (const std::unique_ptr<Object3D>& object : scene.worldObjects) {
+            count += std::ranges::count(object->faces, 1, &ObjectFace::nt);
+        }
+        return count;
+    };
+    const ptrdiff_t before = facesWithPicture();
+    ASSERT_GT(before, 0);
+    ASSERT_TRUE(IsDone(Export(ExportType::OwnMesh, "scene")));
+    ASSERT_TRUE(IsDone(Import(edit, Path("scene.3d"))));
+    EXPECT_EQ(facesWithPicture(), 2 * before);
+    ASSERT_TRUE(IsDone(Import(edit, Path("scene.3d"), {.importTextures = false})));
+    EXPECT_EQ(facesWithPicture(), 3 * before);
+
+    const ModelExportOptions withNames = {ExportType::OwnMesh, Path("names"), true};
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, withNames); })));
+    ASSERT_TRUE(IsDone(Import(edit, Path("names.3d"))));
+    EXPECT_EQ(facesWithPicture(), 6 * before);
+}
+
+// In the other formats v runs down anyway.
+TEST_F(ModelFiles, OnlyFormatsThatTurnMapsRoundCanKeepThem) {
+    using enum ExportType;
+    for (const auto& [type, turns] :
+         {std::pair(OwnMesh, true), std::pair(Pcb, true), std::pair(DirectX, false),
+          std::pair(Xml3d, false), std::pair(BinaryMesh, false), std::pair(Gltf, false)}) {
+        SCOPED_TRACE(ExportExtensionWord(type));
+        std::vector<uint8_t> bytes[2];
+        for (const bool keeps : {false, true}) {
+            ModelExportOptions options = {type, Path("scene"), false, keeps};
+            options.unsavedFiles = std::make_shared<std::vector<ModelFile>>();
+            ASSERT_TRUE(
+                IsDone(RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, options); })));
+            for (const ModelFile& file : *options.unsavedFiles) {
+                bytes[keeps].insert(bytes[keeps].end(), file.bytes.begin(), file.bytes.end());
+            }
+        }
+        EXPECT_FALSE(bytes[0].empty());
+        EXPECT_EQ(bytes[0] != bytes[1], turns);
+    }
+}
+
 TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
     Mesh(Sample::flag).name = Mesh(Sample::follower).name = "chair";
     const int count = AddedObjectCount(scene);

@@ -21,6 +21,14 @@ std::vector<uint8_t> FigureFile() {
     return ReadWholeFile(BLEND_TEST_FOLDER "/figure.blend").value();
 }
 
+std::vector<uint8_t> UnpackedFigureFile() {
+    std::vector<uint8_t> file(1 << 20);
+    const gzFile figure = gzopen(BLEND_TEST_FOLDER "/figure.blend", "rb");
+    file.resize(std::max(0, gzread(figure, file.data(), static_cast<unsigned>(file.size()))));
+    gzclose(figure);
+    return file;
+}
+
 TEST(BlendImport, FigureOfTwoMeshesAndAMirroredInstance) {
     ModelResult result = Import(FigureFile());
     std::vector<std::string> shown;
@@ -49,6 +57,27 @@ TEST(BlendImport, FigureOfTwoMeshesAndAMirroredInstance) {
         EXPECT_TRUE(TextOfBytes(texture.embedded).starts_with("\x89PNG"));
     }
     EXPECT_NE(tree.object->faces.front().nt, tree.object->faces.back().nt);
+}
+
+// As other programs' materials come: a group with an input for the picture, whose inside lies in
+// another file.
+TEST(BlendImport, GroupsServeAsShaders) {
+    std::vector<uint8_t> file = UnpackedFigureFile();
+    for (const auto& [text, replacement] :
+         {std::pair<std::string, std::string>("ShaderNodeBsdfPrincipled", "ShaderNodeGroup"),
+          {"Base Color", "BaseColor"}}) {
+        std::string padded = replacement;
+        padded.resize(text.size());
+        auto found = std::search(file.begin(), file.end(), text.begin(), text.end());
+        ASSERT_NE(found, file.end());
+        for (; found != file.end();
+             found = std::search(found, file.end(), text.begin(), text.end())) {
+            std::ranges::copy(padded, found);
+        }
+    }
+    const ModelResult result = Import(file);
+    ASSERT_EQ(result.scene.textures.size(), 2u);
+    EXPECT_FALSE(result.scene.textures[0].embedded.empty());
 }
 
 // The expected numbers are Blender's own.
@@ -107,10 +136,8 @@ TEST(BlendImport, BigEndianStructureAndItsShortenedCopies) {
 
 // In pieces, as Blender 3 packs them, with a table behind them.
 TEST(BlendImport, ZstandardFilesAndTheirShortenedCopies) {
-    std::vector<uint8_t> file(1 << 20), packed;
-    const gzFile figure = gzopen(BLEND_TEST_FOLDER "/figure.blend", "rb");
-    file.resize(std::max(0, gzread(figure, file.data(), static_cast<unsigned>(file.size()))));
-    gzclose(figure);
+    const std::vector<uint8_t> file = UnpackedFigureFile();
+    std::vector<uint8_t> packed;
     const auto pack = [&](std::span<const uint8_t> bytes) {
         std::vector<uint8_t> piece(ZSTD_compressBound(bytes.size()));
         piece.resize(ZSTD_compress(piece.data(), piece.size(), bytes.data(), bytes.size(), 3));

@@ -166,3 +166,32 @@ TEST(Gltf, SkinnedObjectComesBackInEveryPose) {
         }
     }
 }
+
+TEST(Gltf, ExportedNodesHaveNamesOfTheirOwn) {
+    const ModelJoint joints[] = {{"Root", -1, {}}, {"Root", 0, {1, 0, 0}}, {"root", 1, {2, 0, 0}}};
+    const Skeleton skeleton = BuildModelSkeleton(joints);
+    const std::vector<ModelFile> files = ExportGltf({"arm", UnevenTetrahedron(), &skeleton, 0, {}});
+    const std::string document(files[0].bytes.begin(), files[0].bytes.end());
+    for (const char* name : {"Root", "Root0", "root", "root0"}) {
+        const std::string entry = "\"name\": \"" + std::string(name) + "\"";
+        const size_t place = document.find(entry);
+        EXPECT_NE(place, std::string::npos) << name;
+        EXPECT_EQ(document.find(entry, place + 1), std::string::npos) << name;
+    }
+}
+
+TEST(Gltf, SkeletonsAreReducedFrom256BonesOn) {
+    for (const int boneCount : {255, 256}) {
+        std::vector<ModelJoint> joints;
+        for (int i = 0; i < boneCount; i++) {
+            joints.push_back({"b" + std::to_string(i), i - 1, {static_cast<float>(i), 0, 0}});
+        }
+        const Skeleton skeleton = BuildModelSkeleton(joints);
+        std::vector<ModelFile> files = ExportGltf({"a", UnevenTetrahedron(), &skeleton, 0, {}});
+        files.back().name = "scene.bin";
+        const ModelResult result = ImportGltfScene(SourceOf(files[0].bytes, "scene.gltf", files));
+        EXPECT_EQ(CountBones(*result.scene.nodes.at(0).skeleton), 255);
+        EXPECT_EQ(std::ranges::count(result.remarks, "The skeleton was reduced to 255 bones."),
+                  boneCount == 256);
+    }
+}

@@ -55,6 +55,15 @@ TEST(MetaballField, LongTubeIsOnePieceThatBallsBiteInto) {
     EXPECT_LT(EnclosedVolume(field.object), 190 * std::numbers::pi);
 }
 
+TEST(MetaballField, AStoppedSurfaceLeavesNoObject) {
+    MetaballField field = {.potential = 1, .cellSize = 0.5f};
+    MetaballAdd(field, {}, 9);
+    for (const int rounds : {0, 5, 500}) {
+        CalculateMetaballs(field, [left = rounds]() mutable { return left-- > 0; });
+        EXPECT_TRUE(field.object.faces.empty()) << rounds;
+    }
+}
+
 TEST(MetaballField, OddFieldsHaveNoSurface) {
     struct Case {
         const char* name;

@@ -60,9 +60,14 @@ TEST(SecondaryScripts, CallTheMainGameAndAreNamedInErrors) {
     secondary.path = "/games/level.ovq";
     secondary.findIndex = 1;
     ASSERT_TRUE(CompileSecondarySceneScript(session, secondary, R"(
-        void f() { LOGall(executeMainClassFunction("base", 4), isBaseOVQ()); }
+        void f() {
+            LOGall(executeMainClassFunction("base", 4), isBaseOVQ());
+            executeMainClassFunction("keep", 3, 2.5, "text");
+            executeMainClassFunction("keep", 4);
+        }
         void OPEN() {} void LOOP() {} void CLOSE() {})"));
-    game.Run("", "int base(int n) { return n + isBaseOVQ(); }");
+    game.Run("", R"(int base(int n) { return n + isBaseOVQ(); }
+        void keep(int a, float b, char *s) { LOGall(a, b, strlen(s)); })");
     const ScriptCallback callback = secondary.program->functions[0].get();
     RunCallback(session, callback);
 
@@ -70,7 +75,7 @@ TEST(SecondaryScripts, CallTheMainGameAndAreNamedInErrors) {
     ASSERT_TRUE(RecompileFunctionText(session, "f", R"(void f() { gotoLabel("x"); })", 2));
     RunCallback(session, callback);
     game.Frames();
-    EXPECT_THAT(game.logged, ElementsAre("5 0",
+    EXPECT_THAT(game.logged, ElementsAre("5 0", "3 2.5 4", "4 2.5 0",
                                          "error: Number of -Additionnals- is overpassed. "
                                          "(gotoLabel) SECONDARY FILE [level.ovq]"));
     EXPECT_EQ(FindSecondaryScene(*session.scenes, 0), nullptr);

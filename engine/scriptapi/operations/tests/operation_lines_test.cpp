@@ -17,8 +17,11 @@ TEST(OperationLines, RunOnTheSceneAndAreUndoneAtTheStop) {
 
 TEST(OperationLines, WakeObjects) {
     TestGame game;
+    game.Compile(R"(void LOOP() { GenScriptAdd("FIT AFFINE"); GenScriptDo(); })");
+    game.Start();
     game.scene.selectedObjectIndex = {1, 0};
     RunObjectPackJob(game.scene, 1, PackJob::SleepWorld);
-    game.Run(R"(GenScriptAdd("FIT AFFINE"); GenScriptDo();)");
+    ASSERT_TRUE(game.scene.worldObjects[1]->faces.empty());
+    game.Frames(1);
     EXPECT_THAT(game.debugLines, testing::IsEmpty());
 }

@@ -69,6 +69,15 @@ TEST(SecondaryScenes, AFileRunsInItsOwnScene) {
     EXPECT_EQ(FindSecondaryScene(*game.session.scenes, 9)->textureTable, textures);
 }
 
+TEST(SecondaryScenes, TurnTheirOwnOrbit) {
+    TestGame game;
+    EXPECT_THAT(game.Play(R"(void OPEN() { secondarySceneFromString(1, "vector eye;
+        void OPEN() {} void CLOSE() {}
+        void LOOP() { camera(0, 0, 30); cameraViewUpdate(); getCamera(eye); LOGall(eye); }"); }
+        void LOOP() { secondarySceneLOOP(1); } void CLOSE() {})"),
+                ElementsAre("0 0 30"));
+}
+
 // It may have been edited meanwhile.
 TEST(SecondaryScenes, EachGameReadsTheFileAnew) {
     TestGame game;

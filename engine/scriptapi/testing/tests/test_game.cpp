@@ -13,13 +13,10 @@
 namespace {
 
 // A share of the session.
-struct GameOfTest {
-    TestGame* game = nullptr;
+struct TestLog {
+    std::vector<std::string>* lines = nullptr;
+    bool hasPicture = false;
 };
-
-TestGame& GameOf(const ScriptCall& call) {
-    return *SessionShare<GameOfTest>(call).game;
-}
 
 // With up to three decimals, so that the last bits of a float don't matter.
 std::string Rounded(double value) {
@@ -32,7 +29,7 @@ std::string Rounded(double value) {
 }
 
 int32_t Log(const ScriptCall& call, std::string line) {
-    GameOf(call).logged.push_back(std::move(line));
+    SessionShare<TestLog>(call).lines->push_back(std::move(line));
     return 0;
 }
 
@@ -78,24 +75,25 @@ int32_t LogError(ScriptCall& call) {
     return 0;
 }
 
-int32_t LogPixel(ScriptCall& call) {
-    const std::array<int, 4> pixel = GameOf(call).PixelAt(call.Int(0), call.Int(1));
-    return Log(call, std::to_string(pixel[0]) + " " + std::to_string(pixel[1]) + " " +
-                         std::to_string(pixel[2]));
+std::array<int, 4> CurrentPixel(RenderDevice& device, bool hasPicture, int x, int y) {
+    Flush2DBatch(device);
+    FlushLineBatch(device);
+    ImageBuffer image;
+    if (!hasPicture || !ReadTarget(device, CurrentTarget(device), image) || x < 0 ||
+        x >= image.width || y < 0 || y >= image.height) {
+        ADD_FAILURE() << "There is no pixel " << x << ", " << y << ". Has the game a picture?";
+        return {};
+    }
+    const uint8_t* pixel = &image.pixels[size_t{4} * (y * image.width + x)];
+    return {pixel[0], pixel[1], pixel[2], pixel[3]};
 }
 
-void BindTestFunctions(Session& session) {
-    static constexpr ScriptApiEntry functions[] = {
-        {"int LOGall(...)", ScriptCallMode::Int},
-        {"int LOGpixel(int x,int y)", ScriptCallMode::Int},
-        {"int LOGerror(...)", LogError}};
-    static constexpr ScriptHandler handlers[] = {{"LOG", LogText},
-                                                 {"LOGi", LogInt},
-                                                 {"LOGf", LogFloat},
-                                                 {"LOGall", LogAll},
-                                                 {"LOGpixel", LogPixel, Gate::Device}};
-    AddScriptFunctions(session.script->api, functions);
-    BindHandlers(session, handlers);
+int32_t LogPixel(ScriptCall& call) {
+    const std::array<int, 4> pixel =
+        CurrentPixel(*call.session->host->device, SessionShare<TestLog>(call).hasPicture,
+                     call.Int(0), call.Int(1));
+    return Log(call, std::to_string(pixel[0]) + " " + std::to_string(pixel[1]) + " " +
+                         std::to_string(pixel[2]));
 }
 
 void CreateDevice(TestGame& game) {
@@ -130,14 +128,37 @@ void LogFailure(TestGame& game, bool isRunning) {
 
 } // namespace
 
+void BindTestFunctions(Session& session, std::vector<std::string>& logged, bool hasPicture) {
+    static constexpr ScriptApiEntry functions[] = {
+        {"int LOGall(...)", ScriptCallMode::Int},
+        {"int LOGpixel(int x,int y)", ScriptCallMode::Int},
+        {"int LOGerror(...)", LogError}};
+    static constexpr ScriptHandler handlers[] = {{"LOG", LogText},
+                                                 {"LOGi", LogInt},
+                                                 {"LOGf", LogFloat},
+                                                 {"LOGall", LogAll},
+                                                 {"LOGpixel", LogPixel, Gate::Device}};
+    AddScriptFunctions(session.script->api, functions);
+    BindHandlers(session, handlers);
+    SessionShare<TestLog>(session) = {&logged, hasPicture};
+}
+
+std::string WithAllEntries(std::string text) {
+    for (const std::string entry : {"OPEN", "LOOP", "CLOSE"}) {
+        if (text.find(" " + entry + "(") == std::string::npos) {
+            text += "\nvoid " + entry + "() {}";
+        }
+    }
+    return text;
+}
+
 TestGame::TestGame(const TestGameOptions& options) : options(options), folder(testing::TempDir()) {
     CreateDevice(*this);
     host.clipboardText = [this] { return clipboard; };
     host.setClipboardText = [this](std::string_view text) { clipboard = text; };
     InitGameSession(session, host);
     options.bind(session);
-    BindTestFunctions(session);
-    SessionShare<GameOfTest>(session).game = this;
+    BindTestFunctions(session, logged, options.picture);
     session.project = {.path = JoinPath(folder.Path(), "test.ovq"), .isBase = true};
     session.game->fixedFrameStep = 1;
     session.script->log = [this](std::string_view line) {
@@ -158,12 +179,7 @@ TestGame::~TestGame() {
 }
 
 void TestGame::Compile(std::string text) {
-    for (const std::string entry : {"OPEN", "LOOP", "CLOSE"}) {
-        if (text.find(" " + entry + "(") == std::string::npos) {
-            text += "\nvoid " + entry + "() {}";
-        }
-    }
-    scene.scripts[0] = std::move(text);
+    scene.scripts[0] = WithAllEntries(std::move(text));
     CompileProjectScript(session, compileShownScript);
     EXPECT_THAT(session.game->scripts.errors, testing::IsEmpty());
 }
@@ -205,14 +221,5 @@ std::vector<std::string> TestGame::Play(std::string text, int frames) {
 }
 
 std::array<int, 4> TestGame::PixelAt(int x, int y) {
-    Flush2DBatch(device);
-    FlushLineBatch(device);
-    ImageBuffer image;
-    if (!options.picture || !ReadTarget(device, CurrentTarget(device), image) || x < 0 ||
-        x >= image.width || y < 0 || y >= image.height) {
-        ADD_FAILURE() << "There is no pixel " << x << ", " << y << ". Has the game a picture?";
-        return {};
-    }
-    const uint8_t* pixel = &image.pixels[size_t{4} * (y * image.width + x)];
-    return {pixel[0], pixel[1], pixel[2], pixel[3]};
+    return CurrentPixel(device, options.picture, x, y);
 }

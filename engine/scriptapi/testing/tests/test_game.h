@@ -27,6 +27,11 @@ using SessionBinder = void (*)(Session&);
 // In the tests of a subject: its functions and those of its TEST_SUBJECTS. Elsewhere none.
 void BindTestedFunctions(Session& session);
 
+// For tests of whole programs. What scripts log goes into these lines.
+void BindTestFunctions(Session& session, std::vector<std::string>& logged, bool hasPicture = true);
+// With an empty OPEN, LOOP and CLOSE where the text has none.
+std::string WithAllEntries(std::string text);
+
 struct TestGameOptions {
     SessionBinder bind = BindTestedFunctions;
     TestScene scene = TestScene::Full;
