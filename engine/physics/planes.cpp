@@ -81,6 +81,15 @@ bool TreeTouchesPlane(const PlaneTest& test, const BoundingTreeNode& node) {
     return front || back;
 }
 
+// A thin mesh that fell flat has no edge that crosses the plane: its box lifts it.
+bool IsBelowPlane(const PlaneTest& test) {
+    const auto& box = test.prop.boundingTree;
+    return box &&
+           PlaneDistance(test.plane.equation, Transformed(box->centre, test.prop.collisionMatrix)) <
+               0 &&
+           TreeTouchesPlane(test, *box);
+}
+
 } // namespace
 
 bool AddPlaneToWorld(PhysicsWorld& world, float a, float b, float c, float d, float restitution,
@@ -107,7 +116,7 @@ bool CollidePropWithPlane(const PhysicsWorld& world, int prop, int plane, Collis
             }
             return near;
         case PropShape::Mesh:
-            return near && body.reducedMesh && EdgesCrossPlane(test);
+            return near && body.reducedMesh && (EdgesCrossPlane(test) || IsBelowPlane(test));
         case PropShape::TreeBox:
             return near && body.boundingTree && TreeTouchesPlane(test, *body.boundingTree);
         default:

@@ -120,6 +120,31 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     return touches;
 }
 
+// A thin body that falls flat is before a face at the start of a sub-step, and all behind it at the
+// end. It comes back to where its corners, with their margin, reach through the face.
+bool FellThroughFace(const MeshTest& test, const WorldFace& face, const Vec3& middle,
+                     float distance) {
+    Prop& prop = test.prop;
+    const Vec3 way = prop.position - prop.stepStartPosition;
+    const float start = distance - Vec3Dot(way, face.normal);
+    if (test.mode != CollisionMode::Contacts || prop.swept || !(start > 0 && distance <= 0) ||
+        !FaceHolds(face, middle - way * (distance / (distance - start)), insideTolerance)) {
+        return false;
+    }
+    const float back = 0.5f * test.worker.envelope - distance;
+    std::array<Vec3, 8> corners =
+        BoxCorners(*prop.boundingTree, test.worker.envelope, prop.collisionMatrix);
+    for (Vec3& corner : corners) {
+        corner += face.normal * back;
+    }
+    if (!BoxTouchesFace(test, face, corners)) {
+        return false;
+    }
+    prop.swept = true;
+    prop.sweptPosition = prop.position + face.normal * back;
+    return true;
+}
+
 // The first face that a fast body went through, if any.
 bool SweptThroughFace(const MeshTest& test) {
     Prop& prop = test.prop;
@@ -243,6 +268,11 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
     for (const int number : worker.nearFaces) {
         const WorldFace& face = collider.worldMesh.faces[number];
         const float distance = FaceDistance(face, middle);
+        if (body.shapeKind != PropShape::Sphere && body.boundingTree &&
+            FellThroughFace(test, face, middle, distance)) {
+            touches = true;
+            continue;
+        }
         if (!(distance > -sunk)) {
             continue;
         }

@@ -73,6 +73,25 @@ TEST(PhysicsStep, BodiesComeToRest) {
     }
 }
 
+// All of it gets behind the ground within one sub-step.
+TEST(PhysicsStep, FlatBodiesStayOnTheGround) {
+    for (const bool onMesh : {false, true}) {
+        for (const PropShape shape : {PropShape::TreeBox, PropShape::Mesh}) {
+            SCOPED_TRACE(testing::Message() << static_cast<int>(shape) << " on mesh " << onMesh);
+            TestWorld test;
+            if (onMesh) {
+                test.AddGround(40, 8);
+            } else {
+                ASSERT_TRUE(AddPlaneToWorld(test.world, 0, -1, 0, 0, 0.3f, 0.3f));
+            }
+            const Prop& card = test.Add(MakeBoxBody({0.3f, -4, 0.2f}, {2, 0, 2}, shape));
+            test.Run(600);
+            EXPECT_NEAR(card.position.y, 0, 0.05f);
+            EXPECT_TRUE(card.resting);
+        }
+    }
+}
+
 // Slow at its peak, a ball still comes down.
 TEST(PhysicsStep, ThrownBallComesBack) {
     for (int i = 0; i < 20; i++) {
