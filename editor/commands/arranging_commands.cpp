@@ -27,6 +27,10 @@ Outcome WithFlag(Edit& edit, const CommandCall& call) {
     return operation(edit, call.level == 1);
 }
 
+Outcome ToAdded(Edit& edit, const CommandCall& call) {
+    return ConvertToAdded(edit, call.level == 1, true);
+}
+
 // With Shift up to twice as large ones.
 Outcome SelectIsolatedFaces(Edit& edit, const CommandCall& call) {
     return ChangeMeshes(
@@ -101,8 +105,8 @@ void ToggleBumpMaps(EditorProgram& program, const CommandCall&) {
 constexpr unsigned partsOfOne = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
-    {261, "To Last Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 0},
-    {378, "To First Added", Needs::WorldObject, WithFlag<ConvertToAdded>, 1},
+    {261, "To Last Added", Needs::WorldObject, ToAdded, 0},
+    {378, "To First Added", Needs::WorldObject, ToAdded, 1},
     {40119, "Merge", Needs::WorldObject, MergeWorldObjects},
     {15669, "Merge", Needs::AddedObject, MergeAddedObjects},
     {514, "Join", Needs::WorldObject, JoinToRoom},

@@ -85,7 +85,7 @@ void Attributes(EditorProgram& program, const CommandCall& call) {
 }
 
 Outcome CreateTag(Edit& edit) {
-    return CreateTagObject(edit, std::nullopt);
+    return CreateTagObject(edit, std::nullopt, true);
 }
 
 void GetVegetalToPose(EditorProgram& program, const CommandCall&) {

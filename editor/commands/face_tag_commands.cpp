@@ -15,7 +15,8 @@
 namespace {
 
 Outcome Alpha(Edit& edit, const CommandCall& call) {
-    return SetTagAlpha(edit, {.shift = call.keys.shift, .control = call.keys.ctrl});
+    return SetTagAlpha(edit,
+                       {.shift = call.keys.shift, .control = call.keys.ctrl, .fromMenu = true});
 }
 
 Outcome FullAlpha(Edit& edit, const CommandCall&) {
@@ -28,7 +29,7 @@ Outcome Random(Edit& edit, const CommandCall& call) {
 }
 
 Outcome NormalRadius(Edit& edit, const CommandCall&) {
-    return SetTagNormalRadius(edit);
+    return SetTagNormalRadius(edit, true);
 }
 
 Outcome Volume(Edit& edit, const CommandCall& call) {

@@ -13,8 +13,9 @@ namespace {
 // ---- Maps of the selected objects
 
 Outcome Map(Edit& edit, const CommandCall& call) {
-    return ApplyMapper(edit,
-                       {.mapper = static_cast<Mapper>(call.level), .detach = call.keys.shift});
+    return ApplyMapper(
+        edit,
+        {.mapper = static_cast<Mapper>(call.level), .detach = call.keys.shift, .fromMenu = true});
 }
 
 constexpr Command MapRow(int id, std::string_view text, Mapper mapper) {

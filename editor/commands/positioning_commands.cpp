@@ -15,7 +15,7 @@ namespace {
 
 template <Pivot pivot>
 Outcome OwnPivot(Edit& edit) {
-    return SetPivots(edit, pivot);
+    return SetPivots(edit, pivot, true);
 }
 
 template <Centre centre>

@@ -99,6 +99,10 @@ Outcome Extrude(Edit& edit) {
 
 constexpr unsigned oneObject = Needs::Object | Needs::SingleSelection;
 
+Outcome AddToSelected(Edit& edit) {
+    return AddSecondToCurrent(edit, true);
+}
+
 constexpr Command rows[] = {
     {297, "Reduce", Needs::Object, Reduce<ReduceStep::Reduce>},
     {15729, "Reduce More", Needs::Object, Reduce<ReduceStep::More>},
@@ -149,7 +153,7 @@ constexpr Command rows[] = {
     {16298, "Linearize Approximate More", Needs::Object, Linearize<Linearity::Larger>},
     {687, "Extract", oneObject, ExtractSelectedFaces},
     {264, "Detach", oneObject, DetachSelectedFaces},
-    {285, "Add to selected", Needs::SecondObject, AddSecondToCurrent},
+    {285, "Add to selected", Needs::SecondObject, AddToSelected},
     {325, "Close", Needs::SecondObject, SnapToSecond},
     {305, "Rebuild", Needs::Object, Rebuild},
 

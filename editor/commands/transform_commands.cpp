@@ -2,10 +2,9 @@
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
-#include "engine/edit/objects/path_keys.h"
 #include "engine/edit/objects/positioning.h"
-#include "engine/edit/objects/shape_path.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/edit/objects/vertex_motion.h"
 
@@ -26,19 +25,12 @@ void Arrow(EditorProgram& program, const CommandCall& call) {
     if (options.kind != StepKind::Scale && editor.animationPlayState == animationPlaying) {
         editor.animationPlayState = animationStopAsked;
     }
-    const EditorModes& modes = editor.modes;
-    const bool movesShape = modes.shapeSelectMode || modes.shapeEditState == 1;
-    const auto step = [options, call, movesShape, movesKeys = modes.pathSelectMode](Edit& edit) {
-        if (movesShape) {
-            return TransformShapePath(edit, {static_cast<ShapeChange>(options.kind), options.axis,
-                                             options.isPositive, options.isCoarse});
-        }
-        // Path keys have no size, and a lamp's range has its own handle.
-        if (options.kind == StepKind::Scale && (movesKeys || edit.scene.lightEditMode)) {
-            return NothingToDo();
-        }
-        return movesKeys ? NudgeSelectedAnimationKeys(edit, {call.level, options.isCoarse})
-                         : ApplyStep(edit, options);
+    const auto step = [options, holdsShape = editor.modes.shapeEditState == 1](Edit& edit) {
+        StepTarget& target = edit.bench.shares.Get<StepMode>().target;
+        target = holdsShape ? StepTarget::ShapePath : target;
+        // A lamp's range has its own handle.
+        const bool isLamp = edit.scene.lightEditMode && target == StepTarget::Selection;
+        return isLamp && options.kind == StepKind::Scale ? NothingToDo() : ApplyStep(edit, options);
     };
     RunEdit(program, call.id, step, {.refusalAsTip = true});
 }

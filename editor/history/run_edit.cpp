@@ -11,6 +11,7 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/placement_repair.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/transforming.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -180,6 +181,11 @@ void UndoForUser(EditorProgram& program) {
 Edit CurrentEdit(EditorProgram& program) {
     Session& session = CurrentSession(program);
     session.workbench->projectFolder = ProjectFolder(session.project);
+    const EditorModes& modes = session.editor->modes;
+    session.workbench->shares.Get<StepMode>().target = modes.shapeSelectMode ? StepTarget::ShapePath
+                                                       : modes.pathSelectMode
+                                                           ? StepTarget::PathKeys
+                                                           : StepTarget::Selection;
     return {CurrentScene(program), *session.workbench, &session.editor->operationJournal};
 }
 

@@ -21,7 +21,8 @@ std::optional<int> VertexUnderCursor(EditorProgram& program) {
 
 void CreatePickedFace(MousePass& pass, const std::vector<int>& picks) {
     const NewFace face = {.vertices = {picks[0], picks[1], picks[2]},
-                          .texture = pass.modes.currentTexture};
+                          .texture = pass.modes.currentTexture,
+                          .isAdded = pass.scene.editTargetAdded};
     RunEdit(pass.program, CommandId::CreateFaces,
             [face](Edit& edit) { return CreateFace(edit, face); }, {.refusalAsTip = true});
 }

@@ -150,6 +150,7 @@ Outcome FillFaceGroups(Edit& edit, const InsideFill& options) {
 }
 
 Outcome CarveBankDetails(Edit& edit, int bank, ReliefOptions options) {
+    edit.bench.shares.Get<LastRelief>().options = options;
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();

@@ -29,5 +29,8 @@ Outcome FillFaceGroups(Edit& edit, const InsideFill& options);
 
 constexpr std::string_view bankNotSetMessage = "You must set Bank object relative.";
 
+struct LastRelief { // a share of the workbench
+    ReliefOptions options;
+};
 // The relief of the bank's object in the whole surface of the current one.
 Outcome CarveBankDetails(Edit& edit, int bank, ReliefOptions options);

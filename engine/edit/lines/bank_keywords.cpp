@@ -2,6 +2,7 @@
 
 #include "engine/edit/banks/replacing_faces.h"
 #include "engine/edit/banks/replacing_objects.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/keyword.h"
 
 namespace {
@@ -20,13 +21,14 @@ Outcome GetLod(Edit& edit, const KeywordCall& call) {
     return StoreLodIntoBank(edit, call.Int(0));
 }
 
+// A number that is missing stays as it was last.
 Outcome Carve(Edit& edit, const KeywordCall& call) {
-    const ReliefOptions usual;
+    const ReliefOptions last = edit.bench.shares.Get<LastRelief>().options;
     return CarveBankDetails(edit, call.level,
-                            {.keepsMapping = call.Int(0) == 1,
-                             .scale = call.Int(1, usual.scale),
-                             .grid = call.Int(2, usual.grid),
-                             .decal = call.Int(3, usual.decal)});
+                            {.keepsMapping = call.Int(0, last.keepsMapping ? 1 : 0) == 1,
+                             .scale = call.Int(1, last.scale),
+                             .grid = call.Int(2, last.grid),
+                             .decal = call.Int(3, last.decal)});
 }
 
 constexpr Keyword rows[] = {

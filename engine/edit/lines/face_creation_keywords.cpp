@@ -10,7 +10,8 @@ Outcome Create(Edit& edit, const KeywordCall& call) {
         return NothingToDo();
     }
     return CreateFace(edit, {.vertices = {call.Int(0), call.Int(1), call.Int(2)},
-                             .texture = call.Has("TEXTURE") ? call.Int(4, -1) : -1});
+                             .texture = call.Has("TEXTURE") ? call.Int(4, -1) : -1,
+                             .isAdded = call.Has("ADDED")});
 }
 
 constexpr Keyword rows[] = {

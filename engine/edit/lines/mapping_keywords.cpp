@@ -4,12 +4,14 @@
 #include "engine/edit/mapping/mappers.h"
 #include "engine/edit/mapping/texture_packing.h"
 #include "engine/edit/mapping/unwrapped_objects.h"
+#include "engine/edit/objects/line_words.h"
 
 namespace {
 
 Outcome Map(Edit& edit, const KeywordCall& call) {
-    return ApplyMapper(edit,
-                       {.mapper = static_cast<Mapper>(call.level), .detach = call.Has("SHIFT")});
+    return ApplyMapper(edit, {.mapper = static_cast<Mapper>(call.level),
+                              .detach = call.Has("SHIFT"),
+                              .fromMenu = call.Has(menuWord)});
 }
 
 constexpr Keyword MapRow(std::string_view phrase, Mapper mapper) {

@@ -74,7 +74,7 @@ Outcome SelectLight(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome CreateTag(Edit& edit, const KeywordCall& call) {
-    return CreateTagObject(edit, call.Point(0));
+    return CreateTagObject(edit, call.Point(0), call.Has(menuWord));
 }
 
 Outcome Delete(Edit& edit, const KeywordCall& call) {
@@ -101,7 +101,7 @@ Outcome AddClouds(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome Convert(Edit& edit, const KeywordCall& call) {
-    return ConvertToAdded(edit, call.level == 1);
+    return ConvertToAdded(edit, call.level == 1, call.Has(menuWord));
 }
 
 Outcome Link(Edit& edit, const KeywordCall& call) {

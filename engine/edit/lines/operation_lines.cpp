@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/keyword.h"
+#include "engine/edit/objects/transforming.h"
 #include "engine/scene/scene_lifecycle.h"
 
 namespace {
@@ -65,6 +66,15 @@ Outcome RunUnwritten(Edit& edit, const Operation& operation) {
     return outcome;
 }
 
+// Steps that move path keys or the shape path aren't done again by a replay, which keeps both.
+bool IsForReplay(const Edit& edit, const Keyword& keyword) {
+    constexpr size_t stepLength = 5; // TPOSX
+    const std::string_view direction = keyword.phrase.substr(1, 3);
+    const bool isStep =
+        keyword.phrase.size() == stepLength && (direction == "POS" || direction == "NEG");
+    return !isStep || edit.bench.shares.Get<StepMode>().target == StepTarget::Selection;
+}
+
 bool IsRemovable(std::string_view line) {
     const std::string stripped = StripLineControls(line);
     return std::ranges::any_of(removablePhrases, [&](std::string_view phrase) {
@@ -83,7 +93,9 @@ Outcome ExecuteOperationCommand(Edit& edit, std::string_view line) {
     }
     words.erase(words.begin(), words.begin() + 1 + std::ranges::count(keyword->phrase, ' '));
     const KeywordCall call = {std::move(words), keyword->level};
-    JournalLine(edit, stripped);
+    if (IsForReplay(edit, *keyword)) {
+        JournalLine(edit, stripped);
+    }
     return RunUnwritten(edit, [&](Edit& unwritten) { return keyword->run(unwritten, call); });
 }
 
@@ -93,6 +105,7 @@ bool NamesOperation(std::string_view line) {
 
 std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::string> lines) {
     const ScopedValue style(edit.bench.primitiveStyle, 0); // the user's own comes back
+    const ScopedValue steps(edit.bench.shares.Get<StepMode>().target, StepTarget::Selection);
     std::vector<std::string> refusals;
     for (const std::string& line : lines) {
         edit.answers.clear();

@@ -8,6 +8,7 @@
 #include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/meshes/selection_shapes.h"
+#include "engine/edit/objects/line_words.h"
 #include "engine/modeller/selecting/vertex_rules.h"
 
 namespace {
@@ -37,14 +38,20 @@ Outcome TagTexture(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome TagAlpha(Edit& edit, const KeywordCall& call) {
-    return SetTagAlpha(edit, {.shift = call.Has("SHIFT"), .control = call.Has("CONTROL")});
+    return SetTagAlpha(edit, {.shift = call.Has("SHIFT"),
+                              .control = call.Has("CONTROL"),
+                              .fromMenu = call.Has(menuWord)});
 }
 
 Outcome TagRandom(Edit& edit, const KeywordCall& call) {
     const int seed = call.Int(0, -1);
     return SetTagRandom(edit, {.divisor = call.level,
                                .seed = seed >= 0 ? std::optional(seed) : std::nullopt,
-                               .fromMenu = call.Has("MENU")});
+                               .fromMenu = call.Has(menuWord)});
+}
+
+Outcome TagNormalRadius(Edit& edit, const KeywordCall& call) {
+    return SetTagNormalRadius(edit, call.Has(menuWord));
 }
 
 // The level is the axis, and 3 more for the lower side.
@@ -176,7 +183,7 @@ constexpr Keyword rows[] = {
     {"SETTAG15", "SEED", TagRandom, 5},
     {"SETTAG110", "SEED", TagRandom, 10},
     {"SETTAG125", "SEED", TagRandom, 25},
-    {"SETTAGNORMALRADIUS", "", SetTagNormalRadius},
+    {"SETTAGNORMALRADIUS", "", TagNormalRadius},
 
     {"COOXPOS", "", TagSide<SideMeasure::Position>, 0},
     {"COOYPOS", "", TagSide<SideMeasure::Position>, 1},

@@ -57,9 +57,13 @@ Outcome Flip(Edit& edit, const KeywordCall& call) {
     return FlipObjects(edit, {static_cast<int>(axis), call.Has("SIDE"), !call.Has("SHIFT")});
 }
 
+Outcome AddToSelected(Edit& edit, const KeywordCall& call) {
+    return AddSecondToCurrent(edit, call.Has(menuWord));
+}
+
 template <Pivot pivot>
-Outcome OwnPivot(Edit& edit) {
-    return SetPivots(edit, pivot);
+Outcome OwnPivot(Edit& edit, const KeywordCall& call) {
+    return SetPivots(edit, pivot, call.Has(menuWord));
 }
 
 template <Centre centre>
@@ -164,7 +168,7 @@ constexpr Keyword rows[] = {
     {"EULERS", "RX RY RZ", TurnTo},
     {"CLOSECLOSE", "", SnapToSecond},
     {"FLATTEN", "SCALE", Flatten},
-    {"ADDTOSELECTED", "", AddSecondToCurrent},
+    {"ADDTOSELECTED", "", AddToSelected},
     {"ALTER", "XYZ VALUE", Alter},
     {"SET TO CALC", "", SetToCalculated},
     {"CLOSE MERGE", "", CloseAndMerge},

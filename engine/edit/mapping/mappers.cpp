@@ -126,12 +126,13 @@ Outcome ApplyMapper(Edit& edit, const MapperOptions& options) {
     const MapperRow& row = rows[static_cast<int>(options.mapper)];
     const std::vector<ObjectRef> objects = Targets(edit.scene);
     const bool detach = options.detach && !edit.scene.multiSelectMode;
-    JournalLine(edit, std::string(row.line) + (detach ? " SHIFT" : ""));
+    const bool onlySelected = options.mapper == Mapper::Paradize && options.fromMenu &&
+                              edit.scene.faceSelectMode && !edit.scene.multiSelectMode;
+    JournalLine(edit,
+                std::string(row.line) + (detach ? " SHIFT" : "") + (onlySelected ? " MENU" : ""));
     if (options.mapper == Mapper::PlanarBoundsShared && edit.scene.multiSelectMode) {
         return MapWithSharedBounds(edit, objects, row.tip);
     }
-    const bool onlySelected = options.mapper == Mapper::Paradize && edit.scene.faceSelectMode &&
-                              !edit.scene.multiSelectMode;
     return ChangeMeshes(
         edit, objects,
         [&](Object3D& mesh) {

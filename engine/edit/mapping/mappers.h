@@ -42,7 +42,7 @@ enum class Mapper {
     PlanarBoundsOrtho,
     PlanarBoundsShared, // one projection for all selected objects, across which a texture runs on
     // ---- Layouts
-    Paradize, // the selected faces alone while faces are selected by the mouse
+    Paradize, // from the menu the selected faces alone, while faces are selected by the mouse
     Heavenly
 };
 
@@ -51,6 +51,7 @@ struct MapperOptions {
     // The selected faces of a single object get vertices of their own first, so that the others
     // keep their map.
     bool detach = false;
+    bool fromMenu = false; // Paradize minds the selected faces
 };
 Outcome ApplyMapper(Edit& edit, const MapperOptions& options);
 

@@ -29,6 +29,7 @@ int CopyVertex(Object3D& mesh, const ObjectVertex& source, const Mat4& toMesh, i
 
 Outcome CreateFace(Edit& edit, const NewFace& face) {
     SceneRecord& scene = edit.scene;
+    const ScopedValue table(scene.editTargetAdded, face.isAdded);
     const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
     if (!current) {
         return NothingToDo();
@@ -45,7 +46,8 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
     }
     JournalLine(edit, "CREATEFACE " + std::to_string(corners[0]) + " " +
                           std::to_string(corners[1]) + " " + std::to_string(corners[2]) +
-                          (face.texture >= 0 ? " TEXTURE " + std::to_string(face.texture) : ""));
+                          (face.texture >= 0 ? " TEXTURE " + std::to_string(face.texture) : "") +
+                          (face.isAdded ? " ADDED" : ""));
 
     Object3D& mesh = MeshOf(scene, *current);
     const int texture = face.texture >= 0    ? face.texture

@@ -26,7 +26,7 @@ void SelectVerticesFromNowOn(SceneRecord& scene) {
 
 // change(mesh, side): world objects other than rooms are stored inside out, which is the side -1.
 template <typename Change>
-Outcome TagFaces(Edit& edit, Change change) {
+Outcome TagFaces(Edit& edit, Change change, bool changesMode = true) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();
@@ -34,7 +34,9 @@ Outcome TagFaces(Edit& edit, Change change) {
     Object3D& mesh = MeshOf(edit.scene, target.front());
     change(mesh, IsStoredInsideOut(edit.scene, target.front()) ? -1.0f : 1.0f);
     mesh.changed = true;
-    SelectFacesFromNowOn(edit.scene);
+    if (changesMode) {
+        SelectFacesFromNowOn(edit.scene);
+    }
     return Done();
 }
 
@@ -164,13 +166,15 @@ Outcome SetTagTexture(Edit& edit, int texture, bool adds) {
 
 Outcome SetTagAlpha(Edit& edit, const TransparencyOptions& options) {
     SlotPictures pictures(edit.scene);
-    return TagFaces(edit, [&](Object3D& mesh, float) {
+    const auto select = [&](Object3D& mesh, float) {
         JournalLine(edit, std::string("SETTAGALPHA") + (options.shift ? " SHIFT" : "") +
-                              (options.control ? " CONTROL" : ""));
+                              (options.control ? " CONTROL" : "") +
+                              (options.fromMenu ? " MENU" : ""));
         SelectFacesBy(mesh, KeepSelected::No, [&](const ObjectFace& face) {
             return IsTransparent(pictures[face.nt], VertexMaps(mesh, face), options);
         });
-    });
+    };
+    return TagFaces(edit, select, options.fromMenu);
 }
 
 Outcome SetTagFullAlpha(Edit& edit) {
@@ -201,7 +205,7 @@ Outcome SetTagRandom(Edit& edit, const RandomTagOptions& options) {
     RandomCursor& random = edit.bench.shares.Get<RandomCursor>();
     random.position = static_cast<uint16_t>(options.seed.value_or(random.position));
     JournalLine(edit, "SETTAG1" + std::to_string(options.divisor) + " " +
-                          std::to_string(random.position) + (repeats ? " MENU" : ""));
+                          std::to_string(random.position) + (options.fromMenu ? " MENU" : ""));
 
     struct Choice {
         RandomCursor random;
@@ -211,9 +215,10 @@ Outcome SetTagRandom(Edit& edit, const RandomTagOptions& options) {
                             Choice& choice, JobControl& control) {
         choice.faces = ChooseAtRandom(count, divisor, choice.random, &control);
     };
-    const auto select = [](Edit& later, const Choice& choice) {
+    const auto select = [fromMenu = options.fromMenu](Edit& later, const Choice& choice) {
         later.bench.shares.Get<RandomCursor>() = choice.random;
-        return TagFaces(later, [&](Object3D& mesh, float) { SelectPattern(mesh, choice.faces); });
+        return TagFaces(
+            later, [&](Object3D& mesh, float) { SelectPattern(mesh, choice.faces); }, fromMenu);
     };
     if (faceCount > longestPattern && !repeats) {
         return Later("SELECT FACES", Choice{random, {}}, choose, select);
@@ -224,11 +229,12 @@ Outcome SetTagRandom(Edit& edit, const RandomTagOptions& options) {
     return select(edit, choice);
 }
 
-Outcome SetTagNormalRadius(Edit& edit) {
-    return TagFaces(edit, [&](Object3D& mesh, float side) {
-        JournalLine(edit, "SETTAGNORMALRADIUS");
+Outcome SetTagNormalRadius(Edit& edit, bool fromMenu) {
+    const auto select = [&](Object3D& mesh, float side) {
+        JournalLine(edit, std::string("SETTAGNORMALRADIUS") + (fromMenu ? " MENU" : ""));
         SelectOutwardFaces(mesh, side);
-    });
+    };
+    return TagFaces(edit, select, fromMenu);
 }
 
 Outcome SetTagUnderLength(Edit& edit, float length) {

@@ -1,6 +1,7 @@
 #pragma once
 // Selects faces of the current object by rules: by texture, chance, size, direction, neighbours or
-// another object. Each is refused in a multiple selection, and faces are selected afterwards.
+// another object. Each is refused in a multiple selection, and faces are selected afterwards; where
+// there is a `fromMenu`, keywords leave the mode as it is.
 #include <optional>
 
 #include "engine/edit/core/edit.h"
@@ -12,7 +13,7 @@ Outcome SetTagTexture(Edit& edit, int texture, bool adds);
 // How much of a face has to be transparent: anything, or with Shift 97, with Control 88, and with
 // both 60 percent.
 struct TransparencyOptions {
-    bool shift = false, control = false;
+    bool shift = false, control = false, fromMenu = false;
 };
 Outcome SetTagAlpha(Edit& edit, const TransparencyOptions& options);
 // Selects the faces of which nothing can be seen. Their tags are 1.
@@ -26,7 +27,7 @@ struct RandomTagOptions {
 };
 Outcome SetTagRandom(Edit& edit, const RandomTagOptions& options);
 // Faces that look away from the object's origin, in a room towards it.
-Outcome SetTagNormalRadius(Edit& edit);
+Outcome SetTagNormalRadius(Edit& edit, bool fromMenu);
 Outcome SetTagUnderLength(Edit& edit, float length);
 
 // Adds what lies inside the second object, or outside.

@@ -246,6 +246,7 @@ Vec3 PositionOfCurrent(SceneRecord& scene) {
     return current ? PlaceOf(MeshOf(scene, *current)).position : Vec3();
 }
 
+// It becomes the current object, and the eye comes near.
 Outcome AddMarker(Edit& edit, std::string name, std::string text, const Vec3& position,
                   std::string_view tip) {
     constexpr float markerOrbitDistance = 8;
@@ -405,10 +406,18 @@ std::unique_ptr<Object3D> MarkerMesh() {
     return mesh;
 }
 
-Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position) {
+Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position, bool fromMenu) {
     const Vec3 place = position ? *position : PositionOfCurrent(edit.scene);
-    JournalCommandVec3(edit, "CREATETAG", place);
-    return AddMarker(edit, "TAG", "", place, "CREATE TAG OBJECT");
+    JournalLine(edit, "CREATETAG " + JournalNumber(place.x) + " " + JournalNumber(place.y) + " " +
+                          JournalNumber(place.z) + WordIf(fromMenu, menuWord));
+    const SceneSelection selection = edit.scene;
+    const float distance = edit.scene.orbitAngles.distance;
+    Outcome outcome = AddMarker(edit, "TAG", "", place, "CREATE TAG OBJECT");
+    if (!fromMenu) {
+        static_cast<SceneSelection&>(edit.scene) = selection;
+        edit.scene.orbitAngles.distance = distance;
+    }
+    return outcome;
 }
 
 Outcome CreateImpostor(Edit& edit) {

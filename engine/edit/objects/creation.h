@@ -66,7 +66,8 @@ void ResetUnloadedTextureNumbers(const SceneRecord& scene, Object3D& mesh);
 std::unique_ptr<Object3D> MarkerMesh();
 
 // Added objects that only mark a place. Without a position the tag stands at the current object.
-Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position);
+// The menu chooses it, keywords don't.
+Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position, bool fromMenu);
 Outcome CreateImpostor(Edit& edit); // an instance of the current added object
 
 // The mesh with its edges cut off and its faces turned as they were. A cloud of points stays.

@@ -61,15 +61,17 @@ void DeleteTargets(SceneRecord& scene, const std::vector<ObjectRef>& targets, bo
     } else {
         const std::array<int, 2> selected = scene.selectedObjectIndex;
         DeleteObjects(scene, targets);
-        const int last = TableSize(scene, added) - 1;
+        const bool leavesTable = !fromMenu && !scene.multiSelectMode && added;
+        scene.editTargetAdded = added && !(leavesTable && TableSize(scene, true) == 0);
+        const int last = TableSize(scene, scene.editTargetAdded) - 1;
         scene.selectedObjectIndex = {std::min(selected[0], last), std::min(selected[1], last)};
     }
     if (fromMenu) {
         scene.multiSelectMode = false;
-    }
-    if (TableSize(scene, added) == 0) {
-        scene.editTargetAdded = AddedObjectCount(scene) > 0;
-        scene.selectedObjectIndex = {TableSize(scene, !added) > 0 ? 0 : -1, -1};
+        if (TableSize(scene, added) == 0) {
+            scene.editTargetAdded = AddedObjectCount(scene) > 0;
+            scene.selectedObjectIndex = {TableSize(scene, !added) > 0 ? 0 : -1, -1};
+        }
     }
     if (added) {
         ParseAllNameTags(scene);

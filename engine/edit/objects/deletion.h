@@ -3,7 +3,8 @@
 #include "engine/edit/core/edit.h"
 
 struct DeleteOptions {
-    // The nearest object becomes the current one, and a multiple selection ends.
+    // The nearest object becomes the current one, in the other table if this one is empty, and a
+    // multiple selection ends.
     bool fromMenu = false;
     bool withTextures = false; // those that nothing else uses
 };

@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/vertex_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
@@ -37,15 +38,21 @@ void ClearMarksOfAll(SceneRecord& scene) {
     }
 }
 
+// Whichever table is edited.
+std::vector<ObjectRef> TargetsIn(SceneRecord& scene, bool added) {
+    const ScopedValue table(scene.editTargetAdded, added);
+    return Targets(scene);
+}
+
 } // namespace
 
 Outcome ConvertToWorld(Edit& edit) {
     SceneRecord& scene = edit.scene;
     std::vector<ObjectId> ids;
-    for (const ObjectRef object : Targets(scene)) {
+    for (const ObjectRef object : TargetsIn(scene, true)) {
         ids.push_back(StateOf(scene, object).id);
     }
-    if (!scene.editTargetAdded || ids.empty()) {
+    if (ids.empty()) {
         return NothingToDo();
     }
     if (WorldObjectCount(scene) + ids.size() > maximumSceneObjects) {
@@ -78,12 +85,12 @@ Outcome ConvertToWorld(Edit& edit) {
     return Done(scene.multiSelectMode ? "CONVERT TO WORLD SELECTION" : "CONVERT TO WORLD");
 }
 
-Outcome ConvertToAdded(Edit& edit, bool toFirst) {
+Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
     constexpr int fixedStatus = 2;
     SceneRecord& scene = edit.scene;
     const bool areMany = scene.multiSelectMode;
-    const std::vector<ObjectRef> targets = Targets(scene);
-    if (scene.editTargetAdded || targets.empty()) {
+    const std::vector<ObjectRef> targets = TargetsIn(scene, false);
+    if (targets.empty()) {
         return NothingToDo();
     }
     if (AddedObjectCount(scene) + targets.size() > maximumSceneObjects) {
@@ -93,8 +100,8 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst) {
     for (const ObjectRef object : targets) {
         waiting.insert(StateOf(scene, object).id);
     }
-    const std::optional<ObjectRef> current = CurrentObject(scene);
-    const ObjectId currentId = current ? StateOf(scene, *current).id : 0;
+    const ObjectRef current = {false, scene.selectedObjectIndex[0]};
+    const ObjectId currentId = ObjectExists(scene, current) ? StateOf(scene, current).id : 0;
 
     ResetLightmapsAndBsp(scene);
     ClearObjectMarks(scene);
@@ -111,7 +118,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst) {
         if (mesh.status != roomStatus) {
             InvertFaceOrientationAndNormals(mesh);
         }
-        mesh.status = areMany ? fixedStatus : 0;
+        mesh.status = areMany && fromMenu ? fixedStatus : 0;
         mesh.sceneId = scene.currentGroup;
         mesh.changed = true;
         StateOf(scene, object).selected = areMany;
@@ -123,7 +130,8 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst) {
     ParseAllNameTags(scene);
     scene.editTargetAdded = true;
     scene.selectedObjectIndex = toFirst ? std::array{0, 0} : selected;
-    JournalLine(edit, toFirst ? "CONVERT TO ADDED FIRST" : "CONVERT TO ADDED");
+    JournalLine(edit, "CONVERT TO ADDED" + WordIf(toFirst, "FIRST") +
+                          WordIf(areMany && fromMenu, menuWord));
     return Done(std::string("CONVERT TO ADDED") + (areMany ? " SELECTION" : "") +
                 (toFirst ? " FIRST" : ""));
 }

@@ -2,12 +2,14 @@
 // What objects belong to: their table, their group, and the added objects that they follow.
 #include "engine/edit/core/edit.h"
 
-// The targets among the added objects become exterior world objects, and stay selected.
+// The selected added objects become exterior world objects, and stay selected. They are what is
+// edited afterwards, whichever table was before.
 Outcome ConvertToWorld(Edit& edit);
 
-// The targets among the world objects become the last added objects, or the first ones, with the
-// last target at the front. They stay selected, and lose their bones.
-Outcome ConvertToAdded(Edit& edit, bool toFirst);
+// The selected world objects become the last added objects, or the first ones, with the
+// last target at the front. They stay selected, and lose their bones. From the menu several
+// get the status "Fixed".
+Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu = false);
 
 // The targets join the current group.
 Outcome SetToScene(Edit& edit);

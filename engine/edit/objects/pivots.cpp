@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/vertex_motion.h"
 #include "engine/math/axes.h"
@@ -59,8 +60,10 @@ std::optional<Vec3> CentreOfPoints(const std::vector<Vec3>& points, Centre centr
 }
 
 // Those that the pivot goes by, in the world.
-std::vector<Vec3> PointsFor(const SceneRecord& scene, const Object3D& mesh, Pivot pivot) {
-    const bool takesSelected = !scene.multiSelectMode && pivot >= Pivot::Center;
+std::vector<Vec3> PointsFor(const SceneRecord& scene, const Object3D& mesh, Pivot pivot,
+                            bool fromMenu) {
+    const bool takesSelected =
+        !scene.multiSelectMode && (pivot == Pivot::Center || (fromMenu && pivot > Pivot::Center));
     const Mat4 placement = ObjectPlacement(mesh);
     std::vector<Vec3> points;
     if (takesSelected && scene.faceSelectMode && !scene.vertexSelectMode &&
@@ -81,7 +84,7 @@ std::vector<Vec3> PointsFor(const SceneRecord& scene, const Object3D& mesh, Pivo
     return points;
 }
 
-ObjectPlace PlaceOfPivot(SceneRecord& scene, ObjectRef object, Pivot pivot) {
+ObjectPlace PlaceOfPivot(SceneRecord& scene, ObjectRef object, Pivot pivot, bool fromMenu) {
     const Object3D& mesh = MeshOf(scene, object);
     const ObjectPlace old = PlaceOf(mesh);
     const bool isAnimated = !mesh.keys.empty() || SkeletonOf(scene, object) != nullptr;
@@ -96,7 +99,7 @@ ObjectPlace PlaceOfPivot(SceneRecord& scene, ObjectRef object, Pivot pivot) {
     if (pivot == Pivot::ApplyRotation || (pivot == Pivot::Apply && isAnimated)) {
         return {old.position, {}};
     }
-    Vec3 centre = CentreOfPoints(PointsFor(scene, mesh, pivot),
+    Vec3 centre = CentreOfPoints(PointsFor(scene, mesh, pivot, fromMenu),
                                  pivot >= Pivot::Bound ? Centre::Box : Centre::Mean)
                       .value_or(old.position);
     centre.y = pivot == Pivot::BoundHorizontal ? old.position.y : centre.y;
@@ -127,7 +130,7 @@ std::optional<Vec3> CommonCentre(SceneRecord& scene, const std::vector<ObjectRef
     return CentreOfPoints(points, centre);
 }
 
-Outcome SetPivots(Edit& edit, Pivot pivot) {
+Outcome SetPivots(Edit& edit, Pivot pivot, bool fromMenu) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     if (targets.empty()) {
         return NothingToDo();
@@ -135,14 +138,15 @@ Outcome SetPivots(Edit& edit, Pivot pivot) {
     if (AreAllInstances(edit.scene, targets)) {
         return Refused(instanceMessage);
     }
+    const bool isCentre = pivot >= Pivot::Center;
     for (const ObjectRef object : targets) {
-        MovePivot(edit, object, PlaceOfPivot(edit.scene, object, pivot));
-        if (pivot != Pivot::Origin) {
+        MovePivot(edit, object, PlaceOfPivot(edit.scene, object, pivot, fromMenu));
+        if (pivot != Pivot::Origin && (fromMenu || !isCentre)) {
             ResetFaceMarks(MeshOf(edit.scene, object));
         }
     }
     const Texts& texts = pivotTexts[static_cast<int>(pivot)];
-    JournalLine(edit, texts.line);
+    JournalLine(edit, std::string(texts.line) + WordIf(fromMenu && isCentre, menuWord));
     return Done(texts.tip);
 }
 

@@ -20,14 +20,15 @@ enum class Pivot {
     Origin,        // of the world
     Ground,        // the lowest vertex's height; the rotation stays
     Top,
-    // In their modes, of the selected vertices; the last two also of the selected faces.
+    // In their modes, of the selected vertices; from the menu the last two also of the selected
+    // faces. Keywords take all vertices for the last two.
     Center,
     Bound,
     BoundHorizontal
 };
 
-// Of each target.
-Outcome SetPivots(Edit& edit, Pivot pivot);
+// Of each target. Keywords leave the selected faces of objects that they centre.
+Outcome SetPivots(Edit& edit, Pivot pivot, bool fromMenu = false);
 
 // All marked objects get the same origin: their centre, or the position of the current one.
 Outcome SetSamePivot(Edit& edit, Centre centre, bool atCurrent = false);

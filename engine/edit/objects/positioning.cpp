@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/nearest_hit.h"
@@ -230,7 +231,7 @@ Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
     return Done("FLATTEN IMPOSTORS");
 }
 
-Outcome AddSecondToCurrent(Edit& edit) {
+Outcome AddSecondToCurrent(Edit& edit, bool fromMenu) {
     const std::optional<ObjectPair> pair = SelectedPair(edit.scene, edit.scene.editTargetAdded);
     if (!pair) {
         return NothingToDo();
@@ -252,7 +253,9 @@ Outcome AddSecondToCurrent(Edit& edit) {
     }
     MergeObjectInto(mesh, copy.get());
     mesh.changed = true;
-    std::swap(edit.scene.selectedObjectIndex[0], edit.scene.selectedObjectIndex[1]);
-    JournalLine(edit, "ADDTOSELECTED");
+    if (fromMenu) {
+        std::swap(edit.scene.selectedObjectIndex[0], edit.scene.selectedObjectIndex[1]);
+    }
+    JournalLine(edit, "ADDTOSELECTED" + WordIf(fromMenu, menuWord));
     return Done();
 }

@@ -21,6 +21,6 @@ Outcome SnapToSecond(Edit& edit);
 Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief = false);
 // The same for each connected part, which keeps its shape and comes to stand on its lowest vertex.
 Outcome FlattenPartsOntoSecond(Edit& edit, float gap);
-// The current object gets a copy of the second one's faces, where these are in the world. Then the
-// second one is the current object.
-Outcome AddSecondToCurrent(Edit& edit);
+// The current object gets a copy of the second one's faces, where these are in the world. From the
+// menu the second one is the current object then.
+Outcome AddSecondToCurrent(Edit& edit, bool fromMenu);

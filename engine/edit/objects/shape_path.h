@@ -12,7 +12,7 @@ enum class ShapeChange { Move, Turn, Scale };
 struct ShapeStep {
     ShapeChange change = ShapeChange::Move;
     int axis = 0;
-    bool isPositive = true; // moves forwards, turns backwards, and makes larger
+    bool isPositive = true; // moves backwards, turns forwards, and makes larger
     bool isCoarse = false;  // ten times as far
 };
 // Changes the selected points, about the middle of all.

@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/edit/objects/path_keys.h"
 #include "engine/edit/objects/pivots.h"
+#include "engine/edit/objects/shape_path.h"
 #include "engine/edit/objects/vertex_motion.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/bounding_tree.h"
@@ -401,6 +404,18 @@ Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys
 }
 
 Outcome ApplyStep(Edit& edit, const StepOptions& options) {
+    const StepTarget target = edit.bench.shares.Get<StepMode>().target;
+    if (target == StepTarget::ShapePath) {
+        return TransformShapePath(edit, {static_cast<ShapeChange>(options.kind), options.axis,
+                                         options.isPositive, options.isCoarse});
+    }
+    if (target == StepTarget::PathKeys) {
+        const int direction =
+            6 * static_cast<int>(options.kind) + 2 * options.axis + (options.isPositive ? 0 : 1);
+        return options.kind == StepKind::Scale // keys have no size
+                   ? Done()
+                   : NudgeSelectedAnimationKeys(edit, {direction, options.isCoarse});
+    }
     JournalLine(edit, "TRS"[static_cast<int>(options.kind)] +
                           std::string(options.isPositive ? "POS" : "NEG") + "XYZ"[options.axis] +
                           WordIf(options.isCoarse, "SPACE") + KeyWords(options.keys));

@@ -33,6 +33,11 @@ struct StepOptions {
     TransformKeys keys = {};
 };
 
+// What steps move. Keys and the shape path stay through a replay, so these steps write no line.
+enum class StepTarget { Selection, PathKeys, ShapePath };
+struct StepMode { // a share of the workbench, which the editor sets for each edit
+    StepTarget target = StepTarget::Selection;
+};
 Outcome ApplyStep(Edit& edit, const StepOptions& options);
 
 // ---- Menus and their keywords

@@ -62,6 +62,7 @@ int TextureOfReflection(const SceneRecord& scene, bool isWater) {
 
 Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
     SceneRecord& scene = edit.scene;
+    const ScopedValue table(scene.editTargetAdded, false);
     Object3D* mesh = CurrentWorldMesh(scene);
     if (mesh == nullptr || mesh->faces.empty() || !IsTextureSlot(options.texture)) {
         return NothingToDo();

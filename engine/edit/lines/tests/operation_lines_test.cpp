@@ -5,9 +5,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/edit/banks/replacing_faces.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/attributes.h"
+#include "engine/edit/objects/path_keys.h"
+#include "engine/edit/objects/transforming.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/shapes/primitives.h"
 
@@ -150,6 +153,156 @@ TEST_F(OperationLines, SelectionsAreTakenInAnyMode) {
                                      {"SETSEL NOSELECTION", false}}) {
         run(line);
         EXPECT_EQ(scene.multiSelectMode, isOn) << line;
+    }
+}
+
+// Later lines count on it: what menus choose and switch on besides isn't theirs.
+TEST_F(OperationLines, PlainKeywordsLeaveTheSelection) {
+    struct Case {
+        std::string name;
+        Lines lines;
+        bool editsAdded;
+        std::array<int, 2> selected;
+        std::array<int, 2> counts; // of world and added objects
+    };
+    const Lines cubes = {"ADD CUBE 4 4 4", "ADD CUBE 2 2 2"};
+    for (const Case& c :
+         {Case{"DELETE", {"CONVERT_TO_ADDED", "SETSEL WORLD", "DELETE"}, false, {-1, -1}, {0, 1}},
+          Case{"DELETE of the last added one",
+               {"CONVERT_TO_ADDED", "DELETE"},
+               false,
+               {0, 0},
+               {1, 0}},
+          Case{"CREATETAG", {"CREATETAG 0 1 0"}, false, {1, 0}, {2, 1}},
+          Case{"CREATETAG MENU", {"CREATETAG 0 1 0 MENU"}, true, {0, -1}, {2, 1}},
+          Case{"ADDTOSELECTED", {"ADDTOSELECTED"}, false, {1, 0}, {2, 0}},
+          Case{"ADDTOSELECTED MENU", {"ADDTOSELECTED MENU"}, false, {0, 1}, {2, 0}},
+          Case{"CONVERT_TO_ADDED", {"TOGGLE ADDED", "CONVERT_TO_ADDED"}, true, {0, 0}, {1, 1}},
+          Case{"CONVERT_TO_WORLD",
+               {"SELECTED 0", "CONVERT_TO_ADDED", "TOGGLE ADDED", "CONVERT_TO_WORLD"},
+               false,
+               {1, 1},
+               {2, 0}}}) {
+        SCOPED_TRACE(c.name);
+        SceneRecord fresh;
+        Edit one = {fresh, bench};
+        fresh.orbitAngles.distance = 100;
+        EXPECT_THAT(RunOperationLines(one, cubes), testing::IsEmpty());
+        EXPECT_THAT(RunOperationLines(one, c.lines), testing::IsEmpty());
+        EXPECT_EQ(fresh.editTargetAdded, c.editsAdded);
+        EXPECT_EQ(fresh.selectedObjectIndex, c.selected);
+        EXPECT_EQ((std::array{WorldObjectCount(fresh), AddedObjectCount(fresh)}), c.counts);
+        EXPECT_EQ(fresh.orbitAngles.distance == 100, c.name != "CREATETAG MENU");
+        EXPECT_EQ(FindSceneFaults(fresh), "");
+    }
+}
+
+TEST_F(OperationLines, KeywordsForFacesLeaveTheMode) {
+    for (const char* line : {"SETTAG15 3", "SETTAG110 3", "SETTAGALPHA", "SETTAGNORMALRADIUS"}) {
+        for (const bool fromMenu : {false, true}) {
+            MakeCurrent(scene, Sample::ball);
+            scene.faceSelectMode = false;
+            scene.vertexSelectMode = true;
+            const Lines lines = {std::string(line) + (fromMenu ? " MENU" : "")};
+            EXPECT_THAT(RunOperationLines(edit, lines), testing::IsEmpty());
+            EXPECT_EQ(scene.faceSelectMode, fromMenu) << lines[0];
+            EXPECT_EQ(scene.vertexSelectMode, !fromMenu) << lines[0];
+        }
+    }
+}
+
+// Its shape stays where it is, and the box of all vertices counts while a face is selected.
+TEST_F(OperationLines, CentringKeywordsMindNoSelectedFaces) {
+    MakeCurrent(scene, Sample::ball);
+    scene.faceSelectMode = true;
+    Object3D& ball = Mesh(Sample::ball);
+    for (ObjectVertex& vertex : ball.vertices) {
+        vertex.x += 5;
+    }
+    ball.faces[0].mark = 1;
+    EXPECT_THAT(RunOperationLines(edit, Lines{"BOUNDING CENTER"}), testing::IsEmpty());
+    const auto [low, high] = std::ranges::minmax(ball.vertices, {}, &ObjectVertex::x);
+    EXPECT_NEAR(low.x, -high.x, 1e-3f);
+    EXPECT_THAT(RunOperationLines(edit, Lines{"CENTER"}), testing::IsEmpty());
+    EXPECT_EQ(ball.faces[0].mark, 1);
+}
+
+// Those that the line names belong to world objects, whichever table is edited.
+TEST_F(OperationLines, SomeKeywordsTakeTheWorldObject) {
+    for (const char* line :
+         {"CREATEFACE 0 1 2", "FACES SETREFLECT 0 50", "FACES SETWATERREFLECT 0 50"}) {
+        MakeCurrent(scene, Sample::ball);
+        const int addedFaces = FaceCount(Mesh({true, Sample::ball.index}));
+        Object3D& ball = Mesh(Sample::ball);
+        ball.faces[0].mark = 1;
+        ball.planeCount = 0;
+        const int faces = FaceCount(ball);
+        scene.editTargetAdded = true;
+        EXPECT_THAT(RunOperationLines(edit, Lines{line}), testing::IsEmpty());
+        EXPECT_TRUE(scene.editTargetAdded);
+        EXPECT_EQ(FaceCount(ball) - faces + ball.planeCount, 1) << line;
+        EXPECT_EQ(FaceCount(Mesh({true, Sample::ball.index})), addedFaces) << line;
+    }
+}
+
+TEST_F(OperationLines, ParadizeMapsTheWholeObject) {
+    std::vector<float> maps[2];
+    for (const bool selectsFaces : {false, true}) {
+        SceneRecord fresh;
+        Edit one = {fresh, bench};
+        EXPECT_THAT(RunOperationLines(one, Lines{"ADD CUBE 4 4 4"}), testing::IsEmpty());
+        fresh.faceSelectMode = selectsFaces;
+        fresh.worldObjects.at(0)->faces[0].mark = 1;
+        EXPECT_THAT(RunOperationLines(one, Lines{"MAPPER PARADIZE"}), testing::IsEmpty());
+        for (const ObjectVertex& vertex : fresh.worldObjects.at(0)->vertices) {
+            maps[selectsFaces ? 1 : 0].push_back(vertex.u);
+        }
+    }
+    EXPECT_EQ(maps[0], maps[1]);
+}
+
+// A replay keeps the keys and the path: what moved them isn't done again.
+TEST_F(OperationLines, StepsMoveKeysAndTheShapePathInTheirModes) {
+    MakeCurrent(scene, Sample::ball);
+    const Vec3 place = PlaceOf(Mesh(Sample::ball)).position;
+    StepTarget& target = bench.shares.Get<StepMode>().target;
+    const auto run = [&](const char* line) {
+        EXPECT_TRUE(IsDone(ExecuteOperationCommand(edit, line))) << line;
+    };
+    target = StepTarget::PathKeys;
+    bench.shares.Get<PathKeySelection>().eyes = {0};
+    const Vec3 eye = scene.keyframeTrack.cameraKeys.at(0).eye;
+    run("TPOSX SPACE");
+    run("SPOSX SPACE");
+    EXPECT_NEAR(scene.keyframeTrack.cameraKeys[0].eye.x, eye.x - 0.5f, 1e-5f);
+
+    target = StepTarget::ShapePath;
+    const Vec3 point = bench.shapePath.at(1); // selected
+    run("TNEGX SPACE");
+    EXPECT_NEAR(bench.shapePath[1].x, point.x + 0.5f, 1e-5f);
+    EXPECT_EQ(PlaceOf(Mesh(Sample::ball)).position, place);
+    EXPECT_THAT(journal, testing::IsEmpty());
+
+    RunOperationLines(edit, Lines{"TPOSX SPACE"});
+    EXPECT_NEAR(PlaceOf(Mesh(Sample::ball)).position.x, place.x - 1, 1e-5f);
+    EXPECT_EQ(target, StepTarget::ShapePath);
+}
+
+TEST_F(OperationLines, CarvingRemembersItsNumbers) {
+    MakeCurrent(scene, Sample::ball);
+    RunOperationLines(edit, Lines{"PROCEDURALBANK1 1 600 300 40", "PROCEDURALBANK1 0 700"});
+    const ReliefOptions& last = bench.shares.Get<LastRelief>().options;
+    EXPECT_THAT((std::array{last.scale, last.grid, last.decal}), ElementsAre(700, 300, 40));
+}
+
+TEST_F(OperationLines, OnlyTheMenuFixesSeveralAddedObjects) {
+    for (const auto& [line, status] :
+         {std::pair{"CONVERT_TO_ADDED", 0}, {"CONVERT TO ADDED MENU", 2}}) {
+        SceneRecord fresh;
+        Edit one = {fresh, bench};
+        EXPECT_THAT(RunOperationLines(one, Lines{"ADD CUBE 4 4 4", "ALLWORLD", line}),
+                    testing::IsEmpty());
+        EXPECT_EQ(fresh.addedObjects.at(0)->status, status) << line;
     }
 }
 
