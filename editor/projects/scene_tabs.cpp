@@ -126,6 +126,9 @@ bool CreateScene(EditorProgram& program) {
         session.workbench->ghostOption = shown.workbench->ghostOption;
         session.project.startFolder = ProjectFolder(shown.project);
         scene.shadersMethod = shown.scenes->mainScene->shadersMethod;
+        if (!shown.game->gameRunActive) {
+            tab->choices.projectionDistance = program.device.projectionDistance;
+        }
     }
     session.editor->colours = {LightingOf(scene), LightingOf(scene)};
     session.project.isBase = true;

@@ -321,7 +321,8 @@ int RunTextControl(DialogPass& pass, DialogItem& item, bool isChosen) {
             TakeToolkitKey(toolkit, Key::Return);
         }
     }
-    const auto border = static_cast<float>(std::clamp(windowing.reliefSize, 0, item.box.h / 4));
+    const auto border =
+        static_cast<float>(std::clamp(windowing.reliefSize, 0, std::max(item.box.h / 4, 0)));
     DrawTextField(toolkit, control.editor,
                   {.area = {area.x + 4 + border, area.y + 1 + border, area.w - 6 - 2 * border,
                             area.h - 2 - 2 * border},

@@ -31,7 +31,7 @@ TEST(Environments, EndWithTheGame) {
     EXPECT_EQ(AddedObjectCount(game.scene), 3);
     EXPECT_FALSE(game.scene.addedObjects[1]->placedByMatrix);
     EXPECT_EQ(game.scene.addedProps[1], nullptr);
-    EXPECT_EQ(game.scene.clones[0].prop, nullptr);
+    EXPECT_TRUE(game.scene.clones.empty());
     EXPECT_LT(game.scene.worldSkeletons[1]->poseCursor, 0);
 }
 
