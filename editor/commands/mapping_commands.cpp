@@ -18,6 +18,12 @@ Outcome Map(Edit& edit, const CommandCall& call) {
         {.mapper = static_cast<Mapper>(call.level), .detach = call.keys.shift, .fromMenu = true});
 }
 
+Outcome MapFromAbove(Edit& edit, const CommandCall& call) {
+    Outcome outcome =
+        ApplyMapper(edit, {.mapper = Mapper::BoundXZ, .detach = call.keys.shift, .fromMenu = true});
+    return IsDone(outcome) ? Done("APPLY MAPPING") : outcome;
+}
+
 constexpr Command MapRow(int id, std::string_view text, Mapper mapper) {
     return {id, text, Needs::Object, Map, static_cast<int>(mapper)};
 }
@@ -154,7 +160,7 @@ constexpr Command rows[] = {
     MapRow(15644, "Planar Vertical Radial", Mapper::PlanarRadial),
     MapRow(15645, "Planar Vertical Close Radial", Mapper::PlanarCloseRadial),
     MapRow(40221, "Planar mapping bound", Mapper::PlanarBoundsShared),
-    MapRow(16442, "Planar mapping bound (XZ)", Mapper::BoundXZ),
+    {16442, "Planar mapping bound (XZ)", Needs::Object, MapFromAbove},
     MapRow(57214, "Planar mapping bound Ortho", Mapper::PlanarBoundsOrtho),
 
     {15711, "Oriented Box", oneObject, Oriented<OrientedMapper::Box>},

@@ -10,8 +10,7 @@ namespace {
 DialogFlow AskAndWarp(EditorProgram& program, int id) {
     int axis = 1;
     Form form = {.title = "Warp Object",
-                 .rows = {ChoiceField("Blend from...", axis, {"X", "Y", "Z"})},
-                 .buttons = {"Ok", "Forget"}};
+                 .rows = {ChoiceField("Blend from...", axis, {"X", "Y", "Z"})}};
     if (co_await Ask(form)) {
         RunEdit(program, id, [axis](Edit& edit) { return WarpWithShaper(edit, axis); });
     }

@@ -156,11 +156,13 @@ Outcome Sweep(Edit& edit, const CommandCall& call) {
 
 // A share: the texts stay for the next time.
 struct EquationTexts {
-    EquationSurface surface;
+    EquationSurface surface = {
+        .equation = "x*x + y*y + z*z",
+        .declarations = "float func(float x,float y,float z)\n{\n\treturn 1.0;\n}\n"};
 };
 
 DialogFlow AskForEquation(EditorProgram& program, int id) {
-    EquationSurface& surface = program.shares.Get<EquationTexts>().surface;
+    EquationSurface surface = program.shares.Get<EquationTexts>().surface;
     surface.divisions = EquationSurface().divisions;
     surface.threshold = EquationSurface().threshold;
     constexpr int mostSteps = 100;
@@ -182,6 +184,7 @@ DialogFlow AskForEquation(EditorProgram& program, int id) {
              })},
         .buttons = {"Sure, Compile my Equation"},
         .accepts = [&](int) {
+            program.shares.Get<EquationTexts>().surface = surface;
             const std::vector<std::string> errors = FindFormulaErrors(surface);
             if (!errors.empty()) {
                 ShowMessageText(program,

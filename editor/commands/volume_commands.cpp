@@ -38,12 +38,12 @@ void CutTiles(EditorProgram& program, const CommandCall& call) {
 }
 
 DialogFlow AskForGap(EditorProgram& program, int id, bool parts, bool keepsRelief) {
-    int thousandths = 500;
-    Form form = {.title = "Parameters", .rows = {SliderField("Distance", thousandths, 0, 1000)}};
+    constexpr double step = 0.001;
+    float gap = 0.5f;
+    Form form = {.title = "Parameters", .rows = {SliderField("Distance", gap, 0, 1).Step(step)}};
     if (!co_await Ask(form)) {
         co_return;
     }
-    const float gap = static_cast<float>(thousandths) / 1000;
     RunEdit(program, id, [=](Edit& edit) {
         return parts ? FlattenPartsOntoSecond(edit, gap)
                      : FlattenOntoSecond(edit, gap, keepsRelief);

@@ -242,6 +242,8 @@ constexpr Shortcut shortcuts[] = {
     {'E', alone, notEditing, Post, 608, Fires::Once, In<Mode::Faces | Mode::Vertices>}, // Extrude
     {Key::Delete, alone, notEditing | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt, Post,
      CommandId::Delete, Fires::OnRelease, OverView},
+    {Key::Delete, shift, notEditing | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt, Post,
+     CommandId::Delete, Fires::OnRelease, OverView}, // with the textures
     {Key::Space, alone, noProperties, OpenProperties, 0, Fires::OnRelease, IsSpaceAlone},
     {'1', shift, noBankKeys, UseBank, 0},
     {'2', shift, noBankKeys, UseBank, 1},

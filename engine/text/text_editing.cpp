@@ -539,6 +539,11 @@ bool PressTextKey(TextEditor& editor, const TextKeyPress& press, const TextClipb
     if (MoveAndSelect(editor, press)) {
         return true;
     }
+    const bool isEditingKey = press.key == TextKey::Return || press.key == TextKey::Backspace ||
+                              press.key == TextKey::Delete;
+    if (press.ctrl && isEditingKey) {
+        return false;
+    }
     switch (press.key) {
         case TextKey::Insert:
             editor.insertMode = !editor.insertMode;

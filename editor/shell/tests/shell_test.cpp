@@ -159,7 +159,9 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
          {Case{"undo", {Key::LeftCtrl, 'Z'}, CommandId::Undo},
           Case{"right Ctrl", {Key::RightCtrl, '3'}, CommandId::Duplicate},
           Case{"AltGr types", {Key::LeftCtrl, Key::RightAlt, '3'}, -1},
-          Case{"delete", {Key::Delete}, CommandId::Delete}, Case{"attributes", {Key::Space}, 40055},
+          Case{"delete", {Key::Delete}, CommandId::Delete},
+          Case{"delete with textures", {Key::LeftShift, Key::Delete}, CommandId::Delete},
+          Case{"attributes", {Key::Space}, 40055},
           Case{"Space with another key", {Key::Space, 'G'}, -1},
           Case{"extrude needs faces", {'E'}, -1}}) {
         SCOPED_TRACE(c.name);

@@ -44,6 +44,9 @@ TEST_F(TextEditingTest, UndoGoesBackByWordsToTheLoadedText) {
 TEST_F(TextEditingTest, LastLineCanBeBegun) {
     SetEditorText(editor, "");
     Type("a\nb");
+    for (const TextKey key : {TextKey::Return, TextKey::Backspace, TextKey::Delete}) {
+        Press(key, false, true); // nothing with Ctrl
+    }
     EXPECT_EQ(Text(), "a\nb");
     PressCtrl('a');
     PressCtrl('x');
