@@ -274,7 +274,7 @@ void ToggleScriptEditor(EditorProgram& program) {
     EditorModes& modes = CurrentEditor(program).modes;
     const bool isShown = IsShown(program);
     modes.codeEditorOpen = !isShown;
-    modes.shaderEditorShown = false;
+    modes.shaderEditorShown = modes.commandLineOpen = false;
     Keys(program).typedText.clear();
     SyncScriptTexts(program); // keys may come before the first frame
     CloseNodesView(program);

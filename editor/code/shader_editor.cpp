@@ -208,6 +208,7 @@ void ToggleShaderEditor(EditorProgram& program) {
     EditorModes& modes = CurrentEditor(program).modes;
     const bool isShown = modes.shaderEditorShown;
     modes.codeEditorOpen = modes.shaderEditorShown = !isShown;
+    modes.commandLineOpen = false;
     Keys(program).typedText.clear();
     SyncText(program); // keys may come before the first frame
     SyncScriptTexts(program);

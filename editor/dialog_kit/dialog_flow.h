@@ -66,6 +66,7 @@ private:
     std::optional<Answer> answer;
 };
 
-// True for the first button. Return answers the second, so that it loses no work.
+// True for the first button. Return answers the second, so that it loses no work, unless the first
+// one is what is usually meant.
 Awaited<bool> AskQuestion(std::string title, std::string text, std::string yes = "Ok",
-                          std::string no = "Forget");
+                          std::string no = "Forget", bool isUsual = false);

@@ -248,7 +248,8 @@ DialogFlow Accept(std::shared_ptr<FileBrowser> browser, std::vector<std::string>
         co_return;
     }
     if (browser->question.choice == FileChoice::Save) {
-        if (!co_await AskToOverwrite(paths.front())) {
+        const bool isOwn = paths.front() == browser->question.ownFile;
+        if (!co_await AskToOverwrite(paths, isOwn)) {
             co_return;
         }
     }
@@ -475,7 +476,7 @@ Awaited<bool> AskToOverwrite(const std::string& path) {
     return AskToOverwrite(std::vector{path});
 }
 
-Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths) {
+Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths, bool isUsual) {
     constexpr size_t mostNames = 8;
     std::vector<std::string> lost;
     std::ranges::copy_if(paths, std::back_inserter(lost), FileExists);
@@ -489,5 +490,5 @@ Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths) {
     if (lost.size() > mostNames) {
         text += "\nand " + std::to_string(lost.size() - mostNames) + " more";
     }
-    return AskQuestion("Overwrite ?", text);
+    return AskQuestion("Overwrite ?", text, "Ok", "Forget", isUsual);
 }

@@ -41,6 +41,7 @@ struct FileQuestion {
     // "*.png *.jpg"; empty: all files. A name to save under gets the first extension if it has
     // none.
     std::string patterns = {};
+    std::string ownFile = {};              // may be replaced by Return
     bool needsExtension = false;           // a name to save under must have the first one
     std::vector<std::string> buttons = {}; // empty: "Load", "Save" or "Ok"
     std::vector<Field> options = {};       // stand on the right, below the preview
@@ -68,4 +69,5 @@ bool AnswerFileQuestion(const std::vector<std::string>& paths, int button = 0);
 
 // The question "Overwrite ?" about those that exist. True at once: there are none.
 Awaited<bool> AskToOverwrite(const std::string& path);
-Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths);
+// `isUsual`: Return overwrites.
+Awaited<bool> AskToOverwrite(const std::vector<std::string>& paths, bool isUsual = false);

@@ -6,12 +6,14 @@
 #include "editor/state/editor_program.h"
 #include "editor/viewport/editor_buffers.h"
 #include "editor/viewport/highlight_effects.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/program_fonts.h"
 #include "engine/scene/scene_project.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/shapes/primitives.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
@@ -40,6 +42,9 @@ bool InitEditor(EditorProgram& program, int width, int height) {
     }
     CurrentSession(program).scenes->mainScene->shadersMethod.fill(fullShadowMaps);
     InitColourPresets(program);
+    auto replicate = std::make_unique<Object3D>();
+    CreateBoxMesh(*replicate, 2, 2, 2);
+    CurrentSession(program).workbench->banks->replicateObject = std::move(replicate);
     program.temporaryFiles.emplace(program.folders.cache);
     swapFolder = program.temporaryFiles->Path();
     if (!CreateGameDevice(device, width, height)) {

@@ -181,6 +181,7 @@ void DoPlayGame(EditorProgram& program) {
         ShowMessageText(program, "You cannot run animation with Temporary Nodes active.");
     } else if (CompileForGame(program)) {
         SetWaitCursor(program);
+        CurrentEditor(program).modes.commandLineOpen = false; // it would take the game's keys
         GameHost& host = UpdateGameHost(program);
         // Panels and tabs make way with the first frame, and OPEN may lay out by the view's size.
         host.viewportWidth = program.layout.screenWidth;

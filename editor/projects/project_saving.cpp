@@ -209,6 +209,7 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
                              .folder = ProjectFolder(project),
                              .name = HasOwnFile(project) ? project.path : "",
                              .patterns = projectFilePatterns,
+                             .ownFile = HasOwnFile(project) ? project.path : "",
                              .buttons = {"Save", "Save with Files"},
                              .options = SaveFields(choices, ProjectFolder(project))};
     question.accepts = [&](const FileAnswer&) {

@@ -9,7 +9,7 @@ struct PlacingSettings {
     int placingYaw = 0;         // degrees
     bool groupToSingle = false; // copies join the one that was placed last
     ObjectId singleGroup = 0;   // that one; 0: none
-    Vec3 currentLightColour = {1, 1, 1};
+    Vec3 currentLightColour = {1, 0.85f, 0.3f};
 };
 
 struct PlacingOptions {

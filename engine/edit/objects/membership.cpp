@@ -44,6 +44,10 @@ std::vector<ObjectRef> TargetsIn(SceneRecord& scene, bool added) {
     return Targets(scene);
 }
 
+Outcome NothingToConvert(const SceneRecord& scene) {
+    return scene.multiSelectMode ? Refused("You must select at least one object.") : NothingToDo();
+}
+
 } // namespace
 
 Outcome ConvertToWorld(Edit& edit) {
@@ -53,7 +57,7 @@ Outcome ConvertToWorld(Edit& edit) {
         ids.push_back(StateOf(scene, object).id);
     }
     if (ids.empty()) {
-        return NothingToDo();
+        return NothingToConvert(scene);
     }
     if (WorldObjectCount(scene) + ids.size() > maximumSceneObjects) {
         return TooManyObjects(false);
@@ -91,7 +95,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
     const bool areMany = scene.multiSelectMode;
     const std::vector<ObjectRef> targets = TargetsIn(scene, false);
     if (targets.empty()) {
-        return NothingToDo();
+        return NothingToConvert(scene);
     }
     if (AddedObjectCount(scene) + targets.size() > maximumSceneObjects) {
         return TooManyObjects(true);
