@@ -315,6 +315,9 @@ void CompileFromEditor(EditorProgram& program, bool isDebug) {
     if (isDebug && !session.script->debugMode) {
         FreeAllSecondaryScenes(session); // the checked game begins with fresh ones
     }
+    if (isDebug != session.script->debugMode) {
+        session.game->scripts.compiledTexts = {}; // the other programs are of the former mode
+    }
     session.script->debugMode = isDebug;
     CompileScriptCommand(program);
     AddUserFunctions(program);

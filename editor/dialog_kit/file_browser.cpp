@@ -248,8 +248,9 @@ DialogFlow Accept(std::shared_ptr<FileBrowser> browser, std::vector<std::string>
         co_return;
     }
     if (browser->question.choice == FileChoice::Save) {
-        const bool isOwn = paths.front() == browser->question.ownFile;
-        if (!co_await AskToOverwrite(paths, isOwn)) {
+        const auto& mayReplace = browser->question.mayReplace;
+        const bool isUsual = mayReplace && mayReplace(paths.front());
+        if (!co_await AskToOverwrite(paths, isUsual)) {
             co_return;
         }
     }

@@ -41,7 +41,6 @@ struct FileQuestion {
     // "*.png *.jpg"; empty: all files. A name to save under gets the first extension if it has
     // none.
     std::string patterns = {};
-    std::string ownFile = {};              // may be replaced by Return
     bool needsExtension = false;           // a name to save under must have the first one
     std::vector<std::string> buttons = {}; // empty: "Load", "Save" or "Ok"
     std::vector<Field> options = {};       // stand on the right, below the preview
@@ -53,6 +52,8 @@ struct FileQuestion {
     std::function<void(const std::string& path)> selected = {};
     // A double click on a file calls this; without it, it presses the first button.
     std::function<void(const std::string& path)> activated = {};
+    // Whether Return may replace the existing file; without it, it never does.
+    std::function<bool(const std::string& path)> mayReplace = {};
     // False keeps the browser open. It is asked before the user is asked about overwriting.
     std::function<bool(const FileAnswer&)> accepts = {};
 };

@@ -578,7 +578,8 @@ void DrawReadout(EditorProgram& program, Canvas& canvas, const PixelBox& place, 
         scene.textureSlots[texture].picture->width > 0) {
         const CopyOnWrite<ImageBuffer> shared = TexturePixels(scene, texture);
         const ImageBuffer& picture = *shared;
-        const Texel texel = TexelOfMap(map, picture.width, picture.height);
+        const PictureShape shape = *scene.textureSlots[texture].picture;
+        const Texel texel = TexelOfMap(map, shape.width, shape.height);
         text += Joined(" (", texel.x, ",", texel.y, ")");
         if (!picture.pixels.empty()) {
             constexpr std::string_view digits = "0123456789ABCDEF";

@@ -54,7 +54,7 @@ void PlayFrame(EditorProgram& program, Session& session) {
 // Frames have ended, so it is the only way to hear the user.
 bool KeepAlive(EditorProgram& program, std::string_view awaited) {
     if (program.window == nullptr) {
-        return false;
+        return !awaited.empty(); // nobody can be asked
     }
     program.window->ShowTip(awaited.empty()
                                 ? "Esc stops the script"

@@ -26,6 +26,7 @@
 #include "engine/game/texture_panel.h"
 #include "engine/image/picture_limits.h"
 #include "engine/image/png.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/baking/emittance.h"
@@ -100,7 +101,10 @@ void FreeSecondaryScenesOfFile(SceneTab& first, std::string_view path) {
         if (secondary == nullptr || secondary->path != path) {
             continue;
         }
-        const bool isBorrowedTab = secondary->scene != nullptr && secondary->scene.use_count() == 0;
+        const bool isBorrowedTab =
+            std::ranges::any_of(first.borrowedTabs, [&](const BorrowedTab& borrowed) {
+                return borrowed.tab->session->scenes->mainScene.get() == secondary->scene.get();
+            });
         if (!isBorrowedTab && secondary.get() != scenes.currentModuleScene) {
             RemoveSecondaryScene(scenes, secondary->slot);
         }
@@ -332,6 +336,7 @@ void FinishReading(EditorProgram& program) {
 }
 
 void StartReading(EditorProgram& program) {
+    ForgetPixels(); // also of projects that were closed
     program.opening->job =
         StartThread([&program, opening = program.opening.get()](JobControl& control) {
             const ProjectLoadOptions options = {

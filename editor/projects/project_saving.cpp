@@ -209,7 +209,6 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
                              .folder = ProjectFolder(project),
                              .name = HasOwnFile(project) ? project.path : "",
                              .patterns = projectFilePatterns,
-                             .ownFile = HasOwnFile(project) ? project.path : "",
                              .buttons = {"Save", "Save with Files"},
                              .options = SaveFields(choices, ProjectFolder(project))};
     question.accepts = [&](const FileAnswer&) {
@@ -218,6 +217,11 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
             ShowMessageText(program, fault);
         }
         return fault.empty();
+    };
+    // Not if the file has more than would be saved.
+    question.mayReplace = [&](const std::string& path) {
+        return HasOwnFile(project) && path == project.path && SavesEverything(choices.options) &&
+               SessionShare<PartialFile>(CurrentSession(program)).path != path;
     };
     if (const FileAnswer answer = co_await Ask(question)) {
         choices.path = answer.paths.front();

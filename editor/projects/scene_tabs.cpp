@@ -199,8 +199,11 @@ TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_
         borrower.borrowedTabs.push_back({&tab, isKept});
     }
     SecondaryScene& secondary = InitSecondaryScene(session, slot);
-    // The tab owns its scene, and is returned before it closes.
-    secondary.scene = {std::shared_ptr<void>(), &scene};
+    // The tab owns its scene, and is returned before it closes. All slots of one tab share the
+    // loan, by which others tell whether the scene is still there.
+    const std::shared_ptr<SceneRecord> lent = KeepScene(session, &scene);
+    secondary.scene =
+        lent.use_count() > 0 ? lent : std::shared_ptr<SceneRecord>(&scene, [](SceneRecord*) {});
     secondary.path = path;
     secondary.textureTable = tab.device.textures;
     secondary.lightmapTable = tab.device.lightmaps;

@@ -74,6 +74,10 @@ void UseBank(EditorProgram& program, int bank) {
     });
 }
 
+void DeleteWithTextures(EditorProgram& program, int id) {
+    PostCommand(program, id, {.shift = true});
+}
+
 // A tab's share: the editor that the game covers, which comes back when the key ends the game.
 struct EditorToReopen {
     void (*toggle)(EditorProgram&) = nullptr;
@@ -84,10 +88,6 @@ void PlayOrEdit(EditorProgram& program) {
     if (!InAnyMode(program, Mode::Game)) {
         hidden = {};
         if (InAnyMode(program, Mode::CodeEditor)) {
-            SyncScriptTexts(program);
-            if (!CompileForGame(program)) {
-                return;
-            }
             hidden.toggle = CurrentEditor(program).modes.shaderEditorShown ? ToggleShaderEditor
                                                                            : ToggleScriptEditor;
             hidden.toggle(program);
@@ -242,8 +242,8 @@ constexpr Shortcut shortcuts[] = {
     {'E', alone, notEditing, Post, 608, Fires::Once, In<Mode::Faces | Mode::Vertices>}, // Extrude
     {Key::Delete, alone, notEditing | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt, Post,
      CommandId::Delete, Fires::OnRelease, OverView},
-    {Key::Delete, shift, notEditing | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt, Post,
-     CommandId::Delete, Fires::OnRelease, OverView}, // with the textures
+    {Key::Delete, shift, notEditing | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt,
+     DeleteWithTextures, CommandId::Delete, Fires::OnRelease, OverView},
     {Key::Space, alone, noProperties, OpenProperties, 0, Fires::OnRelease, IsSpaceAlone},
     {'1', shift, noBankKeys, UseBank, 0},
     {'2', shift, noBankKeys, UseBank, 1},

@@ -1,5 +1,6 @@
 #include "engine/game/run_shares.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace {
@@ -15,7 +16,13 @@ struct GameHooks {
 } // namespace
 
 void AddGameHook(Session& session, GameMoment moment, void (*hook)(Session&)) {
-    SessionShare<GameHooks>(session).hooks.push_back({moment, hook});
+    auto& hooks = SessionShare<GameHooks>(session).hooks;
+    const auto isHere = [&](const GameHooks::Hook& other) {
+        return other.moment == moment && other.function == hook;
+    };
+    if (std::ranges::none_of(hooks, isHere)) {
+        hooks.push_back({moment, hook});
+    }
 }
 
 void RunGameHooks(Session& session, GameMoment moment) {

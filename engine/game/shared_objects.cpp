@@ -140,7 +140,12 @@ void MatchSkeletons(Twins& twins, SceneRecord& scene, SceneRecord& owner) {
         const Skeleton* skeleton = from->worldSkeletons[object].get();
         if (!AreSameSkeletons(skeleton, twins.skeleton.get())) {
             TakeSkeleton(*to, object, skeleton);
-            twins.skeleton = skeleton != nullptr ? std::make_unique<Skeleton>(*skeleton) : nullptr;
+            if (skeleton != nullptr && twins.skeleton != nullptr) {
+                *twins.skeleton = *skeleton; // mostly only the pose is new
+            } else {
+                twins.skeleton =
+                    skeleton != nullptr ? std::make_unique<Skeleton>(*skeleton) : nullptr;
+            }
             return;
         }
     }

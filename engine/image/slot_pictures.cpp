@@ -112,6 +112,13 @@ CopyOnWrite<ImageBuffer> BumpPixels(const SceneTextures& textures, int slot) {
     return PixelsByNumber(textures.bumpSlots, slot);
 }
 
+void ForgetPixels() {
+    FetchedPictures& fetched = Fetched();
+    std::vector<FetchedPicture> pictures; // freed without the lock
+    const std::lock_guard guard(fetched.mutex);
+    pictures.swap(fetched.pictures);
+}
+
 void ForgetIdlePixels() {
     constexpr int64_t idleFrames = int64_t{60} * 60;
     FetchedPictures& fetched = Fetched();

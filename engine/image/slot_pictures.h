@@ -18,6 +18,8 @@ CopyOnWrite<ImageBuffer> SlotPixels(const SceneTextureSlot& slot);
 CopyOnWrite<ImageBuffer> TexturePixels(const SceneTextures& textures, int slot);
 CopyOnWrite<ImageBuffer> BumpPixels(const SceneTextures& textures, int slot);
 
+// Lets go of all that was read: it holds on to the files of projects that are gone.
+void ForgetPixels();
 // Once a frame: lets go of what nobody has asked for in a minute.
 void ForgetIdlePixels();
 

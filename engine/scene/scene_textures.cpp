@@ -235,7 +235,13 @@ void ReloadAllTextures(SceneRecord& scene) {
 
 void RebuildAllBumpMaps(SceneRecord& scene) {
     for (int i = 0; i < textureSlotCount; i++) {
-        RebuildBumpMap(scene, i);
+        const SceneTextureSlot& bump = scene.bumpSlots[i];
+        const ImageBuffer& shown = ShownPicture(bump);
+        if (bump.used && &shown == &bump.preview && !shown.pixels.empty()) {
+            SetBumpMapFromHeights(scene, i, shown);
+        } else {
+            RebuildBumpMap(scene, i);
+        }
     }
 }
 

@@ -212,13 +212,15 @@ int CompileArguments(FunctionCompiler& c, const std::vector<int>& nodes,
         const int cell = first + argumentCells * static_cast<int>(i);
         c.freeCell = cell;
         if (callee.isVariadic) {
+            const size_t errors = c.compiler.scriptCompileErrors.size();
             numbers |= CompileFreeArgument(c, nodes[i], cell, i < rules.memories,
                                            (rules.wholes >> i & 1) != 0)
                            ? 1u << i
                            : 0;
             if (rules.isMixed && (numbers >> i & 1) != 0) {
                 AllocateCells(c);
-                if (DiffersAsWhole(c, nodes[i]) && !HasCall(c, nodes[i])) {
+                if (c.compiler.scriptCompileErrors.size() == errors &&
+                    DiffersAsWhole(c, nodes[i]) && !HasCall(c, nodes[i])) {
                     MoveTo(c, CellType::Number, cell + 1, CompileWhole(c, nodes[i]));
                 } else {
                     Emit(c, MoveOp(CellType::Number, CellType::Number), cell + 1, cell);

@@ -383,6 +383,8 @@ void EmitReturn(FunctionCompiler& c, const NumberOperand& value) {
 // "return y / 16 * 20;" gives a float its fraction, but counts in ints for the index of an array.
 void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
     if (statement.value >= 0 && c.resultUseCell >= 0 && DiffersAsWhole(c, statement.value)) {
+        const std::vector<std::string>& errors = c.compiler.scriptCompileErrors;
+        const size_t formerErrors = errors.size();
         const size_t jump = c.function.code.size();
         Emit(c, JumpOp(Comparison::Equal, CellType::Int, CellType::Constant, true), 0,
              c.resultUseCell);
@@ -390,6 +392,9 @@ void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
         EmitReturn(c, CompileWhole(c, statement.value));
         c.freeCell = mark;
         JumpHere(c, jump);
+        if (errors.size() != formerErrors) {
+            return; // they would be told twice
+        }
     }
     EmitReturn(c, statement.value < 0 ? NumberOperand{} : CompileNumber(c, statement.value));
 }

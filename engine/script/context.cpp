@@ -140,7 +140,8 @@ double Run(ScriptContext& context, const ScriptFunction& function,
     } else {
         for (size_t i = 0; i < function.parameters.size(); i++) {
             ScriptCell* const place = cells + argumentCells * i;
-            if (i < count || !BindKeptArgument(function, i, place)) {
+            // Parallel functions don't keep arguments either, as others write them meanwhile.
+            if (i < count || context.isParallel || !BindKeptArgument(function, i, place)) {
                 BindArgument(context, function.parameters[i], i < count ? &arguments[i] : nullptr,
                              place);
             }

@@ -110,6 +110,13 @@ void SwapCode(ScriptFunction& a, ScriptFunction& b) {
     std::swap(a.data.cells, b.data.cells);
 }
 
+// They may name data that goes. Compiled code counts on their number.
+void ForgetKeptArguments(ScriptProgram& program) {
+    for (ScriptFunction* function : AllFunctions(program)) {
+        std::ranges::fill(function->keptArguments, ScriptCell{});
+    }
+}
+
 } // namespace
 
 void ReportCompileError(ScriptCompiler& compiler, std::string_view message, std::string_view text) {
@@ -160,6 +167,7 @@ void RestartScriptProgram(ScriptProgram& program) {
         ReleaseTexts(program.state.heap, function->variables, function->data);
         InitData(*function);
     }
+    ForgetKeptArguments(program);
 }
 
 std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptState& state,
@@ -210,6 +218,9 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
             SwapCode(*target, function);
             isSound = false;
         }
+    }
+    if (isSound) {
+        ForgetKeptArguments(program);
     }
     // What is left are the old variables, or those of the attempt.
     program.dataBytes = isSound ? program.dataBytes : dataBytes;

@@ -215,7 +215,7 @@ int ParseInitialValue(const Scope& scope, ScriptKind kind) {
     }
     const size_t start = parser.position;
     std::vector<std::string>& errors = parser.compiler.scriptCompileErrors;
-    const size_t errorCount = errors.size();
+    const size_t errorCount = errors.size(), harmlessCount = parser.harmlessErrors;
     const int value = ParseExpression(parser);
     if (value >= 0 && endsValue(0) &&
         EvaluateConstant(parser.syntax->nodes, value, parser.compiler.api)) {
@@ -223,7 +223,7 @@ int ParseInitialValue(const Scope& scope, ScriptKind kind) {
     }
     const size_t end = std::exchange(parser.position, start);
     size_t length = 0;
-    while (!endsValue(length) && !Ahead(parser, length).startsLine) {
+    while (!endsValue(length) && (length == 0 || !Ahead(parser, length).startsLine)) {
         length++;
     }
     if (parser.stopped || !endsValue(length)) {
@@ -231,6 +231,7 @@ int ParseInitialValue(const Scope& scope, ScriptKind kind) {
         return value;
     }
     errors.resize(std::min(errors.size(), errorCount));
+    parser.harmlessErrors = harmlessCount;
     const std::string written = TextOfTokens(parser.source, start, start + length);
     RemarkHere(parser, "only the number at the start of this initial value counts, or 0.", written);
     return AddNumber(parser, kind, written, length);

@@ -333,8 +333,10 @@ void TakeAssignment(ScriptParser& parser, size_t start, int value) {
         }
         depth += IsNext(parser, "(") ? 1 : IsNext(parser, ")") ? -1 : 0;
     }
+    const std::vector<std::string>& errors = parser.compiler.scriptCompileErrors;
+    const size_t former = errors.size();
     ReportOperand(parser, start);
-    parser.harmlessErrors++;
+    parser.harmlessErrors += errors.size() - former; // none when the list is full
     ExpressionNode zero;
     zero.isWhole = true;
     zero.firstToken = static_cast<int>(start);

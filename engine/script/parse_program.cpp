@@ -197,6 +197,8 @@ bool ParseForHeader(ScriptParser& parser, ScriptStatement& statement) {
     }
     if (step.hasOperation) {
         step.target = statement.target;
+    } else if (step.target < 0) {
+        return false;
     }
     statement.otherwise.push_back(std::move(step));
     return Accept(parser, ")");

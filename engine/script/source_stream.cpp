@@ -32,7 +32,7 @@ struct Preprocessor {
     ScriptCompiler& compiler;
     ScriptSource& source;
     std::unordered_map<std::string_view, Definition> definitions = {};
-    std::vector<LongName> longNames = {};
+    std::unordered_map<std::string_view, std::vector<LongName>> longNames = {}; // by first token
     size_t tokenCount = 0; // all that were ever made
 };
 
@@ -187,8 +187,15 @@ const LongName* FindLongName(const Preprocessor& preprocessor,
         }
         return true;
     };
-    const auto found = std::ranges::find_if(preprocessor.longNames, isHere);
-    return found == preprocessor.longNames.end() ? nullptr : &*found;
+    if (preprocessor.longNames.empty()) {
+        return nullptr;
+    }
+    const auto names = preprocessor.longNames.find(tokens[0].text);
+    if (names == preprocessor.longNames.end()) {
+        return nullptr;
+    }
+    const auto found = std::ranges::find_if(names->second, isHere);
+    return found == names->second.end() ? nullptr : &*found;
 }
 
 void Expand(Preprocessor& preprocessor, std::span<const ScriptToken> tokens,
@@ -328,7 +335,8 @@ void Define(Scanner& s, std::string_view line, bool isClass) {
         words.isDefinition = true;
         ScanAll(words);
         if (!words.tokens.empty()) {
-            s.preprocessor.longNames.push_back({std::move(words.tokens), name});
+            const std::string_view first = words.tokens[0].text;
+            s.preprocessor.longNames[first].push_back({std::move(words.tokens), name});
         }
     }
 }

@@ -41,7 +41,7 @@ struct GameHost {
     // While a script keeps the interface thread, or the end of a game waits for this function of
     // its script: answers the window system, but runs neither commands nor frames. True: the user
     // wants it to stop.
-    std::function<bool(std::string_view awaited)> keepAlive = [](std::string_view) {
-        return false;
+    std::function<bool(std::string_view awaited)> keepAlive = [](std::string_view awaited) {
+        return !awaited.empty(); // nobody can be asked, so what a game's end waits for is stopped
     };
 };

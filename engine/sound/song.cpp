@@ -86,9 +86,12 @@ void ReadRow(Song& song) {
 void LeaveOutWhatStarts(ChannelCommand& command) {
     command.note = noNote;
     command.instrument = 0;
-    const bool isLoop = command.effect == Effect::Extended &&
-                        ExtendedEffect{command.x} == ExtendedEffect::PatternLoop;
-    if (isLoop || command.effect == Effect::SampleOffset) {
+    const ExtendedEffect kind{command.x};
+    const bool isLoop = command.effect == Effect::Extended && kind == ExtendedEffect::PatternLoop;
+    const bool isNoteDelay =
+        (command.effect == Effect::Extended || command.effect == Effect::S3mSpecial) &&
+        kind == ExtendedEffect::NoteDelay;
+    if (isLoop || isNoteDelay || command.effect == Effect::SampleOffset) {
         command.effect = Effect::None;
     }
 }

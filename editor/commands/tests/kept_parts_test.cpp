@@ -48,17 +48,10 @@ void BindByHeight(Object3D& mesh) {
     }
 }
 
-// An upright row of bones, bent in the middle.
+// They are bent in the middle.
 void GiveBones(SceneRecord& scene) {
     constexpr float bend = 30;
-    auto skeleton = std::make_unique<Skeleton>();
-    skeleton->root = 0;
-    for (int id = 0; id < 3; id++) {
-        InitBone(*skeleton, id - 1, id).pivot = {0, 1 - static_cast<float>(id), 0};
-        if (id > 0) {
-            AddChildBone(skeleton->bones[id - 1], id);
-        }
-    }
+    std::unique_ptr<Skeleton> skeleton = MakeUprightBones();
     skeleton->bones[1].euler = EditKeyPose(*skeleton, 0, 1).euler = {0, 0, bend};
     BindByHeight(MeshOf(scene, worldTarget));
     scene.worldSkeletons[worldTarget.index] = std::move(skeleton);

@@ -170,6 +170,9 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
         const auto& posted = program.postedCommands;
         EXPECT_EQ(posted.empty() ? -1 : posted.front().id, c.command);
         EXPECT_TRUE(posted.empty() || !posted.front().keys.ctrl);
+        if (c.command == CommandId::Delete && !posted.empty()) {
+            EXPECT_EQ(posted.front().keys.shift, c.keys.size() > 1);
+        }
     }
     program.postedCommands.clear();
     CurrentEditor(program).modes.codeEditorOpen = true;

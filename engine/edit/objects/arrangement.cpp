@@ -1,8 +1,9 @@
-#include "engine/edit/objects/arrangement.h"
+#include "engine/edit/core/instances.h"
 
 #include <algorithm>
 #include <cmath>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
@@ -95,6 +96,9 @@ Outcome FitToPreviousOrigin(Edit& edit) {
     const std::optional<ObjectRef> second = SecondObject(edit.scene);
     if (edit.scene.multiSelectMode || !current || !second || current == second) {
         return NothingToDo();
+    }
+    if (IsInstance(edit.scene, *current)) {
+        return Refused(instanceMessage);
     }
     MovePivot(edit, *current,
               {PlaceOf(MeshOf(edit.scene, *second)).position,

@@ -252,7 +252,10 @@ Outcome SplitIntoQuarters(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
         if (IsInstance(edit.scene, object)) {
+            // Others find the source by its name, which the parts must not have.
+            const std::string ownName = MeshOf(edit.scene, object).name;
             GiveOwnShape(edit.scene, object);
+            MeshOf(edit.scene, object).name = ownName;
         }
         if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
             MovePivot(edit, object, {*centre, {}});

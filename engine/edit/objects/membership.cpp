@@ -64,9 +64,12 @@ Outcome ConvertToWorld(Edit& edit) {
     }
 
     // As long as they know their sources.
-    for (const ObjectId id : ids) {
-        if (const ObjectRef object = *FindObjectById(scene, id); IsInstance(scene, object)) {
-            GiveOwnShape(scene, object);
+    const std::set<ObjectId> leaving(ids.begin(), ids.end());
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const int source = SourceOfInstance(scene, i);
+        if (source >= 0 && (leaving.contains(scene.addedStates[i].id) ||
+                            leaving.contains(scene.addedStates[source].id))) {
+            GiveOwnShape(scene, {true, i});
         }
     }
     ResetLightmapsAndBsp(scene);

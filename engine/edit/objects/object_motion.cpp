@@ -176,6 +176,15 @@ void FollowPivot(SceneRecord& scene, ObjectRef object, const PivotChange& change
     }
 }
 
+// Of the links whose parent this added object is; they are in its space.
+void MoveLinkOffsets(SceneRecord& scene, int parent, const Mat4& matrix) {
+    for (ObjectLink& link : scene.addedLinks) {
+        if (link.parent == parent) {
+            link.offset = Transformed(link.offset, matrix);
+        }
+    }
+}
+
 } // namespace
 
 Vec3 UnitAxis(int axis) {
@@ -239,10 +248,8 @@ void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withB
             TransformSkeleton(*bones, matrix);
         }
     }
-    for (ObjectLink& link : edit.scene.addedLinks) {
-        if (object.added && link.parent == object.index) {
-            link.offset = Transformed(link.offset, matrix);
-        }
+    if (object.added) {
+        MoveLinkOffsets(edit.scene, object.index, matrix);
     }
 }
 
@@ -280,6 +287,7 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
             Object3D& instance = MeshOf(scene, {true, i});
             PutObject(instance, PlaceAfter(PlaceOf(instance), change, {}));
             FollowPivot(scene, {true, i}, change);
+            MoveLinkOffsets(scene, i, motion);
         }
     }
 }

@@ -181,6 +181,9 @@ Outcome RecenterOnVertices(Edit& edit, bool staysInPlace) {
     if (!centre) {
         return NoVerticesSelected();
     }
+    if (IsInstance(edit.scene, target.front())) {
+        return Refused(instanceMessage);
+    }
     if (staysInPlace) {
         MovePivot(edit, target.front(),
                   {Transformed(*centre, ObjectPlacement(mesh)), PlaceOf(mesh).rotation});

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
@@ -195,6 +196,9 @@ void GrowGroup(Edit& edit, std::vector<ObjectRef> objects, const Vec3& amounts, 
     }
     SpreadPositions(edit.scene, objects, GrowthFactors(extents, amounts));
     for (const ObjectRef object : onlyMoves ? std::vector<ObjectRef>() : objects) {
+        if (objects.size() > 1 && IsInstance(edit.scene, object)) {
+            continue; // only its place changes
+        }
         TransformShape(edit, object,
                        ScaleMatrix(FactorsFor(MeshOf(edit.scene, object), extents, amounts)));
     }
@@ -467,14 +471,18 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
                                         keys.shift);
     }
 
+    const bool spreads = targets.size() > 1 && isUniform && !keys.shift;
     for (const ObjectRef object : targets) {
+        if (spreads && IsInstance(scene, object)) {
+            continue; // only its place changes
+        }
         if (options.fromMenu && scene.vertexSelectMode && SkeletonOf(scene, object) == nullptr) {
             TransformSelectedVertices(MeshOf(scene, object), ScaleMatrix(factors));
         } else {
             TransformShape(edit, object, ScaleMatrix(factors), !keys.shift);
         }
     }
-    if (targets.size() > 1 && isUniform && !keys.shift) {
+    if (spreads) {
         SpreadPositions(scene, targets, factors);
     }
     return Done();

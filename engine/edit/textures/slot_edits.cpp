@@ -74,7 +74,11 @@ void ShowPicture(SceneRecord& scene, PixelMap map) {
     }
     SceneTextureSlot& slot = SlotOf(scene, map);
     if (!slot.picture.HoldsPixels()) { // it is a copy of one that had let them go
-        slot.picture = SlotPixels(slot);
+        CopyOnWrite<ImageBuffer> pixels = SlotPixels(slot);
+        if (pixels->pixels.empty()) {
+            return;
+        }
+        slot.picture = std::move(pixels);
     }
     MakeSlotPreview(slot);
     slot.detailsState = 1;

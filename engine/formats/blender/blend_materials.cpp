@@ -39,8 +39,9 @@ BlendRecord FindColourSocket(const BlendRecord& tree, std::set<int>& seenTrees) 
     constexpr std::array<std::string_view, 2> names = {"Base Color", "Color"};
     constexpr std::array<std::string_view, 4> groupNames = {"BaseColor", "Base Color", "Color",
                                                             "Diffuse"};
+    constexpr size_t mostTrees = 256; // groups may lie in groups
     BlendRecord ofGroup;
-    if (!tree || !seenTrees.insert(tree.Block()).second) {
+    if (!tree || seenTrees.size() >= mostTrees || !seenTrees.insert(tree.Block()).second) {
         return {};
     }
     for (const BlendRecord& node : tree.List("nodes")) {

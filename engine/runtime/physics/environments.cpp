@@ -88,6 +88,14 @@ void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
     }
 }
 
+void ForgetBody(Clone& clone) {
+    clone.prop.reset();
+    if (clone.deformable >= 0) {
+        clone.deformable = clone.deformablePivot = -1;
+        clone.paletteMode = ClonePose::Keys;
+    }
+}
+
 void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics) {
     for (const Deformable& deformable : physics.deformables) {
         const auto figure = FindObjectById(scene, deformable.figure);
@@ -100,13 +108,7 @@ void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics) {
         scene.addedStates[i].impostor.reset();
         scene.addedStates[i].environment = -1;
     }
-    for (Clone& clone : scene.clones) {
-        clone.prop.reset();
-        if (clone.deformable >= 0) {
-            clone.deformable = clone.deformablePivot = -1;
-            clone.paletteMode = ClonePose::Keys;
-        }
-    }
+    std::ranges::for_each(scene.clones, ForgetBody);
 }
 
 void PlaceObjectsByBodies(SceneRecord& scene, const ScenePhysics& physics, int number) {

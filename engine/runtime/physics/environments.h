@@ -91,6 +91,7 @@ void RemoveForsakenBodies(PhysicsEnvironment& environment);
 void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object);
 // Ends the physics of a scene's objects, clones and figures, for when the environments go.
 void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics);
+void ForgetBody(Clone& clone);
 
 // Moves the objects where the last finished step has brought their bodies.
 void PlaceObjectsByBodies(SceneRecord& scene, const ScenePhysics& physics, int number);

@@ -25,8 +25,13 @@ bool PushVertices(Object3D& object, const std::vector<int>& places, const BrushS
     for (size_t i = 0; i < places.size(); i++) {
         normals[places[i]] += object.vertices[i].normal;
     }
+    constexpr float leastCommon = 0.01f;
     for (Vec3& normal : normals) {
-        Vec3Normalize(normal);
+        if (Vec3Length(normal) > leastCommon) {
+            Vec3Normalize(normal);
+        } else {
+            normal = {}; // of two sides back to back: each goes its own way
+        }
     }
     bool hasMoved = false;
     for (size_t i = 0; i < places.size(); i++) {
@@ -35,7 +40,9 @@ bool PushVertices(Object3D& object, const std::vector<int>& places, const BrushS
         if (stroke.radius > 0 && Vec3Length(way) <= stroke.radius) {
             const float aside = Vec3Length(way - axis * Vec3Dot(way, axis)) / stroke.radius;
             const float height = stroke.force * (1 - std::min(aside, 1.0f));
-            SetPosition(vertex, Position(vertex) + normals[places[i]] * height);
+            const Vec3& common = normals[places[i]];
+            SetPosition(vertex,
+                        Position(vertex) + (common == Vec3() ? vertex.normal : common) * height);
             hasMoved = true;
         }
     }

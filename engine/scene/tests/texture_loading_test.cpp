@@ -92,7 +92,7 @@ TEST_F(TextureLoadingTest, DeferredEqualsAtOnce) {
 
     DeferTextures(deferred, 0);
     CreateMissingBumpMaps(deferred);
-    EXPECT_EQ(shown.size(), 36u);              // placeholders
+    EXPECT_EQ(shown.size(), 36u);              // each in one colour at first
     EXPECT_TRUE(IsSlotDeferred(deferred, 11)); // also if its job has begun
     FinishLoading(deferred);
     EXPECT_FALSE(IsSlotDeferred(deferred, 11));

@@ -155,6 +155,11 @@ TEST_F(ScriptCompilerTest, ReportsEachErrorAndMissingFunctions) {
     Compile("void f() {\nint a;\nif (a = 1) a = 2;\na = b;\n}");
     EXPECT_THAT(compiler.scriptCompileErrors,
                 ElementsAre(HasSubstr("\"a=1\""), HasSubstr("\"b\"")));
+    // One in an initial value excuses no other error.
+    EXPECT_EQ(Compile("int a = g(b = 3);\nvoid f() { int i; for (i = 0; i < 3; 1.2.3 = 4) ; }"),
+              nullptr);
+    Compile("int t[4];\nint f() { return t[zz] * 2; }");
+    EXPECT_THAT(compiler.scriptCompileErrors, ElementsAre(HasSubstr("zz")));
     compiler.scriptCompileErrors.clear();
     EXPECT_EQ(CompileScript(compiler, state, "{\nint a;\n}\n"), nullptr);
     EXPECT_THAT(compiler.scriptCompileErrors,

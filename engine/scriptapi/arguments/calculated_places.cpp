@@ -72,6 +72,10 @@ void UseCalculatedPlaces(Session& session, SceneRecord& scene) {
     }
 }
 
+void CalculateAgain(SceneRecord& scene, ObjectRef object) {
+    SceneRunShare<CalculatedPlaces>(scene).madeFrom.erase(StateOf(scene, object).id);
+}
+
 Object3D* FindMeshToRead(const ScriptCall& call, ObjectFinder find, bool readsCalculated) {
     if (readsCalculated) {
         UseCalculatedPlaces(*call.session, CurrentScene(call));

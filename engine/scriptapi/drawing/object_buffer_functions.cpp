@@ -22,12 +22,16 @@ namespace {
 
 // A run share. Nobody else knows that they differ from their meshes.
 struct WrittenBuffers {
-    std::vector<std::shared_ptr<VertexBuffer>> buffers;
+    std::vector<std::weak_ptr<VertexBuffer>> buffers; // games make many anew
 };
 
 void NoteWritten(const ScriptCall& call, const std::shared_ptr<VertexBuffer>& buffer) {
     auto& buffers = RunShare<WrittenBuffers>(call).buffers;
-    if (buffer != nullptr && std::ranges::find(buffers, buffer) == buffers.end()) {
+    std::erase_if(buffers, [&](const std::weak_ptr<VertexBuffer>& noted) {
+        const std::shared_ptr<VertexBuffer> held = noted.lock();
+        return held == nullptr || held == buffer;
+    });
+    if (buffer != nullptr) {
         buffers.push_back(buffer);
     }
 }
@@ -241,7 +245,10 @@ int32_t EndLimits(ScriptCall& call) {
 void ReturnBuffersOf(SceneRecord& scene, const WrittenBuffers& written) {
     ShowAllFacesOf(scene);
     const auto forget = [&](SceneObjectState& state) {
-        if (std::ranges::find(written.buffers, state.buffer) != written.buffers.end()) {
+        const auto isOf = [&](const std::weak_ptr<VertexBuffer>& noted) {
+            return noted.lock() == state.buffer;
+        };
+        if (state.buffer != nullptr && std::ranges::any_of(written.buffers, isOf)) {
             state.buffersMadeFrom = 0;
         }
     };

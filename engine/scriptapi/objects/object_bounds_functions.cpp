@@ -2,6 +2,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 
 namespace {
@@ -49,6 +50,7 @@ Object3D* FindOwnCalculatedMesh(const ScriptCall& call, int argument) {
     Object3D* object = FindAddedMesh(call, argument);
     if (object != nullptr) {
         TransformObjectVertices(*object);
+        CalculateAgain(CurrentScene(call), {true, call.Int(argument)});
     }
     return object;
 }

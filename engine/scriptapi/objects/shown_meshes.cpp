@@ -26,11 +26,22 @@ struct HidingBytes {
 } // namespace
 
 Object3D* FindCalculatedWorldMesh(const ScriptCall& call, int argument) {
-    return Calculated(call, FindWorldMesh(call, argument), WorldObjectAt(call, argument));
+    Object3D* mesh = Calculated(call, FindWorldMesh(call, argument), WorldObjectAt(call, argument));
+    if (mesh != nullptr) {
+        CalculateAgain(CurrentScene(call), {false, call.Int(argument)});
+    }
+    return mesh;
 }
 
 Object3D* FindCalculatedAddedMesh(const ScriptCall& call, int argument) {
-    return Calculated(call, FindShownAddedMesh(call, argument), AddedObjectAt(call, argument));
+    Object3D* mesh =
+        Calculated(call, FindShownAddedMesh(call, argument), AddedObjectAt(call, argument));
+    if (mesh != nullptr) {
+        SceneRecord& scene = CurrentScene(call);
+        const int source = SourceOfInstance(scene, call.Int(argument));
+        CalculateAgain(scene, {true, source >= 0 ? source : call.Int(argument)});
+    }
+    return mesh;
 }
 
 float CachedRadius(Object3D& object) {

@@ -1,7 +1,9 @@
 // Physics environments: making, setting and stepping them.
 
+#include <algorithm>
 #include <cmath>
 
+#include "engine/game/clone_banks.h"
 #include "engine/game/scene_switches.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/normals.h"
@@ -345,6 +347,9 @@ void EndBodies(Session& session) {
     ForEachScene(session, [](SceneRecord& scene) {
         ForgetBodies(scene, SceneRunShare<ScenePhysics>(scene));
     });
+    for (std::vector<Clone>& bank : SessionShare<CloneBanks>(session).cloneBanks) {
+        std::ranges::for_each(bank, ForgetBody);
+    }
 }
 
 void ResetStepSettings(Session& session) {

@@ -67,14 +67,7 @@ Mesh WithKeys(Mesh mesh) {
 }
 
 void AddFigure(SceneRecord& scene) {
-    auto skeleton = std::make_unique<Skeleton>();
-    skeleton->root = 0;
-    for (int id = 0; id < 3; id++) {
-        InitBone(*skeleton, id - 1, id).pivot = {0, 1 - static_cast<float>(id), 0};
-        if (id > 0) {
-            AddChildBone(skeleton->bones[id - 1], id);
-        }
-    }
+    std::unique_ptr<Skeleton> skeleton = MakeUprightBones();
     EditKeyPose(*skeleton, 1, 1).euler = {0, 0, 30};
     Mesh mesh = Dressed(Turned(MakeBall(1)), "FIGURE", {-6, 0, 4}, exteriorStatus);
     for (ObjectVertex& vertex : mesh->vertices) {
@@ -213,6 +206,18 @@ bool NamesOnlyItsBones(const Object3D& mesh, const Skeleton& skeleton) {
 }
 
 } // namespace
+
+std::unique_ptr<Skeleton> MakeUprightBones() {
+    auto skeleton = std::make_unique<Skeleton>();
+    skeleton->root = 0;
+    for (int id = 0; id < 3; id++) {
+        InitBone(*skeleton, id - 1, id).pivot = {0, 1 - static_cast<float>(id), 0};
+        if (id > 0) {
+            AddChildBone(skeleton->bones[id - 1], id);
+        }
+    }
+    return skeleton;
+}
 
 void FillSampleScene(SceneRecord& scene) {
     AddTextures(scene);

@@ -27,6 +27,9 @@ constexpr ObjectRef flag = {true, 3};     // has two vertex keys
 constexpr ObjectRef tag = {true, 4};      // a marker
 } // namespace Sample
 
+// Three in a row from y = 1 to -1, the first of which is the root.
+std::unique_ptr<Skeleton> MakeUprightBones();
+
 // Of an empty scene; it also gets two lamps and two keyframes.
 void FillSampleScene(SceneRecord& scene);
 // All banks, the replicate and a shape path.
