@@ -81,7 +81,7 @@ void SpreadPositions(SceneRecord& scene, const std::vector<ObjectRef>& objects,
     for (const ObjectRef object : objects) {
         ObjectPlace place = PlaceOf(MeshOf(scene, object));
         place.position = centre + ScaledBy(place.position - centre, factors);
-        PutObject(MeshOf(scene, object), place);
+        PutObjectWithMirrors(scene, object, place);
     }
 }
 
