@@ -168,13 +168,15 @@ struct Editor {
         program.folders = FindProgramFolders();
         program.settings.windowWidth = 1500;
         program.settings.windowHeight = 940;
+        program.settings.disableWebUpdate = true;
         if (!CreateScene(program)) {
             Fail("no scene");
         }
         CurrentSession(program).project.startFolder = folder;
         window = std::make_unique<EditorWindow>(program);
         std::string error;
-        if (!window->Open({.files = std::move(files), .quiet = true}, error)) {
+        const bool isQuiet = files.empty();
+        if (!window->Open({.files = std::move(files), .quiet = isQuiet}, error)) {
             Fail(error);
         }
     }
@@ -341,10 +343,13 @@ int main(int argumentCount, char** arguments) {
     }
     Editor editor(folder, {path});
     User user(editor.program);
-    user.Expect("opened room", [&] {
-        return editor.program.opening == nullptr &&
+    user.Expect("room opened behind the advices", [&] {
+        return editor.program.opening == nullptr && TopDialog() != nullptr &&
                CurrentSession(editor.program).project.path == path;
     });
+    user.Look(500);
+    user.Type("Escape");
+    user.Expect("read advice", [] { return TopDialog() == nullptr; });
     if (Describe(CurrentScene(editor.program)) != built ||
         CurrentScene(editor.program).lightCount != lights) {
         Fail("the opened room is not the saved one");
