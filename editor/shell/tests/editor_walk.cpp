@@ -106,6 +106,9 @@ public:
     void Hold(const std::string& key) { Do("keydown " + key); }
     void Release(const std::string& key) { Do("keyup " + key); }
 
+    // A window manager would, when the window that lay over it has closed.
+    void Focus(const std::string& title) { Do("search --name '" + title + "' windowfocus"); }
+
     void ClickTool(int command) {
         int x = 0, y = 0;
         if (!program.window->ToolPosition(command, x, y) || !program.window->ToolEnabled(command)) {
@@ -348,6 +351,7 @@ int main(int argumentCount, char** arguments) {
                CurrentSession(editor.program).project.path == path;
     });
     user.Look(500);
+    user.Focus(TopDialog()->Title());
     user.Type("Escape");
     user.Expect("read advice", [] { return TopDialog() == nullptr; });
     if (Describe(CurrentScene(editor.program)) != built ||
