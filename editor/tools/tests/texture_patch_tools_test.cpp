@@ -104,6 +104,47 @@ TEST_F(TexturePatchTest, EachClickIsOneStepAndFacesTheEye) {
     }
 }
 
+// Its bone has moved it up, where the pointer meets it.
+TEST_F(TexturePatchTest, FiguresTakePatchesThatFollowTheirBones) {
+    constexpr float lift = -0.6f;
+    MakeSolid();
+    auto skeleton = std::make_unique<Skeleton>(*MakeUprightBones());
+    skeleton->skinned = 1;
+    skeleton->bones[0].translation = {0, lift, 0};
+    for (ObjectVertex& vertex : Mesh(left).vertices) {
+        vertex.weights = {1, 0, 0, 0};
+        vertex.bones = {};
+    }
+    Scene().worldSkeletons[left.index] = std::move(skeleton);
+    Mesh(left).changed = true;
+    Frame();
+    for (const ImpostorMode mode : {ImpostorMode::SpongeTexture, ImpostorMode::FlatTexture}) {
+        SCOPED_TRACE(static_cast<int>(mode));
+        ResetUndoHistory(program);
+        Choose(mode);
+        const Vec3 point = {0, -1.3f, 1}; // above the box as it is stored
+        Click(point);
+        const Object3D& mesh = Mesh(left);
+        ASSERT_GT(Area(mesh), 3);
+        Vec3 sum;
+        int count = 0;
+        for (int i = 24; i < VertexCount(mesh); i++) {
+            EXPECT_EQ(mesh.vertices[i].weights[0], 1);
+            if (mesh.vertices[i].z > 1.005f) {
+                sum += Position(mesh.vertices[i]);
+                count++;
+            }
+        }
+        ASSERT_GT(count, 0);
+        const float expected = mode == ImpostorMode::FlatTexture ? point.y - lift : 0;
+        EXPECT_NEAR(sum.y / static_cast<float>(count), expected, 0.05f);
+        EXPECT_TRUE(UndoLastStep(program));
+    }
+    Choose(ImpostorMode::Inflate);
+    Click({0.9f, lift - 0.9f, 1});
+    EXPECT_GT(VertexBounds(Mesh(left)).max.z, 1.7f) << "less if it is pushed where it is stored";
+}
+
 TEST_F(TexturePatchTest, TheObjectIsInflatedOutAndIn) {
     MakeSolid();
     Choose(ImpostorMode::Inflate);

@@ -366,7 +366,9 @@ void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix) {
 }
 
 void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix) {
-    Mat4ToEulerDegrees(matrix, mesh.rx, mesh.ry, mesh.rz);
+    ObjectPlace place = PlaceOf(mesh);
+    Mat4ToEulerDegrees(matrix, place.rotation.x, place.rotation.y, place.rotation.z);
+    PutObject(mesh, place);
 }
 
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object) {

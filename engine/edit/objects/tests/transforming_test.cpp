@@ -3,6 +3,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/positioning.h"
@@ -153,6 +154,46 @@ TEST_F(Transforming, MarkedFollowersMoveOnce) {
     ASSERT_TRUE(IsDone(ApplyStep(edit, {.isCoarse = true})));
     ExpectMoved(Sample::follower, before, Chained(turn, ShiftMatrix({-1, 0, 0})));
     EXPECT_EQ(journal.back(), "TPOSX SPACE");
+}
+
+TEST_F(Transforming, ArrowsTurnVerticesTheSameWayAsTheirObject) {
+    MakeCurrent(scene, Sample::morph);
+    Object3D& mesh = Mesh(Sample::morph);
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.keyFlag = 1;
+    }
+    for (int axis = 0; axis < 3; axis++) {
+        const StepOptions step = {.kind = StepKind::Rotate, .axis = axis, .isCoarse = true};
+        scene.vertexSelectMode = false;
+        const std::vector<Vec3> before = Points(Sample::morph);
+        ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
+        const std::vector<Vec3> turned = Points(Sample::morph);
+        PutObject(mesh, {PlaceOf(mesh).position, {}});
+        scene.vertexSelectMode = true;
+        ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
+        EXPECT_LT(Vec3Length(Points(Sample::morph)[0] - turned[0]), 1e-4f);
+        EXPECT_GT(Vec3Length(before[0] - turned[0]), 0.05f);
+    }
+}
+
+// The figure stays as it is. The ball of metaballs grows in its place.
+TEST_F(Transforming, ScaleStepsSpreadPlainObjects) {
+    scene.multiSelectMode = true;
+    Mesh(Sample::ball).status = positiveBallStatus;
+    const ObjectRef marked[] = {Sample::figure, Sample::ball, Sample::block};
+    std::vector<Vec3> places;
+    std::vector<float> widths;
+    for (const ObjectRef object : marked) {
+        StateOf(scene, object).selected = true;
+        places.push_back(PlaceOf(Mesh(object)).position);
+        widths.push_back(ObjectExtentAlongAxis(Mesh(object), 0));
+    }
+    ASSERT_TRUE(IsDone(ApplyStep(edit, {.kind = StepKind::Scale, .isCoarse = true})));
+    for (int i = 0; i < 3; i++) {
+        SCOPED_TRACE(i);
+        EXPECT_EQ(PlaceOf(Mesh(marked[i])).position == places[i], i < 2);
+        EXPECT_EQ(ObjectExtentAlongAxis(Mesh(marked[i]), 0) == widths[i], i == 0);
+    }
 }
 
 TEST_F(Transforming, ShrinkingNeverFlattens) {
