@@ -17,6 +17,7 @@
 #include "editor/shell/vr_launch.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/impostor_modes.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/objects/creation.h"
@@ -184,9 +185,10 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
 
 // Copying, saving and the like would take them away.
 TEST_F(Shell, ToolsKeepTheLettersThatTheyRead) {
+    enum class Tool { None, Vertices, Faces, Impostors };
     struct Case {
         const char* name;
-        bool selectsVertices;
+        Tool tool;
         std::vector<int> held;
         int key;
         bool isOfTool;
@@ -198,13 +200,18 @@ TEST_F(Shell, ToolsKeepTheLettersThatTheyRead) {
     MakeCurrent(Scene(), {false, 0});
     PointAt(160, 120);
     for (const Case& c :
-         {Case{"region", true, {Key::Space, Key::LeftCtrl}, 'S', true},
-          Case{"circle that takes away", true, {Key::Space, Key::LeftCtrl}, 'C', true},
-          Case{"brush that takes away", true, {Key::LeftCtrl}, 'C', true},
-          Case{"save", true, {Key::LeftCtrl}, 'S', false},
-          Case{"copy", false, {Key::LeftCtrl}, 'C', false}}) {
+         {Case{"region", Tool::Vertices, {Key::Space, Key::LeftCtrl}, 'S', true},
+          Case{"circle that takes away", Tool::Vertices, {Key::Space, Key::LeftCtrl}, 'C', true},
+          Case{"brush that takes away", Tool::Vertices, {Key::LeftCtrl}, 'C', true},
+          Case{"click that takes away", Tool::Faces, {Key::LeftCtrl}, 'C', true},
+          Case{"folded impostor", Tool::Impostors, {Key::LeftCtrl}, 'C', true},
+          Case{"save", Tool::Vertices, {Key::LeftCtrl}, 'S', false},
+          Case{"copy", Tool::None, {Key::LeftCtrl}, 'C', false}}) {
         SCOPED_TRACE(c.name);
-        Scene().vertexSelectMode = c.selectsVertices;
+        Scene().vertexSelectMode = c.tool == Tool::Vertices;
+        Scene().faceSelectMode = c.tool == Tool::Faces;
+        CurrentEditor(program).modes.poseAddedMode = c.tool == Tool::Impostors;
+        CurrentEditor(program).modes.placingMode = static_cast<int>(ImpostorMode::SillyImpostors);
         for (const int key : c.held) {
             SendKey(key, true);
         }

@@ -50,6 +50,32 @@ protected:
             EXPECT_TRUE(SavePngRgb(JoinPath(pictures, name + ".png"), picture, 1));
         }
     }
+    // The left box gets a grey texture, and a red replicate leaves its print on it. Gives the
+    // number of texels that are red then.
+    int PressStampOn(const Vec3& point) {
+        constexpr int painted = 7;
+        std::unique_ptr<Object3D>& replicate =
+            CurrentSession(program).workbench->banks->replicateObject;
+        replicate = std::make_unique<Object3D>();
+        CreateBoxMesh(*replicate, 1, 0.5f, 1);
+        SetAllFaceTextures(*replicate, slot);
+        ImageBuffer grey;
+        EXPECT_TRUE(CreateImage(grey, 64, 64));
+        std::ranges::fill(grey.pixels, uint8_t{100});
+        EXPECT_TRUE(TextureImageSet(Scene(), painted, grey, {}));
+        SetAllFaceTextures(Mesh(left), painted);
+        program.shares.Get<ImpostorModes>().patchMode = 1;
+        Choose(ImpostorMode::SillyImpostors);
+        PointAt(point);
+        Preview("stamp");
+        Click(point);
+        int red = 0;
+        const std::vector<uint8_t>& pixels = Scene().textureSlots[painted].picture.Held()->pixels;
+        for (size_t i = 0; i < pixels.size(); i += 4) {
+            red += pixels[i] > 200 && pixels[i + 1] < 50 ? 1 : 0;
+        }
+        return red;
+    }
     float Area(const Object3D& mesh) const {
         float area = 0;
         for (const ObjectFace& face : mesh.faces) {
@@ -140,6 +166,8 @@ TEST_F(TexturePatchTest, FiguresTakePatchesThatFollowTheirBones) {
         EXPECT_NEAR(sum.y / static_cast<float>(count), expected, 0.05f);
         EXPECT_TRUE(UndoLastStep(program));
     }
+    EXPECT_NEAR(PressStampOn({0, lift, 1}), 64 * 64 / 4, 64 * 8);
+    EXPECT_TRUE(UndoLastStep(program));
     Choose(ImpostorMode::Inflate);
     Click({0.9f, lift - 0.9f, 1});
     EXPECT_GT(VertexBounds(Mesh(left)).max.z, 1.7f) << "less if it is pushed where it is stored";
@@ -181,23 +209,5 @@ TEST_F(TexturePatchTest, SquaresJoinOneGroupAndTheStampIsPressed) {
 
     Choose(ImpostorMode::SpongeTexture);
     Preview("sponge");
-    bench.banks->replicateObject = std::make_unique<Object3D>();
-    CreateBoxMesh(*bench.banks->replicateObject, 1, 0.5f, 1);
-    SetAllFaceTextures(*bench.banks->replicateObject, slot);
-    constexpr int painted = 7;
-    ImageBuffer grey;
-    ASSERT_TRUE(CreateImage(grey, 64, 64));
-    std::ranges::fill(grey.pixels, uint8_t{100});
-    ASSERT_TRUE(TextureImageSet(Scene(), painted, grey, {}));
-    SetAllFaceTextures(Mesh(left), painted);
-    program.shares.Get<ImpostorModes>().patchMode = 1;
-    Choose(ImpostorMode::SillyImpostors);
-    Preview("stamp");
-    Click({0, 0, 1});
-    int red = 0;
-    const std::vector<uint8_t>& pixels = Scene().textureSlots[painted].picture.Held()->pixels;
-    for (size_t i = 0; i < pixels.size(); i += 4) {
-        red += pixels[i] > 200 && pixels[i + 1] < 50 ? 1 : 0;
-    }
-    EXPECT_NEAR(red, 64 * 64 / 4, 64 * 8);
+    EXPECT_NEAR(PressStampOn({0, 0, 1}), 64 * 64 / 4, 64 * 8);
 }
