@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/geometry/shadow_splitting.h"
+#include "engine/geometry/shared_edges.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/mesh_reduction.h"
@@ -107,6 +108,9 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
         const std::unique_ptr<Object3D> split = SplitByLights(scene, *copies.main, control);
         if (split == nullptr) {
             return {};
+        }
+        if (FaceCount(*split) != FaceCount(mesh)) {
+            DivideEdgesAtCorners(*split);
         }
         MeshMerger merger;
         MeshMergerAddObjectByPlanes(merger, *split);
