@@ -9,6 +9,7 @@
 #include "engine/image/png.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/name_tags.h"
 
 // They click on the middle of the left box, whose sides share no vertices.
 class TexturePatchTest : public MouseTest {
@@ -171,6 +172,21 @@ TEST_F(TexturePatchTest, FiguresTakePatchesThatFollowTheirBones) {
     Choose(ImpostorMode::Inflate);
     Click({0.9f, lift - 0.9f, 1});
     EXPECT_GT(VertexBounds(Mesh(left)).max.z, 1.7f) << "less if it is pushed where it is stored";
+}
+
+TEST_F(TexturePatchTest, InstancesSayThatTheyTakeNone) {
+    auto source = std::make_unique<Object3D>();
+    CreateBoxMesh(*source, 2, 2, 2);
+    source->y = 50;
+    ASSERT_TRUE(AddNewObject(Scene(), true, std::move(source)));
+    Mesh(crate).objectText = "IMPOSTOR 1";
+    ParseAllNameTags(Scene());
+    MakeCurrent(Scene(), crate);
+    Choose(ImpostorMode::SpongeTexture);
+    Frame();
+    Click({3, 0, 1});
+    EXPECT_TRUE(UndoStepIds(program).empty());
+    EXPECT_TRUE(program.statusTip.statusTipText.starts_with("This object is an instance"));
 }
 
 TEST_F(TexturePatchTest, TheObjectIsInflatedOutAndIn) {
