@@ -135,7 +135,8 @@ TEST_F(GameCommands, WhatIsShownWithBakedLightComesBack) {
          {"int i; for (i = 0; i < NBWO; i++) { toggleWorldOnlyShadows(i, 1); }",
           "int i; for (i = 0; i < NBWO; i++) { recreateVertexBufferFaceNormals(i); }",
           "vector v; VBlock(0); setVertex(0, v); setVertex(1, v); setVertex(2, v); VBunlock();",
-          "ToggleSuperRendu(0);"}) {
+          "ToggleSuperRendu(0);", "SceneClean(0, 1, 1, 1, 1);",
+          "vector v; v.x = 1; setDayLightColor(v); ToggleSuperRendu(0); ToggleSuperRendu(1);"}) {
         SCOPED_TRACE(change);
         Scene().scripts[0] = "void OPEN() { " + change + " } void LOOP() {} void CLOSE() {}";
         DoPlayGame(program);

@@ -82,11 +82,19 @@ constexpr PropertyRow properties[] = {
     {"SET TO FULLMESH", "SETFULLMESH", SetShape<fullMeshShape>},
 };
 
-void SetWorldStatus(Object3D& mesh, int status) {
-    if ((mesh.status == roomStatus) != (status == roomStatus)) {
-        InvertFaceOrientationAndNormals(mesh);
+// They are seen from the same side as before.
+Outcome SetWorldStatus(Edit& edit, const std::vector<ObjectRef>& objects, int status,
+                       std::string_view tip = {}) {
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        const bool wasInsideOut = IsStoredInsideOut(edit.scene, object);
+        mesh.status = status;
+        if (IsStoredInsideOut(edit.scene, object) != wasInsideOut) {
+            InvertFaceOrientationAndNormals(mesh);
+        }
+        mesh.changed = true;
     }
-    mesh.status = status;
+    return objects.empty() ? NothingToDo() : Done(tip);
 }
 
 } // namespace
@@ -96,20 +104,17 @@ Outcome SetObjectKind(Edit& edit, ObjectKind kind) {
     constexpr std::string_view tips[] = {"SET EMPTY", "SET PLAIN", "SET EXTERIOR"};
     const int value = static_cast<int>(kind);
     JournalLine(edit, keywords[value]);
-    const auto set = [&](Object3D& mesh) {
-        if (edit.scene.editTargetAdded) {
-            mesh.status2 = (mesh.status2 & noShadowBit) | value;
-        } else {
-            SetWorldStatus(mesh, value);
-        }
-    };
-    return ChangeMeshes(edit, Targets(edit.scene), set, tips[value]);
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    if (!edit.scene.editTargetAdded) {
+        return SetWorldStatus(edit, targets, value, tips[value]);
+    }
+    const auto set = [&](Object3D& mesh) { mesh.status2 = (mesh.status2 & noShadowBit) | value; };
+    return ChangeMeshes(edit, targets, set, tips[value]);
 }
 
 Outcome SetAllExterior(Edit& edit) {
     JournalLine(edit, "ALLEXTERIOR");
-    return ChangeMeshes(edit, AllObjects(edit.scene, false),
-                        [](Object3D& mesh) { SetWorldStatus(mesh, exteriorStatus); });
+    return SetWorldStatus(edit, AllObjects(edit.scene, false), exteriorStatus);
 }
 
 Outcome SetMetaballSign(Edit& edit, bool isPositive) {

@@ -1,7 +1,9 @@
 #include "engine/edit/objects/alignment.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 
 using Alignment = EditTest;
 
@@ -23,6 +25,24 @@ TEST_F(Alignment, SidesMeetAndKeysFollow) {
 
     scene.multiSelectMode = true;
     EXPECT_EQ(AlignSecondObject(edit, {}).kind, OutcomeKind::Refused);
+}
+
+// The instance shows the crate, a ball that stays where it is.
+TEST_F(Alignment, AddedObjectsMoveAlongTheAxesOfTheWorld) {
+    scene.editTargetAdded = true;
+    for (const ObjectRef second : {Sample::flag, Sample::instance}) {
+        scene.selectedObjectIndex = {Sample::crate.index, second.index};
+        PutObject(Mesh(second), {{3, 1, 2}, {0, 45, 0}});
+        ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0, .largest = true})));
+        const Mat4 placement = ObjectPlacement(Mesh(second));
+        float side = -100;
+        for (const ObjectVertex& vertex : ShownMesh(scene, second).vertices) {
+            side = std::max(side, Transformed(Position(vertex), placement).x);
+        }
+        EXPECT_NEAR(side, 6 + 1, 1e-4);
+        EXPECT_EQ(Mesh(Sample::crate).x, 6);
+        EXPECT_NEAR(VertexBounds(Mesh(Sample::crate)).max.x, 1, 1e-4);
+    }
 }
 
 TEST_F(Alignment, KeysStandOnTheSameGround) {

@@ -110,6 +110,18 @@ TEST_F(Organizing, KindsOfWorldObjectsTurnTheirFacesOnce) {
     EXPECT_FLOAT_EQ(Outwardness(ball), before);
 }
 
+// It is stored inside out as long as it has bones.
+TEST_F(Organizing, FiguresKeepTheirOutsideWhateverTheyAre) {
+    MakeCurrent(scene, Sample::figure);
+    const float before = Outwardness(Mesh(Sample::figure));
+    for (const ObjectKind kind : {ObjectKind::Empty, ObjectKind::Plain, ObjectKind::Empty}) {
+        ASSERT_TRUE(IsDone(SetObjectKind(edit, kind)));
+        EXPECT_FLOAT_EQ(Outwardness(Mesh(Sample::figure)), before);
+    }
+    ASSERT_TRUE(IsDone(ConvertToAdded(edit, false)));
+    EXPECT_FLOAT_EQ(Outwardness(Mesh(*CurrentObject(scene))), -before);
+}
+
 TEST_F(Organizing, PropertiesOfAddedObjectsLeaveMarkersAlone) {
     Mark({Sample::crate, Sample::tag});
     for (const ObjectRef object : {Sample::crate, Sample::tag}) {
