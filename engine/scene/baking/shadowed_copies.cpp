@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/geometry/shadow_splitting.h"
+#include "engine/geometry/shared_edges.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/mesh_reduction.h"
@@ -108,6 +109,9 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
         if (split == nullptr) {
             return {};
         }
+        if (FaceCount(*split) != FaceCount(mesh)) {
+            DivideEdgesAtCorners(*split);
+        }
         MeshMerger merger;
         MeshMergerAddObjectByPlanes(merger, *split);
         copies.main = MeshMergerToObject(merger);
@@ -127,6 +131,9 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
     MakeWhite(*copies.main);
     if (smoothing != 0) {
         copies.main = SmoothGroups(*copies.main);
+        if (FaceCount(*copies.main) != FaceCount(mesh)) {
+            DivideEdgesAtCorners(*copies.main); // welding has closed narrow faces
+        }
         return copies;
     }
     ComputeVertexNormals(*copies.main);
