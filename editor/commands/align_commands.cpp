@@ -9,10 +9,8 @@ namespace {
 
 // The smallest sides of figures are no guide, the largest are.
 Outcome AlignSmallest(Edit& edit, const CommandCall& call) {
-    SceneRecord& scene = edit.scene;
-    const ObjectRef current = {false, scene.selectedObjectIndex[0]};
-    if (scene.multiSelectMode ||
-        (ObjectExists(scene, current) && SkeletonOf(scene, current) != nullptr)) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (edit.scene.multiSelectMode || (current && SkeletonOf(edit.scene, *current) != nullptr)) {
         return TooManyFaces();
     }
     return AlignSecondObject(edit, {.axis = call.level});

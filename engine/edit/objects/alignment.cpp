@@ -1,20 +1,28 @@
 #include "engine/edit/objects/alignment.h"
 
 #include <algorithm>
+#include <optional>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
+#include "engine/mesh/object_swap.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
-// In the world, as if the object weren't turned.
-float SideOf(const Object3D& mesh, const AlignOptions& options) {
-    const auto coordinate = [&](const ObjectVertex& vertex) {
-        return AxisValue(Position(vertex), options.axis);
-    };
-    const auto [smallest, largest] = std::ranges::minmax_element(mesh.vertices, {}, coordinate);
-    return coordinate(options.largest ? *largest : *smallest) +
-           AxisValue(Vec3{mesh.x, mesh.y, mesh.z}, options.axis);
+// In the world. Nothing: no vertex is shown.
+std::optional<float> SideOf(SceneRecord& scene, ObjectRef object, const AlignOptions& options) {
+    const Mat4 placement = ObjectPlacement(MeshOf(scene, object));
+    Object3D& shown = ShownMesh(scene, object);
+    EnsureObjectLoaded(shown);
+    std::optional<float> side;
+    for (const ObjectVertex& vertex : shown.vertices) {
+        const Vec3 point = Transformed(Position(vertex), placement);
+        const float value = AxisValue(point, options.axis);
+        side = !side ? value : options.largest ? std::max(*side, value) : std::min(*side, value);
+    }
+    return side;
 }
 
 void ShiftKey(VertexKey& key, const Vec3& shift) {
@@ -27,20 +35,24 @@ void ShiftKey(VertexKey& key, const Vec3& shift) {
 
 Outcome AlignSecondObject(Edit& edit, const AlignOptions& options) {
     SceneRecord& scene = edit.scene;
-    const ObjectRef current = {false, scene.selectedObjectIndex[0]};
-    const ObjectRef second = {false, scene.selectedObjectIndex[1]};
-    if (scene.multiSelectMode || !ObjectExists(scene, current) || !ObjectExists(scene, second)) {
+    const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
+    if (scene.multiSelectMode || !current || !second) {
         return NothingToDo();
     }
-    const Object3D& fixed = MeshOf(scene, current);
-    const Object3D& moved = MeshOf(scene, second);
-    if (fixed.vertices.empty() || moved.vertices.empty()) {
+    const std::optional<float> fixed = SideOf(scene, *current, options);
+    const std::optional<float> moved = SideOf(scene, *second, options);
+    if (!fixed || !moved) {
         return NothingToDo();
     }
 
     Vec3 shift;
-    AxisValue(shift, options.axis) = SideOf(fixed, options) - SideOf(moved, options);
-    TransformShape(edit, second, ShiftMatrix(shift));
+    AxisValue(shift, options.axis) = *fixed - *moved;
+    if (second->added) { // others may show its shape
+        MoveObjects(edit, {*second}, ShiftMatrix(shift));
+    } else {
+        const Mat4 turn = TurnMatrix(PlaceOf(MeshOf(scene, *second)).rotation);
+        TransformShape(edit, *second, ShiftMatrix(Transformed(shift, Inverted(turn))));
+    }
 
     const std::string axis(1, "XYZ"[options.axis]);
     JournalLine(edit, (options.largest ? "ALIGNM" : "ALIGN") + axis);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Lining world objects up with each other, and the keys of one with its ground.
+// Lining objects up with each other, and the keys of one with its ground.
 
 #include "engine/edit/core/edit.h"
 
@@ -9,8 +9,8 @@ struct AlignOptions {
     bool largest = false; // the sides with the largest coordinate meet, not those with the smallest
 };
 
-// Moves the vertices of the second world object until its side lies in one plane with that of the
-// current one. Its keys and bones go along. Positions stay, and rotations don't count.
+// Moves the second object along an axis of the world until its side lies in one plane with that of
+// the current one. A world object keeps its position: its vertices move, with its keys and bones.
 Outcome AlignSecondObject(Edit& edit, const AlignOptions& options);
 
 // Shifts each key of the current world object so that the vertex that is lowest in the first key

@@ -3,6 +3,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/creation.h"
+#include "engine/mesh/object_swap.h"
 
 namespace {
 
@@ -82,34 +83,44 @@ constexpr PropertyRow properties[] = {
     {"SET TO FULLMESH", "SETFULLMESH", SetShape<fullMeshShape>},
 };
 
-void SetWorldStatus(Object3D& mesh, int status) {
-    if ((mesh.status == roomStatus) != (status == roomStatus)) {
-        InvertFaceOrientationAndNormals(mesh);
+Outcome SetWorldStatuses(Edit& edit, const std::vector<ObjectRef>& objects, int status,
+                         std::string_view tip = {}) {
+    for (const ObjectRef object : objects) {
+        SetWorldStatus(edit.scene, object, status);
     }
-    mesh.status = status;
+    return objects.empty() ? NothingToDo() : Done(tip);
 }
 
 } // namespace
+
+void SetWorldStatus(SceneRecord& scene, ObjectRef object, int status) {
+    Object3D& mesh = MeshOf(scene, object);
+    EnsureObjectLoaded(mesh);
+    const bool wasInsideOut = IsStoredInsideOut(scene, object);
+    mesh.status = status;
+    mesh.changed = true;
+    if (IsStoredInsideOut(scene, object) != wasInsideOut) {
+        InvertFaceOrientationAndNormals(mesh);
+    }
+}
 
 Outcome SetObjectKind(Edit& edit, ObjectKind kind) {
     constexpr std::string_view keywords[] = {"SETEMPTY", "SETPLAIN", "SETEXTERIOR"};
     constexpr std::string_view tips[] = {"SET EMPTY", "SET PLAIN", "SET EXTERIOR"};
     const int value = static_cast<int>(kind);
     JournalLine(edit, keywords[value]);
-    const auto set = [&](Object3D& mesh) {
-        if (edit.scene.editTargetAdded) {
-            mesh.status2 = (mesh.status2 & noShadowBit) | value;
-        } else {
-            SetWorldStatus(mesh, value);
-        }
-    };
-    return ChangeMeshes(edit, Targets(edit.scene), set, tips[value]);
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    if (!edit.scene.editTargetAdded) {
+        return SetWorldStatuses(edit, targets, value, tips[value]);
+    }
+    return ChangeMeshes(
+        edit, targets, [&](Object3D& mesh) { mesh.status2 = (mesh.status2 & noShadowBit) | value; },
+        tips[value]);
 }
 
 Outcome SetAllExterior(Edit& edit) {
     JournalLine(edit, "ALLEXTERIOR");
-    return ChangeMeshes(edit, AllObjects(edit.scene, false),
-                        [](Object3D& mesh) { SetWorldStatus(mesh, exteriorStatus); });
+    return SetWorldStatuses(edit, AllObjects(edit.scene, false), exteriorStatus);
 }
 
 Outcome SetMetaballSign(Edit& edit, bool isPositive) {

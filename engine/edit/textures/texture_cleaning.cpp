@@ -104,18 +104,30 @@ bool LookEqual(const SceneRecord& scene, int a, int b) {
            HaveSamePixels(scene, {a, true}, {b, true});
 }
 
-void LimitSize(SceneRecord& scene, PixelMap map, const SizeLimit& limit) {
+// Returns whether the picture is larger, without changing it unless asked to.
+bool LimitSize(SceneRecord& scene, PixelMap map, const SizeLimit& limit, bool changes) {
     if (!IsSlotUsed(scene, map)) {
-        return;
+        return false;
     }
     const PictureShape size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
     const auto newSide = [&](int side) {
         return side <= limit.side ? side : limit.isHalving ? side / 2 : limit.side;
     };
     const int width = newSide(size.width), height = newSide(size.height);
-    if (width != size.width || height != size.height) {
+    const bool isLarger = width != size.width || height != size.height;
+    if (isLarger && changes) {
         ChangePicture(scene, map,
                       [=](ImageBuffer& picture) { ShrinkPicture(picture, width, height); });
+    }
+    return isLarger;
+}
+
+void LimitSizes(SceneRecord& scene, int slot, const SizeLimit& limit) {
+    if (LimitSize(scene, {slot}, limit, false) || LimitSize(scene, {slot, true}, limit, false)) {
+        ChangeTogether(scene, slot, [&] {
+            LimitSize(scene, {slot}, limit, true);
+            LimitSize(scene, {slot, true}, limit, true);
+        });
     }
 }
 
@@ -306,8 +318,7 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
     }
     for (int i = 0; i < textureSlotCount; i++) {
         if (isChosen[i]) {
-            LimitSize(scene, {i}, limit);
-            LimitSize(scene, {i, true}, limit);
+            LimitSizes(scene, i, limit);
         }
     }
     return Done();

@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object_bounds.h"
 
 using Alignment = EditTest;
 
@@ -20,6 +21,24 @@ TEST_F(Alignment, SidesMeetAndKeysFollow) {
     ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0})));
     EXPECT_NEAR(scene.worldSkeletons[Sample::figure.index]->bones[1].pivot.x,
                 Mesh(Sample::figure).vertices[0].x - vertexX, 1e-5);
+
+    scene.selectedObjectIndex[1] = Sample::morph.index;
+    Mesh(Sample::morph).ry = 90;
+    const auto lowest = [&](ObjectRef object) {
+        return ComputeObjectWorldBounds(Mesh(object)).min;
+    };
+    const Vec3 before = lowest(Sample::morph);
+    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0})));
+    EXPECT_NEAR(lowest(Sample::morph).x, lowest(Sample::block).x, 1e-4);
+    EXPECT_NEAR(lowest(Sample::morph).z, before.z, 1e-4) << "along the world's axis alone";
+
+    // Added objects move as a whole, as others may show their shape.
+    MakeCurrent(scene, Sample::crate);
+    MakeCurrent(scene, Sample::flag);
+    const Vec3 vertex = Position(Mesh(Sample::crate).vertices[0]);
+    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 2})));
+    EXPECT_NEAR(lowest(Sample::crate).z, lowest(Sample::flag).z, 1e-4);
+    EXPECT_EQ(Position(Mesh(Sample::crate).vertices[0]), vertex);
 
     scene.multiSelectMode = true;
     EXPECT_EQ(AlignSecondObject(edit, {}).kind, OutcomeKind::Refused);
