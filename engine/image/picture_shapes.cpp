@@ -185,8 +185,8 @@ void MakePictureSeamless(ImageBuffer& picture) {
     // The opposite halves stay as they are, so both steps can work in place.
     ParallelFor(rows, rowGrain, [&](int begin, int end) {
         for (int y = begin; y < end; y++) {
-            const size_t row = size_t{1} * y * width,
-                         opposite = size_t{1} * (height - 1 - y) * width;
+            const size_t row = size_t{1} * y * width;
+            const size_t opposite = size_t{1} * (height - 1 - y) * width;
             for (int x = 0; x < width; x++) {
                 blend(row + x, opposite + x, weightOf(y, rows));
             }

@@ -51,9 +51,9 @@ TexelCounts CountTexels(const ImageBuffer& texture, const MapTriangle& map) {
     }
     std::ranges::stable_sort(corners, {}, &TexelPlace::row);
     const auto& [top, middle, bottom] = corners;
-    // Of a map that repeats the texture often, some rows tell enough. Odd steps meet them all.
-    constexpr int64_t mostRepeats = 16;
-    const int64_t step = (bottom.row - top.row) / (mostRepeats * texture.height) | 1;
+    // A map that repeats the texture passes its rows as often: it is enough to meet each once, which
+    // odd steps do.
+    const int64_t step = (bottom.row - top.row) / texture.height | 1;
     for (int64_t row = top.row; row < bottom.row; row += step) {
         const int64_t a = ColumnAt(top, bottom, row);
         const int64_t b =

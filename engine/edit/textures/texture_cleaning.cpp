@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <optional>
+#include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
@@ -104,31 +106,37 @@ bool LookEqual(const SceneRecord& scene, int a, int b) {
            HaveSamePixels(scene, {a, true}, {b, true});
 }
 
-// Returns whether the picture is larger, without changing it unless asked to.
-bool LimitSize(SceneRecord& scene, PixelMap map, const SizeLimit& limit, bool changes) {
+// Within the limit; nothing: the picture has this size already.
+std::optional<PictureShape> LimitedSize(const SceneRecord& scene, PixelMap map,
+                                        const SizeLimit& limit) {
     if (!IsSlotUsed(scene, map)) {
-        return false;
+        return std::nullopt;
     }
-    const PictureShape size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
-    const auto newSide = [&](int side) {
-        return side <= limit.side ? side : limit.isHalving ? side / 2 : limit.side;
-    };
-    const int width = newSide(size.width), height = newSide(size.height);
-    const bool isLarger = width != size.width || height != size.height;
-    if (isLarger && changes) {
-        ChangePicture(scene, map,
-                      [=](ImageBuffer& picture) { ShrinkPicture(picture, width, height); });
+    PictureShape size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
+    const PictureShape old = size;
+    for (int* side : {&size.width, &size.height}) {
+        *side = *side <= limit.side ? *side : limit.isHalving ? *side / 2 : limit.side;
     }
-    return isLarger;
+    return size.width != old.width || size.height != old.height ? std::optional(size)
+                                                                : std::nullopt;
 }
 
 void LimitSizes(SceneRecord& scene, int slot, const SizeLimit& limit) {
-    if (LimitSize(scene, {slot}, limit, false) || LimitSize(scene, {slot, true}, limit, false)) {
-        ChangeTogether(scene, slot, [&] {
-            LimitSize(scene, {slot}, limit, true);
-            LimitSize(scene, {slot, true}, limit, true);
-        });
+    const std::pair<PixelMap, std::optional<PictureShape>> pictures[] = {
+        {{slot}, LimitedSize(scene, {slot}, limit)},
+        {{slot, true}, LimitedSize(scene, {slot, true}, limit)}};
+    if (!pictures[0].second && !pictures[1].second) {
+        return;
     }
+    ChangeTogether(scene, slot, [&] {
+        for (const auto& [map, size] : pictures) {
+            if (size) {
+                ChangePicture(scene, map, [&size = *size](ImageBuffer& picture) {
+                    ShrinkPicture(picture, size.width, size.height);
+                });
+            }
+        }
+    });
 }
 
 struct Packing {
