@@ -30,33 +30,8 @@ namespace {
 constexpr double shortestStepSeconds = 0.010;
 constexpr float stickThreshold = 0.7f;
 
-// Games know the keys of the editor; some were written for the numbers that players used to have.
-struct OldKey {
-    int key, oldNumber;
-};
-constexpr OldKey oldKeys[] = {{Key::Up, 256},       {Key::Down, 257},      {Key::Left, 258},
-                              {Key::Right, 259},    {Key::LeftShift, 129}, {Key::RightShift, 130},
-                              {Key::LeftCtrl, 132}, {Key::RightCtrl, 133}, {Key::LeftAlt, 135},
-                              {Key::RightAlt, 136}, {Key::Backspace, 127}, {Key::Home, 297},
-                              {Key::End, 299}};
-constexpr int oldF1 = 260, functionKeys = 12;
-constexpr int oldEither[] = {128, 131, 134}; // Shift, Ctrl, Alt: the next two are left and right
-
 // They turn the camera of games that use mouseCenter.
 constexpr int turnUp = 508, turnDown = 509, turnRight = 510, turnLeft = 511;
-
-void PressOldNumbers(KeyTable& keys) {
-    auto& states = keys.keyStates;
-    for (const OldKey& row : oldKeys) {
-        states[row.oldNumber] = states[row.key];
-    }
-    for (int i = 0; i < functionKeys; i++) {
-        states[oldF1 + i] = states[Key::F1 + i];
-    }
-    for (const int either : oldEither) {
-        states[either] = states[either + 1] != 0 || states[either + 2] != 0 ? 1 : 0;
-    }
-}
 
 Mat4 MatrixOfPose(const HeadsetPose& pose) {
     const auto [x, y, z, w] = pose.orientation;
@@ -129,8 +104,9 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
     InitGameSession(session, host);
     BindScriptFunctions(session);
     BindPlayerFunctions(session);
+    BindPlayerKeys(session);
     BindPlayerPointer(session);
-    session.game->options.singlePlay = true;
+    session.game->options = {.showEnvironment = true, .singlePlay = true, .showLights = true};
 }
 
 Player::~Player() {
@@ -157,10 +133,13 @@ bool Player::Start(const std::string& project, int eyeWidth, int eyeHeight, std:
         problem = "There is not enough memory for the pictures of both eyes.";
         return false;
     }
+    ResizeOffscreenTarget(device, eyeWidth, eyeHeight);
     // Larger than the editor's.
+    const int side = MainTargetSide(1.2222222f * static_cast<float>(eyeWidth));
     for (const int target : {50041, 50042, 50043}) {
-        SetRenderTargetSize(device, target,
-                            MainTargetSide(1.2222222f * static_cast<float>(eyeWidth)));
+        if (!CreateRenderTarget(device, RenderTargetIndex(target), side, side)) {
+            ReportMessage(device, "A large render target can't be made; a smaller one is used.");
+        }
     }
     host.input.mouseX = eyeWidth / 2;
     host.input.mouseY = eyeHeight / 2;
@@ -195,7 +174,10 @@ bool Player::OpenProject(const std::string& path, bool isNext, std::string& prob
 }
 
 bool Player::StartGame(std::string& problem) {
-    BeginFrame(device); // the script may draw
+    BeginFrame(device); // the script may draw, and ask for the camera
+    SceneRecord& scene = *session.scenes->mainScene;
+    scene.baseMatrix = {};
+    UpdateSceneCamera(session, scene);
     if (!StartGameRun(session)) {
         problem = session.game->error;
         return false;
@@ -252,11 +234,11 @@ void Player::TakeControllers(const HeadsetFrame& frame) {
     auto& states = keys.keyStates;
     keys.wasdKeys = {states[Key::Up], states[Key::Down], states[Key::Left], states[Key::Right]};
     auto& buttons = host.input.joystickButtons;
-    for (const auto& [entry, key] : {std::pair<int, int>{0, Key::Space},
-                                     {1, Key::Return},
-                                     {4, Key::RightShift},
-                                     {5, Key::LeftShift}}) {
-        buttons[entry] = states[key] != 0 ? 1 : 0;
+    constexpr std::array buttonKeys = {Key::Space, Key::Return, Key::RightShift, Key::LeftShift};
+    constexpr std::array buttonEntries = {0, 1, 4, 5};
+    for (size_t i = 0; i < buttonKeys.size(); i++) {
+        const bool isDown = keysAreButtons ? states[buttonKeys[i]] != 0 : padButton(i);
+        buttons[buttonEntries[i]] = isDown ? 1 : 0;
     }
     buttons[7] = padButton(4) ? 1 : 0;
     buttons[8] = padButton(5) ? 1 : 0;
@@ -318,7 +300,7 @@ bool Player::PlayerFrame(const HeadsetFrame& frame) {
         quietSteps = std::max(quietSteps - 1, 0);
         static_cast<void>(RunGameFrame(session)); // errors don't end the game
     }
-    Flush2DBatch(device);
+    Set2DBatchEffect(device, nullptr); // the script may have failed before it did so
     isOver = isStopAsked || !AnswerRequests();
     PollSceneLoading(session);
     return !isOver;
@@ -338,11 +320,14 @@ void Player::TurnOrbit() {
               session.game->frameStepFactor);
 }
 
-// Each has its picture, as the window shows the left one after both are drawn.
+// Each has its picture, as the window shows the left one after both are drawn. Scripts may have
+// left the device with another target or with a part of the screen.
 void Player::DrawOnEye(int number) {
+    SetScreenTarget(device);
     if (std::exchange(shownEye, number) != number) {
         std::swap(device.screen, otherEye);
     }
+    ResetViewport(device);
 }
 
 void Player::DrawWindows(int eye) {
@@ -351,11 +336,17 @@ void Player::DrawWindows(int eye) {
         return;
     }
     // Nearer than what lies behind them.
-    const float shift = std::abs(device.projectionMatrix[8]) * 1000 + 10;
-    Set2DOrigin(device, eye == 0 ? shift : -shift, 0);
+    const float shift = std::trunc(std::abs(device.projectionMatrix[8]) * 1000 + 10);
+    const float move = eye == 0 ? shift : -shift;
+    const ScopedValue wholePicture(device.eyeFrustum, {}); // texts end at their widgets' edges
+    Set2DOrigin(device, move, 0);
+    device.batch2D.lineOffset = {move, 0};
+    // The mouse is over the picture of the left eye.
+    const ScopedValue pointer(host.input.mouseX, host.input.mouseX - static_cast<int>(shift));
     // The second eye sees the same moment.
     (vr.windowingEyePasses == 2 ? DrawScriptWindowing : DrawScriptWindowingAgain)(session);
     Set2DOrigin(device, 0, 0);
+    device.batch2D.lineOffset = {};
     vr.windowingEyePasses--;
 }
 
@@ -373,7 +364,6 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
     // For the sizes of sprites; scripts choose it for pictures of their own.
     const ScopedValue distance(device.projectionDistance,
                                static_cast<float>(device.screenHeight) / (eye.up + eye.down));
-    SetScreenTarget(device);
     const ScriptCallback& draw = RunShare<DrawCallbacks>(session).singleEyeFunction;
     if (session.game->gameRunActive && draw) {
         ClearTarget(device, 0, 0, 0, 1);
@@ -401,7 +391,6 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
 
 bool Player::ShowMirror(bool isDue) {
     DrawOnEye(0);
-    SetScreenTarget(device);
     auto window = isDue ? nullptr : std::exchange(device.swapChain, nullptr);
     PresentFrame(device);
     if (!isDue) {

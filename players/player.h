@@ -17,6 +17,7 @@
 #include "engine/session/game_host.h"
 #include "engine/session/session.h"
 #include "platform/headset/headset.h"
+#include "players/player_keys.h"
 #include "players/vr_hands.h"
 
 struct SceneRecord;
@@ -36,6 +37,7 @@ struct VrState {
     bool mouseLookUsed = false; // the script has turned the camera in this step
     Vec2 turnVelocity;
     std::array<int, 2> pointer = {}; // that scripts got last
+    CharacterKeys characters;
 };
 
 class Player {
@@ -63,7 +65,8 @@ public:
     GameHost host;
     KeyTable keys;
     Session session;
-    std::string error; // why the game couldn't go on; empty: it ended by itself
+    bool keysAreButtons = true; // of the joystick, also those that grips and triggers press
+    std::string error;          // why the game couldn't go on; empty: it ended by itself
 
 private:
     [[nodiscard]] bool OpenProject(const std::string& path, bool isNext, std::string& error);

@@ -97,7 +97,8 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const Pla
     HeadsetFrame frame;
     std::string lastPoses, shownError;
     int frames = options.frames;
-    while (frames-- != 0 && window.PollEvents(player.host.input)) {
+    CharacterKeys& characters = SessionShare<VrState>(player.session).characters;
+    while (frames-- != 0 && window.PollEvents(player.host.input, characters)) {
         const GameInput& input = player.host.input;
         headset.FollowPointer(FromMiddle(input.mouseX, headset.eyeWidth),
                               -FromMiddle(input.mouseY, headset.eyeHeight));
@@ -169,13 +170,16 @@ int RunPlayer(const PlayerProgram& program, const std::vector<std::string>& argu
     Player player(FindProgramFolders(),
                   {.openGl = headset->usesOpenGl, .validation = options.isDebug});
     player.SetWindow(window.Surface());
+    player.keysAreButtons = program.isOculus;
     player.host.keepAlive = [&](std::string_view awaited) {
         if (!awaited.empty()) {
             window.SetTitle(
                 Joined(program.title, " - waiting for ", ToUtf8(awaited), "(...). Esc stops it."));
         }
-        return !window.PollEvents(player.host.input);
+        return !window.PollEvents(player.host.input,
+                                  SessionShare<VrState>(player.session).characters);
     };
+    player.host.movePointer = [&](int x, int y) { window.MovePointer(x, y, player.host.input); };
     player.host.showPointer = [&window](bool isShown) { window.ShowPointer(isShown); };
     window.ShowPointer(program.isOculus);
     window.SetPictureSize(eyeWidth, eyeHeight);

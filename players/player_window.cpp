@@ -22,7 +22,7 @@ struct PlayerWindow::State {
         return event.repeat == 0 && (event.keysym.sym == SDLK_ESCAPE || (endsByCtrlQ && isCtrlQ));
     }
 
-    void MovePointer(const SDL_MouseMotionEvent& event, GameInput& input) const {
+    void TakePointer(const SDL_MouseMotionEvent& event, GameInput& input) const {
         int width = 0, height = 0;
         SDL_GetWindowSize(window, &width, &height);
         input.mouseX = event.x * pictureWidth / std::max(width, 1);
@@ -79,11 +79,17 @@ int KeyOf(const SDL_Keysym& key) {
     return 0;
 }
 
-void TakeKey(GameInput& input, const SDL_KeyboardEvent& event) {
+void TakeKey(GameInput& input, CharacterKeys& characters, const SDL_KeyboardEvent& event) {
+    const bool isDown = event.type == SDL_KEYDOWN;
+    const int held = event.keysym.mod;
+    const bool isCapsLockOn = (held & KMOD_CAPS) != 0;
     ApplyKeyEvent(*input.keys, {.key = KeyOf(event.keysym),
-                                .down = event.type == SDL_KEYDOWN,
+                                .down = isDown,
                                 .repeated = event.repeat != 0,
-                                .capsLockOn = (event.keysym.mod & KMOD_CAPS) != 0});
+                                .capsLockOn = isCapsLockOn});
+    PressCharacterKey(characters, event.keysym.scancode, event.keysym.sym, isDown,
+                      {.isUpper = ((held & KMOD_SHIFT) != 0) != isCapsLockOn,
+                       .isAltGr = (held & (KMOD_RALT | KMOD_MODE)) != 0});
 }
 
 } // namespace
@@ -147,7 +153,17 @@ void PlayerWindow::ShowPointer(bool isShown) {
     SDL_ShowCursor(isShown ? SDL_ENABLE : SDL_DISABLE);
 }
 
-bool PlayerWindow::PollEvents(GameInput& input) {
+void PlayerWindow::MovePointer(int x, int y, GameInput& input) {
+    // The next frame may come before the window has heard of the move.
+    input.mouseX = x;
+    input.mouseY = y;
+    int width = 0, height = 0;
+    SDL_GetWindowSize(state->window, &width, &height);
+    SDL_WarpMouseInWindow(state->window, x * width / std::max(state->pictureWidth, 1),
+                          y * height / std::max(state->pictureHeight, 1));
+}
+
+bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {
     bool goesOn = true;
     input.wheelValue = 0;
     input.doubleClickFlag = false;
@@ -159,7 +175,7 @@ bool PlayerWindow::PollEvents(GameInput& input) {
                 break;
             case SDL_KEYDOWN:
             case SDL_KEYUP:
-                TakeKey(input, event.key);
+                TakeKey(input, characters, event.key);
                 goesOn = goesOn && !(event.type == SDL_KEYDOWN && state->EndsGame(event.key));
                 break;
             case SDL_TEXTINPUT:
@@ -168,7 +184,7 @@ bool PlayerWindow::PollEvents(GameInput& input) {
                 }
                 break;
             case SDL_MOUSEMOTION:
-                state->MovePointer(event.motion, input);
+                state->TakePointer(event.motion, input);
                 break;
             case SDL_MOUSEBUTTONDOWN:
             case SDL_MOUSEBUTTONUP:
@@ -186,6 +202,7 @@ bool PlayerWindow::PollEvents(GameInput& input) {
             case SDL_WINDOWEVENT:
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
                     ReleaseKeys(*input.keys);
+                    characters = {};
                 }
                 break;
             default:

@@ -8,6 +8,7 @@
 
 #include "platform/gpu/gpu.h"
 #include "platform/input/game_input.h"
+#include "players/player_keys.h"
 
 class PlayerWindow {
 public:
@@ -23,9 +24,10 @@ public:
     void SetEndsByCtrlQ(bool isOn);
     void SetTitle(const std::string& title);
     void ShowPointer(bool isShown);
+    void MovePointer(int x, int y, GameInput& input); // in the picture
 
     // False: the user wants to end the game.
-    [[nodiscard]] bool PollEvents(GameInput& input);
+    [[nodiscard]] bool PollEvents(GameInput& input, CharacterKeys& characters);
 
 private:
     struct State;

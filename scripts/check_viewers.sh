@@ -50,12 +50,15 @@ check() {
     viewer=$!
     disown
     wait_for_change 100000 "shows nothing"
-    local colours
+    local colours X Y WIDTH HEIGHT
     sleep 1
     photograph before
     colours=$(identify -format %k "$folder/before.png")
     [ "$colours" -gt 50 ] || fail "$program shows no text, but $colours colours."
-    xdotool mousemove 400 100 click 1
+    eval "$(xdotool search --onlyvisible --name ' : ' getwindowgeometry --shell)"
+    [ $(((2 * X + WIDTH) / 4)) = 400 ] && [ $(((2 * Y + HEIGHT) / 4)) = 250 ] ||
+        fail "$program isn't in the middle of the screen, but at $X, $Y."
+    xdotool mousemove "$((X + 300))" "$((Y + 100))" click 1
     sleep 1
     photograph before
     xdotool type "sun"

@@ -287,6 +287,7 @@ void ShowScriptLine(EditorProgram& program, int line) {
     if (!IsShown(program)) {
         ToggleScriptEditor(program);
     }
+    program.shares.Get<ScriptEditorView>().pane.scrollX = 0;
     TextEditor& editor = ShownScript(program);
     editor.topLine = line - 2;
     MoveCursorTo(editor, line, 0);

@@ -9,6 +9,7 @@
 #include "engine/image/image_quarters.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/session/session.h"
+#include "platform/files/free_folders.h"
 
 namespace {
 
@@ -47,22 +48,30 @@ Outcome PointZeroWithTarget(Edit& edit) {
 
 // Impostor textures hold four views, one in each quarter. The first slot is left out.
 void ExtractImageImpostors(EditorProgram& program, const CommandCall&) {
-    const std::string folder = WorkFolder(CurrentSession(program).project);
     SlotPictures pictures(CurrentScene(program));
-    int number = 0;
+    std::vector<int> slots;
+    std::vector<std::string> names;
     for (int slot = 1; slot < textureSlotCount; slot++) {
         const ImageBuffer& picture = pictures[slot];
-        if (picture.pixels.empty() || picture.width < 2 || picture.height < 2) {
-            continue;
-        }
-        for (int quarter = 0; quarter < 4; quarter++) {
-            const int x = quarter % 2 * (picture.width / 2);
-            const int y = quarter / 2 * (picture.height / 2);
-            if (!SaveImageQuarter(picture, x, y, folder, number++)) {
-                ShowMessageText(program, "The pictures could not be saved in " + folder);
-                return;
+        if (!picture.pixels.empty() && picture.width > 1 && picture.height > 1) {
+            slots.push_back(slot);
+            for (int quarter = 0; quarter < 4; quarter++) {
+                names.push_back(QuarterName(static_cast<int>(names.size())));
             }
         }
+    }
+    const std::string workFolder = WorkFolder(CurrentSession(program).project);
+    const std::string folder = FolderWithoutFiles(workFolder, names, "impostors");
+    bool isSaved = !folder.empty();
+    for (int number = 0; isSaved && number < std::ssize(names); number++) {
+        const ImageBuffer& picture = pictures[slots[number / 4]];
+        const int x = number % 2 * (picture.width / 2), y = number % 4 / 2 * (picture.height / 2);
+        isSaved = SaveImageQuarter(picture, x, y, folder, number);
+    }
+    if (!isSaved) {
+        ShowMessageText(program, "The pictures could not be saved in " + workFolder);
+    } else if (!names.empty()) {
+        ShowStatusText(program, folder);
     }
 }
 

@@ -171,29 +171,30 @@ DialogFlow AskForEquation(EditorProgram& program, int id) {
         std::snprintf(text, sizeof text, "%3.3f", static_cast<double>(value));
         return std::string(text);
     };
-    Form form = {
-        .title = "Equation surfaces !",
-        .rows =
-            {TextField("f(x,y,z) =", surface.equation).Monospaced().Focused(),
-             TextBoxField("Variables and functions:", surface.declarations).Lines(8).Monospaced(),
-             SliderField("Divisions", surface.divisions, 0, mostSteps).Shown([&] {
-                 return shown(CellSizeOfDivisions(surface.divisions));
-             }),
-             SliderField("Threshold", surface.threshold, 0, mostSteps).Shown([&] {
-                 return shown(static_cast<float>(surface.threshold) / mostSteps);
-             })},
-        .buttons = {"Sure, Compile my Equation"},
-        .accepts = [&](int) {
-            program.shares.Get<EquationTexts>().surface = surface;
-            const std::vector<std::string> errors = FindFormulaErrors(surface);
-            if (!errors.empty()) {
-                ShowMessageText(program,
-                                "Surfaces equation must be on the form f(x,y,z) where "
-                                "f(x,y,z)=0\n\n" +
-                                    errors[0]);
-            }
-            return errors.empty();
-        }};
+    Field declarations =
+        TextBoxField("Variables and functions:", surface.declarations).Lines(8).Monospaced();
+    declarations.control.typesTab = true;
+    Form form = {.title = "Equation surfaces !",
+                 .rows = {TextField("f(x,y,z) =", surface.equation).Monospaced().Focused(),
+                          std::move(declarations),
+                          SliderField("Divisions", surface.divisions, 0, mostSteps).Shown([&] {
+                              return shown(CellSizeOfDivisions(surface.divisions));
+                          }),
+                          SliderField("Threshold", surface.threshold, 0, mostSteps).Shown([&] {
+                              return shown(static_cast<float>(surface.threshold) / mostSteps);
+                          })},
+                 .buttons = {"Sure, Compile my Equation"},
+                 .accepts = [&](int) {
+                     program.shares.Get<EquationTexts>().surface = surface;
+                     const std::vector<std::string> errors = FindFormulaErrors(surface);
+                     if (!errors.empty()) {
+                         ShowMessageText(program,
+                                         "Surfaces equation must be on the form f(x,y,z) where "
+                                         "f(x,y,z)=0\n\n" +
+                                             errors[0]);
+                     }
+                     return errors.empty();
+                 }};
     if (co_await Ask(form)) {
         RunEdit(program, id,
                 [surface](Edit& edit) { return CreateEquationSurface(edit, surface); });

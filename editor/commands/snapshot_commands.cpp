@@ -4,6 +4,7 @@
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/game/saved_views.h"
 
 namespace {
@@ -24,8 +25,13 @@ Outcome TakeShots(EditorProgram& program, Edit& edit, const CommandCall& call) {
     const float distance = Vec3Length(camera.cameraEye - camera.cameraTarget);
     std::vector<Vec3> eyes = {camera.cameraEye};
     if ((call.level & alongAxes) != 0) {
-        eyes = {shot.target + Vec3{distance, 0, 0}, shot.target + Vec3{0, -distance, 0},
-                shot.target + Vec3{0, 0, distance}};
+        eyes.clear();
+        for (int axis = 0; axis < 3; axis++) {
+            eyes.push_back(shot.target - UnitAxis(axis) * distance);
+            if (call.keys.shift) { // from both sides
+                eyes.push_back(shot.target + UnitAxis(axis) * distance);
+            }
+        }
     }
     for (const Vec3& eye : eyes) {
         shot.eye = eye;

@@ -90,11 +90,13 @@ std::string ListOfFunctions() {
 
 DialogFlow AskForTextureScript(EditorProgram& program, int id) {
     ProceduralTexture& options = program.shares.Get<TextureScriptText>().options;
+    Field script = TextBoxField("", options.script).Monospaced().Lines(20).Letters(70);
+    script.control.typesTab = true;
     Form form = {
         .title = "Procedural Texture",
         .rows = {ChoiceField("Texture Size:", options.size, {"512", "1024", "2048", "4096"})
                      .Values({512, 1024, 2048, 4096}),
-                 TextBoxField("", options.script).Monospaced().Lines(20).Letters(70),
+                 std::move(script),
                  InfoBoxField("Functions:", ListOfFunctions).Monospaced().Lines(6)},
         .buttons = {"Sure, Create the Texture and Mapping"},
         .accepts = [&](int) {

@@ -72,15 +72,12 @@ void WriteBankFiles(EditorProgram& program) {
     }
 }
 
-DialogFlow GreetAndOpen(EditorProgram& program, StartOptions options) {
-    if (!options.quiet && program.settings.advisesIndex >= 0) {
+DialogFlow Greet(EditorProgram& program) {
+    if (program.settings.advisesIndex >= 0) {
         co_await ShowAdvises(program);
         SaveEditorSettings(program);
     }
-    ProcessPendingFiles(program, options.files);
-    if (!options.quiet) {
-        CheckForUpdate(program);
-    }
+    CheckForUpdate(program);
 }
 
 } // namespace
@@ -196,7 +193,10 @@ void EditorWindow::RunPass() {
     }
     // Only now has the window its place, over which dialogs are centred.
     if (const std::optional<StartOptions> options = std::exchange(start, std::nullopt)) {
-        GreetAndOpen(program, *options);
+        if (!options->quiet) {
+            Greet(program);
+        }
+        ProcessPendingFiles(program, options->files); // they open behind the advices
     }
     RunPostedCommands(program);
     if (!IsSceneBusy(program)) {

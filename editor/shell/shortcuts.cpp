@@ -22,6 +22,7 @@
 #include "editor/tools/clipboard_keys.h"
 #include "editor/tools/command_line.h"
 #include "editor/tools/object_list.h"
+#include "editor/tools/tool_keys.h"
 #include "editor/viewport/bone_overlay.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
@@ -271,8 +272,7 @@ constexpr Shortcut shortcuts[] = {
     {'V', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Post,
      CommandId::SelectVertices},
     {'F', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Post, CommandId::SelectFaces},
-    // While vertices are selected, these keys part faces (part_selection.h).
-    {'D', ctrl | shift, noPartKeys | Mode::Vertices, Just<DuplicateInPlace>},
+    {'D', ctrl | shift, noPartKeys, Just<DuplicateInPlace>},
     {'M', alone, noMarkingKeys, Post, 15859}, // Set Tag Mapping Coord.
     {Key::PadSubtract, alone, noMarkingKeys, Post, 15859, Fires::Once, HasNoVertexBrush},
     {'R', ctrl | shift, noPartKeys, Just<UnmarkAllParts>, 0, Fires::Once,
@@ -300,7 +300,7 @@ bool RunShortcut(EditorProgram& program, const KeyEvent& event) {
         return true;
     }
     const HeldKeys held = HeldKeysOf(Keys(program));
-    if (held.alt) {
+    if (held.alt || IsKeyOfTool(program, event.key)) {
         return false; // Alt opens menus, and AltGr types characters
     }
     const unsigned modifiers = (held.shift ? shift : alone) | (held.ctrl ? ctrl : alone);

@@ -6,8 +6,15 @@
 
 #include "editor/history/undo_history.h"
 #include "editor/state/command_ids.h"
+#include "editor/viewport/smooth_lines.h"
+#include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/deforming/axis_deforming.h"
+#include "engine/render/batch_2d.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -80,6 +87,62 @@ void Deform(MousePass& pass, BendState& state, ObjectRef object) {
     RequestFrame(pass.program);
 }
 
+// ---- Hints
+
+// Where the object stays as it is.
+void DrawInfluence(EditorProgram& program, const Object3D& mesh, int chosenAxis) {
+    constexpr int pieces = 32;
+    constexpr LineStyle style = {.colour = {1, 1, 0}, .width = 1.5f};
+    const int axis = std::abs(chosenAxis) - 1;
+    const ObjectBounds bounds = VertexBounds(mesh);
+    const Vec3 along = UnitAxis(axis), u = UnitAxis((axis + 1) % 3), v = UnitAxis((axis + 2) % 3);
+    const Vec3 middle = along * Vec3Dot(along, chosenAxis < 0 ? bounds.min : bounds.max);
+    const float radius = ObjectRadius(mesh);
+    Lines ring;
+    AddCircle(ring, {}, radius, pieces, style);
+    for (SmoothLine& line : ring) {
+        line.from = middle + u * line.from.x + v * line.from.y;
+        line.to = middle + u * line.to.x + v * line.to.y;
+    }
+    SetWorldMatrix(program.device, StandingPlacement(mesh));
+    DrawSceneLines(program, ring, LineDepth::Ignored);
+    ResetWorldMatrix(program.device);
+}
+
+// From the middle of the view, in the colours of the axes that the pointer's way there acts on.
+void DrawPointerHints(EditorProgram& program, const EditorModes& modes) {
+    constexpr float halfBase = 0.03f; // of the view's height
+    constexpr Vec3 yellow = {1, 1, 0}, red = {1, 0, 0}, green = {0, 1, 0}, blue = {0, 0, 1};
+    const Vec2 middle = {static_cast<float>(program.layout.viewportWidth) / 2,
+                         static_cast<float>(program.layout.viewportHeight) / 2};
+    ResetViewStates(program.device);
+    SetRenderState(program.device, renderDepth, depthOff);
+    SetRenderState(program.device, renderCull, cullNone);
+    SetRenderState(program.device, renderBlend, blendAlpha);
+    SetCurrentTexture(program.device, whiteTexture);
+    const auto point = [&](Vec2 direction, const Vec3& colour, float alpha) {
+        const Vec2 tip = middle + Vec2{direction.x * middle.x, direction.y * middle.y};
+        const Vec2 way = tip - middle;
+        const Vec2 side = Vec2{-way.y, way.x} * (2 * halfBase * middle.y / Vec2Length(way));
+        const Vec2 a = middle + side, b = middle - side;
+        DrawTriangle2D(program.device, tip.x, tip.y, a.x, a.y, b.x, b.y, 0, 0, 0, 0, 0, 0, colour.x,
+                       colour.y, colour.z, alpha);
+    };
+    if (modes.stretchAxis != 0) {
+        constexpr float alpha = 0.1f;
+        for (const Vec2 larger : {Vec2{1, 0}, {1, 1}, {0, 1}}) {
+            point(larger, yellow, alpha);
+        }
+        point({-1, -1}, red, alpha); // there the object is turned round
+    } else {
+        constexpr float alpha = 0.2f;
+        const int axis = std::abs(modes.bendAxis);
+        point({1, 0}, axis == 1 ? green : red, alpha);
+        point({0, 1}, axis == 3 ? green : blue, alpha);
+    }
+    ResetViewStates(program.device);
+}
+
 // They act once for each press.
 bool TakeKey(MousePass& pass, int key) {
     return std::exchange(Keys(pass.program).keyStates[key], 0) != 0;
@@ -119,6 +182,10 @@ PassGoes ApplyBendStretchTool(MousePass& pass) {
     }
     if (object && (isDragged || changesFalloff)) {
         Deform(pass, state, *object);
+    }
+    if (isInView && object) {
+        DrawInfluence(program, MeshOf(std::as_const(pass.scene), *object), ChosenAxis(pass.modes));
+        DrawPointerHints(program, pass.modes);
     }
     if (!isDragged && std::exchange(state.isStepOpen, false)) {
         CloseUndoStep(program);

@@ -6,6 +6,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/active_modes.h"
+#include "editor/tools/mouse_tools.h"
 #include "editor/viewport/view_handles.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
@@ -47,6 +48,13 @@ Vec2 PointerOf(const EditorInput& input) {
     return {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
 }
 
+// Regions that select vertices read S, and other keys while they are dragged.
+bool IsForRegion(EditorProgram& program, const Gizmo& gizmo) {
+    return program.shares.Get<MouseToolState>().selectionDragActive ||
+           (gizmo.kind == StepKind::Scale && CurrentScene(program).vertexSelectMode &&
+            HeldKeysOf(Keys(program)).space);
+}
+
 const Gizmo* GizmoOfKeys(EditorProgram& program) {
     constexpr unsigned withoutGizmo =
         Mode::Locked | Mode::Typing | Mode::Faces | Mode::FaceCreation | Mode::Sculpt |
@@ -55,6 +63,7 @@ const Gizmo* GizmoOfKeys(EditorProgram& program) {
     const Gizmo* gizmo = std::ranges::find_if(
         gizmos, [&keys](const Gizmo& one) { return keys.keyStates[one.key] != 0; });
     const bool isShown = gizmo != std::end(gizmos) && !InAnyMode(program, withoutGizmo) &&
+                         !IsForRegion(program, *gizmo) &&
                          CurrentScene(program).selectedObjectIndex[0] >= 0 &&
                          keys.keyStates[Key::LeftShift] == 0 && keys.keyStates[Key::Ctrl] == 0;
     return isShown ? gizmo : nullptr;

@@ -63,9 +63,8 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
     for (const ObjectRef object : objects) {
         Object3D& mesh = MeshOf(pass.scene, object);
         const Vec3 place = point + (StandingPosition(mesh) - middle);
-        mesh.x = snapped(place.x);
-        mesh.y = snapped(place.y);
-        mesh.z = snapped(place.z);
+        PutObject(mesh,
+                  {{snapped(place.x), snapped(place.y), snapped(place.z)}, PlaceOf(mesh).rotation});
     }
     pass.modes.shapeEditState = -1;
     CurrentEditor(pass.program).animationPlayState = animationKeysMoved;

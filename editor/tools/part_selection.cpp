@@ -180,9 +180,9 @@ bool ToggleVertexUnderCursor(MousePass& pass, ObjectRef object) {
 void SeparateByKeys(MousePass& pass) {
     constexpr int separateStep = 264;
     PartDrag& drag = pass.program.shares.Get<PartDrag>();
-    const bool isHeld = (IsKeyDown(pass, 'D') || IsKeyDown(pass, Key::Pad0 + 4)) &&
-                        IsKeyDown(pass, Key::Shift) && IsKeyDown(pass, Key::Ctrl) &&
-                        !pass.mouse.buttonHeld && !pass.mouse.leftReleaseEdge;
+    const bool isHeld = IsKeyDown(pass, Key::Pad0 + 4) && IsKeyDown(pass, Key::Shift) &&
+                        IsKeyDown(pass, Key::Ctrl) && !pass.mouse.buttonHeld &&
+                        !pass.mouse.leftReleaseEdge;
     if (isHeld && !drag.isSeparating) {
         RunEdit(pass.program, separateStep, SeparateSelectedFaces, {.refusalAsTip = true});
     }

@@ -7,8 +7,8 @@
 // is in both. S selects vertices of the second object, too.
 //
 // Without the space bar, Shift and a click choose a single vertex; with Ctrl as well the level row
-// of edges through it, and with Alt the steep one. D, Shift and Ctrl part the faces between
-// selected vertices from the others.
+// of edges through it, and with Alt the steep one. 4 on the number pad, Shift and Ctrl part the
+// faces between selected vertices from the others.
 //
 // A click on a face chooses its flat region. With Shift the face alone comes to the selection. With
 // Ctrl the click chooses all that shares vertices with the face, with X also beyond seams, and of

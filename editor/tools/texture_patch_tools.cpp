@@ -12,6 +12,7 @@
 #include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/shaping/surface_placing.h"
@@ -22,6 +23,7 @@
 #include "engine/modeller/deforming/vertex_push.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/vertex_buffer.h"
+#include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/spheres.h"
 
 namespace {
@@ -32,7 +34,7 @@ struct TexturePatchTools {
     float toolAngleY = 0; // degrees
 
     // The object that the pointer is on, as patches need it, until it changes.
-    uint64_t madeFrom = 0;
+    uint64_t madeFrom = 0; // StampOfShownShape
     Mat4 placement;
     Object3D surface;
     std::vector<int> parts; // filled when they are needed
@@ -85,15 +87,12 @@ void TakePatchKeys(EditorProgram& program, TexturePatchTools& tools) {
     }
 }
 
-// Bones move what is seen away from what is stored, so objects with a skeleton take no part.
 std::optional<Picked> PickForPatch(EditorProgram& program, int16_t texture) {
     SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> object = CurrentObject(scene);
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
-    if (!isInView || !object ||
-        (object->added ? SourceOfInstance(scene, object->index) >= 0
-                       : scene.worldSkeletons[object->index] != nullptr)) {
+    if (!isInView || !object || (object->added && SourceOfInstance(scene, object->index) >= 0)) {
         return std::nullopt;
     }
     const PickRay ray = CursorRay(program);
@@ -110,10 +109,11 @@ void RefreshSurface(EditorProgram& program, TexturePatchTools& tools) {
     const ObjectRef object = *CurrentObject(scene);
     const Object3D& mesh = MeshOf(std::as_const(scene), object);
     const Mat4 placement = StandingPlacement(mesh);
-    if (tools.madeFrom == mesh.changed.Stamp() && tools.placement == placement) {
+    const uint64_t stamp = StampOfShownShape(program, object);
+    if (tools.madeFrom == stamp && tools.placement == placement) {
         return;
     }
-    tools.madeFrom = mesh.changed.Stamp();
+    tools.madeFrom = stamp;
     tools.placement = placement;
     tools.parts.clear();
     DrawnCopy drawn = CopyAsDrawn(scene, object);
@@ -153,6 +153,15 @@ std::unique_ptr<Object3D> MakePatch(EditorProgram& program, TexturePatchTools& t
                           .continues = held.ctrl,
                           .middle = Transformed({}, StandingPlacement(mesh)),
                           .eye = CursorRay(program).eye});
+}
+
+// From where the surface is seen under the pointer to where it is without bones.
+Mat4 UnposedAt(EditorProgram& program, const Picked& picked) {
+    const SceneRecord& scene = CurrentScene(program);
+    const ObjectRef object = *CurrentObject(scene);
+    const Object3D& mesh = MeshOf(scene, object);
+    return WithoutPose(mesh, mesh.vertices[mesh.faces[picked.pickedFaceIndex].n0],
+                       PoseInWorld(scene, object));
 }
 
 // ---- Previews
@@ -234,9 +243,10 @@ void PressStamp(EditorProgram& program, TexturePatchTools& tools, const Picked& 
             RenderImpostorImage(CurrentScene(program), replicate, side, side));
     }
     const int mode = program.shares.Get<ImpostorModes>().patchMode;
-    const StampOptions options = {.placement = StampPlacement(program, tools, picked, 1),
-                                  .colours = mode != onlyHeights,
-                                  .relief = mode != onlyTexture};
+    Mat4 placement = StampPlacement(program, tools, picked, 1);
+    Mat4PostMultiply(placement, UnposedAt(program, picked));
+    const StampOptions options = {
+        .placement = placement, .colours = mode != onlyHeights, .relief = mode != onlyTexture};
     RunEdit(program, CommandId::PanelStep, [options, stamp = tools.stamp](Edit& edit) {
         return ApplyImpostorStamp(edit, *stamp, options);
     });
@@ -264,20 +274,24 @@ PassGoes ApplyTexturePatchClick(MousePass& pass) {
     TexturePatchTools& tools = program.shares.Get<TexturePatchTools>();
     const int16_t texture = TextureOf(program);
     const ImpostorMode mode = ModeOf(pass.modes);
-    if (const std::optional<Picked> picked = PickForPatch(program, texture)) {
+    const std::optional<ObjectRef> current = CurrentObject(pass.scene);
+    if (current && IsInstance(pass.scene, *current)) {
+        ShowStatusText(program, instanceMessage);
+    } else if (const std::optional<Picked> picked = PickForPatch(program, texture)) {
         if (mode == ImpostorMode::Inflate) {
             const ObjectRef object = *CurrentObject(pass.scene);
             const bool isSeenFromBehind = IsStoredInsideOut(pass.scene, object);
             const bool pushesIn = HeldKeysOf(Keys(program)).shift;
-            Inflate(program, picked->grabPoint, tools.textureBrushSize,
-                    isSeenFromBehind != pushesIn ? -1.0f : 1.0f);
+            Inflate(program, Transformed(picked->grabPoint, UnposedAt(program, *picked)),
+                    tools.textureBrushSize, isSeenFromBehind != pushesIn ? -1.0f : 1.0f);
         } else if (mode == ImpostorMode::SillyImpostors) {
             PressStamp(program, tools, *picked);
         } else if (const std::shared_ptr<const Object3D> patch =
                        MakePatch(program, tools, *picked, texture)) {
-            const bool joinsGroup = mode == ImpostorMode::FlatTexture;
+            const bool isFlat = mode == ImpostorMode::FlatTexture;
+            const PatchPlacing placing = {picked->pickedFaceIndex, !isFlat, isFlat};
             RunEdit(program, CommandId::CreateFaces,
-                    [=](Edit& edit) { return PlaceTexturePatch(edit, *patch, joinsGroup); });
+                    [=](Edit& edit) { return PlaceTexturePatch(edit, *patch, placing); });
         }
     }
     ConsumeClick(pass);

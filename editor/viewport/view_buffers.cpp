@@ -62,8 +62,20 @@ uint64_t HashOf(const Plain& value) {
 
 // ---- Shapes
 
-uint64_t HashOfPose(const Skeleton& skeleton) {
+// Physics has given the bones their matrices, which stand in the world.
+bool IsPosedInWorld(const Skeleton& skeleton) {
+    return skeleton.poseCursor >= 0 && !skeleton.boneMatrices.empty();
+}
+
+uint64_t HashOfPose(const Object3D& mesh, const Skeleton& skeleton) {
     uint64_t hash = HashNumbers(skeleton.root);
+    if (IsPosedInWorld(skeleton)) {
+        hash = HashNumbers(hash, HashOf(StandingPlacement(mesh)));
+        for (const Mat4& matrix : skeleton.boneMatrices) {
+            hash = HashNumbers(hash, HashOf(matrix));
+        }
+        return hash;
+    }
     for (const Bone& bone : skeleton.bones) {
         hash = HashNumbers(hash, HashOf<BonePose>(bone), HashOf(bone.pivot),
                            HashOf(bone.alterationEuler), bone.children.size());
@@ -75,10 +87,20 @@ std::unique_ptr<Object3D> PosedCopy(const Object3D& mesh, const Skeleton& skelet
     auto posed = std::make_unique<Object3D>();
     posed->vertices = mesh.vertices;
     posed->faces = mesh.faces;
-    Skeleton bones;
-    static_cast<KeptSkeleton&>(bones) = skeleton;
-    bones.boneMatrices = skeleton.boneMatrices;
-    ApplySkeletonPoseToObject(*posed, bones);
+    if (IsPosedInWorld(skeleton)) {
+        Mat4 toObject;
+        Mat4Inverse(toObject, StandingPlacement(mesh));
+        std::vector<Mat4> matrices = skeleton.boneMatrices;
+        for (Mat4& matrix : matrices) {
+            Mat4PostMultiply(matrix, toObject);
+        }
+        ApplyBoneMatrices(*posed, matrices);
+    } else {
+        Skeleton bones;
+        static_cast<KeptSkeleton&>(bones) = skeleton;
+        bones.boneMatrices = skeleton.boneMatrices;
+        ApplySkeletonPoseToObject(*posed, bones);
+    }
     for (ObjectVertex& vertex : posed->vertices) {
         SetPosition(vertex, vertex.calcPosition);
         vertex.normal = vertex.calcNormal;
@@ -99,10 +121,11 @@ ObjectViewBuffers& BuffersOf(EditorProgram& program, ObjectRef object) {
     SceneRecord& scene = CurrentScene(program);
     ObjectViewBuffers& buffers = StoredBuffersOf(program, object);
     const Skeleton* skeleton = BendingSkeleton(scene, object);
-    const uint64_t stamp = HashNumbers(MeshOf(std::as_const(scene), object).changed.Stamp(),
-                                       skeleton != nullptr ? HashOfPose(*skeleton) : 0);
+    const Object3D& mesh = MeshOf(std::as_const(scene), object);
+    const uint64_t stamp =
+        HashNumbers(mesh.changed.Stamp(), skeleton != nullptr ? HashOfPose(mesh, *skeleton) : 0);
     if (std::exchange(buffers.shapeStamp, stamp) != stamp) {
-        buffers.posed = skeleton != nullptr ? PosedCopy(MeshOf(scene, object), *skeleton) : nullptr;
+        buffers.posed = skeleton != nullptr ? PosedCopy(mesh, *skeleton) : nullptr;
     }
     return buffers;
 }

@@ -16,11 +16,8 @@ bool IsWorldObjectShown(EditorProgram& program, int index) {
     const bool isKindShown = mesh.status == exteriorStatus ? editor.viewOptions.drawPlainObjects
                                                            : editor.viewOptions.drawEmptyObjects;
     const bool isSculpted = editor.modes.sculptMode && IsCurrentInView(scene, {false, index});
-    // A game shows figures only through their clones.
-    const bool isFigure = scene.worldSkeletons[index] != nullptr || !mesh.keys.empty() ||
-                          scene.worldStates[index].boneList != nullptr;
     return isKindShown && mesh.status != dynamicStatus && !isSculpted &&
-           (IsMetaball(mesh) || IsShownInGroup(scene, mesh)) && !(isFigure && IsGameShown(program));
+           (IsMetaball(mesh) || IsShownInGroup(scene, mesh));
 }
 
 bool IsAddedObjectShown(EditorProgram& program, int index) {

@@ -287,8 +287,11 @@ struct Shoot {
 // Appends the shoots that come out of this one.
 void GrowTrunkBones(GrowingTree& tree, int mode, Shoot shoot, std::vector<Shoot>& shoots) {
     const float least = mode > wholeBodyMode ? 0.2f : -0.1f;
+    // At the end of a limb the probe finds the patch again in which the bone stands.
     const auto isForward = [&](const ProbePatch& patch) {
-        return Vec3Dot(Direction(tree.Pivot(shoot.bone), patch.centre), shoot.direction) > least;
+        Vec3 way = patch.centre - tree.Pivot(shoot.bone);
+        return Vec3NormalizeReturnLength(way) > 0.1f * shoot.radius &&
+               Vec3Dot(way, shoot.direction) > least;
     };
 
     std::vector<ProbePatch> patches = tree.Probe(shoot.centre, shoot.radius);

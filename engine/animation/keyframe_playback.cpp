@@ -102,9 +102,8 @@ void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int c
         const Vec3 rotation = key.orientation == Quat()
                                   ? key.rotation
                                   : QuaternionToEulerDegrees(key.rotation, key.orientation);
-        PutObject(object, {key.position, rotation});
+        PutObject(object, {key.position, rotation}); // edits go on from there
         SetPlacementMatrix(object, ObjectPlacement(object));
-        object.placedByMatrix = true;
     }
 }
 

@@ -68,6 +68,8 @@ void KeepSettings(Session& session, const SceneRecord& scene) {
 }
 
 void RestoreSettings(Session& session, SceneRecord& scene, EditedScene& edited) {
+    // Their tiles are on the device, too: the snapshot brings both back.
+    edited.lighting.lightmaps = scene.lightmaps;
     static_cast<SceneView&>(scene) = edited.view;
     static_cast<SceneLighting&>(scene) = std::move(edited.lighting);
     static_cast<SceneDrawing&>(scene) = std::move(edited.drawing);

@@ -6,6 +6,10 @@
 #include "engine/image/png.h"
 #include "platform/files/path_names.h"
 
+std::string QuarterName(int number) {
+    return "img" + std::to_string(number) + ".png";
+}
+
 bool SaveImageQuarter(const ImageBuffer& picture, int x0, int y0, std::string_view folder,
                       int number) {
     ImageBuffer quarter;
@@ -19,5 +23,5 @@ bool SaveImageQuarter(const ImageBuffer& picture, int x0, int y0, std::string_vi
         const size_t start = 4 * (static_cast<size_t>(y0 + y) * picture.width + x0);
         std::copy_n(&picture.pixels[start], rowBytes, &quarter.pixels[y * rowBytes]);
     }
-    return SavePngRgba(JoinPath(folder, "img" + std::to_string(number) + ".png"), quarter, 0);
+    return SavePngRgba(JoinPath(folder, QuarterName(number)), quarter, 0);
 }

@@ -143,10 +143,14 @@ void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton) {
         TransformObjectByMatrices(object, placement, placement);
         return;
     }
+    ApplyBoneMatrices(object, skeleton.boneMatrices);
+}
+
+void ApplyBoneMatrices(Object3D& object, std::span<const Mat4> matrices) {
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             ObjectVertex& vertex = object.vertices[i];
-            const Mat4 matrix = BlendedBoneMatrix(vertex, skeleton.boneMatrices);
+            const Mat4 matrix = BlendedBoneMatrix(vertex, matrices);
             vertex.calcPosition = Transformed(Position(vertex), matrix);
             vertex.calcNormal = Transformed(vertex.normal, matrix) - TranslationOf(matrix);
             Vec3Normalize(vertex.calcNormal);
@@ -154,6 +158,26 @@ void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton) {
     });
     ComputeFaceCalcNormals(object);
     object.rayCache = nullptr;
+}
+
+std::vector<Mat4> PoseInWorld(const SceneRecord& scene, ObjectRef object) {
+    const Skeleton* skeleton = BendingSkeleton(scene, object);
+    if (skeleton == nullptr) {
+        return {};
+    }
+    Skeleton posed = *skeleton;
+    ComputeBoneMatrices(posed, ObjectPlacement(MeshOf(scene, object)), posed.root);
+    return std::move(posed.boneMatrices);
+}
+
+Mat4 WithoutPose(const Object3D& object, const ObjectVertex& vertex, std::span<const Mat4> pose) {
+    Mat4 matrix;
+    if (!pose.empty()) {
+        Mat4 unposed;
+        Mat4Inverse(unposed, BlendedBoneMatrix(vertex, pose));
+        Mat4Multiply(matrix, unposed, ObjectPlacement(object));
+    }
+    return matrix;
 }
 
 void FitBoneShapesToVertices(Skeleton& skeleton, const Mat4& worldMatrix, Object3D& object,

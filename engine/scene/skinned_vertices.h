@@ -3,6 +3,9 @@
 // Meshes and the bones that move them: binding vertices, the shapes of bones for physics, and the
 // markers by which the editor shows bones.
 
+#include <span>
+#include <vector>
+
 #include "engine/scene/scene_record.h"
 
 // Binds every vertex to the three bones whose pivots are nearest, with the weights 0.6, 0.3 and
@@ -15,6 +18,14 @@ Skeleton* BendingSkeleton(const SceneRecord& scene, ObjectRef object);
 // Puts the calculated vertices where the skeleton's current pose moves them, as
 // TransformObjectVertices does for objects without bones.
 void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton);
+// The same with matrices of the bones that are there already, and put them into the world.
+void ApplyBoneMatrices(Object3D& object, std::span<const Mat4> matrices);
+
+// Of the bones that bend the object, as they put it into the world. Empty: none do.
+std::vector<Mat4> PoseInWorld(const SceneRecord& scene, ObjectRef object);
+// Carries what is seen beside a vertex in this pose to where the object has it without: so it is
+// stored.
+Mat4 WithoutPose(const Object3D& object, const ObjectVertex& vertex, std::span<const Mat4> pose);
 
 // Gives every bone the shape of the vertices that follow it, in the skeleton's current pose: see
 // Bone. worldMatrix puts the skeleton into the world; scale widens bones with a single child.

@@ -230,6 +230,10 @@ void MainWindow::SetTitle(std::string_view title) {
 
 void MainWindow::SetSize(int width, int height) {
     state->resize(state->WithinScreen({width, height}));
+    if (!state->isVisible()) {
+        const QRect area = state->screen()->availableGeometry();
+        state->move(area.center() - state->rect().center());
+    }
 }
 
 void MainWindow::SetMinimumSize(int width, int height) {

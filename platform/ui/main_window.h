@@ -96,7 +96,7 @@ public:
 
     void Show(bool maximized = false);
     void SetTitle(std::string_view title);
-    // Sizes of the whole window, in points. It gets no larger than the screen.
+    // Sizes of the whole window, in points, at most the screen's. Before it shows, it is centred.
     void SetSize(int width, int height);
     void SetMinimumSize(int width, int height);
     void Size(int& width, int& height) const; // of the window when it isn't maximized

@@ -22,6 +22,8 @@ constexpr std::string_view helpText =
     "Note that basic syntax errors are managed by the Vornak parser,\n"
     "while shader errors must be debugged with D3D error lookup.\n";
 
+constexpr std::string_view noError = "No error.";
+
 constexpr int firstCheckMilliseconds = 250 * 1000 / 60, checkMilliseconds = 100 * 1000 / 60;
 constexpr int messageMilliseconds = 200 * 1000 / 60;
 constexpr float messageRows = 3.5f, zoomOfMessage = 0.3f; // of the source's
@@ -47,14 +49,15 @@ ShaderDebugger::ShaderDebugger(std::string path, ShaderModel model)
               .key = [this](const KeyEvent& event, const HeldKeys& held) { PressKey(event, held); },
               .closing = [this] { return MayClose(); }}),
       sourcePath(std::move(path)),
-      model(model) {
+      model(model),
+      verdict(helpText) {
     source.rules = shaderSourceRules;
     message.rules.isReadOnly = true;
     const std::optional<std::string> text = ReadTextFile(sourcePath);
     SetEditorText(source, text.value_or(""));
     savedRevision = checkedRevision = source.document.revision;
     if (text) {
-        ShowHelp();
+        ShowVerdict();
         checkTimer = Timer(
             firstCheckMilliseconds, [this] { CheckEffectSyntax(); }, true);
     } else if (sourcePath.empty()) {
@@ -99,7 +102,8 @@ void ShaderDebugger::CheckEffectSyntax() {
     EffectCompilerState state;
     const bool isUnderstood = CompileText(state, source.document.text, model);
     errorLine = isUnderstood || !state.error ? -1 : state.error->line;
-    ShowMessageText(isUnderstood ? "No error." : FormatEffectParseError(state), false);
+    verdict = isUnderstood ? noError : FormatEffectParseError(state);
+    ShowVerdict();
 }
 
 void ShaderDebugger::CompileEditedEffect() {
@@ -118,6 +122,7 @@ void ShaderDebugger::CompileEditedEffect() {
                                         window.device.options.cacheFolder, failure) != nullptr;
     }
     errorLine = isCompiled ? -1 : failure.line;
+    verdict = isCompiled ? noError : failure.text;
     ShowMessageText(isCompiled ? "No error !" : failure.text, isCompiled);
     window.SetPointer(PointerShape::Arrow);
 }
@@ -135,17 +140,17 @@ bool ShaderDebugger::SaveSource() {
     return isSaved;
 }
 
-// `goes`: the help comes back after a while.
+void ShaderDebugger::ShowVerdict() {
+    ShowMessageText(verdict, false);
+}
+
+// `goes`: the verdict on the text comes back after a while.
 void ShaderDebugger::ShowMessageText(std::string_view text, bool goes) {
     SetEditorText(message, text);
     messageTimer = goes ? Timer(
-                              messageMilliseconds, [this] { ShowHelp(); }, true)
+                              messageMilliseconds, [this] { ShowVerdict(); }, true)
                         : Timer();
     window.RequestFrame();
-}
-
-void ShaderDebugger::ShowHelp() {
-    ShowMessageText(helpText, false);
 }
 
 void ShaderDebugger::Draw() {

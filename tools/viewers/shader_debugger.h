@@ -27,6 +27,7 @@ public:
     void CompileEditedEffect();
     // False: the file could not be written, which the message says.
     bool SaveSource();
+    void ShowVerdict(); // again, after another message
     bool HasUnsavedText() const { return source.document.revision != savedRevision; }
 
     ToolWindow window;
@@ -35,12 +36,12 @@ public:
 
 private:
     void ShowMessageText(std::string_view text, bool goes);
-    void ShowHelp();
     void Draw();
     bool MayClose();
 
     std::string sourcePath;
     ShaderModel model;
+    std::string verdict;     // what was found out last about the text; at first the help
     int savedRevision = 0;   // as it is in the file
     int checkedRevision = 0; // as it was when it was last checked or is going to be
     TextPane sourcePane, messagePane;

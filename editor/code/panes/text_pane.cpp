@@ -220,6 +220,22 @@ struct RowPainter {
     }
 };
 
+// A text that has come in the place of another begins at its left edge, and the cursor stays in
+// view wherever it has gone.
+void FollowCursor(TextPane& pane, const TextEditor& editor) {
+    const bool isSameText = pane.shownEditor == &editor &&
+                            LineEditsSince(editor.document, pane.shownRevision).has_value();
+    if (!isSameText) {
+        pane.scrollX = 0;
+    }
+    if (!isSameText || pane.shownCursor != editor.cursor) {
+        ShowCursorColumn(pane, editor);
+    }
+    pane.shownEditor = &editor;
+    pane.shownRevision = editor.document.revision;
+    pane.shownCursor = editor.cursor;
+}
+
 } // namespace
 
 void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const PixelBox& box,
@@ -238,6 +254,7 @@ void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const Pi
                     box.height - pane.barWidth};
     editor.visibleLines = std::max(static_cast<int>(pane.textBox.height / pane.rowHeight), 1);
     KeepViewInText(editor);
+    FollowCursor(pane, editor);
 
     pane.rows.clear();
     editor.extraRows = 0;
@@ -341,7 +358,7 @@ PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& in
         // A click moves the cursor, and a drag only selects.
         // A key may have ended the selection meanwhile.
         if (pane.drag == PaneDrag::Text && !GetSelectionRange(editor) && editor.selectionEnd >= 0) {
-            editor.cursor = editor.selectionEnd;
+            editor.cursor = pane.shownCursor = editor.selectionEnd; // it is seen there
             ClearSelection(editor);
         }
         pane.drag = PaneDrag::None;

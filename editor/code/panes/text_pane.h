@@ -64,6 +64,10 @@ struct TextPane {
     float grabbedAt = 0; // of the thumb that is dragged
     int dragX = 0, dragY = 0;
 
+    // What was last laid out: see FollowCursor. The editor is only compared.
+    const TextEditor* shownEditor = nullptr;
+    int shownRevision = -1, shownCursor = -1;
+
     // Calculated by LayoutTextPane.
     PixelBox box, textBox;
     float rowHeight = 16, cellWidth = 8, gutterWidth = 0, barWidth = 0;

@@ -85,6 +85,32 @@ TEST_F(ModelCommand, NoFileIsReplacedUnasked) {
     }
 }
 
+// These ask for no name.
+TEST_F(ModelCommand, DumpedPicturesReplaceNone) {
+    struct Case {
+        int command;
+        const char* file;
+        const char* newFolder;
+    };
+    MakeCurrent(Scene(), Sample::ball);
+    const std::string projectFolder = CurrentSession(program).project.startFolder;
+    for (const Case& c : {Case{15860, "img0.png", "impostors"},
+                          Case{249, "mapping_edges_1.png", "mapping edges"}}) {
+        SCOPED_TRACE(c.file);
+        const std::string path = JoinPath(projectFolder, c.file);
+        RunCommand(c.command);
+        EXPECT_TRUE(FileExists(path));
+        ASSERT_TRUE(SaveTextFile(path, "painted"));
+        for (const char* number : {"", " 2"}) {
+            RunCommand(c.command);
+            EXPECT_EQ(ReadTextFile(path), "painted");
+            const std::string newFolder = c.newFolder + std::string(number);
+            EXPECT_TRUE(FileExists(JoinPath(JoinPath(projectFolder, newFolder), c.file)));
+        }
+    }
+    EXPECT_EQ(TakeMessages(), "");
+}
+
 TEST_F(ModelCommand, VectorFilesPlayTheGameAndLeaveTheScene) {
     RunWithFile(508, "still");
     Scene().scripts[0] =

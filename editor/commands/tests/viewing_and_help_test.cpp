@@ -2,6 +2,8 @@
 #include "editor/dialog_kit/dialog_check.h"
 #include "editor/dialogs/object_dialogs.h"
 #include "editor/state/settings_file.h"
+#include "engine/game/game_device.h"
+#include "engine/scene/updating/scene_update.h"
 #include "platform/ui/dialog.h"
 
 using ViewingCommands = CommandTest;
@@ -30,6 +32,29 @@ TEST_F(ViewingCommands, MeasureTheObjectWhereItStands) {
     editor.camera.cameraTarget = {5, 7, 5}; // a corner
     RunCommand(615);
     EXPECT_NEAR(Scene().orbitAngles.distance, 17.32, 0.01);
+}
+
+TEST_F(ViewingCommands, ShotsAreTakenAlongTheAxes) {
+    constexpr int shotAlongAxes = 16034;
+    ShutdownDevice(program.device); // it has no targets
+    ASSERT_TRUE(CreateGameDevice(program.device, 320, 240));
+    EnsureBuiltInTextures(program.device);
+    UpdateScene(Scene());
+    MakeCurrent(Scene(), Sample::ball);
+    const auto isTaken = [this](const char* direction) {
+        const std::string name = "shot(" + std::string(direction) + ").png";
+        return FileExists(JoinPath(program.folders.captures, name));
+    };
+    for (const bool fromBothSides : {false, true}) {
+        RunCommand(shotAlongAxes, {.shift = fromBothSides});
+        for (const char* direction : {"255_0_0", "0_255_0", "0_0_255"}) {
+            EXPECT_TRUE(isTaken(direction)) << direction;
+        }
+        for (const char* direction : {"-255_0_0", "0_-255_0", "0_0_-255"}) {
+            EXPECT_EQ(isTaken(direction), fromBothSides) << direction;
+        }
+    }
+    EXPECT_EQ(TakeMessages(), "");
 }
 
 TEST_F(HelpCommands, SettingsHoldOnlyAfterOk) {

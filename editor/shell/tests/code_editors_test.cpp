@@ -97,6 +97,34 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(CursorLine(editor), 0);
 }
 
+TEST_F(CodeEditors, TextsAreSeenFromTheirLeftEdge) {
+    Scene().scripts[0] = "void OPEN() {}\n// " + std::string(2000, '-') + "\nvoid LOOP() {}\n";
+    Scene().scripts[1] = "void LOOP() {}\n";
+    Press(F(6));
+    Frame();
+    const float& scrolled = program.shares.Get<ScriptEditorView>().pane.scrollX;
+    const auto goToEnd = [&] {
+        MoveCursorTo(ShownScript(program), 1, 0);
+        Press(Key::End);
+        Frame();
+        EXPECT_GT(scrolled, 0);
+    };
+    goToEnd();
+    SelectScriptSlot(program, 1);
+    Frame();
+    EXPECT_EQ(scrolled, 0);
+    SelectScriptSlot(program, 0);
+    Frame();
+    EXPECT_GT(scrolled, 0) << "the cursor is out of sight";
+    MoveCursorTo(ShownScript(program), 2, 0); // as the list of functions does
+    Frame();
+    EXPECT_EQ(scrolled, 0);
+    goToEnd();
+    SetEditorText(ShownScript(program), "// short");
+    Frame();
+    EXPECT_EQ(scrolled, 0);
+}
+
 TEST_F(CodeEditors, MenuLeadsToFunctionsOfTheScript) {
     Scene().scripts[0] = " walk(); sin(1); \"a.shd\"";
     Press(F(6));

@@ -106,6 +106,9 @@ public:
     void Hold(const std::string& key) { Do("keydown " + key); }
     void Release(const std::string& key) { Do("keyup " + key); }
 
+    // A window manager would, when the window that lay over it has closed.
+    void Focus(const std::string& title) { Do("search --name '" + title + "' windowfocus"); }
+
     void ClickTool(int command) {
         int x = 0, y = 0;
         if (!program.window->ToolPosition(command, x, y) || !program.window->ToolEnabled(command)) {
@@ -168,13 +171,15 @@ struct Editor {
         program.folders = FindProgramFolders();
         program.settings.windowWidth = 1500;
         program.settings.windowHeight = 940;
+        program.settings.disableWebUpdate = true;
         if (!CreateScene(program)) {
             Fail("no scene");
         }
         CurrentSession(program).project.startFolder = folder;
         window = std::make_unique<EditorWindow>(program);
         std::string error;
-        if (!window->Open({.files = std::move(files), .quiet = true}, error)) {
+        const bool isQuiet = files.empty();
+        if (!window->Open({.files = std::move(files), .quiet = isQuiet}, error)) {
             Fail(error);
         }
     }
@@ -341,10 +346,14 @@ int main(int argumentCount, char** arguments) {
     }
     Editor editor(folder, {path});
     User user(editor.program);
-    user.Expect("opened room", [&] {
-        return editor.program.opening == nullptr &&
+    user.Expect("room opened behind the advices", [&] {
+        return editor.program.opening == nullptr && TopDialog() != nullptr &&
                CurrentSession(editor.program).project.path == path;
     });
+    user.Look(500);
+    user.Focus(TopDialog()->Title());
+    user.Type("Escape");
+    user.Expect("read advice", [] { return TopDialog() == nullptr; });
     if (Describe(CurrentScene(editor.program)) != built ||
         CurrentScene(editor.program).lightCount != lights) {
         Fail("the opened room is not the saved one");

@@ -17,8 +17,10 @@
 #include "editor/shell/vr_launch.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/impostor_modes.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/objects/creation.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
@@ -179,6 +181,62 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
     Type({Key::LeftCtrl, 'S'});
     ASSERT_FALSE(program.postedCommands.empty()) << "the script can't be saved where it is written";
     EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
+}
+
+// Copying, saving and the like would take them away.
+TEST_F(Shell, ToolsKeepTheLettersThatTheyRead) {
+    enum class Tool { None, Vertices, Faces, Impostors };
+    struct Case {
+        const char* name;
+        Tool tool;
+        std::vector<int> held;
+        int key;
+        bool isOfTool;
+    };
+    std::unique_ptr<Object3D> ball = DuplicateObject3D(Mesh(Sample::ball));
+    ball->x = ball->y = ball->z = 0;
+    StartEmpty();
+    ASSERT_TRUE(AddNewObject(Scene(), false, std::move(ball)));
+    MakeCurrent(Scene(), {false, 0});
+    PointAt(160, 120);
+    for (const Case& c :
+         {Case{"region", Tool::Vertices, {Key::Space, Key::LeftCtrl}, 'S', true},
+          Case{"circle that takes away", Tool::Vertices, {Key::Space, Key::LeftCtrl}, 'C', true},
+          Case{"brush that takes away", Tool::Vertices, {Key::LeftCtrl}, 'C', true},
+          Case{"click that takes away", Tool::Faces, {Key::LeftCtrl}, 'C', true},
+          Case{"folded impostor", Tool::Impostors, {Key::LeftCtrl}, 'C', true},
+          Case{"save", Tool::Vertices, {Key::LeftCtrl}, 'S', false},
+          Case{"copy", Tool::None, {Key::LeftCtrl}, 'C', false}}) {
+        SCOPED_TRACE(c.name);
+        Scene().vertexSelectMode = c.tool == Tool::Vertices;
+        Scene().faceSelectMode = c.tool == Tool::Faces;
+        CurrentEditor(program).modes.poseAddedMode = c.tool == Tool::Impostors;
+        CurrentEditor(program).modes.placingMode = static_cast<int>(ImpostorMode::SillyImpostors);
+        for (const int key : c.held) {
+            SendKey(key, true);
+        }
+        SendKey(c.key, true);
+        EXPECT_EQ(Keys(program).keyStates[c.key] != 0, c.isOfTool);
+        SendKey(c.key, false);
+        for (const int key : c.held) {
+            SendKey(key, false);
+        }
+        Frame();
+        program.postedCommands.clear();
+    }
+}
+
+TEST_F(Shell, SelectedVerticesAreDuplicatedByTheirKeys) {
+    Object3D& mesh = Mesh({false, 0});
+    Scene().vertexSelectMode = true;
+    const int before = VertexCount(mesh);
+    const auto selected = std::ranges::count(mesh.vertices, 1, &ObjectVertex::keyFlag);
+    ASSERT_EQ(mesh.vertices[0].keyFlag, 1);
+    Type({Key::LeftCtrl, Key::LeftShift, 'D'});
+    Frame();
+    EXPECT_EQ(VertexCount(mesh), before + selected);
+    EXPECT_EQ(mesh.vertices[0].keyFlag, 0);
+    EXPECT_EQ(mesh.vertices.back().keyFlag, 1);
 }
 
 TEST_F(Shell, AQuickKeyLastsOneFrame) {

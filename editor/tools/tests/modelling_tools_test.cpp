@@ -130,6 +130,25 @@ TEST_F(ModellingToolsTest, ClicksOnVerticesAddAFaceThatReplays) {
     EXPECT_EQ(FaceCount(Mesh(left)), faces);
 }
 
+// In the colours of the axes on which the pointer acts.
+TEST_F(ModellingToolsTest, BendingShowsWhereThePointerLeads) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    const int x = program.layout.viewportWidth, y = program.layout.viewportHeight;
+    program.input.mouseX = program.input.mouseY = 1;
+    const auto colourAt = [this](int column, int row) {
+        const uint8_t* pixel = &picture.pixels[4 * (row * picture.width + column)];
+        return Vec3{static_cast<float>(pixel[0]), static_cast<float>(pixel[1]),
+                    static_cast<float>(pixel[2])};
+    };
+    Frame();
+    const Vec3 right = colourAt(x * 6 / 10, y / 2), below = colourAt(x / 2, y * 6 / 10);
+    modes.bendAxis = 2;
+    Frame();
+    EXPECT_LT(colourAt(x * 6 / 10, y / 2).z, right.z - 5); // red over white
+    EXPECT_LT(colourAt(x / 2, y * 6 / 10).x, below.x - 5); // blue
+    modes.bendAxis = 0;
+}
+
 // One end stays, and nothing adds up while the pointer moves.
 TEST_F(ModellingToolsTest, TheRightButtonStretchesOneEnd) {
     const std::vector<uint8_t> before = SavedBytes();

@@ -188,7 +188,7 @@ TEST_F(PartSelectionTest, KeysPartFacesOnce) {
     for (const int vertex : {mesh.faces[0].n0, mesh.faces[0].n1, mesh.faces[0].n2}) {
         mesh.vertices[vertex].keyFlag = 1;
     }
-    Hold({'D', Key::Shift, Key::LeftShift, Key::Ctrl, Key::LeftCtrl});
+    Hold({Key::Pad0 + 4, Key::Shift, Key::LeftShift, Key::Ctrl, Key::LeftCtrl});
     Frame();
     const int after = VertexCount(Mesh(left));
     EXPECT_GT(after, before);
@@ -232,10 +232,36 @@ TEST_F(PartSelectionTest, OnlyFacesConnectedWithTheFirstOneIfAskedFor) {
     }
 }
 
+// S is held before the drag, or goes down during it.
 TEST_F(PartSelectionTest, SSelectsVerticesOfTheSecondObjectToo) {
     MakeCurrent(Scene(), right);
     MakeCurrent(Scene(), left);
     Scene().vertexSelectMode = true;
+    const auto selected = [this](ObjectRef object) {
+        return std::ranges::count(Mesh(object).vertices, 1, &ObjectVertex::keyFlag);
+    };
+    for (const bool isEarly : {true, false}) {
+        Hold({Key::Space});
+        Keys(program).keyStates['S'] = isEarly ? 1 : 0;
+        PointAtPixel(1, program.layout.viewTop + 1);
+        Frame();
+        Button(leftButton, true);
+        PointAtPixel(318, 238);
+        Frame();
+        Hold({'S'});
+        Frame();
+        Button(leftButton, false);
+        EXPECT_EQ(selected(left), VertexCount(Mesh(left)));
+        EXPECT_EQ(selected(right), VertexCount(Mesh(right)));
+        for (const ObjectRef object : {left, right}) {
+            for (ObjectVertex& vertex : Mesh(object).vertices) {
+                vertex.keyFlag = 0;
+            }
+        }
+        Keys(program).keyStates = {};
+        Frame();
+    }
+
     Hold({Key::Space, 'S', Key::Shift, Key::LeftShift});
     PointAt({0, 0, 0});
     Frame();

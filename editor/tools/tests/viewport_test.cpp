@@ -9,6 +9,7 @@
 #include "engine/modeller/clouds/view_frustum.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/skinned_vertices.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -172,6 +173,36 @@ TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {
         EXPECT_TRUE(picture.pixels == without) << static_cast<int>(kind);
     }
     EXPECT_EQ(Position(Mesh(Sample::morph).vertices[3]), Position(before[3]));
+    CurrentSession(program).game->gameRunActive = false;
+}
+
+// A game's hero is one, and the game moves him. Physics gives the bones their places in the world.
+TEST_F(ViewportTest, GamesShowFiguresAlsoWithoutBakedLight) {
+    Mesh(Sample::room).status = dynamicStatus; // never drawn
+    Scene().orbitAngles = {0, 0, 9};
+    CurrentSession(program).game->gameRunActive = true;
+    const auto show = [this] {
+        Frame();
+        return picture.pixels;
+    };
+    for (const ObjectRef object : {Sample::figure, Sample::morph}) {
+        PutObject(Mesh(object), {{0, 0, 4}, {}});
+        const std::vector<uint8_t> seen = show();
+        StateOf(Scene(), object).visible = false;
+        EXPECT_FALSE(show() == seen) << object.index;
+    }
+    StateOf(Scene(), Sample::figure).visible = true;
+    Skeleton& skeleton = *Scene().worldSkeletons[Sample::figure.index];
+    skeleton.skinned = 1;
+    const std::vector<uint8_t> upright = show();
+    skeleton.boneMatrices = PoseInWorld(Scene(), Sample::figure);
+    skeleton.poseCursor = 0;
+    EXPECT_TRUE(show() == upright);
+    for (Mat4& matrix : skeleton.boneMatrices) {
+        Mat4Translate(matrix, 1, 0, 0);
+    }
+    EXPECT_FALSE(show() == upright);
+    skeleton.poseCursor = -1;
     CurrentSession(program).game->gameRunActive = false;
 }
 

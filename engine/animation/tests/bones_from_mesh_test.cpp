@@ -17,6 +17,32 @@ int BoneAtTip(const Object3D& object, const Vec3& direction) {
     return tip->bones[0];
 }
 
+// Of radius 0.5, from the origin upwards, with a point in the middle of each end.
+Object3D MakeClosedTube(int rings, int sides, float distance) {
+    Object3D tube;
+    for (int i = 0; i < rings * sides; i++) {
+        const float angle = 6.2831853f * static_cast<float>(i % sides) / static_cast<float>(sides);
+        const float y = -distance * static_cast<float>(i / sides);
+        SetPosition(tube.vertices.emplace_back(),
+                    {0.5f * std::cos(angle), y, 0.5f * std::sin(angle)});
+    }
+    SetPosition(tube.vertices.emplace_back(), {0, 0, 0});
+    SetPosition(tube.vertices.emplace_back(), {0, -distance * static_cast<float>(rings - 1), 0});
+    for (int i = 0; i < rings * sides; i++) {
+        const int next = i % sides == sides - 1 ? i + 1 - sides : i + 1;
+        if (i < (rings - 1) * sides) {
+            AppendFace(tube, i, next, i + sides);
+            AppendFace(tube, next, next + sides, i + sides);
+        } else {
+            AppendFace(tube, i, next, rings * sides + 1);
+        }
+        if (i < sides) {
+            AppendFace(tube, next, i, rings * sides);
+        }
+    }
+    return tube;
+}
+
 void ExpectOneBoneForEachVertex(const Object3D& object, const Skeleton& bones) {
     for (const ObjectVertex& vertex : object.vertices) {
         ASSERT_LT(vertex.bones[0], CountBones(bones));
@@ -86,6 +112,24 @@ TEST(TrunkBones, FollowTheTrunkAndItsBranches) {
     }
 }
 
+// Where the trunk ends, the last bone isn't made again and again.
+TEST(TrunkBones, EndWithTheTrunk) {
+    for (const float distance : {0.5f, 0.2f}) {
+        for (const int mode : {1, 4}) {
+            SCOPED_TRACE(testing::Message() << distance << " " << mode);
+            Object3D tube = MakeClosedTube(24, 10, distance);
+            SelectFaces(tube, [](const Vec3& p) { return p.y == 0; });
+            Skeleton bones;
+            EXPECT_EQ(BuildTrunkBones(tube, bones, mode), BoneGrowth::Complete);
+            for (int i = 1; i < CountBones(bones); i++) {
+                const Bone& bone = bones.bones[i];
+                EXPECT_LT(bone.pivot.y, bones.bones[bone.parent].pivot.y - 0.1f) << i;
+            }
+            EXPECT_LT(bones.bones.back().pivot.y, -23 * distance + 0.5f);
+        }
+    }
+}
+
 TEST(TrunkBones, WholeBodyGrowsToBothEnds) {
     Object3D snake = MakeLimb({-6, 0, 0}, {6, 1, 0}, 0.5f, 60);
     SelectFaces(snake, [](const Vec3& p) { return std::abs(p.x) < 0.5f; });
@@ -99,19 +143,7 @@ TEST(TrunkBones, WholeBodyGrowsToBothEnds) {
 }
 
 TEST(TrunkBones, EndWhereTheTreeIsFull) {
-    constexpr int rings = 2000, sides = 16;
-    Object3D worm;
-    AllocateVerticesAndFaces(worm, rings * sides, 2 * (rings - 1) * sides);
-    for (int i = 0; i < rings * sides; i++) {
-        const float angle = 6.2831853f * static_cast<float>(i % sides) / sides;
-        const float y = -0.2f * static_cast<float>(i / sides);
-        SetPosition(worm.vertices[i], {0.5f * std::cos(angle), y, 0.5f * std::sin(angle)});
-    }
-    for (int i = 0; i < (rings - 1) * sides; i++) {
-        const int next = i % sides == sides - 1 ? i + 1 - sides : i + 1;
-        SetFaceIndices(worm.faces[2 * i], i, next, i + sides);
-        SetFaceIndices(worm.faces[2 * i + 1], next, next + sides, i + sides);
-    }
+    Object3D worm = MakeClosedTube(2000, 16, 0.2f);
     SelectFaces(worm, [](const Vec3& p) { return p.y < -1 && p.y > -2; });
     Skeleton bones;
     EXPECT_EQ(BuildTrunkBones(worm, bones, 1), BoneGrowth::LimitReached);

@@ -42,7 +42,7 @@ TEST(KeyframePlayback, ShowsOneKey) {
     EXPECT_EQ(fixture.worldSkeletons[0]->bones[0].euler.x, 7);
     EXPECT_EQ(added.x, 20);
     EXPECT_NEAR(added.rz, 45, 1e-3f);
-    EXPECT_TRUE(added.placedByMatrix);
+    EXPECT_FALSE(added.placedByMatrix) << "edits would not show";
     EXPECT_EQ(added.placementMatrix[12], 20);
     EXPECT_EQ(scene.camera.eye.x, 0); // it isn't animated
     scene.cameraAnimationOption = true;

@@ -135,11 +135,10 @@ void Fold(Object3D& patch, const std::vector<Mat4>& bones) {
 
 void FlattenFoot(Object3D& patch, int cutMode) {
     constexpr int flatten = 2, shortFlatten = 3;
-    constexpr float shortZone = 0.015f;
     if (cutMode == flatten) {
         FlattenEdges(patch, {.onlyCut = true});
     } else if (cutMode == shortFlatten) {
-        FlattenEdges(patch, {.zone = shortZone, .onlyCut = true});
+        FlattenEdges(patch, {.zone = shortFlattenZone, .onlyCut = true});
     }
 }
 

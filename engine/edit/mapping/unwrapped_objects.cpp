@@ -11,7 +11,8 @@
 #include "engine/modeller/mapping/region_atlas.h"
 #include "engine/modeller/mapping/unwrapping.h"
 #include "platform/basics/convert.h"
-#include "platform/files/files.h"
+#include "platform/files/free_folders.h"
+#include "platform/files/path_names.h"
 
 namespace {
 
@@ -136,12 +137,21 @@ Outcome DumpMappingEdges(Edit& edit) {
                           TruncateToInt(width * to.u), TruncateToInt(height * to.v));
         }
     }
+    std::erase_if(pictures, [](const auto& entry) { return entry.second.pixels.empty(); });
+    const auto nameOf = [](int texture) {
+        return "mapping_edges_" + std::to_string(texture) + ".png";
+    };
+    std::vector<std::string> names;
     for (const auto& [texture, picture] : pictures) {
-        const std::string path = ResolvePath("mapping_edges_" + std::to_string(texture) + ".png",
-                                             edit.bench.projectFolder);
-        if (!picture.pixels.empty() && !SavePngRgba(path, picture, 0)) {
-            return Refused("The picture " + path + " can't be written.");
+        names.push_back(nameOf(texture));
+    }
+    // The user may have painted on the former ones.
+    const std::string& projectFolder = edit.bench.projectFolder;
+    const std::string folder = FolderWithoutFiles(projectFolder, names, "mapping edges");
+    for (const auto& [texture, picture] : pictures) {
+        if (folder.empty() || !SavePngRgba(JoinPath(folder, nameOf(texture)), picture, 0)) {
+            return Refused("The pictures can't be written in " + projectFolder);
         }
     }
-    return Done();
+    return names.empty() ? Done() : Done(folder);
 }

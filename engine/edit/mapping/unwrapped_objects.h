@@ -23,5 +23,5 @@ Outcome MapForPainting(Edit& edit, bool withPictures);
 Outcome MapForForms(Edit& edit, bool withTexture);
 
 // Saves a picture of each texture that the object uses, with the edges of its faces in black, as
-// mapping_edges_N.png in the project's folder.
+// mapping_edges_N.png in the project's folder, or in a new one there if it has such pictures.
 Outcome DumpMappingEdges(Edit& edit);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "engine/geometry/boundary_loops.h"
 #include "engine/math/axes.h"
@@ -22,28 +23,31 @@ void MoveVertex(Object3D& object, int vertex, const Vec3& place) {
     }
 }
 
-float GridStep(const Object3D& object) {
+// How far an edge leads along the axis that it follows least, on average. 0: each edge lies in a
+// plane of the axes, as those of boxes do, and everything is in its place. Nothing: no edge has a
+// length.
+std::optional<float> GridStep(const Object3D& object) {
     double sum = 0;
-    int edges = 0;
+    bool hasLength = false;
     for (const ObjectFace& face : object.faces) {
         const std::array<Vec3, 3> corners = FaceCorners(object, face);
         for (int edge = 0; edge < 3; edge++) {
             const Vec3 way = corners[(edge + 1) % 3] - corners[edge];
-            // An edge along an axis doesn't say how fine the mesh is across it.
-            float shortest = 0;
-            for (const float length : {std::abs(way.x), std::abs(way.y), std::abs(way.z)}) {
-                const bool isShorter = shortest == 0 || length < shortest;
-                shortest = length > SMALL_EPSILON && isShorter ? length : shortest;
-            }
-            sum += shortest;
-            edges += shortest > 0 ? 1 : 0;
+            sum += std::min({std::abs(way.x), std::abs(way.y), std::abs(way.z)});
+            hasLength = hasLength || way != Vec3();
         }
     }
-    return edges > 0 ? static_cast<float>(sum / edges) : 0;
+    const double mean = sum / std::max(3.0 * FaceCount(object), 1.0);
+    return hasLength && std::isfinite(mean)
+               ? std::optional(mean > TINY_EPSILON ? static_cast<float>(mean) : 0)
+               : std::nullopt;
 }
 
+// The nearest point of the grid, so that nothing shrinks.
 Vec3 OnGrid(const Vec3& point, float step) {
-    const auto snap = [step](float value) { return std::trunc(value / step) * step; };
+    const auto snap = [step](float value) {
+        return step > 0 ? std::round(value / step) * step : value;
+    };
     return {snap(point.x), snap(point.y), snap(point.z)};
 }
 
@@ -185,17 +189,17 @@ void MarkDoubles(Object3D& object) {
 } // namespace
 
 bool SnapMeshToEdgeGrid(Object3D& object) {
-    const float step = GridStep(object);
-    if (!(step > 0) || !std::isfinite(step)) {
+    const std::optional<float> step = GridStep(object);
+    if (!step) {
         return false;
     }
     ComputeVertexNormals(object);
     SortVerticesAlongLongestAxis(object);
     for (int i = 0; i < VertexCount(object); i++) {
-        MoveVertex(object, i, OnGrid(Position(object.vertices[i]), step));
+        MoveVertex(object, i, OnGrid(Position(object.vertices[i]), *step));
         object.vertices[i].keyFlag = 0;
     }
-    CloseOpenEdges(object, step);
+    CloseOpenEdges(object, *step);
 
     for (ObjectFace& face : object.faces) {
         const Vec3 oldNormal = face.normal;

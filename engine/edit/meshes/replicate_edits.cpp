@@ -24,14 +24,13 @@ void Transform(Object3D& mesh, const Mat4& matrix) {
 
 void Change(Object3D& mesh, const ReplicateOptions& options) {
     constexpr int scaleX = 0, scaleY = 5, scaleZ = 10, moveY = 13;
-    constexpr float shortZone = 0.015f;
     Mat4 matrix;
     switch (options.change) {
         case ReplicateChange::Flatten:
             FlattenEdges(mesh, {});
             break;
         case ReplicateChange::ShortFlatten:
-            FlattenEdges(mesh, {.zone = shortZone});
+            FlattenEdges(mesh, {.zone = shortFlattenZone});
             break;
         case ReplicateChange::Lower:
             matrix[scaleY] = 0.75f;

@@ -1,11 +1,17 @@
 #include "engine/edit/meshes/volume_booleans.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
+#include <limits>
 
 #include "engine/edit/core/workbench.h"
 #include "engine/geometry/boolean_operations.h"
+#include "engine/geometry/box_tree.h"
 #include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
+#include "engine/math/segments.h"
+#include "engine/mesh/measures.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -26,6 +32,47 @@ constexpr KindRow kindRows[] = {{"ADD BOOLEAN", "BOOLEAN ADD"},
 // Less than half of their surface, so that a wheel without a hub has an inside, too. Without one
 // the planes of its faces would have to tell the sides, which they do for simple shapes only.
 constexpr float largestHolesOfCutters = 0.45f;
+
+float DistanceToFace(const Vec3& point, const std::array<Vec3, 3>& corners) {
+    const Vec3 normal = Cross(corners[1] - corners[0], corners[2] - corners[0]);
+    const float area = Vec3Length(normal);
+    bool isAbove = area > 0;
+    float toEdges = std::numeric_limits<float>::infinity();
+    for (int edge = 0; edge < 3; edge++) {
+        const Vec3 &from = corners[edge], &to = corners[(edge + 1) % 3];
+        isAbove = isAbove && Vec3Dot(Cross(to - from, point - from), normal) >= 0;
+        toEdges = std::min(toEdges, DistanceToSegment(point, from, to));
+    }
+    return isAbove ? std::abs(Vec3Dot(point - corners[0], normal)) / area : toEdges;
+}
+
+// The whole that an addition cut the mesh from. Null: there is none, or it shows no longer what the
+// object is, as vertices have left its surface.
+const Object3D* GhostOf(const Object3D& mesh) {
+    constexpr float toleranceOfSize = 1e-3f;
+    const Object3D* const ghost = mesh.booleanSource.get();
+    if (ghost == nullptr) {
+        return nullptr;
+    }
+    std::vector<PositionBox> boxes;
+    for (const ObjectFace& face : ghost->faces) {
+        const auto [a, b, c] = FaceCorners(*ghost, face);
+        boxes.push_back(WidenBox(WidenBox({a, a}, {b, b}), {c, c}));
+    }
+    const BoxTree tree = BuildBoxTree(boxes);
+    const ObjectBounds bounds = VertexBounds(*ghost);
+    const float tolerance = toleranceOfSize * Vec3Length(bounds.max - bounds.min);
+    const auto isOnGhost = [&](const ObjectVertex& vertex) {
+        const Vec3 place = Position(vertex);
+        bool isNear = false;
+        ForEachFaceInBounds(tree, WidenedBox({place, place}, tolerance), [&](int face) {
+            const auto corners = FaceCorners(*ghost, ghost->faces[face]);
+            isNear = isNear || DistanceToFace(place, corners) <= tolerance;
+        });
+        return isNear;
+    };
+    return std::ranges::all_of(mesh.vertices, isOnGhost) ? ghost : nullptr;
+}
 
 struct Operand {
     ObjectRef object;
@@ -61,8 +108,8 @@ Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) 
             face.tag = face.mark != 0 ? 1 : 0;
         }
         operand.cutter = ExtractTaggedFaces(*copy, 1);
-    } else if (mesh.booleanSource) {
-        operand.cutter = turnedOut(*mesh.booleanSource);
+    } else if (const Object3D* ghost = GhostOf(mesh)) {
+        operand.cutter = turnedOut(*ghost);
     }
     if (!bySelectedFaces) {
         if (Mesh filled = WithFilledHoles(operand.Cutter(), largestHolesOfCutters)) {
@@ -183,7 +230,7 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
             Object3D& old = MeshOf(scene, operand.object);
             if (options.kind == VolumeBoolean::Add && edit.bench.ghostOption) {
                 mesh->booleanSource =
-                    old.booleanSource ? std::move(old.booleanSource) : DuplicateObject3D(old);
+                    GhostOf(old) ? std::move(old.booleanSource) : DuplicateObject3D(old);
             }
             ReplaceMesh(scene, operand.object, std::move(mesh));
             if (options.kind == VolumeBoolean::Sub) {
@@ -212,7 +259,8 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
-    const Object3D& volumeOf = mesh.booleanSource ? *mesh.booleanSource : mesh;
+    const Object3D* const ghost = GhostOf(mesh);
+    const Object3D& volumeOf = ghost ? *ghost : mesh;
     const Mesh filled = WithFilledHoles(volumeOf);
     const Surface surface = MakeSurface(filled ? *filled : volumeOf);
     const double volume = surface.isClosed ? EnclosedVolume(surface) : 0;

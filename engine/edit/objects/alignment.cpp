@@ -11,15 +11,14 @@
 
 namespace {
 
-// In the world. Nothing: no vertex is shown.
+// Along the axis of the world, of what is seen of the object; nothing: it has no vertices.
 std::optional<float> SideOf(SceneRecord& scene, ObjectRef object, const AlignOptions& options) {
     const Mat4 placement = ObjectPlacement(MeshOf(scene, object));
     Object3D& shown = ShownMesh(scene, object);
     EnsureObjectLoaded(shown);
     std::optional<float> side;
     for (const ObjectVertex& vertex : shown.vertices) {
-        const Vec3 point = Transformed(Position(vertex), placement);
-        const float value = AxisValue(point, options.axis);
+        const float value = AxisValue(Transformed(Position(vertex), placement), options.axis);
         side = !side ? value : options.largest ? std::max(*side, value) : std::min(*side, value);
     }
     return side;
@@ -50,8 +49,8 @@ Outcome AlignSecondObject(Edit& edit, const AlignOptions& options) {
     if (second->added) { // others may show its shape
         MoveObjects(edit, {*second}, ShiftMatrix(shift));
     } else {
-        const Mat4 turn = TurnMatrix(PlaceOf(MeshOf(scene, *second)).rotation);
-        TransformShape(edit, *second, ShiftMatrix(Transformed(shift, Inverted(turn))));
+        const Mat4 intoObject = Inverted(TurnMatrix(PlaceOf(MeshOf(scene, *second)).rotation));
+        TransformShape(edit, *second, ShiftMatrix(Transformed(shift, intoObject)));
     }
 
     const std::string axis(1, "XYZ"[options.axis]);

@@ -9,8 +9,8 @@ struct AlignOptions {
     bool largest = false; // the sides with the largest coordinate meet, not those with the smallest
 };
 
-// Moves the second object along an axis of the world until its side lies in one plane with that of
-// the current one. A world object keeps its position: its vertices move, with its keys and bones.
+// Moves the second object until its side lies in one plane with that of the current one, along an
+// axis of the world. A world object keeps its position: its vertices, keys and bones move.
 Outcome AlignSecondObject(Edit& edit, const AlignOptions& options);
 
 // Shifts each key of the current world object so that the vertex that is lowest in the first key

@@ -15,6 +15,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/plants/vegetation_generator.h"
+#include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -107,6 +108,22 @@ void JoinGroup(Object3D& group, Object3D& copy) {
     BakeMatricesIntoObject(copy, toGroup, toGroup);
     MergeObjectInto(group, &copy);
     group.changed = true;
+}
+
+// Each vertex of the patch follows the bones of one below it.
+void BindPatch(const SceneRecord& scene, ObjectRef figure, const PatchPlacing& placing,
+               Object3D& patch) {
+    const Object3D& mesh = MeshOf(scene, figure);
+    const std::vector<Mat4> pose = PoseInWorld(scene, figure);
+    const int corner = mesh.faces[placing.face].n0;
+    for (ObjectVertex& vertex : patch.vertices) {
+        const ObjectVertex& below = mesh.vertices[placing.isPieceOfSurface ? vertex.tag : corner];
+        const Mat4 unposed = WithoutPose(mesh, below, pose);
+        SetPosition(vertex, Transformed(Position(vertex), unposed));
+        vertex.normal = Transformed(vertex.normal, unposed) - TranslationOf(unposed);
+        vertex.bones = below.bones;
+        vertex.weights = below.weights;
+    }
 }
 
 std::string JournalNumbers(std::initializer_list<float> numbers) {
@@ -210,10 +227,10 @@ Outcome FinishPlacedGroup(Edit& edit) {
     return Done();
 }
 
-Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, bool joinsGroup) {
+Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, const PatchPlacing& placing) {
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> target = CurrentObject(scene);
-    if (!target) {
+    if (!target || placing.face >= FaceCount(MeshOf(scene, *target))) {
         return NothingToDo();
     }
     std::unique_ptr<Object3D> copy = DuplicateObject3D(patch);
@@ -221,8 +238,11 @@ Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, bool joinsGroup) {
     for (ObjectFace& face : MeshOf(scene, *target).faces) {
         face.mark = 0;
     }
-    if (!joinsGroup || !settings.groupToSingle) {
+    if (!placing.joinsGroup || !settings.groupToSingle) {
         Object3D& mesh = MeshOf(scene, *target);
+        if (IsFigure(scene, *target)) {
+            BindPatch(scene, *target, placing, *copy);
+        }
         if (IsStoredInsideOut(scene, *target)) {
             InvertFaceOrientationAndNormals(*copy);
             CopyVertexMapsToFaces(*copy);

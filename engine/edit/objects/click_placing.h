@@ -37,9 +37,15 @@ Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options
 Outcome PlaceReplicate(Edit& edit, const Vec3& point, const PlacingOptions& options);
 // The group that copies have joined gets the current object's origin, or else its own middle.
 Outcome FinishPlacedGroup(Edit& edit);
+struct PatchPlacing {
+    int face = 0; // of the current object, where the patch lies
+    // The tags of its vertices name those of the object that they lie over.
+    bool isPieceOfSurface = false;
+    bool joinsGroup = false;
+};
 // A mesh that stands in the world, with its faces turned to who looks at the current object. It
-// joins that object, or with joinsGroup and groupToSingle the group.
-Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, bool joinsGroup);
+// joins that object and follows its bones, or with joinsGroup and groupToSingle joins the group.
+Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, const PatchPlacing& placing);
 Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point);
 // A little in front of the face.
 Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal);

@@ -1,6 +1,7 @@
 #include "engine/edit/objects/deletion.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
@@ -12,6 +13,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_textures.h"
@@ -24,6 +26,7 @@ namespace {
 using Mesh = std::unique_ptr<Object3D>;
 
 constexpr float coplanarPush = 0.088f;
+constexpr int fixedStatus = 2; // of an added object
 
 int TableSize(const SceneRecord& scene, bool added) {
     return added ? AddedObjectCount(scene) : WorldObjectCount(scene);
@@ -94,6 +97,44 @@ std::vector<Mesh> PartsOf(const Object3D& whole, PartNumbering number) {
         }
     }
     return parts;
+}
+
+// Faces are neighbours when they have an edge in common, up to this distance.
+int NumberCloseParts(Object3D& mesh) {
+    WeldRules rules;
+    rules.distanceSquared = SMALL_EPSILON * SMALL_EPSILON;
+    const std::vector<int> places = FindWeldTargets(mesh, rules);
+    std::vector<std::array<int, 3>> edges; // two places and a face; short edges have one place
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        for (int edge = 0; edge < 3; edge++) {
+            const auto [low, high] = std::minmax({places[Corner(mesh.faces[i], edge)],
+                                                  places[Corner(mesh.faces[i], (edge + 1) % 3)]});
+            edges.push_back({low, high, i});
+        }
+    }
+    std::ranges::sort(edges);
+
+    std::vector<int> firstOf(mesh.faces.size()); // an earlier face of the same part, or itself
+    std::iota(firstOf.begin(), firstOf.end(), 0);
+    const auto partOf = [&](int face) {
+        while (firstOf[face] != face) {
+            face = firstOf[face] = firstOf[firstOf[face]];
+        }
+        return face;
+    };
+    for (size_t i = 1; i < edges.size(); i++) {
+        if (edges[i][0] == edges[i - 1][0] && edges[i][1] == edges[i - 1][1]) {
+            const auto [first, second] =
+                std::minmax({partOf(edges[i - 1][2]), partOf(edges[i][2])});
+            firstOf[second] = first;
+        }
+    }
+    int next = 1;
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        const int first = partOf(i);
+        mesh.faces[i].tag = first == i ? next++ : mesh.faces[first].tag;
+    }
+    return next;
 }
 
 // A flat region that crosses the middle stays whole: the first quarter that reaches it has it all.
@@ -245,7 +286,7 @@ Outcome DetachLeaves(Edit& edit) {
 }
 
 Outcome DetachAllClose(Edit& edit) {
-    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), TagConnectedPartsWelded, "DETACH");
+    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), NumberCloseParts, "DETACH");
 }
 
 Outcome SplitIntoQuarters(Edit& edit) {
@@ -271,6 +312,11 @@ Outcome DissociateObjectToElements(Edit& edit) {
         ReplaceByParts(edit.scene, Targets(edit.scene), TagConnectedPartsWelded, "ELEMENTS");
     if (!IsDone(outcome)) {
         return outcome;
+    }
+    for (const ObjectRef part : MarkedObjects(edit.scene)) {
+        if (part.added) {
+            MeshOf(edit.scene, part).status = fixedStatus;
+        }
     }
     edit.scene.multiSelectMode = true;
     return Done("DISSOCIATE ELEMENTS");

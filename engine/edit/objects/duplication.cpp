@@ -7,6 +7,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -97,7 +98,7 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
     for (const ObjectRef source : targets) {
         const ObjectRef copy = AppendCopy(scene, source);
         if (!scene.multiSelectMode) {
-            MeshOf(scene, copy).y += options.stays ? 0.0f : 1.0f;
+            MoveObjects(edit, {copy}, ShiftMatrix({0, options.stays ? 0.0f : 1.0f, 0}));
             MakeCurrent(scene, copy);
         }
     }
@@ -153,16 +154,21 @@ Outcome CompileToMorphObject(Edit& edit) {
     }
     const std::optional<ObjectRef> current = CurrentObject(scene);
     const bool isMarked = current && StateOf(scene, *current).selected;
-    Mesh morph = DuplicateObject3D(MeshOf(scene, isMarked ? *current : shapes.front()));
+    const ObjectRef model = isMarked ? *current : shapes.front();
+    Mesh morph = DuplicateObject3D(MeshOf(scene, model));
     morph->keys.clear();
+    if (IsStoredInsideOut(scene, model)) { // as the morph, a room without bones, isn't
+        InvertFaceOrientationAndNormals(*morph);
+    }
     for (const ObjectRef object : shapes) {
         const Object3D& shape = MeshOf(scene, object);
         if (VertexCount(shape) != VertexCount(*morph) || FaceCount(shape) != FaceCount(*morph)) {
             return Refused("Objects must have the same number of vertices and faces.");
         }
         VertexKey key = {"KEY" + std::to_string(KeyCount(*morph)), {}};
+        const float outward = IsStoredInsideOut(scene, object) ? -1.0f : 1.0f;
         for (const ObjectVertex& vertex : shape.vertices) {
-            key.vertices.push_back({Position(vertex), vertex.normal});
+            key.vertices.push_back({Position(vertex), vertex.normal * outward});
         }
         morph->keys.push_back(std::move(key));
     }
@@ -188,6 +194,7 @@ Outcome ExpandMorph(Edit& edit) {
         return TooManyObjects(false);
     }
 
+    const bool isInsideOut = IsStoredInsideOut(scene, source.front());
     DeleteObjects(scene, source);
     const float spacing = spacingInRadii * ObjectRadius(*morph);
     const int first = WorldObjectCount(scene);
@@ -195,7 +202,9 @@ Outcome ExpandMorph(Edit& edit) {
     for (int k = 0; k < std::ssize(keys); k++) {
         Mesh shape = DuplicateObject3D(*morph);
         shape->keys.push_back(std::move(keys[k]));
-        InvertFaceOrientationAndNormals(*shape);
+        if (!isInsideOut) {
+            InvertFaceOrientationAndNormals(*shape);
+        }
         KeepOnlyKey(*shape, 0);
         ResetFaceMarks(*shape);
         shape->name = "MORPH " + std::to_string(k);

@@ -120,9 +120,10 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
             i++;
             continue;
         }
+        const bool isInsideOut = IsStoredInsideOut(scene, {false, i});
         const ObjectRef object = *ConvertObject(scene, {false, i});
         Object3D& mesh = MeshOf(scene, object);
-        if (mesh.status != roomStatus) {
+        if (isInsideOut) {
             InvertFaceOrientationAndNormals(mesh);
         }
         mesh.status = areMany && fromMenu ? fixedStatus : 0;

@@ -75,14 +75,10 @@ Vec3 MeanPosition(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     return sum * (1 / static_cast<float>(objects.size()));
 }
 
-void SpreadPositions(SceneRecord& scene, const std::vector<ObjectRef>& objects,
-                     const Vec3& factors) {
-    const Vec3 centre = MeanPosition(scene, objects);
-    for (const ObjectRef object : objects) {
-        ObjectPlace place = PlaceOf(MeshOf(scene, object));
-        place.position = centre + ScaledBy(place.position - centre, factors);
-        PutObject(MeshOf(scene, object), place);
-    }
+void SpreadPosition(SceneRecord& scene, ObjectRef object, const Vec3& centre, const Vec3& factors) {
+    ObjectPlace place = PlaceOf(MeshOf(scene, object));
+    place.position = centre + ScaledBy(place.position - centre, factors);
+    PutObjectWithMirrors(scene, object, place);
 }
 
 // ---- Moving
@@ -187,20 +183,29 @@ Vec3 FactorsFor(const Object3D& mesh, const Vec3& extents, const Vec3& amounts) 
     return IsMetaballPart(mesh) ? Vec3{uniform, uniform, uniform} : factors;
 }
 
-void GrowGroup(Edit& edit, std::vector<ObjectRef> objects, const Vec3& amounts, bool onlyMoves) {
+// Objects with a skeleton stay as they are. Balls of metaballs grow where they are.
+void GrowGroup(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& amounts,
+               bool onlyMoves) {
     Vec3 extents;
     for (const ObjectRef object : objects) {
         const Vec3 own = LargestCoordinates(MeshOf(edit.scene, object));
         extents = {std::max(extents.x, own.x), std::max(extents.y, own.y),
                    std::max(extents.z, own.z)};
     }
-    SpreadPositions(edit.scene, objects, GrowthFactors(extents, amounts));
-    for (const ObjectRef object : onlyMoves ? std::vector<ObjectRef>() : objects) {
-        if (objects.size() > 1 && IsInstance(edit.scene, object)) {
-            continue; // only its place changes
+    const Vec3 centre = MeanPosition(edit.scene, objects);
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = MeshOf(edit.scene, object);
+        const bool isBall = IsMetaballPart(mesh);
+        if (SkeletonOf(edit.scene, object) != nullptr) {
+            continue;
         }
-        TransformShape(edit, object,
-                       ScaleMatrix(FactorsFor(MeshOf(edit.scene, object), extents, amounts)));
+        if (!isBall) {
+            SpreadPosition(edit.scene, object, centre, GrowthFactors(extents, amounts));
+        }
+        const bool onlyItsPlace = objects.size() > 1 && IsInstance(edit.scene, object);
+        if (isBall || (!onlyMoves && !onlyItsPlace)) {
+            TransformShape(edit, object, ScaleMatrix(FactorsFor(mesh, extents, amounts)));
+        }
     }
 }
 
@@ -278,10 +283,7 @@ Outcome MoveByStep(Edit& edit, const Vec3& direction, const StepOptions& options
 }
 
 Outcome RotateByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
-    const Vec3 degrees = direction * (options.isCoarse ? 10.0f : 1.0f);
-    const bool turnsVertices =
-        edit.scene.vertexSelectMode && ShiftedBoneList(edit.scene, options.keys) == nullptr;
-    return RotateSelection(edit, turnsVertices ? degrees : -degrees, options.keys);
+    return RotateSelection(edit, direction * (options.isCoarse ? -10.0f : -1.0f), options.keys);
 }
 
 Outcome GrowByStep(Edit& edit, const Vec3& direction, const StepOptions& options) {
@@ -482,8 +484,9 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
             TransformShape(edit, object, ScaleMatrix(factors), !keys.shift);
         }
     }
-    if (spreads) {
-        SpreadPositions(scene, targets, factors);
+    const Vec3 centre = MeanPosition(scene, targets);
+    for (const ObjectRef object : spreads ? targets : std::vector<ObjectRef>()) {
+        SpreadPosition(scene, object, centre, factors);
     }
     return Done();
 }

@@ -95,7 +95,7 @@ Mesh FindRegion(const Object3D& surface, const SurfaceSpot& spot, float reach, b
 
 // It takes the copy's place in the world, with the origin in the middle of its box.
 Mesh CutToRegion(const Object3D& copy, const Object3D& region, ReplicateCut kind) {
-    constexpr float shortZone = 0.025f, weldMapDistance = 0.001f;
+    constexpr float weldMapDistance = 0.001f;
     Mesh cut = CutObjectByTaggedRegion(copy, region);
     if (cut == nullptr || cut->faces.empty()) {
         return nullptr;
@@ -106,7 +106,7 @@ Mesh CutToRegion(const Object3D& copy, const Object3D& region, ReplicateCut kind
     if (kind == ReplicateCut::Flatten) {
         FlattenEdges(*cut, {});
     } else if (kind == ReplicateCut::ShortFlatten) {
-        FlattenEdges(*cut, {.zone = shortZone});
+        FlattenEdges(*cut, {.zone = shortFlattenZone});
     }
     Mesh welded = MergeCloseVerticesWith(*cut, TINY_EPSILON, weldMapDistance);
     if (welded != nullptr) {

@@ -33,29 +33,38 @@ BlendRecord FindSocket(const BlendRecord& node, std::span<const std::string_view
     return {};
 }
 
-// The colour input of the tree's shader node, or of a group that serves as one. Groups may lie in
-// other files, so their inputs are known by their names first.
-BlendRecord FindColourSocket(const BlendRecord& tree, std::set<int>& seenTrees) {
+// The colour inputs of the tree's shader nodes, and behind them those of groups that serve as one.
+// Groups may lie in other files, so their inputs are known by their names first.
+void AddColourSockets(const BlendRecord& tree, std::set<int>& seenTrees,
+                      std::vector<BlendRecord>& sockets) {
     constexpr std::array<std::string_view, 2> names = {"Base Color", "Color"};
     constexpr std::array<std::string_view, 4> groupNames = {"BaseColor", "Base Color", "Color",
                                                             "Diffuse"};
     constexpr size_t mostTrees = 256; // groups may lie in groups
-    BlendRecord ofGroup;
     if (!tree || seenTrees.size() >= mostTrees || !seenTrees.insert(tree.Block()).second) {
-        return {};
+        return;
     }
-    for (const BlendRecord& node : tree.List("nodes")) {
+    const std::vector<BlendRecord> nodes = tree.List("nodes");
+    for (const BlendRecord& node : nodes) {
         const std::string_view kind = node.Text("idname");
-        if (kind.starts_with("ShaderNodeBsdf") || kind == "ShaderNodeEmission") {
+        const bool isSurface =
+            kind.starts_with("ShaderNodeBsdf") && kind != "ShaderNodeBsdfTransparent";
+        if (isSurface || kind == "ShaderNodeEmission") {
             if (const BlendRecord socket = FindSocket(node, names)) {
-                return socket;
+                sockets.push_back(socket);
             }
-        } else if (kind == "ShaderNodeGroup" && !ofGroup) {
-            const BlendRecord socket = FindSocket(node, groupNames);
-            ofGroup = socket ? socket : FindColourSocket(node.Follow("id"), seenTrees);
         }
     }
-    return ofGroup;
+    for (const BlendRecord& node : nodes) {
+        if (node.Text("idname") != "ShaderNodeGroup") {
+            continue;
+        }
+        if (const BlendRecord socket = FindSocket(node, groupNames)) {
+            sockets.push_back(socket);
+        } else {
+            AddColourSockets(node.Follow("id"), seenTrees, sockets);
+        }
+    }
 }
 
 // The nearest image that flows into the socket, through any other nodes.
@@ -125,15 +134,21 @@ int BlendMaterialId(const BlendRecord& look, BlendMaterialIds& ids, ModelResult&
         return ids[look.Block()] = id;
     }
     std::set<int> seenTrees;
-    const BlendRecord socket = look.Int("use_nodes") == 0
-                                   ? BlendRecord()
-                                   : FindColourSocket(look.Follow("nodetree"), seenTrees);
-    const BlendRecord behind = ImageBehind(socket);
-    if (const BlendRecord image = behind ? behind : ImageOfTextures(look)) {
+    std::vector<BlendRecord> sockets;
+    if (look.Int("use_nodes") != 0) {
+        AddColourSockets(look.Follow("nodetree"), seenTrees, sockets);
+    }
+    // Shaders are mixed: a picture on any of them says more than the colour of the first.
+    BlendRecord image;
+    for (size_t i = 0; i < sockets.size() && !image; i++) {
+        image = ImageBehind(sockets[i]);
+    }
+    image = image ? image : ImageOfTextures(look);
+    if (image) {
         const int imageId = BlendMaterialId(image, ids, result);
         return ids[look.Block()] = imageId;
     }
-    const BlendRecord value = socket.Follow("default_value");
+    const BlendRecord value = sockets.empty() ? BlendRecord() : sockets[0].Follow("default_value");
     ModelSceneAddColour(result.scene, id,
                         value.Type() == "bNodeSocketValueRGBA"
                             ? value.Vector("value")

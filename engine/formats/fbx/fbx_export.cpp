@@ -6,6 +6,7 @@
 #include "engine/formats/fbx/fbx_write_meshes.h"
 #include "engine/formats/fbx/fbx_write_sections.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
 #include "engine/image/png.h"
 #include "platform/files/path_names.h"
 
@@ -14,6 +15,7 @@ namespace {
 constexpr int pngFilterUp = 2;
 
 void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
+    std::map<std::string, int> boneNames;
     for (const ModelNode* listed : NodesWithObjects(scene)) {
         const ModelNode& node = *listed;
         FbxExportMesh& mesh = tables.meshes.emplace_back();
@@ -24,6 +26,7 @@ void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
                 FbxExportBone& bone = mesh.bones.emplace_back();
                 bone.id = id;
                 bone.parent = parent;
+                bone.name = MakeUniqueModelName(node.skeleton->bones[id].name, boneNames);
             });
             std::ranges::sort(mesh.bones, {}, &FbxExportBone::id);
         }

@@ -23,8 +23,9 @@ struct FbxCurveNodeIds {
 };
 
 struct FbxExportBone {
-    int id = 0;      // in its skeleton
-    int parent = -1; // likewise
+    int id = 0;       // in its skeleton
+    int parent = -1;  // likewise
+    std::string name; // no other bone of the file has it: programs find bones by their names
     int64_t attribute = 0, model = 0;
     int64_t cluster = 0; // 0: it moves no vertex
     std::vector<FbxCurveNodeIds> curveNodes;

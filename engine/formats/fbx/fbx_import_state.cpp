@@ -24,8 +24,11 @@ enum class Kind {
     Stack,
     Layer,
     CurveNode,
-    Curve
+    Curve,
+    LevelGroup
 };
+
+constexpr std::string_view levelGroupType = "LodGroup"; // of a model or of what is joined to it
 
 // An object of the file: the list that it went into, and its place there.
 struct FbxObject {
@@ -48,6 +51,7 @@ struct Reading {
     std::unordered_map<std::string_view, FbxObject> byName;
     std::vector<int> takeOfLayer;
     std::vector<FbxCurveNode> curveNodes;
+    std::vector<int> children; // models that have a parent, in the order of the connections
     bool damaged = false;
 };
 
@@ -235,7 +239,7 @@ FbxObject ReadModel(Reading& reading, const FbxNode& node, std::string_view name
     FbxModelSlot slot;
     slot.name = SlotName(name);
     slot.isLimb = type == "LimbNode" || type == "Limb" || type == "Root";
-    slot.isLevelGroup = type == "LodGroup";
+    slot.isLevelGroup = type == levelGroupType;
     slot.transform = reading.modelTemplate;
     ReadTransform(node, slot.transform);
     if (HasFbxChild(node, "Vertices")) { // before version 7 a model holds its mesh
@@ -371,6 +375,9 @@ FbxObject ReadObject(Reading& reading, const FbxNode& node, std::string_view nam
     if (node.name == "AnimationCurveNode") {
         return Append(Kind::CurveNode, reading.curveNodes, ReadCurveNode(node));
     }
+    if (node.name == "NodeAttribute" && type == levelGroupType) {
+        return {Kind::LevelGroup};
+    }
     return node.name == "AnimationCurve" ? ReadCurve(reading, node) : FbxObject();
 }
 
@@ -419,10 +426,12 @@ void ConnectToModel(Reading& reading, FbxObject child, int model, std::string_vi
         if (parent >= 0 && parent != model) {
             state.leftOut.insert("further places of models with several parents");
         }
-        parent = model;
-        if (slot.isLevelGroup) {
-            state.slots[child.index].isLowerLevel = std::exchange(slot.hasLevel, true);
+        if (parent < 0) {
+            reading.children.push_back(child.index);
         }
+        parent = model;
+    } else if (child.kind == Kind::LevelGroup) {
+        slot.isLevelGroup = true;
     } else if (child.kind == Kind::Mesh) {
         slot.meshIndex = child.index;
     } else if (child.kind == Kind::Material) {
@@ -533,9 +542,28 @@ void OrderSlots(FbxImportState& state) {
     for (size_t i = 0; i < parents.size(); i++) {
         state.slots[i].parent = parents[i];
     }
+}
+
+// The finest level of a group is its first child that shows a mesh, itself or below it.
+void FindLowerLevels(FbxImportState& state, std::span<const int> children) {
+    std::vector<FbxModelSlot>& slots = state.slots;
+    std::vector<char> showsMesh(slots.size());
+    for (auto slot = state.parentsFirst.rbegin(); slot != state.parentsFirst.rend(); ++slot) {
+        showsMesh[*slot] |= slots[*slot].meshIndex >= 0;
+        if (slots[*slot].parent >= 0) {
+            showsMesh[slots[*slot].parent] |= showsMesh[*slot];
+        }
+    }
+    std::set<int> withFinest;
+    for (const int slot : children) {
+        const int parent = slots[slot].parent;
+        if (parent >= 0 && slots[parent].isLevelGroup && showsMesh[slot]) {
+            slots[slot].isLowerLevel = !withFinest.insert(parent).second;
+        }
+    }
     for (const int slot : state.parentsFirst) {
-        const int parent = state.slots[slot].parent;
-        state.slots[slot].isLowerLevel |= parent >= 0 && state.slots[parent].isLowerLevel;
+        const int parent = slots[slot].parent;
+        slots[slot].isLowerLevel |= parent >= 0 && slots[parent].isLowerLevel;
     }
 }
 
@@ -633,6 +661,7 @@ std::optional<FbxImportState> ReadFbxImportState(const FbxNode& document, bool i
         AddDefaultModels(reading.state);
     }
     OrderSlots(reading.state);
+    FindLowerLevels(reading.state, reading.children);
     ChooseUvSets(reading.state);
     UnskinInstances(reading.state);
     if (reading.damaged) {

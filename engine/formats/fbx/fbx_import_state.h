@@ -39,8 +39,7 @@ struct FbxModelSlot {
     int meshIndex = -1; // several models may show one mesh
     bool isLimb = false;
     bool isLevelGroup = false; // its children show one thing, each with less detail than the last
-    bool hasLevel = false;     // it has its first child
-    bool isLowerLevel = false; // a later child, or below one
+    bool isLowerLevel = false; // not the finest of these, or below one
     std::vector<int> materialList; // polygons name their materials by the place in this list
     std::vector<int> textureList;  // and in old files their textures in this one
 };

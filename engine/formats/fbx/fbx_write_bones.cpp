@@ -166,12 +166,11 @@ void WriteBoneCurves(FbxWriteNode& objects, FbxWriteNode& curves, FbxExportTable
 
 } // namespace
 
-void WriteFbxBoneAttribute(FbxWriteNode& objects, FbxExportTables& tables,
-                           const FbxExportMesh& mesh, FbxExportBone& bone) {
+void WriteFbxBoneAttribute(FbxWriteNode& objects, FbxExportTables& tables, const FbxExportMesh&,
+                           FbxExportBone& bone) {
     bone.attribute = DrawFbxId(tables);
-    FbxWriteNode& node =
-        AddFbxNode(objects, "NodeAttribute", bone.attribute,
-                   FbxObjectName(BoneOf(mesh, bone.id).name, "NodeAttribute"), "LimbNode");
+    FbxWriteNode& node = AddFbxNode(objects, "NodeAttribute", bone.attribute,
+                                    FbxObjectName(bone.name, "NodeAttribute"), "LimbNode");
     AddFbxRow(AddFbxNode(node, "Properties70"), "Size", fbxDoubleRow, 6.6666);
     AddFbxNode(node, "TypeFlags", "Skeleton");
 }
@@ -179,7 +178,7 @@ void WriteFbxBoneAttribute(FbxWriteNode& objects, FbxExportTables& tables,
 void WriteFbxBoneModel(FbxWriteNode& objects, FbxExportTables& tables, const FbxExportMesh& mesh,
                        FbxExportBone& bone) {
     bone.model = DrawFbxId(tables);
-    FbxWriteNode& rows = AddFbxModel(objects, bone.model, BoneOf(mesh, bone.id).name, "LimbNode");
+    FbxWriteNode& rows = AddFbxModel(objects, bone.model, bone.name, "LimbNode");
     const LimbValues rest = ValuesOfPose(mesh, bone, {});
     AddFbxRow(rows, "RotationActive", fbxBoolRow, 1);
     AddFbxRow(rows, "MaxHandle", {"int", "Integer", "UH"}, 32);

@@ -103,13 +103,24 @@ Mesh MakeSpongePatch(Object3D& surface, const PatchSpot& spot, const PatchBrush&
     const auto isNear = [&](int vertex) {
         return Vec3Length(Position(surface.vertices[vertex]) - spot.point) <= reach;
     };
+    std::vector<char> isTaken(surface.vertices.size());
     for (ObjectFace& face : surface.faces) {
         face.tag = isNear(face.n0) || isNear(face.n1) || isNear(face.n2) ? 1 : 0;
+        if (face.tag != 0) {
+            isTaken[face.n0] = isTaken[face.n1] = isTaken[face.n2] = 1;
+        }
     }
     const Vec3 normal = surface.faces[spot.face].normal;
     Mesh patch = ExtractTaggedFaces(surface, 1);
     if (patch == nullptr) {
         return nullptr;
+    }
+    // The taken ones are still in their order.
+    for (int i = 0, source = 0; i < VertexCount(*patch); i++, source++) {
+        while (isTaken[source] == 0) {
+            source++;
+        }
+        patch->vertices[i].tag = source;
     }
     Vec3 across, along;
     Vec3PerpendicularBasis(across, -normal, 0);

@@ -22,7 +22,8 @@ struct PatchBrush {
 };
 
 // The faces that come nearer than two sizes, with the texture around the point. The vertices'
-// colours have the alpha with which it fades towards that distance. Null: there are none.
+// colours have the alpha with which it fades towards that distance, and their tags are the numbers
+// of those of the surface. Null: there are none.
 std::unique_ptr<Object3D> MakeSpongePatch(Object3D& surface, const PatchSpot& spot,
                                           const PatchBrush& brush);
 

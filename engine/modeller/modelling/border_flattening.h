@@ -4,6 +4,8 @@
 
 #include "engine/mesh/object3d.h"
 
+constexpr float shortFlattenZone = 0.015f; // for replicates that keep most of their shape
+
 struct FlattenOptions {
     float zone = 0.075f;   // around the border, which follows it; a part of the box's diagonal
     bool strict = false;   // only edges that IsBorderEdge takes for open

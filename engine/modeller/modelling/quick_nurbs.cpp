@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 #include <unordered_map>
+#include <utility>
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
@@ -41,6 +42,7 @@ public:
         edgePoints.reserve(source.faces.size() * 2);
     }
 
+    // The parts of a face come one after the other.
     int VertexAt(const ObjectFace& face, const Parts& parts) {
         const auto whole = std::ranges::find(parts, steps) - parts.begin();
         if (whole < 3) {
@@ -52,9 +54,12 @@ public:
                 return OnEdge(Corner(face, next), Corner(face, last), parts[next], parts[last]);
             }
         }
-        return AddVertex(face.n0, [&](auto placeOf) {
-            return (placeOf(face.n0) + placeOf(face.n1) + placeOf(face.n2)) * (1 / 3.0f);
-        });
+        if (std::exchange(dividedFace, &face) != &face) {
+            middle = AddVertex(face.n0, [&](auto placeOf) {
+                return (placeOf(face.n0) + placeOf(face.n1) + placeOf(face.n2)) * (1 / 3.0f);
+            });
+        }
+        return middle;
     }
 
 private:
@@ -91,6 +96,8 @@ private:
     Object3D& result;
     int steps;
     std::unordered_map<uint64_t, int> edgePoints;
+    const ObjectFace* dividedFace = nullptr; // whose middle point this is
+    int middle = -1;
 };
 
 std::unique_ptr<Object3D> DivideFaces(const Object3D& source, const Division& division) {

@@ -50,6 +50,9 @@ void RemovePlayer(LanSession& session, int player) {
     for (const auto& connection : session.connections) {
         moveDown(connection->remoteIndex);
     }
+    std::erase_if(session.dials, [&](const LanDial& dial) {
+        return dial.purpose == LanDial::Peer && dial.player == player;
+    });
     for (LanDial& dial : session.dials) {
         moveDown(dial.player);
     }
@@ -77,13 +80,24 @@ void FinishRejoining(LanSession& session) {
     }
 }
 
-void TellOfRemovedPlayer(LanSession& session, int player) {
-    if (!session.meshMode) {
+bool HaveAllNames(const LanSession& session) {
+    return std::all_of(session.players.begin(), session.players.begin() + session.playerCount,
+                       [](const LanPlayerEntry& player) { return player.hasName; });
+}
+
+// `saidGoodbye`: in a mesh all have heard it.
+void TellOfRemovedPlayer(LanSession& session, int player, bool saidGoodbye) {
+    if (!session.meshMode || !saidGoodbye) {
         LanQueueToAll(session, LanType::PlayerRemoved, Ints({player}));
     }
     LanQueueToAll(session, LanType::PlayerCount, Ints({session.playerCount}));
     SendAddressTable(session);
     FinishRejoining(session);
+    // Those who are left may have waited for the name of this player only.
+    if (!session.ready && session.rejoinEndTime == 0 && HaveAllNames(session)) {
+        session.ready = true;
+        LanQueueToAll(session, LanType::SessionReady);
+    }
 }
 
 // ---- The server's role goes to player 1, whose address this is.
@@ -203,7 +217,7 @@ void LetNodeIn(LanSession& session, LanConnection& connection, const LanMessage&
     LanQueueMessage(session, connection, LanType::AssignIndex, Ints({theirs, session.myIndex}));
 }
 
-void LetPlayerGo(LanSession& session, LanConnection& connection) {
+void LetPlayerGo(LanSession& session, LanConnection& connection, bool saidGoodbye) {
     const int player = connection.remoteIndex;
     RemoveConnection(session, connection);
     if (player < 0) {
@@ -212,7 +226,7 @@ void LetPlayerGo(LanSession& session, LanConnection& connection) {
     if (session.isServer) {
         AddEvent(session, player);
         RemovePlayer(session, player);
-        TellOfRemovedPlayer(session, player);
+        TellOfRemovedPlayer(session, player, saidGoodbye);
         return;
     }
     // In a mesh all hear it from the player, and the server's new count may have come before.
@@ -230,13 +244,13 @@ void LetPlayerGo(LanSession& session, LanConnection& connection) {
 }
 
 void AnswerNameRequest(LanSession& session, LanConnection& connection) {
-    const auto players = std::span(session.players).first(session.playerCount);
-    if (!std::ranges::all_of(players, &LanPlayerEntry::hasName) || session.rejoinEndTime > 0) {
+    if (!HaveAllNames(session) || session.rejoinEndTime > 0) {
         return; // it asks again
     }
     for (int i = session.playerCount - 1; i >= 0; i--) {
         if (i != connection.remoteIndex) {
-            LanQueueMessage(session, connection, LanType::PlayerName, Ints({i}), players[i].name);
+            LanQueueMessage(session, connection, LanType::PlayerName, Ints({i}),
+                            session.players[i].name);
         }
     }
     LanQueueToAll(session, LanType::SessionReady);
@@ -266,7 +280,7 @@ void HandleClientMessage(LanSession& session, LanConnection& connection,
             LetNodeIn(session, connection, message);
             return;
         case LanType::Leave:
-            LetPlayerGo(session, connection);
+            LetPlayerGo(session, connection, true);
             return;
         default:
             break;
@@ -364,6 +378,9 @@ void HandleServerMessage(LanSession& session, const LanMessage& message) {
             break;
         case LanType::PlayerRemoved:
             if (IsPlayer(session, value) && value != 0 && value != session.myIndex) {
+                if (const LanConnection* peer = ConnectionOfPlayer(session, value)) {
+                    RemoveConnection(session, *peer);
+                }
                 RemovePlayer(session, value);
             }
             break;
@@ -383,7 +400,7 @@ void HandlePeerMessage(LanSession& session, LanConnection& connection, const Lan
     if (message.type == LanType::Introduce) {
         LetNodeIn(session, connection, message);
     } else if (message.type == LanType::Leave) {
-        LetPlayerGo(session, connection);
+        LetPlayerGo(session, connection, true);
     } else if (message.type == LanType::Rejoined) {
         connection.hasRejoined = true; // it knows already that this node becomes the server
     }
@@ -430,11 +447,13 @@ void HandleLanMessage(LanSession& session, LanConnection& connection, const LanM
 }
 
 void LoseLanConnection(LanSession& session, LanConnection& connection) {
-    if (!session.lossDetection || session.meshMode) {
+    const int player = connection.remoteIndex;
+    const bool wasJoining = session.isServer && player > 0 && !session.players[player].hasName;
+    if (!session.lossDetection || (session.meshMode && !wasJoining)) {
         // One node of a mesh can't know whether the others still have that player.
         RemoveConnection(session, connection);
     } else if (session.isServer) {
-        LetPlayerGo(session, connection);
+        LetPlayerGo(session, connection, false);
     } else {
         RemoveConnection(session, connection);
         LoseServer(session);
@@ -474,7 +493,7 @@ void KeepLanHouse(LanSession& session, double now) {
                 if (ConnectionOfPlayer(session, i) == nullptr) {
                     AddEvent(session, i);
                     RemovePlayer(session, i);
-                    TellOfRemovedPlayer(session, i);
+                    TellOfRemovedPlayer(session, i, true);
                 }
             }
             for (const auto& connection : session.connections) {
@@ -489,7 +508,7 @@ void KeepLanHouse(LanSession& session, double now) {
         return;
     }
     const auto players = std::span(session.players).first(session.playerCount);
-    if (!std::ranges::all_of(players, &LanPlayerEntry::hasName) && now > session.requestTime) {
+    if (!HaveAllNames(session) && now > session.requestTime) {
         session.requestTime = now + nameRequestSeconds;
         LanQueueMessage(session, *server, LanType::NameRequest);
     }

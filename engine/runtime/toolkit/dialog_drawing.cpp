@@ -146,12 +146,14 @@ int RunStaticBox(DialogPass& pass, const DialogItem& item) {
     }
     SetCurrentTexture(pass.device, whiteTexture);
     const float left = area.x + labelStart, right = left + width + 8;
-    DrawTriangle2D(pass.device, left - slant, area.y, left, top, left, top + plate, 0, 0, 1, 0, 1,
-                   1, 0, 0.3f, 0.3f, 1);
-    FillArea(pass.toolkit, {left, top, right - left, plate}, {0, 0.3f, 0.3f, 1});
+    constexpr Vec3 plateColour = {0, 0.3f, 0.3f};
+    FillTriangle(pass.toolkit, {left - slant, area.y}, {left, top}, {left, top + plate},
+                 plateColour);
+    FillArea(pass.toolkit, {left, top, right - left, plate},
+             {plateColour.x, plateColour.y, plateColour.z, 1});
     Flush2DBatch(pass.device);
-    DrawTriangle2D(pass.device, right + slant, area.y, right, top + plate, right, top, 0, 0, 1, 0,
-                   1, 1, 0, 0.3f, 0.3f, 1);
+    FillTriangle(pass.toolkit, {right + slant, area.y}, {right, top + plate}, {right, top},
+                 plateColour);
     DrawToolkitText(pass.toolkit, left + 4, top, item.text, scale);
     return nothingUsed;
 }

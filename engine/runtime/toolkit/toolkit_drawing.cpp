@@ -25,6 +25,15 @@ void FillArea(Toolkit& toolkit, const WidgetArea& area, const Vec4& colour, cons
                     colour.x, colour.y, colour.z, colour.w);
 }
 
+void FillTriangle(Toolkit& toolkit, Vec2 a, Vec2 b, Vec2 c, const Vec3& colour) {
+    const Vec2 origin = toolkit.device->batch2D.origin2D; // triangles are drawn without it
+    a += origin;
+    b += origin;
+    c += origin;
+    DrawTriangle2D(*toolkit.device, a.x, a.y, b.x, b.y, c.x, c.y, 0, 0, 1, 0, 1, 1, colour.x,
+                   colour.y, colour.z, 1);
+}
+
 void DrawItemFrame(Toolkit& toolkit, const WidgetArea& area, const Vec3& colour) {
     const WindowingContext& windowing = toolkit.windowing;
     if (!windowing.frameLines) {
@@ -50,10 +59,17 @@ void ClipToArea(Toolkit& toolkit, const WidgetArea& area) {
         return std::clamp(static_cast<int>(value), 0, std::max(size, 0));
     };
     const int width = toolkit.windowing.viewWidth, height = toolkit.windowing.viewHeight;
-    const int left = inside(area.x, width - 1), top = inside(area.y, height - 1);
-    Flush2DBatch(*toolkit.device);
-    SetViewport(*toolkit.device, left, top, std::max(inside(area.x + area.w, width), left + 1),
-                std::max(inside(area.y + area.h, height), top + 1));
+    RenderDevice& device = *toolkit.device;
+    const Vec2 origin = device.batch2D.origin2D; // moves what is drawn, also for a headset's eyes
+    const float x = area.x + origin.x, y = area.y + origin.y;
+    const int left = inside(x, width - 1), top = inside(y, height - 1);
+    Flush2DBatch(device);
+    SetViewport(device, left, top, std::max(inside(x + area.w, width), left + 1),
+                std::max(inside(y + area.h, height), top + 1));
+    // The test of what lies outside is made without the origin.
+    ScreenRect& clip = device.clipRect;
+    const int moveX = static_cast<int>(origin.x), moveY = static_cast<int>(origin.y);
+    clip = {clip.left - moveX, clip.top - moveY, clip.right - moveX, clip.bottom - moveY};
 }
 
 void ClipToView(Toolkit& toolkit) {

@@ -63,6 +63,7 @@ void SetToolbarPicture(Toolkit& toolkit, ImageBuffer picture);
 
 void FillArea(Toolkit& toolkit, const WidgetArea& area, const Vec4& colour,
               const Vec4& map = {0, 0, 1, 1});
+void FillTriangle(Toolkit& toolkit, Vec2 a, Vec2 b, Vec2 c, const Vec3& colour); // clockwise
 void DrawItemFrame(Toolkit& toolkit, const WidgetArea& area, const Vec3& colour);
 // Nothing outside is drawn from now on.
 void ClipToArea(Toolkit& toolkit, const WidgetArea& area);

@@ -35,8 +35,7 @@ void DrawArrow(Toolkit& toolkit, Vec2 middle, Vec2 direction, float size, const 
     const Vec2 side = {-direction.y, direction.x};
     const Vec2 tip = middle + direction * size, base = middle - direction * (size / 2);
     const Vec2 a = base + side * size, b = base - side * size;
-    DrawTriangle2D(*toolkit.device, tip.x, tip.y, a.x, a.y, b.x, b.y, 0, 0, 1, 0, 1, 1, colour.x,
-                   colour.y, colour.z, 1);
+    FillTriangle(toolkit, tip, a, b, colour);
 }
 
 void DrawKeySign(Toolkit& toolkit, char sign, const WidgetArea& key) {

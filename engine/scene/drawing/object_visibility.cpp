@@ -363,7 +363,10 @@ bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radi
     const float x = seen.x / seen.z, y = seen.y / seen.z, size = reach / seen.z;
     const float aspect = static_cast<float>(device.screenWidth) /
                          static_cast<float>(std::max(device.screenHeight, 1));
-    Vec2 edge = {std::max(aspect, 1.0f), 1};
+    // Tall windows show more, and so do games that choose their field of view.
+    const Mat4& projection = device.projectionMatrix;
+    Vec2 edge = {std::max({aspect, 1.0f, 1 / std::abs(projection[0])}),
+                 std::max(1.0f, 1 / std::abs(projection[5]))};
     if (device.eyeFrustum) {
         const auto [left, right, up, down] = *device.eyeFrustum;
         edge = {std::max({edge.x, left, right}), std::max({edge.y, up, down})};

@@ -26,7 +26,7 @@ inline bool IsShown(const SceneObjectState& state) {
     return state.visible && !state.leftOut;
 }
 
-// Within a view of 90 degrees upwards, whatever the projection is.
+// Within the view, or one of 90 degrees upwards if that is larger.
 bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radius);
 
 // The sun shines on objects of this kind. Others have the light of their room.

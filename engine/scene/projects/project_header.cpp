@@ -92,7 +92,8 @@ std::array<uint8_t, projectHeaderSize> WriteProjectHeader(const ProjectHeader& h
     return bytes;
 }
 
-bool ReadProjectHeader(ProjectHeader& header, std::span<const uint8_t> bytes, std::string& error) {
+bool ReadProjectHeader(ProjectHeader& header, std::span<const uint8_t> bytes, std::string& error,
+                       ProjectPart part) {
     if (bytes.size() < projectHeaderSize ||
         !std::equal(magic.begin(), magic.end(), bytes.begin())) {
         error = "This is not a project.";
@@ -102,7 +103,8 @@ bool ReadProjectHeader(ProjectHeader& header, std::span<const uint8_t> bytes, st
     for (const HeaderField& field : fields) {
         const int value = ReadField(bytes, field);
         const bool skipped = field.value == &H::lightmapsVersion && value == 4; // never existed
-        if (value < 0 || value > field.highest || skipped) {
+        const bool isUsed = part == ProjectPart::Whole || field.value == &H::scriptsVersion;
+        if (isUsed && (value < 0 || value > field.highest || skipped)) {
             error = "The project's " + std::string(field.name) + " have the version " +
                     std::to_string(value) + ", which this program can't read.";
             return false;

@@ -71,7 +71,11 @@ struct ProjectHeader {
 
 std::array<uint8_t, projectHeaderSize> WriteProjectHeader(const ProjectHeader& header);
 
+// What of a project is going to be read. The scripts are near its beginning, so that those of newer
+// programs can be read, too.
+enum class ProjectPart { Whole, Scripts };
+
 // False: it isn't a project's header, or one of a version that nothing here can read. The error
 // says so, and the header is left as it was.
 [[nodiscard]] bool ReadProjectHeader(ProjectHeader& header, std::span<const uint8_t> bytes,
-                                     std::string& error);
+                                     std::string& error, ProjectPart part = ProjectPart::Whole);

@@ -106,11 +106,11 @@ bool OpenBeginning(ProjectReader& reader, std::string_view path, uint64_t beginn
            RefuseProject(reader, "The file " + std::string(path) + " can't be read.");
 }
 
-bool ReadHeader(ProjectReader& reader) {
+bool ReadHeader(ProjectReader& reader, ProjectPart part = ProjectPart::Whole) {
     std::array<uint8_t, projectHeaderSize> bytes = {};
     ReadBytes(reader.file, bytes);
     std::string error;
-    if (!ReadProjectHeader(reader.project.header, bytes, error)) {
+    if (!ReadProjectHeader(reader.project.header, bytes, error, part)) {
         return RefuseProject(reader, error);
     }
     reader.project.scene->header = bytes;
@@ -223,7 +223,7 @@ std::optional<std::array<std::string, 4>> ReadProjectScripts(std::string_view pa
                                                              std::string& error) {
     ProjectReader reader;
     const bool complete =
-        OpenBeginning(reader, path, longestBeginning) && ReadHeader(reader) &&
+        OpenBeginning(reader, path, longestBeginning) && ReadHeader(reader, ProjectPart::Scripts) &&
         ReadBlocks(reader, summaryBlocks) && ReadScripts(reader) &&
         (!reader.file.failed || RefuseProject(reader, "The project ends within its scripts."));
     std::optional<Project> project = TakeProject(reader, complete, error);

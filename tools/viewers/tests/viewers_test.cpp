@@ -48,9 +48,9 @@ void AddNumber(std::string& bytes, uint32_t number) {
     }
 }
 
-// With texts as projects store them.
+// With texts as projects store them, and newer objects behind them than this program knows.
 std::string ProjectWith(const std::array<std::string, 4>& texts) {
-    const auto header = WriteProjectHeader({.scriptsVersion = 5});
+    const auto header = WriteProjectHeader({.scriptsVersion = 5, .skeletonsVersion = 99});
     std::string bytes(header.begin(), header.end());
     for (size_t i = 0; i < texts.size(); i++) {
         AddNumber(bytes, static_cast<uint32_t>(texts[i].size()) + 1);
@@ -137,8 +137,9 @@ TEST_F(Viewers, DebuggerFindsAndSaves) {
         "[MAPPING0] oTexture0.xy = iTexture0.xy;\r\n"
         "[SHADER]\r\nOut = sample(0,Tex0);\r\n"
         "[RENDER_STATE] Texture[0] Tex\r\n";
-    const std::string path = Save("e.shd", source);
+    std::string path;
     for (const ShaderModel model : {ShaderModel::Four, ShaderModel::Five}) {
+        path = Save("e.shd", source);
         ShaderDebugger debugger(path, model);
         Draw(debugger);
         debugger.PressKey({.key = F(7), .down = true}, {});
@@ -153,9 +154,15 @@ TEST_F(Viewers, DebuggerFindsAndSaves) {
         EXPECT_EQ(debugger.errorLine, 5);
         debugger.PressKey({.key = F(7), .down = true}, {});
         EXPECT_EQ(debugger.errorLine, 5);
+        EXPECT_TRUE(debugger.SaveSource());
+        EXPECT_EQ(debugger.message.document.text, "Saved !");
+        debugger.ShowVerdict();
+        EXPECT_THAT(debugger.message.document.text, StartsWith("Deprecated unused variable"));
+        debugger.PressKey({.key = Key::Space, .down = true, .text = U" "}, {});
         EXPECT_TRUE(debugger.HasUnsavedText());
     }
 
+    path = Save("e.shd", source);
     ShaderDebugger debugger(path, ShaderModel::Five);
     debugger.PressKey({.key = Key::Return, .down = true}, {});
     debugger.PressKey({.key = 'S', .down = true}, {.ctrl = true});

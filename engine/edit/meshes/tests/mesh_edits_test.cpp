@@ -11,6 +11,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/scene/object_tables.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 
@@ -108,6 +109,26 @@ TEST(GridSnapping, OpenEdgesMeet) {
     }
     const auto flat = Triangles({{0, 0, 0}, {0, 0, 0}, {0, 0, 0}});
     EXPECT_FALSE(SnapMeshToEdgeGrid(*flat));
+}
+
+// Their edges lead along the axes, or lie in the planes between them.
+TEST(GridSnapping, PlainShapesKeepTheirSize) {
+    for (const bool isBox : {true, false}) {
+        SCOPED_TRACE(isBox);
+        Object3D mesh;
+        if (isBox) {
+            CreateBoxMesh(mesh, 4, 4, 3);
+        } else {
+            CreateCylinderMesh(mesh, 3, 2, 16);
+        }
+        ComputeVertexNormals(mesh);
+        const ObjectBounds before = VertexBounds(mesh);
+        ASSERT_TRUE(SnapMeshToEdgeGrid(mesh));
+        const ObjectBounds after = VertexBounds(mesh);
+        EXPECT_LT(Vec3Length(after.min - before.min), 0.1f);
+        EXPECT_LT(Vec3Length(after.max - before.max), 0.1f);
+        EXPECT_TRUE(std::ranges::none_of(mesh.faces, &ObjectFace::mark));
+    }
 }
 
 TEST(PartScattering, EachPartMovesAsAWhole) {

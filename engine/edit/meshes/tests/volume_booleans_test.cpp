@@ -116,6 +116,20 @@ TEST_F(VolumeBooleans, GhostsCutFurtherObjects) {
         -176, 1e-3);
 }
 
+// The ghost ends where the cube did before it was pulled to the right.
+TEST_F(VolumeBooleans, GhostsOfPulledObjectsCutNothing) {
+    const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({102, 2, 2}, solidStatus);
+    Select(first, second);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return BooleanOperation(run, {}); })));
+    for (ObjectVertex& vertex : Mesh({false, second}).vertices) {
+        vertex.x += vertex.x > 1.9f ? 8 : 0;
+    }
+    const int third = AddCube({109, 4, 2}, solidStatus);
+    Select(third, second);
+    EXPECT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return BooleanOperation(run, {.kind = VolumeBoolean::Split}); })));
+}
+
 // A wheel whose bore has no wall is a solid, too: only the part of the cube's side that lies in it
 // becomes a wall of the cut.
 TEST_F(VolumeBooleans, AWheelWithAnOpenBoreIsCut) {

@@ -1,8 +1,10 @@
 #include "engine/edit/objects/alignment.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/mesh/transforms.h"
 
 using Alignment = EditTest;
 
@@ -22,26 +24,37 @@ TEST_F(Alignment, SidesMeetAndKeysFollow) {
     EXPECT_NEAR(scene.worldSkeletons[Sample::figure.index]->bones[1].pivot.x,
                 Mesh(Sample::figure).vertices[0].x - vertexX, 1e-5);
 
-    scene.selectedObjectIndex[1] = Sample::morph.index;
-    Mesh(Sample::morph).ry = 90;
-    const auto lowest = [&](ObjectRef object) {
-        return ComputeObjectWorldBounds(Mesh(object)).min;
-    };
-    const Vec3 before = lowest(Sample::morph);
-    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0})));
-    EXPECT_NEAR(lowest(Sample::morph).x, lowest(Sample::block).x, 1e-4);
-    EXPECT_NEAR(lowest(Sample::morph).z, before.z, 1e-4) << "along the world's axis alone";
-
-    // Added objects move as a whole, as others may show their shape.
-    MakeCurrent(scene, Sample::crate);
-    MakeCurrent(scene, Sample::flag);
-    const Vec3 vertex = Position(Mesh(Sample::crate).vertices[0]);
-    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 2})));
-    EXPECT_NEAR(lowest(Sample::crate).z, lowest(Sample::flag).z, 1e-4);
-    EXPECT_EQ(Position(Mesh(Sample::crate).vertices[0]), vertex);
-
     scene.multiSelectMode = true;
     EXPECT_EQ(AlignSecondObject(edit, {}).kind, OutcomeKind::Refused);
+}
+
+TEST_F(Alignment, TurnedObjectsMoveAlongTheAxesOfTheWorld) {
+    scene.selectedObjectIndex = {Sample::block.index, Sample::morph.index};
+    Object3D& morph = Mesh(Sample::morph);
+    morph.ry = 90;
+    const Vec3 before = ComputeObjectWorldBounds(morph).min;
+    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0})));
+    const Vec3 after = ComputeObjectWorldBounds(morph).min;
+    EXPECT_NEAR(after.x, ComputeObjectWorldBounds(Mesh(Sample::block)).min.x, 1e-4);
+    EXPECT_NEAR(after.z, before.z, 1e-4);
+}
+
+// The instance shows the crate, a ball that stays where it is.
+TEST_F(Alignment, AddedObjectsMoveAlongTheAxesOfTheWorld) {
+    scene.editTargetAdded = true;
+    for (const ObjectRef second : {Sample::flag, Sample::instance}) {
+        scene.selectedObjectIndex = {Sample::crate.index, second.index};
+        PutObject(Mesh(second), {{3, 1, 2}, {0, 45, 0}});
+        ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0, .largest = true})));
+        const Mat4 placement = ObjectPlacement(Mesh(second));
+        float side = -100;
+        for (const ObjectVertex& vertex : ShownMesh(scene, second).vertices) {
+            side = std::max(side, Transformed(Position(vertex), placement).x);
+        }
+        EXPECT_NEAR(side, 6 + 1, 1e-4);
+        EXPECT_EQ(Mesh(Sample::crate).x, 6);
+        EXPECT_NEAR(VertexBounds(Mesh(Sample::crate)).max.x, 1, 1e-4);
+    }
 }
 
 TEST_F(Alignment, KeysStandOnTheSameGround) {

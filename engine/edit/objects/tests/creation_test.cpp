@@ -7,7 +7,9 @@
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/object_selection.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/shapes/primitives.h"
 
 using Objects = EditTest;
 
@@ -100,11 +102,42 @@ TEST_F(Objects, CopiesKeepBonesAndKeys) {
 TEST_F(Objects, MorphExpandsAndCompilesAgain) {
     MakeCurrent(scene, Sample::morph);
     ASSERT_TRUE(IsDone(ExpandMorph(edit)));
+    EXPECT_GT(ShownVolume(Mesh(*CurrentObject(scene))), 0);
     ASSERT_TRUE(IsDone(SelectObjects(edit, {Criterion::WorldByName, "MORPH"})));
     ASSERT_TRUE(IsDone(CompileToMorphObject(edit)));
     const Object3D& morph = Mesh(*CurrentObject(scene));
     ASSERT_EQ(KeyCount(morph), 2);
     EXPECT_EQ(morph.keys[1].vertices[0].position.y, 2 * morph.keys[0].vertices[0].position.y);
+    EXPECT_GT(ShownVolume(morph), 0);
+    for (const VertexKey& key : morph.keys) {
+        EXPECT_GT(Vec3Dot(key.vertices[0].normal, key.vertices[0].position), 0);
+    }
+    ASSERT_TRUE(IsDone(ExpandMorph(edit)));
+    EXPECT_GT(ShownVolume(Mesh(*CurrentObject(scene))), 0);
+}
+
+// Two boxes, half a thousandth apart, and a third one that only touches the first at a corner.
+TEST_F(Objects, DetachedPartsAreThoseThatLieApart) {
+    for (const bool added : {false, true}) {
+        auto boxes = std::make_unique<Object3D>();
+        for (const Vec3& place : {Vec3{0, 0, 0}, {2.0005f, 0, 0}, {-2, -2, -2}}) {
+            Object3D box;
+            CreateBoxMesh(box, 2, 2, 2);
+            for (ObjectVertex& vertex : box.vertices) {
+                SetPosition(vertex, Position(vertex) + place);
+            }
+            MergeObjectInto(*boxes, &box);
+        }
+        ASSERT_TRUE(AddNewObject(scene, added, std::move(boxes)));
+        ASSERT_TRUE(IsDone(DetachAllClose(edit)));
+        ASSERT_EQ(MarkedObjects(scene).size(), 2u);
+        EXPECT_EQ(FaceCount(Mesh(MarkedObjects(scene)[0])), 24);
+        MakeCurrent(scene, MarkedObjects(scene)[0]);
+        ASSERT_TRUE(IsDone(DissociateObjectToElements(edit)));
+        ASSERT_EQ(MarkedObjects(scene).size(), 2u);
+        EXPECT_EQ(Mesh(MarkedObjects(scene)[0]).status, added ? 2 : 0);
+        scene.multiSelectMode = false;
+    }
 }
 
 TEST_F(Objects, LinksMakeNoLoop) {

@@ -115,12 +115,18 @@ TEST_F(Organizing, KindsOfWorldObjectsTurnTheirFacesOnce) {
         ASSERT_TRUE(IsDone(SetObjectAttributes(edit, attributes)));
         EXPECT_FLOAT_EQ(Outwardness(ball), status == roomStatus ? -before : before);
     }
+}
 
-    // Those with bones are always stored inside out.
+// It is stored inside out as long as it has bones.
+TEST_F(Organizing, FiguresKeepTheirOutsideWhateverTheyAre) {
     MakeCurrent(scene, Sample::figure);
-    const float figure = Outwardness(Mesh(Sample::figure));
-    ASSERT_TRUE(IsDone(SetObjectKind(edit, ObjectKind::Empty)));
-    EXPECT_FLOAT_EQ(Outwardness(Mesh(Sample::figure)), figure);
+    const float before = Outwardness(Mesh(Sample::figure));
+    for (const ObjectKind kind : {ObjectKind::Empty, ObjectKind::Plain, ObjectKind::Empty}) {
+        ASSERT_TRUE(IsDone(SetObjectKind(edit, kind)));
+        EXPECT_FLOAT_EQ(Outwardness(Mesh(Sample::figure)), before);
+    }
+    ASSERT_TRUE(IsDone(ConvertToAdded(edit, false)));
+    EXPECT_FLOAT_EQ(Outwardness(Mesh(*CurrentObject(scene))), -before);
 }
 
 TEST_F(Organizing, PropertiesOfAddedObjectsLeaveMarkersAlone) {

@@ -3,11 +3,13 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 
@@ -154,6 +156,46 @@ TEST_F(Transforming, MarkedFollowersMoveOnce) {
     EXPECT_EQ(journal.back(), "TPOSX SPACE");
 }
 
+TEST_F(Transforming, ArrowsTurnVerticesTheSameWayAsTheirObject) {
+    MakeCurrent(scene, Sample::morph);
+    Object3D& mesh = Mesh(Sample::morph);
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.keyFlag = 1;
+    }
+    for (int axis = 0; axis < 3; axis++) {
+        const StepOptions step = {.kind = StepKind::Rotate, .axis = axis, .isCoarse = true};
+        scene.vertexSelectMode = false;
+        const std::vector<Vec3> before = Points(Sample::morph);
+        ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
+        const std::vector<Vec3> turned = Points(Sample::morph);
+        PutObject(mesh, {PlaceOf(mesh).position, {}});
+        scene.vertexSelectMode = true;
+        ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
+        EXPECT_LT(Vec3Length(Points(Sample::morph)[0] - turned[0]), 1e-4f);
+        EXPECT_GT(Vec3Length(before[0] - turned[0]), 0.05f);
+    }
+}
+
+// The figure stays as it is. The ball of metaballs grows in its place.
+TEST_F(Transforming, ScaleStepsSpreadPlainObjects) {
+    scene.multiSelectMode = true;
+    Mesh(Sample::ball).status = positiveBallStatus;
+    const ObjectRef marked[] = {Sample::figure, Sample::ball, Sample::block};
+    std::vector<Vec3> places;
+    std::vector<float> widths;
+    for (const ObjectRef object : marked) {
+        StateOf(scene, object).selected = true;
+        places.push_back(PlaceOf(Mesh(object)).position);
+        widths.push_back(ObjectExtentAlongAxis(Mesh(object), 0));
+    }
+    ASSERT_TRUE(IsDone(ApplyStep(edit, {.kind = StepKind::Scale, .isCoarse = true})));
+    for (int i = 0; i < 3; i++) {
+        SCOPED_TRACE(i);
+        EXPECT_EQ(PlaceOf(Mesh(marked[i])).position == places[i], i < 2);
+        EXPECT_EQ(ObjectExtentAlongAxis(Mesh(marked[i]), 0) == widths[i], i == 0);
+    }
+}
+
 TEST_F(Transforming, ShrinkingNeverFlattens) {
     MakeCurrent(scene, Sample::block);
     for (const bool grows : {false, false, false, true}) {
@@ -167,6 +209,61 @@ TEST_F(Transforming, SceneScalesAlongTheAxesOfTheWorld) {
     ASSERT_TRUE(IsDone(FullSceneScaling(edit, {.factors = {2, 1, 0.5f}})));
     ExpectMoved(Sample::ball, before, ScaleMatrix({2, 1, 0.5f}));
     EXPECT_EQ(scene.lights[0].fixed.position, (Vec3{4, -8, 2}));
+}
+
+// Water is level with its surface, for itself and for all that stands in it. A mirror turns alone.
+TEST_F(Transforming, ReflectionPlanesFollowTheirSurfaces) {
+    struct Case {
+        const char* name;
+        void (*move)(Edit& edit);
+        bool movesPlane = true;
+    };
+    for (const Case& c : {Case{"the scene is shifted",
+                               [](Edit& edit) {
+                                   (void)DisplaceScene(edit, {.offset = {1, -2, 0}});
+                               }},
+                          Case{"the scene is scaled",
+                               [](Edit& edit) {
+                                   (void)FullSceneScaling(edit, {.factors = {1, 2, 3}});
+                               }},
+                          Case{"the water sinks",
+                               [](Edit& edit) {
+                                   (void)SetCoordinates(edit, Vec3{0, 5, 0}, {});
+                               }},
+                          Case{"the water tilts",
+                               [](Edit& edit) {
+                                   (void)SetCoordinates(edit, {}, Vec3{2, 0, 1});
+                               }},
+                          Case{"another origin",
+                               [](Edit& edit) {
+                                   MovePivot(edit, Sample::ground, {{1, 2, 3}, {4, 5, 6}});
+                               },
+                               false},
+                          Case{"a block moves in the water",
+                               [](Edit& edit) {
+                                   MoveObjects(edit, {Sample::block}, ShiftMatrix({0, 1, 0}));
+                               },
+                               false}}) {
+        SCOPED_TRACE(c.name);
+        SceneRecord fresh;
+        FillSampleScene(fresh);
+        Edit own = {fresh, bench, &journal};
+        Object3D& water = MeshOf(fresh, Sample::ground);
+        const Vec4 level = {0, 1, 0, -water.y};
+        for (const std::unique_ptr<Object3D>& object : fresh.worldObjects) {
+            object->planes[0] = level;
+            object->planeCount = 1;
+        }
+        for (ObjectFace& face : water.faces) {
+            face.ref = 1;
+        }
+        fresh.editTargetAdded = false;
+        MakeCurrent(fresh, Sample::ground);
+        c.move(own);
+        EXPECT_EQ(water.planes[0] != level, c.movesPlane);
+        EXPECT_TRUE(MirrorsInPlane(water, water.planes[0]));
+        EXPECT_EQ(MeshOf(fresh, Sample::block).planes[0], water.planes[0]);
+    }
 }
 
 TEST_F(Transforming, FlatteningLeavesWhatMissesTheGround) {

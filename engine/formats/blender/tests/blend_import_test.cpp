@@ -59,25 +59,39 @@ TEST(BlendImport, FigureOfTwoMeshesAndAMirroredInstance) {
     EXPECT_NE(tree.object->faces.front().nt, tree.object->faces.back().nt);
 }
 
-// As other programs' materials come: a group with an input for the picture, whose inside lies in
-// another file.
-TEST(BlendImport, GroupsServeAsShaders) {
-    std::vector<uint8_t> file = UnpackedFigureFile();
-    for (const auto& [text, replacement] :
-         {std::pair<std::string, std::string>("ShaderNodeBsdfPrincipled", "ShaderNodeGroup"),
-          {"Base Color", "BaseColor"}}) {
-        std::string padded = replacement;
-        padded.resize(text.size());
-        auto found = std::search(file.begin(), file.end(), text.begin(), text.end());
-        ASSERT_NE(found, file.end());
-        for (; found != file.end();
-             found = std::search(found, file.end(), text.begin(), text.end())) {
-            std::ranges::copy(padded, found);
+// The figure's materials, with other names for their nodes and sockets.
+TEST(BlendImport, PicturesOfMaterials) {
+    using namespace std::string_literals;
+    struct Case {
+        const char* name;
+        std::vector<std::pair<std::string, std::string>> renamed;
+    };
+    for (const Case& c : {
+             // As other programs' materials come. The group's inside lies in another file.
+             Case{"a group as shader",
+                  {{"ShaderNodeBsdfPrincipled", "ShaderNodeGroup"}, {"Base Color", "BaseColor"}}},
+             Case{"the second shader has the picture",
+                  {{"Base Color", "Sheen Tint"},
+                   {"Subsurface Color", "Color"},
+                   {"ShaderNodeOutputMaterial", "ShaderNodeBsdfDiffuse"},
+                   {"\0Surface\0"s, "\0Color"s}}},
+         }) {
+        SCOPED_TRACE(c.name);
+        std::vector<uint8_t> file = UnpackedFigureFile();
+        for (const auto& [text, replacement] : c.renamed) {
+            std::string padded = replacement;
+            padded.resize(text.size());
+            auto found = std::search(file.begin(), file.end(), text.begin(), text.end());
+            ASSERT_NE(found, file.end());
+            for (; found != file.end();
+                 found = std::search(found, file.end(), text.begin(), text.end())) {
+                std::ranges::copy(padded, found);
+            }
         }
+        const ModelResult result = Import(file);
+        ASSERT_EQ(result.scene.textures.size(), 2u);
+        EXPECT_FALSE(result.scene.textures[0].embedded.empty());
     }
-    const ModelResult result = Import(file);
-    ASSERT_EQ(result.scene.textures.size(), 2u);
-    EXPECT_FALSE(result.scene.textures[0].embedded.empty());
 }
 
 // The expected numbers are Blender's own.

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <map>
+#include <set>
 
 #include "engine/formats/fbx/fbx_import.h"
 #include "engine/formats/fbx/fbx_nodes.h"
@@ -111,6 +112,13 @@ TEST(FbxExport, SeveralSkeletonsComeBackAsTrees) {
     ASSERT_NE(twin, nullptr);
     EXPECT_EQ(CountBones(*twin->skeleton), 3);
     ExpectNear(PlacedVertices(*twin, 4).back(), PlacedVertices(scene.nodes[1], 3).back());
+
+    // Other programs find bones by their names.
+    const ModelNode* both = ModelSceneFindNode(back.scene, "COMPILED TREE (2)");
+    ASSERT_NE(both, nullptr);
+    std::set<std::string> names;
+    std::ranges::transform(both->skeleton->bones, std::inserter(names, names.end()), &Bone::name);
+    EXPECT_EQ(names.size(), both->skeleton->bones.size());
 }
 
 // Only the footer, which holds nothing of the model, may be missing.

@@ -142,20 +142,25 @@ TEST(FbxImport, HolesAndLowerLevelsOfDetailAreNotShown) {
     const std::string layers =
         "LayerElementHole: 0 { Hole: 1,0 }\n"
         "LayerElementMaterial: 0 { Materials: 0,1 }\n";
-    const ModelResult result =
-        Import(File(Squares(layers) + Model(2, "fine", "Mesh") + Model(3, "", "LodGroup") +
-                        Model(4, "", "Null") + Model(5, "coarse", "Mesh") +
-                        "Material: 10 Material: 11 Texture: 20 { FileName: \"a.png\" }\n",
-                    Link(1, 2) + Link(1, 5) + Link(5, 4) + Link(2, 3) + Link(4, 3) + Link(10, 2) +
-                        Link(11, 2) + Link(20, 11, "3dsMax|main|baseColorMap")));
-    ASSERT_EQ(result.scene.nodes.size(), 2u);
-    EXPECT_FALSE(result.scene.nodes[0].isAlternative);
-    EXPECT_TRUE(result.scene.nodes[1].isAlternative);
-    EXPECT_THAT(result.remarks, ElementsAre(HasSubstr("levels of detail")));
-    const Object3D& object = *result.scene.nodes[0].object;
-    ASSERT_EQ(object.faces.size(), 2u);
-    EXPECT_EQ(PlacedVertices(result.scene.nodes[0])[object.faces[0].n0].x, 1);
-    EXPECT_EQ(result.scene.textures.at(0).id, object.faces[0].nt);
+    // The model itself says that it is a group of levels, or what is joined to it does.
+    for (const std::string type : {"LodGroup", "Null"}) {
+        const ModelResult result = Import(
+            File(Squares(layers) + Model(2, "fine", "Mesh") + Model(3, "", type) +
+                     Model(4, "", "Null") + Model(5, "coarse", "Mesh") + Model(6, "", "Null") +
+                     "NodeAttribute: 7, \"NodeAttribute::\", \"LodGroup\" { }\n"
+                     "Material: 10 Material: 11 Texture: 20 { FileName: \"a.png\" }\n",
+                 Link(1, 2) + Link(1, 5) + Link(5, 4) + Link(6, 3) + Link(2, 3) + Link(4, 3) +
+                     (type == "Null" ? Link(7, 3) : "") + Link(10, 2) + Link(11, 2) +
+                     Link(20, 11, "3dsMax|main|baseColorMap")));
+        ASSERT_EQ(result.scene.nodes.size(), 2u);
+        EXPECT_FALSE(result.scene.nodes[0].isAlternative);
+        EXPECT_TRUE(result.scene.nodes[1].isAlternative);
+        EXPECT_THAT(result.remarks, ElementsAre(HasSubstr("levels of detail")));
+        const Object3D& object = *result.scene.nodes[0].object;
+        ASSERT_EQ(object.faces.size(), 2u);
+        EXPECT_EQ(PlacedVertices(result.scene.nodes[0])[object.faces[0].n0].x, 1);
+        EXPECT_EQ(result.scene.textures.at(0).id, object.faces[0].nt);
+    }
 }
 
 // Some programs write the highest byte of each number first.

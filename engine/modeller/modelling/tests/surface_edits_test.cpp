@@ -45,8 +45,9 @@ TEST(QuickNurbs, RoundsClosedMeshesAndHoldsBorders) {
         ASSERT_NE(cube, nullptr);
         EXPECT_EQ(FaceCount(*cube), 12 * parts);
         EXPECT_TRUE(IsClosed(*cube));
-        EXPECT_LT(std::abs(EnclosedVolume(*cube)), 8);
-        EXPECT_GT(std::abs(EnclosedVolume(*cube)), 0.1);
+        EXPECT_EQ(CountSelected(*cube), VertexCount(*cube)) << "none is held";
+        EXPECT_LT(ObjectExtentAlongAxis(*cube, 0), 1.7f);
+        EXPECT_GT(ObjectExtentAlongAxis(*cube, 0), 0.7f);
 
         const auto sheet = QuickNurbsSmooth(MakeGrid(1), division);
         ASSERT_NE(sheet, nullptr);

@@ -28,16 +28,21 @@ bool Eventually(const std::function<bool()>& isTrue) {
 // A session of four; player i has the address 127.0.0.(i + 1).
 struct FourPlayers {
     explicit FourPlayers(bool meshMode) {
-        for (uint32_t i = 0; i < 4; i++) {
-            LanSession& node = *nodes.emplace_back(std::make_unique<LanSession>());
-            node.machine = thisMachine + i;
-            node.meshMode = meshMode;
-            node.port = i == 0 ? 0 : nodes[0]->port;
-            const std::string server = "127.0.0.1";
-            EXPECT_TRUE(StartLanSession(node, i == 0 ? std::nullopt : std::optional(server)));
-            EXPECT_TRUE(Eventually([&] { return LanAnnounceName(node, "P" + std::to_string(i)); }));
+        for (int i = 0; i < 4; i++) {
+            Add(meshMode);
             EXPECT_TRUE(Eventually([&] { return AreTogether(i + 1); })) << i;
         }
+    }
+
+    void Add(bool meshMode) {
+        const auto i = static_cast<uint32_t>(nodes.size());
+        LanSession& node = *nodes.emplace_back(std::make_unique<LanSession>());
+        node.machine = thisMachine + i;
+        node.meshMode = meshMode;
+        node.port = i == 0 ? 0 : nodes[0]->port;
+        const std::string server = "127.0.0.1";
+        EXPECT_TRUE(StartLanSession(node, i == 0 ? std::nullopt : std::optional(server)));
+        EXPECT_TRUE(Eventually([&] { return LanAnnounceName(node, "P" + std::to_string(i)); }));
     }
 
     bool AreTogether(int count) const {
@@ -116,6 +121,30 @@ TEST_P(LanTopologies, GoOnWhenPlayersAndTheServerLeave) {
     players.Remove(1);
     EXPECT_TRUE(Eventually([&] { return players.AreTogether(1); }));
     EXPECT_EQ(players.IndexOf(3), 0);
+}
+
+// All wait for the name of who has just joined, also those who come then.
+TEST_P(LanTopologies, GoOnWhenSomebodyDiesWhileJoining) {
+    FourPlayers players(GetParam());
+    const auto joinWithoutName = [&] {
+        Socket socket;
+        const NetAddress server = {thisMachine, players.Node(0).port};
+        EXPECT_EQ(ConnectStream(socket, server, {}, thisMachine + 99), NetResult::Done);
+        std::vector<uint8_t> joining;
+        AppendLanFrame(joining, {.type = LanType::Join});
+        EXPECT_EQ(Send(socket, joining), NetResult::Done);
+        EXPECT_TRUE(Eventually([&] { return LanPlayerCount(players.Node(0)) == 5; }));
+        EXPECT_FALSE(IsLanReady(players.Node(0)));
+        return socket;
+    };
+    joinWithoutName();
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(4); }));
+
+    Socket dying = joinWithoutName();
+    players.Add(GetParam());
+    dying = Socket();
+    EXPECT_TRUE(Eventually([&] { return players.AreTogether(5); }));
+    players.ExpectDataArrives();
 }
 
 // Without a word of goodbye.

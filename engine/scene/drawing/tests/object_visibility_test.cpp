@@ -48,6 +48,18 @@ TEST_F(ObjectVisibility, AddedObjects) {
     }
 }
 
+// A square view is as high as wide, and a game may choose its field of view.
+TEST_F(ObjectVisibility, AtTheLowerEdgeOfHighViews) {
+    const int object = AddAddedCube({0, 12, 10}, 1);
+    LookAt({0, 0, 0}, {0, 0, 1});
+    SetPerspectiveFov(device, 105, 1);
+    PrepareFrame();
+    EXPECT_TRUE(scene.addedStates[object].inView);
+    SetPerspectiveFov(device, 95, 1);
+    PrepareFrame();
+    EXPECT_FALSE(scene.addedStates[object].inView);
+}
+
 // World objects and navigation markers are shown to those who asked for them.
 TEST_F(ObjectVisibility, NavigationMarkersByGroup) {
     const int marker = AddAddedCube({0, 0, 10}, 1);
