@@ -15,6 +15,7 @@
 #include "engine/scene/drawing/shading_switch.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/system/machine.h"
 #include "platform/ui/application.h"
 
 namespace {
@@ -27,6 +28,7 @@ struct BakingView {
     std::array<float, 3> bars = {};
     std::string status = "...";
     bool wasStarted = false; // once for each opening
+    double startSeconds = 0;
     Timer timer = {};
 };
 
@@ -37,14 +39,21 @@ void ShowBars(BakingView& view, float progress) {
     RefreshForm(view.form);
 }
 
-void EndBaking(BakingView& view, const BakingOutcome& outcome) {
+void EndBaking(BakingView& view, bool isCancelled) {
     view.timer = {};
-    view.wasStarted = !outcome.isCancelled;
-    view.status =
-        outcome.isCancelled
-            ? "Aborted."
-            : Joined("Correct processing !\nTime spent: ", FormatFixed(outcome.seconds, 3), "s");
-    ShowBars(view, outcome.isCancelled ? 0.0f : 1.0f);
+    view.wasStarted = !isCancelled;
+    if (isCancelled) {
+        view.status = "Aborted.";
+        ShowBars(view, 0);
+        return;
+    }
+    view.status = "Processing shadow maps...";
+    ShowBars(view, 1);
+    KeepWindowsAlive();
+    PlaceBakedLight(view.program);
+    view.status = Joined("Correct processing !\nTime spent: ",
+                         FormatFixed(ClockSeconds() - view.startSeconds, 3), "s");
+    ShowBars(view, 1);
 }
 
 void Calculate(BakingView& view, int object) {
@@ -57,11 +66,11 @@ void Calculate(BakingView& view, int object) {
                 [](Edit& edit) { return DeleteEmptyObjects(edit.scene) ? Done() : Cancelled(); });
     }
     view.wasStarted = true;
+    view.startSeconds = ClockSeconds();
     view.status = "Processing...";
     view.timer =
         Timer(progressMilliseconds, [&view] { ShowBars(view, BakingProgress(view.program)); });
-    StartBakingLight(program, object,
-                     [&view](const BakingOutcome& outcome) { EndBaking(view, outcome); });
+    StartBakingLight(program, object, [&view](bool isCancelled) { EndBaking(view, isCancelled); });
 }
 
 std::vector<Field> BakingFields(BakingView& view, int object) {

@@ -15,24 +15,26 @@ double SystemBytes(const Object3D& mesh) {
     return faceBytes * FaceCount(mesh) + vertexBytes * VertexCount(mesh) + KeyBytes(mesh);
 }
 
-// World objects without keys carry the coordinates of baked light.
-double VideoBytes(const Object3D& mesh, bool added) {
+// Sharp world objects carry the coordinates of baked light, and have no keys there.
+double VideoBytes(const Object3D& mesh, bool isSharpWorldObject) {
     constexpr double faceBytes = 12, plainVertexBytes = 32, litVertexBytes = 44;
-    return faceBytes * FaceCount(mesh) + KeyBytes(mesh) +
-           (added || !mesh.keys.empty() ? plainVertexBytes : litVertexBytes) * VertexCount(mesh);
+    return faceBytes * FaceCount(mesh) +
+           (isSharpWorldObject ? litVertexBytes * VertexCount(mesh)
+                               : plainVertexBytes * VertexCount(mesh) + KeyBytes(mesh));
 }
 
 } // namespace
 
 MeshMemory EstimateSceneMeshMemory(const SceneRecord& scene) {
     MeshMemory memory;
-    for (const std::unique_ptr<Object3D>& mesh : scene.worldObjects) {
-        memory.world += SystemBytes(*mesh);
-        memory.video += VideoBytes(*mesh, false);
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const Object3D& mesh = *scene.worldObjects[i];
+        memory.world += SystemBytes(mesh);
+        memory.video += VideoBytes(mesh, scene.worldStates[i].smoothing == 0);
     }
     for (const std::unique_ptr<Object3D>& mesh : scene.addedObjects) {
         memory.added += SystemBytes(*mesh);
-        memory.video += VideoBytes(*mesh, true);
+        memory.video += VideoBytes(*mesh, false);
         memory.lods += mesh->lod != nullptr ? SystemBytes(*mesh->lod) : 0;
     }
     return memory;

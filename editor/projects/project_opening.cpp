@@ -28,9 +28,11 @@
 #include "engine/image/png.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/baking/emittance.h"
 #include "engine/scene/baking/precalculation.h"
+#include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/baking/vegetal_shadows.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -127,11 +129,14 @@ Vec3 CurrentPlace(const SceneRecord& scene) {
 // added ones if there are any.
 void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
                          const Vec3& offset) {
+    Mat4 shift;
+    Mat4TranslateVec(shift, offset);
     const auto move = [&](std::vector<std::unique_ptr<Object3D>>& objects, int first) {
         for (size_t i = first; i < objects.size(); i++) {
             objects[i]->x += offset.x;
             objects[i]->y += offset.y;
             objects[i]->z += offset.z;
+            MovePlanes(*objects[i], shift);
             TransformObjectVertices(*objects[i]);
             ResetFaceMarks(*objects[i]);
         }
@@ -266,6 +271,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     FreeSecondaryScenesOfFile(*program.tabs.tabs.front(), opening.paths.front());
     if (merge) {
         session.project.hasChanges = true;
+        DropShadowedCopies(scene); // its baked light isn't that of the objects which joined it
         SelectMergedObjects(scene, opening.placement, offset);
     }
     return true;

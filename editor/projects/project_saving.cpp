@@ -20,6 +20,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
+#include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
@@ -196,8 +197,8 @@ std::vector<Field> SaveFields(SaveChoices& choices, const std::string& folder) {
 
 SaveChoices UsualChoices(const SceneRecord& scene) {
     SaveChoices choices;
-    choices.options.bakedLight = scene.superRender;
-    choices.options.lightmaps = false;
+    choices.options.bakedLight = HasShadowedCopies(scene);
+    choices.options.lightmaps = AreShadowsInLightmaps(scene);
     return choices;
 }
 
@@ -254,15 +255,11 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
                     const ProjectSaveOptions& options, std::string& error,
                     std::optional<std::vector<uint8_t>> thumbnail) {
     SceneRecord& scene = CurrentScene(program);
-    // Baked light that isn't shown no longer fits, as after a merge; opening would bring it back.
-    ProjectSaveOptions fitting = options;
-    fitting.bakedLight = options.bakedLight && scene.superRender;
-
     // The thumbnail belongs to this one file.
     std::vector<uint8_t> picture =
         thumbnail ? std::move(*thumbnail) : CaptureViewThumbnail(program);
     std::swap(scene.thumbnailPng, picture);
-    const bool saved = SaveProjectFile(scene, path, fitting, error);
+    const bool saved = SaveProjectFile(scene, path, options, error);
     std::swap(scene.thumbnailPng, picture);
     if (saved) {
         Session& session = CurrentSession(program);

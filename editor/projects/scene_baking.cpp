@@ -2,12 +2,13 @@
 
 #include <atomic>
 #include <optional>
+#include <utility>
 
 #include "editor/state/editor_program.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/light_shadows.h"
-#include "platform/system/machine.h"
+#include "platform/jobs/one_thread.h"
 #include "platform/ui/application.h"
 
 namespace {
@@ -15,11 +16,11 @@ namespace {
 // The program's share.
 struct SceneBaking {
     bool isRunning = false;
-    std::function<void(const BakingOutcome&)> ended;
-    double startSeconds = 0;
+    std::function<void(bool isCancelled)> ended;
     std::optional<BakedWorld> baked;
-    int object = -1; // the only one; -1: all
-    Job job;         // last: it ends before what it uses
+    bool isPlaced = false; // and not yet shown
+    int object = -1;       // the only one; -1: all
+    Job job;               // last: it ends before what it uses
 };
 
 // Its buffers need the device's thread.
@@ -49,30 +50,29 @@ void FinishBaking(EditorProgram& program) {
     if (baking.object >= 0) {
         BakeObject(CurrentScene(program), baking.object);
     }
-    const BakingOutcome outcome = {
-        .isCancelled = baking.object < 0 && !baking.baked,
-        .seconds = static_cast<float>(ClockSeconds() - baking.startSeconds)};
     if (const auto ended = std::move(baking.ended)) {
-        ended(outcome);
+        ended(baking.object < 0 && !baking.baked);
     }
 }
 
 } // namespace
 
 void StartBakingLight(EditorProgram& program, int object,
-                      std::function<void(const BakingOutcome&)> ended) {
+                      std::function<void(bool isCancelled)> ended) {
     if (!program.workerDone) {
         return;
     }
     SceneBaking& baking = program.shares.Get<SceneBaking>();
-    baking.startSeconds = ClockSeconds();
     baking.object = object;
     baking.baked.reset();
+    baking.isPlaced = false;
     baking.ended = std::move(ended);
     baking.isRunning = true;
     program.workerDone = false;
     baking.job =
-        StartThread([&program, &baking, &scene = CurrentScene(program)](JobControl& control) {
+        StartThread([&program, &baking, &scene = CurrentScene(program),
+                     isAlone = !program.settings.multiThreadedShadows](JobControl& control) {
+            const OneThread alone(isAlone);
             if (baking.object >= 0) {
                 BuildShadows(scene, control);
             } else {
@@ -96,15 +96,22 @@ void CancelBakingLight(EditorProgram& program) {
     program.shares.Get<SceneBaking>().job.Cancel();
 }
 
-bool ShowBakedLight(EditorProgram& program) {
+void PlaceBakedLight(EditorProgram& program) {
     SceneBaking& baking = program.shares.Get<SceneBaking>();
-    if (!baking.baked) {
+    if (baking.baked) {
+        SceneRecord& scene = CurrentScene(program);
+        const ScopedValue isShown(scene.superRender, true); // its buffers are those of baked light
+        ShowBakedWorld(scene, *baking.baked);
+        baking.baked.reset();
+        baking.isPlaced = true;
+    }
+}
+
+bool ShowBakedLight(EditorProgram& program) {
+    if (!std::exchange(program.shares.Get<SceneBaking>().isPlaced, false)) {
         return false;
     }
-    SceneRecord& scene = CurrentScene(program);
-    scene.superRender = true;
-    ShowBakedWorld(scene, *baking.baked);
-    baking.baked.reset();
+    CurrentScene(program).superRender = true;
     RequestFrame(program);
     return true;
 }

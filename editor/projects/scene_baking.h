@@ -7,19 +7,15 @@
 
 struct EditorProgram;
 
-struct BakingOutcome {
-    bool isCancelled = false;
-    float seconds = 0;
-};
-
 // Only this world object gets new light, from the lamps as they are now; -1: the whole scene. Does
 // nothing while other long work runs.
 void StartBakingLight(EditorProgram& program, int object,
-                      std::function<void(const BakingOutcome&)> ended);
+                      std::function<void(bool isCancelled)> ended);
 bool IsBakingLight(const EditorProgram& program);
 float BakingProgress(const EditorProgram& program); // of the whole, 0 to 1
 void CancelBakingLight(EditorProgram& program);
 
-// What was baked takes the place of the old light, and the scene is drawn with it. False: nothing
-// was baked since the last time.
+// What was baked takes the place of the old light.
+void PlaceBakedLight(EditorProgram& program);
+// The scene is drawn with it. False: none was placed since the last time.
 bool ShowBakedLight(EditorProgram& program);

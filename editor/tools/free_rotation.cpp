@@ -2,6 +2,7 @@
 
 #include "editor/history/undo_history.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/objects/object_motion.h"
 
 bool IsFreeRotationOn(const MousePass& pass) {
     return pass.modes.freeRotationMode;
@@ -16,13 +17,12 @@ PassGoes RotateObjectWithMouse(MousePass& pass) {
         // The pointer comes from a menu: its way from there is no turn.
         RecordUndoStep(program, CommandId::RotateXPlus);
     } else if (current) {
-        Object3D& mesh = MeshOf(pass.scene, *current);
-        ObjectPlace place = PlaceOf(mesh);
+        ObjectPlace place = PlaceOf(MeshOf(pass.scene, *current));
         place.rotation.x +=
             static_cast<float>(input.mouseX - pass.mouse.lastMouseX) * degreesOfPixel;
         place.rotation.y +=
             static_cast<float>(input.mouseY - pass.mouse.lastMouseY) * degreesOfPixel;
-        PutObject(mesh, place);
+        PutObjectWithMirrors(pass.scene, *current, place);
     }
     if (!current || input.pressed[leftButton] || input.pressed[rightButton]) {
         pass.modes.freeRotationMode = false;

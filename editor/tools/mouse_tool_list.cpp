@@ -1,4 +1,5 @@
-// The tools of the 3D view, in the order in which they get the mouse.
+// The tools of the 3D view, in the order in which they get the mouse. Letters that one of them
+// reads with Ctrl or the space bar stand in tool_keys.cpp.
 
 #include "editor/tools/alpha_lasso.h"
 #include "editor/tools/artist_mesh_tool.h"

@@ -12,6 +12,7 @@
 #include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/shaping/surface_placing.h"
@@ -273,7 +274,10 @@ PassGoes ApplyTexturePatchClick(MousePass& pass) {
     TexturePatchTools& tools = program.shares.Get<TexturePatchTools>();
     const int16_t texture = TextureOf(program);
     const ImpostorMode mode = ModeOf(pass.modes);
-    if (const std::optional<Picked> picked = PickForPatch(program, texture)) {
+    const std::optional<ObjectRef> current = CurrentObject(pass.scene);
+    if (current && IsInstance(pass.scene, *current)) {
+        ShowStatusText(program, instanceMessage);
+    } else if (const std::optional<Picked> picked = PickForPatch(program, texture)) {
         if (mode == ImpostorMode::Inflate) {
             const ObjectRef object = *CurrentObject(pass.scene);
             const bool isSeenFromBehind = IsStoredInsideOut(pass.scene, object);

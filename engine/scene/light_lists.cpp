@@ -13,6 +13,7 @@ namespace {
 constexpr int daylitStatus = 2; // in the lowest two bits of status2
 constexpr int longestPath = 5;
 constexpr int unreachable = 100; // behind all lights with a path
+constexpr int ofOthers = 101;    // of lights that stand nearer to other objects
 constexpr size_t maximumCandidates = 15;
 constexpr int storedLightCount = 6;
 constexpr int roomLightCount = 3; // that objects take from their room
@@ -94,25 +95,33 @@ struct PathsToRoom {
     }
 };
 
-// For each world object, whether a light in this room can count for it.
-std::vector<bool> MarkLightReachWorld(const SceneRecord& scene, int room) {
+// For each world object, whether a light in one of these rooms can count for it.
+std::vector<bool> MarkLightReachWorld(const SceneRecord& scene, std::span<const int> rooms) {
     constexpr int linkedRoomSteps = 4;
-    return FindLinkedWorldObjects(scene, room, linkedRoomSteps);
+    return FindLinkedWorldObjects(scene, rooms, linkedRoomSteps);
 }
 
 void ComputeWorldLightLists(SceneRecord& scene) {
     std::vector<LightCandidates> candidates(scene.worldObjects.size());
     for (int light = 0; light < scene.lightCount; light++) {
-        const int room = FindRoomOfLight(scene, scene.device->lights[light].position);
-        const std::vector<bool> linked = MarkLightReachWorld(scene, room);
+        const std::vector<int> rooms =
+            FindRoomsOfLight(scene, scene.device->lights[light].position);
+        if (rooms.empty()) {
+            return;
+        }
+        const int room = rooms.front();
+        const std::vector<bool> linked = MarkLightReachWorld(scene, std::span(rooms).first(1));
+        const std::vector<bool> reached =
+            rooms.size() > 1 ? MarkLightReachWorld(scene, rooms) : linked;
         const PathsToRoom paths(scene, room);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
-            if (!linked[i] || scene.worldObjects[i]->faces.empty() ||
+            if (!reached[i] || scene.worldObjects[i]->faces.empty() ||
                 candidates[i].size() >= maximumCandidates) {
                 continue;
             }
             const int length = i == room ? 0 : paths.DepthBehind(-1, i, 1);
-            candidates[i].push_back({light, length >= 0 ? length : unreachable});
+            const int rank = length >= 0 ? length : unreachable;
+            candidates[i].push_back({light, linked[i] ? rank : ofOthers});
         }
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {

@@ -291,7 +291,7 @@ bool HasEdgeNear(const Object3D& object, const Vec3& lamp, float range, float he
 // Objects near the lamp that are linked to its room, or stand in what is linked.
 MeshMerger GatherLightShadowCasters(const SceneRecord& scene, const Vec3& lamp, float range) {
     const std::vector<bool> isLinked =
-        FindLinkedWorldObjects(scene, FindRoomOfLight(scene, lamp), linkedRoomSteps);
+        FindLinkedWorldObjects(scene, FindRoomsOfLight(scene, lamp), linkedRoomSteps);
     const auto standsInLinked = [&](int object) {
         const Vec3 place = PositionOf(*scene.worldObjects[object]);
         for (int i = 0; i < WorldObjectCount(scene); i++) {

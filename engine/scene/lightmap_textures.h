@@ -9,6 +9,7 @@
 // Tiles 0 to 7, for faces without baked light of their own: ambient light, the same under water, a
 // light direction, the second ambient light, and black.
 constexpr int defaultLightmapCount = 8;
+constexpr int allLights = 7; // in the tags of faces: a bit for each of an object's first three
 
 // Whether light is baked for a world object: it has faces, and neither bones nor keys. The object
 // must exist.

@@ -414,7 +414,7 @@ void ForgetRooms(SceneRecord& scene) {
     scene.roomsVersion++;
 }
 
-int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {
+std::vector<int> FindRoomsOfLight(const SceneRecord& scene, const Vec3& place) {
     int room = -1, ground = -1;
     const auto isEarlier = [](int object, int found) { return found < 0 || object < found; };
     ForEachWorldObjectNear(scene, {place, place}, [&](int i) {
@@ -436,16 +436,31 @@ int FindRoomOfLight(const SceneRecord& scene, const Vec3& place) {
         }
     });
     if (room >= 0 || ground >= 0) {
-        return room >= 0 ? room : ground;
+        return {room >= 0 ? room : ground};
     }
-    LowestValue nearest;
+    LowestValue nearest, nearestStill, nearestBelow;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& object = *scene.worldObjects[i];
-        if (!object.faces.empty()) {
-            nearest.Offer(i, Vec3LengthSquared(PositionOf(object) - place));
+        if (object.faces.empty()) {
+            continue;
+        }
+        const float distance = Vec3LengthSquared(PositionOf(object) - place);
+        nearest.Offer(i, distance);
+        if (scene.worldSkeletons[i] == nullptr) {
+            nearestStill.Offer(i, distance);
+            if (object.status == exteriorStatus && place.y < object.calcBox[3] &&
+                IsOverBox(place, object.calcBox)) {
+                nearestBelow.Offer(i, distance);
+            }
         }
     }
-    return nearest.object;
+    std::vector<int> rooms;
+    for (const int object : {nearest.object, nearestStill.object, nearestBelow.object}) {
+        if (object >= 0 && std::ranges::count(rooms, object) == 0) {
+            rooms.push_back(object);
+        }
+    }
+    return rooms;
 }
 
 void ClearConnectedMarks(SceneRecord& scene) {
@@ -493,12 +508,17 @@ void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth) {
     }
 }
 
-std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, int start, int maxDepth) {
-    LinkMarks links(scene);
-    if (IsWorldObject(scene, start)) {
+std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, std::span<const int> starts,
+                                         int maxDepth) {
+    std::vector<bool> marks(scene.worldObjects.size());
+    for (const int start : starts) {
+        LinkMarks links(scene); // marks of an earlier start would end the way
         links.marks[start] = true;
         links.MarkSameExterior(start);
         links.MarkLinked(start, std::max(maxDepth, 0));
+        for (size_t i = 0; i < marks.size(); i++) {
+            marks[i] = marks[i] || links.marks[i];
+        }
     }
-    return std::move(links.marks);
+    return marks;
 }

@@ -3,6 +3,9 @@
 // Which object is at a point, and which rooms can be reached from one. Answers are numbers of
 // objects, or -1, by the boxes of the last ComputeObjectBounds.
 
+#include <span>
+#include <vector>
+
 #include "engine/scene/light_selection.h"
 #include "engine/scene/scene_record.h"
 
@@ -36,8 +39,9 @@ private:
 void ForgetRooms(SceneRecord& scene);
 
 // The room that a lamp belongs to: the one around it, or the exterior if rooms open into it, or the
-// nearest object.
-int FindRoomOfLight(const SceneRecord& scene, const Vec3& place);
+// nearest object. Behind the latter come those that don't lose the lamp to it: the ground below,
+// and what is nearest without figures.
+std::vector<int> FindRoomsOfLight(const SceneRecord& scene, const Vec3& place);
 
 // Sets the connectedMark of all world objects that are at most maxDepth steps away from the start,
 // and of what stands in them. Steps between two small rooms are free. Marks that are set already
@@ -45,6 +49,7 @@ int FindRoomOfLight(const SceneRecord& scene, const Vec3& place);
 void ClearConnectedMarks(SceneRecord& scene);
 void MarkConnectedWorldObjects(SceneRecord& scene, int start, int maxDepth);
 
-// For light: a mark for each world object that is linked to the start by at most maxDepth steps
-// from neighbour to neighbour. Exterior objects that stand in each other count as one.
-std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, int start, int maxDepth);
+// For light: a mark for each world object that is linked to a start by at most maxDepth steps from
+// neighbour to neighbour. Exterior objects that stand in each other count as one.
+std::vector<bool> FindLinkedWorldObjects(const SceneRecord& scene, std::span<const int> starts,
+                                         int maxDepth);

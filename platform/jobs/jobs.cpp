@@ -5,9 +5,11 @@
 #include <deque>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "platform/jobs/inherited_values.h"
+#include "platform/jobs/one_thread.h"
 
 struct JobState {
     JobControl control;
@@ -19,6 +21,9 @@ struct JobState {
 };
 
 namespace {
+
+constinit thread_local bool worksAlone = false; // see OneThread
+[[maybe_unused]] const bool isInherited = InheritInJobs([] { return BytesOfVariable(worksAlone); });
 
 // Runs the job unless another thread has taken it.
 void RunJob(JobState& job) {
@@ -207,7 +212,7 @@ Job StartThread(std::function<void(JobControl&)> work) {
 
 void ParallelFor(int count, int grain, const std::function<void(int, int)>& body) {
     ParallelLoop loop{body, count, std::max(1, grain)};
-    if (count <= loop.grain) {
+    if (count <= loop.grain || worksAlone) {
         RunRanges(loop);
     } else {
         Pool().Run(loop);
@@ -216,4 +221,10 @@ void ParallelFor(int count, int grain, const std::function<void(int, int)>& body
 
 int WorkerCount() {
     return Pool().ThreadCount() + 1;
+}
+
+OneThread::OneThread(bool isOn) : before(std::exchange(worksAlone, worksAlone || isOn)) {}
+
+OneThread::~OneThread() {
+    worksAlone = before;
 }

@@ -70,6 +70,8 @@ constexpr NamedKey namedKeys[] = {
 };
 
 constexpr unsigned symbolPad0 = 0xffb0;
+constexpr unsigned firstPadArrow = 0xff95;
+constexpr int digitsOfPadArrows[] = {7, 4, 8, 6, 2, 9, 3, 1, 5, 0};
 constexpr unsigned symbolF1 = 0xffbe;
 
 // By scan code, on an American keyboard.
@@ -113,6 +115,10 @@ int PlaceNumber(int scanCode) {
 } // namespace
 
 int KeyNumber(const NativeKey& key) {
+    if (key.meansPadDigit && key.symbol >= firstPadArrow &&
+        key.symbol < firstPadArrow + std::size(digitsOfPadArrows)) {
+        return Key::Pad0 + digitsOfPadArrows[key.symbol - firstPadArrow];
+    }
     for (const NamedKey& named : namedKeys) {
         const bool same = key.symbol != 0 ? key.symbol == named.symbol
                                           : key.qtKey != 0 && key.qtKey == named.qtKey;

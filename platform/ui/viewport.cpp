@@ -11,6 +11,7 @@ namespace {
 
 constexpr int firstX11KeyCode = 8; // X11's key codes are the scan codes moved by this
 constexpr unsigned x11CapsLock = 2;
+constexpr unsigned x11PadChord = 1 | 4 | 16; // Shift, Ctrl and Num Lock
 
 constexpr std::pair<Qt::MouseButton, MouseButton> mouseButtons[] = {
     {Qt::LeftButton, MouseButton::Left},       {Qt::RightButton, MouseButton::Right},
@@ -66,7 +67,11 @@ KeyEvent Viewport::Translate(const QKeyEvent& event) {
     if (!result.down && !result.repeated && result.scanCode == heldPlace) {
         heldPlace = 0;
     }
-    result.key = KeyNumber({event.nativeVirtualKey(), result.scanCode, event.key()});
+    result.key =
+        KeyNumber({.symbol = event.nativeVirtualKey(),
+                   .scanCode = result.scanCode,
+                   .qtKey = event.key(),
+                   .meansPadDigit = (event.nativeModifiers() & x11PadChord) == x11PadChord});
     // Another modifier may have changed the symbol since the press; the key is the same.
     if (result.scanCode > 0 && result.scanCode < static_cast<int>(numberOfPlace.size())) {
         int& number = numberOfPlace[result.scanCode];

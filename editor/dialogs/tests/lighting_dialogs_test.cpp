@@ -73,14 +73,14 @@ TEST_F(LightingDialogsTest, LightIsBakedBesideTheDialogAndShownAtItsEnd) {
     Press("Calculate");
     WaitForLight();
     EXPECT_EQ(WorldObjectCount(Scene()), objects) << "the empty one is gone";
+    const auto isRoomBaked = [&] {
+        return Scene().worldStates[Sample::room.index].precalculated != nullptr;
+    };
+    EXPECT_TRUE(isRoomBaked()) << "all work is done when the dialog says so";
     EXPECT_FALSE(Scene().superRender);
     TopDialog()->PressEscape();
     EXPECT_EQ(TopDialog(), nullptr);
     EXPECT_TRUE(Scene().superRender);
-    const auto isRoomBaked = [&] {
-        return Scene().worldStates[Sample::room.index].precalculated != nullptr;
-    };
-    EXPECT_TRUE(isRoomBaked());
 
     for (const bool moves : {false, true}) { // baked light stays until the shape is another one
         RecordUndoStep(program, 1);

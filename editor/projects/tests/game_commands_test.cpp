@@ -10,6 +10,7 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "engine/game/scene_render.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/projects/project_reader.h"
@@ -41,6 +42,15 @@ protected:
         ImageBuffer picture;
         EXPECT_TRUE(ReadBackBuffer(program.device, picture));
         return picture.pixels;
+    }
+
+    // Shows a copy of the sample there, and returns its path.
+    std::string OpenInSecondTab() {
+        std::string path = folder.Path() + "/lent.ovq", error;
+        EXPECT_TRUE(CopyFileTo(Sample() + ".ovq", path) && CreateScene(program));
+        ShowSceneTab(program, 1);
+        EXPECT_TRUE(OpenProjectNow(program, path, error)) << error;
+        return path;
     }
 
     // Frames of a game, which last a thirtieth of a second each.
@@ -135,7 +145,8 @@ TEST_F(GameCommands, WhatIsShownWithBakedLightComesBack) {
          {"int i; for (i = 0; i < NBWO; i++) { toggleWorldOnlyShadows(i, 1); }",
           "int i; for (i = 0; i < NBWO; i++) { recreateVertexBufferFaceNormals(i); }",
           "vector v; VBlock(0); setVertex(0, v); setVertex(1, v); setVertex(2, v); VBunlock();",
-          "ToggleSuperRendu(0);"}) {
+          "ToggleSuperRendu(0);", "SceneClean(0, 1, 1, 1, 1);",
+          "vector v; v.x = 1; setDayLightColor(v); ToggleSuperRendu(0); ToggleSuperRendu(1);"}) {
         SCOPED_TRACE(change);
         Scene().scripts[0] = "void OPEN() { " + change + " } void LOOP() {} void CLOSE() {}";
         DoPlayGame(program);
@@ -147,12 +158,7 @@ TEST_F(GameCommands, WhatIsShownWithBakedLightComesBack) {
 }
 
 TEST_F(GameCommands, ALentTabShowsItsRoomsAsBefore) {
-    const std::string lent = folder.Path() + "/lent.ovq";
-    ASSERT_TRUE(CopyFileTo(Sample() + ".ovq", lent));
-    ASSERT_TRUE(CreateScene(program));
-    ShowSceneTab(program, 1);
-    std::string error;
-    ASSERT_TRUE(OpenProjectNow(program, lent, error)) << error;
+    const std::string lent = OpenInSecondTab();
     const std::vector<uint8_t> before = Picture();
     ShowSceneTab(program, 0);
     Scene().scripts[0] = "void OPEN() { secondarySceneLoadFromString(3, \"" + lent + R"(", "
@@ -168,6 +174,39 @@ TEST_F(GameCommands, ALentTabShowsItsRoomsAsBefore) {
     ASSERT_TRUE(Current().game->gameRunActive) << Current().game->error;
     ASSERT_EQ(CurrentTab(program).borrowedTabs.size(), 1U);
     DoPlayGame(program);
+    ShowSceneTab(program, 1);
+    EXPECT_EQ(Picture(), before);
+}
+
+// The level's script works on the game's scene for a while, and then on its own again. What it has
+// selected stays the current object.
+TEST_F(GameCommands, ALentLevelVisitsItsParent) {
+    const std::string lent = OpenInSecondTab();
+    const SceneRecord& level = Scene();
+    const std::vector<uint8_t> before = Picture();
+    ShowSceneTab(program, 0);
+    Scene().scripts[0] = "void OPEN() { secondarySceneLoadFromString(3, \"" + lent + R"(", "
+        void OPEN() {} void LOOP() {} void CLOSE() {}
+        int visit() {
+            selectObject(0);
+            secondarySceneSwitchParent();
+            setAddedXYZ(0, getnbVertices(), 2, 3);
+            secondarySceneSwitchBack();
+            setAddedXYZ(0, getnbVertices(), 5, 6);
+            return 0;
+        }");
+    } void LOOP() { secondarySceneExecuteMethod(3, "visit"); } void CLOSE() {})";
+    for (const char* play : {"first", "second"}) {
+        SCOPED_TRACE(play);
+        DoPlayGame(program);
+        PlayGames(program);
+        PlayGames(program);
+        ASSERT_TRUE(Current().game->gameRunActive) << Current().game->error;
+        const auto count = static_cast<float>(level.addedObjects[0]->vertices.size());
+        EXPECT_EQ(StandingPosition(*Scene().addedObjects[0]), (Vec3{count, 2, 3}));
+        EXPECT_EQ(StandingPosition(*level.addedObjects[0]), (Vec3{count, 5, 6}));
+        DoPlayGame(program);
+    }
     ShowSceneTab(program, 1);
     EXPECT_EQ(Picture(), before);
 }

@@ -214,7 +214,10 @@ TEST_F(ProjectOpeningTest, BakedLightIsSavedUntilAMergeEndsIt) {
     std::string error;
     ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
     ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
-    for (const bool isMerged : {false, true}) {
+    for (const char* before : {"in its light", "in the working view", "merged"}) {
+        SCOPED_TRACE(before);
+        const bool isMerged = before == std::string("merged");
+        Scene().superRender = before == std::string("in its light");
         ASSERT_TRUE(!isMerged || Show(MakeProject({"chair"}), {.merge = true}));
         ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
         EXPECT_EQ(ReadProjectSummary(path, error).value().header.worldPrecalcVersion == 0,

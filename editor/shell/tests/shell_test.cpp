@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "editor/commands/tests/command_fixture.h"
+#include "editor/history/typed_lines.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
@@ -17,10 +18,13 @@
 #include "editor/shell/vr_launch.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/impostor_modes.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/objects/creation.h"
+#include "engine/game/edited_scene.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
 #include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
 #include "engine/modeller/painting/spray_colours.h"
@@ -79,6 +83,44 @@ protected:
 
     bool Plays() { return InAnyMode(program, Mode::Game); }
 };
+
+// Repeats gather while an edit is taken back, and the user hasn't seen it yet.
+TEST_F(Shell, AHeldUndoWaitsUntilTheLastOneIsSeen) {
+    constexpr int edits = 5;
+    for (int i = 0; i < edits; i++) {
+        ExecuteCommandLine(program, "ADD CUBE 1 1 1");
+    }
+    const auto pass = [&] {
+        for (int i = 0; i < 10; i++) {
+            TakeKeyEvent(program, {.key = 'Z', .down = true, .repeated = true});
+        }
+        Frame();
+        RunPostedCommands(program);
+    };
+    SendKey(Key::LeftCtrl, true);
+    SendKey('Z', true);
+    pass(); // takes one back
+    pass(); // shows it
+    pass();
+    EXPECT_EQ(UndoStepIds(program).size(), edits - 1);
+    pass();
+    EXPECT_EQ(UndoStepIds(program).size(), edits - 2);
+}
+
+TEST_F(Shell, LightThatWasTunedInAGameStaysAndCanBeTakenBack) {
+    const Vec4 before = Scene().ambient;
+    const Vec4 tuned = {0.7f, 0.6f, 0.5f, 1};
+    Type({f3});
+    Frame();
+    ASSERT_TRUE(Plays());
+    Scene().ambient = tuned;
+    SessionShare<TunedLight>(CurrentSession(program)).ambient = tuned;
+    Type({f3});
+    ASSERT_FALSE(Plays());
+    EXPECT_EQ(Scene().ambient, tuned);
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Scene().ambient, before);
+}
 
 // One hold of keys is one step back.
 TEST_F(Shell, MovedObjectsStayWhereTheyAreInTheAnimationIfAskedFor) {
@@ -184,9 +226,10 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
 
 // Copying, saving and the like would take them away.
 TEST_F(Shell, ToolsKeepTheLettersThatTheyRead) {
+    enum class Tool { None, Vertices, Faces, Impostors };
     struct Case {
         const char* name;
-        bool selectsVertices;
+        Tool tool;
         std::vector<int> held;
         int key;
         bool isOfTool;
@@ -198,13 +241,18 @@ TEST_F(Shell, ToolsKeepTheLettersThatTheyRead) {
     MakeCurrent(Scene(), {false, 0});
     PointAt(160, 120);
     for (const Case& c :
-         {Case{"region", true, {Key::Space, Key::LeftCtrl}, 'S', true},
-          Case{"circle that takes away", true, {Key::Space, Key::LeftCtrl}, 'C', true},
-          Case{"brush that takes away", true, {Key::LeftCtrl}, 'C', true},
-          Case{"save", true, {Key::LeftCtrl}, 'S', false},
-          Case{"copy", false, {Key::LeftCtrl}, 'C', false}}) {
+         {Case{"region", Tool::Vertices, {Key::Space, Key::LeftCtrl}, 'S', true},
+          Case{"circle that takes away", Tool::Vertices, {Key::Space, Key::LeftCtrl}, 'C', true},
+          Case{"brush that takes away", Tool::Vertices, {Key::LeftCtrl}, 'C', true},
+          Case{"click that takes away", Tool::Faces, {Key::LeftCtrl}, 'C', true},
+          Case{"folded impostor", Tool::Impostors, {Key::LeftCtrl}, 'C', true},
+          Case{"save", Tool::Vertices, {Key::LeftCtrl}, 'S', false},
+          Case{"copy", Tool::None, {Key::LeftCtrl}, 'C', false}}) {
         SCOPED_TRACE(c.name);
-        Scene().vertexSelectMode = c.selectsVertices;
+        Scene().vertexSelectMode = c.tool == Tool::Vertices;
+        Scene().faceSelectMode = c.tool == Tool::Faces;
+        CurrentEditor(program).modes.poseAddedMode = c.tool == Tool::Impostors;
+        CurrentEditor(program).modes.placingMode = static_cast<int>(ImpostorMode::SillyImpostors);
         for (const int key : c.held) {
             SendKey(key, true);
         }

@@ -9,6 +9,7 @@
 #include "engine/image/png.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/name_tags.h"
 
 // They click on the middle of the left box, whose sides share no vertices.
 class TexturePatchTest : public MouseTest {
@@ -49,6 +50,32 @@ protected:
         if (const char* pictures = std::getenv("BRACKFEN_PICTURES")) {
             EXPECT_TRUE(SavePngRgb(JoinPath(pictures, name + ".png"), picture, 1));
         }
+    }
+    // The left box gets a grey texture, and a red replicate leaves its print on it. Gives the
+    // number of texels that are red then.
+    int PressStampOn(const Vec3& point) {
+        constexpr int painted = 7;
+        std::unique_ptr<Object3D>& replicate =
+            CurrentSession(program).workbench->banks->replicateObject;
+        replicate = std::make_unique<Object3D>();
+        CreateBoxMesh(*replicate, 1, 0.5f, 1);
+        SetAllFaceTextures(*replicate, slot);
+        ImageBuffer grey;
+        EXPECT_TRUE(CreateImage(grey, 64, 64));
+        std::ranges::fill(grey.pixels, uint8_t{100});
+        EXPECT_TRUE(TextureImageSet(Scene(), painted, grey, {}));
+        SetAllFaceTextures(Mesh(left), painted);
+        program.shares.Get<ImpostorModes>().patchMode = 1;
+        Choose(ImpostorMode::SillyImpostors);
+        PointAt(point);
+        Preview("stamp");
+        Click(point);
+        int red = 0;
+        const std::vector<uint8_t>& pixels = Scene().textureSlots[painted].picture.Held()->pixels;
+        for (size_t i = 0; i < pixels.size(); i += 4) {
+            red += pixels[i] > 200 && pixels[i + 1] < 50 ? 1 : 0;
+        }
+        return red;
     }
     float Area(const Object3D& mesh) const {
         float area = 0;
@@ -140,9 +167,26 @@ TEST_F(TexturePatchTest, FiguresTakePatchesThatFollowTheirBones) {
         EXPECT_NEAR(sum.y / static_cast<float>(count), expected, 0.05f);
         EXPECT_TRUE(UndoLastStep(program));
     }
+    EXPECT_NEAR(PressStampOn({0, lift, 1}), 64 * 64 / 4, 64 * 8);
+    EXPECT_TRUE(UndoLastStep(program));
     Choose(ImpostorMode::Inflate);
     Click({0.9f, lift - 0.9f, 1});
     EXPECT_GT(VertexBounds(Mesh(left)).max.z, 1.7f) << "less if it is pushed where it is stored";
+}
+
+TEST_F(TexturePatchTest, InstancesSayThatTheyTakeNone) {
+    auto source = std::make_unique<Object3D>();
+    CreateBoxMesh(*source, 2, 2, 2);
+    source->y = 50;
+    ASSERT_TRUE(AddNewObject(Scene(), true, std::move(source)));
+    Mesh(crate).objectText = "IMPOSTOR 1";
+    ParseAllNameTags(Scene());
+    MakeCurrent(Scene(), crate);
+    Choose(ImpostorMode::SpongeTexture);
+    Frame();
+    Click({3, 0, 1});
+    EXPECT_TRUE(UndoStepIds(program).empty());
+    EXPECT_TRUE(program.statusTip.statusTipText.starts_with("This object is an instance"));
 }
 
 TEST_F(TexturePatchTest, TheObjectIsInflatedOutAndIn) {
@@ -181,23 +225,5 @@ TEST_F(TexturePatchTest, SquaresJoinOneGroupAndTheStampIsPressed) {
 
     Choose(ImpostorMode::SpongeTexture);
     Preview("sponge");
-    bench.banks->replicateObject = std::make_unique<Object3D>();
-    CreateBoxMesh(*bench.banks->replicateObject, 1, 0.5f, 1);
-    SetAllFaceTextures(*bench.banks->replicateObject, slot);
-    constexpr int painted = 7;
-    ImageBuffer grey;
-    ASSERT_TRUE(CreateImage(grey, 64, 64));
-    std::ranges::fill(grey.pixels, uint8_t{100});
-    ASSERT_TRUE(TextureImageSet(Scene(), painted, grey, {}));
-    SetAllFaceTextures(Mesh(left), painted);
-    program.shares.Get<ImpostorModes>().patchMode = 1;
-    Choose(ImpostorMode::SillyImpostors);
-    Preview("stamp");
-    Click({0, 0, 1});
-    int red = 0;
-    const std::vector<uint8_t>& pixels = Scene().textureSlots[painted].picture.Held()->pixels;
-    for (size_t i = 0; i < pixels.size(); i += 4) {
-        red += pixels[i] > 200 && pixels[i + 1] < 50 ? 1 : 0;
-    }
-    EXPECT_NEAR(red, 64 * 64 / 4, 64 * 8);
+    EXPECT_NEAR(PressStampOn({0, 0, 1}), 64 * 64 / 4, 64 * 8);
 }

@@ -8,6 +8,7 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/own_normals.h"
 #include "engine/render/builtin_textures.h"
@@ -414,11 +415,14 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
     ClearObjectMarks(scene);
     scene.multiSelectMode = areSeveral;
     std::optional<ObjectRef> firstPasted;
+    Mat4 shift;
+    Mat4TranslateVec(shift, pastePoint);
     for (PastedObject& object : pasted.objects) {
         GiveTextures(object, slots);
         object.mesh->x += pastePoint.x;
         object.mesh->y += pastePoint.y;
         object.mesh->z += pastePoint.z;
+        MovePlanes(*object.mesh, shift);
         const ObjectRef placed = *AddNewObject(scene, pasted.added, std::move(object.mesh));
         StateOf(scene, placed).selected = areSeveral;
         if (!placed.added) {

@@ -7,6 +7,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -97,7 +98,7 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
     for (const ObjectRef source : targets) {
         const ObjectRef copy = AppendCopy(scene, source);
         if (!scene.multiSelectMode) {
-            MeshOf(scene, copy).y += options.stays ? 0.0f : 1.0f;
+            MoveObjects(edit, {copy}, ShiftMatrix({0, options.stays ? 0.0f : 1.0f, 0}));
             MakeCurrent(scene, copy);
         }
     }

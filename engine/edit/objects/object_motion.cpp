@@ -6,6 +6,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/math/axes.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/transforms.h"
 
 namespace {
@@ -104,6 +105,43 @@ std::vector<ObjectRef> WithFollowers(const SceneRecord& scene, std::vector<Objec
     return objects;
 }
 
+// ---- Mirrors
+
+bool IsSamePlane(const Vec4& a, const Vec4& b) {
+    constexpr float tolerance = 1e-3f;
+    return std::abs(a.x - b.x) + std::abs(a.y - b.y) + std::abs(a.z - b.z) < tolerance &&
+           std::abs(a.w - b.w) < tolerance;
+}
+
+// Of a mirror or water, before it gets there. What stands in water has the same plane without a
+// surface of its own, and gets the moved one, unless other water stays behind.
+void MoveMirrorPlanes(SceneRecord& scene, ObjectRef object, const Mat4& motion) {
+    if (object.added) {
+        return;
+    }
+    Object3D& mirror = MeshOf(scene, object);
+    for (int i = 0; i < mirror.planeCount; i++) {
+        const Vec4 old = mirror.planes[i];
+        if (!MirrorsInPlane(mirror, old)) {
+            continue;
+        }
+        mirror.planes[i] = MovedPlane(old, motion);
+        std::vector<Vec4*> inWater;
+        bool otherStays = false;
+        for (const std::unique_ptr<Object3D>& other : scene.worldObjects) {
+            for (Vec4& plane : std::span(other->planes).first(other->planeCount)) {
+                if (other.get() != &mirror && !otherStays && IsSamePlane(plane, old)) {
+                    otherStays = MirrorsInPlane(*other, old);
+                    inWater.push_back(&plane);
+                }
+            }
+        }
+        for (Vec4* plane : otherStays ? std::vector<Vec4*>() : inWater) {
+            *plane = mirror.planes[i];
+        }
+    }
+}
+
 // ---- What a moved pivot changes beside the shape
 
 // Angles that turn by the matrix and stand as close to `near` as whole turns allow, so that the way
@@ -185,6 +223,21 @@ void MoveLinkOffsets(SceneRecord& scene, int parent, const Mat4& matrix) {
     }
 }
 
+// The mesh with its keys, bones and links.
+void TransformInPlace(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
+    Object3D& mesh = MeshOf(edit.scene, object);
+    TransformMesh(mesh, matrix);
+    edit.bench.metaballsDirty |= IsMetaballPart(mesh);
+    for (Skeleton* bones : {SkeletonOf(edit.scene, object), BoneListOf(edit.scene, object)}) {
+        if (bones != nullptr && withBones) {
+            TransformSkeleton(*bones, matrix);
+        }
+    }
+    if (object.added) {
+        MoveLinkOffsets(edit.scene, object.index, matrix);
+    }
+}
+
 } // namespace
 
 Vec3 UnitAxis(int axis) {
@@ -240,17 +293,9 @@ Mat4 AboutPoint(const Mat4& matrix, const Vec3& point) {
 }
 
 void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
-    Object3D& mesh = MeshOf(edit.scene, object);
-    TransformMesh(mesh, matrix);
-    edit.bench.metaballsDirty |= IsMetaballPart(mesh);
-    for (Skeleton* bones : {SkeletonOf(edit.scene, object), BoneListOf(edit.scene, object)}) {
-        if (bones != nullptr && withBones) {
-            TransformSkeleton(*bones, matrix);
-        }
-    }
-    if (object.added) {
-        MoveLinkOffsets(edit.scene, object.index, matrix);
-    }
+    const Mat4 placement = ObjectPlacement(MeshOf(edit.scene, object));
+    MoveMirrorPlanes(edit.scene, object, Chained(Chained(Inverted(placement), matrix), placement));
+    TransformInPlace(edit, object, matrix, withBones);
 }
 
 void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion) {
@@ -258,6 +303,7 @@ void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& 
     for (const ObjectRef object : WithFollowers(edit.scene, objects)) {
         Object3D& mesh = MeshOf(edit.scene, object);
         const ObjectPlace place = PlaceOf(mesh);
+        MoveMirrorPlanes(edit.scene, object, motion);
         PutObject(mesh, {Transformed(place.position, motion), place.rotation});
         if (turns) {
             SetObjectRotationFromMatrix(mesh, Chained(TurnMatrix(place.rotation), motion));
@@ -278,7 +324,7 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
         old.rotation == place.rotation ? Mat4() : Chained(TurnMatrix(old.rotation), unturn);
     const Vec3 shift = Transformed(old.position - place.position, unturn);
     const Mat4 motion = Chained(turn, ShiftMatrix(shift));
-    TransformShape(edit, object, motion);
+    TransformInPlace(edit, object, motion, true);
     PutObject(mesh, place);
     const PivotChange change = {Inverted(motion), place.rotation - old.rotation};
     FollowPivot(scene, object, change);
@@ -290,6 +336,14 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
             MoveLinkOffsets(scene, i, motion);
         }
     }
+}
+
+void PutObjectWithMirrors(SceneRecord& scene, ObjectRef object, const ObjectPlace& place) {
+    Object3D& mesh = MeshOf(scene, object);
+    const Mat4 old = ObjectPlacement(mesh);
+    const Mat4 wanted = Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position));
+    MoveMirrorPlanes(scene, object, Chained(Inverted(old), wanted));
+    PutObject(mesh, place);
 }
 
 void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix) {

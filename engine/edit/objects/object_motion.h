@@ -32,6 +32,9 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place);
 
 // ---- Their parts
 
+// Puts one object elsewhere, with the planes that it mirrors in.
+void PutObjectWithMirrors(SceneRecord& scene, ObjectRef object, const ObjectPlace& place);
+
 void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix);
 void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix);
 

@@ -107,8 +107,8 @@ Outcome SetCoordinates(Edit& edit, std::optional<Vec3> position, std::optional<V
 Outcome ResetRotations(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
-        Object3D& mesh = MeshOf(edit.scene, object);
-        PutObject(mesh, {PlaceOf(mesh).position, {}});
+        PutObjectWithMirrors(edit.scene, object,
+                             {PlaceOf(MeshOf(edit.scene, object)).position, {}});
     }
     return targets.empty() ? NothingToDo() : Done();
 }

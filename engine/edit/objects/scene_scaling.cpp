@@ -23,11 +23,11 @@ void MoveTracks(Tracks& tracks, const Mat4& matrix) {
 // All that has a place in the world, but the lamps.
 void MovePlaces(SceneRecord& scene, const Mat4& matrix) {
     const auto move = [&](Vec3& point) { point = Transformed(point, matrix); };
-    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-        for (const std::unique_ptr<Object3D>& mesh : *table) {
-            ObjectPlace place = PlaceOf(*mesh);
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            ObjectPlace place = PlaceOf(MeshOf(scene, object));
             move(place.position);
-            PutObject(*mesh, place);
+            PutObjectWithMirrors(scene, object, place);
         }
     }
     for (AddedObjectState& state : scene.addedStates) {

@@ -75,10 +75,10 @@ Vec3 MeanPosition(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     return sum * (1 / static_cast<float>(objects.size()));
 }
 
-void SpreadPosition(Object3D& mesh, const Vec3& centre, const Vec3& factors) {
-    ObjectPlace place = PlaceOf(mesh);
+void SpreadPosition(SceneRecord& scene, ObjectRef object, const Vec3& centre, const Vec3& factors) {
+    ObjectPlace place = PlaceOf(MeshOf(scene, object));
     place.position = centre + ScaledBy(place.position - centre, factors);
-    PutObject(mesh, place);
+    PutObjectWithMirrors(scene, object, place);
 }
 
 // ---- Moving
@@ -200,7 +200,7 @@ void GrowGroup(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& am
             continue;
         }
         if (!isBall) {
-            SpreadPosition(mesh, centre, GrowthFactors(extents, amounts));
+            SpreadPosition(edit.scene, object, centre, GrowthFactors(extents, amounts));
         }
         const bool onlyItsPlace = objects.size() > 1 && IsInstance(edit.scene, object);
         if (isBall || (!onlyMoves && !onlyItsPlace)) {
@@ -486,7 +486,7 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
     }
     const Vec3 centre = MeanPosition(scene, targets);
     for (const ObjectRef object : spreads ? targets : std::vector<ObjectRef>()) {
-        SpreadPosition(MeshOf(scene, object), centre, factors);
+        SpreadPosition(scene, object, centre, factors);
     }
     return Done();
 }

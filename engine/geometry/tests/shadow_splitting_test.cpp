@@ -6,6 +6,7 @@
 #include <random>
 #include <utility>
 
+#include "engine/geometry/shared_edges.h"
 #include "engine/geometry/tests/shadow_fixtures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
@@ -152,4 +153,29 @@ TEST(ShadowSplitting, FacesThatStayWhole) {
     const auto dark = ApplyDirectionalLightShadows(middle, floor, 1, {0, -1, 0});
     EXPECT_NEAR(AreaWithTag(*dark, 0), 36, 1e-3);
     EXPECT_EQ(FaceCount(*dark), 72);
+}
+
+// A long edge with two shorter ones behind it, whose middle corner is a little off.
+TEST(SharedEdges, MeetInTheSameCorners) {
+    Object3D object;
+    AllocateVerticesAndFaces(object, 5, 3);
+    const Vec3 places[] = {{0, 0, 0}, {4, 0, 0}, {2, 0, 3}, {1, 1e-5f, -1e-5f}, {2, 0, -3}};
+    for (int i = 0; i < 5; i++) {
+        SetPosition(object.vertices[i], places[i]);
+        object.vertices[i].u = places[i].x;
+    }
+    object.vertices[3].u = 7; // on the map of its own faces
+    SetFaceIndices(object.faces[0], 0, 1, 2);
+    SetFaceIndices(object.faces[1], 3, 0, 4);
+    SetFaceIndices(object.faces[2], 1, 3, 4);
+    DivideEdgesAtCorners(object);
+    ASSERT_EQ(FaceCount(object), 4);
+    for (const ObjectFace& face : object.faces) {
+        int corners = 0;
+        for (const Vec3& corner : FaceCorners(object, face)) {
+            corners += corner == places[3];
+        }
+        EXPECT_EQ(corners, 1);
+    }
+    EXPECT_FLOAT_EQ(object.vertices.back().u, 1);
 }

@@ -7,6 +7,7 @@
 
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/script/call.h"
@@ -208,8 +209,10 @@ bool IsInside(const Vec3& point, bool added, int number) {
         if (number != -1 && number != i) {
             continue;
         }
-        const Object3D& mesh = MeshOf(*scene, {added, i});
-        if (IsPointInsideObject(mesh, point, !added && mesh.status == roomStatus)) {
+        const int source = added ? SourceOfInstance(*scene, i) : -1;
+        const Vec3 place = added ? PointAtSource(*scene, i, point) : point;
+        const Object3D& mesh = MeshOf(*scene, {added, source >= 0 ? source : i});
+        if (IsPointInsideObject(mesh, place, !added && mesh.status == roomStatus)) {
             return true;
         }
     }

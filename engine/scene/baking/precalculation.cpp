@@ -83,6 +83,18 @@ void DropLightOfUnlitObjects(SceneRecord& scene) {
     }
 }
 
+int FirstTileOf(const Object3D& mesh) {
+    const auto first = std::ranges::min_element(mesh.faces, {}, &ObjectFace::index2);
+    return first != mesh.faces.end() ? first->index2 - lightDirectionTile : 0;
+}
+
+// Objects that were edited after their light was baked have none, and move the tiles of others.
+bool HasCopyWithTiles(const SceneRecord& scene, const LitObject& lit) {
+    const Object3D* copy = scene.worldStates[lit.object].precalculated.get();
+    return copy != nullptr &&
+           (lit.lightmaps.empty() || FirstTileOf(*copy) == FirstTileOf(*lit.mesh));
+}
+
 void ShowLightmaps(SceneRecord& scene, std::vector<LitObject>& objects) {
     ResetDefaultLightmaps(scene);
     for (LitObject& lit : objects) {
@@ -160,9 +172,17 @@ void RestoreLightmaps(SceneRecord& scene) {
     if (scene.device == nullptr) {
         return;
     }
+    const ScopedValue shadows(scene.shadowsInLightmaps, AreShadowsInLightmaps(scene));
     BuildShadows(scene, nullptr);
     std::vector<LitObject> objects = DivideWorld(scene);
     (void)BakeLightmaps(scene, objects);
+    ParallelFor(static_cast<int>(objects.size()), 1, [&](int i, int) {
+        const int object = objects[i].object;
+        if (!HasCopyWithTiles(scene, objects[i])) {
+            ShadowedCopies copies = PrecalcObjectShadowing(scene, object, *objects[i].mesh);
+            KeepShadowedCopies(scene, object, copies);
+        }
+    });
     ShowLightmaps(scene, objects);
 }
 

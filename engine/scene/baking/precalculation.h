@@ -41,7 +41,8 @@ std::optional<BakedWorld> BakeWorld(SceneRecord& scene, JobControl* control = nu
 // Puts the result in place of the old one, and makes all buffers of the scene.
 void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked);
 
-// For projects that were stored with their precalculated copies, but without lightmaps.
+// For projects that were stored with their precalculated copies, but without lightmaps. Copies that
+// are missing or don't fit are made anew.
 void RestoreLightmaps(SceneRecord& scene);
 
 // ---- Step by step

@@ -1,15 +1,18 @@
 #include "engine/scene/baking/shadowed_copies.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "engine/geometry/shadow_splitting.h"
+#include "engine/geometry/shared_edges.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/lightmap_textures.h"
 
 namespace {
 
@@ -106,24 +109,31 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
         if (split == nullptr) {
             return {};
         }
+        if (FaceCount(*split) != FaceCount(mesh)) {
+            DivideEdgesAtCorners(*split);
+        }
         MeshMerger merger;
         MeshMergerAddObjectByPlanes(merger, *split);
         copies.main = MeshMergerToObject(merger);
         CopyObjectHeader(*copies.main, mesh);
     }
 
-    constexpr int allLights = 7;
     for (ObjectFace& face : copies.main->faces) {
         if (!isSplit) {
             face.nt2 = 0;
         }
         if (smoothing == 0) {
             ChooseTile(face, isSplit ? face.tag : allLights);
+        } else if (!isSplit) {
+            face.tag = allLights; // lamps shine on them when they are drawn
         }
     }
     MakeWhite(*copies.main);
     if (smoothing != 0) {
         copies.main = SmoothGroups(*copies.main);
+        if (FaceCount(*copies.main) != FaceCount(mesh)) {
+            DivideEdgesAtCorners(*copies.main); // welding has closed narrow faces
+        }
         return copies;
     }
     ComputeVertexNormals(*copies.main);
@@ -136,6 +146,40 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
 void KeepShadowedCopies(SceneRecord& scene, int object, ShadowedCopies& copies) {
     scene.worldStates[object].precalculated = std::move(copies.main);
     scene.worldStates[object].precalculatedBump = std::move(copies.bump);
+}
+
+bool HasShadowedCopies(const SceneRecord& scene) {
+    return std::ranges::any_of(scene.worldStates, [](const WorldObjectState& state) {
+        return state.precalculated != nullptr;
+    });
+}
+
+bool AreShadowsInLightmaps(const SceneRecord& scene) {
+    constexpr int behindDirections = tileOfLights[allLights] - lightDirectionTile;
+    bool hasTiles = false;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const WorldObjectState& state = scene.worldStates[i];
+        if (state.precalculated == nullptr || state.smoothing != 0 || !IsLitWorldObject(scene, i)) {
+            continue;
+        }
+        for (const ObjectFace& face : state.precalculated->faces) {
+            if (face.index - face.index2 != behindDirections) {
+                return false;
+            }
+            hasTiles = true;
+        }
+    }
+    return hasTiles;
+}
+
+void DropShadowedCopies(SceneRecord& scene) {
+    scene.superRender = false;
+    for (WorldObjectState& state : scene.worldStates) {
+        state.precalculated.reset();
+        state.precalculatedBump.reset();
+        state.vegetalShadowBuffer.reset();
+        state.emittanceBuffer.reset();
+    }
 }
 
 void PrecalcObjectBump(SceneRecord& scene, int object) {

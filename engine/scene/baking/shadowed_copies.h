@@ -22,5 +22,11 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
 // Gives them to the object in the scene, whose buffers (lit_buffers.h) are made from them.
 void KeepShadowedCopies(SceneRecord& scene, int object, ShadowedCopies& copies);
 
+bool HasShadowedCopies(const SceneRecord& scene);
+// Whether they leave all shadows to the lightmaps.
+bool AreShadowsInLightmaps(const SceneRecord& scene);
+// The scene shows its objects without baked light from then on.
+void DropShadowedCopies(SceneRecord& scene);
+
 // Both for one object.
 void PrecalcObjectBump(SceneRecord& scene, int object);

@@ -253,8 +253,19 @@ void ShowTarget(ScenePass& pass, const Mirror& mirror) {
         Set2DBatchEffect(device, blur);
     }
     SetCurrentTexture(device, pass.scene.reflectionSource);
-    DrawQuad2DAlpha(device, view.x, view.y, view.width, view.height, 0, 0, 1, 1, 1, 1, 1, 1);
-    Flush2DBatch(device);
+    const auto show = [&](float right, float down) {
+        DrawQuad2DAlpha(device, view.x + right, view.y + down, view.width, view.height, 0, 0, 1, 1,
+                        1, 1, 1, 1);
+        Flush2DBatch(device);
+    };
+    // Rounding leaves clear pixels along the mirror's edge: what is beside them lies below.
+    if (mirror.blurCount <= 0) {
+        show(-1, 0);
+        show(1, 0);
+        show(0, -1);
+        show(0, 1);
+    }
+    show(0, 0);
     Set2DBatchEffect(device, nullptr);
 }
 

@@ -144,7 +144,8 @@ void WriteBakedCopy(FieldWriter& fields, const ProjectHeader& header, const Obje
     }
 }
 
-// For objects without a baked copy. Their vertices may have bones in the place of the coordinates.
+// For objects without a baked copy, which lamps light when they are drawn. Their vertices may have
+// bones in the place of the coordinates.
 std::unique_ptr<Object3D> UnlitCopy(const Object3D& object) {
     std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
     for (ObjectVertex& vertex : copy->vertices) {
@@ -152,6 +153,7 @@ std::unique_ptr<Object3D> UnlitCopy(const Object3D& object) {
     }
     for (ObjectFace& face : copy->faces) {
         face.index = face.index2 = 0;
+        face.tag = allLights;
     }
     return copy;
 }

@@ -9,6 +9,7 @@
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scene/updating/scene_update.h"
+#include "engine/scene/updating/still_buffers.h"
 
 namespace {
 
@@ -73,6 +74,20 @@ void CompleteBakedCopies(SceneRecord& scene) {
     }
 }
 
+// Objects that came or changed after the light was baked are stored without tiles. Lamps light them
+// when they are drawn.
+void DropUnlitCopies(SceneRecord& scene) {
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        WorldObjectState& state = scene.worldStates[i];
+        if (state.precalculated != nullptr && state.smoothing == 0 && IsLitWorldObject(scene, i) &&
+            std::ranges::all_of(state.precalculated->faces,
+                                [](const ObjectFace& face) { return face.index2 == 0; })) {
+            state.precalculated.reset();
+            state.precalculatedBump.reset();
+        }
+    }
+}
+
 void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPlacement& placement) {
     scene.superRender = true;
     scene.selectedObjectIndex[0] = std::max(scene.selectedObjectIndex[0], 0);
@@ -84,6 +99,7 @@ void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPla
 
     Announce(placement, "vertex buffer creations...", 0.9f);
     CompleteBakedCopies(scene);
+    DropUnlitCopies(scene);
     std::vector<int> lit;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         if (IsLitWorldObject(scene, i)) {
@@ -91,7 +107,7 @@ void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPla
         }
     }
     BuildSmoothedDrawBuffers(scene, lit);
-    CreateObjectBuffers(scene);
+    UpdateDrawBuffers(scene);
 }
 
 } // namespace

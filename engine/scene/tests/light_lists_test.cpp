@@ -66,3 +66,31 @@ TEST_F(LightLists, AddedObjectsTakeTheNearest) {
     ComputeAddedLightLists(scene, 0);
     EXPECT_EQ(scene.addedObjects[0]->secondLightSlots[0], 6);
 }
+
+// Things and figures that stand on the ground near a lamp don't take it away from the ground.
+TEST(LightListsOutside, TheGroundKeepsItsLamps) {
+    RenderDevice device;
+    SceneRecord scene;
+    scene.device = &device;
+    const auto lampsOf = [&](int object) {
+        const auto& slots = scene.worldObjects[object]->lightSlots;
+        return std::vector<int>(slots.begin(), slots.begin() + 3);
+    };
+    const int ground = AddBox(scene, {0, 0, 0}, {20, 1, 20}, exterior);
+    SetLight(device, scene.lightCount++, {0, -5, 0}, 1, 1, 1, 0.4f, 50);
+    for (const char* neighbour : {"none", "crate", "figure"}) {
+        SCOPED_TRACE(neighbour);
+        if (neighbour != std::string("none")) {
+            const int thing = AddBox(scene, {3, -2.1f, 0}, {3, 3, 3}, exterior);
+            if (neighbour == std::string("figure")) {
+                scene.worldObjects[thing]->y = -3;
+                scene.worldSkeletons[thing] = std::make_unique<Skeleton>();
+            }
+        }
+        ComputeObjectBounds(scene);
+        ComputeLightLists(scene);
+        for (int i = ground; i < WorldObjectCount(scene); i++) {
+            EXPECT_THAT(lampsOf(i), ElementsAre(daylightNumber, 0, -1)) << i;
+        }
+    }
+}

@@ -76,12 +76,13 @@ struct SeenSurface {
     Vec3 normal; // turned to the side that is seen
 };
 
-SeenSurface SurfaceAt(const TracedScene& traced, const TracedHit& hit, const Vec3& direction) {
+SeenSurface SurfaceAt(const TracedScene& traced, const TracedHit& hit, const Vec3& direction,
+                      bool isSmooth) {
     const TracedFace& face = traced.faces[hit.face];
     const TracedBody& body = traced.bodies[face.body];
     const std::array<float, 3> shares = CornerShares(traced, face, hit.point);
     Vec3 normal;
-    if (body.isSmooth) {
+    if (isSmooth) {
         for (int i = 0; i < 3; i++) {
             normal += traced.vertices[face.corners[i]].normal * shares[i];
         }
@@ -93,6 +94,10 @@ SeenSurface SurfaceAt(const TracedScene& traced, const TracedHit& hit, const Vec
     const bool showsBack =
         body.isLeaf ? Vec3Dot(NormalOfFace(traced, face), direction) > 0 : body.isTurned;
     return {face, body, MapAt(traced, face, shares), showsBack ? -normal : normal};
+}
+
+SeenSurface SurfaceAt(const TracedScene& traced, const TracedHit& hit, const Vec3& direction) {
+    return SurfaceAt(traced, hit, direction, traced.bodies[traced.faces[hit.face].body].isSmooth);
 }
 
 // The normal of the height map, which stands on the surface's own.
@@ -295,7 +300,9 @@ Vec3 TraceNormalRay(const TracedScene& traced, const TracedRay& ray) {
     if (!hit) {
         return {0, 0, 1};
     }
-    const SeenSurface surface = SurfaceAt(traced, *hit, ray.to - ray.from);
+    const TracedBody& body = traced.bodies[traced.faces[hit->face].body];
+    const SeenSurface surface =
+        SurfaceAt(traced, *hit, ray.to - ray.from, body.isSmooth && !body.isStill);
     const SceneTextureSlot* slot = HeightsOf(traced, surface);
     if (slot == nullptr) {
         return surface.normal;

@@ -56,8 +56,9 @@ Pixel TracePixel(const TracedScene& traced, const TraceCamera& camera, TracedPic
             constexpr float steps = 256;
             const auto [map, texture] = TraceMappingRay(traced, ray);
             const auto lowByte = [](float part) {
-                const float rest = part - std::floor(part);
-                return std::isfinite(rest) ? static_cast<uint8_t>(rest * steps) : uint8_t{0};
+                const float rest = part - std::trunc(part);
+                return static_cast<uint8_t>(std::isfinite(rest) ? static_cast<int>(rest * steps)
+                                                                : 0);
             };
             return {{lowByte(map.x), lowByte(map.y), static_cast<uint8_t>(texture), 255}};
         }

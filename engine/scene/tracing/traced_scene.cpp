@@ -54,6 +54,7 @@ TracedBody BodyOfWorldObject(const SceneRecord& scene, int object) {
     const Object3D& mesh = *scene.worldObjects[object];
     const bool hasBones = scene.worldSkeletons[object] != nullptr;
     TracedBody body = {.isSmooth = hasBones || scene.worldStates[object].smoothing != 0,
+                       .isStill = !hasBones,
                        .isTurned = IsStoredInsideOut(scene, {false, object}),
                        .reflects = mesh.planeCount > 0};
     SetRoom(body, scene, object);

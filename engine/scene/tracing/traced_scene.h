@@ -28,6 +28,7 @@ struct TracedFace {
 struct TracedBody {
     bool added = false;
     bool isSmooth = false;  // normals are those of the vertices
+    bool isStill = false;   // a world object without bones: pictures of normals show its faces
     bool isTurned = false;  // its faces are seen from behind: see outer_meshes.h
     bool isLeaf = false;    // seen from both sides, where its texture is solid
     bool envMapped = false; // mirrors its second texture

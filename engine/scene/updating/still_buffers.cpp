@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/baking/lit_buffers.h"
+#include "engine/scene/lightmap_textures.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_buffers.h"
 #include "platform/basics/hash.h"
@@ -14,7 +15,6 @@ namespace {
 
 constexpr int unbakedFlags =
     bufferPosition | bufferMap | bufferNormal | bufferVertexMaps | bufferStatic;
-constexpr int allLights = 7; // of draw ranges: those of the first three slots
 
 bool IsSmooth(const WorldObjectState& state) {
     return state.smoothing == 1;

@@ -34,10 +34,9 @@ uint64_t OriginOfCalculated(const Object3D& object) {
     return hash;
 }
 
-// Bones, springs and scripts bend calculated vertices themselves.
+// Springs and scripts bend calculated vertices themselves.
 bool IsCalculatedByPlace(SceneRecord& scene, ObjectRef object) {
-    return (object.added || (scene.worldSkeletons[object.index] == nullptr &&
-                             scene.worldStates[object.index].springs == nullptr)) &&
+    return (object.added || scene.worldStates[object.index].springs == nullptr) &&
            !SceneRunShare<PosedMeshes>(scene).posedMeshes.contains(StateOf(scene, object).id);
 }
 

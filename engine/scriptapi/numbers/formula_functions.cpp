@@ -1,7 +1,10 @@
 // The functions that games share with the language of formulas: comparisons, waves, and what lies
 // inside the objects of the scene.
 
+#include <algorithm>
+
 #include "engine/runtime/formulas/formula_language.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 
@@ -9,11 +12,29 @@ namespace {
 
 constexpr char added[] = "Added", world[] = "World", scene[] = "Scene";
 
+// What the test reads must be awake; -1: all.
+void AwakeTested(SceneRecord& main, bool isAdded, int tested) {
+    for (ObjectRef object = {isAdded, std::max(tested, 0)}; ObjectExists(main, object);
+         object.index++) {
+        const int source = isAdded ? SourceOfInstance(main, object.index) : -1;
+        MeshOf(main, {isAdded, source >= 0 ? source : object.index});
+        if (tested >= 0) {
+            return;
+        }
+    }
+}
+
 // The objects of the main scene, where they stood when the frame began.
 template <const char* name>
 float TestObjects(ScriptCall& call) {
     static const ScriptFloatHandler test = FormulaFunction(name);
     SceneRecord& main = *call.session->scenes->mainScene;
+    if (name != added) {
+        AwakeTested(main, false, name == world ? call.Int(3) : -1);
+    }
+    if (name != world) {
+        AwakeTested(main, true, name == added ? call.Int(3) : -1);
+    }
     UseCalculatedPlaces(*call.session, main);
     const FormulaSubjects subjects = {.objects = &main};
     const UseFormulaSubjects use(subjects);

@@ -1,5 +1,6 @@
 // Tags, visibility and flags of objects, and which one is the current object.
 
+#include "engine/mesh/transforms.h"
 #include "engine/scene/view_culling.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
@@ -67,7 +68,7 @@ int32_t TagAroundPoint(ScriptCall& call) {
         call, table,
         [point = call.Vector(0)](int, const Object3D& object, SceneObjectState& state) {
             if ((table == world || state.visible) &&
-                Vec3Length(TranslationOf(object.placementMatrix) - point) < state.drawRadius) {
+                Vec3Length(StandingPosition(object) - point) < state.drawRadius) {
                 state.tag = 1;
             }
         });

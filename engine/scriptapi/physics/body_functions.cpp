@@ -339,14 +339,17 @@ int32_t MakeInstance(ScriptCall& call) {
     if (AddedObjectCount(scene) >= maximumSceneObjects) {
         return call.Fail(noSuchAddedObject, 0);
     }
+    // The instance of an instance shows the same object.
+    const int ofInstance = SourceOfInstance(scene, call.Int(0));
+    const int source = ofInstance >= 0 ? ofInstance : call.Int(0);
     auto box = std::make_unique<Object3D>();
     CreateBoxMesh(*box, 1, 1, 1);
     SetAllFaceTextures(*box, whiteTexture);
     box->name = "TAG";
     box->sceneId = scene.currentGroup;
-    box->impostorIndex = call.Int(0);
+    box->impostorIndex = source;
     // Tags are read again when others change, and follow the source to its new number.
-    box->objectText = "IMPOSTOR " + std::to_string(call.Int(0));
+    box->objectText = "IMPOSTOR " + std::to_string(source);
     PutObject(*box, {call.Vector(1), call.Vector(2)});
     const int instance = AddAddedObject(scene, std::move(box));
     scene.addedStates[instance].createdInRun = true;

@@ -7,6 +7,8 @@
 #include <thread>
 #include <vector>
 
+#include "platform/jobs/one_thread.h"
+
 TEST(Jobs, ParallelForVisitsEveryItemOnceAlsoWhenNested) {
     std::vector<int> visits(10000);
     ParallelFor(100, 7, [&](int begin, int end) {
@@ -83,4 +85,18 @@ TEST(Jobs, CancelledJobEndsAndIsJoined) {
         jobs[0] = Job(); // as the destructor does
     }
     EXPECT_EQ(ended, 100);
+}
+
+// Also what a job of that thread divides among others.
+TEST(Jobs, OneThreadWorksAlone) {
+    const OneThread alone(true);
+    StartThread([](JobControl&) {
+        const std::thread::id own = std::this_thread::get_id();
+        std::atomic<int> foreign = 0;
+        ParallelFor(1000, 1, [&](int, int) {
+            std::this_thread::yield();
+            foreign += std::this_thread::get_id() != own;
+        });
+        EXPECT_EQ(foreign, 0);
+    }).Join();
 }

@@ -194,9 +194,9 @@ TEST_F(DisplayTest, PointerAndWindowForTheGpu) {
 
     // A drag goes on outside of the window.
     events.clear();
-    Do("xdotool mousedown 3 mousemove_relative 700 20 mouseup 3");
+    Do("xdotool mousedown 3 mousemove_relative 500 20 mouseup 3");
     ASSERT_FALSE(events.empty());
-    EXPECT_EQ(events.back().x, 823);
+    EXPECT_EQ(events.back().x, 623);
     EXPECT_EQ(events[0].button, MouseButton::Right);
 
     // The same window serves after resizing.

@@ -68,6 +68,9 @@ TEST(KeyNumber, FollowsTheLayoutForLettersAndThePlaceForTheRest) {
     for (const auto& c : cases) {
         EXPECT_EQ(KeyNumber({.symbol = c.symbol, .scanCode = c.scanCode}), c.number) << c.what;
     }
+    constexpr unsigned padLeft = 0xff96, left = 0xff51;
+    EXPECT_EQ(KeyNumber({.symbol = padLeft, .meansPadDigit = true}), Key::Pad0 + 4);
+    EXPECT_EQ(KeyNumber({.symbol = left, .meansPadDigit = true}), Key::Left);
 }
 
 } // namespace

@@ -9,6 +9,7 @@
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 
@@ -208,6 +209,61 @@ TEST_F(Transforming, SceneScalesAlongTheAxesOfTheWorld) {
     ASSERT_TRUE(IsDone(FullSceneScaling(edit, {.factors = {2, 1, 0.5f}})));
     ExpectMoved(Sample::ball, before, ScaleMatrix({2, 1, 0.5f}));
     EXPECT_EQ(scene.lights[0].fixed.position, (Vec3{4, -8, 2}));
+}
+
+// Water is level with its surface, for itself and for all that stands in it. A mirror turns alone.
+TEST_F(Transforming, ReflectionPlanesFollowTheirSurfaces) {
+    struct Case {
+        const char* name;
+        void (*move)(Edit& edit);
+        bool movesPlane = true;
+    };
+    for (const Case& c : {Case{"the scene is shifted",
+                               [](Edit& edit) {
+                                   (void)DisplaceScene(edit, {.offset = {1, -2, 0}});
+                               }},
+                          Case{"the scene is scaled",
+                               [](Edit& edit) {
+                                   (void)FullSceneScaling(edit, {.factors = {1, 2, 3}});
+                               }},
+                          Case{"the water sinks",
+                               [](Edit& edit) {
+                                   (void)SetCoordinates(edit, Vec3{0, 5, 0}, {});
+                               }},
+                          Case{"the water tilts",
+                               [](Edit& edit) {
+                                   (void)SetCoordinates(edit, {}, Vec3{2, 0, 1});
+                               }},
+                          Case{"another origin",
+                               [](Edit& edit) {
+                                   MovePivot(edit, Sample::ground, {{1, 2, 3}, {4, 5, 6}});
+                               },
+                               false},
+                          Case{"a block moves in the water",
+                               [](Edit& edit) {
+                                   MoveObjects(edit, {Sample::block}, ShiftMatrix({0, 1, 0}));
+                               },
+                               false}}) {
+        SCOPED_TRACE(c.name);
+        SceneRecord fresh;
+        FillSampleScene(fresh);
+        Edit own = {fresh, bench, &journal};
+        Object3D& water = MeshOf(fresh, Sample::ground);
+        const Vec4 level = {0, 1, 0, -water.y};
+        for (const std::unique_ptr<Object3D>& object : fresh.worldObjects) {
+            object->planes[0] = level;
+            object->planeCount = 1;
+        }
+        for (ObjectFace& face : water.faces) {
+            face.ref = 1;
+        }
+        fresh.editTargetAdded = false;
+        MakeCurrent(fresh, Sample::ground);
+        c.move(own);
+        EXPECT_EQ(water.planes[0] != level, c.movesPlane);
+        EXPECT_TRUE(MirrorsInPlane(water, water.planes[0]));
+        EXPECT_EQ(MeshOf(fresh, Sample::block).planes[0], water.planes[0]);
+    }
 }
 
 TEST_F(Transforming, FlatteningLeavesWhatMissesTheGround) {

@@ -113,7 +113,7 @@ TEST_F(ShadowedCopiesTest, SmoothObjects) {
         const Object3D& copy = *scene.worldStates[boxes].precalculated;
         EXPECT_EQ(copy.vertices.size(), 16u) << baked;
         for (const ObjectFace& face : copy.faces) {
-            EXPECT_EQ(face.tag, 0);
+            EXPECT_EQ(face.tag, baked ? allLights : 0); // of which none is cut away
         }
         BuildSmoothedDrawBuffers(scene, {&boxes, 1});
         ASSERT_NE(scene.worldStates[boxes].buffer, nullptr);

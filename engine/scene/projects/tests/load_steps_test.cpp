@@ -76,3 +76,50 @@ TEST_F(LoadStepsOnDevice, RestoreMissingLightmaps) {
     ASSERT_NE(scene.worldStates[0].buffer, nullptr);
     EXPECT_TRUE(scene.worldStates[0].buffer->flags & bufferLightmap);
 }
+
+// A room with two boxes, whose shadows lie in the lightmaps alone. Afterwards a box may have gone,
+// whose tiles others take.
+TEST_F(LoadStepsOnDevice, MissingLightmapsComeBackWithTheirShadows) {
+    for (const bool isEdited : {false, true}) {
+        SCOPED_TRACE(isEdited);
+        SceneRecord baking;
+        baking.device = &device;
+        baking.superRender = baking.shadowsInLightmaps = true;
+        baking.ambient = {0.3f, 0.3f, 0.3f, 1}; // that of projects without settings
+        AddInwardBox(baking, {2, 2, 2}, {1, 1, 1}, 1);
+        AddInwardBox(baking, {-2, 2, 1}, {1, 2, 1}, 1);
+        FillRoom(baking);
+        for (WorldObjectState& state : baking.worldStates) {
+            state.smoothing = 0;
+        }
+        std::optional<BakedWorld> baked = BakeWorld(baking);
+        ASSERT_TRUE(baked);
+        ShowBakedWorld(baking, *baked);
+
+        Project project;
+        project.header.worldPrecalcVersion = 3;
+        for (int i = isEdited; i < WorldObjectCount(baking); i++) {
+            const int object =
+                AddWorldObject(*project.scene, DuplicateObject3D(*baking.worldObjects[i]));
+            WorldObjectState& state = project.scene->worldStates[object];
+            state.smoothing = 0;
+            state.precalculated = std::move(baking.worldStates[i].precalculated);
+        }
+        project.scene->lights[0].fixed = device.lights[0];
+        project.scene->lightCount = 1;
+        SceneRecord scene;
+        scene.device = &device;
+        ProjectPlacement placement;
+        std::string error;
+        ASSERT_TRUE(PlaceProject(scene, std::move(project), {}, placement, error));
+        EXPECT_EQ(*scene.lightmaps == *baking.lightmaps, !isEdited);
+        EXPECT_FALSE(scene.shadowsInLightmaps);
+        for (int i = 0; i < WorldObjectCount(scene); i++) {
+            const Object3D& own = *scene.worldObjects[i];
+            const Object3D& copy = *scene.worldStates[i].precalculated;
+            const auto tile = [](const ObjectFace& face) { return face.index2; };
+            EXPECT_EQ(std::ranges::min(copy.faces, {}, tile).index2,
+                      std::ranges::min(own.faces, {}, tile).index2);
+        }
+    }
+}

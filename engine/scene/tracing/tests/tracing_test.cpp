@@ -142,6 +142,27 @@ TEST_F(TracingTest, ReliefHasNoPoles) {
     }
 }
 
+// Pictures that other programs read: bytes of map coordinates are cut towards 0, and the world has
+// the normals of its faces, smooth or not.
+TEST_F(TracingTest, DataPicturesHoldExactBytes) {
+    for (ObjectVertex& vertex : scene.worldObjects[cube]->vertices) {
+        vertex.u = -0.26f;
+        vertex.v = 1.25f;
+        vertex.normal = {1, 1, 1};
+    }
+    for (WorldObjectState& state : scene.worldStates) {
+        state.smoothing = 1;
+    }
+    const TracedScene traced = Trace();
+    const TraceCamera camera = {{0, 0, -5}, {0, 0, -4}, {0.01f, 0, 0}, {0, 0.01f, 0}};
+    const auto pixel = [&](TracedPicture kind) {
+        const std::vector<uint8_t> pixels = TracePicture(traced, camera, kind, 1, 1)->pixels;
+        return std::vector<int>(pixels.begin(), pixels.begin() + 3);
+    };
+    EXPECT_EQ(pixel(TracedPicture::Mapping), (std::vector{190, 64, noTexture & 255}));
+    EXPECT_EQ(pixel(TracedPicture::Normals), (std::vector{128, 128, 1}));
+}
+
 // The sky of games is this sphere, turned upside down.
 TEST_F(TracingTest, TheSkyIsThatOfGames) {
     constexpr int side = 256;

@@ -1,0 +1,11 @@
+#pragma once
+
+// The planes of mirrors and water, which lie in the world. What moves objects takes them along.
+
+#include "engine/mesh/object3d.h"
+
+// Whether a mirroring face of the object lies in the plane.
+bool MirrorsInPlane(const Object3D& object, const Vec4& plane);
+// Where the points of the plane come to lie. The motion has an inverse.
+Vec4 MovedPlane(const Vec4& plane, const Mat4& motion);
+void MovePlanes(Object3D& object, const Mat4& motion);
