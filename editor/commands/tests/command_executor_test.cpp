@@ -31,6 +31,9 @@ TEST_F(CommandTest, RefusesWhatARowNeedsAndLacks) {
     MakeCurrent(Scene(), Sample::flag);
     RunCommand(alignGround);
     EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
+    constexpr int setReflection = 40155;
+    RunCommand(setReflection);
+    EXPECT_EQ(TakeMessages(), "You cannot apply this operation with added objects.");
     StartEmpty();
     RunCommand(alignX);
     EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
@@ -125,4 +128,12 @@ TEST_F(CommandTest, ATypedStyleHoldsForTheNextLines) {
         ExecuteCommandLine(program, "ADD CUBE 2 2 2");
         EXPECT_EQ(FaceCount(*Scene().worldObjects.back()) > facesOfCube, isBevelled) << style;
     }
+}
+
+TEST_F(CommandTest, SpotLightsThrowTheChosenTexture) {
+    constexpr int textureSpot = 15218;
+    MakeCurrent(Scene(), Sample::crate);
+    CurrentEditor(program).modes.currentTexture = 1;
+    RunCommand(textureSpot);
+    EXPECT_THAT(Mesh(Sample::crate).objectText, HasSubstr(" NT 1 "));
 }
