@@ -153,7 +153,11 @@ DialogFlow ReflectionDialog(EditorProgram& program, int id, bool isWater) {
     ReflectionOptions options = {.texture = TextureOfReflection(scene, isWater),
                                  .isWater = isWater};
     if (options.texture < 0) {
-        ShowMessageText(program, nothingToDoMessage);
+        const std::optional<ObjectRef> current = CurrentObject(scene);
+        const bool hasFaces = current && HasSelectedFaces(MeshOf(scene, *current));
+        ShowMessageText(program, scene.editTargetAdded   ? notWithAddedMessage
+                                 : !isWater && !hasFaces ? selectFacesMessage
+                                                         : nothingToDoMessage);
         co_return;
     }
     options.opacity = scene.textureSlots[options.texture].opacity;

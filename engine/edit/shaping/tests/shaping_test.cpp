@@ -6,6 +6,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/edit/shaping/generator_scripts.h"
+#include "engine/edit/shaping/impostor_textures.h"
 #include "engine/edit/shaping/impostors.h"
 #include "engine/edit/shaping/metaball_balls.h"
 #include "engine/edit/shaping/navigation_meshes.h"
@@ -233,6 +234,17 @@ TEST_F(ShapingTest, ImpostorsOfCopies) {
     EXPECT_TRUE(SameGeometry(Mesh({true, count - 3}), *flag));
     EXPECT_EQ(Mesh({true, count - 3}).x, place.x + 1);
     EXPECT_TRUE(IsDone(Run(GroupAllForImpostors)));
+}
+
+// Each side of its four cards is one picture.
+TEST_F(ShapingTest, StarImpostorsHaveWholeCards) {
+    Take(Sample::ball);
+    ASSERT_TRUE(IsDone(
+        Run([](Edit& e) { return CreateImpostorTexture(e, {.isStar = true, .size = 64}); })));
+    const Object3D* star = FindAdded("IMPTEX");
+    ASSERT_NE(star, nullptr);
+    EXPECT_EQ(FaceCount(*star), 16);
+    EXPECT_EQ(VertexCount(*star), 8 * 4);
 }
 
 TEST_F(ShapingTest, ObjectsWithOtherKeysAreNoImpostors) {
