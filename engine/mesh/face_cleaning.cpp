@@ -97,9 +97,9 @@ bool LookAlike(const ObjectFace& a, const ObjectFace& b) {
 }
 
 struct RegionRules {
-    float minimumDot = 0; // between the normals of a region's first face and the others
-    void (*simplify)(Contour& contour, std::span<const ObjectVertex> vertices) = SimplifyContour;
-    bool keepsArea = false; // also of narrow faces and of tiny holes
+    float minimumDot = 0;     // between the normals of a region's first face and the others
+    bool keepsArea = false;   // also of narrow faces and of tiny holes
+    bool keepsBorder = false; // with keepsArea: all points on open edges stay
 };
 
 class RegionBuilder {
@@ -109,7 +109,19 @@ public:
           rules(rules),
           neighbours(FindNeighbourFaces(source)),
           regionOf(source.faces.size(), 0),
-          newNumbers(source.vertices.size(), -1) {}
+          newNumbers(source.vertices.size(), -1) {
+        if (rules.keepsBorder) {
+            isOnBorder.resize(source.vertices.size());
+            for (int face = 0; face < FaceCount(source); face++) {
+                for (int edge = 0; edge < 3; edge++) {
+                    if (neighbours[face][edge] < 0) {
+                        isOnBorder[Corner(source.faces[face], edge)] = true;
+                        isOnBorder[Corner(source.faces[face], (edge + 1) % 3)] = true;
+                    }
+                }
+            }
+        }
+    }
 
     // Rebuilds the regions of these faces, which the test takes, in the order of their first ones.
     template <typename Test>
@@ -220,7 +232,11 @@ private:
             return false;
         }
         for (Contour& contour : *contours) {
-            rules.simplify(contour, source.vertices);
+            if (rules.keepsArea) {
+                RemovePointsOnEdges(contour, source.vertices, isOnBorder);
+            } else {
+                SimplifyContour(contour, source.vertices);
+            }
         }
         return TriangulateContours(source.vertices, *contours, normal, triangles) &&
                !triangles.empty() && (!rules.keepsArea || TrianglesCoverRegion());
@@ -267,7 +283,8 @@ private:
     const Object3D& source;
     RegionRules rules;
     std::vector<FaceNeighbours> neighbours;
-    std::vector<int> regionOf; // of each face; 0: none yet
+    std::vector<bool> isOnBorder; // of each vertex; empty: none has to stay
+    std::vector<int> regionOf;    // of each face; 0: none yet
     int regionCount = 0;
     std::vector<int> region; // the faces at work
     std::vector<std::array<int, 3>> triangles;
@@ -330,8 +347,9 @@ std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCoun
     return result;
 }
 
-std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount) {
-    return MergeCoplanar(source, tagCount, {.simplify = RemovePointsOnEdges, .keepsArea = true});
+std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount,
+                                                    bool keepsBorder) {
+    return MergeCoplanar(source, tagCount, {.keepsArea = true, .keepsBorder = keepsBorder});
 }
 
 std::unique_ptr<Object3D> CleanFaces(const Object3D& source) {
