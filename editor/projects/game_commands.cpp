@@ -17,6 +17,7 @@
 #include "engine/session/game_run.h"
 #include "engine/sound/mixer.h"
 #include "platform/basics/utf8.h"
+#include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
 
@@ -41,7 +42,10 @@ void ShowScriptError(EditorProgram& program, Session& session) {
 }
 
 void PlayFrame(EditorProgram& program, Session& session) {
-    if (!RunGameFrame(session)) {
+    const double start = ClockSeconds();
+    const bool hasWorked = RunGameFrame(session);
+    SessionShare<GameStepTime>(session).seconds = ClockSeconds() - start;
+    if (!hasWorked) {
         ShowScriptError(program, session);
     }
     // The panels of bones follow the sequence that a script plays.
