@@ -1,5 +1,7 @@
 // The menu "Lighting", lamps, baked light, and pictures and films of the scene.
 
+#include <algorithm>
+
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/dialogs/baking_dialogs.h"
@@ -80,8 +82,10 @@ constexpr CarriedLamp carriedLamps[] = {{"LIGHT", "TOP"},
                                         {"SPOTMAP", ""},
                                         {"SPOTMAP", "", true}};
 
-Outcome CarryLamp(Edit& edit, const CommandCall& call) {
-    return SetCarriedLamp(edit, carriedLamps[call.level]);
+void CarryLamp(EditorProgram& program, const CommandCall& call) {
+    CarriedLamp lamp = carriedLamps[call.level];
+    lamp.texture = std::max(CurrentEditor(program).modes.currentTexture, 0);
+    RunEdit(program, call.id, [lamp](Edit& edit) { return SetCarriedLamp(edit, lamp); });
 }
 
 void MakeHighlight(EditorProgram& program, const CommandCall& call) {

@@ -211,6 +211,24 @@ TEST_F(GameCommands, ALentLevelVisitsItsParent) {
     EXPECT_EQ(Picture(), before);
 }
 
+// Games in two tabs, of which one shows the scene of the other for a while.
+TEST_F(GameCommands, ALentTabGoesOnPlaying) {
+    const std::string lent = OpenInSecondTab();
+    const SceneRecord& level = Scene();
+    Scene().scripts[0] = R"(void OPEN() {
+        secondarySceneClassFromString(2, "void OPEN() {} void LOOP() {} void CLOSE() {}");
+    } void LOOP() {} void CLOSE() {})";
+    DoPlayGame(program);
+    ASSERT_EQ(level.registeredSecondaryScenes.size(), 1U) << Current().game->error;
+    ShowSceneTab(program, 0);
+    Scene().scripts[0] =
+        "void OPEN() { secondarySceneLoad(3, \"" + lent + "\"); } void LOOP() {} void CLOSE() {}";
+    DoPlayGame(program);
+    ASSERT_EQ(CurrentTab(program).borrowedTabs.size(), 1U) << Current().game->error;
+    DoPlayGame(program);
+    EXPECT_EQ(level.registeredSecondaryScenes.size(), 1U);
+}
+
 // Whoever edits one project finds the game of another as it was left.
 TEST_F(GameCommands, OthersWaitWhileAProjectIsEdited) {
     DoPlayGame(program);
