@@ -68,7 +68,7 @@ constexpr Command rows[] = {
     {386, "Change Additionnal Index to Last", added | single, MoveToEnd},
     {387, "Change Additionnal Index to Number", added | single, Open<DestinationIndexDialog>},
 
-    {40155, "Set reflection", world, Reflect, 0},
+    {40155, "Set reflection", Needs::Object, Reflect, 0},
     {543, "Set Plane Objects to Reflection", world, Reflect, 1},
 };
 

@@ -5,7 +5,6 @@
 
 #include "editor/dialog_kit/progress_dialog.h"
 #include "editor/history/paint_strokes.h"
-#include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/window_title.h"
 #include "engine/edit/core/instances.h"
@@ -142,9 +141,13 @@ void Continue(EditorProgram& program, StartedEdit started, Outcome outcome) {
                     program,
                     "Selected Object has incorrect vertex data (NaN)...has been corrected.");
             }
-            CloseUndoStep(program);
             break;
     }
+    const KeepStep keep = started.options.keepStep;
+    if (keep == KeepStep::Always && !IsUndoStepOpen(program)) {
+        RecordUndoStep(program, started.id); // an empty one
+    }
+    CloseUndoStep(program, keep);
     EndEdit(program, outcome, started.options);
 }
 

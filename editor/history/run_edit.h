@@ -5,6 +5,7 @@
 
 #include <functional>
 
+#include "editor/history/undo_history.h"
 #include "engine/edit/core/edit.h"
 #include "engine/edit/core/fixed_messages.h"
 
@@ -12,6 +13,7 @@ struct EditorProgram;
 
 struct EditOptions {
     bool refusalAsTip = false; // not in a box
+    KeepStep keepStep = KeepStep::IfChanged;
     // Called once with Done, Refused or Cancelled: maybe later, after questions and long work.
     std::function<void(const Outcome&)> ended = {};
 };

@@ -37,7 +37,9 @@ void ExecuteCommandLine(EditorProgram& program, std::string_view line) {
     const std::string kept(line);
     RunEdit(program, StepIdOf(line),
             [kept](Edit& edit) { return ExecuteOperationCommand(edit, kept); },
-            {.refusalAsTip = true, .ended = [&program, kept](const Outcome& outcome) {
+            {.refusalAsTip = true,
+             .keepStep = KeepStep::Always,
+             .ended = [&program, kept](const Outcome& outcome) {
                  NoteTypedLine(program, kept, outcome);
              }});
 }

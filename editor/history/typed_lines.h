@@ -15,5 +15,6 @@ struct TypedLines {
     bool commandLineError = false;           // the last one failed
 };
 
-// One undo step; the line "UNDO" takes the last one back. Why a line fails is shown as a tip.
+// Each is an undo step, whatever it does, so the line "UNDO" takes the one before it back and
+// nothing else. Why a line fails is shown as a tip.
 void ExecuteCommandLine(EditorProgram& program, std::string_view line);

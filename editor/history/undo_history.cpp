@@ -6,10 +6,12 @@
 #include <optional>
 #include <utility>
 
+#include "editor/history/selection_lines.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/updated_scene.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
@@ -23,7 +25,10 @@ struct UndoSlot {
     int id = 0;
     SceneSnapshot before; // shares with the others all that they have in common
     size_t journalLength = 0;
+    ReplayedSelection replayed; // by the journal of this length
+    std::vector<Vec3> shapePath;
     RestoreOptions restore = {};
+    bool changesProject = true, changesShapePath = true;
     bool isCommand = false; // else a drag, or what a dialog does at once
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
 };
@@ -58,13 +63,26 @@ void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
     }
 }
 
+Workbench& BenchOf(EditorProgram& program) {
+    return *CurrentSession(program).workbench;
+}
+
+void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
+    bench.shapePath = path;
+    bench.shapePathSelection.resize(path.size());
+}
+
 void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     RestoreSnapshot(scene, slot.before, slot.restore);
+    if (slot.changesShapePath) {
+        RestoreShapePath(BenchOf(program), slot.shapePath);
+    }
     UpdateEditedScene(program);
     HistoryOf(program).last = slot.before;
     std::vector<std::string>& journal = CurrentEditor(program).operationJournal;
     journal.resize(std::min(journal.size(), slot.journalLength));
+    ReplayedSelectionOf(program) = slot.replayed;
     RequestFrame(program);
 }
 
@@ -110,9 +128,11 @@ void RecordUndoStep(EditorProgram& program, int id) {
         return;
     }
     CloseUndoStep(program);
+    WriteObjectSelection(program);
     UndoHistory& history = HistoryOf(program);
     history.last = TakeSnapshot(CurrentScene(program), history.last);
-    history.open = {id, history.last, CurrentEditor(program).operationJournal.size()};
+    history.open = {id, history.last, CurrentEditor(program).operationJournal.size(),
+                    ReplayedSelectionOf(program), BenchOf(program).shapePath};
     history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
 }
 
@@ -123,7 +143,7 @@ void RecordCommandStep(EditorProgram& program, int id) {
     }
 }
 
-bool CloseUndoStep(EditorProgram& program) {
+bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     UndoHistory& history = HistoryOf(program);
     if (!history.open || !CanRecordUndoStep(program)) {
         return false;
@@ -138,13 +158,20 @@ bool CloseUndoStep(EditorProgram& program) {
     }
     UpdateEditedScene(program);
     RequestFrame(program);
-    if (!ChangesProject(changes)) {
+    // What an operation selects without a line of its own is written before the next edit.
+    if (CurrentEditor(program).operationJournal.size() > slot.journalLength) {
+        NoteWrittenSelection(program);
+    }
+    slot.changesProject = ChangesProject(changes);
+    slot.changesShapePath = slot.shapePath != BenchOf(program).shapePath;
+    if (!slot.changesProject && !slot.changesShapePath && keep != KeepStep::Always) {
         return false;
     }
     slot.restore = ChangedByStep(changes);
+    const bool changesProject = slot.changesProject;
     const bool isVertexNudge = slot.isCommand && IsVertexNudge(scene, slot.id);
     PushUndoHistory(history, std::move(slot), isVertexNudge);
-    CurrentSession(program).project.hasChanges = true;
+    CurrentSession(program).project.hasChanges |= changesProject;
     return true;
 }
 
@@ -202,16 +229,17 @@ bool UndoLastStep(EditorProgram& program) {
         return false;
     }
     GoBackTo(program, history.slots.front());
+    CurrentSession(program).project.hasChanges |= history.slots.front().changesProject;
     history.slots.pop_front();
     history.nudgeRunCount = 0;
     ResetToolModes(CurrentEditor(program).modes);
-    CurrentSession(program).project.hasChanges = true;
     return true;
 }
 
 void ResetUndoHistory(EditorProgram& program) {
     UndoHistory& history = HistoryOf(program);
     history = {};
+    ReplayedSelectionOf(program) = {};
     // The one whole copy is made now, so that the first edit is as quick as the others.
     history.last = TakeSnapshot(CurrentScene(program), {});
 }

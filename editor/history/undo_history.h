@@ -1,7 +1,8 @@
 #pragma once
 
 // Each tab's steps that can be taken back. Nobody says what a step changes: the scene is compared
-// with a snapshot of it, and a slot keeps only what differs.
+// with a snapshot of it, and a slot keeps only what differs. The points of the shape path, which
+// lies beside the scene, come back, too.
 //
 // RunEdit opens and closes steps by itself. A drag, or a dialog that acts at once, holds one open:
 //
@@ -24,9 +25,11 @@ bool CanRecordUndoStep(EditorProgram& program);
 void RecordUndoStep(EditorProgram& program, int id);
 // The same for a command: up to eight of those that move vertices a little become one step.
 void RecordCommandStep(EditorProgram& program, int id);
+enum class KeepStep { IfChanged, Always };
+
 // Brings what is computed from the scene up to date. False: nothing but the selection or the camera
-// has changed, so there is no step.
-bool CloseUndoStep(EditorProgram& program);
+// has changed, so there is no step, unless it is always kept.
+bool CloseUndoStep(EditorProgram& program, KeepStep keep = KeepStep::IfChanged);
 // The project is as it was when the step was opened.
 void RevokeUndoStep(EditorProgram& program);
 // Does so if only instances are selected and the step changed their own meshes, which nobody sees.

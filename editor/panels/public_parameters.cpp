@@ -149,7 +149,8 @@ std::span<float> FloatsOf(Vec3& vector) {
 
 void RunGeneralValues(ParameterList& list, GeneralColours& start) {
     SceneRecord& scene = CurrentScene(list.program);
-    TunedLight& tuned = SessionShare<TunedLight>(CurrentSession(list.program));
+    Session& session = CurrentSession(list.program);
+    TunedLight& tuned = SessionShare<TunedLight>(session);
     list.Header("General Values");
     if (list.Values<float>("Ambient", FloatsOf(scene.ambient), FloatsOf(start.ambient))) {
         tuned.ambient = scene.ambient;
@@ -160,6 +161,7 @@ void RunGeneralValues(ParameterList& list, GeneralColours& start) {
     if (list.Values<float>("DayLight", FloatsOf(scene.lightColor), FloatsOf(start.dayLight))) {
         tuned.lightColor = scene.lightColor;
     }
+    session.project.hasChanges |= tuned.ambient || tuned.ambient2 || tuned.lightColor;
 }
 
 void SetShaderValue(const ScriptShader& shader, const PublicShaderValue& parameter) {

@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "editor/history/run_edit.h"
 #include "editor/projects/scene_tabs.h"
+#include "editor/state/command_ids.h"
 #include "engine/animation/skeleton.h"
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/lighting/scene_colours.h"
+#include "engine/game/edited_scene.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
@@ -41,6 +45,29 @@ void ShowScriptError(EditorProgram& program, Session& session) {
     ShowMessageText(program, "Runtime Error in Script\n\n" + line + ToUtf8(game.error));
 }
 
+template <SceneColour which, class Colour>
+void SetTunedColour(Edit& edit, Colour& colour, const std::optional<Colour>& tuned) {
+    if (tuned) {
+        colour = *tuned;
+        static_cast<void>(SetSceneColour(edit, which, ColourOf(edit, which))); // for the journal
+    }
+}
+
+// What the user has tuned while the game ran stays.
+void KeepTunedLight(EditorProgram& program) {
+    TunedLight& tuned = SessionShare<TunedLight>(CurrentSession(program));
+    if (!CanRecordUndoStep(program) || (!tuned.ambient && !tuned.ambient2 && !tuned.lightColor)) {
+        return;
+    }
+    RunEdit(program, CommandId::PanelStep, [light = std::exchange(tuned, {})](Edit& edit) {
+        SceneRecord& scene = edit.scene;
+        SetTunedColour<SceneColour::Ambient>(edit, scene.ambient, light.ambient);
+        SetTunedColour<SceneColour::InteriorAmbient>(edit, scene.ambient2, light.ambient2);
+        SetTunedColour<SceneColour::Daylight>(edit, scene.lightColor, light.lightColor);
+        return Done();
+    });
+}
+
 void PlayFrame(EditorProgram& program, Session& session) {
     const double start = ClockSeconds();
     const bool hasWorked = RunGameFrame(session);
@@ -53,6 +80,7 @@ void PlayFrame(EditorProgram& program, Session& session) {
         key >= 0) {
         session.editor->modes.bonesKey = std::min(key, boneKeyCount - 1);
     }
+    KeepTunedLight(program);
 }
 
 // Frames have ended, so it is the only way to hear the user.
@@ -209,6 +237,7 @@ void StopGame(EditorProgram& program) {
     if (!StopGameRun(session)) {
         ShowScriptError(program, session);
     }
+    KeepTunedLight(program);
     HideStopTip(program);
 }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "editor/history/run_edit.h"
+#include "editor/history/selection_lines.h"
 #include "editor/state/editor_program.h"
 
 namespace {
@@ -42,27 +43,37 @@ void SelectAllParts(Edit& edit, Object3D& mesh) {
     JournalLine(edit, "TAGALL");
 }
 
-void SelectAllObjects(Edit& edit) {
+// Those of hidden groups stay as they are. The line takes all.
+void SelectAllObjects(EditorProgram& program, Edit& edit) {
     SceneRecord& scene = edit.scene;
-    scene.multiSelectMode = true;
-    for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
-        if (IsInShownGroup(scene, MeshOf(std::as_const(scene), object))) {
-            StateOf(scene, object).selected = true;
+    const std::vector<ObjectRef> objects = AllObjects(scene, scene.editTargetAdded);
+    std::vector<ObjectRef> unselected;
+    for (const ObjectRef object : objects) {
+        bool& isSelected = StateOf(scene, object).selected;
+        if (!isSelected && !IsInShownGroup(scene, MeshOf(std::as_const(scene), object))) {
+            unselected.push_back(object);
         }
+        isSelected = true;
     }
+    scene.multiSelectMode = true;
     JournalLine(edit, scene.editTargetAdded ? "ALLADDED" : "ALLWORLD");
+    NoteWrittenSelection(program);
+    for (const ObjectRef object : unselected) {
+        StateOf(scene, object).selected = false;
+    }
 }
 
 } // namespace
 
 void SelectEverything(EditorProgram& program) {
+    WriteObjectSelection(program);
     Edit edit = CurrentEdit(program);
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (current && (scene.vertexSelectMode || scene.faceSelectMode) && !scene.multiSelectMode) {
         SelectAllParts(edit, MeshOf(scene, *current));
     } else if (EditedObjectCount(scene) > 0) {
-        SelectAllObjects(edit);
+        SelectAllObjects(program, edit);
     }
 }
 
@@ -72,14 +83,20 @@ void UnmarkAllObjects(EditorProgram& program) {
 
 void UnmarkAllParts(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
+    bool wasAnySelected = false;
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const std::unique_ptr<Object3D>& mesh : *table) {
             if (HasSelectedFaces(*mesh) || HasSelectedVertices(*mesh)) {
                 MarkFaces(*mesh, 0);
                 MarkVertices(*mesh, 0);
                 mesh->changed = true;
+                wasAnySelected = true;
             }
         }
+    }
+    if (wasAnySelected) {
+        Edit edit = CurrentEdit(program);
+        JournalLine(edit, "CLEAR TAG ALL");
     }
 }
 

@@ -75,6 +75,31 @@ void UseBank(EditorProgram& program, int bank) {
     });
 }
 
+// The program's share.
+struct UndoKey {
+    int framesSinceUndo = 0; // that have begun
+};
+
+void UndoByKey(EditorProgram& program, int) {
+    program.shares.Get<UndoKey>() = {};
+    Post(program, CommandId::Undo);
+}
+
+// Repeats that gathered while the last edit was taken back, or before that was seen, are dropped:
+// the frame after the one that shows it begins when all of them have been heard.
+void RepeatUndo(EditorProgram& program, int) {
+    if (program.shares.Get<UndoKey>().framesSinceUndo > 1) {
+        UndoByKey(program, 0);
+    }
+}
+
+void CountFramesSinceUndo(EditorProgram& program) {
+    if (std::ranges::find(program.postedCommands, static_cast<int>(CommandId::Undo),
+                          &PostedCommand::id) == program.postedCommands.end()) {
+        program.shares.Get<UndoKey>().framesSinceUndo++;
+    }
+}
+
 void DeleteWithTextures(EditorProgram& program, int id) {
     PostCommand(program, id, {.shift = true});
 }
@@ -170,6 +195,7 @@ bool IsSpaceAlone(EditorProgram& program) {
 }
 
 constexpr unsigned notEditing = Mode::Locked | Mode::Typing;
+constexpr unsigned noUndo = Mode::Locked | Mode::CodeEditor | Mode::Sculpt;
 constexpr unsigned noCtrlKeys = notEditing | Mode::Mapper;
 constexpr unsigned noBankKeys = notEditing | Mode::Mapper | Mode::Faces | Mode::FaceCreation;
 constexpr unsigned noPartKeys = notEditing | Mode::Spray | Mode::Mapper | Mode::FaceCreation |
@@ -226,8 +252,8 @@ constexpr Shortcut shortcuts[] = {
     {Key::Right, alone, notEditing, ChangeSprayOpacity, 1, Fires::Repeating, With<'B'>},
 
     // Edits.
-    {'Z', ctrl, Mode::Locked | Mode::CodeEditor | Mode::Sculpt, Post, CommandId::Undo,
-     Fires::Repeating},
+    {'Z', ctrl, noUndo, UndoByKey},
+    {'Z', ctrl, noUndo, RepeatUndo, 0, Fires::Repeating},
     {'C', ctrl, noCtrlKeys | Mode::Vegetals, Just<CopyObjectsToClipboard>},
     {'V', ctrl, noCtrlKeys | Mode::Vegetals | Mode::Rendered, Just<PasteClipboardObjects>},
     {'0', ctrl, noCtrlKeys, Post, CommandId::Merge},
@@ -323,6 +349,7 @@ void RunHeldKeys(EditorProgram& program) {
         input.wheelStep != 0) {
         program.shares.Get<SpaceKey>().spaceReleaseArmed = false;
     }
+    CountFramesSinceUndo(program);
     PanCameraByKeys(program);
     CountCloneFacesByKeys(program);
 }

@@ -1,6 +1,6 @@
 #include "editor/tools/object_clicks.h"
 
-#include "editor/history/run_edit.h"
+#include "editor/history/selection_lines.h"
 #include "editor/state/chosen_texture.h"
 #include "editor/state/command_ids.h"
 #include "editor/tools/measuring.h"
@@ -159,27 +159,26 @@ void CheckHoveredTextures(EditorProgram& program) {
 }
 
 void ChooseObject(EditorProgram& program, ObjectRef object) {
-    Edit edit = CurrentEdit(program);
-    SceneRecord& scene = edit.scene;
-    if (object.added != scene.editTargetAdded) {
-        if (scene.multiSelectMode) {
-            (void)ToggleMultiSelection(edit);
-        }
-        JournalLine(edit, "TOGGLE ADDED");
+    WriteObjectSelection(program);
+    SceneRecord& scene = CurrentScene(program);
+    if (object.added != scene.editTargetAdded && scene.multiSelectMode) {
+        ClearObjectMarks(scene);
+        scene.multiSelectMode = false;
     }
     if (CurrentObject(scene) != object) {
         ViewportState& view = ViewOf(program);
         view.previousBoneId = std::exchange(view.selectedBoneId, -1);
     }
     MakeCurrent(scene, object);
-    JournalCommandInt(edit, "SELECTED", object.index);
+    WriteObjectSelection(program);
     CurrentEditor(program).modes.shapeEditState = -1;
 }
 
 void ToggleMark(EditorProgram& program, ObjectRef object) {
-    Edit edit = CurrentEdit(program);
-    JournalCommandInt(edit, "WOS", object.index);
-    StateOf(edit.scene, object).selected = !StateOf(edit.scene, object).selected;
+    WriteObjectSelection(program);
+    bool& isMarked = StateOf(CurrentScene(program), object).selected;
+    isMarked = !isMarked;
+    WriteObjectSelection(program);
 }
 
 float ShownRadius(const SceneRecord& scene, ObjectRef object) {

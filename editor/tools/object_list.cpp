@@ -41,9 +41,10 @@ void Slide(EditorProgram& program, ObjectList& list) {
 }
 
 void StartMultiSelection(EditorProgram& program) {
-    Edit edit = CurrentEdit(program);
-    (void)ToggleMultiSelection(edit);
-    if (const std::optional<ObjectRef> current = CurrentObject(edit.scene)) {
+    SceneRecord& scene = CurrentScene(program);
+    ClearObjectMarks(scene);
+    scene.multiSelectMode = true;
+    if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
         ToggleMark(program, *current);
     }
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "editor/history/run_edit.h"
+#include "editor/history/selection_lines.h"
 #include "editor/tools/selection_regions.h"
 #include "editor/viewport/picking.h"
 #include "editor/viewport/view_buffers.h"
@@ -294,16 +295,32 @@ void SelectClickedFace(MousePass& pass, Object3D& mesh, int face) {
         other.mark = combine == SelectionCombine::Add      ? isTaken || other.mark != 0
                      : combine == SelectionCombine::Remove ? !isTaken && other.mark != 0
                                                            : isTaken;
+        other.tag = 0; // it is stored with the project
     }
     mesh.changed = true;
+}
+
+// "TAGS RESET" clears all objects, which no click does.
+bool HasOtherMarks(const SceneRecord& scene, const Object3D& current) {
+    const auto hasTag = [](const auto& part) { return part.tag != 0; };
+    const auto hasMarks = [&](const std::unique_ptr<Object3D>& mesh) {
+        return std::ranges::any_of(mesh->faces, hasTag) ||
+               (mesh.get() != &current && (HasSelectedFaces(*mesh) || HasSelectedVertices(*mesh)));
+    };
+    return std::ranges::any_of(scene.worldObjects, hasMarks) ||
+           std::ranges::any_of(scene.addedObjects, hasMarks);
 }
 
 } // namespace
 
 void WriteSelection(MousePass& pass, TaggedParts parts) {
+    WriteObjectSelection(pass.program);
     Edit edit = CurrentEdit(pass.program);
-    JournalLine(edit, "TAGS RESET");
-    // What "TAG" selects depends on the mode.
+    const std::optional<ObjectRef> current = CurrentObject(pass.scene);
+    if (current && !HasOtherMarks(pass.scene, MeshOf(pass.scene, *current))) {
+        JournalLine(edit, "TAGS RESET");
+    }
+    // It unselects the others of their kind, and what "TAG" selects depends on the mode.
     JournalLine(edit, parts == TaggedParts::Faces ? "SELECTION FACES" : "SELECTION VERTICES");
     JournalSelection(edit, parts, "TAG");
 }

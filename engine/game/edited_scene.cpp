@@ -161,14 +161,6 @@ void WaitForDeferredTextures(SceneRecord& scene) {
     }
 }
 
-void KeepTunedLight(Session& session, SceneRecord& scene) {
-    const TunedLight light = std::exchange(SessionShare<TunedLight>(session), {});
-    scene.ambient = light.ambient.value_or(scene.ambient);
-    scene.ambient2 = light.ambient2.value_or(scene.ambient2);
-    scene.lightColor = light.lightColor.value_or(scene.lightColor);
-    session.project.hasChanges |= light.ambient || light.ambient2 || light.lightColor;
-}
-
 void RebuildPlacementMatrices(Object3D& object) {
     object.placementMatrix = ObjectPlacement(object);
     Mat4RotationPart(object.placementMatrix, object.placementRotation);
@@ -256,7 +248,6 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
         session.project.hasChanges |= scene.scriptParameters != parameters;
         scene.scriptParameters = parameters;
         scene.keyframeTrack.animationSpeed = speed;
-        KeepTunedLight(session, scene);
         UpdateScene(scene);
     }
     ParseAllNameTags(scene); // scripts change the lamps that objects carry

@@ -15,7 +15,8 @@
 struct SceneRecord;
 struct Session;
 
-// A session share: the scene's light as the user tunes it while the game runs. It stays.
+// A session share: the scene's light as the user tunes it while the game runs. The editor gives it
+// to the scene afterwards, as a step that can be undone.
 struct TunedLight {
     std::optional<Vec4> ambient, ambient2;
     std::optional<Vec3> lightColor;

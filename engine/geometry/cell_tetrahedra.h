@@ -14,6 +14,25 @@
 enum EdgeKind { alongX, alongY, diagonalXY, alongZ, diagonalXZ, diagonalYZ, edgeKinds };
 constexpr int flatKinds = 3; // the first ones stay in their layer
 
+// Where the edges that belong to a node end, as offsets from it.
+struct EdgeEnds {
+    std::array<int8_t, 3> from, to;
+};
+// By whether the node has an odd sum, and by kind.
+constexpr std::array<std::array<EdgeEnds, edgeKinds>, 2> edgesOfNode = {
+    {{{{{0, 0, 0}, {1, 0, 0}},
+       {{0, 0, 0}, {0, 1, 0}},
+       {{1, 0, 0}, {0, 1, 0}},
+       {{0, 0, 0}, {0, 0, 1}},
+       {{1, 0, 0}, {0, 0, 1}},
+       {{0, 1, 0}, {0, 0, 1}}}},
+     {{{{0, 0, 0}, {1, 0, 0}},
+       {{0, 0, 0}, {0, 1, 0}},
+       {{0, 0, 0}, {1, 1, 0}},
+       {{0, 0, 0}, {0, 0, 1}},
+       {{0, 0, 0}, {1, 0, 1}},
+       {{0, 0, 0}, {0, 1, 1}}}}}};
+
 struct CellEdge {
     int8_t kind, x, y, z; // and the offset of its node in the cell
     int8_t above, below;  // the corners at its ends

@@ -112,26 +112,6 @@ private:
     // Numbers the vertices on edges of some kinds that start in a layer, and places them if they
     // are the slab's own.
     void AddEdges(Layer& layer, const Layer& next, int z, int firstKind, int endKind, bool isOwn) {
-        struct End {
-            int x, y, z;
-        };
-        struct Edge {
-            End from, to;
-        };
-        // Diagonals run between nodes with an odd sum: by whether that of their own node is odd.
-        static constexpr std::array<std::array<Edge, edgeKinds>, 2> edges = {
-            {{{{{0, 0, 0}, {1, 0, 0}},
-               {{0, 0, 0}, {0, 1, 0}},
-               {{1, 0, 0}, {0, 1, 0}},
-               {{0, 0, 0}, {0, 0, 1}},
-               {{1, 0, 0}, {0, 0, 1}},
-               {{0, 1, 0}, {0, 0, 1}}}},
-             {{{{0, 0, 0}, {1, 0, 0}},
-               {{0, 0, 0}, {0, 1, 0}},
-               {{0, 0, 0}, {1, 1, 0}},
-               {{0, 0, 0}, {0, 0, 1}},
-               {{0, 0, 0}, {1, 0, 1}},
-               {{0, 0, 0}, {0, 1, 1}}}}}};
         const int nodes = lattice.nodes;
         for (int y = 0; y < nodes; y++) {
             const int row = nodes * y, nextRow = nodes * std::min(y + 1, nodes - 1);
@@ -144,22 +124,22 @@ private:
                 }
                 const int node = row + x;
                 for (int kind = firstKind; kind < endKind; kind++) {
-                    const auto& [from, to] = edges[(x + y + z) & 1][kind];
-                    if (x + std::max(from.x, to.x) >= nodes ||
-                        y + std::max(from.y, to.y) >= nodes) {
+                    const auto& [from, to] = edgesOfNode[(x + y + z) & 1][kind];
+                    if (x + std::max(from[0], to[0]) >= nodes ||
+                        y + std::max(from[1], to[1]) >= nodes) {
                         continue;
                     }
-                    const int a = node + from.x + nodes * from.y;
-                    const int b = node + to.x + nodes * to.y;
-                    const Layer& layerOfB = to.z != 0 ? next : layer;
+                    const int a = node + from[0] + nodes * from[1];
+                    const int b = node + to[0] + nodes * to[1];
+                    const Layer& layerOfB = to[2] != 0 ? next : layer;
                     if (layer.above[a] == layerOfB.above[b]) {
                         continue;
                     }
                     layer.vertices[node][kind] = vertexCount++;
                     if (isOwn) {
                         positions.push_back(FindCrossing(
-                            lattice.At(x + from.x, y + from.y, z), layer.values[a],
-                            lattice.At(x + to.x, y + to.y, z + to.z), layerOfB.values[b]));
+                            lattice.At(x + from[0], y + from[1], z), layer.values[a],
+                            lattice.At(x + to[0], y + to[1], z + to[2]), layerOfB.values[b]));
                     }
                 }
             }

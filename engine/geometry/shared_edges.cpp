@@ -106,15 +106,26 @@ EdgePoints PointsWithin(const Object3D& object, const Seams& seams, int from, in
     return points;
 }
 
-int AddVertexBetween(Object3D& object, int from, int to, const EdgePoint& point) {
+bool HaveSameMaps(const ObjectVertex& a, const ObjectVertex& b) {
+    const auto isNear = [](Vec2 x, Vec2 y) {
+        return std::abs(x.x - y.x) < tolerance && std::abs(x.y - y.y) < tolerance;
+    };
+    return isNear({a.u, a.v}, {b.u, b.v}) && isNear(SecondMap(a), SecondMap(b));
+}
+
+// The vertex that is there already, if it suits the edge.
+int VertexBetween(Object3D& object, int from, int to, const EdgePoint& point) {
     ObjectVertex vertex = object.vertices[from];
     const ObjectVertex& end = object.vertices[to];
     const auto mix = [&](const auto& a, const auto& b) { return a + (b - a) * point.along; };
-    SetPosition(vertex, Position(object.vertices[point.vertex]));
     vertex.u = mix(vertex.u, end.u);
     vertex.v = mix(vertex.v, end.v);
     vertex.normal = mix(vertex.normal, end.normal);
     SetSecondMap(vertex, mix(SecondMap(vertex), SecondMap(end)));
+    if (HaveSameMaps(vertex, object.vertices[point.vertex])) {
+        return point.vertex;
+    }
+    SetPosition(vertex, Position(object.vertices[point.vertex]));
     object.vertices.push_back(vertex);
     return VertexCount(object) - 1;
 }
@@ -133,9 +144,8 @@ void AddParts(Object3D& object, const ObjectFace& face, const Corners& corners,
     int from = corners[edge];
     for (size_t i = 0; i <= divided->size(); i++) {
         const bool isFirst = i == 0, isLast = i == divided->size();
-        const int to = isLast
-                           ? corners[next]
-                           : AddVertexBetween(object, corners[edge], corners[next], (*divided)[i]);
+        const int to = isLast ? corners[next]
+                              : VertexBetween(object, corners[edge], corners[next], (*divided)[i]);
         AddParts(object, face, {from, to, corners[last]},
                  {EdgePoints(), isLast ? points[next] : EdgePoints(),
                   isFirst ? points[last] : EdgePoints()});

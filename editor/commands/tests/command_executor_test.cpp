@@ -2,6 +2,7 @@
 #include "editor/history/typed_lines.h"
 #include "editor/history/undo_history.h"
 #include "engine/edit/core/shown_boxes.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -31,6 +32,9 @@ TEST_F(CommandTest, RefusesWhatARowNeedsAndLacks) {
     MakeCurrent(Scene(), Sample::flag);
     RunCommand(alignGround);
     EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
+    constexpr int setReflection = 40155;
+    RunCommand(setReflection);
+    EXPECT_EQ(TakeMessages(), "You cannot apply this operation with added objects.");
     StartEmpty();
     RunCommand(alignX);
     EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
@@ -40,6 +44,22 @@ TEST_F(CommandTest, SnapsThePlacementTowardsZero) {
     CurrentEditor(program).camera.cameraFocusOffset = {0.29f, -0.29f, 1};
     RunCommand(alignX);
     EXPECT_EQ(CurrentSession(program).workbench->snappedPlacementOffset, (Vec3{0.2f, -0.2f, 1}));
+}
+
+// New objects stand on a grid, but these two take the offset as it is.
+TEST_F(CommandTest, TheWholeOffsetOfTheTargetCounts) {
+    constexpr int pointZeroWithTarget = 16594, fixDecalage = 16606;
+    constexpr Vec3 offset = {0.29f, -0.29f, 1};
+    MakeCurrent(Scene(), Sample::block);
+    Vec3& focus = CurrentEditor(program).camera.cameraFocusOffset;
+    focus = offset;
+    const Vec3 first = Position(Mesh(Sample::block).vertices[0]);
+    RunCommand(pointZeroWithTarget);
+    ExpectNear(Position(Mesh(Sample::block).vertices[0]), offset);
+    ExpectNear(Position(Mesh(Sample::block).vertices[1]), first);
+    RunCommand(fixDecalage);
+    ExpectNear(Position(Mesh(Sample::block).vertices[1]), first - offset);
+    EXPECT_EQ(focus, Vec3());
 }
 
 TEST_F(CommandTest, BoxesOfAnOperationGoWithTheNextCommand) {
@@ -82,14 +102,48 @@ TEST_F(CommandTest, TypedLinesThatNameOperationsAreKept) {
     ExecuteCommandLine(program, "UNDO "); // only the bare word undoes
     EXPECT_TRUE(typed.commandLineError);
     EXPECT_EQ(program.statusTip.statusTipText, "There is no operation \"UNDO\".");
-    EXPECT_THAT(UndoStepIds(program), ElementsAre(CommandId::TypedLineStep));
     ExecuteCommandLine(program, "UNDO");
     EXPECT_FALSE(typed.commandLineError);
-    EXPECT_THAT(UndoStepIds(program), IsEmpty());
     ExecuteCommandLine(program, "ALIGNGROUND"); // the ball has no keys
     EXPECT_TRUE(typed.commandLineError);
     EXPECT_THAT(typed.commandHistory, ElementsAre("ALIGNMZ", "ALIGNGROUND"));
     EXPECT_EQ(TakeMessages(), "");
+}
+
+// Whoever takes one back that changed nothing must not lose the edit before it.
+TEST_F(CommandTest, EachTypedLineIsAStepOfItsOwn) {
+    for (const char* line : {"COOXPOS", "FACES SELECT", "GHOST", "GETBANK 9", "NONSENSE"}) {
+        SCOPED_TRACE(line);
+        StartEmpty();
+        for (const char* typed : {"ADD CUBE 4 4 4", "MOVETO 1 2 3", line, "UNDO"}) {
+            ExecuteCommandLine(program, typed);
+        }
+        EXPECT_EQ(Mesh({false, 0}).x, 1);
+        EXPECT_FALSE(Scene().faceSelectMode);
+        RunCommand(CommandId::Undo);
+        EXPECT_EQ(Mesh({false, 0}).x, 0);
+    }
+}
+
+// Tabs of groups remember number 0 also when nothing has it.
+TEST_F(CommandTest, ANewObjectIsNotItsOwnSecondOne) {
+    StartEmpty();
+    Scene().selectedObjectIndex = {0, 0};
+    ExecuteCommandLine(program, "ADD CUBE 4 4 4");
+    EXPECT_EQ(SecondObject(Scene()), std::nullopt);
+}
+
+TEST_F(CommandTest, MovedPointsOfTheShapePathComeBack) {
+    ExecuteCommandLine(program, "MOVETO 1 2 3");
+    Workbench& bench = *CurrentSession(program).workbench;
+    const std::vector<Vec3> path = bench.shapePath;
+    CurrentEditor(program).modes.shapeSelectMode = true;
+    bench.shapePathSelection[1] = 1;
+    RunCommand(CommandId::MoveXPlus);
+    EXPECT_NE(bench.shapePath, path);
+    RunCommand(CommandId::Undo);
+    EXPECT_EQ(bench.shapePath, path);
+    EXPECT_EQ(Mesh(Sample::ball).x, 1);
 }
 
 TEST_F(CommandTest, ATypedStyleHoldsForTheNextLines) {
@@ -99,4 +153,12 @@ TEST_F(CommandTest, ATypedStyleHoldsForTheNextLines) {
         ExecuteCommandLine(program, "ADD CUBE 2 2 2");
         EXPECT_EQ(FaceCount(*Scene().worldObjects.back()) > facesOfCube, isBevelled) << style;
     }
+}
+
+TEST_F(CommandTest, SpotLightsThrowTheChosenTexture) {
+    constexpr int textureSpot = 15218;
+    MakeCurrent(Scene(), Sample::crate);
+    CurrentEditor(program).modes.currentTexture = 1;
+    RunCommand(textureSpot);
+    EXPECT_THAT(Mesh(Sample::crate).objectText, HasSubstr(" NT 1 "));
 }

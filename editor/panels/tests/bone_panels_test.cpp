@@ -176,6 +176,21 @@ TEST_F(BonePanels, NodesAreSteppedAndShown) {
     EXPECT_EQ(son.param2, 0);
 }
 
+TEST_F(BonePanels, MiniPlayEndsWithTheFiguresLastKeyUntilTheUserChoosesAnother) {
+    MakeCurrent(Scene(), Sample::figure);
+    Skeleton& tree = *Scene().worldSkeletons[Scene().selectedObjectIndex[0]];
+    PanelItem& end = ItemOf(program, bonesEditTitle, 63);
+    for (const int key : {30, 40}) {
+        EditKeyPose(tree, key, 0).euler.y = 20;
+        EditKeyPose(tree, key + 5, 0).euler.y = 0; // at rest
+        SyncEditorPanels(program);
+        EXPECT_EQ(end.value, key);
+    }
+    end.value = 12;
+    SyncEditorPanels(program);
+    EXPECT_EQ(end.value, 12);
+}
+
 TEST_F(BonePanels, MiniPlayRunsWhileAFigureIsShown) {
     MakeCurrent(Scene(), Sample::figure);
     ItemOf(program, bonesEditTitle, 64).value = 1;

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "editor/commands/tests/command_fixture.h"
+#include "editor/history/typed_lines.h"
 #include "editor/history/undo_history.h"
 #include "editor/panels/texture_gallery.h"
 #include "editor/projects/game_commands.h"
@@ -24,7 +25,9 @@
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/objects/creation.h"
+#include "engine/game/edited_scene.h"
 #include "engine/game/project_scripts.h"
+#include "engine/game/run_shares.h"
 #include "engine/game/view_pictures.h"
 #include "engine/image/png.h"
 #include "engine/modeller/painting/spray_colours.h"
@@ -83,6 +86,44 @@ protected:
 
     bool Plays() { return InAnyMode(program, Mode::Game); }
 };
+
+// Repeats gather while an edit is taken back, and the user hasn't seen it yet.
+TEST_F(Shell, AHeldUndoWaitsUntilTheLastOneIsSeen) {
+    constexpr int edits = 5;
+    for (int i = 0; i < edits; i++) {
+        ExecuteCommandLine(program, "ADD CUBE 1 1 1");
+    }
+    const auto pass = [&] {
+        for (int i = 0; i < 10; i++) {
+            TakeKeyEvent(program, {.key = 'Z', .down = true, .repeated = true});
+        }
+        Frame();
+        RunPostedCommands(program);
+    };
+    SendKey(Key::LeftCtrl, true);
+    SendKey('Z', true);
+    pass(); // takes one back
+    pass(); // shows it
+    pass();
+    EXPECT_EQ(UndoStepIds(program).size(), edits - 1);
+    pass();
+    EXPECT_EQ(UndoStepIds(program).size(), edits - 2);
+}
+
+TEST_F(Shell, LightThatWasTunedInAGameStaysAndCanBeTakenBack) {
+    const Vec4 before = Scene().ambient;
+    const Vec4 tuned = {0.7f, 0.6f, 0.5f, 1};
+    Type({f3});
+    Frame();
+    ASSERT_TRUE(Plays());
+    Scene().ambient = tuned;
+    SessionShare<TunedLight>(CurrentSession(program)).ambient = tuned;
+    Type({f3});
+    ASSERT_FALSE(Plays());
+    EXPECT_EQ(Scene().ambient, tuned);
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Scene().ambient, before);
+}
 
 // One hold of keys is one step back.
 TEST_F(Shell, MovedObjectsStayWhereTheyAreInTheAnimationIfAskedFor) {

@@ -1,5 +1,7 @@
 #include "editor/history/undo_history.h"
+#include "editor/tools/group_tabs.h"
 #include "editor/tools/object_clicks.h"
+#include "editor/tools/object_lasso.h"
 #include "editor/tools/tests/view_fixture.h"
 
 using MouseToolsTest = MouseTest;
@@ -11,6 +13,7 @@ TEST_F(MouseToolsTest, ClicksSelectInBothTables) {
         "(1) \"OBJ\" \nWORLD\nVERTS:24 FACES:12\nEMPTY"))
         << program.statusTip.statusTipText;
     Click({-3, -4, 0});
+    Click({-3, 0, 0}); // a replay would take the same object as the second one, too
     EXPECT_EQ(CurrentObject(Scene()), right);
     Click({0, 0, 0});
     Click({3, 0, 0});
@@ -19,6 +22,30 @@ TEST_F(MouseToolsTest, ClicksSelectInBothTables) {
     EXPECT_EQ(Journal(),
               (OperationJournal{"SELECTED 1", "SELECTED 0", "TOGGLE ADDED", "SELECTED 0"}));
     EXPECT_TRUE(UndoStepIds(program).empty());
+}
+
+// Regions of the view, group tabs and keys select without a line.
+TEST_F(MouseToolsTest, WhatIsSelectedInSilenceIsWrittenBeforeTheNextEdit) {
+    const auto edit = [&] {
+        Journal().clear();
+        RecordUndoStep(program, CommandId::MoveXPlus);
+        CloseUndoStep(program);
+        return Journal();
+    };
+    edit();
+    ASSERT_TRUE(SelectObjectsInBox(program, {0, 0}, {320, 240}));
+    Scene().multiSelectMode = true;
+    EXPECT_EQ(edit(), (OperationJournal{"TOGGLE SELECTION", "WOS 0", "WOS 1"}));
+    EXPECT_EQ(edit(), OperationJournal());
+    Scene().groupSelections[2] = {crate.index, true};
+    ShowGroup(Scene(), 2);
+    EXPECT_EQ(edit(), (OperationJournal{"SELECTION GROUP 2", "TOGGLE SELECTION", "TOGGLE ADDED",
+                                        "TOGGLE SELECTION", "SELECTED 0", "SELECTED 0"}));
+    ShowGroup(Scene(), 0);
+    Scene().multiSelectMode = false;
+    MakeCurrent(Scene(), right);
+    EXPECT_EQ(edit(), (OperationJournal{"SELECTION GROUP 0", "TOGGLE SELECTION", "TOGGLE ADDED",
+                                        "SELECTED 0", "SELECTED 1"}));
 }
 
 TEST_F(MouseToolsTest, ADragOrbitsAndATrembleClicks) {

@@ -1,7 +1,7 @@
 #pragma once
 
 // What operations keep beside the scene from one to the next: stored objects, the shape path, the
-// values of generators. Each session has one. It is not saved with the project, nor undone.
+// values of generators. Each session has one. It isn't saved; undo only brings the path's points.
 
 #include <array>
 #include <memory>

@@ -129,11 +129,15 @@ Outcome ReplayOperationJournal(Edit& edit) {
     SceneRecord& scene = edit.scene;
     // No line would bring textures or data files back.
     ClearSceneObjects(scene, {.textures = false, .packedFiles = false});
-    static_cast<SceneSelection&>(scene) = {.currentGroup = scene.currentGroup};
+    const SceneSelection selection = std::exchange(static_cast<SceneSelection&>(scene), {});
     edit.bench.fullBooleanOption = false;
+    // So that the user's choice stands again after the last line that toggles it.
+    edit.bench.ghostOption ^= std::ranges::count(lines, "GHOST") % 2 == 1;
     Edit unwritten = {scene, edit.bench};
     const std::vector<std::string> refusals = RunOperationLines(unwritten, lines);
     scene.faceSelectMode = scene.vertexSelectMode = scene.superRender = false;
+    scene.currentGroup = selection.currentGroup;
+    scene.groupSelections = selection.groupSelections;
 
     if (refusals.empty()) {
         return Done();

@@ -74,6 +74,12 @@ Outcome SelectListed(Edit& edit, const KeywordCall& call) {
     return SetPartSelection(edit, parts, call.words, call.Word(0) == "ADD");
 }
 
+// Of objects that are made from now on.
+Outcome SelectGroup(Edit& edit, const KeywordCall& call) {
+    edit.scene.currentGroup = call.Int(0);
+    return Done();
+}
+
 Outcome ClearFaces(Edit& edit) {
     return ChangeMeshes(edit, SingleTarget(edit.scene), [](Object3D& mesh) {
         for (ObjectFace& face : mesh.faces) {
@@ -157,6 +163,7 @@ constexpr Keyword rows[] = {
     {"SELECTION FACES", "[LIST]", SelectListed<TaggedParts::Faces>},
     {"SELECTION VERTICES", "[LIST]", SelectListed<TaggedParts::Vertices>},
     {"SELECTION OBJECTS", "", SelectWholeObjects},
+    {"SELECTION GROUP", "NUM", SelectGroup},
     {"CLEAR TAG FACES", "", ClearFaces},
     {"CLEAR TAG VERTICES", "", ClearVertices},
     {"SETSEL", "ADDED/WORLD/SELECTION/NOSELECTION", SetSelection},

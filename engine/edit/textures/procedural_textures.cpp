@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <mutex>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/object_motion.h"
@@ -15,6 +14,7 @@
 #include "engine/modeller/modelling/mesh_cleaning.h"
 #include "engine/runtime/formulas/texture_script.h"
 #include "engine/scene/object_tables.h"
+#include "platform/jobs/lent_items.h"
 
 namespace {
 
@@ -31,31 +31,6 @@ struct BakeWork {
     std::string error = {};
 };
 
-// A script for each thread that needs one.
-class ScriptPool {
-public:
-    explicit ScriptPool(const std::string& text) : text(text) {}
-
-    std::unique_ptr<TextureScript> Take() {
-        const std::lock_guard guard(mutex);
-        if (scripts.empty()) {
-            return std::make_unique<TextureScript>(text);
-        }
-        std::unique_ptr<TextureScript> script = std::move(scripts.back());
-        scripts.pop_back();
-        return script;
-    }
-    void PutBack(std::unique_ptr<TextureScript> script) {
-        const std::lock_guard guard(mutex);
-        scripts.push_back(std::move(script));
-    }
-
-private:
-    const std::string& text;
-    std::mutex mutex;
-    std::vector<std::unique_ptr<TextureScript>> scripts;
-};
-
 struct ChartPicture {
     ImageBuffer colours, heights; // the heights in all four channels, as atlases take them
 };
@@ -68,8 +43,8 @@ struct TexelOrigin {
 
 // The corner maps of the faces lie on the chart; those of the vertices are the old ones.
 ChartPicture ShadeChart(const BakeWork& work, SlotPictures& slots, std::span<const int> faces,
-                        PictureSize size, ScriptPool& scripts, std::atomic<bool>& hasFailed,
-                        JobControl& control) {
+                        PictureSize size, LentItems<TextureScript>& scripts,
+                        std::atomic<bool>& hasFailed, JobControl& control) {
     const Object3D& mesh = *work.mesh;
     std::vector<TexelOrigin> origins(size_t{1} * size.width * size.height);
     TexelMask mask = MakeTexelMask(size.width, size.height);
@@ -88,7 +63,8 @@ ChartPicture ShadeChart(const BakeWork& work, SlotPictures& slots, std::span<con
         return chart;
     }
     ParallelFor(size.height, 16, [&](int begin, int end) {
-        std::unique_ptr<TextureScript> script = scripts.Take();
+        std::unique_ptr<TextureScript> script =
+            scripts.Take([&] { return std::make_unique<TextureScript>(work.options.script); });
         FormulaSubjects subjects = {.pictures = &slots, .objects = work.objects.get()};
         for (size_t i = size_t{1} * begin * size.width; i < size_t{1} * end * size.width; i++) {
             const TexelOrigin& origin = origins[i];
@@ -144,7 +120,7 @@ void Bake(BakeWork& work, JobControl& control) {
     const int end = TagFlatCharts(mesh);
     const GroupedNumbers charts = FacesByTag(mesh, end);
     SlotPictures slots(work.textures);
-    ScriptPool scripts(work.options.script);
+    LentItems<TextureScript> scripts;
     std::atomic<bool> hasFailed = false;
     std::vector<ChartPicture> pictures;
     std::vector<PictureSize> sizes;

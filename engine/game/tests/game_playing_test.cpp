@@ -64,13 +64,11 @@ TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
     game.Frames(3);
     // The user's choices.
     RunShare<PanelLevels>(game.session).highlight = 4;
-    SessionShare<TunedLight>(game.session).lightColor = Vec3{1, 0, 0};
     EXPECT_TRUE(StopGameRun(game.session));
     EXPECT_THAT(game.logged, ElementsAre("16", "4", "2", "0", "1", "2"));
     EXPECT_EQ(glow.glowLevel, 2);
     EXPECT_EQ(glow.highlightLevel, 4);
     EXPECT_EQ(scene.keyframeTrack.animationSpeed, KeyframeTrack().animationSpeed);
-    EXPECT_EQ(scene.lightColor, (Vec3{1, 0, 0}));
     EXPECT_EQ(scene.scriptParameters[1], 3);
     EXPECT_TRUE(game.session.project.hasChanges);
 }

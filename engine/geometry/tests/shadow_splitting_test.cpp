@@ -164,6 +164,7 @@ TEST(SharedEdges, MeetInTheSameCorners) {
         SetPosition(object.vertices[i], places[i]);
         object.vertices[i].u = places[i].x;
     }
+    object.vertices[3].u = 7; // on the map of its own faces
     SetFaceIndices(object.faces[0], 0, 1, 2);
     SetFaceIndices(object.faces[1], 3, 0, 4);
     SetFaceIndices(object.faces[2], 1, 3, 4);

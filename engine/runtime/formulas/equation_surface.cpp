@@ -2,12 +2,16 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <vector>
 
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/weld.h"
 #include "engine/runtime/volumes/implicit_surface.h"
 #include "engine/script/call.h"
+#include "engine/script/program.h"
 #include "platform/jobs/jobs.h"
+#include "platform/jobs/lent_items.h"
 
 namespace {
 
@@ -21,6 +25,41 @@ AuxiliaryProgram Compile(const EquationSurface& surface, ScriptState& state) {
         "float f; float x; float y; float z; " + surface.declarations +
             "\nvoid OPEN() {} void CLOSE() {} void LOOP() { f=" + surface.equation + "; }\n");
 }
+
+// One thread at a time computes with it.
+struct Formula {
+    explicit Formula(const EquationSurface& surface) : compiled(Compile(surface, state)) {
+        constexpr std::array names = {"x", "y", "z", "f"};
+        for (size_t i = 0; i < names.size() && compiled.program != nullptr; i++) {
+            values[i] = FindGlobalVariable(*compiled.program, names[i])->Floats().data();
+        }
+    }
+
+    // The variables begin anew, so the values don't depend on what was computed before.
+    bool Evaluate(const FormulaSubjects& subjects, std::span<const Vec3> points,
+                  std::span<float> results, const JobControl* control) {
+        const UseFormulaSubjects use(subjects);
+        ResetScriptGlobals(*compiled.program);
+        ResetProgramVariables(*compiled.program);
+        for (size_t i = 0; i < points.size(); i++) {
+            *values[0] = points[i].x;
+            *values[1] = points[i].y;
+            *values[2] = points[i].z;
+            context.roundsLeft = mostRounds;
+            RunScriptFunction(context, *compiled.program->LOOP);
+            if (context.failed || IsCancelled(control)) {
+                return false;
+            }
+            results[i] = *values[3];
+        }
+        return true;
+    }
+
+    ScriptState state;
+    AuxiliaryProgram compiled;
+    ScriptContext context{state, nullptr};
+    std::array<float*, 4> values = {};
+};
 
 } // namespace
 
@@ -46,38 +85,34 @@ std::unique_ptr<Object3D> BuildEquationSurface(const EquationSurface& surface,
                                                const FormulaSubjects& subjects,
                                                JobControl* control) {
     constexpr float reach = 16, levelOfThreshold = 0.01f;
-    ScriptState state;
-    const AuxiliaryProgram compiled = Compile(surface, state);
-    if (compiled.program == nullptr) {
+    constexpr int grain = 256;
+    auto first = std::make_unique<Formula>(surface);
+    if (first->compiled.program == nullptr) {
         return nullptr;
     }
-    ScriptProgram& program = *compiled.program;
-    std::array<float*, 4> values;
-    constexpr std::array names = {"x", "y", "z", "f"};
-    for (size_t i = 0; i < names.size(); i++) {
-        values[i] = FindGlobalVariable(program, names[i])->Floats().data();
-    }
-    ScriptContext context(state, nullptr);
-    const UseFormulaSubjects use(subjects);
-    const auto valueAt = [&](const Vec3& point) -> std::optional<float> {
-        *values[0] = point.x;
-        *values[1] = point.y;
-        *values[2] = point.z;
-        context.roundsLeft = mostRounds;
-        RunScriptFunction(context, *program.LOOP);
-        if (context.failed || IsCancelled(control)) {
-            return std::nullopt;
-        }
+    LentItems<Formula> formulas;
+    formulas.PutBack(std::move(first));
+    const auto evaluate = [&](std::span<const Vec3> points, std::span<float> values) {
+        std::atomic<bool> hasFailed = false;
+        ParallelFor(static_cast<int>(points.size()), grain, [&](int begin, int end) {
+            std::unique_ptr<Formula> formula =
+                formulas.Take([&] { return std::make_unique<Formula>(surface); });
+            if (hasFailed || !formula->Evaluate(subjects, points.subspan(begin, end - begin),
+                                                values.subspan(begin), control)) {
+                hasFailed = true;
+            }
+            formulas.PutBack(std::move(formula));
+        });
         ReportProgress(control, std::max(control != nullptr ? control->progress.load() : 0.f,
-                                         (point.x + reach) / (2 * reach)));
-        return *values[3];
+                                         (points.front().x + reach) / (2 * reach)));
+        return !hasFailed;
     };
     const std::unique_ptr<Object3D> built =
         BuildImplicitSurface({.lowerCorner = {-reach, -reach, -reach},
                               .upperCorner = {reach, reach, reach},
                               .cellSize = CellSizeOfDivisions(surface.divisions),
                               .isoLevel = static_cast<float>(surface.threshold) * levelOfThreshold,
-                              .surfaceFunction = valueAt});
+                              .surfaceFunction = evaluate});
     if (built == nullptr) {
         return nullptr;
     }

@@ -4,7 +4,7 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
+#include <span>
 
 #include "engine/mesh/object3d.h"
 
@@ -14,7 +14,8 @@ struct ImplicitSurfaceBuilder {
     Vec3 lowerCorner, upperCorner; // of the box, whose whole cells are sampled
     float cellSize = 1;
     float isoLevel = 0;
-    std::function<std::optional<float>(const Vec3&)> surfaceFunction; // no value: give up
+    // Computes the values at many points, in any order. False: give up.
+    std::function<bool(std::span<const Vec3> points, std::span<float> values)> surfaceFunction;
 };
 
 // An object named "Surfaces" that stands at its mean vertex. Its normals point to lower values.

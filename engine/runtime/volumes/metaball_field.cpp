@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/runtime/volumes/metaball_lanes.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -18,36 +19,97 @@ bool AddSource(std::vector<Source>& sources, const Source& source) {
     return true;
 }
 
-float SquaredDistance(const Vec3& a, const Vec3& b) {
-    const Vec3 way = a - b;
-    return std::max(way.x * way.x + way.y * way.y + way.z * way.z, nearestSquared);
+float SquaredLength(float x, float y, float z) {
+    return std::max(x * x + y * y + z * z, nearestSquared);
 }
 
-// By the nearest point of the tube.
-float FieldOfTube(const MetaballTube& tube, const Vec3& point) {
-    const Vec3 along = tube.b - tube.a, from = point - tube.a;
-    const float reach = from.x * along.x + from.y * along.y + from.z * along.z;
-    const float t = std::clamp(reach / SquaredDistance(tube.a, tube.b), 0.0f, 1.0f);
-    const float strength = tube.strengthA + t * (tube.strengthB - tube.strengthA);
-    return strength / SquaredDistance(from, along * t);
-}
+template <size_t count>
+using Values = std::array<float, count>;
 
-Vec3 Gradient(const MetaballField& field, const Vec3& point) {
-    constexpr float step = 0.001f;
-    if (!field.tubes.empty()) {
-        const auto change = [&](const Vec3& way) {
-            return EvaluateMetaballField(field, point + way) -
-                   EvaluateMetaballField(field, point - way);
-        };
-        return Vec3{change({step, 0, 0}), change({0, step, 0}), change({0, 0, step})} *
-               (1 / (2 * step));
-    }
-    Vec3 sum;
+template <size_t count>
+void AddBalls(const MetaballField& field, const PointLanes<count>& points, Values<count>& sums) {
     for (const Metaball& ball : field.balls) {
-        const float squared = SquaredDistance(point, ball.centre);
-        sum = sum - (point - ball.centre) * (2 * ball.strength / (squared * squared));
+        for (size_t i = 0; i < count; i++) {
+            sums[i] += ball.strength / SquaredLength(points.x[i] - ball.centre.x,
+                                                     points.y[i] - ball.centre.y,
+                                                     points.z[i] - ball.centre.z);
+        }
+    }
+}
+
+// By the nearest point of each tube.
+template <size_t count>
+void AddTubes(const MetaballField& field, const PointLanes<count>& points, Values<count>& sums) {
+    for (const MetaballTube& tube : field.tubes) {
+        const Vec3 along = tube.b - tube.a;
+        const float length = SquaredLength(along.x, along.y, along.z);
+        for (size_t i = 0; i < count; i++) {
+            const float x = points.x[i] - tube.a.x, y = points.y[i] - tube.a.y,
+                        z = points.z[i] - tube.a.z;
+            const float t =
+                std::clamp((x * along.x + y * along.y + z * along.z) / length, 0.0f, 1.0f);
+            const float strength = tube.strengthA + t * (tube.strengthB - tube.strengthA);
+            sums[i] += strength / SquaredLength(x - along.x * t, y - along.y * t, z - along.z * t);
+        }
+    }
+}
+
+template <size_t count>
+Values<count> Evaluate(const MetaballField& field, const PointLanes<count>& points) {
+    Values<count> sums = {};
+    AddBalls(field, points, sums);
+    AddTubes(field, points, sums);
+    return sums;
+}
+
+// Of balls alone, by their formula.
+template <size_t count>
+PointLanes<count> GradientOfBalls(const MetaballField& field, const PointLanes<count>& points) {
+    PointLanes<count> sum;
+    for (const Metaball& ball : field.balls) {
+        for (size_t i = 0; i < count; i++) {
+            const float x = points.x[i] - ball.centre.x, y = points.y[i] - ball.centre.y,
+                        z = points.z[i] - ball.centre.z;
+            const float squared = SquaredLength(x, y, z);
+            const float slope = 2 * ball.strength / (squared * squared);
+            sum.x[i] -= x * slope;
+            sum.y[i] -= y * slope;
+            sum.z[i] -= z * slope;
+        }
     }
     return sum;
+}
+
+template <size_t count>
+PointLanes<count> Gradient(const MetaballField& field, const PointLanes<count>& points) {
+    constexpr float step = 0.001f;
+    if (field.tubes.empty()) {
+        return GradientOfBalls(field, points);
+    }
+    PointLanes<count> gradient;
+    for (const auto axis : {&PointLanes<count>::x, &PointLanes<count>::y, &PointLanes<count>::z}) {
+        PointLanes<count> before = points, after = points;
+        for (size_t i = 0; i < count; i++) {
+            (before.*axis)[i] -= step;
+            (after.*axis)[i] += step;
+        }
+        const Values<count> low = Evaluate(field, before), high = Evaluate(field, after);
+        for (size_t i = 0; i < count; i++) {
+            (gradient.*axis)[i] = (high[i] - low[i]) * (1 / (2 * step));
+        }
+    }
+    return gradient;
+}
+
+template <size_t count>
+PointLanes<count> Normals(const MetaballField& field, const PointLanes<count>& points) {
+    PointLanes<count> normals = Gradient(field, points);
+    for (size_t i = 0; i < count; i++) {
+        Vec3 normal = -normals.At(i);
+        Vec3Normalize(normal);
+        normals.Put(i, normal);
+    }
+    return normals;
 }
 
 } // namespace
@@ -71,20 +133,19 @@ bool MetaballSubTube(MetaballField& field, const Vec3& a, const Vec3& b, float s
 }
 
 float EvaluateMetaballField(const MetaballField& field, const Vec3& point) {
-    float sum = 0;
-    for (const Metaball& ball : field.balls) {
-        sum += ball.strength / SquaredDistance(point, ball.centre);
-    }
-    for (const MetaballTube& tube : field.tubes) {
-        sum += FieldOfTube(tube, point);
-    }
-    return sum;
+    return Evaluate<1>(field, {{point.x}, {point.y}, {point.z}})[0];
+}
+
+MetaballValues EvaluateMetaballLanes(const MetaballField& field, const MetaballPoints& points) {
+    return Evaluate(field, points);
 }
 
 Vec3 MetaballSurfaceNormal(const MetaballField& field, const Vec3& point) {
-    Vec3 normal = -Gradient(field, point);
-    Vec3Normalize(normal);
-    return normal;
+    return Normals<1>(field, {{point.x}, {point.y}, {point.z}}).At(0);
+}
+
+MetaballPoints MetaballNormalLanes(const MetaballField& field, const MetaballPoints& points) {
+    return Normals(field, points);
 }
 
 MetaballBounds ComputeMetaballBounds(const MetaballField& field) {

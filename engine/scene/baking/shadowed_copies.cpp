@@ -131,6 +131,9 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
     MakeWhite(*copies.main);
     if (smoothing != 0) {
         copies.main = SmoothGroups(*copies.main);
+        if (FaceCount(*copies.main) != FaceCount(mesh)) {
+            DivideEdgesAtCorners(*copies.main); // welding has closed narrow faces
+        }
         return copies;
     }
     ComputeVertexNormals(*copies.main);

@@ -96,12 +96,15 @@ std::unique_ptr<Object3D> MakeSurface(const ScriptCall& call, int argument) {
     ScriptNames& names = call.context.state.names;
     float &x = NamedFloat(names, "X"), &y = NamedFloat(names, "Y"), &z = NamedFloat(names, "Z");
     const float& value = NamedFloat(names, "NURB");
-    const auto sample = [&](const Vec3& point) {
-        x = point.x;
-        y = point.y;
-        z = point.z;
-        RunCallback(*call.session, function);
-        return ScriptGoesOn(call.context) ? std::optional(value) : std::nullopt;
+    const auto sample = [&](std::span<const Vec3> points, std::span<float> values) {
+        for (size_t i = 0; i < points.size() && ScriptGoesOn(call.context); i++) {
+            x = points[i].x;
+            y = points[i].y;
+            z = points[i].z;
+            RunCallback(*call.session, function);
+            values[i] = value;
+        }
+        return ScriptGoesOn(call.context);
     };
     const auto limited = [=](const Vec3& corner) {
         return Vec3{std::clamp(corner.x, -widest, widest), std::clamp(corner.y, -widest, widest),

@@ -217,3 +217,19 @@ TEST_F(EditTest, MappingTheWorldKeepsTheSelection) {
     ASSERT_TRUE(IsDone(MapWholeWorld(edit)));
     EXPECT_EQ(selected(), before);
 }
+
+// The current object shows its twin, which stands elsewhere and is turned.
+TEST_F(EditTest, ProjectedTexturesCoverTheObjectWhereverItStands) {
+    const ObjectRef target = *AddNewObject(scene, false, CopyWholeObject(Mesh(Sample::block)));
+    Object3D& mesh = Mesh(target);
+    mesh.x += 10;
+    mesh.ry = 70;
+    MakeCurrent(scene, Sample::block);
+    MakeCurrent(scene, target);
+    ASSERT_TRUE(IsDone(ProjectTexture(edit, {.size = 64})));
+    const ImageBuffer picture = PictureOf(scene, {mesh.faces[0].nt});
+    for (const ObjectFace& face : mesh.faces) {
+        const MapTriangle map = VertexMaps(mesh, face);
+        EXPECT_EQ(TexelAt(picture, (map[0] + map[1] + map[2]) * (1 / 3.0f))[3], 255);
+    }
+}

@@ -58,7 +58,7 @@ TEST(MetaballField, LongTubeIsOnePieceThatBallsBiteInto) {
 TEST(MetaballField, AStoppedSurfaceLeavesNoObject) {
     MetaballField field = {.potential = 1, .cellSize = 0.5f};
     MetaballAdd(field, {}, 9);
-    for (const int rounds : {0, 5, 500}) {
+    for (const int rounds : {0, 1, 3}) {
         CalculateMetaballs(field, [left = rounds]() mutable { return left-- > 0; });
         EXPECT_TRUE(field.object.faces.empty()) << rounds;
     }

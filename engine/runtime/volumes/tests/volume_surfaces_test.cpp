@@ -2,8 +2,20 @@
 #include "engine/runtime/volumes/implicit_surface.h"
 #include "engine/runtime/volumes/volume_smoothing.h"
 
+namespace {
+
+auto EachOf(float (*valueAt)(const Vec3&)) {
+    return [=](std::span<const Vec3> points, std::span<float> values) {
+        std::ranges::transform(points, values.begin(), valueAt);
+        return true;
+    };
+}
+
+} // namespace
+
 TEST(ImplicitSurface, SphereIsClosed) {
-    ImplicitSurfaceBuilder builder = {{-4, -4, -4}, {4, 4, 4}, 0.7f, 4, Vec3LengthSquared};
+    ImplicitSurfaceBuilder builder = {
+        {-4, -4, -4}, {4, 4, 4}, 0.7f, 4, EachOf(Vec3LengthSquared)};
     auto sphere = BuildImplicitSurface(builder);
     EXPECT_EQ(VertexCount(*sphere), 318);
     EXPECT_EQ(FaceCount(*sphere), 632);
@@ -24,8 +36,8 @@ TEST(ImplicitSurface, SteepFieldsHaveTheirSurfaceInPlace) {
     constexpr float radius = 2.5f;
     const auto wall = [](const Vec3& place) { return Vec3Length(place) < radius ? -1.0f : 1e6f; };
     const auto pole = [](const Vec3& place) { return Vec3Length(place) < radius ? -1e6f : 1.0f; };
-    for (const auto& field : {std::function<float(const Vec3&)>(wall), {pole}}) {
-        const auto sphere = BuildImplicitSurface({{-4, -4, -4}, {4, 4, 4}, 0.7f, 0, field});
+    for (float (*field)(const Vec3&) : {+wall, +pole}) {
+        const auto sphere = BuildImplicitSurface({{-4, -4, -4}, {4, 4, 4}, 0.7f, 0, EachOf(field)});
         ASSERT_GT(VertexCount(*sphere), 100);
         for (const ObjectVertex& vertex : sphere->vertices) {
             const Vec3 place = Position(vertex) + Vec3{sphere->x, sphere->y, sphere->z};
