@@ -110,11 +110,11 @@ Form CuttingForm(CuttingSizes& sizes) {
 
 DialogFlow RunFloatDialog(std::string title, float value,
                           std::function<void(std::optional<float>)> answered) {
-    constexpr double least = 0.001, largest = 1e9;
+    constexpr double largest = 1e9;
     Form form = {.title = title,
-                 .rows = {NumberField("Value:", value).Range(least, largest).Focused()}};
+                 .rows = {NumberField("Value:", value).Range(-largest, largest).Focused()}};
     const FormAnswer answer = co_await Ask(form);
-    answered(answer ? std::optional(value) : std::nullopt);
+    answered(answer && value > 0 ? std::optional(value) : std::nullopt);
 }
 
 } // namespace

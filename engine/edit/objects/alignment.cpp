@@ -8,6 +8,7 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 
 namespace {
 
@@ -75,10 +76,8 @@ Outcome AlignKeysOnGround(Edit& edit) {
     for (VertexKey& key : mesh.keys) {
         ShiftKey(key, ground - key.vertices[lowest].position);
     }
-    for (int i = 0; i < VertexCount(mesh); i++) {
-        SetPosition(mesh.vertices[i], first[i].position);
-    }
-    mesh.changed = true;
+    ApplyAnimationKey(mesh,
+                      std::clamp(StateOf(edit.scene, current).morphKey1, 0, KeyCount(mesh) - 1));
 
     JournalLine(edit, "ALIGNGROUND");
     return Done("ALIGN TO GROUND");

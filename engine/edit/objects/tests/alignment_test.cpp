@@ -5,6 +5,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 
 using Alignment = EditTest;
 
@@ -67,4 +68,9 @@ TEST_F(Alignment, KeysStandOnTheSameGround) {
     }
     EXPECT_FLOAT_EQ(lowest, 0.5f);
     EXPECT_FLOAT_EQ(highest, -1.5f);
+    for (const int shown : {0, 1}) {
+        StateOf(scene, Sample::morph).morphKey1 = shown;
+        ASSERT_TRUE(IsDone(AlignKeysOnGround(edit)));
+        EXPECT_EQ(FindShownKey(Mesh(Sample::morph)), shown);
+    }
 }
