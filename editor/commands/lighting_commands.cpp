@@ -9,6 +9,7 @@
 #include "editor/dialogs/movie_dialog.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/movie_capture.h"
+#include "editor/state/desktop.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/files/traced_picture_files.h"
@@ -16,7 +17,6 @@
 #include "engine/scene/lightmap_textures.h"
 #include "engine/session/game_run.h"
 #include "platform/files/path_names.h"
-#include "platform/system/programs.h"
 
 namespace {
 
@@ -173,8 +173,8 @@ DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kin
         options.environment = program.environment.picture;
     }
     const auto show = [&program, path = options.path](const Outcome& outcome) {
-        if (IsDone(outcome) && program.window != nullptr && !OpenWithDesktop(path)) {
-            ShowMessageText(program, pictureSavedMessage);
+        if (IsDone(outcome) && program.window != nullptr) {
+            OpenOutside(program, path, std::string(pictureSavedMessage));
         }
     };
     RunEdit(program, id, [options](Edit& edit) { return SaveTracedPicture(edit, options); },

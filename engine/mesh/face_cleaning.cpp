@@ -11,8 +11,10 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/triangulate_polygon.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -293,6 +295,34 @@ private:
     std::vector<ObjectFace> faces;
 };
 
+// The tolerances are lengths, within which small objects have details. These are enlarged as long
+// as they are cleaned, by a power of two, so that no position is rounded.
+template <typename Clean>
+std::unique_ptr<Object3D> CleanEnlarged(const Object3D& source, Clean clean) {
+    constexpr float smallest = 8;
+    const ObjectBounds bounds = VertexBounds(source);
+    const float size = Vec3Length(bounds.max - bounds.min);
+    if (!(size > 0 && size < smallest)) {
+        return clean(source);
+    }
+    const float scale = std::exp2(std::ceil(std::log2(smallest / size)));
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
+    ScaleVertexPositions(*copy, scale);
+    ComputeVertexNormals(*copy); // faces with short edges had none
+    std::unique_ptr<Object3D> result = clean(*copy);
+    ScaleVertexPositions(*result, 1 / scale);
+    CopyObjectHeader(*result, source); // copies to work on lack some of it
+    return result;
+}
+
+std::unique_ptr<Object3D> CleanWholeRegions(const Object3D& source) {
+    RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
+    std::vector<int> faces(source.faces.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    builder.Rebuild(faces, 0, [](const ObjectFace&) { return true; });
+    return builder.TakeResult();
+}
+
 std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, RegionRules rules) {
     rules.minimumDot = 1 - coplanarToleranceScale * TINY_EPSILON;
     RegionBuilder builder(source, rules);
@@ -309,7 +339,8 @@ std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, Re
 } // namespace
 
 std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount) {
-    auto result = MergeCoplanar(source, tagCount, {});
+    auto result = CleanEnlarged(
+        source, [&](const Object3D& large) { return MergeCoplanar(large, tagCount, {}); });
     for (ObjectVertex& vertex : result->vertices) {
         vertex.keyFlag = 0;
     }
@@ -322,13 +353,10 @@ std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int 
 }
 
 std::unique_ptr<Object3D> CleanFaces(const Object3D& source) {
-    RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
-    std::vector<int> faces(source.faces.size());
-    std::iota(faces.begin(), faces.end(), 0);
-    builder.Rebuild(faces, 0, [](const ObjectFace&) { return true; });
-    return builder.TakeResult();
+    return CleanEnlarged(source, CleanWholeRegions);
 }
 
 std::unique_ptr<Object3D> WeldAndCleanFaces(const Object3D& source) {
-    return CleanFaces(*WeldVertices(source));
+    return CleanEnlarged(
+        source, [](const Object3D& large) { return CleanWholeRegions(*WeldVertices(large)); });
 }

@@ -6,7 +6,7 @@
 // triangulated anew; the new faces take textures and numbers from the region's first face. Faces
 // without area vanish unless a region swallows them. A region that can't be rebuilt keeps its
 // faces, so no holes appear. Regions share no vertices; keys come along. ComputeVertexNormals has
-// to be up to date.
+// to be up to date. Small objects keep their details as large ones do.
 
 #include <memory>
 

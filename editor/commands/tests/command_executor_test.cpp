@@ -125,6 +125,14 @@ TEST_F(CommandTest, EachTypedLineIsAStepOfItsOwn) {
     }
 }
 
+// Tabs of groups remember number 0 also when nothing has it.
+TEST_F(CommandTest, ANewObjectIsNotItsOwnSecondOne) {
+    StartEmpty();
+    Scene().selectedObjectIndex = {0, 0};
+    ExecuteCommandLine(program, "ADD CUBE 4 4 4");
+    EXPECT_EQ(SecondObject(Scene()), std::nullopt);
+}
+
 TEST_F(CommandTest, MovedPointsOfTheShapePathComeBack) {
     ExecuteCommandLine(program, "MOVETO 1 2 3");
     Workbench& bench = *CurrentSession(program).workbench;

@@ -163,6 +163,21 @@ TEST_F(RealMaps, MappersAndUnwrapping) {
     }
 }
 
+TEST_F(EditTest, PartsWithClearTexelsAreDispatched) {
+    FillSampleScene(scene);
+    const auto maps = [&](ObjectRef object) {
+        std::vector<float> values;
+        for (const ObjectVertex& vertex : Mesh(object).vertices) {
+            values.push_back(vertex.u + vertex.v);
+        }
+        return values;
+    };
+    const std::vector<float> ball = maps(Sample::ball), block = maps(Sample::block);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& e) { return DispatchTransparent(e, 0); })));
+    EXPECT_NE(maps(Sample::ball), ball);
+    EXPECT_EQ(maps(Sample::block), block);
+}
+
 // A reopened project has read its pictures again only where something needs them.
 TEST_F(EditTest, PackedTexturesKeepReliefAfterLoading) {
     FillSampleScene(scene);

@@ -411,6 +411,7 @@ TEST_F(ShapingTest, GeneratorScripts) {
     ASSERT_TRUE(wild.Errors().empty()) << wild.Errors()[0];
     EXPECT_TRUE(IsDone(Run([&](Edit& each) { return wild.Run(each, triangle); })));
     EXPECT_FALSE(GeneratorScript("Cube(1,").Errors().empty());
+    EXPECT_TRUE(GeneratorScript("int a;\na = b;").Errors()[0].starts_with("In line 2, "));
     GeneratorScript endless("while (1) { }");
     EXPECT_FALSE(IsDone(Run([&](Edit& each) { return endless.Run(each, triangle); })));
 }
