@@ -310,6 +310,9 @@ void DrawShaderEditor(EditorProgram& program) {
     if (view.shownPart <= 0) {
         return;
     }
+    if (IsShown(program)) {
+        program.layout.textureStripShown = false; // its place is the editor's
+    }
     SyncText(program);
     CheckText(program);
     ShaderEditor& editor = Shader(program);

@@ -52,8 +52,9 @@ void MakeDirty(EditorProgram& program, const CommandCall& call) {
 }
 
 void FixDecalage(EditorProgram& program, const CommandCall& call) {
-    RunEdit(program, call.id, FixPlacementOffset);
-    CurrentEditor(program).camera.cameraFocusOffset = {};
+    Vec3& offset = CurrentEditor(program).camera.cameraFocusOffset;
+    RunEdit(program, call.id, [offset](Edit& edit) { return FixPlacementOffset(edit, offset); });
+    offset = {};
 }
 
 // With Shift the selected faces are parted from the others first.

@@ -3,11 +3,11 @@
 #include "editor/commands/command.h"
 #include "editor/dialogs/information_dialogs.h"
 #include "editor/dialogs/settings_dialog.h"
+#include "editor/state/desktop.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
 #include "engine/edit/core/workbench.h"
 #include "platform/files/files.h"
-#include "platform/system/programs.h"
 
 namespace {
 
@@ -16,8 +16,8 @@ void OpenPage(EditorProgram& program, const std::string& page) {
         ShowMessageText(program,
                         "The settings have no address for this page. \"Tutorials\" tells "
                         "how to add one.");
-    } else if (!OpenWithDesktop(page)) {
-        ShowMessageText(program, "The page \"" + page + "\" can't be opened.");
+    } else {
+        OpenOutside(program, page, "The page \"" + page + "\" can't be opened.");
     }
 }
 

@@ -1,5 +1,7 @@
 // The menu "Lighting", lamps, baked light, and pictures and films of the scene.
 
+#include <algorithm>
+
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/dialogs/baking_dialogs.h"
@@ -7,6 +9,7 @@
 #include "editor/dialogs/movie_dialog.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/movie_capture.h"
+#include "editor/state/desktop.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/files/traced_picture_files.h"
@@ -14,7 +17,6 @@
 #include "engine/scene/lightmap_textures.h"
 #include "engine/session/game_run.h"
 #include "platform/files/path_names.h"
-#include "platform/system/programs.h"
 
 namespace {
 
@@ -80,8 +82,10 @@ constexpr CarriedLamp carriedLamps[] = {{"LIGHT", "TOP"},
                                         {"SPOTMAP", ""},
                                         {"SPOTMAP", "", true}};
 
-Outcome CarryLamp(Edit& edit, const CommandCall& call) {
-    return SetCarriedLamp(edit, carriedLamps[call.level]);
+void CarryLamp(EditorProgram& program, const CommandCall& call) {
+    CarriedLamp lamp = carriedLamps[call.level];
+    lamp.texture = std::max(CurrentEditor(program).modes.currentTexture, 0);
+    RunEdit(program, call.id, [lamp](Edit& edit) { return SetCarriedLamp(edit, lamp); });
 }
 
 void MakeHighlight(EditorProgram& program, const CommandCall& call) {
@@ -169,8 +173,8 @@ DialogFlow AskForTracedPicture(EditorProgram& program, int id, TracedPicture kin
         options.environment = program.environment.picture;
     }
     const auto show = [&program, path = options.path](const Outcome& outcome) {
-        if (IsDone(outcome) && program.window != nullptr && !OpenWithDesktop(path)) {
-            ShowMessageText(program, pictureSavedMessage);
+        if (IsDone(outcome) && program.window != nullptr) {
+            OpenOutside(program, path, std::string(pictureSavedMessage));
         }
     };
     RunEdit(program, id, [options](Edit& edit) { return SaveTracedPicture(edit, options); },

@@ -69,7 +69,7 @@ constexpr Command rows[] = {
     {386, "Change Additionnal Index to Last", added | single, MoveToEnd},
     {387, "Change Additionnal Index to Number", added | single, Open<DestinationIndexDialog>},
 
-    {40155, "Set reflection", world | Needs::NoModule, Reflect, 0},
+    {40155, "Set reflection", Needs::Object | Needs::NoModule, Reflect, 0},
     {543, "Set Plane Objects to Reflection", world | Needs::NoModule, Reflect, 1},
 };
 

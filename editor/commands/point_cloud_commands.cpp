@@ -37,13 +37,14 @@ void PointZeroWithCamera(EditorProgram& program, const CommandCall& call) {
     });
 }
 
-Outcome PointZeroWithTarget(Edit& edit) {
-    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!current) {
-        return NothingToDo();
-    }
-    const Object3D& mesh = MeshOf(edit.scene, *current);
-    return AddPointZero(edit, Vec3{mesh.x, mesh.y, mesh.z} + edit.bench.snappedPlacementOffset);
+void PointZeroWithTarget(EditorProgram& program, const CommandCall& call) {
+    RunEdit(
+        program, call.id, [offset = CurrentEditor(program).camera.cameraFocusOffset](Edit& edit) {
+            const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+            return current
+                       ? AddPointZero(edit, PlaceOf(MeshOf(edit.scene, *current)).position + offset)
+                       : NothingToDo();
+        });
 }
 
 // Impostor textures hold four views, one in each quarter. The first slot is left out.

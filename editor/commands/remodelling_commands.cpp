@@ -24,11 +24,15 @@ Outcome Reduce(Edit& edit, const CommandCall& call) {
 // The level is the percentage of faces.
 template <bool keepsBorders>
 Outcome CreateLevel(Edit& edit, const CommandCall& call) {
-    return CreateDetailLevels(edit, {call.level, keepsBorders});
+    return CreateDetailLevels(
+        edit,
+        {.percent = call.level, .keepsBorders = keepsBorders, .weldsNearMaps = call.keys.shift});
 }
 
 Outcome HalveLevel(Edit& edit, const CommandCall& call) {
-    return CreateDetailLevels(edit, {.keepsBorders = call.level == 1, .fromActual = true});
+    return CreateDetailLevels(
+        edit,
+        {.keepsBorders = call.level == 1, .fromActual = true, .weldsNearMaps = call.keys.shift});
 }
 
 Outcome LevelFromBank(Edit& edit, const CommandCall& call) {

@@ -5,13 +5,13 @@
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/dialog_kit/progress_dialog.h"
 #include "editor/dialogs/picture_dialogs.h"
+#include "editor/state/desktop.h"
 #include "editor/state/editor_program.h"
 #include "engine/android/android_package.h"
 #include "engine/session/session.h"
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
-#include "platform/system/programs.h"
 #include "platform/ui/application.h"
 
 namespace {
@@ -84,8 +84,9 @@ void ShowEnd(EditorProgram& program, bool isBuilt, const std::string& error) {
     CloseProgressDialog(program.shares.Get<ApkBuild>().progress);
     if (!error.empty()) {
         ShowMessageText(program, error);
-    } else if (isBuilt && !OpenWithDesktop(FoldersOf(program).output)) {
-        ShowMessageText(program, "The package is in " + FoldersOf(program).output);
+    } else if (isBuilt) {
+        const std::string folder = FoldersOf(program).output;
+        OpenOutside(program, folder, "The package is in " + folder);
     }
 }
 

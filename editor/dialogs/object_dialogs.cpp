@@ -110,11 +110,11 @@ Form CuttingForm(CuttingSizes& sizes) {
 
 DialogFlow RunFloatDialog(std::string title, float value,
                           std::function<void(std::optional<float>)> answered) {
-    constexpr double least = 0.001, largest = 1e9;
+    constexpr double largest = 1e9;
     Form form = {.title = title,
-                 .rows = {NumberField("Value:", value).Range(least, largest).Focused()}};
+                 .rows = {NumberField("Value:", value).Range(-largest, largest).Focused()}};
     const FormAnswer answer = co_await Ask(form);
-    answered(answer ? std::optional(value) : std::nullopt);
+    answered(answer && value > 0 ? std::optional(value) : std::nullopt);
 }
 
 } // namespace
@@ -153,7 +153,11 @@ DialogFlow ReflectionDialog(EditorProgram& program, int id, bool isWater) {
     ReflectionOptions options = {.texture = TextureOfReflection(scene, isWater),
                                  .isWater = isWater};
     if (options.texture < 0) {
-        ShowMessageText(program, nothingToDoMessage);
+        const std::optional<ObjectRef> current = CurrentObject(scene);
+        const bool hasFaces = current && HasSelectedFaces(MeshOf(scene, *current));
+        ShowMessageText(program, scene.editTargetAdded   ? notWithAddedMessage
+                                 : !isWater && !hasFaces ? selectFacesMessage
+                                                         : nothingToDoMessage);
         co_return;
     }
     options.opacity = scene.textureSlots[options.texture].opacity;

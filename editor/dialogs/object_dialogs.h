@@ -26,7 +26,7 @@ DialogFlow GeneralViewDialog(EditorProgram& program, int id);
 
 Awaited<std::optional<int>> AskForBreakIterations(EditorProgram& program);
 
-// With a title such as "Choose Length !"; only positive values are accepted.
+// With a title such as "Choose Length !". Zero and negative numbers are no value, either.
 Awaited<std::optional<float>> AskForValue(std::string title, float value = 1);
 
 // Of the cut of the current object into nine parts.

@@ -357,7 +357,7 @@ DialogFlow TextureSetDialog(EditorProgram& program, int id, TextureAssignment as
     ListSlots(view, TextureOfTarget(CurrentScene(program), assignment));
     const auto toObject = [&view] {
         constexpr int side = 128;
-        constexpr float scale = 0.25f;
+        constexpr float scale = -0.25f; // what is bright stands up
         const BumpGrid grid = {.slot = SlotOf(view), .side = side, .scale = scale};
         Run(view, [grid](Edit& edit) { return BumpToObject(edit, grid); });
     };

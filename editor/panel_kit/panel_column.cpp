@@ -56,6 +56,7 @@ void UseTabKey(EditorProgram& program, PanelColumn& column) {
         if (HeldKeysOf(keys).shift
                 ? ScrollPanelToPoint(column, layouts[i], static_cast<float>(program.input.mouseY))
                 : ScrollPanelToMask(column, Panels(program)[i], layouts[i], PANEL_TABSTOP)) {
+            column.panelStopY = column.panelScrollY;
             return;
         }
     }
@@ -93,12 +94,17 @@ void UseRightButton(EditorProgram& program, PanelColumn& column, bool isOver) {
     }
 }
 
-// The first title bar comes no lower than its place, and the end of the last panel stays in sight.
+// The first title bar comes no lower than its place, and the end of the shown panels no higher than
+// the window's. What was brought to the top stays there until the user scrolls back.
 std::vector<PanelLayout> LayOutWithinLimits(EditorProgram& program, PanelColumn& column,
-                                            const PanelMetrics& metrics) {
+                                            const PanelMetrics& metrics, size_t shownCount) {
     const std::vector<PanelLayout> layouts = LayOutColumn(program, metrics);
-    const float height = layouts.empty() ? 0 : layouts.back().bottom - layouts.front().titleBar.y;
-    const float lowest = std::min(stopHeight + 2 * metrics.rowHeight - height, highestPanelScroll);
+    const float height =
+        shownCount == 0 ? 0 : layouts[shownCount - 1].bottom - layouts.front().titleBar.y;
+    column.panelStopY = std::max(column.panelStopY, column.panelScrollY);
+    const float lowest =
+        std::min({static_cast<float>(program.layout.screenHeight) - height, highestPanelScroll,
+                  std::max(column.panelStopY, stopHeight + 2 * metrics.rowHeight - height)});
     const float limited = std::clamp(column.panelScrollY, lowest, highestPanelScroll);
     if (limited == column.panelScrollY) {
         return layouts;
@@ -184,7 +190,8 @@ void RunColumn(EditorProgram& program, const PanelConditions& conditions) {
                         .screenHeight = static_cast<float>(program.layout.screenHeight),
                         .mouse = TakeMouse(program, column, isOver, frames)};
     const float width = program.layout.rightPanelWidth = scene.metrics.panelColumnWidth;
-    const std::vector<PanelLayout> layouts = LayOutWithinLimits(program, column, scene.metrics);
+    const std::vector<PanelLayout> layouts =
+        LayOutWithinLimits(program, column, scene.metrics, count);
 
     Canvas& canvas = program.shares.Get<Canvas>();
     BeginCanvas(canvas, program.device);
@@ -248,6 +255,7 @@ void ShowPanel(EditorProgram& program, std::string_view title) {
     PanelColumn& column = program.shares.Get<PanelColumn>();
     LayOutColumn(program, CurrentPanelMetrics(program));
     column.panelScrollY += highestPanelScroll - panel->top;
+    column.panelStopY = column.panelScrollY;
     column.panelScrollSpeed = 0;
     RequestFrame(program);
 }

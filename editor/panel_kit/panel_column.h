@@ -14,7 +14,9 @@ constexpr int panelSkinTexture = 2012;
 struct PanelColumn {
     float panelScrollY = highestPanelScroll; // of the first title bar, in pixels
     float panelScrollSpeed = 0;              // in a sixtieth of a second
-    bool panelsDuringPlay = false;           // only the first panel is shown, and open
+    // Where the Tab key or ShowPanel has put the first title bar, maybe beyond the column's end.
+    float panelStopY = highestPanelScroll;
+    bool panelsDuringPlay = false; // only the first panel is shown, and open
 
     bool panelDragging = false; // with the right button
     int lastPanelMouseY = 0;

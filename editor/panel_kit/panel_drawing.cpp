@@ -183,7 +183,11 @@ void DrawItem(const Painter& painter, const PanelItem& item, const PanelRow& row
     const PixelBox& box = row.box;
     switch (item.kind) {
         case PROP_CSTEXT:
-            DrawRule(painter, box, box.y + box.height - 2 * painter.scale, 40 * painter.scale);
+            // Without a text it is a separator.
+            DrawRule(painter, box,
+                     box.y + (item.label.Text().empty() ? box.height / 2
+                                                        : box.height - 2 * painter.scale),
+                     40 * painter.scale);
             [[fallthrough]];
         case PROP_TEXT:
         case PROP_CTEXT:

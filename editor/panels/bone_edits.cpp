@@ -11,8 +11,7 @@ namespace {
 
 std::optional<int> EditedWorldObject(const SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return current && !current->added && !scene.multiSelectMode ? std::optional(current->index)
-                                                                : std::nullopt;
+    return current && !current->added ? std::optional(current->index) : std::nullopt;
 }
 
 int ValueOf(EditorProgram& program, std::string_view title, int id) {
@@ -32,7 +31,7 @@ std::vector<BoneForm> BoneForms(EditorProgram& program) {
     ViewportState& view = ViewOf(program);
     const std::optional<int> object = EditedWorldObject(scene);
     std::vector<BoneForm> forms;
-    if (object) {
+    if (object && !scene.multiSelectMode) {
         forms = {{scene.worldStates[*object].boneList.get(), &view.currentBoneId},
                  {scene.worldSkeletons[*object].get(), &view.selectedBoneId}};
         std::erase_if(forms, [](const BoneForm& form) {
@@ -73,13 +72,14 @@ BonePress ReadBonePress(EditorProgram& program, int level) {
 }
 
 void ChangeFigure(EditorProgram& program, int level,
-                  const std::function<Outcome(const FigureEdit& figure)>& change) {
+                  const std::function<Outcome(const FigureEdit& figure)>& change,
+                  WithSeveral withSeveral) {
     const BonePress press = ReadBonePress(program, level);
-    RunEdit(program, CommandId::PanelStep, [press, change](Edit& edit) {
+    RunEdit(program, CommandId::PanelStep, [press, change, withSeveral](Edit& edit) {
         SceneRecord& scene = edit.scene;
         const std::optional<int> object = EditedWorldObject(scene);
-        if (!object) {
-            return Cancelled();
+        if (!object || (scene.multiSelectMode && withSeveral != WithSeveral::Works)) {
+            return withSeveral == WithSeveral::Refused ? NothingToDo() : Cancelled();
         }
         const ObjectRef figure = *CurrentObject(scene);
         Outcome outcome =

@@ -30,42 +30,60 @@ struct FigureEdit {
     const BonePress& press;
 };
 
-// Nothing happens while several objects or added ones are selected.
+// What becomes of the button while several objects are selected.
+enum class WithSeveral {
+    Nothing,
+    Refused, // a message says that there is nothing to do
+    Works    // on the current one
+};
+
+// Added objects have no bones: while they are edited nothing happens, or it is refused.
 void ChangeFigure(EditorProgram& program, int level,
-                  const std::function<Outcome(const FigureEdit& figure)>& change);
+                  const std::function<Outcome(const FigureEdit& figure)>& change,
+                  WithSeveral withSeveral = WithSeveral::Nothing);
 
 // ---- Handlers of buttons
 
 using FigureChange = Outcome (*)(const FigureEdit& figure);
-template <FigureChange change>
+template <FigureChange change, WithSeveral withSeveral = WithSeveral::Nothing>
 void OnFigure(EditorProgram& program, int level) {
-    ChangeFigure(program, level, change);
+    ChangeFigure(program, level, change, withSeveral);
 }
 
 // Nothing happens without temporary nodes.
-template <FigureChange change>
+template <FigureChange change, WithSeveral withSeveral = WithSeveral::Nothing>
 void OnNodes(EditorProgram& program, int level) {
-    ChangeFigure(program, level, [](const FigureEdit& figure) {
-        return figure.nodes != nullptr ? change(figure) : Cancelled();
-    });
+    ChangeFigure(
+        program, level,
+        [](const FigureEdit& figure) {
+            return figure.nodes != nullptr ? change(figure) : Cancelled();
+        },
+        withSeveral);
 }
 
 // Nothing happens without a tree; the keys or the pose may change, but no bone.
 using TreeChange = Outcome (*)(Skeleton& tree, const BonePress& press);
-template <TreeChange change>
+template <TreeChange change, WithSeveral withSeveral = WithSeveral::Nothing>
 void OnTree(EditorProgram& program, int level) {
-    ChangeFigure(program, level, [](const FigureEdit& figure) {
-        return figure.tree != nullptr ? change(*figure.tree, figure.press) : Cancelled();
-    });
+    ChangeFigure(
+        program, level,
+        [](const FigureEdit& figure) {
+            return figure.tree != nullptr ? change(*figure.tree, figure.press) : Cancelled();
+        },
+        withSeveral);
 }
 // The same with a node of the tree.
-template <TreeChange change>
+template <TreeChange change, WithSeveral withSeveral = WithSeveral::Nothing>
 void OnNode(EditorProgram& program, int level) {
-    ChangeFigure(program, level, [](const FigureEdit& figure) {
-        return figure.tree != nullptr && FindBoneById(*figure.tree, figure.press.node) != nullptr
-                   ? change(*figure.tree, figure.press)
-                   : Cancelled();
-    });
+    ChangeFigure(
+        program, level,
+        [](const FigureEdit& figure) {
+            return figure.tree != nullptr &&
+                           FindBoneById(*figure.tree, figure.press.node) != nullptr
+                       ? change(*figure.tree, figure.press)
+                       : Cancelled();
+        },
+        withSeveral);
 }
 
 // ---- Which node the panels work on: one of the tree, and one of the temporary nodes

@@ -456,16 +456,22 @@ void ModifyAnimation(EditorProgram& program, int) {
 // ---- The virtual ground
 
 void UseVirtualGround(EditorProgram& program, int part) {
-    const BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();
-    ChangeFigure(program, part,
-                 [faces = tools.virtualGroundObject,
-                  height = tools.virtualGroundHeight](const FigureEdit& figure) {
-                     const auto fit = figure.press.level == 2 ? PullToGround : FitToGround;
-                     return figure.tree != nullptr && fit(figure.mesh, *figure.tree,
-                                                          figure.press.node, {faces.get(), height})
-                                ? Done()
-                                : Cancelled();
-                 });
+    BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();
+    ChangeFigure(program, part, [&tools](const FigureEdit& figure) {
+        const bool pulls = figure.press.level == 2;
+        const FittingGround ground = {tools.virtualGroundObject.get(), tools.virtualGroundHeight};
+        std::optional<GroundProbe> probe;
+        if (figure.tree != nullptr) {
+            probe = (pulls ? PullToGround : FitToGround)(figure.mesh, *figure.tree,
+                                                         figure.press.node, ground);
+        }
+        if (!probe) {
+            return Cancelled();
+        }
+        tools.virtualGroundHeight = probe->groundHeight;
+        tools.virtualGroundProbe = pulls ? probe->point : tools.virtualGroundProbe;
+        return Done();
+    });
 }
 
 // ---- Files

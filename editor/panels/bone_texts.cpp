@@ -47,6 +47,28 @@ void SyncSonSlider(EditorProgram& program, const Skeleton* bones, int& selected)
     slider.value = 0;
 }
 
+int LastPosedKey(const Skeleton& tree) {
+    int key = static_cast<int>(tree.keys.size()) - 1;
+    while (key > 0 &&
+           std::ranges::count(tree.keys[key], BonePose()) == std::ssize(tree.keys[key])) {
+        key--;
+    }
+    return std::max(key, 0);
+}
+
+// The program's share: the value that the slider "End" has while the user leaves it alone.
+struct ProposedEnd {
+    int key = 0;
+};
+
+void SyncEndSlider(EditorProgram& program, const Skeleton* tree) {
+    PanelItem& slider = ItemOf(program, bonesEditTitle, endSlider);
+    int& proposed = program.shares.Get<ProposedEnd>().key;
+    if (tree != nullptr && slider.value == proposed) {
+        slider.value = proposed = LastPosedKey(*tree);
+    }
+}
+
 std::string Numbers(const Vec3& v, int decimals, std::array<const char*, 4> around) {
     return Joined(around[0], FormatFixed(v.x, decimals), around[1], FormatFixed(v.y, decimals),
                   around[2], FormatFixed(v.z, decimals), around[3]);
@@ -132,6 +154,7 @@ void SyncBonesPanels(EditorProgram& program) {
     SyncSonSlider(program, tree, view.selectedBoneId);
     SyncSonSlider(program, nodes, view.currentBoneId);
 
+    SyncEndSlider(program, tree);
     view.bonePreviewFirstKey = ItemOf(program, bonesEditTitle, startSlider).value;
     view.bonePreviewLastKey = ItemOf(program, bonesEditTitle, endSlider).value;
     EditorPanel& panel = *FindPanelByTitle(Panels(program), bonesEditTitle);

@@ -37,11 +37,9 @@ Outcome PlaceNodes(const FigureEdit& figure, std::unique_ptr<Skeleton> nodes) {
 }
 
 template <NodePattern pattern>
-void LayPattern(EditorProgram& program, int level) {
-    ChangeFigure(program, level, [](const FigureEdit& figure) {
-        return figure.tree != nullptr ? NothingToDo()
-                                      : PlaceNodes(figure, MakeNodePattern(figure.mesh, pattern));
-    });
+Outcome LayPattern(const FigureEdit& figure) {
+    return figure.tree != nullptr ? NothingToDo()
+                                  : PlaceNodes(figure, MakeNodePattern(figure.mesh, pattern));
 }
 
 template <NodePattern pattern>
@@ -67,6 +65,9 @@ Outcome FollowDrawing(const FigureEdit& figure) {
                ? DoneWithMessage("Such a deformable must be real linked in physic.")
                : Done();
 }
+
+template <FigureChange change>
+constexpr auto MakesNodes = OnFigure<change, WithSeveral::Refused>;
 
 struct GrownNodes {
     ObjectRef object;
@@ -264,16 +265,16 @@ std::span<const PanelButton> BonesAndPropsButtons() {
         {101, 0, JoinProps<PropLinks::Line>},
         {111, 1, JoinProps<PropLinks::Contacts>},
         {111, 2, JoinProps<PropLinks::FromTheLowest>},
-        {118, 1, LayPattern<NodePattern::Quad>},
-        {118, 2, LayPattern<NodePattern::Grid>},
-        {118, 3, LayPattern<NodePattern::FineGrid>},
-        {119, 1, LayPattern<NodePattern::Crux>},
-        {119, 2, LayPattern<NodePattern::Plus>},
-        {119, 3, LayPattern<NodePattern::Curtains>},
-        {131, allParts, OnFigure<LayChain<NodePattern::Vertical>>},
-        {150, allParts, OnFigure<LayChain<NodePattern::Down>>},
-        {132, allParts, OnFigure<LayChain<NodePattern::Linic>>},
-        {130, allParts, OnFigure<FollowDrawing>},
+        {118, 1, MakesNodes<LayPattern<NodePattern::Quad>>},
+        {118, 2, MakesNodes<LayPattern<NodePattern::Grid>>},
+        {118, 3, MakesNodes<LayPattern<NodePattern::FineGrid>>},
+        {119, 1, MakesNodes<LayPattern<NodePattern::Crux>>},
+        {119, 2, MakesNodes<LayPattern<NodePattern::Plus>>},
+        {119, 3, MakesNodes<LayPattern<NodePattern::Curtains>>},
+        {131, allParts, MakesNodes<LayChain<NodePattern::Vertical>>},
+        {150, allParts, MakesNodes<LayChain<NodePattern::Down>>},
+        {132, allParts, MakesNodes<LayChain<NodePattern::Linic>>},
+        {130, allParts, MakesNodes<FollowDrawing>},
         {134, 1, OnFigure<GrowNodes>, 1},
         {134, 2, OnFigure<GrowNodes>, 2},
         {136, 1, OnFigure<GrowNodes>, 3},
@@ -287,12 +288,12 @@ std::span<const PanelButton> BonesAndPropsButtons() {
         {152, 1, HangProp},
         {152, 2, CopyTree<true>},
         {152, 3, CopyTree<false>},
-        {166, allParts, OnFigure<SetSameGroups>},
-        {169, 0, OnFigure<SetSelectionBone>},
+        {166, allParts, OnFigure<SetSameGroups, WithSeveral::Works>},
+        {169, 0, OnFigure<SetSelectionBone, WithSeveral::Works>},
         {153, allParts, CopyAnimation},
         // Poses and keys.
         {32, 0},
-        {167, 0, OnFigure<NameBones>},
+        {167, 0, OnFigure<NameBones, WithSeveral::Works>},
         {78, 1, OpenWalkPoses<Gait::WalkBiped>},
         {78, 2, OpenWalkPoses<Gait::RunBiped>},
         {78, 3, OpenWalkPoses<Gait::JumpBiped>},

@@ -63,6 +63,19 @@ struct WindowBoxes {
     PixelBox title, close, body;
 };
 
+// Where they first open: side by side.
+std::array<Vec2, floatingWindowCount> FirstPositions(EditorProgram& program) {
+    const auto width = static_cast<float>(program.layout.screenWidth),
+               height = static_cast<float>(program.layout.screenHeight);
+    const float line =
+        1.3f * static_cast<float>(PanelTextStyle(CurrentPanelMetrics(program)).pixels);
+    std::array<Vec2, floatingWindowCount> positions;
+    positions[mappingWindow] = {0.01f * width, 0.19f * height - 3.5f * line - 1};
+    positions[actionListWindow] = {0.65f * width - 0.5f * line, 0.025f * height + line};
+    positions[paintWindow] = {0.01f * width, 0.035f * height};
+    return positions;
+}
+
 WindowBoxes PlaceWindow(EditorProgram& program, FloatingWindows& windows, FloatingWindowId id) {
     constexpr float titleRows = 1.3f, margin = 5;
     const EditorLayout& layout = program.layout;
@@ -166,6 +179,9 @@ void DrawFloatingWindows(EditorProgram& program) {
         return;
     }
     FloatingWindows& windows = program.shares.Get<FloatingWindows>();
+    if (!std::exchange(windows.arePlaced, true)) {
+        windows.positions = FirstPositions(program);
+    }
     const EditorModes& modes = CurrentEditor(program).modes;
     for (int i = 0; i < floatingWindowCount; i++) {
         const FloatingWindow& window = floatingWindows[i];

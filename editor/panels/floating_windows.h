@@ -23,6 +23,7 @@ struct FloatingWindows {
         noFloatingWindow, noFloatingWindow, noFloatingWindow};
     FloatingWindowId floatingWindowRaiseRequest = noFloatingWindow; // by a press on it
     std::array<Vec2, floatingWindowCount> positions; // of the bodies, in pixels, within the view
+    bool arePlaced = false;                          // each has had its first position
 
     FloatingWindowId dragged = noFloatingWindow; // by its title bar
     FloatingWindowId held = noFloatingWindow;    // a button went down in its body, and is down

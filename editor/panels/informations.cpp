@@ -5,12 +5,14 @@
 
 #include "editor/panels/panel_parts.h"
 #include "editor/panels/scene_memory.h"
+#include "editor/projects/game_commands.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/mesh/measures.h"
+#include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
@@ -40,7 +42,8 @@ Vec3 PositionOf(const Object3D& mesh) {
 
 // ---- "Informations"
 
-void WriteCounts(Lines& lines, const SceneRecord& scene, const RenderDevice& device) {
+void WriteCounts(Lines& lines, const SceneRecord& scene, const RenderDevice& device,
+                 const DrawingState& drawing) {
     constexpr int flatBumpSize = 32;
     const auto used = [](const auto& slots) {
         return std::ranges::count_if(slots, &SceneTextureSlot::used);
@@ -49,7 +52,11 @@ void WriteCounts(Lines& lines, const SceneRecord& scene, const RenderDevice& dev
         return slot.used && std::min(slot.picture->width, slot.picture->height) > flatBumpSize;
     });
     lines[0] = Joined("Objects:", WorldObjectCount(scene), "  Added:", AddedObjectCount(scene),
-                      "  Lights:", device.lightCount, " Clones:", scene.clones.size());
+                      "  Lights:", device.lightCount,
+                      drawing.lightPassCount > 0
+                          ? Joined("+", drawing.lightShadowPassCount, "/", drawing.lightPassCount)
+                          : "",
+                      " Clones:", scene.clones.size());
     lines[1] = Joined("Vegetals:", scene.vegetals.size(), "  Textures:", used(scene.textureSlots),
                       "  Bumps:", realBumps, "/", used(scene.bumpSlots));
 }
@@ -217,9 +224,10 @@ void WriteView(Lines& lines, EditorProgram& program, const Object3D* mesh) {
         lines[27] += Joined(scene.vertexSelectMode ? SelectedVerticesSize(*mesh) : "", " at ",
                             Three(hover.grabPoint - PositionOf(*mesh), 2, ","));
     }
-    lines[28] =
-        Joined("Virtual: Y=", FormatFixed(editor.shares.Get<BoneTools>().virtualGroundHeight, 1),
-               " Textures: ", hover.pickedTexture, "/", hover.pickedTexture2);
+    const BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();
+    lines[28] = Joined("Virtual: Y=", FormatFixed(tools.virtualGroundHeight, 1), "/",
+                       Three(tools.virtualGroundProbe, 1, ","), " Textures: ", hover.pickedTexture,
+                       "/", hover.pickedTexture2);
     lines[30] = CurrentSession(program).project.hasChanges ? "Scene Modified." : "Scene Saved.";
 }
 
@@ -228,17 +236,26 @@ std::string Degrees(int angle) {
     return FormatFixed(angle % turn * 360.0 / turn, 1);
 }
 
+std::string Padded(std::string text) {
+    constexpr size_t width = 5;
+    return std::string(width - std::min(text.size(), width), ' ') + text;
+}
+
 void WriteQuickLines(Lines& lines, EditorProgram& program, float frameRate) {
     static const int threadCount = ProcessorCount();
-    const EditorCamera& camera = CurrentEditor(program).camera;
-    const GameRun& game = *CurrentSession(program).game;
+    Session& session = CurrentSession(program);
+    const GameRun& game = *session.game;
     const OrbitAngles& orbit = CurrentScene(program).orbitAngles;
-    lines[23] = Joined(
-        "FPS:", FormatFixed(frameRate, 0), " Threads:", threadCount,
-        game.gameRunActive ? Joined(" Spent:", FormatFixed(game.frameStepFactor / 60, 1), "s") : "",
-        " Distance:", FormatFixed(Vec3Length(camera.cameraTarget - camera.cameraEye), 1));
+    lines[23] =
+        Joined("FPS:", FormatFixed(frameRate, 0), " Threads:", threadCount,
+               game.gameRunActive
+                   ? Joined(" Spent:", Padded(FormatFixed(game.frameStepFactor / 60, 1)), "s")
+                   : "",
+               " Distance:", FormatFixed(program.device.projectionDistance, 1));
+    const double microseconds = 1e6 * SessionShare<GameStepTime>(session).seconds;
     lines[29] = Joined("Theta=", Degrees(orbit.yaw), " Phi=", Degrees(orbit.pitch),
-                       " Z=", FormatFixed(orbit.distance, 1));
+                       " Z=", FormatFixed(orbit.distance, 1),
+                       " Pro:", Padded(FormatFixed(microseconds, 2)));
 }
 
 // ---- "Contextual Informations"
@@ -330,7 +347,7 @@ void DrawInformationsPanel(EditorProgram& program) {
 
     if (IsRewriteDue(program, informationsTitle, linesFrames, state.linesRewritten)) {
         state.fpsSmoothed += shareOfNewRate * (program.device.frameRate - state.fpsSmoothed);
-        WriteCounts(lines, scene, program.device);
+        WriteCounts(lines, scene, program.device, *CurrentSession(program).drawing);
         WriteSelection(lines, scene, mesh, texts.treeKeyText);
         WriteTotals(lines, scene);
         WriteDrawing(lines, program);

@@ -134,12 +134,24 @@ std::string ListSecondaryScenes(const Scenes& scenes, bool withFunctions) {
     return text.empty() ? "   " : text;
 }
 
-// Each tab has its own value.
-void SyncSlider(PanelItem& slider, int& value) {
-    if (std::exchange(slider.changed, false)) {
+// Each tab has its own value. Returns whether the user has moved the slider.
+bool SyncSlider(PanelItem& slider, int& value) {
+    const bool isMoved = std::exchange(slider.changed, false);
+    if (isMoved) {
         value = slider.value;
     }
     slider.value = value;
+    return isMoved;
+}
+
+// The scene's points have the size of the slider, but a game's script may give them another.
+void SyncPointSize(EditorProgram& program) {
+    Session& session = CurrentSession(program);
+    int& radius = CurrentEditor(program).viewOptions.pointCloudRadius;
+    session.project.hasChanges |= SyncSlider(Item(program, radiusSlider), radius);
+    if (!session.game->gameRunActive) {
+        CurrentScene(program).pointCloudSize = radius;
+    }
 }
 
 } // namespace
@@ -169,7 +181,7 @@ void DrawOptionsViewerPanel(EditorProgram& program) {
     Item(program, rawDataSwitch).value = scene.keepTexturePixels != 0 ? 1 : 0;
     Item(program, informationsSwitch).value = options.informationsOn ? 1 : 0;
     SyncSlider(Item(program, delaySlider), options.frameDelayMilliseconds);
-    SyncSlider(Item(program, radiusSlider), options.pointCloudRadius);
+    SyncPointSize(program);
 
     PanelTexts& texts = program.shares.Get<PanelTexts>();
     const Vec3& decal = CurrentEditor(program).camera.cameraFocusOffset;

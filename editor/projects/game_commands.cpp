@@ -21,6 +21,7 @@
 #include "engine/session/game_run.h"
 #include "engine/sound/mixer.h"
 #include "platform/basics/utf8.h"
+#include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
 
@@ -68,7 +69,10 @@ void KeepTunedLight(EditorProgram& program) {
 }
 
 void PlayFrame(EditorProgram& program, Session& session) {
-    if (!RunGameFrame(session)) {
+    const double start = ClockSeconds();
+    const bool hasWorked = RunGameFrame(session);
+    SessionShare<GameStepTime>(session).seconds = ClockSeconds() - start;
+    if (!hasWorked) {
         ShowScriptError(program, session);
     }
     // The panels of bones follow the sequence that a script plays.

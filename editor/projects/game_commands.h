@@ -25,6 +25,11 @@ void StopGame(EditorProgram& program);
 // Before the program ends. Nobody reads messages any more.
 void StopAllGames(EditorProgram& program);
 
+// A share of the session: how long the last step of its game took, with the script's.
+struct GameStepTime {
+    double seconds = 0;
+};
+
 // In each frame: the game of the shown tab goes on.
 void PlayGames(EditorProgram& program);
 // Before that and before the frame is drawn, which covers what they draw: those of the other tabs

@@ -204,6 +204,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         SessionShare<TexturePanel>(session).textureLoadMode =
             opening.options.textureDowngrade ? halvePictures : 0;
         editor.colours.atLoading = LightingOf(scene);
+        editor.viewOptions.pointCloudRadius = scene.pointCloudSize;
         TakeJournal(editor, scene);
         editor.scriptErrors = {};
         *editor.effects = {.currentEffectFilePath =

@@ -232,7 +232,11 @@ void ReturnBorrowedTabs(SceneTab& tab) {
                 FreeSecondaryScene(session, slot);
             }
         }
-        scene.registeredSecondaryScenes.clear();
+        // A game that runs there keeps its own.
+        std::erase_if(scene.registeredSecondaryScenes, [&](const SecondaryScene* registered) {
+            return std::ranges::none_of(lender.scenes->secondaryScenes,
+                                        [&](const auto& own) { return own.get() == registered; });
+        });
         ForgetScriptFunctions(lender,
                               borrowed.isKept ? nullptr : session.game->scripts.programs[0].get());
         if (borrowed.isKept) {

@@ -17,6 +17,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/game/game_device.h"
 #include "engine/render/batch_2d.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/render/draw_selection.h"
 #include "engine/scene/projects/project_loading.h"
 #include "platform/files/files.h"
@@ -211,25 +212,46 @@ void DrawCells(Canvas& canvas, CellRow& row, const PixelBox& box, float cell, si
     }
 }
 
+// Behind pictures that may be dark.
+void DrawLightChequers(RenderDevice& device, const PixelBox& box) {
+    SetCurrentTexture(device, whiteTexture);
+    DrawQuad2D(device, box.x, box.y, box.width, box.height, 0, 0, 1, 1, 1, 1, 1);
+    SetCurrentTexture(device, transparencyTexture);
+    DrawQuad2DAlpha(device, box.x, box.y, box.width, box.height, 0, 0, 2, 2, 1, 1, 1, 0.5f);
+}
+
 void DrawContents(EditorProgram& program, OpenBank& bank, const BrowserLayout& place, float angle) {
-    // Their light turns with them, so they only swing, each a little later than the one before.
-    constexpr float front = 25, swing = 40, later = 0.6f, radians = 0.0174533f;
-    const BankScope scope(program.device, bank);
+    constexpr float further = 0.97389376f; // than the one before, in degrees
+    std::vector<std::pair<size_t, PixelBox>> textures, objects;
     for (size_t i = 0; i < bank.textures.size(); i++) {
         if (const auto box = CellBox(bank.textureRow, place.textures, place.textureCell, i)) {
-            const PixelBox inner = Inset(*box, 3, 3);
-            SetCurrentTexture(program.device, bank.textures[i]);
-            DrawQuad2D(program.device, inner.x, inner.y, inner.width, inner.height, 0, 0, 1, 1, 1,
-                       1, 1);
+            textures.emplace_back(i, Inset(*box, 3, 3));
         }
     }
-    Flush2DBatch(program.device);
     for (size_t i = 0; i < bank.thumbnails.size(); i++) {
         if (const auto box = CellBox(bank.objectRow, place.objects, place.cell, i)) {
-            RefreshThumbnail(program, bank.thumbnails[i], *bank.scene->addedObjects[i]);
-            const float phase = angle * radians - later * static_cast<float>(i);
-            DrawThumbnail(program, bank.thumbnails[i], *box, front + swing * std::sin(phase));
+            objects.emplace_back(i, Inset(*box, 1, 1));
         }
+    }
+    RenderDevice& device = program.device;
+    for (const auto* cells : {&textures, &objects}) {
+        for (const auto& [number, box] : *cells) {
+            DrawLightChequers(device, box);
+        }
+    }
+    Flush2DBatch(device);
+
+    const BankScope scope(device, bank);
+    for (const auto& [number, box] : textures) {
+        SetCurrentTexture(device, bank.textures[number]);
+        DrawQuad2DAlpha(device, box.x, box.y, box.width, box.height, 0, 0, 1, 1, 1, 1, 1, 1);
+    }
+    Flush2DBatch(device);
+    for (const auto& [number, box] : objects) {
+        const Object3D& mesh = *bank.scene->addedObjects[number];
+        RefreshThumbnail(program, bank.thumbnails[number], mesh);
+        DrawTurningThumbnail(program, bank.thumbnails[number], mesh, box,
+                             angle + further * static_cast<float>(number));
     }
 }
 
@@ -319,7 +341,7 @@ std::vector<BankProject> ReadBankList(std::string_view folder) {
 }
 
 void DrawBankBrowser(EditorProgram& program) {
-    constexpr float degreesOfFrame = 0.8f;
+    constexpr float degreesOfFrame = 0.2f;
     if (!CurrentEditor(program).modes.bankBrowserOpen) {
         return;
     }

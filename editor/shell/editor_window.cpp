@@ -152,6 +152,11 @@ MainWindowEvents EditorWindow::Events() {
 void EditorWindow::FillWindow() {
     ShowProjectTitle(program);
     window.SetMinimumSize(smallestWidth, smallestHeight);
+    if (program.settings.firstRun) {
+        const ScreenInfo screen = CurrentScreen();
+        program.settings.windowWidth = screen.width;
+        program.settings.windowHeight = screen.height;
+    }
     window.SetSize(program.settings.windowWidth, program.settings.windowHeight);
     window.SetMenu(MenuBarItems());
     ShowRecentFiles(program);

@@ -8,6 +8,7 @@
 #include "editor/projects/project_commands.h"
 #include "engine/formats/all/model_import.h"
 #include "engine/image/picture_files.h"
+#include "engine/image/slot_pictures.h"
 
 namespace {
 
@@ -19,8 +20,20 @@ bool IsProjectWithBank(const std::vector<std::string>& paths) {
     return endings == "OVQ BANK" || endings == "BANK OVQ";
 }
 
+// The first that is free. The white texture that new projects begin with is only a place for one.
+int SlotForFile(const SceneTextures& textures) {
+    if (textures.blankFirstTexture && textures.textureSlots[0].used) {
+        const CopyOnWrite<ImageBuffer> first = TexturePixels(textures, 0);
+        const auto isWhite = [](uint8_t byte) { return byte == 255; };
+        if (!first->pixels.empty() && std::ranges::all_of(first->pixels, isWhite)) {
+            return 0;
+        }
+    }
+    return CountTextureSlots(textures);
+}
+
 Outcome AddTextureFile(Edit& edit, const std::string& path) {
-    const int slot = CountTextureSlots(edit.scene);
+    const int slot = SlotForFile(edit.scene);
     if (!IsTextureSlot(slot)) {
         return Refused("All " + std::to_string(textureSlotCount) + " textures are in use.");
     }

@@ -9,21 +9,14 @@
 #include "editor/viewport/view_state.h"
 #include "engine/mesh/measures.h"
 
-void RefreshThumbnail(EditorProgram& program, ThumbnailBuffer& thumbnail, const Object3D& mesh,
-                      bool isGhost) {
-    if (thumbnail.stamp != mesh.changed.Stamp()) {
-        const ObjectBounds box = VertexBounds(mesh);
-        thumbnail = {.stamp = mesh.changed.Stamp(),
-                     .radius = Vec3Length(box.max - box.min) / 2,
-                     .centre = (box.min + box.max) * 0.5f,
-                     .buffer = MakePreviewBuffer(program, mesh, isGhost)};
-    }
-}
+namespace {
+
+constexpr float usualTurn = 30; // degrees
 
 // The object is made small and stands right before an eye of its own, so that nothing of the scene
 // hides it.
-void DrawThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail, const PixelBox& box,
-                   float turnDegrees) {
+void DrawTurned(EditorProgram& program, const ThumbnailBuffer& thumbnail, const PixelBox& box,
+                float turnDegrees) {
     constexpr float distanceOfNearPlane = 5, filledPart = 0.95f, largestOfDistance = 0.75f;
     RenderDevice& device = program.device;
     const EditorLayout& layout = program.layout;
@@ -51,4 +44,29 @@ void DrawThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail, con
     SetWorldMatrix(device, world);
     DrawViewBuffer(program, thumbnail.buffer.get());
     SetEditorView(program);
+}
+
+} // namespace
+
+void RefreshThumbnail(EditorProgram& program, ThumbnailBuffer& thumbnail, const Object3D& mesh,
+                      bool isGhost) {
+    if (thumbnail.stamp != mesh.changed.Stamp()) {
+        const ObjectBounds box = VertexBounds(mesh);
+        thumbnail = {.stamp = mesh.changed.Stamp(),
+                     .radius = Vec3Length(box.max - box.min) / 2,
+                     .centre = (box.min + box.max) * 0.5f,
+                     .buffer = MakePreviewBuffer(program, mesh, isGhost)};
+    }
+}
+
+void DrawThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail, const PixelBox& box) {
+    DrawTurned(program, thumbnail, box, usualTurn);
+}
+
+void DrawTurningThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail,
+                          const Object3D& mesh, const PixelBox& box, float turnDegrees) {
+    if (thumbnail.buffer != nullptr) {
+        LightPreview(*thumbnail.buffer, mesh, turnDegrees - usualTurn);
+        DrawTurned(program, thumbnail, box, turnDegrees);
+    }
 }

@@ -13,7 +13,7 @@ struct VertexBuffer;
 
 struct ThumbnailBuffer {
     uint64_t stamp = 0; // of the mesh
-    float radius = 0; // around the middle of its box
+    float radius = 0;   // around the middle of its box
     Vec3 centre;
     std::shared_ptr<VertexBuffer> buffer;
 };
@@ -24,5 +24,7 @@ void RefreshThumbnail(EditorProgram& program, ThumbnailBuffer& thumbnail, const 
                       bool isGhost = false);
 
 // Outside of BeginCanvas. Boxes that don't lie wholly in the view are left out.
-void DrawThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail, const PixelBox& box,
-                   float turnDegrees = 30);
+void DrawThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail, const PixelBox& box);
+// The same for one that turns, from frame to frame, under a light that stays. It must be fresh.
+void DrawTurningThumbnail(EditorProgram& program, const ThumbnailBuffer& thumbnail,
+                          const Object3D& mesh, const PixelBox& box, float turnDegrees);

@@ -19,19 +19,24 @@ namespace {
 
 // The program's share. Each strip has thumbnails of its own.
 struct StockStripState {
-    StockStrip shown = StockStrip::None;
     std::array<ThumbnailBuffer, bankCount> banks, replicates;
 };
+
+StockStrip ShownStrip(const EditorModes& modes) {
+    return modes.bankObjectsBrowserOpen  ? StockStrip::Banks
+           : modes.replicatesBrowserOpen ? StockStrip::Replicates
+                                         : StockStrip::None;
+}
 
 struct StripEntry {
     const Object3D* mesh;
     ThumbnailBuffer* thumbnail;
 };
 
-std::vector<StripEntry> EntriesOf(const ObjectBanks& banks, StockStripState& state) {
+std::vector<StripEntry> EntriesOf(const ObjectBanks& banks, StockStripState& state,
+                                  bool showsBanks) {
     std::vector<StripEntry> entries;
     for (int i = 0; i < bankCount; i++) {
-        const bool showsBanks = state.shown == StockStrip::Banks;
         const auto& mesh = showsBanks ? banks.bankObjects[i]
                            : i == 0   ? banks.replicateObject
                                       : banks.replicateHistory[i - 1];
@@ -124,22 +129,28 @@ void Draw(EditorProgram& program, const std::vector<StripEntry>& entries, const 
 } // namespace
 
 void ShowStockStrip(EditorProgram& program, StockStrip strip) {
-    program.shares.Get<StockStripState>().shown = strip;
+    EditorModes& modes = CurrentEditor(program).modes;
+    modes.bankObjectsBrowserOpen = strip == StockStrip::Banks;
+    modes.replicatesBrowserOpen = strip == StockStrip::Replicates;
+    if (strip == StockStrip::None) {
+        program.shares.Get<StockStripState>() = {};
+    }
     RequestFrame(program);
 }
 
 void DrawStockStrip(EditorProgram& program) {
-    StockStripState& state = program.shares.Get<StockStripState>();
-    if (state.shown == StockStrip::None) {
+    const StockStrip shown = ShownStrip(CurrentEditor(program).modes);
+    if (shown == StockStrip::None) {
         return;
     }
-    const bool showsBanks = state.shown == StockStrip::Banks;
+    const bool showsBanks = shown == StockStrip::Banks;
     const std::vector<StripEntry> entries =
-        EntriesOf(*CurrentSession(program).workbench->banks, state);
+        EntriesOf(*CurrentSession(program).workbench->banks, program.shares.Get<StockStripState>(),
+                  showsBanks);
     auto& keys = Keys(program).keyStates;
     const bool isLeft = std::exchange(keys[' '], 0) + std::exchange(keys[Key::Escape], 0) != 0;
     if (entries.empty() || isLeft) {
-        state = {};
+        ShowStockStrip(program, StockStrip::None);
         if (entries.empty() && showsBanks) {
             ShowMessageText(program, "No Bank Objects in memory.");
         }
@@ -158,10 +169,10 @@ void DrawStockStrip(EditorProgram& program) {
     input.mouseButtons[leftButton] = false;
     if (std::exchange(input.pressed[leftButton], false)) {
         if (isOnClean) {
-            AskAndClean(program, state.shown);
+            AskAndClean(program, shown);
         }
         if (isOnClean || Contains(place.ground, x, y)) {
-            state = {};
+            ShowStockStrip(program, StockStrip::None);
         }
         RequestFrame(program);
     }

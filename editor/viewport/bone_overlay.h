@@ -21,8 +21,10 @@ struct BoneTools {
     bool linkEditPending = false;
     enum LinkEdit { Delete, Reduce, MergeSon } linkEditMode = Delete;
 
-    // The lowest point of a ground that figures are put on, in the world, and its faces.
+    // Of a ground that figures are put on, in the world: its height where it was asked for last,
+    // which is its lowest point at first, and its faces.
     float virtualGroundHeight = 0;
+    Vec3 virtualGroundProbe;                             // the middle of what was pulled to it last
     std::shared_ptr<const Object3D> virtualGroundObject; // null: there is none
 };
 

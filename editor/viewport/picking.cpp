@@ -19,7 +19,6 @@
 namespace {
 
 constexpr float anyDistance = std::numeric_limits<float>::infinity();
-const float brushReach = std::sqrt(50000.0f);
 
 // ---- One object
 
@@ -310,18 +309,18 @@ Picked PickScene(SceneRecord& scene, const PickRay& ray, const PickFilter& filte
 } // namespace
 
 Picked PickPointUnderCursor(SceneRecord& scene, const PickRay& ray) {
-    return PickCurrentFaces(scene, ray, {.reach = brushReach});
+    return PickCurrentFaces(scene, ray, {});
 }
 
 Picked PickPointUnderCursorExceptTexture(SceneRecord& scene, const PickRay& ray, int texture) {
-    return PickCurrentFaces(scene, ray, {.reach = brushReach, .exceptTexture = texture});
+    return PickCurrentFaces(scene, ray, {.exceptTexture = texture});
 }
 
 Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
     const bool isAdded = scene.editTargetAdded;
     const auto& objects = isAdded ? scene.addedObjects : scene.worldObjects;
     Picked nearest;
-    float reach = brushReach;
+    float reach = anyDistance;
     for (int i = 0; i < static_cast<int>(objects.size()); i++) {
         const int source = isAdded ? SourceOfInstance(scene, i) : -1;
         Object3D& mesh = *objects[source >= 0 ? source : i];
@@ -343,7 +342,7 @@ Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray) {
 Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side) {
     EnsureObjectLoaded(object);
     return PickTargetFaces({.mesh = &object, .placement = StandingPlacement(object), .side = side},
-                           number, false, ray, {.reach = brushReach}, StandingPosition(object));
+                           number, false, ray, {}, StandingPosition(object));
 }
 
 Picked PickObjectFaceUnderCursor(const SceneRecord& scene, Object3D& object, const PickRay& ray,

@@ -37,20 +37,18 @@ struct Picked {
 
 // ---- The object that is edited, and others of its kind. pickHitList holds every face on the way.
 
-// Brushes and the like don't reach farther than 223 units.
 Picked PickPointUnderCursor(SceneRecord& scene, const PickRay& ray);
 // Faces with this texture are looked through.
 Picked PickPointUnderCursorExceptTexture(SceneRecord& scene, const PickRay& ray, int texture);
-// The nearest one of the edited kind, as near.
+// The nearest one of the edited kind.
 Picked PickObjectUnderCursor(SceneRecord& scene, const PickRay& ray);
-// One that may be in no table: it gets this number, and reaches as near as a brush. The side is 1
-// for faces that are turned to the eye and -1 for the others.
+// One that may be in no table: it gets this number. The side is 1 for faces that are turned to the
+// eye and -1 for the others.
 Picked PickGivenObjectUnderCursor(int number, Object3D& object, const PickRay& ray, float side);
 // The same for one that stands for the edited object, and gets its number.
 Picked PickObjectFaceUnderCursor(const SceneRecord& scene, Object3D& object, const PickRay& ray,
                                  float side);
 
-// At any distance.
 Picked PickCurrentObjectHits(SceneRecord& scene, const PickRay& ray);
 // Transparent pixels of textures are looked through.
 Picked PickCurrentObjectOpaqueHits(SceneRecord& scene, const PickRay& ray);

@@ -335,16 +335,24 @@ std::shared_ptr<VertexBuffer> MakePreviewBuffer(EditorProgram& program, const Ob
     std::shared_ptr<VertexBuffer> buffer =
         CreateVertexBufferFromObject(program.device, mesh, shadedFlags);
     if (buffer != nullptr) {
-        constexpr Shading fromAboveFront = {{0.2f, -0.9f, -0.65f}};
-        Shade(
-            *buffer, mesh,
-            isGhost ? Shading{-CurrentScene(program).lightDirection, 0.5f, 0.5f} : fromAboveFront);
+        if (isGhost) {
+            Shade(*buffer, mesh, {-CurrentScene(program).lightDirection, 0.5f, 0.5f});
+        } else {
+            LightPreview(*buffer, mesh, 0);
+        }
         for (DrawRange& range : buffer->drawRanges) {
             range.blendGroup = isGhost ? 1 : range.blendGroup;
         }
         buffer->hasTransparentRanges |= isGhost;
     }
     return buffer;
+}
+
+void LightPreview(VertexBuffer& buffer, const Object3D& mesh, float turnDegrees) {
+    constexpr Vec3 fromAboveFront = {0.2f, -0.9f, -0.65f};
+    Mat4 back;
+    Mat4RotateEulerDegrees(back, 0, -turnDegrees, 0);
+    Shade(buffer, mesh, {Transformed(fromAboveFront, back)});
 }
 
 std::shared_ptr<VertexBuffer> MakeEdgeLines(RenderDevice& device, const Object3D& shape) {

@@ -27,6 +27,8 @@ uint64_t StampOfShownShape(EditorProgram& program, ObjectRef object);
 // For a mesh that is in no table. A ghost is tinted and translucent, and lit as the scene is.
 std::shared_ptr<VertexBuffer> MakePreviewBuffer(EditorProgram& program, const Object3D& mesh,
                                                 bool isGhost);
+// Its light stays where it is when the mesh is drawn turned by so much more about the vertical.
+void LightPreview(VertexBuffer& buffer, const Object3D& mesh, float turnDegrees);
 
 // Of objects that are drawn as nothing but their edges.
 constexpr LineStyle wireStyle = {.colour = {0.92f, 0.94f, 0.98f}, .alpha = 0.8f};

@@ -5,6 +5,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_settings.h"
 
 void SetEditorView(EditorProgram& program) {
@@ -21,7 +22,6 @@ PickRay CursorRay(EditorProgram& program) {
 }
 
 PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel) {
-    constexpr float reach = 1000;
     const Mat4& viewport = program.device.viewportMatrix;
     const Mat4& projection = program.device.projectionMatrix;
     const float x = (pixel.x - viewport[12]) / viewport[0];
@@ -29,7 +29,7 @@ PickRay RayThroughPixel(EditorProgram& program, Vec2 pixel) {
     Mat4 toWorld;
     Mat4Inverse(toWorld, program.device.viewMatrix);
     return {TranslationOf(toWorld),
-            Transformed(Vec3{x / projection[0], y / projection[5], 1} * reach, toWorld)};
+            Transformed(Vec3{x / projection[0], y / projection[5], 1} * farPlaneOfViews, toWorld)};
 }
 
 Projector::Projector(const RenderDevice& device, const Mat4& world) {

@@ -44,6 +44,14 @@ bool IsInASlot(const Scenes& scenes, std::shared_ptr<T> SecondaryScene::*field, 
     });
 }
 
+// A scene that a tab lends may show that tab's own, too, which stay.
+void UnregisterAllOf(const Scenes& scenes, SceneRecord& scene) {
+    std::erase_if(scene.registeredSecondaryScenes, [&](const SecondaryScene* registered) {
+        return std::ranges::any_of(scenes.secondaryScenes,
+                                   [&](const auto& own) { return own.get() == registered; });
+    });
+}
+
 void HandOnToDuplicates(Scenes& scenes, int slot) {
     int heir = -1;
     for (const auto& other : scenes.secondaryScenes) {
@@ -130,7 +138,7 @@ void FreeSecondaryScene(Session& session, int slot) {
     }
     scene->placedFor = nullptr;
     if (!IsInASlot(scenes, &SecondaryScene::scene, scene.get())) {
-        scene->registeredSecondaryScenes.clear();
+        UnregisterAllOf(scenes, *scene);
         RunShare<RetiredScenes>(session).scenes.push_back(std::move(scene));
     }
 }
@@ -141,7 +149,7 @@ void FreeAllSecondaryScenes(Session& session) {
         if (SecondaryScene* secondary = FindLoadedScene(session, slot)) {
             FreeSecondarySceneScript(session, *secondary);
             if (secondary->scene != nullptr) { // the tab that lent it keeps it
-                secondary->scene->registeredSecondaryScenes.clear();
+                UnregisterAllOf(scenes, *secondary->scene);
                 secondary->scene->placedFor = nullptr;
             }
             RemoveSecondaryScene(scenes, slot);

@@ -6,6 +6,7 @@
 // other one. For closed cutters every answer is exact, closed objects give closed pieces, and the
 // pieces of two objects that cut each other fit together. A flat cutter cuts like its whole plane.
 // Any other open one has no inside: the planes of its faces tell the sides where it touches.
+// Cutters of several parts that overlap first have to become one body: see joined_parts.h.
 //
 // A cutter's booleanSource, if it has one, takes its place.
 

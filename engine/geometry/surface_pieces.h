@@ -13,6 +13,7 @@
 // Null: nothing lies on this side.
 //
 // A cutter that runs through itself has parts that lie behind it twice. There faces come turned
-// round or more than once, so that closed surfaces still give closed pieces.
+// round or more than once, so that closed surfaces still give closed pieces: each body of an object
+// gets a wall of its own. WithJoinedParts makes one body of a cutter beforehand.
 std::unique_ptr<Object3D> BuildPiece(const Object3D& object, const Surface& surface,
                                      const SurfaceCrossing& crossing, bool behind);

@@ -173,32 +173,35 @@ void MakePictureSeamless(ImageBuffer& picture) {
     const int rows = TruncateToInt(static_cast<float>(height) * part);
     const int columns = TruncateToInt(static_cast<float>(width) * part);
     const auto weightOf = [](int i, int band) {
-        return i >= band ? 0 : band == 1 ? 255 : (band - 1 - i) * 255 / (band - 1);
+        return band == 1 ? 255 : (band - 1 - i) * 255 / (band - 1);
     };
-    const auto blend = [](int own, int other, int weight) {
-        return own + (other - own) * weight / 255;
+    const auto blend = [&](size_t pixel, size_t opposite, int weight) {
+        for (int i = 0; i < channels; i++) {
+            uint8_t& own = picture.pixels[pixel * channels + i];
+            own = static_cast<uint8_t>(own + (picture.pixels[opposite * channels + i] - own) *
+                                                 weight / 255);
+        }
     };
-    const auto pass = [&](bool withRows) {
-        const std::vector<uint8_t> source = picture.pixels;
-        ParallelFor(height, rowGrain, [&](int begin, int end) {
-            for (int y = begin; y < end; y++) {
-                const int rowWeight = withRows ? weightOf(y, rows) : 0;
-                const size_t row = static_cast<size_t>(y) * width;
-                const size_t opposite = static_cast<size_t>(height - 1 - y) * width;
-                for (int x = 0; x < (rowWeight > 0 ? width : std::min(columns, width)); x++) {
-                    const int columnWeight = weightOf(x, columns);
-                    for (int i = 0; i < channels; i++) {
-                        const auto at = [&](size_t pixel) {
-                            return static_cast<int>(source[pixel * channels + i]);
-                        };
-                        const int own = blend(at(row + x), at(opposite + x), rowWeight);
-                        picture.pixels[(row + x) * channels + i] =
-                            static_cast<uint8_t>(blend(own, at(row + width - 1 - x), columnWeight));
-                    }
+    // The opposite halves stay as they are, so both steps can work in place.
+    ParallelFor(rows, rowGrain, [&](int begin, int end) {
+        for (int y = begin; y < end; y++) {
+            const size_t row = size_t{1} * y * width;
+            const size_t opposite = size_t{1} * (height - 1 - y) * width;
+            for (int x = 0; x < width; x++) {
+                blend(row + x, opposite + x, weightOf(y, rows));
+            }
+        }
+    });
+    // After the rows, so that the first one goes on being the last one in the corner, too. Twice,
+    // which keeps the opposite edge for longer.
+    ParallelFor(height, rowGrain, [&](int begin, int end) {
+        for (int y = begin; y < end; y++) {
+            const size_t row = size_t{1} * y * width;
+            for (int x = 0; x < columns; x++) {
+                for (int i = 0; i < 2; i++) {
+                    blend(row + x, row + width - 1 - x, weightOf(x, columns));
                 }
             }
-        });
-    };
-    pass(true);
-    pass(false);
+        }
+    });
 }

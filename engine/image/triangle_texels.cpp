@@ -17,12 +17,9 @@ struct TexelPlace {
     int64_t column = 0, row = 0;
 };
 
-// Whole numbers up to 0 become 1, and those above it 0.
-float WithinOneTile(float coordinate) {
-    if (!std::isfinite(coordinate)) {
-        return 0;
-    }
-    return coordinate - std::trunc(coordinate) + (coordinate > 0 ? 0.0f : 1.0f);
+// Which repeat of the texture the map begins in, so that all corners stay together.
+float FirstRepeat(const MapTriangle& map, float Vec2::*axis) {
+    return std::floor(std::min({map[0].*axis, map[1].*axis, map[2].*axis}));
 }
 
 int64_t ColumnAt(const TexelPlace& a, const TexelPlace& b, int64_t row) {
@@ -37,26 +34,35 @@ bool HasPixels(const ImageBuffer& texture) {
 
 TexelCounts CountTexels(const ImageBuffer& texture, const MapTriangle& map) {
     TexelCounts counts;
-    if (!HasPixels(texture)) {
+    const bool isNumber = std::ranges::all_of(
+        map, [](const Vec2& point) { return std::isfinite(point.x) && std::isfinite(point.y); });
+    if (!HasPixels(texture) || !isNumber) {
         return counts;
     }
+    const Vec2 origin = {FirstRepeat(map, &Vec2::x), FirstRepeat(map, &Vec2::y)};
+    const auto texelOf = [](float way, int size) {
+        constexpr float farthest = 2e9f; // the products below have room in 64 bits
+        return TruncateToInt(std::min(way * static_cast<float>(size), farthest));
+    };
     std::array<TexelPlace, 3> corners;
     for (int i = 0; i < 3; i++) {
-        corners[i] = {TruncateToInt(WithinOneTile(map[i].x) * static_cast<float>(texture.width)),
-                      TruncateToInt(WithinOneTile(map[i].y) * static_cast<float>(texture.height))};
+        corners[i] = {texelOf(map[i].x - origin.x, texture.width),
+                      texelOf(map[i].y - origin.y, texture.height)};
     }
     std::ranges::stable_sort(corners, {}, &TexelPlace::row);
     const auto& [top, middle, bottom] = corners;
-    for (int64_t row = top.row; row < bottom.row; row++) {
+    // A map that repeats the texture passes its rows as often: it is enough to meet each once, which
+    // odd steps do.
+    const int64_t step = (bottom.row - top.row) / texture.height | 1;
+    for (int64_t row = top.row; row < bottom.row; row += step) {
         const int64_t a = ColumnAt(top, bottom, row);
         const int64_t b =
             row < middle.row ? ColumnAt(top, middle, row) : ColumnAt(middle, bottom, row);
-        const int64_t first = std::min(a, b) % texture.width;
-        int64_t end = std::max(a, b) % texture.width;
-        end = end < first ? texture.width : end; // across the border only up to it
+        const int64_t first = std::min(a, b);
+        const int64_t count = std::min<int64_t>(std::max(a, b) - first, texture.width);
         const uint8_t* texels = &texture.pixels[4 * (row % texture.height) * texture.width];
-        for (int64_t column = first; column < end; column++) {
-            const int alpha = texels[4 * column + 3];
+        for (int64_t column = first; column < first + count; column++) {
+            const int alpha = texels[4 * (column % texture.width) + 3];
             counts.all++;
             counts.transparent += alpha < alphaLimit ? 1 : 0;
             counts.opaque += alpha > alphaLimit ? 1 : 0;
@@ -79,4 +85,8 @@ bool UvTriangleTransparentShareExceeds(const ImageBuffer& texture, const MapTria
 
 bool UvTriangleFullyTransparent(const ImageBuffer& texture, const MapTriangle& map) {
     return CountTexels(texture, map).opaque == 0;
+}
+
+bool UvTriangleCoversTexels(const ImageBuffer& texture, const MapTriangle& map) {
+    return CountTexels(texture, map).all > 0;
 }

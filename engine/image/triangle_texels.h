@@ -20,3 +20,5 @@ bool UvTriangleTransparentShareExceeds(const ImageBuffer& texture, const MapTria
                                        float share);
 // No texel's alpha is above 16.
 bool UvTriangleFullyTransparent(const ImageBuffer& texture, const MapTriangle& map);
+// It isn't within one row, and the texture has pixels.
+bool UvTriangleCoversTexels(const ImageBuffer& texture, const MapTriangle& map);

@@ -85,6 +85,12 @@ void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices) {
     Simplify(contour, vertices, CanGo);
 }
 
-void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices) {
-    Simplify(contour, vertices, LiesBetween);
+void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices,
+                         const std::vector<bool>& kept) {
+    Simplify(
+        contour, vertices,
+        [&](const ObjectVertex& previous, const ObjectVertex& point, const ObjectVertex& next) {
+            const bool stays = !kept.empty() && kept[&point - vertices.data()];
+            return !stays && LiesBetween(previous, point, next);
+        });
 }

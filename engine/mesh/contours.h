@@ -23,4 +23,6 @@ double OutlineArea(std::span<const PlanarPoint> outline);
 void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices);
 // Removes only points that lie between their neighbours as well as floats can, so that the area
 // stays: the tips of narrow parts are kept.
-void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices);
+// Vertices that are marked in `kept` stay, too.
+void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices,
+                         const std::vector<bool>& kept = {});

@@ -11,8 +11,10 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/triangulate_polygon.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -95,9 +97,9 @@ bool LookAlike(const ObjectFace& a, const ObjectFace& b) {
 }
 
 struct RegionRules {
-    float minimumDot = 0; // between the normals of a region's first face and the others
-    void (*simplify)(Contour& contour, std::span<const ObjectVertex> vertices) = SimplifyContour;
-    bool keepsArea = false; // also of narrow faces and of tiny holes
+    float minimumDot = 0;     // between the normals of a region's first face and the others
+    bool keepsArea = false;   // also of narrow faces and of tiny holes
+    bool keepsBorder = false; // with keepsArea: all points on open edges stay
 };
 
 class RegionBuilder {
@@ -107,7 +109,19 @@ public:
           rules(rules),
           neighbours(FindNeighbourFaces(source)),
           regionOf(source.faces.size(), 0),
-          newNumbers(source.vertices.size(), -1) {}
+          newNumbers(source.vertices.size(), -1) {
+        if (rules.keepsBorder) {
+            isOnBorder.resize(source.vertices.size());
+            for (int face = 0; face < FaceCount(source); face++) {
+                for (int edge = 0; edge < 3; edge++) {
+                    if (neighbours[face][edge] < 0) {
+                        isOnBorder[Corner(source.faces[face], edge)] = true;
+                        isOnBorder[Corner(source.faces[face], (edge + 1) % 3)] = true;
+                    }
+                }
+            }
+        }
+    }
 
     // Rebuilds the regions of these faces, which the test takes, in the order of their first ones.
     template <typename Test>
@@ -218,7 +232,11 @@ private:
             return false;
         }
         for (Contour& contour : *contours) {
-            rules.simplify(contour, source.vertices);
+            if (rules.keepsArea) {
+                RemovePointsOnEdges(contour, source.vertices, isOnBorder);
+            } else {
+                SimplifyContour(contour, source.vertices);
+            }
         }
         return TriangulateContours(source.vertices, *contours, normal, triangles) &&
                !triangles.empty() && (!rules.keepsArea || TrianglesCoverRegion());
@@ -265,7 +283,8 @@ private:
     const Object3D& source;
     RegionRules rules;
     std::vector<FaceNeighbours> neighbours;
-    std::vector<int> regionOf; // of each face; 0: none yet
+    std::vector<bool> isOnBorder; // of each vertex; empty: none has to stay
+    std::vector<int> regionOf;    // of each face; 0: none yet
     int regionCount = 0;
     std::vector<int> region; // the faces at work
     std::vector<std::array<int, 3>> triangles;
@@ -275,6 +294,34 @@ private:
     std::vector<int> takenVertices;
     std::vector<ObjectFace> faces;
 };
+
+// The tolerances are lengths, within which small objects have details. These are enlarged as long
+// as they are cleaned, by a power of two, so that no position is rounded.
+template <typename Clean>
+std::unique_ptr<Object3D> CleanEnlarged(const Object3D& source, Clean clean) {
+    constexpr float smallest = 8;
+    const ObjectBounds bounds = VertexBounds(source);
+    const float size = Vec3Length(bounds.max - bounds.min);
+    if (!(size > 0 && size < smallest)) {
+        return clean(source);
+    }
+    const float scale = std::exp2(std::ceil(std::log2(smallest / size)));
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
+    ScaleVertexPositions(*copy, scale);
+    ComputeVertexNormals(*copy); // faces with short edges had none
+    std::unique_ptr<Object3D> result = clean(*copy);
+    ScaleVertexPositions(*result, 1 / scale);
+    CopyObjectHeader(*result, source); // copies to work on lack some of it
+    return result;
+}
+
+std::unique_ptr<Object3D> CleanWholeRegions(const Object3D& source) {
+    RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
+    std::vector<int> faces(source.faces.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    builder.Rebuild(faces, 0, [](const ObjectFace&) { return true; });
+    return builder.TakeResult();
+}
 
 std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, RegionRules rules) {
     rules.minimumDot = 1 - coplanarToleranceScale * TINY_EPSILON;
@@ -292,25 +339,24 @@ std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, Re
 } // namespace
 
 std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount) {
-    auto result = MergeCoplanar(source, tagCount, {});
+    auto result = CleanEnlarged(
+        source, [&](const Object3D& large) { return MergeCoplanar(large, tagCount, {}); });
     for (ObjectVertex& vertex : result->vertices) {
         vertex.keyFlag = 0;
     }
     return result;
 }
 
-std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount) {
-    return MergeCoplanar(source, tagCount, {.simplify = RemovePointsOnEdges, .keepsArea = true});
+std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount,
+                                                    bool keepsBorder) {
+    return MergeCoplanar(source, tagCount, {.keepsArea = true, .keepsBorder = keepsBorder});
 }
 
 std::unique_ptr<Object3D> CleanFaces(const Object3D& source) {
-    RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
-    std::vector<int> faces(source.faces.size());
-    std::iota(faces.begin(), faces.end(), 0);
-    builder.Rebuild(faces, 0, [](const ObjectFace&) { return true; });
-    return builder.TakeResult();
+    return CleanEnlarged(source, CleanWholeRegions);
 }
 
 std::unique_ptr<Object3D> WeldAndCleanFaces(const Object3D& source) {
-    return CleanFaces(*WeldVertices(source));
+    return CleanEnlarged(
+        source, [](const Object3D& large) { return CleanWholeRegions(*WeldVertices(large)); });
 }

@@ -6,7 +6,7 @@
 // triangulated anew; the new faces take textures and numbers from the region's first face. Faces
 // without area vanish unless a region swallows them. A region that can't be rebuilt keeps its
 // faces, so no holes appear. Regions share no vertices; keys come along. ComputeVertexNormals has
-// to be up to date.
+// to be up to date. Small objects keep their details as large ones do.
 
 #include <memory>
 
@@ -17,8 +17,10 @@
 // of 0 to tagCount - 1 are left out.
 std::unique_ptr<Object3D> MergeCoplanarFaces(const Object3D& source, int tagCount = 1);
 // As the first, for meshes whose regions have to go on fitting together: outlines lose only points
-// that rounding keeps off a straight line, and narrow faces stay.
-std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount);
+// that rounding keeps off a straight line, and narrow faces stay. With `keepsBorder` open edges
+// stay as they are, for what is joined to them.
+std::unique_ptr<Object3D> MergeCoplanarFacesExactly(const Object3D& source, int tagCount,
+                                                    bool keepsBorder = false);
 
 // Cleans up after modelling steps: normals in a region agree to within 2.5 degrees, whatever the
 // tags of the faces. The result has none.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <limits>
 
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/weld.h"
@@ -86,13 +87,42 @@ void LinkCollapsedEdges(Object3D& object, std::span<const FaceVertices> faces) {
     }
 }
 
+// Of the faces at one edge: the one that goes on most nearly flat. Of equally flat ones, as doubled
+// surfaces have them, it is one that runs along the edge in the opposite direction.
+int FlattestNeighbour(const Object3D& object, std::span<const EdgeUse> uses, const EdgeUse& use) {
+    constexpr float sameWay = 0.001f;
+    int flattest = -1;
+    float most = std::numeric_limits<float>::lowest();
+    for (const EdgeUse& other : uses) {
+        const float flatness =
+            Vec3Dot(object.faces[use.Face()].normal, object.faces[other.Face()].normal) -
+            (other.direction == use.direction ? sameWay : 0);
+        if (other.Face() != use.Face() && flatness > most) {
+            most = flatness;
+            flattest = other.Face();
+        }
+    }
+    return flattest;
+}
+
+enum class Crossing { LowestFace, Flattest }; // where more than two faces meet
+
 // Fills the slots of the object for these corners.
-void LinkFaces(Object3D& object, std::span<const FaceVertices> faces) {
+void LinkFaces(Object3D& object, std::span<const FaceVertices> faces,
+               Crossing crossing = Crossing::LowestFace) {
+    constexpr size_t mostCompared = 64; // fans of very many faces around one edge take long
     object.hasNeighbours = true;
     std::atomic<bool> anyCollapsed = false;
     ForEachEdge(faces, VertexCount(object), [&](std::span<const EdgeUse> uses) {
         if (uses[0].direction == 0) {
             anyCollapsed = true;
+            return;
+        }
+        if (crossing == Crossing::Flattest && uses.size() > 2 && uses.size() <= mostCompared) {
+            for (const EdgeUse& use : uses) {
+                object.faces[use.Face()].neighbour[use.slot % 3] =
+                    FlattestNeighbour(object, uses, use);
+            }
             return;
         }
         LowestFaces lowest;
@@ -106,6 +136,18 @@ void LinkFaces(Object3D& object, std::span<const FaceVertices> faces) {
     if (anyCollapsed) {
         LinkCollapsedEdges(object, faces);
     }
+}
+
+// Vertices at the same place count as one.
+PackedArray<FaceVertices> WeldedFaceVertices(const Object3D& object) {
+    WeldRules rules;
+    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
+    const std::vector<int> targets = FindWeldTargets(object, rules);
+    PackedArray<FaceVertices> faces = PackFaceVertices(object);
+    for (FaceVertices& face : faces) {
+        face = {targets[face[0]], targets[face[1]], targets[face[2]]};
+    }
+    return faces;
 }
 
 // Links the faces at one edge, each to the one whose normal is closest.
@@ -230,15 +272,13 @@ void BuildFaceNeighboursWelded(Object3D& object) {
     for (ObjectFace& face : object.faces) {
         face.tag = 0;
     }
-    WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-    const std::vector<int> targets = FindWeldTargets(object, rules);
-    PackedArray<FaceVertices> faces = PackFaceVertices(object);
-    for (FaceVertices& face : faces) {
-        face = {targets[face[0]], targets[face[1]], targets[face[2]]};
-    }
-    LinkFaces(object, faces);
+    LinkFaces(object, WeldedFaceVertices(object));
     object.changed = true;
+}
+
+void BuildFaceNeighboursAlongSurface(Object3D& object, bool acrossSeams) {
+    LinkFaces(object, acrossSeams ? WeldedFaceVertices(object) : PackFaceVertices(object),
+              Crossing::Flattest);
 }
 
 void BuildFaceNeighboursByNormal(Object3D& object, float minimumDot) {

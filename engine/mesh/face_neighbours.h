@@ -18,6 +18,11 @@ void BuildFaceNeighbours(Object3D& object);
 // faces' tags.
 void BuildFaceNeighboursWelded(Object3D& object);
 
+// The same for floods over surfaces: where more than two faces meet, as at a card with a front and
+// a back, each takes the one that goes on most nearly flat. Across seams, vertices at the same
+// place count as one. The faces have their normals.
+void BuildFaceNeighboursAlongSurface(Object3D& object, bool acrossSeams);
+
 // Where more than two faces meet, takes the one whose normal is closest to the face's own. The
 // cosine between them has to be above the minimum.
 void BuildFaceNeighboursByNormal(Object3D& object, float minimumDot);

@@ -45,7 +45,9 @@ bool MeetsTriangle(const FaceProbe& probe, const std::array<Vec3, 3>& corners, f
     const Vec3 edge2 = corners[2] - corners[0];
     const Vec3 p = Cross(probe.direction, edge2);
     const float determinant = Vec3Dot(edge1, p);
-    if (!(std::fabs(determinant) >= TINY_EPSILON)) {
+    // It shrinks with the triangle, and with the angle between the segment and the plane.
+    const float size = std::min(1.0f, Vec3Dot(edge1, edge1) + Vec3Dot(edge2, edge2));
+    if (!(std::fabs(determinant) >= TINY_EPSILON * size)) {
         return false;
     }
     const Vec3 offset = probe.from - corners[0];

@@ -298,6 +298,7 @@ unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
     const Lanes3 edge2 = corner(6) - corner0;
     const Lanes3 p = Cross(probe.direction, edge2);
     const Lanes determinant = Dot(edge1, p);
+    const Lanes size = Min(one, Dot(edge1, edge1) + Dot(edge2, edge2));
     const Lanes3 offset = probe.from - corner0;
     const Lanes u = Dot(offset, p) / determinant;
     const Lanes3 q = Cross(offset, edge1);
@@ -305,7 +306,7 @@ unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
     const Lanes distance = Dot(edge2, q) / determinant;
     _mm_storeu_ps(distances.data(), distance.low);
     _mm_storeu_ps(distances.data() + 4, distance.high);
-    return NotAbove(Spread(TINY_EPSILON), Max(determinant, zero - determinant)) &
+    return NotAbove(Spread(TINY_EPSILON) * size, Max(determinant, zero - determinant)) &
            NotAbove(zero, u) & NotAbove(zero, v) & NotAbove(u + v, one) &
            NotAbove(probe.lowestDistance, distance) & NotAbove(distance, probe.highestDistance);
 }

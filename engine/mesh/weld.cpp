@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "platform/basics/convert.h"
@@ -439,7 +440,11 @@ std::unique_ptr<Object3D> MergeCloseVerticesWith(const Object3D& source, float d
 }
 
 std::unique_ptr<Object3D> MergeCloseVerticesDefault(const Object3D& source) {
-    return MergeCloseVertices(source, TINY_EPSILON, 0.001f, true);
+    constexpr float smallest = 1e-7f;
+    const ObjectBounds bounds = VertexBounds(source);
+    // Small objects have short edges.
+    const float size = std::max(smallest, std::min(1.0f, Vec3Length(bounds.max - bounds.min)));
+    return MergeCloseVertices(source, size * TINY_EPSILON, 0.001f, true);
 }
 
 std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float positionTolerance,

@@ -66,15 +66,26 @@ bool AppendOutput(int file, std::string& output) {
     return got < 0 && errno == EAGAIN;
 }
 
+// Takes the ended process from the system, which else would keep it for us.
+int WaitForExitCode(pid_t process) {
+    int status = 0;
+    waitpid(process, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
 } // namespace
 
-bool StartProgram(const ProgramCall& call) {
+bool StartProgram(const ProgramCall& call, std::function<void(int exitCode)> ended) {
     const pid_t process = Spawn(call, -1);
     if (process < 0) {
         return false;
     }
-    // Takes the exit code: else the system would keep the ended process for us.
-    std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    std::thread([process, ended = std::move(ended)] {
+        const int exitCode = WaitForExitCode(process);
+        if (ended) {
+            ended(exitCode);
+        }
+    }).detach();
     return true;
 }
 
@@ -109,14 +120,17 @@ std::optional<ProgramResult> RunProgram(const ProgramCall& call,
     AppendOutput(ends[0], result.output);
     close(end.fd);
     close(ends[0]);
-    int status = 0;
-    waitpid(process, &status, 0);
-    result.exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    result.exitCode = WaitForExitCode(process);
     return result;
 }
 
-bool OpenWithDesktop(std::string_view target) {
+bool OpenWithDesktop(std::string_view target, std::function<void()> failed) {
     const bool isPage = target.starts_with("https://") || target.starts_with("http://");
     const std::string address = isPage ? std::string(target) : ResolvePath(target);
-    return !address.empty() && StartProgram({"xdg-open", {address}, {}});
+    return !address.empty() &&
+           StartProgram({"xdg-open", {address}, {}}, [failed = std::move(failed)](int exitCode) {
+               if (exitCode != 0 && failed) {
+                   failed();
+               }
+           });
 }

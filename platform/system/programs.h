@@ -3,6 +3,7 @@
 // Starting other programs. Arguments reach the program as they are: no shell reads them.
 
 #include <atomic>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,9 +15,10 @@ struct ProgramCall {
     std::string folder; // where the program starts; empty: where this one did
 };
 
-// Starts the program and does not wait for it; it lives on when this one ends. False: there is no
-// such program, or it can't run.
-[[nodiscard]] bool StartProgram(const ProgramCall& call);
+// Starts the program and does not wait for it; it lives on when this one ends. Another thread calls
+// `ended` at its end. False: there is no such program, or it can't run.
+[[nodiscard]] bool StartProgram(const ProgramCall& call,
+                                std::function<void(int exitCode)> ended = {});
 
 struct ProgramResult {
     int exitCode = 0;   // 128 and the signal's number when a signal ended it
@@ -29,5 +31,6 @@ std::optional<ProgramResult> RunProgram(const ProgramCall& call,
                                         const std::atomic<bool>* cancelled = nullptr);
 
 // Opens a file, a folder or a page ("https://...") with what the user chose for it. False: the
-// desktop offers no way, or the text is neither an address of a page nor an absolute path.
-[[nodiscard]] bool OpenWithDesktop(std::string_view target);
+// desktop offers no way, or the text is neither an address of a page nor an absolute path. Another
+// thread calls `failed` when the desktop has looked for a program and none has opened it.
+[[nodiscard]] bool OpenWithDesktop(std::string_view target, std::function<void()> failed = {});

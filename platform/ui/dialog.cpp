@@ -16,6 +16,7 @@
 #include <QtWidgets/QListWidget>
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QProgressBar>
+#include <QtWidgets/QPushButton>
 #include <QtWidgets/QSlider>
 #include <QtWidgets/QSpinBox>
 #include <QtWidgets/QTreeWidget>
@@ -177,6 +178,10 @@ DialogWidget* DialogState::Find(int id) {
 void DialogState::Report(const ControlEvent& event) {
     const std::shared_ptr<Dialog> current = dialog.lock();
     if (silent > 0 || !open || current == nullptr) {
+        return;
+    }
+    const bool isPressed = event.id != cancelButton && As<QPushButton>(*this, event.id) != nullptr;
+    if (isPressed && RefuseFraction(*this)) {
         return;
     }
     keepOpen = false;
@@ -376,7 +381,10 @@ bool Dialog::Checked(int id) const {
 void Dialog::SetValue(int id, int value) {
     const Silence silence(*state);
     if (auto* number = As<QSpinBox>(*state, id)) {
-        number->setValue(value);
+        // What is being typed stays.
+        if (number->value() != value) {
+            number->setValue(value);
+        }
     } else if (auto* slider = As<QSlider>(*state, id)) {
         slider->setValue(value);
     } else if (auto* progress = As<QProgressBar>(*state, id)) {

@@ -18,6 +18,7 @@
 #include <QtWidgets/QRadioButton>
 #include <QtWidgets/QSlider>
 #include <QtWidgets/QSpinBox>
+#include <QtWidgets/QToolTip>
 #include <QtWidgets/QTreeWidget>
 
 #include <algorithm>
@@ -54,6 +55,50 @@ public:
 bool IsReturn(const QKeyEvent& event) {
     return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter;
 }
+
+// Shows the point that is typed, since 0.5 would be 5 without it. Such a text stays until the user
+// corrects it; its number is the one before it, and no button takes it.
+class WholeEdit : public Compact<QSpinBox> {
+public:
+    WholeEdit() {
+        connect(lineEdit(), &QLineEdit::textEdited, this, [this] {
+            if (HoldsFraction()) {
+                Explain();
+            }
+        });
+    }
+
+    bool HoldsFraction() const { return IsFraction(lineEdit()->text()); }
+
+    void Explain() {
+        QToolTip::showText(mapToGlobal(rect().bottomLeft()), "Only whole numbers, please.", this);
+    }
+
+    QValidator::State validate(QString& text, int& position) const override {
+        return IsFraction(text) ? QValidator::Intermediate : QSpinBox::validate(text, position);
+    }
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        if (IsReturn(*event) && HoldsFraction()) {
+            event->ignore(); // the default button gets it
+        } else {
+            QSpinBox::keyPressEvent(event);
+        }
+    }
+
+    void focusOutEvent(QFocusEvent* event) override {
+        if (HoldsFraction()) {
+            lineEdit()->event(event);
+            QWidget::focusOutEvent(event);
+        } else {
+            QSpinBox::focusOutEvent(event);
+        }
+    }
+
+private:
+    static bool IsFraction(const QString& text) { return text.contains('.') || text.contains(','); }
+};
 
 // Keeps Return from the dialog's default button.
 class EnteredEdit : public QLineEdit {
@@ -147,7 +192,7 @@ QLineEdit* MakeEdit(DialogState& state, const DialogControl& control) {
 }
 
 QSpinBox* MakeNumberEdit(DialogState& state, const DialogControl& control) {
-    auto* edit = new Compact<QSpinBox>;
+    auto* edit = new WholeEdit;
     edit->setLocale(QLocale::c());
     edit->setCorrectionMode(QAbstractSpinBox::CorrectToNearestValue);
     if (control.minimum == 0 && control.maximum == 0) {
@@ -384,6 +429,19 @@ DialogWidget MakeControl(DialogState& state, const DialogControl& control) {
         }
     }
     return result;
+}
+
+bool RefuseFraction(const DialogState& state) {
+    for (const DialogWidget& control : state.controls) {
+        auto* edit = dynamic_cast<WholeEdit*>(control.widget);
+        if (edit != nullptr && edit->isEnabled() && edit->isVisible() && edit->HoldsFraction()) {
+            edit->setFocus();
+            edit->selectAll();
+            edit->Explain();
+            return true;
+        }
+    }
+    return false;
 }
 
 void SetLabelText(QLabel& label, std::string_view text) {

@@ -46,6 +46,8 @@ struct DialogState {
 
 // Makes the control's widget, which reports to the state. dialog_controls.cpp
 DialogWidget MakeControl(DialogState& state, const DialogControl& control);
+// True: the text of a number edit has a point, which the user is told.
+bool RefuseFraction(const DialogState& state);
 
 // Shows a text; long ones get several lines.
 void SetLabelText(QLabel& label, std::string_view text);

@@ -76,6 +76,7 @@ MainWindowState::MainWindowState(MainWindowEvents events) : owner(std::move(even
     menuBar()->setNativeMenuBar(false);
     menuBar()->hide();
     setContextMenuPolicy(Qt::NoContextMenu);
+    setAnimated(false); // further rows of the tool bar open at once
     setAcceptDrops(true);
 
     frameTimer.setSingleShot(true);

@@ -6,6 +6,7 @@
 #include <QtGui/QKeyEvent>
 #include <QtGui/QKeySequence>
 #include <QtGui/QPainter>
+#include <QtGui/QScreen>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QMenuBar>
 
@@ -30,11 +31,32 @@ constexpr const char* headingMark = "heading";
 
 // Paints headings and the items that open sub-menus, which a style sheet can't tell from others.
 // Escape in a menu of the bar gives the keyboard back at once; Qt would leave it to the bar.
+// Menus that are too tall for their side of the bar scroll there; Qt would cover the bar with them.
 class Menu : public QMenu {
 public:
     using QMenu::QMenu;
 
+    QSize sizeHint() const override {
+        QSize size = QMenu::sizeHint();
+        if (IsTooTall(size.height(), RoomBesideBar())) {
+            // Qt scrolls only what is higher than the whole screen.
+            size.setHeight(std::max(size.height(), screen()->size().height() + 1));
+        }
+        return size;
+    }
+
 protected:
+    // Qt has chosen the place, and nothing is seen yet.
+    void showEvent(QShowEvent* event) override {
+        const QRect room = RoomBesideBar();
+        setMaximumHeight(QWIDGETSIZE_MAX);
+        if (IsTooTall(QMenu::sizeHint().height(), room)) {
+            setMaximumHeight(room.height());
+            move(std::min(room.left(), room.right() + 1 - width()), room.top());
+        }
+        QMenu::showEvent(event);
+    }
+
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() == Qt::Key_Escape && qobject_cast<QMenuBar*>(parentWidget()) != nullptr) {
             hide();
@@ -47,6 +69,7 @@ protected:
         QMenu::paintEvent(event);
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
+        painter.setClipRect(rect().adjusted(1, 1, -1, -1)); // the border stays
         for (QAction* action : actions()) {
             if (action->property(headingMark).toBool()) {
                 PaintHeading(painter, *action);
@@ -58,12 +81,57 @@ protected:
                 NamedIcon("checked", Look::frameText).paint(&painter, place.adjusted(4, 3, -4, -3));
             }
         }
+        if (!actions().empty() && HidesItemsAbove()) {
+            PaintScrollArrow(painter, 1, -5);
+        }
+        if (!actions().empty() && HidesItemsBelow()) {
+            PaintScrollArrow(painter, height() - 1 - ArrowHeight(), 5);
+        }
     }
 
 private:
     static constexpr int edge = 6;
     static constexpr int textStart = 24;
     static constexpr int textFlags = Qt::AlignVCenter | Qt::TextHideMnemonic;
+
+    static bool IsTooTall(int height, const QRect& room) {
+        return !room.isNull() && height > room.height();
+    }
+
+    // Of a menu whose title is seen in the bar: the larger part of the screen above or below the
+    // bar, from the title to the right edge. Null: it opens elsewhere.
+    QRect RoomBesideBar() const {
+        const auto* bar = qobject_cast<const QMenuBar*>(parentWidget());
+        const QRect title = bar != nullptr ? bar->actionGeometry(menuAction()) : QRect();
+        if (title.isEmpty()) {
+            return {};
+        }
+        const QRect area = bar->screen()->availableGeometry();
+        const QRect place(bar->mapToGlobal(title.topLeft()), title.size());
+        QRect below = area, above = area;
+        below.setTopLeft({place.left(), place.bottom() + 1});
+        above.setBottomLeft({place.left(), place.top() - 1});
+        return below.height() >= above.height() ? below : above;
+    }
+
+    // The ends that the menu can be scrolled to lie under arrows.
+    bool HidesItemsAbove() const { return actionGeometry(actions().front()).top() < 0; }
+    bool HidesItemsBelow() const { return actionGeometry(actions().back()).bottom() >= height(); }
+
+    // The arrows of the style are hard to see.
+    void PaintScrollArrow(QPainter& painter, int top, double rise) const {
+        const QRect place(1, top, width() - 2, ArrowHeight());
+        const QPointF tip = QRectF(place).center() + QPointF(0, rise / 2);
+        const QPointF arrow[] = {tip + QPointF(-5, -rise), tip, tip + QPointF(5, -rise)};
+        painter.fillRect(place, ToQt(Look::menu));
+        painter.setPen(QPen(ToQt(Look::frameText), 1.5, Qt::SolidLine, Qt::RoundCap));
+        painter.drawPolyline(arrow, 3);
+    }
+
+    int ArrowHeight() const {
+        constexpr int padding = 4; // of the style sheet
+        return style()->pixelMetric(QStyle::PM_MenuScrollerHeight, nullptr, this) + padding;
+    }
 
     void PaintHeading(QPainter& painter, QAction& action) const {
         const QRect place = actionGeometry(&action);

@@ -14,8 +14,7 @@ namespace {
 
 QFont FontOf(TextStyle style) {
     const bool isSlanted = style.face == Typeface::CodeSlanted;
-    QFont font =
-        isSlanted || style.face == Typeface::Code ? CodeFont() : QGuiApplication::font();
+    QFont font = isSlanted || style.face == Typeface::Code ? CodeFont() : QGuiApplication::font();
     font.setItalic(isSlanted);
     font.setPixelSize(std::max(style.pixels, 1));
     font.setWeight(style.face == Typeface::Bold ? QFont::DemiBold : QFont::Normal);

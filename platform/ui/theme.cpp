@@ -23,7 +23,7 @@ QMenu::item:selected { background: @menuChosen; color: @menuChosenText; }
 QMenu::item:disabled { background: transparent; color: @frameFaint; }
 QMenu::separator { height: 1px; background: @menuChosen; margin: 4px 6px; }
 
-QToolBar { background: @frame; border: none; padding: 0 3px; spacing: 0; }
+QToolBar { background: @frame; border: none; padding: 0 2px; spacing: 0; }
 QToolBar::separator { background: @frameRaised; width: 1px; margin: 6px 3px; }
 QToolBar QToolButton { color: @frameText; border: 1px solid transparent; border-radius: 4px; padding: 0; }
 QToolBar QToolButton:hover { background: @frameRaised; }
@@ -170,6 +170,14 @@ public:
                 const int letterHeight = widget != nullptr ? widget->fontMetrics().ascent() : 12;
                 return std::max(15, letterHeight + 2);
             }
+            case PM_MenuScrollerHeight:
+                return 20;
+            case PM_MenuDesktopFrameWidth:
+                // An open menu scrolls in its place; Qt would let it grow over the menu bar.
+                if (widget != nullptr && widget->isVisible()) {
+                    return QWIDGETSIZE_MAX;
+                }
+                return QProxyStyle::pixelMetric(metric, option, widget);
             default:
                 return QProxyStyle::pixelMetric(metric, option, widget);
         }
@@ -183,6 +191,8 @@ public:
             case SH_ItemView_ActivateItemOnSingleClick:
             case SH_DialogButtonBox_ButtonsHaveIcons:
                 return 0;
+            case SH_Menu_Scrollable:
+                return 1;
             default:
                 return QProxyStyle::styleHint(hint, option, widget, result);
         }

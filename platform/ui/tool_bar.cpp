@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr int choiceWidth = 130; // the least
-constexpr int widestChoice = 200;
+constexpr int choiceWidth = 130;
+constexpr int narrowestChoice = 90, widestChoice = 200;
 
 struct BarSize {
     int height;
@@ -86,11 +86,11 @@ void ToolBar::FitButtons() {
     const int height = size.height - leastBorder;
     const int side = std::clamp(room / buttons, smallestIcon + leastBorder, height + 2);
     const int icon = std::min(size.icon, (side - leastBorder) / iconStep * iconStep);
-    setFixedHeight(size.height);
+    setMinimumHeight(size.height); // the button for more opens further rows
     setIconSize({icon, icon});
     for (const auto& [command, choice] : choices) {
         const int spare = (room - side * buttons) / static_cast<int>(choices.size());
-        choice->setFixedWidth(std::clamp(choiceWidth + spare, choiceWidth, widestChoice));
+        choice->setFixedWidth(std::clamp(choiceWidth + spare, narrowestChoice, widestChoice));
     }
     for (const auto& [command, action] : tools) {
         if (!action->icon().isNull()) {

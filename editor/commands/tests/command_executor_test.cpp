@@ -2,6 +2,7 @@
 #include "editor/history/typed_lines.h"
 #include "editor/history/undo_history.h"
 #include "engine/edit/core/shown_boxes.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -31,6 +32,9 @@ TEST_F(CommandTest, RefusesWhatARowNeedsAndLacks) {
     MakeCurrent(Scene(), Sample::flag);
     RunCommand(alignGround);
     EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
+    constexpr int setReflection = 40155;
+    RunCommand(setReflection);
+    EXPECT_EQ(TakeMessages(), "You cannot apply this operation with added objects.");
     StartEmpty();
     RunCommand(alignX);
     EXPECT_EQ(TakeMessages(), "There is nothing to do with your selection.");
@@ -40,6 +44,22 @@ TEST_F(CommandTest, SnapsThePlacementTowardsZero) {
     CurrentEditor(program).camera.cameraFocusOffset = {0.29f, -0.29f, 1};
     RunCommand(alignX);
     EXPECT_EQ(CurrentSession(program).workbench->snappedPlacementOffset, (Vec3{0.2f, -0.2f, 1}));
+}
+
+// New objects stand on a grid, but these two take the offset as it is.
+TEST_F(CommandTest, TheWholeOffsetOfTheTargetCounts) {
+    constexpr int pointZeroWithTarget = 16594, fixDecalage = 16606;
+    constexpr Vec3 offset = {0.29f, -0.29f, 1};
+    MakeCurrent(Scene(), Sample::block);
+    Vec3& focus = CurrentEditor(program).camera.cameraFocusOffset;
+    focus = offset;
+    const Vec3 first = Position(Mesh(Sample::block).vertices[0]);
+    RunCommand(pointZeroWithTarget);
+    ExpectNear(Position(Mesh(Sample::block).vertices[0]), offset);
+    ExpectNear(Position(Mesh(Sample::block).vertices[1]), first);
+    RunCommand(fixDecalage);
+    ExpectNear(Position(Mesh(Sample::block).vertices[1]), first - offset);
+    EXPECT_EQ(focus, Vec3());
 }
 
 TEST_F(CommandTest, BoxesOfAnOperationGoWithTheNextCommand) {
@@ -105,6 +125,14 @@ TEST_F(CommandTest, EachTypedLineIsAStepOfItsOwn) {
     }
 }
 
+// Tabs of groups remember number 0 also when nothing has it.
+TEST_F(CommandTest, ANewObjectIsNotItsOwnSecondOne) {
+    StartEmpty();
+    Scene().selectedObjectIndex = {0, 0};
+    ExecuteCommandLine(program, "ADD CUBE 4 4 4");
+    EXPECT_EQ(SecondObject(Scene()), std::nullopt);
+}
+
 TEST_F(CommandTest, MovedPointsOfTheShapePathComeBack) {
     ExecuteCommandLine(program, "MOVETO 1 2 3");
     Workbench& bench = *CurrentSession(program).workbench;
@@ -125,4 +153,12 @@ TEST_F(CommandTest, ATypedStyleHoldsForTheNextLines) {
         ExecuteCommandLine(program, "ADD CUBE 2 2 2");
         EXPECT_EQ(FaceCount(*Scene().worldObjects.back()) > facesOfCube, isBevelled) << style;
     }
+}
+
+TEST_F(CommandTest, SpotLightsThrowTheChosenTexture) {
+    constexpr int textureSpot = 15218;
+    MakeCurrent(Scene(), Sample::crate);
+    CurrentEditor(program).modes.currentTexture = 1;
+    RunCommand(textureSpot);
+    EXPECT_THAT(Mesh(Sample::crate).objectText, HasSubstr(" NT 1 "));
 }

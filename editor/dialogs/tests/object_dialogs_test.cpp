@@ -53,6 +53,17 @@ TEST_F(ObjectDialogsTest, AllOpenAndCanBeLeft) {
     EXPECT_EQ(CheckDialog([&] { PivotNameDialog(program, 1, 1); }), "");
 }
 
+TEST_F(ObjectDialogsTest, OnlyPositiveValuesCount) {
+    for (const auto& [typed, expected] :
+         {std::pair<const char*, std::optional<float>>{"0.5", 0.5f}, {"0", {}}, {"-1", {}}}) {
+        std::optional<float> value = 7;
+        Keep(AskForValue("Choose Scale !"), value);
+        TopDialog()->Enter(TopDialog()->IdOf("Value:"), typed);
+        EXPECT_EQ(LeaveDialogs(LeaveBy::Ok), "");
+        EXPECT_EQ(value, expected) << typed;
+    }
+}
+
 // Dialogs remember where they were left, and new scenes have settings of their own.
 TEST_F(ObjectDialogsTest, SettingsCountAtOnce) {
     constexpr int folderEdit = 1049;

@@ -174,6 +174,23 @@ TEST_F(PanelColumnTest, TitleBarTabAndWheel) {
     EXPECT_THAT(Layout().rows, IsEmpty());
 }
 
+TEST_F(PanelColumnTest, ScrollingStopsAtTheColumnsEnd) {
+    const auto scrollDown = [this] {
+        program.input.wheelStep = 30;
+        Frames(60);
+        return column.panelScrollY;
+    };
+    EXPECT_EQ(scrollDown(), highestPanelScroll) << "all of it is seen";
+    for (int i = 0; i < 80; i++) {
+        AddPanelItem(panel, "Text", PROP_TEXT);
+    }
+    EXPECT_LT(scrollDown(), -500);
+    EXPECT_EQ(Layout().bottom, height);
+    panel.open = false;
+    Frames();
+    EXPECT_EQ(column.panelScrollY, highestPanelScroll);
+}
+
 TEST_F(PanelColumnTest, AScriptRunsForEachMarkedObject) {
     SceneRecord& scene = CurrentScene(program);
     for (int i = 0; i < 3; i++) {

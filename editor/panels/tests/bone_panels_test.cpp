@@ -12,6 +12,7 @@
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/scene/updating/scene_update.h"
+#include "platform/basics/text_numbers.h"
 #include "platform/ui/dialog.h"
 
 namespace {
@@ -96,6 +97,63 @@ TEST_F(BonePanels, EveryButtonCanBeUndone) {
     }
 }
 
+TEST_F(BonePanels, SomeButtonsWorkWhileSeveralObjectsAreSelected) {
+    enum Result { Changes, Refuses, Nothing };
+    struct Case {
+        std::string_view title;
+        int item, part;
+        ObjectRef object;
+        Result result;
+    };
+    for (const Case& c : {Case{bonesEditTitle, 145, 1, Sample::figure, Changes},
+                          Case{bonesEditTitle, 170, 0, Sample::figure, Changes},
+                          Case{bonesAndPropsTitle, 166, 1, Sample::figure, Changes},
+                          Case{bonesEditTitle, 18, 0, Sample::figure, Nothing},
+                          Case{bonesAndPropsTitle, 118, 1, Sample::block, Refuses},
+                          Case{bonesAndPropsTitle, 131, 2, Sample::block, Refuses},
+                          Case{bonesAndPropsTitle, 130, 1, Sample::block, Refuses},
+                          Case{bonesAndPropsTitle, 118, 1, Sample::crate, Refuses}}) {
+        SCOPED_TRACE(std::string(c.title) + std::to_string(c.item));
+        StartWithSample();
+        MakeCurrent(Scene(), c.object);
+        Scene().multiSelectMode = !c.object.added;
+        ViewOf(program).selectedBoneId = 1;
+        const SceneSnapshot before = TakeSnapshot(Scene(), {});
+        Click(c.title, PanelButtonCode(c.item, c.part));
+        EXPECT_EQ(ChangesProject(CompareSnapshots(before, TakeSnapshot(Scene(), before))),
+                  c.result == Changes);
+        EXPECT_EQ(TakeMessages(),
+                  c.result == Refuses ? "There is nothing to do with your selection." : "");
+    }
+}
+
+TEST_F(BonePanels, TheGroundIsToldWhereItWasAskedFor) {
+    constexpr int groundRow = 114;
+    const BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();
+    const PanelTexts& texts = program.shares.Get<PanelTexts>();
+    MakeCurrent(Scene(), Sample::ground);
+    Scene().faceSelectMode = true;
+    Click(bonesEditTitle, PanelButtonCode(groundRow, 1));
+    ASSERT_NE(tools.virtualGroundObject, nullptr);
+    MakeCurrent(Scene(), Sample::figure);
+    ViewOf(program).selectedBoneId = 1;
+    Click(bonesEditTitle, PanelButtonCode(groundRow, 2));
+    EXPECT_EQ(TakeMessages(), "");
+    EXPECT_NE(tools.virtualGroundProbe, Vec3());
+    const Vec3 probe = tools.virtualGroundProbe;
+    Click(bonesEditTitle, PanelButtonCode(groundRow, 3));
+    EXPECT_EQ(tools.virtualGroundProbe, probe) << "only pulling keeps it";
+
+    program.device.projectionDistance = 700;
+    FindPanelByTitle(Panels(program), informationsTitle)->open = true;
+    SyncEditorPanels(program);
+    EXPECT_NE(texts.informationLines[28].find("/" + FormatFixed(probe.x, 1) + ","),
+              std::string::npos)
+        << texts.informationLines[28];
+    EXPECT_TRUE(texts.informationLines[23].ends_with(" Distance:700.0"));
+    EXPECT_TRUE(texts.informationLines[29].ends_with(" Pro: 0.00")) << texts.informationLines[29];
+}
+
 TEST_F(BonePanels, NodesAreSteppedAndShown) {
     const PanelTexts& texts = program.shares.Get<PanelTexts>();
     UseNodes();
@@ -116,6 +174,21 @@ TEST_F(BonePanels, NodesAreSteppedAndShown) {
     SyncEditorPanels(program);
     EXPECT_EQ(ViewOf(program).currentBoneId, 2);
     EXPECT_EQ(son.param2, 0);
+}
+
+TEST_F(BonePanels, MiniPlayEndsWithTheFiguresLastKeyUntilTheUserChoosesAnother) {
+    MakeCurrent(Scene(), Sample::figure);
+    Skeleton& tree = *Scene().worldSkeletons[Scene().selectedObjectIndex[0]];
+    PanelItem& end = ItemOf(program, bonesEditTitle, 63);
+    for (const int key : {30, 40}) {
+        EditKeyPose(tree, key, 0).euler.y = 20;
+        EditKeyPose(tree, key + 5, 0).euler.y = 0; // at rest
+        SyncEditorPanels(program);
+        EXPECT_EQ(end.value, key);
+    }
+    end.value = 12;
+    SyncEditorPanels(program);
+    EXPECT_EQ(end.value, 12);
 }
 
 TEST_F(BonePanels, MiniPlayRunsWhileAFigureIsShown) {

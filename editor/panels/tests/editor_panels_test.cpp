@@ -13,6 +13,7 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
@@ -103,6 +104,23 @@ TEST_F(EditorPanels, LatchesOfModesExcludeEachOther) {
     }
 }
 
+// A game's script may give them another size, which isn't the project's.
+TEST_F(EditorPanels, PointsHaveTheSizeOfTheSlider) {
+    Build();
+    PanelItem& slider = ItemOf(program, optionsViewerTitle, 100);
+    slider.value = 400;
+    slider.changed = true;
+    SyncEditorPanels(program);
+    EXPECT_EQ(Scene().pointCloudSize, 400);
+    EXPECT_TRUE(CurrentSession(program).project.hasChanges);
+    CurrentSession(program).game->gameRunActive = true;
+    Scene().pointCloudSize = 7;
+    SyncEditorPanels(program);
+    EXPECT_EQ(Scene().pointCloudSize, 7);
+    EXPECT_EQ(slider.value, 400);
+    CurrentSession(program).game->gameRunActive = false;
+}
+
 TEST_F(EditorPanels, TheActionListIsDraggedAndClosed) {
     program.layout = {.screenWidth = 1000, .screenHeight = 800, .viewportWidth = 700};
     bool& isShown = CurrentEditor(program).modes.actionListShown = true;
@@ -113,11 +131,15 @@ TEST_F(EditorPanels, TheActionListIsDraggedAndClosed) {
         DrawFloatingWindows(program);
         PresentFrame(program.device);
     };
-    frame(20, 15, true);
-    frame(120, 15, false);
-    EXPECT_EQ(windows.positions[actionListWindow].x, 105);
-    frame(290, 15, true);
-    frame(290, 15, false);
+    frame(0, 799, false);
+    const Vec2 first = windows.positions[actionListWindow];
+    EXPECT_GT(first.x, 400) << "beside the windows that open at the left";
+    const int x = static_cast<int>(first.x), title = static_cast<int>(first.y) - 10;
+    frame(x + 20, title, true);
+    frame(x - 80, title, false);
+    EXPECT_EQ(windows.positions[actionListWindow].x, first.x - 100);
+    frame(x + 85, title, true); // the body is 190 pixels wide
+    frame(x + 85, title, false);
     EXPECT_FALSE(isShown);
     EXPECT_EQ(windows.floatingWindowOrder.front(), noFloatingWindow);
 }

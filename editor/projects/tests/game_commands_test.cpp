@@ -44,6 +44,15 @@ protected:
         return picture.pixels;
     }
 
+    // Shows a copy of the sample there, and returns its path.
+    std::string OpenInSecondTab() {
+        std::string path = folder.Path() + "/lent.ovq", error;
+        EXPECT_TRUE(CopyFileTo(Sample() + ".ovq", path) && CreateScene(program));
+        ShowSceneTab(program, 1);
+        EXPECT_TRUE(OpenProjectNow(program, path, error)) << error;
+        return path;
+    }
+
     // Frames of a game, which last a thirtieth of a second each.
     void PressFor(int key, int frames) {
         Keys(program).keyStates[key] = 1;
@@ -149,12 +158,7 @@ TEST_F(GameCommands, WhatIsShownWithBakedLightComesBack) {
 }
 
 TEST_F(GameCommands, ALentTabShowsItsRoomsAsBefore) {
-    const std::string lent = folder.Path() + "/lent.ovq";
-    ASSERT_TRUE(CopyFileTo(Sample() + ".ovq", lent));
-    ASSERT_TRUE(CreateScene(program));
-    ShowSceneTab(program, 1);
-    std::string error;
-    ASSERT_TRUE(OpenProjectNow(program, lent, error)) << error;
+    const std::string lent = OpenInSecondTab();
     const std::vector<uint8_t> before = Picture();
     ShowSceneTab(program, 0);
     Scene().scripts[0] = "void OPEN() { secondarySceneLoadFromString(3, \"" + lent + R"(", "
@@ -177,12 +181,7 @@ TEST_F(GameCommands, ALentTabShowsItsRoomsAsBefore) {
 // The level's script works on the game's scene for a while, and then on its own again. What it has
 // selected stays the current object.
 TEST_F(GameCommands, ALentLevelVisitsItsParent) {
-    const std::string lent = folder.Path() + "/lent.ovq";
-    ASSERT_TRUE(CopyFileTo(Sample() + ".ovq", lent));
-    ASSERT_TRUE(CreateScene(program));
-    ShowSceneTab(program, 1);
-    std::string error;
-    ASSERT_TRUE(OpenProjectNow(program, lent, error)) << error;
+    const std::string lent = OpenInSecondTab();
     const SceneRecord& level = Scene();
     const std::vector<uint8_t> before = Picture();
     ShowSceneTab(program, 0);
@@ -210,6 +209,24 @@ TEST_F(GameCommands, ALentLevelVisitsItsParent) {
     }
     ShowSceneTab(program, 1);
     EXPECT_EQ(Picture(), before);
+}
+
+// Games in two tabs, of which one shows the scene of the other for a while.
+TEST_F(GameCommands, ALentTabGoesOnPlaying) {
+    const std::string lent = OpenInSecondTab();
+    const SceneRecord& level = Scene();
+    Scene().scripts[0] = R"(void OPEN() {
+        secondarySceneClassFromString(2, "void OPEN() {} void LOOP() {} void CLOSE() {}");
+    } void LOOP() {} void CLOSE() {})";
+    DoPlayGame(program);
+    ASSERT_EQ(level.registeredSecondaryScenes.size(), 1U) << Current().game->error;
+    ShowSceneTab(program, 0);
+    Scene().scripts[0] =
+        "void OPEN() { secondarySceneLoad(3, \"" + lent + "\"); } void LOOP() {} void CLOSE() {}";
+    DoPlayGame(program);
+    ASSERT_EQ(CurrentTab(program).borrowedTabs.size(), 1U) << Current().game->error;
+    DoPlayGame(program);
+    EXPECT_EQ(level.registeredSecondaryScenes.size(), 1U);
 }
 
 // Whoever edits one project finds the game of another as it was left.

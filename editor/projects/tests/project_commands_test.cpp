@@ -7,6 +7,7 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
@@ -178,6 +179,8 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     ASSERT_TRUE(Show(std::move(project)));
     EXPECT_EQ(CurrentSession(program).editor->operationJournal.size(), 2u);
     Scene().orbitAngles = {100, -200, 30};
+    Scene().pointCloudSize = 400;
+    SetCurrentLightColour(Scene(), {0, 0.5f, 1});
 
     const std::string path = JoinPath(cache.Path(), "saved.ovq");
     std::string error;
@@ -187,8 +190,12 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_EQ(ProjectName(CurrentSession(program).project), "saved.ovq");
 
     ASSERT_TRUE(Show(MakeProject({})));
+    Scene().pointCloudSize = 100;
+    SetCurrentLightColour(Scene(), {1, 1, 1});
     ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
     EXPECT_EQ(messages, "");
+    EXPECT_EQ(CurrentLightColour(Scene()), (Vec3{0, 0.5f, 1}));
+    EXPECT_EQ(CurrentEditor(program).viewOptions.pointCloudRadius, 400);
     ASSERT_EQ(AddedObjectCount(Scene()), 2);
     EXPECT_EQ(Scene().addedObjects[1]->name, "chair");
     EXPECT_EQ(Scene().scripts[0], script);

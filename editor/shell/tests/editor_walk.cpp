@@ -169,8 +169,7 @@ private:
 struct Editor {
     explicit Editor(const std::string& folder, std::vector<std::string> files = {}) {
         program.folders = FindProgramFolders();
-        program.settings.windowWidth = 1500;
-        program.settings.windowHeight = 940;
+        program.settings.firstRun = true;
         program.settings.disableWebUpdate = true;
         if (!CreateScene(program)) {
             Fail("no scene");
@@ -335,6 +334,11 @@ int main(int argumentCount, char** arguments) {
     {
         Editor editor(folder);
         User user(editor.program);
+        user.Expect("window that covers the screen at the first start", [&] {
+            int width = 0, height = 0;
+            editor.program.window->Size(width, height);
+            return width > CurrentScreen().width * 0.95 && height > CurrentScreen().height * 0.9;
+        });
         user.Look(2000);
         BuildRoom(user, editor.program);
         LightRoom(user, editor.program);

@@ -29,6 +29,7 @@
 #include "editor/state/active_modes.h"
 #include "editor/tools/group_tabs.h"
 #include "editor/viewport/view_space.h"
+#include "engine/edit/files/model_placing.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
@@ -291,9 +292,13 @@ protected:
             TypeLine("ADD SPHERE 3 12");
             return;
         }
-        TypeLine("IMPORT3D OPEN (" + PickOf(models) + ")");
-        TypeLine("IMPORT3D SET MERGE");
-        TypeLine("IMPORT3D CLOSE");
+        const std::string path = PickOf(models);
+        Say("adds " + path);
+        RunEdit(program, CommandId::Import, [path](Edit& edit) {
+            return ImportWholeModels(edit, {path},
+                                     {.style = ImportStyle::Dropped, .importTextures = false});
+        });
+        FinishCommands();
     }
 
     void TypeAnything() {
@@ -422,6 +427,7 @@ protected:
     // A replay ends with whole objects selected, and the texts of scripts have an undo of their
     // own.
     std::vector<uint8_t> SavedObjects() {
+        Frame(); // names those that have none
         SceneSelection& selection = Scene();
         const SceneSelection kept = std::exchange(selection, {});
         const auto scripts = std::exchange(Scene().scripts, {});
@@ -472,10 +478,11 @@ protected:
         }
     }
 
-    // What they change is not in the scene, so the next replay finds it changed.
+    // What they change is not in the scene, so the next replay finds it changed. And without
+    // textures there are no environment maps.
     static constexpr std::string_view besideTheScene[] = {
-        "LOADBANK", "IMPORT",     "SET POS",    "STYLE",        "GHOST",      "FULLBOOL",
-        "SHAPE",    "LIGHTCOLOR", "RESETSHAPE", "RESTORESHAPE", "BACKUPSHAPE"};
+        "LOADBANK",   "IMPORT",     "SET POS",      "STYLE", "GHOST",  "FULLBOOL",   "SHAPE",
+        "LIGHTCOLOR", "RESETSHAPE", "RESTORESHAPE", "ENV",   "SETENV", "BACKUPSHAPE"};
     std::vector<std::string> models;
 };
 

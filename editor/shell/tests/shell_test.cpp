@@ -5,8 +5,10 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/history/typed_lines.h"
 #include "editor/history/undo_history.h"
+#include "editor/panels/texture_gallery.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
+#include "editor/projects/new_scene.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/editor_frame.h"
@@ -19,6 +21,7 @@
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/impostor_modes.h"
+#include "editor/tools/stock_strips.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/objects/creation.h"
@@ -543,6 +546,41 @@ TEST_F(Shell, DroppedPicturesBecomeTexturesAndTheRestIsTold) {
     EXPECT_NE(TakeMessages().find("b.png"), std::string::npos);
     RunCommand(CommandId::Undo);
     EXPECT_EQ(CountTextureSlots(Scene()), count);
+}
+
+TEST_F(Shell, ADroppedPictureTakesThePlaceOfTheFirstBlankTexture) {
+    const std::string picture = JoinPath(folder.Path(), "a.png");
+    ImageBuffer image;
+    ASSERT_TRUE(CreateImage(image, 8, 8) && SavePngRgb(picture, image, 1));
+    StartNewProject(program, {});
+    for (const int count : {1, 2}) {
+        ProcessPendingFiles(program, {picture});
+        EXPECT_EQ(CountTextureSlots(Scene()), count);
+    }
+}
+
+// They lie where the shown thing takes the mouse.
+TEST_F(Shell, WhatLiesOverTheViewMakesWayForAnother) {
+    EditorModes& modes = CurrentEditor(program).modes;
+    for (const StockStrip strip : {StockStrip::Replicates, StockStrip::Banks}) {
+        ToggleTextureGallery(program);
+        Frame();
+        ASSERT_TRUE(modes.textureGalleryShown);
+        ShowStockStrip(program, strip);
+        Frame();
+        EXPECT_FALSE(modes.textureGalleryShown);
+        SendKey(Key::Escape, true);
+        Frame();
+        SendKey(Key::Escape, false);
+        EXPECT_FALSE(modes.replicatesBrowserOpen || modes.bankObjectsBrowserOpen);
+    }
+    Type({Key::F1});
+    Frame();
+    ASSERT_TRUE(program.layout.textureStripShown);
+    Type({Key::F1 + 3});
+    Frame();
+    EXPECT_FALSE(program.layout.textureStripShown) << "the editor of effects has its place";
+    Type({Key::F1 + 3});
 }
 
 TEST_F(Shell, AFilmCountsItsFrames) {

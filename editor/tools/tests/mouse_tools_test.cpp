@@ -1,8 +1,13 @@
 #include "editor/history/undo_history.h"
+#include "editor/state/impostor_modes.h"
 #include "editor/tools/group_tabs.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/object_lasso.h"
 #include "editor/tools/tests/view_fixture.h"
+#include "editor/viewport/picking.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/mesh/normals.h"
+#include "engine/shapes/spheres.h"
 
 using MouseToolsTest = MouseTest;
 
@@ -22,6 +27,63 @@ TEST_F(MouseToolsTest, ClicksSelectInBothTables) {
     EXPECT_EQ(Journal(),
               (OperationJournal{"SELECTED 1", "SELECTED 0", "TOGGLE ADDED", "SELECTED 0"}));
     EXPECT_TRUE(UndoStepIds(program).empty());
+}
+
+// Models come in metres and in millimetres, with thousands of faces. The eye looks at them as "Fit
+// Object" leaves it.
+TEST_F(MouseToolsTest, WorkOnObjectsOfAnySize) {
+    constexpr int slot = 3;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 16, 16));
+    ASSERT_TRUE(TextureImageSet(Scene(), slot, picture, {}));
+    EditorModes& modes = CurrentEditor(program).modes;
+    modes.currentTexture = slot;
+    std::unique_ptr<Object3D>& replicate =
+        CurrentSession(program).workbench->banks->replicateObject;
+    replicate = std::make_unique<Object3D>();
+    CreateBoxMesh(*replicate, 0.2f, 1, 0.2f);
+    for (const float size : {0.01f, 1.0f, 500.0f, 2000.0f}) {
+        SCOPED_TRACE(size);
+        const auto start = [&] {
+            Mesh(left).vertices.clear();
+            Mesh(left).faces.clear();
+            CreateSphereMesh(Mesh(left), size, 60);
+            ComputeVertexNormals(Mesh(left));
+            Mesh(left).changed = true;
+            Scene().faceSelectMode = Scene().vertexSelectMode = modes.poseAddedMode = false;
+            Scene().orbitAngles.distance = std::max(0.5f, 1.7320508f * size);
+            ReleaseKeys(Keys(program));
+            MakeCurrent(Scene(), left);
+            Frame();
+            ResetUndoHistory(program);
+            program.input.seconds += 1;
+        };
+        start();
+        PointAt({0, 0, 0});
+        EXPECT_EQ(PickHoveredObject(Scene(), CursorRay(program), {}).object, left.index);
+
+        start();
+        Scene().faceSelectMode = true;
+        Click({0, 0, 0});
+        EXPECT_TRUE(std::ranges::any_of(Mesh(left).faces, &ObjectFace::mark));
+
+        start();
+        Scene().vertexSelectMode = true;
+        Hold({Key::Ctrl, Key::LeftCtrl});
+        Click({0, 0, 0});
+        EXPECT_TRUE(std::ranges::any_of(Mesh(left).vertices, &ObjectVertex::keyFlag));
+
+        for (const ImpostorMode mode : {ImpostorMode::SillyImpostors, ImpostorMode::SpongeTexture,
+                                        ImpostorMode::FlatTexture, ImpostorMode::Inflate}) {
+            SCOPED_TRACE(static_cast<int>(mode));
+            start();
+            modes.poseAddedMode = true;
+            modes.placingMode = static_cast<int>(mode);
+            Click({0, 0, 0});
+            EXPECT_EQ(UndoStepIds(program).size(), 1u) << program.statusTip.statusTipText;
+            EXPECT_TRUE(UndoLastStep(program));
+        }
+    }
 }
 
 // Regions of the view, group tabs and keys select without a line.

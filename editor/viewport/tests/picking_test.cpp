@@ -92,13 +92,13 @@ TEST_F(Picking, CloudsOfPointsHideWhatStandsBeforeThem) {
     EXPECT_EQ(PickWorldObjectForPlacing(scene, forward, {}).object, room);
 }
 
-TEST_F(Picking, BrushesReachLessFar) {
+TEST_F(Picking, BrushesReachWhateverIsSeen) {
     scene.selectedObjectIndex[0] = mass;
     EXPECT_NEAR(PickPointUnderCursor(scene, forward).grabPoint.z, 19, 1e-3f);
     EXPECT_EQ(PickPointUnderCursorExceptTexture(scene, forward, 0).object, -1);
     EXPECT_EQ(PickObjectUnderCursor(scene, forward).object, mass);
-    scene.worldObjects[mass]->z = 225.5f;
-    EXPECT_EQ(PickPointUnderCursor(scene, forward).object, -1);
+    scene.worldObjects[mass]->z = 900;
+    EXPECT_EQ(PickPointUnderCursor(scene, forward).object, mass);
     EXPECT_EQ(PickCurrentObjectHits(scene, forward).object, mass);
     EXPECT_EQ(PickObjectUnderCursor(scene, forward).object, room);
     scene.selectedObjectIndex[0] = 77;

@@ -108,12 +108,16 @@ std::optional<ObjectRef> AddNewObject(SceneRecord& scene, bool added,
                                       std::unique_ptr<Object3D> mesh) {
     mesh->sceneId = scene.currentGroup;
     mesh->changed = true;
+    const bool hadCurrent = CurrentObject(scene).has_value();
     const int index =
         added ? AddAddedObject(scene, std::move(mesh)) : AddWorldObject(scene, std::move(mesh));
     if (index < 0) {
         return std::nullopt;
     }
     scene.sceneLoaded = true;
+    if (!hadCurrent) {
+        scene.selectedObjectIndex = {-1, -1}; // a number without an object may be the new one's
+    }
     MakeCurrent(scene, {added, index});
     return ObjectRef{added, index};
 }

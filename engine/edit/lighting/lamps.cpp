@@ -2,7 +2,6 @@
 
 #include <map>
 
-#include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/mesh/face_tags.h"
@@ -22,7 +21,7 @@ std::string JournalPoint(const Vec3& point) {
 }
 
 std::string LineOfLamp(Edit& edit, const CarriedLamp& lamp) {
-    const Vec3 colour = edit.bench.shares.Get<PlacingSettings>().currentLightColour;
+    const Vec3 colour = CurrentLightColour(edit.scene);
     const bool isMap = lamp.kind == "SPOTMAP";
     return Joined("INIT : ", lamp.kind, isMap ? "" : " ", lamp.place, " ", FormatFixed(colour.x, 2),
                   " ", FormatFixed(colour.y, 2), " ", FormatFixed(colour.z, 2),

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 
 namespace {
@@ -24,7 +23,7 @@ Vec3 ColourOf(Edit& edit, SceneColour which) {
         case SceneColour::NewLights:
             break;
     }
-    return edit.bench.shares.Get<PlacingSettings>().currentLightColour;
+    return CurrentLightColour(scene);
 }
 
 Outcome SetSceneColour(Edit& edit, SceneColour which, const Vec3& colour) {
@@ -32,7 +31,7 @@ Outcome SetSceneColour(Edit& edit, SceneColour which, const Vec3& colour) {
     if (which == SceneColour::Daylight) {
         scene.lightColor = colour;
     } else if (which == SceneColour::NewLights) {
-        edit.bench.shares.Get<PlacingSettings>().currentLightColour = colour;
+        SetCurrentLightColour(scene, colour);
     } else {
         Vec4& ambient = which == SceneColour::Ambient ? scene.ambient : scene.ambient2;
         ambient = {colour.x, colour.y, colour.z, ambient.w};

@@ -1,6 +1,7 @@
 #include "engine/edit/mapping/mappers.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <utility>
 
@@ -21,6 +22,7 @@
 #include "engine/modeller/mapping/region_mapping.h"
 #include "engine/modeller/mapping/texture_islands.h"
 #include "engine/scene/object_tables.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -116,8 +118,70 @@ bool SelectFaces(Object3D& mesh, Test test) {
     return any;
 }
 
-bool ShowsTransparentTexels(SlotPictures& pictures, const Object3D& mesh, const ObjectFace& face) {
-    return UvTriangleHasTransparentTexels(pictures[face.nt], VertexMaps(mesh, face));
+// ---- Parts that show clear texels
+
+struct TexturedTriangle {
+    int texture = 0;
+    MapTriangle map;
+};
+
+// An object, and its level of detail.
+struct ClearParts {
+    ObjectRef object;
+    std::array<std::vector<TexturedTriangle>, 2> faces;
+    std::array<std::vector<bool>, 2> isClear; // by face; empty: there is none
+};
+
+struct ClearPartsSearch {
+    SceneTextures textures;
+    std::vector<ClearParts> objects;
+};
+
+std::vector<TexturedTriangle> TrianglesOf(const Object3D& mesh) {
+    std::vector<TexturedTriangle> triangles;
+    for (const ObjectFace& face : mesh.faces) {
+        triangles.push_back({face.nt, VertexMaps(mesh, face)});
+    }
+    return triangles;
+}
+
+void FindClearParts(ClearPartsSearch& search, JobControl& control) {
+    SlotPictures pictures(search.textures);
+    float done = 0;
+    for (ClearParts& object : search.objects) {
+        for (size_t i = 0; i < object.faces.size() && !control.cancelled; i++) {
+            std::vector<bool>& isClear = object.isClear[i];
+            for (const auto& [texture, map] : object.faces[i]) {
+                isClear.push_back(UvTriangleHasTransparentTexels(pictures[texture], map));
+            }
+            if (std::ranges::count(isClear, true) == 0) {
+                isClear.clear();
+            }
+        }
+        ReportProgress(&control, ++done / static_cast<float>(search.objects.size()));
+    }
+}
+
+Outcome DispatchClearParts(Edit& edit, std::vector<ClearParts>& parts, int threshold) {
+    std::erase_if(parts, [](const ClearParts& object) {
+        return object.isClear[0].empty() && object.isClear[1].empty();
+    });
+    std::vector<ObjectRef> objects;
+    for (const ClearParts& object : parts) {
+        objects.push_back(object.object);
+    }
+    auto next = parts.begin();
+    return ChangeMeshes(edit, objects, [&](Object3D& mesh) {
+        const ClearParts& object = *next++;
+        const std::array meshes = {&mesh, mesh.lod.get()};
+        for (size_t i = 0; i < meshes.size(); i++) {
+            if (const std::vector<bool>& isClear = object.isClear[i]; !isClear.empty()) {
+                auto face = isClear.begin();
+                SelectFaces(*meshes[i], [&](const ObjectFace&) { return *face++; });
+                Dispatch(edit, *meshes[i], {.threshold = threshold});
+            }
+        }
+    });
 }
 
 } // namespace
@@ -262,36 +326,25 @@ Outcome DispatchTexture(Edit& edit, int texture, int threshold) {
 
 Outcome DispatchTransparent(Edit& edit, int threshold) {
     const SceneRecord& scene = edit.scene;
-    SlotPictures pictures(scene);
-    const auto hasTransparentFaces = [&](const Object3D& mesh) {
-        return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
-            return ShowsTransparentTexels(pictures, mesh, face);
-        });
-    };
-    const auto dispatch = [&](Object3D& mesh) {
-        if (hasTransparentFaces(mesh)) {
-            SelectFaces(mesh, [&](const ObjectFace& face) {
-                return ShowsTransparentTexels(pictures, mesh, face);
-            });
-            Dispatch(edit, mesh, {.threshold = threshold});
-        }
-    };
-    std::vector<ObjectRef> objects;
+    ClearPartsSearch search = {.textures = scene};
     for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
         const Object3D& mesh = MeshOf(scene, object);
         const bool isInstance = object.added && mesh.impostorIndex >= 0;
-        if (!mesh.name.starts_with("NAV") && mesh.keys.empty() && !isInstance &&
-            (hasTransparentFaces(mesh) ||
-             (mesh.lod != nullptr && hasTransparentFaces(*mesh.lod)))) {
-            objects.push_back(object);
+        if (!mesh.name.starts_with("NAV") && mesh.keys.empty() && !isInstance) {
+            ClearParts& parts = search.objects.emplace_back();
+            parts.object = object;
+            parts.faces = {TrianglesOf(mesh), mesh.lod != nullptr
+                                                  ? TrianglesOf(*mesh.lod)
+                                                  : std::vector<TexturedTriangle>()};
         }
     }
-    return ChangeMeshes(edit, objects, [&](Object3D& mesh) {
-        dispatch(mesh);
-        if (mesh.lod != nullptr) {
-            dispatch(*mesh.lod);
-        }
-    });
+    if (search.objects.empty()) {
+        return NothingToDo();
+    }
+    return Later("Dispatch MapCoord with alpha...", std::move(search), FindClearParts,
+                 [threshold](Edit& later, ClearPartsSearch& found) {
+                     return DispatchClearParts(later, found.objects, threshold);
+                 });
 }
 
 Outcome AdaptToClamp(Edit& edit, bool toOpaque) {

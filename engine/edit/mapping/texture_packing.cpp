@@ -7,7 +7,6 @@
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
-#include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/texture_atlas.h"
 #include "engine/modeller/mapping/texture_islands.h"
 #include "engine/modeller/mapping/view_baking.h"
@@ -206,10 +205,10 @@ Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options) {
     }
     JournalCommand(edit, "COLORMAP",
                    std::to_string(options.size) + (options.withBones ? " SHIFT" : ""));
-    return ProjectTextureOnto(edit, *current, CopyTurnedOut(scene, *second), options);
+    return ProjectTextureOnto(edit, *current, *CopyTurnedOut(scene, *second), options);
 }
 
-Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, std::unique_ptr<Object3D> source,
+Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, const Object3D& source,
                            const ProjectionOptions& options) {
     constexpr int smallest = 16, largest = 4096;
     SceneRecord& scene = edit.scene;
@@ -218,18 +217,12 @@ Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, std::unique_ptr<Object3
         return NoFreeTexture();
     }
     const auto target = CopyTurnedOut(scene, object);
-    Mat4 fromWorld, intoTarget;
-    Mat4Inverse(fromWorld, ObjectPlacement(*target));
-    Mat4Multiply(intoTarget, ObjectPlacement(*source), fromWorld);
-    for (ObjectVertex& vertex : source->vertices) {
-        SetPosition(vertex, Transformed(Position(vertex), intoTarget));
-    }
     SlotPictures pictureOf(scene);
-    for (const ObjectFace& face : source->faces) {
+    for (const ObjectFace& face : source.faces) {
         pictureOf(face.nt); // reads them all before threads ask for them
     }
     const ImageBuffer picture = BakeProjectedTexture(
-        *target, *source, std::ref(pictureOf),
+        *target, source, std::ref(pictureOf),
         {std::clamp(options.size, smallest, largest), options.withBones, options.reach}, *texture);
     if (!FillTexture(scene, *texture, picture)) {
         return Refused(tooLargeMessage);

@@ -17,13 +17,14 @@ struct SeparateOptions {
 };
 Outcome SeparateTextures(Edit& edit, const SeparateOptions& options);
 
-// The current object shows how the second one looks from outside, in a texture of its own.
+// The current object shows how the second one looks from outside, in a texture of its own. Each is
+// taken in its own space, so they may stand side by side.
 struct ProjectionOptions {
     int size = 256;         // pixels across the object
     bool withBones = false; // its vertices follow the bones of what they show
     float reach = 0;        // what lies this far before it is seen at least
 };
 Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options);
-// The same for any object, from a mesh that looks outward and stands at its place in the world.
-Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, std::unique_ptr<Object3D> source,
+// The same for any object, from a mesh in the same space that looks outward.
+Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, const Object3D& source,
                            const ProjectionOptions& options);

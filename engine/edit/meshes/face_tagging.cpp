@@ -189,7 +189,7 @@ Outcome SetTagFullAlpha(Edit& edit) {
             const MapTriangle map = VertexMaps(mesh, face);
             face.tag = UvTriangleFullyTransparent(picture, map) ? 1 : 0;
             // Faces without texels have the tag, too, but may well be seen.
-            face.mark = face.tag != 0 && UvTriangleHasTransparentTexels(picture, map) ? 1 : 0;
+            face.mark = face.tag != 0 && UvTriangleCoversTexels(picture, map) ? 1 : 0;
         }
     });
 }

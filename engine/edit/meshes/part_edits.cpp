@@ -189,9 +189,9 @@ bool IsUnseen(const ImageBuffer& picture, const MapTriangle& map) {
     });
 }
 
-// Flat parts get as few faces as their new outline needs.
+// Flat parts get as few faces as their new outline needs, and share their vertices again.
 Mesh CleanAfterTessellation(const Object3D& mesh) {
-    return WeldVertices(*WeldAndCleanFaces(*WeldVertices(mesh)));
+    return MergeCloseVerticesDefault(*WeldAndCleanFaces(mesh));
 }
 
 } // namespace

@@ -9,9 +9,11 @@
 #include "engine/geometry/boolean_operations.h"
 #include "engine/geometry/box_tree.h"
 #include "engine/geometry/filled_holes.h"
+#include "engine/geometry/joined_parts.h"
 #include "engine/geometry/surface.h"
 #include "engine/math/segments.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object_bounds.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
@@ -136,6 +138,18 @@ BooleanOutcome CutOperand(Operand& operand, const Object3D& cutter, const Cut& c
     return piece.outcome;
 }
 
+// Merged objects often run through each other. What lies in any part of a cutter is cut away, and
+// what lies inside of a body that others are added to, or taken out of, is no wall of it.
+void JoinParts(Operand& operand, const Operand& other, JobControl& control) {
+    const Mesh copy = DuplicateObject3D(*other.shape);
+    const auto [min, max] = ComputeObjectWorldBounds(*copy);
+    for (Mesh* mesh : {&operand.shape, &operand.cutter}) {
+        if (Mesh joined = *mesh ? WithJoinedParts(**mesh, {min, max}, &control) : nullptr) {
+            *mesh = std::move(joined);
+        }
+    }
+}
+
 void Turn(Mesh& mesh) {
     if (mesh != nullptr) {
         InvertFaceOrientationAndNormals(*mesh);
@@ -145,6 +159,12 @@ void Turn(Mesh& mesh) {
 void Compute(BooleanWork& work, JobControl& control) {
     constexpr int behind = 1, inFront = 2;
     auto& [first, second] = work.operands;
+    if (work.options.kind != VolumeBoolean::CutSelected) {
+        JoinParts(second, first, control);
+    }
+    if (work.options.kind == VolumeBoolean::Add) {
+        JoinParts(first, second, control);
+    }
     if (work.options.kind == VolumeBoolean::Split) {
         FacePartitionTree tree;
         tree.sliceFaces = work.options.fullCutting;

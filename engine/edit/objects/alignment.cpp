@@ -6,15 +6,19 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
+#include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 
 namespace {
 
 // Along the axis of the world, of what is seen of the object; nothing: it has no vertices.
 std::optional<float> SideOf(SceneRecord& scene, ObjectRef object, const AlignOptions& options) {
     const Mat4 placement = ObjectPlacement(MeshOf(scene, object));
+    Object3D& shown = ShownMesh(scene, object);
+    EnsureObjectLoaded(shown);
     std::optional<float> side;
-    for (const ObjectVertex& vertex : ShownMesh(scene, object).vertices) {
+    for (const ObjectVertex& vertex : shown.vertices) {
         const float value = AxisValue(Transformed(Position(vertex), placement), options.axis);
         side = !side ? value : options.largest ? std::max(*side, value) : std::min(*side, value);
     }
@@ -72,10 +76,8 @@ Outcome AlignKeysOnGround(Edit& edit) {
     for (VertexKey& key : mesh.keys) {
         ShiftKey(key, ground - key.vertices[lowest].position);
     }
-    for (int i = 0; i < VertexCount(mesh); i++) {
-        SetPosition(mesh.vertices[i], first[i].position);
-    }
-    mesh.changed = true;
+    ApplyAnimationKey(mesh,
+                      std::clamp(StateOf(edit.scene, current).morphKey1, 0, KeyCount(mesh) - 1));
 
     JournalLine(edit, "ALIGNGROUND");
     return Done("ALIGN TO GROUND");

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "engine/edit/core/instances.h"
-#include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
@@ -106,8 +105,7 @@ Outcome FitToPreviousOrigin(Edit& edit) {
     return Done("FIT OBJECT VERTICES");
 }
 
-Outcome FixPlacementOffset(Edit& edit) {
-    Vec3& offset = edit.bench.snappedPlacementOffset;
+Outcome FixPlacementOffset(Edit& edit, const Vec3& offset) {
     bool isDone = false;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(edit.scene, added)) {
@@ -116,6 +114,5 @@ Outcome FixPlacementOffset(Edit& edit) {
             isDone = true;
         }
     }
-    offset = {};
     return isDone ? Done() : NothingToDo();
 }

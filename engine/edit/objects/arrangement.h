@@ -12,6 +12,6 @@ Outcome FlattenToBounds(Edit& edit, bool toFarther);
 // The current object gets the origin of the second one, and stays where it is.
 Outcome FitToPreviousOrigin(Edit& edit);
 
-// All shapes move back by what new objects are shifted from the current one, and their origins
-// stay.
-Outcome FixPlacementOffset(Edit& edit);
+// All shapes move back by this offset, which the view has from the current object, and their
+// origins stay.
+Outcome FixPlacementOffset(Edit& edit, const Vec3& offset);

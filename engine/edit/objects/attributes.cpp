@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/objects/naming.h"
+#include "engine/edit/objects/object_kinds.h"
 #include "engine/scene/dynamic_objects.h"
 #include "engine/scene/name_tags.h"
 
@@ -14,7 +15,7 @@ void SetBit(int& word, int bit, bool isSet) {
     word = isSet ? word | bit : word & ~bit;
 }
 
-void JournalAttributes(Edit& edit, bool added, const ObjectAttributes& attributes) {
+void JournalAttributes(Edit& edit, bool added, const ObjectAttributes& attributes, int oldStatus) {
     constexpr std::array<const char*, 7> shapes = {"SETBOX",    nullptr,   nullptr,      nullptr,
                                                    "SETSPHERE", "SETMESH", "SETFULLMESH"};
     constexpr std::array<const char*, 3> kinds = {"SETEMPTY", "SETPLAIN", "SETEXTERIOR"};
@@ -23,13 +24,17 @@ void JournalAttributes(Edit& edit, bool added, const ObjectAttributes& attribute
             JournalLine(edit, words[number]);
         }
     };
-    // It comes first, so that the words of the kinds find it set and leave the faces alone.
+    if (!added) {
+        // It turns the faces round, which the next line doesn't.
+        const bool leavesRooms = oldStatus == roomStatus && attributes.status != roomStatus;
+        const bool hasWord = attributes.status >= 0 && attributes.status < std::ssize(kinds);
+        writeWord(kinds, !hasWord && leavesRooms ? exteriorStatus : attributes.status);
+    }
     JournalCommandInt(edit, "ATTR", attributes.status);
     if (added) {
         writeWord(shapes, attributes.shape);
         JournalCommandInt(edit, "ENVMAPPING", attributes.envMapped ? 1 : 0);
     } else {
-        writeWord(kinds, attributes.status);
         JournalCommandInt(edit, "SMOOTHING", attributes.isSmooth ? 1 : 0);
     }
 }
@@ -87,9 +92,8 @@ Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
         return Done();
     }
     Object3D& mesh = MeshOf(scene, *object);
-    mesh.status = attributes.status;
-    mesh.changed = true;
     if (!object->added) {
+        SetWorldStatus(scene, *object, attributes.status);
         if (attributes.isSmooth != old.isSmooth) {
             scene.worldStates[object->index].smoothing = attributes.isSmooth ? 1 : 0;
         }
@@ -97,6 +101,8 @@ Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
             PrepareDynamicWorldObject(scene, object->index);
         }
     } else {
+        mesh.status = attributes.status;
+        mesh.changed = true;
         SetBit(mesh.status2, noShadowBit, !attributes.castsShadows);
         SetBit(mesh.status2, fullNormalsBit, attributes.fullNormals);
         scene.addedStates[object->index].scriptTag = static_cast<uint8_t>(attributes.shape);
@@ -114,7 +120,7 @@ Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
     unnamed.name = old.name;
     unnamed.text = old.text;
     if (unnamed != old) {
-        JournalAttributes(edit, object->added, attributes);
+        JournalAttributes(edit, object->added, attributes, old.status);
     }
     return Done();
 }

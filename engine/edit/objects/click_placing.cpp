@@ -1,6 +1,8 @@
 #include "engine/edit/objects/click_placing.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cmath>
 
 #include "engine/edit/core/workbench.h"
@@ -299,7 +301,7 @@ Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal) {
         return Refused("A scene holds at most " + std::to_string(maximumSceneLights) + " lights.");
     }
     const Vec3 place = point + normal * beforeFace;
-    const Vec3 colour = edit.bench.shares.Get<PlacingSettings>().currentLightColour;
+    const Vec3 colour = CurrentLightColour(scene);
     SceneLight& light = scene.lights[scene.lightCount] = {};
     light.fixed = {.position = place,
                    .color = colour,
@@ -312,4 +314,17 @@ Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal) {
                           JournalNumbers({attenuation, range}) + " FO" +
                           JournalNumbers({light.interiorPenumbra}));
     return Done(scene.editTargetAdded ? "POSE LIGHT ADDED" : "POSE LIGHT");
+}
+
+// The view values are the four numbers of a colour. Those of a project that has none are 0.
+Vec3 CurrentLightColour(const SceneRecord& scene) {
+    constexpr Vec3 usual = {1, 0.85f, 0.3f};
+    const auto [red, green, blue, alpha] = std::bit_cast<std::array<float, 4>>(scene.viewValues);
+    const bool isColour = std::min({red, green, blue}) >= 0 && std::max({red, green, blue}) < 1000;
+    return isColour && red + green + blue + alpha > 0 ? Vec3{red, green, blue} : usual;
+}
+
+void SetCurrentLightColour(SceneRecord& scene, const Vec3& colour) {
+    const std::array<float, 4> values = {colour.x, colour.y, colour.z, 1};
+    scene.viewValues = std::bit_cast<std::array<uint32_t, 4>>(values);
 }

@@ -9,7 +9,6 @@ struct PlacingSettings {
     int placingYaw = 0;         // degrees
     bool groupToSingle = false; // copies join the one that was placed last
     ObjectId singleGroup = 0;   // that one; 0: none
-    Vec3 currentLightColour = {1, 0.85f, 0.3f};
 };
 
 struct PlacingOptions {
@@ -49,3 +48,7 @@ Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, const PatchPlacing&
 Outcome PlaceVegetal(Edit& edit, int source, const Vec3& point);
 // A little in front of the face.
 Outcome AddLightOnFace(Edit& edit, const Vec3& point, const Vec3& normal);
+
+// The colour of new lights. Projects keep it.
+Vec3 CurrentLightColour(const SceneRecord& scene);
+void SetCurrentLightColour(SceneRecord& scene, const Vec3& colour);

@@ -3,6 +3,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/creation.h"
+#include "engine/mesh/object_swap.h"
 
 namespace {
 
@@ -82,22 +83,26 @@ constexpr PropertyRow properties[] = {
     {"SET TO FULLMESH", "SETFULLMESH", SetShape<fullMeshShape>},
 };
 
-// They are seen from the same side as before.
-Outcome SetWorldStatus(Edit& edit, const std::vector<ObjectRef>& objects, int status,
-                       std::string_view tip = {}) {
+Outcome SetWorldStatuses(Edit& edit, const std::vector<ObjectRef>& objects, int status,
+                         std::string_view tip = {}) {
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(edit.scene, object);
-        const bool wasInsideOut = IsStoredInsideOut(edit.scene, object);
-        mesh.status = status;
-        if (IsStoredInsideOut(edit.scene, object) != wasInsideOut) {
-            InvertFaceOrientationAndNormals(mesh);
-        }
-        mesh.changed = true;
+        SetWorldStatus(edit.scene, object, status);
     }
     return objects.empty() ? NothingToDo() : Done(tip);
 }
 
 } // namespace
+
+void SetWorldStatus(SceneRecord& scene, ObjectRef object, int status) {
+    Object3D& mesh = MeshOf(scene, object);
+    EnsureObjectLoaded(mesh);
+    const bool wasInsideOut = IsStoredInsideOut(scene, object);
+    mesh.status = status;
+    mesh.changed = true;
+    if (IsStoredInsideOut(scene, object) != wasInsideOut) {
+        InvertFaceOrientationAndNormals(mesh);
+    }
+}
 
 Outcome SetObjectKind(Edit& edit, ObjectKind kind) {
     constexpr std::string_view keywords[] = {"SETEMPTY", "SETPLAIN", "SETEXTERIOR"};
@@ -106,15 +111,16 @@ Outcome SetObjectKind(Edit& edit, ObjectKind kind) {
     JournalLine(edit, keywords[value]);
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     if (!edit.scene.editTargetAdded) {
-        return SetWorldStatus(edit, targets, value, tips[value]);
+        return SetWorldStatuses(edit, targets, value, tips[value]);
     }
-    const auto set = [&](Object3D& mesh) { mesh.status2 = (mesh.status2 & noShadowBit) | value; };
-    return ChangeMeshes(edit, targets, set, tips[value]);
+    return ChangeMeshes(
+        edit, targets, [&](Object3D& mesh) { mesh.status2 = (mesh.status2 & noShadowBit) | value; },
+        tips[value]);
 }
 
 Outcome SetAllExterior(Edit& edit) {
     JournalLine(edit, "ALLEXTERIOR");
-    return SetWorldStatus(edit, AllObjects(edit.scene, false), exteriorStatus);
+    return SetWorldStatuses(edit, AllObjects(edit.scene, false), exteriorStatus);
 }
 
 Outcome SetMetaballSign(Edit& edit, bool isPositive) {

@@ -8,8 +8,9 @@
 // with the kind, and are seen as before. Of an added object it says what light it gets.
 enum class ObjectKind { Empty, Plain, Exterior };
 
-Outcome SetObjectKind(Edit& edit, ObjectKind kind); // of all targets
-Outcome SetAllExterior(Edit& edit);                 // all world objects
+Outcome SetObjectKind(Edit& edit, ObjectKind kind);                    // of all targets
+Outcome SetAllExterior(Edit& edit);                                    // all world objects
+void SetWorldStatus(SceneRecord& scene, ObjectRef object, int status); // the same for any status
 
 // The sign of a metaball's part: it adds to the surface or takes away from it.
 Outcome SetMetaballSign(Edit& edit, bool isPositive);

@@ -9,6 +9,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_bounds.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 
@@ -38,21 +39,36 @@ void PlaceObject(Edit& edit, ObjectRef object, const ObjectPlace& place) {
     PutObject(mesh, place);
 }
 
-// Where a vertical line through the point first meets the second object, from above.
-std::optional<float> HeightOfSecond(SceneRecord& scene, const ObjectPair& pair, const Vec3& p) {
-    constexpr float reach = 500;
-    const std::optional<RayHit> hit = IntersectRayObject(
-        MeshOf(scene, pair.second), {p.x, p.y - reach, p.z}, {p.x, p.y + reach, p.z});
-    return hit && hit->fraction <= 1 ? std::optional(p.y + reach * (2 * hit->fraction - 1))
-                                     : std::nullopt;
+// What other objects are laid onto.
+class Ground {
+public:
+    explicit Ground(Object3D& mesh) : mesh(mesh), lowest(ComputeObjectWorldBounds(mesh).max.y) {}
+
+    // Where a vertical line through the point first meets it, from above. Beside it the ground lies
+    // as low as its lowest vertex.
+    float HeightAt(const Vec3& p) const {
+        constexpr float reach = 500;
+        const std::optional<RayHit> hit =
+            IntersectRayObject(mesh, {p.x, p.y - reach, p.z}, {p.x, p.y + reach, p.z});
+        return hit && hit->fraction <= 1 ? p.y + reach * (2 * hit->fraction - 1) : lowest;
+    }
+
+private:
+    const Object3D& mesh;
+    float lowest;
+};
+
+// Nothing: one of them has nothing to lay, or to lie on.
+std::optional<ObjectPair> PairToFlatten(const SceneRecord& scene) {
+    const std::optional<ObjectPair> pair = SelectedPair(scene, false);
+    const bool isUsable = pair && !MeshOf(scene, pair->current).vertices.empty() &&
+                          !MeshOf(scene, pair->second).vertices.empty();
+    return isUsable ? pair : std::nullopt;
 }
 
-// Each vertex of the current object moves vertically by move(vertex, its place in the world), in
-// all keys.
+// Each vertex moves vertically by move(vertex, its place in the world), in all keys.
 template <typename Move>
-void LayOntoSecond(Edit& edit, const ObjectPair& pair, Move move) {
-    Object3D& mesh = MeshOf(edit.scene, pair.current);
-    TransformObjectVertices(MeshOf(edit.scene, pair.second));
+void MoveVertically(Object3D& mesh, Move move) {
     const Mat4 placement = ObjectPlacement(mesh), intoObject = Inverted(placement);
     for (int i = 0; i < VertexCount(mesh); i++) {
         const Vec3 old = Position(mesh.vertices[i]), p = Transformed(old, placement);
@@ -169,25 +185,23 @@ Outcome SnapToSecond(Edit& edit) {
 }
 
 Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief) {
-    const std::optional<ObjectPair> pair = SelectedPair(edit.scene, false);
+    const std::optional<ObjectPair> pair = PairToFlatten(edit.scene);
     if (!pair) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(edit.scene, pair->current);
+    Object3D& mesh = MeshOf(edit.scene, pair->current);
     const Mat4 placement = ObjectPlacement(mesh);
     float mean = 0;
     for (const ObjectVertex& vertex : mesh.vertices) {
         mean += Transformed(Position(vertex), placement).y / static_cast<float>(VertexCount(mesh));
     }
-    LayOntoSecond(edit, *pair, [&](const ObjectVertex&, const Vec3& p) {
-        const std::optional<float> ground = HeightOfSecond(edit.scene, *pair, p);
-        if (!ground) {
-            return 0.0f;
-        }
+    const Ground ground(MeshOf(edit.scene, pair->second));
+    MoveVertically(mesh, [&](const ObjectVertex&, const Vec3& p) {
+        const float height = ground.HeightAt(p);
         if (keepsRelief) {
-            return *ground + (p.y - mean) / 2 - p.y;
+            return height + (p.y - mean) / 2 - p.y;
         }
-        return (*ground > p.y ? *ground - gap : *ground) - p.y;
+        return (height > p.y ? height - gap : height) - p.y;
     });
     JournalLine(
         edit, "FLATTEN " + std::to_string(std::lround(gap * 1000)) + (keepsRelief ? " SHIFT" : ""));
@@ -195,11 +209,11 @@ Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief) {
 }
 
 Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
-    const std::optional<ObjectPair> pair = SelectedPair(edit.scene, false);
+    const std::optional<ObjectPair> pair = PairToFlatten(edit.scene);
     if (!pair) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(edit.scene, pair->current);
+    Object3D& mesh = MeshOf(edit.scene, pair->current);
     const Mat4 placement = ObjectPlacement(mesh);
     const std::unique_ptr<Object3D> parts = DuplicateObject3D(mesh);
     for (ObjectFace& face : parts->faces) {
@@ -217,15 +231,15 @@ Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
             foot = !foot || p.y > foot->y ? p : foot;
         }
     }
+    const Ground ground(MeshOf(edit.scene, pair->second));
     std::vector<float> moves(partCount);
     for (int part = 1; part < partCount; part++) {
-        if (const auto ground =
-                feet[part] ? HeightOfSecond(edit.scene, *pair, *feet[part]) : std::nullopt) {
-            const float foot = feet[part]->y;
-            moves[part] = (foot < *ground ? *ground - gap : *ground) - foot;
+        if (feet[part]) {
+            const float foot = feet[part]->y, height = ground.HeightAt(*feet[part]);
+            moves[part] = (foot < height ? height - gap : height) - foot;
         }
     }
-    LayOntoSecond(edit, *pair, [&](const ObjectVertex& vertex, const Vec3&) {
+    MoveVertically(mesh, [&](const ObjectVertex& vertex, const Vec3&) {
         return moves[partOf[&vertex - mesh.vertices.data()]];
     });
     return Done("FLATTEN IMPOSTORS");

@@ -31,6 +31,7 @@ struct Levels {
     std::vector<NewLevel> all;
     int percent = 0;
     ReduceProfile profile = ReduceProfile::WithBorders;
+    WeldedMaps maps = WeldedMaps::Same;
     bool onlySelected = false;
     float mapDistance = SMALL_EPSILON; // of map coordinates that count as the same
     std::string tip;
@@ -41,8 +42,9 @@ void ReduceLevels(Levels& levels, JobControl& control) {
         std::unique_ptr<Object3D>& mesh = levels.all[i].mesh;
         if (mesh != nullptr) {
             const bool hasSelected = levels.onlySelected && HasSelectedFaces(*mesh);
-            mesh = hasSelected ? ReduceFacesInSelection(*mesh, levels.percent, levels.profile)
-                               : ReduceFaces(*mesh, levels.percent, levels.profile);
+            mesh = hasSelected
+                       ? ReduceFacesInSelection(*mesh, levels.percent, levels.profile, levels.maps)
+                       : ReduceFaces(*mesh, levels.percent, levels.profile, levels.maps);
             if (mesh != nullptr) {
                 mesh = MergeCloseVertices(*mesh, WeldDistance(*mesh), levels.mapDistance, true);
             }
@@ -86,6 +88,7 @@ Outcome CreateDetailLevels(Edit& edit, const DetailOptions& options) {
     Levels levels = {
         .percent = options.percent,
         .profile = options.keepsBorders ? ReduceProfile::Aggressive : ReduceProfile::WithBorders,
+        .maps = options.weldsNearMaps ? WeldedMaps::Near : WeldedMaps::Same,
         .onlySelected = onlySelected,
         .mapDistance = options.fromActual ? SMALL_EPSILON : COARSE_EPSILON,
         .tip = TipOf(options)};

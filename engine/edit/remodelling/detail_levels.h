@@ -8,7 +8,8 @@
 struct DetailOptions {
     int percent = 50; // of the faces that it keeps
     bool keepsBorders = false;
-    bool fromActual = false; // reduces the version that the object has, where it has one
+    bool fromActual = false;    // reduces the version that the object has, where it has one
+    bool weldsNearMaps = false; // not only vertices with the same map coordinates
 };
 // For the targets; in face mode only the selected faces are reduced.
 Outcome CreateDetailLevels(Edit& edit, const DetailOptions& options);

@@ -35,8 +35,10 @@ constexpr int gentlePercent = 95;
 Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
     SceneRecord& scene = edit.scene;
     Reduction reduction = reductions[static_cast<int>(options.step)];
-    const bool isGentle = options.isGentle && options.step == ReduceStep::Reduce;
-    reduction.percent = isGentle ? gentlePercent : reduction.percent;
+    if (options.shift && options.step == ReduceStep::Reduce) {
+        reduction.percent = gentlePercent;
+    }
+    const WeldedMaps maps = options.shift ? WeldedMaps::Near : WeldedMaps::Same;
 
     const std::vector<ObjectRef> objects = options.fromMenu ? Targets(scene) : CurrentTarget(scene);
     const bool onlySelected = options.fromMenu && scene.faceSelectMode && !scene.multiSelectMode;
@@ -44,13 +46,13 @@ Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
         return Refused("You must select faces in this edition mode.");
     }
 
-    JournalLine(edit,
-                reduction.line + WordIf(options.fromMenu, menuWord) + WordIf(isGentle, "SHIFT"));
+    JournalLine(
+        edit, reduction.line + WordIf(options.fromMenu, menuWord) + WordIf(options.shift, "SHIFT"));
     const auto start = std::chrono::steady_clock::now();
-    const Remodel remodel = [reduction, onlySelected](Object3D& copy) {
+    const Remodel remodel = [reduction, onlySelected, maps](Object3D& copy) {
         std::unique_ptr<Object3D> reduced =
-            onlySelected ? ReduceFacesInSelection(copy, reduction.percent, reduction.profile)
-                         : ReduceFaces(copy, reduction.percent, reduction.profile);
+            onlySelected ? ReduceFacesInSelection(copy, reduction.percent, reduction.profile, maps)
+                         : ReduceFaces(copy, reduction.percent, reduction.profile, maps);
         const bool isSmaller = reduced != nullptr && FaceCount(*reduced) < FaceCount(copy);
         return isSmaller ? std::move(reduced) : nullptr;
     };

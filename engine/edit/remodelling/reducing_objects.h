@@ -12,7 +12,9 @@ struct ReduceOptions {
     // Takes all marked objects, and with faces selected only these. A line takes the whole current
     // object.
     bool fromMenu = false;
-    bool isGentle = false; // ReduceStep::Reduce takes less
+    // ReduceStep::Reduce takes less, and afterwards vertices with nearly the same map are welded,
+    // too.
+    bool shift = false;
 };
 Outcome ReduceObjects(Edit& edit, const ReduceOptions& options);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -11,12 +12,11 @@
 
 namespace {
 
-// Around the faces with the tag 1, in the object's space.
-std::unique_ptr<Object3D> BoxAround(const Object3D& mesh, bool isOriented) {
-    const std::unique_ptr<Object3D> part = ExtractTaggedFaces(mesh, 1);
-    BoundingTreeNode box = std::move(*ComputeTaggedFacesBox(*part, 1));
+// In the object's space.
+std::unique_ptr<Object3D> BoxAround(const Object3D& part, bool isOriented) {
+    BoundingTreeNode box = std::move(*ComputeTaggedFacesBox(part, 1));
     if (!isOriented) {
-        const ObjectBounds bounds = VertexBounds(*part);
+        const ObjectBounds bounds = VertexBounds(part);
         const Vec3 half = (bounds.max - bounds.min) * 0.5f;
         box = {};
         box.centre = bounds.min + half;
@@ -34,6 +34,17 @@ std::unique_ptr<Object3D> BoxAround(const Object3D& mesh, bool isOriented) {
         InvertFaceOrientation(*result, false);
     }
     return result;
+}
+
+// Each vertex of the box follows the bones of the nearest one of what it replaces.
+void FollowBonesOf(const Object3D& part, Object3D& box) {
+    for (ObjectVertex& vertex : box.vertices) {
+        const auto nearest = std::ranges::min_element(part.vertices, {}, [&](const auto& other) {
+            return Vec3LengthSquared(Position(other) - Position(vertex));
+        });
+        vertex.bones = nearest->bones;
+        vertex.weights = nearest->weights;
+    }
 }
 
 } // namespace
@@ -71,11 +82,16 @@ Outcome ReplaceFacesByBox(Edit& edit, bool isOriented) {
         return NoFacesSelected();
     }
     const bool isInsideOut = IsStoredInsideOut(edit.scene, target.front());
+    const bool isFigure = IsFigure(edit.scene, target.front());
     return RebuildMeshes(edit, target, [&](Object3D& copy) {
         for (ObjectFace& face : copy.faces) {
             face.tag = face.mark != 0 ? 1 : 0;
         }
-        std::unique_ptr<Object3D> box = BoxAround(copy, isOriented);
+        const std::unique_ptr<Object3D> part = ExtractTaggedFaces(copy, 1);
+        std::unique_ptr<Object3D> box = BoxAround(*part, isOriented);
+        if (isFigure) {
+            FollowBonesOf(*part, *box);
+        }
         if (isInsideOut) {
             InvertFaceOrientation(*box, false);
         }

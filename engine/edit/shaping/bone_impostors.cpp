@@ -96,6 +96,6 @@ Outcome CreateBonesStarImpostor(Edit& edit, const BoneImpostorOptions& options) 
     }
     const ObjectRef impostor = {false, index};
     MakeCurrent(scene, impostor);
-    return ProjectTextureOnto(edit, impostor, std::move(source),
+    return ProjectTextureOnto(edit, impostor, *source,
                               {.size = options.size, .withBones = options.takesBonesSeen});
 }

@@ -397,9 +397,10 @@ struct GeneratorScript::Program {
 
 GeneratorScript::GeneratorScript(const std::string& text) : program(std::make_unique<Program>()) {
     program->state.log = [](std::string_view) {};
-    program->compiled = CompileAuxiliaryProgram(
-        GeneratorLanguage(), program->state,
-        "void OPEN()\n{\n}\nvoid LOOP()\n{\n" + text + "\n}\nvoid CLOSE()\n{\n}\n");
+    // What stands around the text has no line before it, so errors name the lines of the text.
+    program->compiled =
+        CompileAuxiliaryProgram(GeneratorLanguage(), program->state,
+                                "void OPEN() {} void LOOP() { " + text + "\n}\nvoid CLOSE() {}\n");
 }
 
 GeneratorScript::~GeneratorScript() = default;

@@ -63,6 +63,5 @@ Outcome CreateImpostorTexture(Edit& edit, const ImpostorTextureOptions& options)
     constexpr float reachOfBoxes = 0.02f;
     const ObjectBounds bounds = VertexBounds(*source);
     const float reach = Vec3Length(bounds.max - bounds.min) * (options.isStar ? 1 : reachOfBoxes);
-    return ProjectTextureOnto(edit, *impostor, std::move(source),
-                              {.size = options.size, .reach = reach});
+    return ProjectTextureOnto(edit, *impostor, *source, {.size = options.size, .reach = reach});
 }

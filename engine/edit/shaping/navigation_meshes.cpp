@@ -136,9 +136,11 @@ Mesh BuildNavigationBox(const Object3D& shown, const Object3D& source,
     return box;
 }
 
-// Each tube is about as thick as its box.
+// Along the longest sides of each box, of equal ones along all. The tubes are thin, as their fields
+// add up.
 Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius) {
-    constexpr float potentialShare = 36, cellShare = 0.1f, mapDistance = 100;
+    constexpr float potentialShare = 36, strengthShare = 0.6f, cellShare = 1 / 7.0f;
+    constexpr float mapDistance = 100, asLong = 1 - 1e-3f;
     MetaballField field = {.potential = potentialShare / radius,
                            .cellSize = radius * cellShare,
                            .centreOnMean = false,
@@ -146,11 +148,13 @@ Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius) {
     for (const PartBox& box : boxes) {
         std::array<float, 3> lengths;
         std::ranges::transform(box.halves, lengths.begin(), Vec3Length);
-        const size_t main = std::ranges::max_element(lengths) - lengths.begin();
-        const float thickness = std::max(lengths[(main + 1) % 3], lengths[(main + 2) % 3]);
-        const float strength = field.potential * thickness * thickness;
-        MetaballAddTube(field, box.centre + box.halves[main], box.centre - box.halves[main],
-                        strength, strength);
+        for (int axis = 0; axis < 3; axis++) {
+            if (lengths[axis] >= asLong * std::ranges::max(lengths)) {
+                const float strength = strengthShare * lengths[axis];
+                MetaballAddTube(field, box.centre - box.halves[axis], box.centre + box.halves[axis],
+                                strength, strength);
+            }
+        }
     }
     CalculateMetaballs(field);
     return field.object.faces.empty()

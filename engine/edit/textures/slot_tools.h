@@ -62,7 +62,8 @@ struct BumpGrid {
     int slot = 0;
     int side = 32;           // vertices
     int cut = 0;             // depths below it, up to 255, become 0
-    float scale = 1.0f / 64; // of a depth
+    float scale = 1.0f / 64; // how far up a depth goes; below 0: down
 };
-// A world object of which each vertex stands as high as the heights around it are dark.
+// A world object of which each vertex lies where the mean depth of the heights around it, 0 for
+// white, puts it.
 Outcome BumpToObject(Edit& edit, const BumpGrid& grid);

@@ -30,12 +30,20 @@ std::vector<ObjectRef> ObjectsOf(const SceneRecord& scene, TextureTarget target)
     return objects;
 }
 
-// Which faces of the mesh the target means.
-std::function<bool(const ObjectFace&)> FacesOf(const Object3D& mesh, TextureTarget target) {
-    if (target == TextureTarget::Faces) {
+// The menu gives the ground of a single added object to its selected faces.
+bool TakesSelectedFaces(const SceneRecord& scene, const TextureAssignment& assignment) {
+    return assignment.target == TextureTarget::Faces ||
+           (assignment.target == TextureTarget::GroundFaces && assignment.fromMenu &&
+            scene.editTargetAdded && !scene.multiSelectMode);
+}
+
+// Which faces of the mesh are meant.
+std::function<bool(const ObjectFace&)> FacesOf(const SceneRecord& scene, const Object3D& mesh,
+                                               const TextureAssignment& assignment) {
+    if (TakesSelectedFaces(scene, assignment)) {
         return [](const ObjectFace& face) { return face.mark != 0; };
     }
-    if (target == TextureTarget::GroundFaces) {
+    if (assignment.target == TextureTarget::GroundFaces) {
         constexpr float steepest = -0.5f; // cosine to the vertical
         Mat4 turn;
         Mat4RotationPart(ObjectPlacement(mesh), turn);
@@ -66,7 +74,8 @@ void ShowOnBakedCopies(WorldObjectState& state, const Object3D& mesh) {
     }
 }
 
-std::string JournalLineOf(const TextureAssignment& assignment, bool ofUsualObjects) {
+std::string JournalLineOf(const SceneRecord& scene, const TextureAssignment& assignment,
+                          bool ofUsualObjects) {
     const bool ofFaces = assignment.target == TextureTarget::Faces;
     const bool ofGround = assignment.target == TextureTarget::GroundFaces;
     std::string line = ofGround                 ? "FACES TEXTURE GROUND "
@@ -75,7 +84,7 @@ std::string JournalLineOf(const TextureAssignment& assignment, bool ofUsualObjec
                                                 : "TEXTURE ";
     line += std::to_string(assignment.texture);
     line += WordIf((ofFaces || ofGround) && assignment.environment, "ENV");
-    line += WordIf(ofFaces && assignment.fromMenu, menuWord);
+    line += WordIf(TakesSelectedFaces(scene, assignment) && assignment.fromMenu, menuWord);
     return line + WordIf(!ofUsualObjects, everyObjectWord);
 }
 
@@ -112,7 +121,11 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
         (ofFaces && ofMany && !assignment.fromMenu)) {
         return NothingToDo();
     }
-    JournalLine(edit, JournalLineOf(assignment, objects == Targets(scene)));
+    if (ofGround && TakesSelectedFaces(scene, assignment) &&
+        !HasSelectedFaces(MeshOf(scene, objects.front()))) {
+        return NoFacesSelected();
+    }
+    JournalLine(edit, JournalLineOf(scene, assignment, objects == Targets(scene)));
     // The ground of marked objects gets its second texture in any case.
     const bool second = assignment.environment || (ofGround && ofMany);
     for (const ObjectRef object : objects) {
@@ -123,7 +136,7 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
         }
     }
     const Outcome outcome = ChangeMeshes(edit, objects, [&](Object3D& mesh) {
-        const auto isChosen = FacesOf(mesh, assignment.target);
+        const auto isChosen = FacesOf(scene, mesh, assignment);
         for (ObjectFace& face : mesh.faces) {
             if (isChosen(face)) {
                 (second ? face.nt2 : face.nt) = static_cast<int16_t>(assignment.texture);
@@ -141,7 +154,7 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
 int TextureOfTarget(const SceneRecord& scene, const TextureAssignment& assignment) {
     for (const ObjectRef object : ObjectsOf(scene, assignment.target)) {
         const Object3D& mesh = MeshOf(scene, object);
-        const auto found = std::ranges::find_if(mesh.faces, FacesOf(mesh, assignment.target));
+        const auto found = std::ranges::find_if(mesh.faces, FacesOf(scene, mesh, assignment));
         if (found != mesh.faces.end()) {
             return found->nt;
         }

@@ -16,7 +16,9 @@ struct TextureAssignment {
     int texture = 0;
     TextureTarget target = TextureTarget::Objects;
     bool environment = false; // the second texture, which reflecting objects mirror
-    bool fromMenu = false;    // the plain keyword leaves the faces of marked objects alone
+    // The plain keyword leaves the faces of marked objects alone, and finds the ground of an added
+    // object, where the menu takes the selected faces.
+    bool fromMenu = false;
 };
 Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment);
 

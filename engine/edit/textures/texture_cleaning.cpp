@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <optional>
+#include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
@@ -104,19 +106,37 @@ bool LookEqual(const SceneRecord& scene, int a, int b) {
            HaveSamePixels(scene, {a, true}, {b, true});
 }
 
-void LimitSize(SceneRecord& scene, PixelMap map, const SizeLimit& limit) {
+// Within the limit; nothing: the picture has this size already.
+std::optional<PictureShape> LimitedSize(const SceneRecord& scene, PixelMap map,
+                                        const SizeLimit& limit) {
     if (!IsSlotUsed(scene, map)) {
+        return std::nullopt;
+    }
+    PictureShape size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
+    const PictureShape old = size;
+    for (int* side : {&size.width, &size.height}) {
+        *side = *side <= limit.side ? *side : limit.isHalving ? *side / 2 : limit.side;
+    }
+    return size.width != old.width || size.height != old.height ? std::optional(size)
+                                                                : std::nullopt;
+}
+
+void LimitSizes(SceneRecord& scene, int slot, const SizeLimit& limit) {
+    const std::pair<PixelMap, std::optional<PictureShape>> pictures[] = {
+        {{slot}, LimitedSize(scene, {slot}, limit)},
+        {{slot, true}, LimitedSize(scene, {slot, true}, limit)}};
+    if (!pictures[0].second && !pictures[1].second) {
         return;
     }
-    const PictureShape size = *(map.bump ? scene.bumpSlots : scene.textureSlots)[map.slot].picture;
-    const auto newSide = [&](int side) {
-        return side <= limit.side ? side : limit.isHalving ? side / 2 : limit.side;
-    };
-    const int width = newSide(size.width), height = newSide(size.height);
-    if (width != size.width || height != size.height) {
-        ChangePicture(scene, map,
-                      [=](ImageBuffer& picture) { ShrinkPicture(picture, width, height); });
-    }
+    ChangeTogether(scene, slot, [&] {
+        for (const auto& [map, size] : pictures) {
+            if (size) {
+                ChangePicture(scene, map, [&size = *size](ImageBuffer& picture) {
+                    ShrinkPicture(picture, size.width, size.height);
+                });
+            }
+        }
+    });
 }
 
 struct Packing {
@@ -306,8 +326,7 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
     }
     for (int i = 0; i < textureSlotCount; i++) {
         if (isChosen[i]) {
-            LimitSize(scene, {i}, limit);
-            LimitSize(scene, {i, true}, limit);
+            LimitSizes(scene, i, limit);
         }
     }
     return Done();

@@ -44,8 +44,13 @@ void UpscaleAll(UpscaleWork& work, JobControl& control) {
 }
 
 Outcome PlaceUpscaled(Edit& edit, UpscaleWork& work) {
-    for (Upscaling& upscaled : work.pictures) {
-        PutPicture(edit.scene, upscaled.map, std::move(upscaled.picture));
+    for (auto next = work.pictures.begin(); next != work.pictures.end();) {
+        const int slot = next->map.slot;
+        ChangeTogether(edit.scene, slot, [&] { // a bump map stands behind its texture
+            for (; next != work.pictures.end() && next->map.slot == slot; next++) {
+                PutPicture(edit.scene, next->map, std::move(next->picture));
+            }
+        });
     }
     return Done(work.tip);
 }

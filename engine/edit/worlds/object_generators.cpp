@@ -403,17 +403,14 @@ Outcome PlaceSampledCopies(Edit& edit, int bank) {
     model->status = exteriorStatus;
     model->sceneId = scene.currentGroup;
     ClearObjectMarks(scene);
+    float yaw = 0; // where the path goes straight up, copies stand as the one before
     for (size_t i = 0; i + 1 < path.size(); i++) {
-        Vec3 direction = path[i + 1] - path[i], rotation;
-        if (Vec3Normalize(direction) > 0) {
-            Vec3 up;
-            Vec3PerpendicularBasis(up, direction, 0);
-            Mat4 turn;
-            Mat4OrientYAlong(turn, {}, up);
-            Mat4ToEulerDegrees(turn, rotation.x, rotation.y, rotation.z);
+        const Vec3 way = path[i + 1] - path[i];
+        if (way.x != 0 || way.z != 0) {
+            yaw = std::atan2(-way.x, way.z) * radiansToDegrees; // their z axis looks along the path
         }
         Mesh copy = DuplicateObject3D(*model);
-        PutObject(*copy, {path[i], rotation});
+        PutObject(*copy, {path[i], {0, yaw, 0}});
         const int index = AddAddedObject(scene, std::move(copy));
         StateOf(scene, {true, index}).selected = true;
     }

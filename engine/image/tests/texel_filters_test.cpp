@@ -250,6 +250,16 @@ TEST(PictureShapes, SeamlessAtAnySize) {
     }
 }
 
+TEST(PictureShapes, SeamlessInBothDirections) {
+    constexpr int side = 256;
+    ImageBuffer picture = Gradient(side, side);
+    MakePictureSeamless(picture);
+    for (int i = 0; i < side; i++) {
+        EXPECT_EQ(PixelAt(picture, i, 0), PixelAt(picture, i, side - 1)) << "column " << i;
+        EXPECT_EQ(PixelAt(picture, 0, i), PixelAt(picture, side - 1, i)) << "row " << i;
+    }
+}
+
 TEST(PictureShapes, Tiled) {
     ImageBuffer picture = Gradient(3, 2);
     const ImageBuffer before = picture;

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
 #include "engine/shapes/primitives.h"
 
@@ -61,15 +62,19 @@ TEST(FaceCleaning, FlatShapesKeepTheirOutlines) {
         {"nothing", [](const Vec3&) { return true; }, 0, 0, 0},
     };
     for (const auto& c : cases) {
-        Object3D grid = MakeGrid(6);
-        RemoveFaces(grid, c.goes);
-        for (const auto& result :
-             {MergeCoplanarFaces(grid), CleanFaces(grid), WeldAndCleanFaces(grid)}) {
-            EXPECT_EQ(FaceCount(*result), c.faces) << c.name;
-            EXPECT_EQ(VertexCount(*result), c.vertices) << c.name;
-            EXPECT_NEAR(Area(*result), c.area, 1e-4) << c.name;
-            for (const ObjectFace& face : result->faces) {
-                EXPECT_NEAR(Vec3Dot(face.normal, grid.faces[0].normal), 1, 1e-5) << c.name;
+        for (const float scale : {1.0f, 0.001f}) {
+            SCOPED_TRACE(testing::Message() << c.name << " at the scale " << scale);
+            Object3D grid = MakeGrid(6);
+            RemoveFaces(grid, c.goes);
+            ScaleVertexPositions(grid, scale);
+            for (const auto& result :
+                 {MergeCoplanarFaces(grid), CleanFaces(grid), WeldAndCleanFaces(grid)}) {
+                EXPECT_EQ(FaceCount(*result), c.faces);
+                EXPECT_EQ(VertexCount(*result), c.vertices);
+                EXPECT_NEAR(Area(*result) / (scale * scale), c.area, 1e-4);
+                for (const ObjectFace& face : result->faces) {
+                    EXPECT_NEAR(Vec3Dot(face.normal, grid.faces[0].normal), 1, 1e-5);
+                }
             }
         }
     }

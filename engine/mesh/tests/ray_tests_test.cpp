@@ -10,6 +10,7 @@
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/shapes/spheres.h"
 #include "platform/jobs/jobs.h"
 
@@ -55,6 +56,26 @@ TEST(RayTests, HitRecord) {
                                  {0, 0, 1});
     ASSERT_TRUE(hit);
     ExpectNear(hit->normal, {0, 0, 1});
+}
+
+// Of a square's size only its share counts that the segment sees.
+TEST(RayTests, SmallFacesAreMetAsLargeOnesAre) {
+    for (const float size : {1e-5f, 1e-3f, 1.0f, 1e3f}) {
+        SCOPED_TRACE(size);
+        Object3D square = MakeSquare();
+        ScaleVertexPositions(square, size);
+        TransformObjectVertices(square);
+        const Vec3 middle = Vec3{0.25f, 0, 0.25f} * size;
+        const auto isMet = [&](const Vec3& way) {
+            const Vec3 from = middle - way;
+            const bool isMet = RayHitsFace(square, from, middle + way, square.faces[0]).has_value();
+            EXPECT_EQ(FindFirstFace(BuildFaceTree(square), MakeFaceProbe(from, middle + way)).face,
+                      isMet ? 0 : -1);
+            return isMet;
+        };
+        EXPECT_TRUE(isMet({0.5f, 1, 0}));
+        EXPECT_FALSE(isMet({1, 0, 0}));
+    }
 }
 
 TEST(RayTests, FirstFaceBeyondAPoint) {

@@ -115,15 +115,10 @@ struct ColourSums {
     }
 };
 
-// How the intensity changes along a surface.
-struct Gradient {
-    float atPlace = 0;
-    Vec3 slope; // for each unit of length
-};
-
-// From coloured points near a place on the surface with this normal.
-Gradient FindGradient(const ColouredCloud& cloud, std::span<const NearPoint> near,
-                      const Vec3& place, const Vec3& normal, float reach) {
+// How the intensity changes along the surface with this normal, for each unit of length, from the
+// coloured points near a place on it.
+Vec3 FindGradient(const ColouredCloud& cloud, std::span<const NearPoint> near, const Vec3& place,
+                  const Vec3& normal, float reach) {
     const Vec3 across = std::abs(normal.x) < 0.6f ? Vec3{1, 0, 0} : Vec3{0, 1, 0};
     Vec3 u = Cross(normal, across);
     u = u * (1 / Vec3Length(u));
@@ -134,8 +129,23 @@ Gradient FindGradient(const ColouredCloud& cloud, std::span<const NearPoint> nea
         equations.Add({Vec3Dot(way, u), Vec3Dot(way, v), 1}, cloud.intensities[point.number]);
     }
     const std::array<double, 3> x = Solve(equations);
-    return {static_cast<float>(x[2]),
-            (u * static_cast<float>(x[0]) + v * static_cast<float>(x[1])) * (1 / reach)};
+    return (u * static_cast<float>(x[0]) + v * static_cast<float>(x[1])) * (1 / reach);
+}
+
+// The nearest point. Where surfaces of different colours meet, several are at one place: then the
+// one that looks most like this intensity.
+int FindPartner(const ColouredCloud& cloud, std::span<const NearPoint> near, float intensity) {
+    const auto difference = [&](const NearPoint& point) {
+        return std::abs(cloud.intensities[point.number] - intensity);
+    };
+    const NearPoint* best = &near.front();
+    for (const NearPoint& point : near) {
+        if (cloud.points[point.number] == cloud.points[near.front().number] &&
+            difference(point) < difference(*best)) {
+            best = &point;
+        }
+    }
+    return best->number;
 }
 
 // How far the neighbours are, in the middle of a few points.
@@ -336,7 +346,7 @@ std::optional<CloudFit> FitByColours(const ColouredCloud& cloud, const ColouredC
                     if (found.empty()) {
                         continue;
                     }
-                    const int nearest = found.front().number;
+                    const int nearest = FindPartner(target, found, cloud.intensities[i]);
                     const Vec3& normal = normals[nearest];
                     const Vec3 way = target.points[nearest] - place;
                     const float distance = Vec3Dot(normal, way);
@@ -351,11 +361,13 @@ std::optional<CloudFit> FitByColours(const ColouredCloud& cloud, const ColouredC
                     if (Vec3Length(way - normal * distance) > reach) {
                         continue; // beyond the target's border
                     }
-                    const Gradient gradient = FindGradient(target, found, place, normal, reach);
-                    const float contrast = Vec3Length(gradient.slope) * reach;
-                    const float difference = cloud.intensities[i] - gradient.atPlace;
+                    const Vec3 slope = FindGradient(target, found, place, normal, reach);
+                    const float contrast = Vec3Length(slope) * reach;
+                    // Of a point to itself there is none, however the colours change around it.
+                    const float difference =
+                        cloud.intensities[i] - target.intensities[nearest] + Vec3Dot(slope, way);
                     if (contrast > evenColour) {
-                        sums.equations.Add({gradient.slope.x, gradient.slope.y, gradient.slope.z},
+                        sums.equations.Add({slope.x, slope.y, slope.z},
                                            std::clamp(difference, -contrast, contrast));
                     }
                     sums.error += std::abs(difference);

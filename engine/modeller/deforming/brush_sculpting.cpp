@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <numeric>
 
@@ -124,23 +125,26 @@ float SlideFade(const SculptBrushState& brush, const BrushTouch& touch) {
                                       : fade;
 }
 
+// Across the plane through the object's place.
+Vec3 Mirrored(const Vec3& v, int symmetry) {
+    return {symmetry == 1 ? -v.x : v.x, symmetry == 2 ? -v.y : v.y, symmetry == 3 ? -v.z : v.z};
+}
+
 // Where the brushes on both sides overlap, a vertex lies between its places on them.
-void AddMirrored(const SculptSurface& surface, const Object3D& mesh, const Vec3& mirrored,
-                 SculptFootprint& footprint) {
+void AddMirrored(const SculptFootprint& mirrored, SculptFootprint& footprint) {
     std::vector<SculptedNode>& nodes = footprint.nodes;
     std::ranges::sort(nodes, {}, &SculptedNode::node);
     const auto end = static_cast<std::ptrdiff_t>(nodes.size());
-    FindNodesNear(surface, mesh, mirrored, footprint.radius, [&](int node, const Vec3& way) {
-        const Vec2 place = {Vec3Dot(footprint.up, way) / footprint.radius,
-                            Vec3Dot(footprint.side, way) / footprint.radius};
-        const auto first = std::ranges::lower_bound(nodes.begin(), nodes.begin() + end, node, {},
-                                                    &SculptedNode::node);
-        if (first != nodes.begin() + end && first->node == node) {
-            first->place = (first->place + place) * 0.5f;
+    for (const SculptedNode& other : mirrored.nodes) {
+        const auto first = std::ranges::lower_bound(nodes.begin(), nodes.begin() + end, other.node,
+                                                    {}, &SculptedNode::node);
+        if (first != nodes.begin() + end && first->node == other.node) {
+            first->place = (first->place + other.place) * 0.5f;
+            first->isMirrored = true;
         } else {
-            nodes.push_back({node, place});
+            nodes.push_back({other.node, other.place, false, true});
         }
-    });
+    }
 }
 
 // ---- Faces under the brush
@@ -253,12 +257,14 @@ Vec3 NormalOfNode(const SculptSurface& surface, const Object3D& mesh, int node) 
     return Unit(sum);
 }
 
-// Of the faces that lie in the footprint as a whole; (0, 0, 0): there are none.
+// Of the faces that lie under the brush itself as a whole; (0, 0, 0): there are none.
 Vec3 NormalOfFootprint(const SculptSurface& surface, const Object3D& mesh,
                        const std::vector<int>& faces, const SculptFootprint& footprint) {
     std::vector<int> nodes;
     for (const SculptedNode& touched : footprint.nodes) {
-        nodes.push_back(touched.node);
+        if (touched.isTouched) {
+            nodes.push_back(touched.node);
+        }
     }
     std::ranges::sort(nodes);
     Vec3 sum;
@@ -390,6 +396,48 @@ bool IsSurfaceOf(const SculptSurface& surface, const Object3D& mesh, const Sculp
            surface.selection == selection;
 }
 
+namespace {
+
+// The face at the point that belongs to the footprint; -1: there is none.
+int FaceAt(const SculptSurface& surface, const Object3D& mesh, const Vec3& point,
+           const SculptFootprint& footprint) {
+    int nearest = -1;
+    float least = std::numeric_limits<float>::max();
+    for (const SculptedNode& touched : footprint.nodes) {
+        const float distance = Vec3LengthSquared(Position(mesh.vertices[touched.node]) - point);
+        if (distance < least && !surface.facesOf[touched.node].empty()) {
+            least = distance;
+            nearest = surface.facesOf[touched.node].front();
+        }
+    }
+    return nearest;
+}
+
+// Takes the nodes under one brush into the footprint, which has its radius and directions.
+void FillFootprint(const SculptSurface& surface, const Object3D& mesh,
+                   const SculptBrushState& brush, const BrushTouch& touch,
+                   SculptFootprint& footprint) {
+    FindNodesNear(surface, mesh, touch.point, footprint.radius, [&](int node, const Vec3& way) {
+        footprint.nodes.push_back({node,
+                                   {Vec3Dot(footprint.up, way) / footprint.radius,
+                                    Vec3Dot(footprint.side, way) / footprint.radius}});
+    });
+    if (brush.slideMode) {
+        DropCoveredFaces(surface, mesh, touch.normal * touch.side, footprint);
+    }
+    const int face = touch.face >= 0 ? touch.face : FaceAt(surface, mesh, touch.point, footprint);
+    if (brush.forms && face >= 0) {
+        KeepForm(surface, mesh, face, footprint);
+    }
+    if (brush.withoutEdges) {
+        std::erase_if(footprint.nodes, [&](const SculptedNode& touched) {
+            return IsOnOpenEdge(surface, mesh, touched.node);
+        });
+    }
+}
+
+} // namespace
+
 SculptFootprint FindFootprint(const SculptSurface& surface, const Object3D& mesh,
                               const SculptBrushState& brush, const BrushTouch& touch) {
     SculptFootprint footprint = {.radius =
@@ -399,29 +447,17 @@ SculptFootprint FindFootprint(const SculptSurface& surface, const Object3D& mesh
     if (!(footprint.radius > 0)) {
         return footprint;
     }
-    FindNodesNear(surface, mesh, touch.point, footprint.radius, [&](int node, const Vec3& way) {
-        footprint.nodes.push_back({node,
-                                   {Vec3Dot(footprint.up, way) / footprint.radius,
-                                    Vec3Dot(footprint.side, way) / footprint.radius}});
-    });
+    FillFootprint(surface, mesh, brush, touch, footprint);
     if (brush.symmetry != 0) {
-        Vec3 mirrored = touch.point;
-        float& across = brush.symmetry == 1   ? mirrored.x
-                        : brush.symmetry == 2 ? mirrored.y
-                                              : mirrored.z;
-        across = -across;
-        AddMirrored(surface, mesh, mirrored, footprint);
-    }
-    if (brush.slideMode) {
-        DropCoveredFaces(surface, mesh, touch.normal * touch.side, footprint);
-    }
-    if (brush.forms) {
-        KeepForm(surface, mesh, touch.face, footprint);
-    }
-    if (brush.withoutEdges) {
-        std::erase_if(footprint.nodes, [&](const SculptedNode& touched) {
-            return IsOnOpenEdge(surface, mesh, touched.node);
-        });
+        BrushTouch other = touch;
+        other.face = -1; // it isn't known there
+        other.point = Mirrored(touch.point, brush.symmetry);
+        other.normal = Mirrored(touch.normal, brush.symmetry);
+        SculptFootprint mirrored = {.radius = footprint.radius,
+                                    .up = Mirrored(footprint.up, brush.symmetry),
+                                    .side = Mirrored(footprint.side, brush.symmetry)};
+        FillFootprint(surface, mesh, brush, other, mirrored);
+        AddMirrored(mirrored, footprint);
     }
     return footprint;
 }
@@ -439,16 +475,18 @@ std::unique_ptr<Object3D> SculptNodes(SculptSurface& surface, Object3D& mesh,
     const float amplitude = brush.careBounds ? growth : std::min(growth, 1.0f);
     const float force = brush.force * touch.frames;
 
+    // All that vertices share is that of the brush itself; its mirror image does the same mirrored.
     Vec3 middle;
     for (const SculptedNode& touched : footprint.nodes) {
-        middle += Position(mesh.vertices[touched.node]) *
+        const Vec3 position = Position(mesh.vertices[touched.node]);
+        middle += (touched.isTouched ? position : Mirrored(position, brush.symmetry)) *
                   (1 / static_cast<float>(footprint.nodes.size()));
     }
     Vec3 sharedWay;
     if (brush.averageNormal) {
         sharedWay = touch.byFaceNormals || brush.thickness
                         ? NormalOfFootprint(surface, mesh, faces, footprint)
-                        : Unit(touch.point);
+                        : Unit(touch.point) * touch.side; // outwards, however the faces look
     }
     const Vec3 stampWay = brush.useReplicate
                               ? NormalOfFootprint(surface, mesh, faces, footprint) * touch.side
@@ -490,11 +528,18 @@ std::unique_ptr<Object3D> SculptNodes(SculptSurface& surface, Object3D& mesh,
     float farthest = 0;
     for (const SculptedNode& touched : footprint.nodes) {
         const bool sharesWay = brush.averageNormal && !brush.twist;
-        const Vec3 normal = sharesWay ? sharedWay : NormalOfNode(surface, mesh, touched.node);
+        const Vec3 ownNormal = sharesWay ? Vec3() : NormalOfNode(surface, mesh, touched.node);
         const float depth =
             1 - SampleBrushShape(touch.shape, (touched.place.x + 1) / 2, (touched.place.y + 1) / 2);
         const Vec3 before = Position(mesh.vertices[touched.node]);
-        const Vec3 after = moved(before, normal, depth);
+        const auto movedOnSide = [&](int symmetry) {
+            const Vec3 normal = sharesWay ? sharedWay : Mirrored(ownNormal, symmetry);
+            return Mirrored(moved(Mirrored(before, symmetry), normal, depth), symmetry);
+        };
+        const Vec3 after = !touched.isMirrored ? movedOnSide(0)
+                           : !touched.isTouched
+                               ? movedOnSide(brush.symmetry)
+                               : (movedOnSide(0) + movedOnSide(brush.symmetry)) * 0.5f;
         farthest = std::max(farthest, Vec3Length(after - before));
         for (const int vertex : surface.verticesOf[touched.node]) {
             for (VertexKey& key : mesh.keys) {

@@ -82,6 +82,8 @@ struct BrushTouch {
 struct SculptedNode {
     int node = 0;
     Vec2 place; // on the brush, from -1 to 1
+    // Under the brush itself, under its mirror image, or both.
+    bool isTouched = true, isMirrored = false;
 };
 struct SculptFootprint {
     float radius = 0;

@@ -10,11 +10,11 @@
 #include "engine/geometry/junction.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
-#include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
@@ -215,6 +215,21 @@ bool IsClosed(std::initializer_list<const Object3D*> objects) {
     return MakeSurface(*MeshMergerToObject(merger)).isClosed;
 }
 
+// Fewer faces where the parts are flat, unless the band would no longer fit.
+void RefineParts(Fusion& fusion, bool mustClose) {
+    const auto refined = [](const Object3D& part) {
+        return MergeCloseVerticesDefault(*MergeCoplanarFacesExactly(part, 1, true));
+    };
+    Mesh first = refined(*fusion.first), second = refined(*fusion.second);
+    if (first == nullptr || second == nullptr) {
+        return;
+    }
+    if (!mustClose || IsClosed({first.get(), second.get(), fusion.junction.get()})) {
+        fusion.first = std::move(first);
+        fusion.second = std::move(second);
+    }
+}
+
 } // namespace
 
 Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
@@ -240,20 +255,20 @@ Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
     if (fusion.junction == nullptr && !IsCancelled(control)) {
         fusion.junction = BuildJunction(*fusion.second, *fusion.first, control);
     }
-    const bool fits = fusion.junction != nullptr &&
-                      (!IsClosed({&first, &second}) ||
-                       IsClosed({fusion.first.get(), fusion.second.get(), fusion.junction.get()}));
+    const bool mustClose = IsClosed({&first, &second});
+    const bool fits =
+        fusion.junction != nullptr &&
+        (!mustClose || IsClosed({fusion.first.get(), fusion.second.get(), fusion.junction.get()}));
     fusion.failure = fits ? FusionFailure::None : FusionFailure::NoJunction;
     if (!fits) {
         return fusion;
     }
-    // Only now, as the band needs borders whose edges are all there.
     for (Mesh* part : {&fusion.first, &fusion.second}) {
         SplitVerticesByFaceMaps(**part);
         ComputeVertexNormals(**part);
-        if (refines) {
-            *part = ReduceObjectUntilStable(**part);
-        }
+    }
+    if (refines) {
+        RefineParts(fusion, mustClose);
     }
     return fusion;
 }

@@ -247,17 +247,13 @@ ChartSize MapChartFlat(Object3D& object, std::span<const int> faces, const Chart
 // ---- Finding
 
 void PrepareFlood(Object3D& object, bool continuous) {
-    if (continuous) {
-        BuildFaceNeighboursWelded(object);
-    } else {
-        BuildFaceNeighbours(object);
-    }
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             ComputeFaceNormal(object.faces[i], object);
             object.faces[i].tag = 0;
         }
     });
+    BuildFaceNeighboursAlongSurface(object, continuous);
 }
 
 // Adds untagged neighbours of the faces, and theirs, for which joins(from, next) holds.

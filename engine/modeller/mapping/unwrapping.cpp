@@ -153,13 +153,13 @@ Vec2 SeenAlong(int axis, const Vec3& p) {
 // Numbers the charts from 1 in the faces' tags, writes how their faces look along the axis, and
 // returns the class of each chart; the first is unused. Faces without a normal go with a neighbour.
 std::vector<int> CutAlongAxes(Object3D& object, const Vec3& thresholds) {
-    BuildFaceNeighboursWelded(object);
     std::vector<int> classes;
     for (ObjectFace& face : object.faces) {
         ComputeFaceNormal(face, object);
         classes.push_back(ClassOf(face.normal, thresholds));
         face.tag = 0;
     }
+    BuildFaceNeighboursAlongSurface(object, true);
     std::vector<int> chartClasses = {-1};
     std::vector<int> open;
     const auto flood = [&](int seed) {

@@ -21,7 +21,8 @@ void ClearSelection(Object3D& object) {
 }
 
 // The selection is that of the faces' tags.
-std::unique_ptr<Object3D> Reduce(Object3D& copy, int percent, ReduceProfile profile) {
+std::unique_ptr<Object3D> Reduce(Object3D& copy, int percent, ReduceProfile profile,
+                                 WeldedMaps maps) {
     for (ObjectFace& face : copy.faces) {
         face.mark = 0; // a weld would leave the others apart
     }
@@ -50,30 +51,32 @@ std::unique_ptr<Object3D> Reduce(Object3D& copy, int percent, ReduceProfile prof
     std::ranges::stable_partition(result->faces,
                                   [](const ObjectFace& face) { return face.mark == 0; });
     ClearSelection(*result);
-    RebuildAddedObjectMesh(*result);
+    RebuildAddedObjectMesh(*result, maps);
     return result;
 }
 
 } // namespace
 
-std::unique_ptr<Object3D> ReduceFaces(const Object3D& source, int percent, ReduceProfile profile) {
+std::unique_ptr<Object3D> ReduceFaces(const Object3D& source, int percent, ReduceProfile profile,
+                                      WeldedMaps maps) {
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
     ClearSelection(*copy);
-    return Reduce(*copy, percent, profile);
+    return Reduce(*copy, percent, profile, maps);
 }
 
 std::unique_ptr<Object3D> ReduceFacesInSelection(const Object3D& source, int percent,
-                                                 ReduceProfile profile) {
+                                                 ReduceProfile profile, WeldedMaps maps) {
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
     for (ObjectFace& face : copy->faces) {
         face.tag = face.mark;
     }
-    return Reduce(*copy, percent, profile);
+    return Reduce(*copy, percent, profile, maps);
 }
 
-void RebuildAddedObjectMesh(Object3D& object) {
+void RebuildAddedObjectMesh(Object3D& object, WeldedMaps maps) {
+    const float mapDistance = maps == WeldedMaps::Near ? COARSE_EPSILON * 4 : SMALL_EPSILON / 2;
     const std::unique_ptr<Object3D> welded =
-        MergeCloseVertices(object, WeldDistance(object), SMALL_EPSILON / 2, true);
+        MergeCloseVertices(object, WeldDistance(object), mapDistance, true);
     if (welded != nullptr) {
         object.vertices = std::move(welded->vertices);
         object.faces = std::move(welded->faces);

@@ -12,18 +12,25 @@ enum class ReduceProfile {
     WithBorders, // these faces are reduced too, but the border keeps its line
 };
 
+enum class WeldedMaps {
+    Same,
+    Near // up to a 25th of the texture apart
+};
+
 // About this percentage of the faces is left; of 100 and more all. Null: the object has no faces
 // with an area, or so few that none would be left. Nothing is selected in the result, and it has no
 // vertex keys.
-std::unique_ptr<Object3D> ReduceFaces(const Object3D& source, int percent, ReduceProfile profile);
+std::unique_ptr<Object3D> ReduceFaces(const Object3D& source, int percent, ReduceProfile profile,
+                                      WeldedMaps maps = WeldedMaps::Same);
 
 // Only the selected faces, which come after the others in the result. The mesh stays whole between
 // them.
 std::unique_ptr<Object3D> ReduceFacesInSelection(const Object3D& source, int percent,
-                                                 ReduceProfile profile);
+                                                 ReduceProfile profile,
+                                                 WeldedMaps maps = WeldedMaps::Same);
 
-// Welds what a reduction has left apart: vertices at one place with the same map coordinates.
-void RebuildAddedObjectMesh(Object3D& object);
+// Welds what a reduction has left apart: vertices at one place with these map coordinates.
+void RebuildAddedObjectMesh(Object3D& object, WeldedMaps maps = WeldedMaps::Same);
 
 // Within which vertices count as being at one place: TINY_EPSILON, but smaller for tiny objects,
 // and larger where huge ones have no such small steps.

@@ -69,16 +69,17 @@ float GroundHeightAt(const FittingGround& ground, const Vec3& point) {
     return height;
 }
 
-bool PullToGround(const Object3D& mesh, Skeleton& tree, int bone, const FittingGround& ground) {
+std::optional<GroundProbe> PullToGround(const Object3D& mesh, Skeleton& tree, int bone,
+                                        const FittingGround& ground) {
     constexpr int mostSteps = 400;
     constexpr float pullOfCall = 8; // see SolveInverseKinematics
     std::optional<PosedPart> part = FindPart(mesh, tree, bone);
     if (!part) {
-        return false;
+        return std::nullopt;
     }
-    const float height = GroundHeightAt(ground, part->middle);
+    const GroundProbe probe = {part->middle, GroundHeightAt(ground, part->middle)};
     const float step = 0.005f * ObjectRadius(mesh);
-    for (int i = 0; i < mostSteps && height - part->middle.y > step; i++) {
+    for (int i = 0; i < mostSteps && probe.groundHeight - part->middle.y > step; i++) {
         const float before = part->middle.y;
         const Vec3 way = DownInObject(mesh, step / pullOfCall);
         SolveInverseKinematics(tree, bone, way.x, way.y, way.z);
@@ -87,14 +88,16 @@ bool PullToGround(const Object3D& mesh, Skeleton& tree, int bone, const FittingG
             break; // the limb is stretched
         }
     }
-    return true;
+    return probe;
 }
 
-bool FitToGround(const Object3D& mesh, Skeleton& tree, int bone, const FittingGround& ground) {
+std::optional<GroundProbe> FitToGround(const Object3D& mesh, Skeleton& tree, int bone,
+                                       const FittingGround& ground) {
     const std::optional<PosedPart> part = FindPart(mesh, tree, bone);
-    if (part) {
-        tree.bones[tree.root].translation +=
-            DownInObject(mesh, GroundHeightAt(ground, part->middle) - part->lowest);
+    if (!part) {
+        return std::nullopt;
     }
-    return part.has_value();
+    const GroundProbe probe = {part->middle, GroundHeightAt(ground, part->middle)};
+    tree.bones[tree.root].translation += DownInObject(mesh, probe.groundHeight - part->lowest);
+    return probe;
 }

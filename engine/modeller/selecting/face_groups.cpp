@@ -48,13 +48,19 @@ std::vector<int> SelectNeighbours(Object3D& object, const std::vector<int>& face
     return added;
 }
 
+// The neighbours are there.
 template <typename Joins>
-void FloodSelection(Object3D& object, bool welded, Joins joins) {
-    BuildNeighbours(object, welded);
+void SpreadSelection(Object3D& object, Joins joins) {
     for (std::vector<int> ring = SelectedFaces(object); !ring.empty();) {
         ring = SelectNeighbours(object, ring, joins);
     }
     object.changed = true;
+}
+
+template <typename Joins>
+void FloodSelection(Object3D& object, bool welded, Joins joins) {
+    BuildNeighbours(object, welded);
+    SpreadSelection(object, joins);
 }
 
 // Whether a flood that comes from the face stops before the next one.
@@ -94,7 +100,8 @@ int LabelFaceGroupsRecursive(Object3D& object) {
 }
 
 void GrowSelectionBySmoothness(Object3D& object, bool welded) {
-    FloodSelection(object, welded, [](const ObjectFace& face, const ObjectFace& next) {
+    BuildFaceNeighboursAlongSurface(object, welded);
+    SpreadSelection(object, [](const ObjectFace& face, const ObjectFace& next) {
         constexpr float leastCosine = 0.8f;
         return Vec3Dot(face.normal, next.normal) > leastCosine;
     });
@@ -152,7 +159,8 @@ void TagSameNormalFaces(Object3D& object) {
         const bool hasNormal = Vec3Dot(face.normal, face.normal) > leastCosine;
         face.mark = face.mark != 0 && hasNormal ? 1 : 0;
     }
-    FloodSelection(object, true, [](const ObjectFace& face, const ObjectFace& next) {
+    BuildFaceNeighboursAlongSurface(object, true);
+    SpreadSelection(object, [](const ObjectFace& face, const ObjectFace& next) {
         return Vec3Dot(face.normal, next.normal) > leastCosine;
     });
 }

@@ -17,14 +17,13 @@ namespace {
 
 constexpr int64_t mostRounds = 1000000; // of the loops for one point
 
+// Lines of errors are those of the declarations, and the equation stands in the next one.
 AuxiliaryProgram Compile(const EquationSurface& surface, ScriptState& state) {
     state.log = [](std::string_view) {};
-    return CompileAuxiliaryProgram(FormulaLanguage(), state,
-                                   "float f;\nfloat x;\nfloat y;\nfloat z;\n" +
-                                       surface.declarations +
-                                       "\nvoid OPEN()\n{\n}\nvoid CLOSE()\n{\n}\n"
-                                       "void LOOP()\n{\nf=" +
-                                       surface.equation + ";\n}\n");
+    return CompileAuxiliaryProgram(
+        FormulaLanguage(), state,
+        "float f; float x; float y; float z; " + surface.declarations +
+            "\nvoid OPEN() {} void CLOSE() {} void LOOP() { f=" + surface.equation + "; }\n");
 }
 
 // One thread at a time computes with it.
@@ -71,7 +70,15 @@ float CellSizeOfDivisions(int divisions) {
 
 std::vector<std::string> FindFormulaErrors(const EquationSurface& surface) {
     ScriptState state;
-    return Compile(surface, state).errors;
+    std::vector<std::string> errors = Compile(surface, state).errors;
+    const auto line = 2 + std::ranges::count(surface.declarations, '\n');
+    const std::string places[] = {"In line " + std::to_string(line) + ", ", "In function LOOP, "};
+    for (std::string& error : errors) {
+        for (const std::string& place : places) {
+            error.erase(0, error.starts_with(place) ? place.size() : 0);
+        }
+    }
+    return errors;
 }
 
 std::unique_ptr<Object3D> BuildEquationSurface(const EquationSurface& surface,

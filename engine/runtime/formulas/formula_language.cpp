@@ -7,6 +7,7 @@
 
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/script/call.h"
@@ -197,14 +198,6 @@ Vec3 PointOf(const ScriptCall& call) {
     return {call.Float(0), call.Float(1), call.Float(2)};
 }
 
-// An instance shows its source: the point that lies to the source as this one to the instance.
-Vec3 PointAtSource(const SceneObjects& scene, int instance, int source, const Vec3& point) {
-    Mat4 toInstance;
-    Mat4Inverse(toInstance, StandingPlacement(*scene.addedObjects[instance]));
-    return Transformed(Transformed(point, toInstance),
-                       StandingPlacement(*scene.addedObjects[source]));
-}
-
 // -1: any.
 bool IsInside(const Vec3& point, bool added, int number) {
     const SceneObjects* scene = Subjects().objects;
@@ -217,7 +210,7 @@ bool IsInside(const Vec3& point, bool added, int number) {
             continue;
         }
         const int source = added ? SourceOfInstance(*scene, i) : -1;
-        const Vec3 place = source >= 0 ? PointAtSource(*scene, i, source, point) : point;
+        const Vec3 place = added ? PointAtSource(*scene, i, point) : point;
         const Object3D& mesh = MeshOf(*scene, {added, source >= 0 ? source : i});
         if (IsPointInsideObject(mesh, place, !added && mesh.status == roomStatus)) {
             return true;

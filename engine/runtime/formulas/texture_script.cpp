@@ -8,10 +8,11 @@ namespace {
 
 constexpr int64_t mostRounds = 1000000; // of the loops for one point
 
+// What stands around the text has no line of its own, so errors name the lines of the text.
 std::string WholeText(const std::string& text) {
-    return "int col;\nint alpha;\nint height;\nfloat x,y,z;\nfloat u,v;\n"
-           "void OPEN()\n{\n}\nvoid CLOSE()\n{\n}\n"
-           "void LOOP()\n{\nalpha=255;\ncol=Color();\nheight=Bump();\n}\n" +
+    return "int col; int alpha; int height; float x,y,z; float u,v; "
+           "void OPEN() {} void CLOSE() {} "
+           "void LOOP() { alpha=255; col=Color(); height=Bump(); } " +
            text + "\n";
 }
 

@@ -9,6 +9,7 @@ namespace {
 constexpr size_t mostEvents = 64;
 constexpr size_t longestAddress = 127;
 constexpr double nameRequestSeconds = 0.02;
+constexpr double greetingSeconds = 1; // until a new player has found the others of a mesh
 
 std::vector<uint8_t> Ints(std::initializer_list<int32_t> values) {
     std::vector<uint8_t> bytes;
@@ -175,6 +176,9 @@ void LetPlayerIn(LanSession& session, LanConnection& connection) {
         RemoveConnection(session, connection);
         return;
     }
+    for (LanPlayerEntry& other : session.players) {
+        other.lostTime = other.lostTime > 0 ? ClockSeconds() : 0; // not before this one is settled
+    }
     const int player = session.playerCount;
     std::vector<LanPeer> peers;
     for (const auto& other : session.connections) {
@@ -217,7 +221,7 @@ void LetNodeIn(LanSession& session, LanConnection& connection, const LanMessage&
     LanQueueMessage(session, connection, LanType::AssignIndex, Ints({theirs, session.myIndex}));
 }
 
-void LetPlayerGo(LanSession& session, LanConnection& connection, bool saidGoodbye) {
+void LetPlayerGo(LanSession& session, LanConnection& connection) {
     const int player = connection.remoteIndex;
     RemoveConnection(session, connection);
     if (player < 0) {
@@ -226,7 +230,7 @@ void LetPlayerGo(LanSession& session, LanConnection& connection, bool saidGoodby
     if (session.isServer) {
         AddEvent(session, player);
         RemovePlayer(session, player);
-        TellOfRemovedPlayer(session, player, saidGoodbye);
+        TellOfRemovedPlayer(session, player, true);
         return;
     }
     // In a mesh all hear it from the player, and the server's new count may have come before.
@@ -280,7 +284,7 @@ void HandleClientMessage(LanSession& session, LanConnection& connection,
             LetNodeIn(session, connection, message);
             return;
         case LanType::Leave:
-            LetPlayerGo(session, connection, true);
+            LetPlayerGo(session, connection);
             return;
         default:
             break;
@@ -400,7 +404,7 @@ void HandlePeerMessage(LanSession& session, LanConnection& connection, const Lan
     if (message.type == LanType::Introduce) {
         LetNodeIn(session, connection, message);
     } else if (message.type == LanType::Leave) {
-        LetPlayerGo(session, connection, true);
+        LetPlayerGo(session, connection);
     } else if (message.type == LanType::Rejoined) {
         connection.hasRejoined = true; // it knows already that this node becomes the server
     }
@@ -448,12 +452,15 @@ void HandleLanMessage(LanSession& session, LanConnection& connection, const LanM
 
 void LoseLanConnection(LanSession& session, LanConnection& connection) {
     const int player = connection.remoteIndex;
-    const bool wasJoining = session.isServer && player > 0 && !session.players[player].hasName;
-    if (!session.lossDetection || (session.meshMode && !wasJoining)) {
-        // One node of a mesh can't know whether the others still have that player.
+    if (!session.lossDetection || session.meshMode) {
+        // One node of a mesh can't know whether the others still have that player. But all wait
+        // for the name of who was joining.
+        if (session.isServer && player > 0 && !session.players[player].hasName) {
+            session.players[player].lostTime = ClockSeconds();
+        }
         RemoveConnection(session, connection);
     } else if (session.isServer) {
-        LetPlayerGo(session, connection, false);
+        LetPlayerGo(session, connection);
     } else {
         RemoveConnection(session, connection);
         LoseServer(session);
@@ -487,6 +494,15 @@ void GiveUpLanDial(LanSession& session, const LanDial& dial) {
 
 void KeepLanHouse(LanSession& session, double now) {
     if (session.isServer) {
+        // Not at once: a new player tells the others its number, which may be another one then.
+        for (int i = session.playerCount - 1; i > 0; i--) {
+            const double lost = session.players[i].lostTime;
+            if (lost > 0 && now > lost + greetingSeconds) {
+                AddEvent(session, i);
+                RemovePlayer(session, i);
+                TellOfRemovedPlayer(session, i, false);
+            }
+        }
         if (session.rejoinEndTime > 0 && now > session.rejoinEndTime) {
             // Who has not come by now does not come any more.
             for (int i = session.playerCount - 1; i > 0; i--) {

@@ -35,6 +35,7 @@ struct LanPlayerEntry {
     bool hasName = false;
     bool known = false; // it has spoken since the session was last put together
     std::string address;
+    double lostTime = 0; // the server of a mesh: of who went while joining; 0: is there
 };
 
 struct LanConnection {

@@ -15,7 +15,7 @@ bool TouchesBall(const ScriptCall& call, const SceneMesh& mesh, int object, cons
     if (hits.empty()) {
         return false;
     }
-    RememberHit(call, mesh.object, hits.back());
+    RememberHitOn(call, mesh, hits.back());
     return ReportLast(call, hits, {.lastHitWorldIndex = object});
 }
 

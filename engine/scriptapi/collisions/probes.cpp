@@ -69,9 +69,13 @@ SceneMesh StandingMesh(const ScriptCall& call, ObjectRef object) {
 SceneMesh ShownMesh(const ScriptCall& call, int addedObject) {
     const SceneRecord& scene = CurrentScene(call);
     const int source = SourceOfInstance(scene, addedObject);
-    return source < 0 ? StandingMesh(call, {true, addedObject})
-                      : MeshPlacedBy(call, {true, source},
-                                     StandingPlacement(*scene.addedObjects[addedObject]));
+    if (source < 0) {
+        return StandingMesh(call, {true, addedObject});
+    }
+    SceneMesh mesh =
+        MeshPlacedBy(call, {true, source}, StandingPlacement(*scene.addedObjects[addedObject]));
+    mesh.instance = addedObject;
+    return mesh;
 }
 
 SceneMesh ShownToProbes(const ScriptCall& call, int addedObject) {
@@ -112,11 +116,18 @@ bool IsInSquare(const Vec3& point, const Vec3& middle, float halfSide) {
     return std::abs(point.x - middle.x) <= halfSide && std::abs(point.z - middle.z) <= halfSide;
 }
 
+void RememberHitOn(const ScriptCall& call, const SceneMesh& mesh, const RayHit& hit) {
+    RememberHit(call, mesh.object, hit);
+    if (mesh.instance >= 0) {
+        RememberHit(call, {true, mesh.instance}, hit);
+    }
+}
+
 std::vector<RayHit> HitsOf(const ScriptCall& call, const SceneMesh& mesh, const Probe& probe,
                            const FaceRules& rules) {
     std::vector<RayHit> hits = FindProbeHits(mesh.probed, probe.from, probe.to, rules);
     if (!hits.empty()) {
-        RememberHit(call, mesh.object, hits.back());
+        RememberHitOn(call, mesh, hits.back());
     }
     return hits;
 }

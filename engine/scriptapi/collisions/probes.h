@@ -39,6 +39,7 @@ struct SceneMesh {
     ProbedMesh probed;
     bool isMarker = false;    // a navigation marker, of which every texture counts
     bool isOwnMarker = false; // and that of the object itself, of which far faces count, too
+    int instance = -1;        // added object that shows the mesh, and remembers the hit as well
 };
 
 // Where it stands now, or as a script has posed it. A sleeping object has no faces.
@@ -62,6 +63,8 @@ float RadiusOf(Object3D& object);
 bool IsInSquare(const Vec3& point, const Vec3& middle, float halfSide);
 
 // ---- Results
+
+void RememberHitOn(const ScriptCall& call, const SceneMesh& mesh, const RayHit& hit);
 
 // All hits on the mesh, in the order of its faces. The object remembers the last one.
 std::vector<RayHit> HitsOf(const ScriptCall& call, const SceneMesh& mesh, const Probe& probe,

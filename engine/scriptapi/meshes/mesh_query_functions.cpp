@@ -5,15 +5,24 @@
 #include "engine/game/thread_shares.h"
 #include "engine/math/axes.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/texture_pixels.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
+#include "engine/scriptapi/arguments/object_shares.h"
 #include "platform/basics/convert.h"
 
 namespace {
 
-constexpr ObjectFinder world = FindWorldMesh, added = FindAddedMesh;
+// An instance is asked for the mesh that it shows.
+constexpr ObjectFinder world = FindWorldMesh, added = FindShownAddedMesh;
 constexpr FacePositions stored = FacePositions::Stored, calculated = FacePositions::Calculated;
+
+// Calculated vertices stand where the source of an instance stands.
+template <ObjectFinder find>
+Vec3 PointAtMesh(const ScriptCall& call, const Vec3& point) {
+    return find == added ? PointAtSource(CurrentScene(call), call.Int(0), point) : point;
+}
 
 Vec3 PositionBy(const ObjectVertex& vertex, FacePositions positions) {
     return positions == stored ? Position(vertex) : vertex.calcPosition;
@@ -27,7 +36,8 @@ int32_t GetClosestVertex(ScriptCall& call) {
     if (object == nullptr) {
         return 0;
     }
-    const Vec3 point = call.Vector(1);
+    const Vec3 point =
+        positions == calculated ? PointAtMesh<find>(call, call.Vector(1)) : call.Vector(1);
     float closestSquared = 1e7f;
     int closest = -1;
     for (int i = 0; i < VertexCount(*object); i++) {
@@ -110,7 +120,8 @@ int32_t FindMapping(ScriptCall& call) {
         return 0;
     }
     MappingInfos& infos = ThreadShare<MappingInfos>(call);
-    const Vec2 map = infos.mappingInfoCoord = FaceMapAtPoint(object, hit->face, hit->point);
+    const Vec2 map = infos.mappingInfoCoord =
+        FaceMapAtPoint(object, hit->face, PointAtMesh<find>(call, hit->point));
     SceneRecord& scene = TextureScene(call);
     const int slot = object.faces[hit->face].nt;
     if (!IsTextureSlot(slot) || !scene.textureSlots[slot].used) {

@@ -2,9 +2,11 @@
 
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
+#include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/numbers/euler_angles.h"
 
@@ -13,37 +15,65 @@ namespace {
 // ---- Rays
 
 // Each of these ends with p, d and the vector for the point.
-std::optional<RayHit> Intersect(const ScriptCall& call, int first, const Object3D& object) {
+std::optional<RayHit> Intersect(const ScriptCall& call, int first, const Object3D& mesh,
+                                const Mat4* toSource = nullptr) {
     UseCalculatedPlaces(*call.session, CurrentScene(call));
-    return IntersectRayObject(object, call.Vector(first),
-                              call.Vector(first) + call.Vector(first + 1));
+    const Vec3 from = call.Vector(first), to = from + call.Vector(first + 1);
+    if (toSource == nullptr) {
+        return IntersectRayObject(mesh, from, to);
+    }
+    std::optional<RayHit> hit =
+        IntersectRayObject(mesh, Transformed(from, *toSource), Transformed(to, *toSource));
+    if (hit) {
+        Mat4 back, turn;
+        Mat4Inverse(back, *toSource);
+        hit->point = Transformed(hit->point, back);
+        hit->normal = Transformed(hit->normal, Mat4RotationPart(back, turn));
+    }
+    return hit;
 }
 
-template <auto objects>
+// An instance is met where it shows its source.
+std::optional<RayHit> IntersectAdded(const ScriptCall& call, int first, int object) {
+    const SceneRecord& scene = CurrentScene(call);
+    const int source = SourceOfInstance(scene, object);
+    if (source < 0) {
+        return Intersect(call, first, *scene.addedObjects[object]);
+    }
+    const Mat4 toSource = MotionToSource(scene, object);
+    return Intersect(call, first, *scene.addedObjects[source], &toSource);
+}
+
+template <bool isAdded>
 int32_t IntersectAll(ScriptCall& call) {
-    const auto& table = CurrentScene(call).*objects;
+    const SceneRecord& scene = CurrentScene(call);
     RayHit nearest = {.distance = 100000};
     int found = -1;
-    for (int i = 0; i < std::ssize(table); i++) {
-        const std::optional<RayHit> hit = table[i] ? Intersect(call, 0, *table[i]) : std::nullopt;
-        RememberHit(call, {&table == &CurrentScene(call).addedObjects, i}, hit);
+    for (ObjectRef object = {isAdded, 0}; ObjectExists(scene, object); object.index++) {
+        const std::optional<RayHit> hit =
+            isAdded ? IntersectAdded(call, 0, object.index)
+                    : Intersect(call, 0, *scene.worldObjects[object.index]);
+        RememberHit(call, object, hit);
         if (hit && hit->distance < nearest.distance) {
             nearest = *hit;
-            found = i;
+            found = object.index;
         }
     }
     call.SetVector(2, nearest.point);
     return found;
 }
 
-template <ObjectFinder objectAt, ObjectFinder findMesh>
+template <bool isAdded>
 int32_t IntersectOne(ScriptCall& call) {
-    const Object3D* object = objectAt(call, 0) != nullptr ? findMesh(call, 0) : nullptr;
-    if (object == nullptr) {
+    const bool exists = (isAdded ? AddedObjectAt : WorldObjectAt)(call, 0) != nullptr;
+    const Object3D* mesh =
+        exists ? (isAdded ? FindShownAddedMesh : FindWorldMesh)(call, 0) : nullptr;
+    if (mesh == nullptr) {
         return 0;
     }
-    const std::optional<RayHit> hit = Intersect(call, 1, *object);
-    RememberHit(call, {findMesh == FindAddedMesh, call.Int(0)}, hit);
+    const std::optional<RayHit> hit =
+        isAdded ? IntersectAdded(call, 1, call.Int(0)) : Intersect(call, 1, *mesh);
+    RememberHit(call, {isAdded, call.Int(0)}, hit);
     call.SetVector(3, hit ? hit->point : Vec3{});
     return hit.has_value();
 }
@@ -156,10 +186,10 @@ float GetSegmentIntersection(ScriptCall& call) {
 }
 
 constexpr ScriptHandler handlers[] = {
-    {"intersection", IntersectAll<&SceneRecord::worldObjects>},
-    {"intersectionAdditionnals", IntersectAll<&SceneRecord::addedObjects>},
-    {"intersectionWO", IntersectOne<WorldObjectAt, FindWorldMesh>},
-    {"intersectionWOADD", IntersectOne<AddedObjectAt, FindAddedMesh>},
+    {"intersection", IntersectAll<false>},
+    {"intersectionAdditionnals", IntersectAll<true>},
+    {"intersectionWO", IntersectOne<false>},
+    {"intersectionWOADD", IntersectOne<true>},
     {"distanceTo", DistanceTo},
     {"insideOf", InsideOf},
     {"isInABox", IsObjectInBox},

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <future>
 #include <thread>
 
 #include "platform/files/files.h"
@@ -44,7 +45,8 @@ TEST(Programs, TheDesktopGetsOnlyAddressesAndPaths) {
     const TemporaryFolder temporary(testing::TempDir());
     const std::string folder = temporary.Path();
     const std::string script = "#!/bin/sh\necho \"$#:$1\" > \"" + folder + "/new\"\nmv \"" +
-                               folder + "/new\" \"" + folder + "/opened\"\n";
+                               folder + "/new\" \"" + folder +
+                               "/opened\"\ntest \"$1\" != https://example.org/none\n";
     ASSERT_TRUE(SaveTextFile(folder + "/xdg-open", script));
     chmod((folder + "/xdg-open").c_str(), 0755);
     const std::string path = std::getenv("PATH");
@@ -60,5 +62,8 @@ TEST(Programs, TheDesktopGetsOnlyAddressesAndPaths) {
         EXPECT_EQ(ReadTextFile(folder + "/opened"), "1:" + target + "\n");
         EXPECT_TRUE(DeleteFileAt(folder + "/opened"));
     }
+    std::promise<void> failed;
+    ASSERT_TRUE(OpenWithDesktop("https://example.org/none", [&] { failed.set_value(); }));
+    failed.get_future().wait();
     setenv("PATH", path.c_str(), 1);
 }

@@ -109,6 +109,26 @@ TEST_F(DialogTest, TypedTextTakesThePlaceOfTheFirstNumber) {
     dialog->Press(1);
 }
 
+TEST_F(DialogTest, WholeNumbersTakeNoFractions) {
+    constexpr DialogControl fields[] = {{17, ControlKind::NumberEdit, "Number", {}, 1, 100},
+                                        {.kind = ControlKind::ButtonRow},
+                                        {1, ControlKind::DefaultButton, "Ok"}};
+    const auto dialog = OpenDialog({.controls = fields},
+                                   {.opened = [](Dialog& opened) { opened.SetValue(17, 20); }});
+    HandleWaitingEvents();
+    QWidget* const number = QApplication::focusWidget();
+    QTest::keyClicks(number, "0.5");
+    QTest::keyClick(number, Qt::Key_Return);
+    EXPECT_TRUE(dialog->Open());
+    dialog->Press(1);
+    EXPECT_TRUE(dialog->Open());
+    EXPECT_EQ(dialog->Value(17), 20);
+    QTest::keyClicks(QApplication::focusWidget(), "5");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(dialog->Open());
+    EXPECT_EQ(dialog->Value(17), 5);
+}
+
 TEST_F(DialogTest, EscapeIsButtonTwoAndCanBeRefused) {
     bool refuse = true;
     std::vector<int> results;

@@ -5,10 +5,12 @@
 #include <QtCore/QMimeData>
 #include <QtCore/QUrl>
 #include <QtGui/QDropEvent>
+#include <QtGui/QScreen>
 #include <QtTest/QTest>
 #include <QtWidgets/QComboBox>
 #include <QtWidgets/QMainWindow>
 #include <QtWidgets/QMenuBar>
+#include <QtWidgets/QToolButton>
 
 #include <gmock/gmock.h>
 
@@ -115,6 +117,55 @@ TEST_F(MainWindowTest, EscapeInAMenuGivesTheKeyboardBack) {
     HandleWaitingEvents();
     EXPECT_EQ(QApplication::activePopupWidget(), nullptr);
     EXPECT_EQ(bar.activeAction(), nullptr);
+}
+
+TEST_F(MainWindowTest, TallMenusScrollBelowTheBar) {
+    MainWindow window({});
+    std::vector<MenuItem> menu = {{0, 0, "Files"}, {0, 0, "Tall"}};
+    for (int i = 1; i <= 60; i++) {
+        menu.push_back({1, i, i < 60 ? "Item" : "Last"});
+    }
+    window.SetMenu(menu);
+    window.Show();
+    HandleWaitingEvents();
+
+    QMenuBar& bar = *Inside().menuBar();
+    const QRect title = bar.actionGeometry(bar.actions().back());
+    for (int time = 0; time < 2; time++) {
+        QTest::mouseClick(&bar, Qt::LeftButton, {}, title.center());
+        auto* popup = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        ASSERT_NE(popup, nullptr);
+        EXPECT_EQ(popup->pos(), bar.mapToGlobal(title.bottomLeft() + QPoint(0, 1)));
+        EXPECT_TRUE(popup->screen()->geometry().contains(popup->geometry()));
+        EXPECT_FALSE(popup->rect().contains(popup->actionGeometry(&Action("Last"))));
+        QTest::keyClick(popup, Qt::Key_Down);
+        QTest::keyClick(popup, Qt::Key_Up);
+        EXPECT_EQ(popup->activeAction(), &Action("Last"));
+        EXPECT_TRUE(popup->rect().contains(popup->actionGeometry(&Action("Last"))));
+        QTest::keyClick(popup, Qt::Key_Escape);
+    }
+}
+
+TEST_F(MainWindowTest, TheToolBarOpensWhatANarrowWindowHides) {
+    MainWindow window({});
+    std::vector<ToolItem> tools;
+    for (int i = 1; i <= 30; i++) {
+        tools.push_back({ToolKind::Button, i, "tool-select-faces"});
+    }
+    tools.push_back({ToolKind::Choice, 40});
+    window.SetToolBar(tools);
+    window.SetSize(500, 400);
+    window.Show();
+    QTest::qWait(50);
+
+    const auto& choice = *Inside().findChild<QComboBox*>();
+    EXPECT_FALSE(choice.isVisible());
+    auto& more = *Inside().findChild<QToolButton*>("qt_toolbar_ext_button");
+    QTest::mouseMove(&more); // the bar closes when the pointer leaves it
+    QTest::qWait(50);
+    more.click();
+    EXPECT_TRUE(choice.isVisible());
+    EXPECT_TRUE(choice.parentWidget()->rect().contains(choice.geometry()));
 }
 
 TEST_F(MainWindowTest, RequestsBecomeOneFrame) {

@@ -88,10 +88,10 @@ TEST(OperationJournal, LosesWhatWasUndone) {
                                      "UNDO", "DELETE"));
 }
 
-// The words of the kinds turn faces round, which the dialog doesn't.
+// The faces turn round once where the kind asks for it.
 TEST_F(OperationLines, AttributesReplayAsTheyWereSet) {
     for (const ObjectRef object : {Sample::ball, Sample::crate}) {
-        for (const int status : {0, 1, 2}) {
+        for (const int status : {0, 1, 2, 55}) {
             MakeCurrent(scene, object);
             SceneRecord replayed;
             FillSampleScene(replayed);

@@ -9,12 +9,14 @@
 #include "engine/edit/files/model_placing.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/edit/meshes/volume_booleans.h"
+#include "engine/edit/textures/painting_preparation.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 
@@ -45,6 +47,18 @@ Solid Measure(const std::vector<const Object3D*>& meshes) {
     const Surface surface = MakeSurface(all);
     solid.isClosed = surface.isClosed;
     solid.volume = EnclosedVolume(surface);
+    return solid;
+}
+
+// Of open meshes, too: the volume is that of pyramids over the faces.
+Solid MeasureFromOrigin(const Object3D& mesh) {
+    Solid solid;
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        const Vec3 normal = Cross(b - a, c - a);
+        solid.area += Vec3Length(normal) / 2;
+        solid.volume += Vec3Dot(a, normal) / 6;
+    }
     return solid;
 }
 
@@ -124,6 +138,36 @@ TEST_F(RealModels, Booleans) {
         if (sum.isClosed && difference.isClosed) { // a + b = (a without b) + b
             EXPECT_NEAR(sum.volume, difference.volume + box.volume, 1e-3 * sum.volume);
             EXPECT_LT(difference.volume, model.volume);
+        }
+    }
+}
+
+// Its details are small next to it, and tiny on a small copy.
+TEST_F(RealModels, SmallOnesKeepTheirShapeWhenTheyAreCleaned) {
+    const auto line = [&](const char* text) {
+        EXPECT_THAT(RunOperationLines(edit, std::vector<std::string>{text}), testing::IsEmpty());
+    };
+    for (const char* operation : {"COPLANARS", "REMESH", "OPTIMIZE", "painting"}) {
+        for (const float size : {0.01f, 0.1f, 1.0f}) {
+            SCOPED_TRACE(testing::Message() << operation << " at the size " << size);
+            Start("Collada/COLLADA.dae");
+            Object3D& mesh = Mesh({false, 0});
+            const auto [low, high] = VertexBounds(mesh);
+            ScaleVertexPositions(mesh, size / Vec3Length(high - low));
+            ComputeVertexNormals(mesh);
+            const int faces = FaceCount(mesh);
+            const Solid before = MeasureFromOrigin(mesh);
+            if (operation == std::string_view("painting")) {
+                ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) {
+                    return PrepareObjectForPainting(run, {.mapping = true});
+                })));
+            } else {
+                line(operation);
+            }
+            const Solid after = MeasureFromOrigin(Mesh({false, 0}));
+            EXPECT_LT(FaceCount(Mesh({false, 0})), faces);
+            EXPECT_NEAR(after.area / before.area, 1, 1e-3);
+            EXPECT_NEAR(after.volume / before.volume, 1, 1e-3);
         }
     }
 }

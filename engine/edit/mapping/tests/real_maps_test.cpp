@@ -163,6 +163,21 @@ TEST_F(RealMaps, MappersAndUnwrapping) {
     }
 }
 
+TEST_F(EditTest, PartsWithClearTexelsAreDispatched) {
+    FillSampleScene(scene);
+    const auto maps = [&](ObjectRef object) {
+        std::vector<float> values;
+        for (const ObjectVertex& vertex : Mesh(object).vertices) {
+            values.push_back(vertex.u + vertex.v);
+        }
+        return values;
+    };
+    const std::vector<float> ball = maps(Sample::ball), block = maps(Sample::block);
+    ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& e) { return DispatchTransparent(e, 0); })));
+    EXPECT_NE(maps(Sample::ball), ball);
+    EXPECT_EQ(maps(Sample::block), block);
+}
+
 // A reopened project has read its pictures again only where something needs them.
 TEST_F(EditTest, PackedTexturesKeepReliefAfterLoading) {
     FillSampleScene(scene);
@@ -201,4 +216,20 @@ TEST_F(EditTest, MappingTheWorldKeepsTheSelection) {
     ASSERT_GT(before, 0);
     ASSERT_TRUE(IsDone(MapWholeWorld(edit)));
     EXPECT_EQ(selected(), before);
+}
+
+// The current object shows its twin, which stands elsewhere and is turned.
+TEST_F(EditTest, ProjectedTexturesCoverTheObjectWhereverItStands) {
+    const ObjectRef target = *AddNewObject(scene, false, CopyWholeObject(Mesh(Sample::block)));
+    Object3D& mesh = Mesh(target);
+    mesh.x += 10;
+    mesh.ry = 70;
+    MakeCurrent(scene, Sample::block);
+    MakeCurrent(scene, target);
+    ASSERT_TRUE(IsDone(ProjectTexture(edit, {.size = 64})));
+    const ImageBuffer picture = PictureOf(scene, {mesh.faces[0].nt});
+    for (const ObjectFace& face : mesh.faces) {
+        const MapTriangle map = VertexMaps(mesh, face);
+        EXPECT_EQ(TexelAt(picture, (map[0] + map[1] + map[2]) * (1 / 3.0f))[3], 255);
+    }
 }

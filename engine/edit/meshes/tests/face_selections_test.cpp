@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/meshes/face_tagging.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -84,4 +87,25 @@ TEST_F(FaceSelections, GoDeeperAlongAStrip) {
     scene.faceSelectMode = true;
     ASSERT_TRUE(IsDone(SelectDeeperFollowing(edit)));
     EXPECT_EQ(SelectedFaces(mesh), (std::vector{4, 5, 6, 7, 8, 9}));
+}
+
+// The second half of the texture is only just seen.
+TEST_F(FaceSelections, FullyTransparentFaces) {
+    constexpr int side = 64, cells = 4, limit = 16;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, side, side));
+    for (int i = 0; i < side * side; i++) {
+        picture.pixels[4 * i + 3] = i % side < side / 2 ? limit : limit + 1;
+    }
+    picture.hasAlpha = true;
+    ASSERT_TRUE(TextureImageSet(scene, 0, picture, {}));
+    auto grid = std::make_unique<Object3D>();
+    CreateGridMesh(*grid, cells, cells, cells);
+    SetAllFaceTextures(*grid, 0);
+    Object3D& mesh = Add(std::move(grid), true);
+    ASSERT_TRUE(IsDone(SetTagFullAlpha(edit)));
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        EXPECT_EQ(face.mark != 0, a.x + b.x + c.x < 0);
+    }
 }

@@ -197,6 +197,47 @@ TEST_F(VolumeBooleans, SplitLeavesTheCutter) {
     EXPECT_NEAR(Measure({&Mesh({false, second})}).volume, -64, 1e-3);
 }
 
+// A doorway through a wall, by two bars that overlap. Faces in it would add to the area.
+TEST_F(VolumeBooleans, MergedCuttersLeaveNothingInTheirHole) {
+    struct Case {
+        const char* name;
+        VolumeBoolean kind;
+        double volume, area;
+    };
+    constexpr double doorway = 1.65, around = 5.6; // its area and outline
+    for (const Case& c :
+         {Case{"subtract", VolumeBoolean::Sub, 4.8 - 0.4 * doorway,
+               2 * (12 - doorway) + 5.6 + 0.4 * around},
+          Case{"add", VolumeBoolean::Add, 4.8 + 1.6 * doorway, 24 + 5.6 + 1.6 * around},
+          Case{"split", VolumeBoolean::Split, 0, 2 * doorway}}) {
+        SCOPED_TRACE(c.name);
+        const auto add = [&](Object3D& mesh) {
+            ComputeVertexNormals(mesh);
+            InvertFaceOrientationAndNormals(mesh);
+            mesh.status = solidStatus;
+            PutObject(mesh, {{100, 0, 0}, {0, 30, 0}});
+            return AddWorldObject(scene, std::make_unique<Object3D>(std::move(mesh)));
+        };
+        Object3D wall, bars, bar;
+        CreateBoxMesh(wall, 4, 3, 0.4f);
+        CreateBoxMesh(bars, 1, 1, 2);
+        CreateBoxMesh(bar, 1, 1, 2);
+        for (ObjectVertex& vertex : bar.vertices) {
+            SetPosition(vertex, Position(vertex) + Vec3{0.5f, 0.3f, 0});
+        }
+        MergeObjectInto(bars, &bar);
+        const int first = add(wall), second = add(bars);
+        Select(first, second);
+        ASSERT_TRUE(IsDone(
+            RunToEnd(edit, [&](Edit& run) { return BooleanOperation(run, {.kind = c.kind}); })));
+        const Solid solid = c.kind == VolumeBoolean::Split
+                                ? Measure({&Mesh({false, WorldObjectCount(scene) - 1})})
+                                : Measure({&Mesh({false, first}), &Mesh({false, second})});
+        EXPECT_NEAR(solid.volume, -c.volume, 1e-4);
+        EXPECT_NEAR(solid.area, c.area, 1e-4);
+    }
+}
+
 TEST_F(VolumeBooleans, ObjectsThatDontCrossStay) {
     const int first = AddCube({100, 0, 0}, solidStatus), second = AddCube({110, 0, 0}, solidStatus);
     for (const VolumeBoolean kind : {VolumeBoolean::Add, VolumeBoolean::Sub, VolumeBoolean::Split,

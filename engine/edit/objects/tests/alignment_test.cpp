@@ -3,7 +3,9 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_keys.h"
 
 using Alignment = EditTest;
 
@@ -25,6 +27,17 @@ TEST_F(Alignment, SidesMeetAndKeysFollow) {
 
     scene.multiSelectMode = true;
     EXPECT_EQ(AlignSecondObject(edit, {}).kind, OutcomeKind::Refused);
+}
+
+TEST_F(Alignment, TurnedObjectsMoveAlongTheAxesOfTheWorld) {
+    scene.selectedObjectIndex = {Sample::block.index, Sample::morph.index};
+    Object3D& morph = Mesh(Sample::morph);
+    morph.ry = 90;
+    const Vec3 before = ComputeObjectWorldBounds(morph).min;
+    ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0})));
+    const Vec3 after = ComputeObjectWorldBounds(morph).min;
+    EXPECT_NEAR(after.x, ComputeObjectWorldBounds(Mesh(Sample::block)).min.x, 1e-4);
+    EXPECT_NEAR(after.z, before.z, 1e-4);
 }
 
 // The instance shows the crate, a ball that stays where it is.
@@ -55,4 +68,9 @@ TEST_F(Alignment, KeysStandOnTheSameGround) {
     }
     EXPECT_FLOAT_EQ(lowest, 0.5f);
     EXPECT_FLOAT_EQ(highest, -1.5f);
+    for (const int shown : {0, 1}) {
+        StateOf(scene, Sample::morph).morphKey1 = shown;
+        ASSERT_TRUE(IsDone(AlignKeysOnGround(edit)));
+        EXPECT_EQ(FindShownKey(Mesh(Sample::morph)), shown);
+    }
 }

@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/objects/arrangement.h"
+#include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/deletion.h"
@@ -108,6 +109,12 @@ TEST_F(Organizing, KindsOfWorldObjectsTurnTheirFacesOnce) {
     EXPECT_FLOAT_EQ(Outwardness(ball), -before);
     ASSERT_TRUE(IsDone(SetAllExterior(edit)));
     EXPECT_FLOAT_EQ(Outwardness(ball), before);
+    for (const int status : {roomStatus, exteriorStatus}) { // by the dialog "Attributes"
+        ObjectAttributes attributes = AttributesOf(scene, Sample::ball);
+        attributes.status = status;
+        ASSERT_TRUE(IsDone(SetObjectAttributes(edit, attributes)));
+        EXPECT_FLOAT_EQ(Outwardness(ball), status == roomStatus ? -before : before);
+    }
 }
 
 // It is stored inside out as long as it has bones.

@@ -11,6 +11,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
 
 namespace {
@@ -266,14 +267,18 @@ TEST_F(Transforming, ReflectionPlanesFollowTheirSurfaces) {
     }
 }
 
-TEST_F(Transforming, FlatteningLeavesWhatMissesTheGround) {
+// Half of the block lies beside the ground, which is as low there as anywhere.
+TEST_F(Transforming, FlatteningReachesBeyondTheGround) {
     Mesh(Sample::block).x = 8;
+    Mesh(Sample::ground).vertices[0].y += 1; // in a corner far away
     MakeCurrent(scene, Sample::ground);
     MakeCurrent(scene, Sample::block);
     const std::vector<Vec3> before = Points(Sample::block);
+    ASSERT_TRUE(IsDone(FlattenPartsOntoSecond(edit, 0.5f)));
+    EXPECT_NEAR(ComputeObjectWorldBounds(Mesh(Sample::block)).max.y, 3.5f, 1e-3f);
     ASSERT_TRUE(IsDone(FlattenOntoSecond(edit, 0.5f)));
     for (size_t i = 0; i < before.size(); i++) {
-        EXPECT_NEAR(Points(Sample::block)[i].y, before[i].x > 8 ? before[i].y : 3.5f, 1e-3f);
+        EXPECT_NEAR(Points(Sample::block)[i].y, before[i].x > 8 ? 4.5f : 3.5f, 1e-3f);
     }
 }
 

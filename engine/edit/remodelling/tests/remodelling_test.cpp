@@ -7,6 +7,7 @@
 #include "engine/edit/remodelling/reducing_objects.h"
 #include "engine/edit/remodelling/remodelizing.h"
 #include "engine/edit/remodelling/separating.h"
+#include "engine/edit/remodelling/shape_fitting.h"
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/surface_remeshing.h"
 #include "engine/edit/remodelling/tesselations.h"
@@ -299,6 +300,27 @@ TEST_F(RemodellingTest, FlatSidesKeepTheirTextures) {
         for (const ObjectFace& face : Mesh(*object).faces) {
             const auto [a, b, c] = FaceCorners(Mesh(*object), face);
             EXPECT_EQ(face.nt, a.x + b.x + c.x > 6 ? 1 : 0);
+        }
+    }
+}
+
+// The box stands around the figure's upper half, which follows its second bone.
+TEST_F(RemodellingTest, BoxesFollowTheBonesOfWhatTheyReplace) {
+    MakeCurrent(scene, Sample::figure);
+    for (ObjectFace& face : Mesh(Sample::figure).faces) {
+        const auto corners = FaceCorners(Mesh(Sample::figure), face);
+        face.mark = std::ranges::all_of(corners, [](const Vec3& p) { return p.y < -0.1f; });
+    }
+    for (const bool isOriented : {false, true}) {
+        ASSERT_TRUE(IsDone(ReplaceFacesByBox(edit, isOriented)));
+        const std::vector<ObjectVertex>& vertices = Mesh(Sample::figure).vertices;
+        ASSERT_GT(vertices.size(), 8u);
+        for (size_t i = vertices.size() - 8; i < vertices.size(); i++) {
+            EXPECT_EQ(vertices[i].bones[0], 1);
+            EXPECT_EQ(vertices[i].weights[0], 1);
+        }
+        for (int i = 0; i < FaceCount(Mesh(Sample::figure)); i++) {
+            Mesh(Sample::figure).faces[i].mark = i >= FaceCount(Mesh(Sample::figure)) - 12;
         }
     }
 }

@@ -6,6 +6,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/edit/shaping/generator_scripts.h"
+#include "engine/edit/shaping/impostor_textures.h"
 #include "engine/edit/shaping/impostors.h"
 #include "engine/edit/shaping/metaball_balls.h"
 #include "engine/edit/shaping/navigation_meshes.h"
@@ -141,6 +142,46 @@ TEST_F(ShapingTest, NavigationBoxes) {
     }
 }
 
+// The fields of tubes that lie side by side add up.
+TEST_F(ShapingTest, TubesAreAboutAsLargeAsTheObject) {
+    for (const Vec3& size :
+         {Vec3{10, 1, 10}, Vec3{10, 10, 10}, Vec3{2, 10, 2}, Vec3{0.1f, 0.2f, 0.1f}}) {
+        auto box = std::make_unique<Object3D>();
+        CreateBoxMesh(*box, size.x, size.y, size.z);
+        ComputeVertexNormals(*box);
+        Take(AddNewObject(scene, false, std::move(box)).value());
+        ASSERT_TRUE(IsDone(
+            Run([](Edit& each) { return CreateOrientedBoxesNavMesh(each, OrientedBoxes::Meta); })));
+        ExpectNear(SizeOf(*scene.addedObjects.back()), size,
+                   0.4f * std::max({size.x, size.y, size.z}));
+    }
+}
+
+// The sides of the object run through the middles of the outer cells.
+TEST_F(ShapingTest, VoxelShellsReachAllSides) {
+    struct Case {
+        const char* name;
+        Vec3 size;
+        int cells;
+        Vec3 shell;
+    };
+    for (const Case& c : {Case{"low", {20, 2, 6}, 4, {20.513f, 2.667f, 6.545f}},
+                          Case{"medium", {20, 2, 6}, 8, {20.253f, 2.286f, 6.261f}}}) {
+        for (const bool isHorizontal : {false, true}) {
+            SCOPED_TRACE(c.name);
+            auto box = std::make_unique<Object3D>();
+            CreateBoxMesh(*box, c.size.x, c.size.y, c.size.z);
+            ComputeVertexNormals(*box);
+            Take(AddNewObject(scene, false, std::move(box)).value());
+            ASSERT_TRUE(IsDone(Run([&](Edit& each) {
+                return CreateVoxelNavMesh(each, {c.cells, isHorizontal});
+            })));
+            ExpectNear(SizeOf(*scene.worldObjects.back()), c.shell, 0.001f);
+            ExpectNear(PlaceOf(*scene.worldObjects.back()).position, {}, 0.001f);
+        }
+    }
+}
+
 TEST_F(ShapingTest, VoxelShells) {
     for (const bool isHorizontal : {false, true}) {
         for (const ObjectRef object : {Sample::ball, Sample::ground, Sample::crate}) {
@@ -193,6 +234,17 @@ TEST_F(ShapingTest, ImpostorsOfCopies) {
     EXPECT_TRUE(SameGeometry(Mesh({true, count - 3}), *flag));
     EXPECT_EQ(Mesh({true, count - 3}).x, place.x + 1);
     EXPECT_TRUE(IsDone(Run(GroupAllForImpostors)));
+}
+
+// Each side of its four cards is one picture.
+TEST_F(ShapingTest, StarImpostorsHaveWholeCards) {
+    Take(Sample::ball);
+    ASSERT_TRUE(IsDone(
+        Run([](Edit& e) { return CreateImpostorTexture(e, {.isStar = true, .size = 64}); })));
+    const Object3D* star = FindAdded("IMPTEX");
+    ASSERT_NE(star, nullptr);
+    EXPECT_EQ(FaceCount(*star), 16);
+    EXPECT_EQ(VertexCount(*star), 8 * 4);
 }
 
 TEST_F(ShapingTest, ObjectsWithOtherKeysAreNoImpostors) {
@@ -359,6 +411,7 @@ TEST_F(ShapingTest, GeneratorScripts) {
     ASSERT_TRUE(wild.Errors().empty()) << wild.Errors()[0];
     EXPECT_TRUE(IsDone(Run([&](Edit& each) { return wild.Run(each, triangle); })));
     EXPECT_FALSE(GeneratorScript("Cube(1,").Errors().empty());
+    EXPECT_TRUE(GeneratorScript("int a;\na = b;").Errors()[0].starts_with("In line 2, "));
     GeneratorScript endless("while (1) { }");
     EXPECT_FALSE(IsDone(Run([&](Edit& each) { return endless.Run(each, triangle); })));
 }

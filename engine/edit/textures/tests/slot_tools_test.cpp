@@ -7,6 +7,7 @@
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/edit/textures/texture_shaping.h"
 #include "engine/image/png.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/scene/name_tags.h"
@@ -182,6 +183,23 @@ TEST_F(SlotToolsTest, TheGroundOfATurnedObjectIsWhatLooksUpNow) {
     EXPECT_EQ(std::ranges::count(block.faces, 5, &ObjectFace::nt), 2);
     for (const ObjectFace& face : block.faces) {
         EXPECT_EQ(face.nt == 5, face.normal.y > 0.5f);
+    }
+}
+
+// Of an added object the menu takes the selected faces, and a line the ground.
+TEST_F(SlotToolsTest, TheGroundOfAnAddedObject) {
+    Object3D& follower = Mesh(Sample::follower);
+    MakeCurrent(scene, Sample::follower);
+    TextureAssignment ground = {.texture = 5, .target = TextureTarget::GroundFaces};
+    for (const bool fromMenu : {true, false}) {
+        SetAllFaceTextures(follower, 0);
+        ground.fromMenu = fromMenu;
+        ASSERT_TRUE(IsDone(ApplyTextureToSelection(edit, ground)));
+        for (const ObjectFace& face : follower.faces) {
+            EXPECT_EQ(face.nt == 5, fromMenu ? face.mark != 0 : face.normal.y < -0.5f);
+        }
+        EXPECT_EQ(journal.back(),
+                  fromMenu ? "FACES TEXTURE GROUND 5 MENU" : "FACES TEXTURE GROUND 5");
     }
 }
 

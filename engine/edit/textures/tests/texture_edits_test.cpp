@@ -78,6 +78,14 @@ TEST_F(TextureEdits, ShapesTakeTheBumpMapAlong) {
     Run([](Edit& e) { return UpscaleTextures(e, {.slot = 5, .bumps = true}); });
     EXPECT_EQ(scene.textureSlots[5].picture->width, 12);
     EXPECT_EQ(scene.bumpSlots[5].picture->height, 4);
+    EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
+    EXPECT_EQ(scene.textureSlots[5].picture->width, 6);
+    EXPECT_EQ(scene.bumpSlots[5].picture->height, 2);
+    EXPECT_TRUE(IsDone(LimitTextureSizes(edit, {4})));
+    EXPECT_EQ(scene.bumpSlots[5].picture->width, 4);
+    EXPECT_TRUE(IsDone(UndoTextureChange(edit, 5)));
+    EXPECT_EQ(scene.textureSlots[5].picture->width, 6);
+    EXPECT_EQ(scene.bumpSlots[5].picture->width, 6);
 }
 
 TEST_F(TextureEdits, Clipboard) {

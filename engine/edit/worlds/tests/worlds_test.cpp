@@ -1,12 +1,14 @@
 #include <algorithm>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/worlds/grass.h"
 #include "engine/edit/worlds/landscapes.h"
 #include "engine/edit/worlds/object_generators.h"
 #include "engine/edit/worlds/replaced_plants.h"
 #include "engine/edit/worlds/scattered_copies.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/scene/vegetation_object.h"
 
 namespace {
@@ -194,13 +196,22 @@ TEST_F(Worlds, CopiesTakeThePlaceOfTheirSource) {
 }
 
 TEST_F(Worlds, SampledCopiesAreTheSelection) {
+    bench.shapePath.push_back(bench.shapePath.back() + Vec3{0, -3, 0}); // straight up
+    bench.shapePath.push_back(bench.shapePath.back());
     ASSERT_TRUE(IsDone(PlaceSampledCopies(edit, 1)));
     const std::vector<ObjectRef> marked = MarkedObjects(scene);
     ASSERT_EQ(marked.size(), bench.shapePath.size() - 1);
+    Vec3 way;
     for (size_t i = 0; i < marked.size(); i++) {
         const Object3D& copy = Mesh(marked[i]);
         EXPECT_EQ(copy.name, "SMAPLE" + std::to_string(addedCount));
         EXPECT_EQ((Vec3{copy.x, copy.y, copy.z}), bench.shapePath[i]);
+        // They stand upright and look along the path; where it goes straight up, as the one before.
+        const Vec3 next = bench.shapePath[i + 1] - bench.shapePath[i];
+        way = next.x != 0 || next.z != 0 ? Vec3{next.x, 0, next.z} : way;
+        const Mat4 turn = TurnMatrix(PlaceOf(copy).rotation);
+        ExpectNear(Transformed({0, 1, 0}, turn), {0, 1, 0}, 1e-5f);
+        ExpectNear(Transformed({0, 0, Vec3Length(way)}, turn), way, 1e-4f);
     }
 }
 

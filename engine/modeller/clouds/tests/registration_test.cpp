@@ -163,3 +163,21 @@ TEST(CloudFits, ColoursFindThePlaceOnAWall) {
     ASSERT_TRUE(fit);
     ExpectNear(Transformed(shift, fit->motion), {shift.x, shift.y, 0}, 1e-3f);
 }
+
+// Neither a pattern that is finer than the points nor seams, where points of two colours are at one
+// place, move a cloud away from itself.
+TEST(CloudFits, EqualColouredCloudsStay) {
+    ColouredCloud floor;
+    RandomGenerator random;
+    for (int i = 0; i < 31 * 31; i++) {
+        const Vec3 place = {static_cast<float>(i % 31), 0, static_cast<float>(i / 31)};
+        for (int copy = i % 31 == 15 ? 2 : 1; copy > 0; copy--) {
+            floor.points.push_back(place);
+            floor.intensities.push_back(NextRandomFraction(random));
+        }
+    }
+    const std::optional<CloudFit> fit = FitByColours(floor, floor);
+    ASSERT_TRUE(fit);
+    ExpectNear(Transformed({}, fit->motion), {}, 1e-5f);
+    EXPECT_NEAR(fit->error, 0, 1e-5f);
+}

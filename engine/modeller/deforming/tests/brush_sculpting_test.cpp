@@ -193,3 +193,63 @@ TEST_F(Sculpting, AVertexMayBeInfinitelyFarAway) {
     const SculptSurface surface = MakeSculptSurface(ball, brush, SculptSelection::Any);
     EXPECT_FALSE(FindFootprint(surface, ball, brush, touch).nodes.empty());
 }
+
+// The same ball, stored with its faces turned round.
+TEST_F(Sculpting, TheAverageDirectionPointsOutwards) {
+    brush.averageNormal = true;
+    for (const float side : {1.0f, -1.0f}) {
+        ball.vertices = before;
+        touch.side = side;
+        Step();
+        EXPECT_NEAR(std::ranges::max(Heights()), 0.1f, 0.001f);
+        EXPECT_GT(std::ranges::min(Heights()), -0.001f);
+    }
+}
+
+// A picture that is dark only in one quarter shows which way round the mirrored brush lies.
+TEST_F(Sculpting, BothSidesOfASymmetricStrokeAreEqual) {
+    constexpr std::array<uint8_t, 16> quarter = {0,   0,   255, 255, 0,   0,   255, 255,
+                                                 255, 255, 255, 255, 255, 255, 255, 255};
+    struct Case {
+        const char* name;
+        void (*set)(SculptBrushState& brush);
+    };
+    for (const Case& c : {Case{"plain", [](SculptBrushState&) {}},
+                          Case{"average", [](SculptBrushState& b) { b.averageNormal = true; }},
+                          Case{"slide", [](SculptBrushState& b) { b.slideMode = true; }},
+                          Case{"twist", [](SculptBrushState& b) { b.twist = true; }},
+                          Case{"collapse", [](SculptBrushState& b) { b.collapse = true; }},
+                          Case{"forms", [](SculptBrushState& b) { b.forms = true; }}}) {
+        for (const float across : {0.6f, 3.0f}) { // the brushes overlap, or don't
+            SCOPED_TRACE(c.name);
+            ball.vertices = before;
+            ComputeVertexNormals(ball);
+            brush = {.force = 0.1f, .symmetry = 1, .noNewFaces = true};
+            c.set(brush);
+            Vec3 normal = {across, 1.5f, 1};
+            Vec3Normalize(normal);
+            const auto nearest = std::ranges::max_element(ball.faces, {}, [&](const auto& face) {
+                return std::abs(Vec3Dot(face.normal, normal)) *
+                       (FaceCorners(ball, face)[0].x * across > 0 ? 1.0f : 0.0f);
+            });
+            touch.face = static_cast<int>(nearest - ball.faces.begin());
+            touch.point = normal * 4;
+            touch.normal = normal;
+            touch.shape = {quarter, 4, 4};
+            Step();
+            int moved = 0;
+            for (size_t i = 0; i < before.size(); i++) {
+                const Vec3 place = Position(before[i]);
+                const auto other = std::ranges::min_element(before, {}, [&](const auto& vertex) {
+                    return Vec3Length(Position(vertex) - Vec3{-place.x, place.y, place.z});
+                });
+                const Vec3 after = Position(ball.vertices[i]);
+                const Vec3 opposite = Position(ball.vertices[other - before.begin()]);
+                ASSERT_LT(Vec3Length(after - Vec3{-opposite.x, opposite.y, opposite.z}), 0.01f)
+                    << i;
+                moved += after != place ? 1 : 0;
+            }
+            EXPECT_GT(moved, 4);
+        }
+    }
+}

@@ -55,6 +55,18 @@ TEST(Fusion, TwoBallsBecomeOneSurface) {
     }
 }
 
+// The longest edges of one are divided to fit the shortest ones of the other: refining takes back
+// what isn't on the border.
+TEST(Fusion, RefinedPartsKeepTheirBorders) {
+    const auto a = InwardBall(2, 16, {}), b = InwardBall(2, 16, {2.7f, 0.4f, 0});
+    const Fusion plain = FuseObjects(*a, *b, false), refined = FuseObjects(*a, *b, true);
+    ASSERT_EQ(refined.failure, FusionFailure::None);
+    EXPECT_TRUE(
+        Together({refined.first.get(), refined.second.get(), refined.junction.get()}).isClosed);
+    EXPECT_LT(FaceCount(*refined.second), FaceCount(*plain.second) / 2);
+    EXPECT_LT(VertexCount(*refined.second), VertexCount(*plain.second));
+}
+
 TEST(Fusion, RefusesWhatLiesInside) {
     EXPECT_EQ(FuseObjects(*InwardBall(3, 16, {}), *InwardBall(1, 12, {}), false).failure,
               FusionFailure::Insufficient);

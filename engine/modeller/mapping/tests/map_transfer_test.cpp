@@ -36,7 +36,7 @@ std::unique_ptr<Object3D> TwoCharts(float size) {
 TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
     for (const float size : {0.01f, 1.0f, 1000.0f}) {
         SCOPED_TRACE(size);
-        const std::unique_ptr<Object3D> source = TwoCharts(size);
+        const auto source = Tesselate(*Tesselate(*Tesselate(*TwoCharts(size))));
         auto other = std::make_unique<Object3D>();
         AllocateVerticesAndFaces(*other, 4, 2); // one quad over both charts, a little above them
         for (int i = 0; i < 4; i++) {
@@ -50,6 +50,7 @@ TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
             other = Tesselate(*other);
         }
         const std::unique_ptr<Object3D> mapped = TransferMaps(*source, *other);
+        EXPECT_EQ(FaceCount(*mapped), FaceCount(*other)) << "None lies over the seam.";
         int wrong = 0;
         for (const ObjectFace& face : mapped->faces) {
             const auto corners = FaceCorners(*mapped, face);

@@ -93,3 +93,16 @@ TEST(Reducing, NothingIsReducedToNoFaces) {
         }
     }
 }
+
+TEST(Reducing, NearMapsAreWeldedWhenAskedFor) {
+    for (const WeldedMaps maps : {WeldedMaps::Same, WeldedMaps::Near}) {
+        Object3D sheet =
+            MakeMesh({{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 0}, {1, 0, 1}, {0, 0, 1}},
+                     {{0, 1, 2}, {3, 4, 5}});
+        for (int i = 3; i < 6; i++) {
+            sheet.vertices[i].u = 0.03f;
+        }
+        RebuildAddedObjectMesh(sheet, maps);
+        EXPECT_EQ(VertexCount(sheet), maps == WeldedMaps::Near ? 4 : 6);
+    }
+}

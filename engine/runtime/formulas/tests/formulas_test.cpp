@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "engine/mesh/transforms.h"
+#include "engine/runtime/formulas/equation_surface.h"
 #include "engine/runtime/formulas/texture_script.h"
 #include "engine/scene/object_tables.h"
 #include "engine/script/call.h"
@@ -87,6 +88,21 @@ TEST(Formulas, InsideObjects) {
     EXPECT_EQ(Value("Added(10.1,0.2,0.3,0-1)", subjects), 1);
     EXPECT_EQ(Value("Scene(10.1,0.2,0.3)", subjects), 1);
     EXPECT_EQ(Value("Scene(5,0.2,0.3)", subjects), 0);
+}
+
+// Users don't know the program that is made around their texts.
+TEST(Formulas, ErrorsNameThePlacesThatUsersSee) {
+    const auto firstError = [](const std::string& equation, const std::string& declarations) {
+        const std::vector<std::string> errors = FindFormulaErrors({equation, declarations});
+        return errors.empty() ? "" : errors[0];
+    };
+    EXPECT_EQ(firstError("x+y", "float a;\nfloat b;\n"), "");
+    EXPECT_THAT(firstError("x+posz", "float a;\nfloat b;\n"), testing::StartsWith("\"posz\" -> ["));
+    EXPECT_THAT(firstError("foo((", ""), testing::StartsWith("\""));
+    EXPECT_THAT(firstError("x", "float a;\nfloat f1()\n{\nreturn posz;\n}"),
+                testing::StartsWith("In line 4, In function f1, \"posz\""));
+    EXPECT_THAT(TextureScript("int Color() { return 0; }\nint Bump() { return posz; }").Errors()[0],
+                testing::StartsWith("In line 2, In function Bump, \"posz\""));
 }
 
 TEST(TextureScripts, PointsOfSurfaces) {

@@ -6,6 +6,7 @@
 
 #include <chrono>
 #include <functional>
+#include <set>
 #include <thread>
 
 #include "engine/runtime/lan/lan_discovery.h"
@@ -47,8 +48,22 @@ struct FourPlayers {
 
     bool AreTogether(int count) const {
         return std::ranges::all_of(nodes, [&](const auto& node) {
-            return !node || (IsLanReady(*node) && LanPlayerCount(*node) == count);
+            return !node || (IsLanReady(*node) && LanPlayerCount(*node) == count &&
+                             IsConnected(*node, count));
         });
+    }
+
+    // With who sends to it: a mesh is ready a little before all have found each other.
+    static bool IsConnected(LanSession& node, int count) {
+        const std::lock_guard guard(node.lock);
+        std::set<int> players;
+        for (const auto& connection : node.connections) {
+            players.insert(connection->remoteIndex);
+        }
+        players.erase(-1);
+        const size_t expected = node.isServer || node.meshMode ? count - 1 : 1;
+        return players.size() == expected && !players.contains(node.myIndex) &&
+               players.lower_bound(count) == players.end();
     }
 
     LanSession& Node(int index) const { return *nodes[index]; }

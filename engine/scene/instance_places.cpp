@@ -1,0 +1,16 @@
+#include "engine/scene/instance_places.h"
+
+#include "engine/mesh/transforms.h"
+
+Mat4 MotionToSource(const SceneObjects& scene, int addedObject) {
+    Mat4 fromInstance, motion;
+    if (const int source = SourceOfInstance(scene, addedObject); source >= 0) {
+        Mat4Inverse(fromInstance, StandingPlacement(*scene.addedObjects[addedObject]));
+        Mat4Multiply(motion, fromInstance, StandingPlacement(*scene.addedObjects[source]));
+    }
+    return motion;
+}
+
+Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point) {
+    return Transformed(point, MotionToSource(scene, addedObject));
+}

@@ -1,0 +1,10 @@
+#pragma once
+
+// Instances show the mesh of another added object at a place of their own.
+
+#include "engine/scene/scene_objects.h"
+
+// Takes what lies at the instance to where it would lie at its source. Of objects that are none it
+// changes nothing.
+Mat4 MotionToSource(const SceneObjects& scene, int addedObject);
+Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point);
