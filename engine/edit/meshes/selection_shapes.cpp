@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/edit/core/instances.h"
 #include "engine/geometry/point_tree.h"
 #include "engine/geometry/rigid_fit.h"
 #include "engine/mesh/face_neighbours.h"
@@ -194,6 +195,9 @@ Outcome FitSelected(Edit& edit) {
     const std::optional<ObjectRef> second = SecondObject(edit.scene);
     if (target.empty() || !second || *second == target.front()) {
         return NothingToDo();
+    }
+    if (IsInstance(edit.scene, target.front()) || IsInstance(edit.scene, *second)) {
+        return Refused(instanceMessage);
     }
     Object3D& mesh = MeshOf(edit.scene, target.front());
     Object3D& other = MeshOf(edit.scene, *second);
