@@ -23,13 +23,20 @@ Outcome AlignLargest(Edit& edit, const CommandCall& call) {
 }
 
 constexpr Command rows[] = {
-    {40225, "Axis X", Needs::Object, AlignSmallest, 0},
-    {40226, "Axis Y", Needs::Object, AlignSmallest, 1},
-    {40227, "Axis Z", Needs::Object, AlignSmallest, 2},
-    {347, "Axis - X", Needs::Object, AlignLargest, 0},
-    {348, "Axis - Y", Needs::Object, AlignLargest, 1},
-    {349, "Axis - Z", Needs::Object, AlignLargest, 2},
-    {46103, "Align Ground", Needs::WorldObject, AlignKeysOnGround},
+    {40225, "Axis X", Needs::Object | Needs::NoModule | Does::MoveObjects, AlignSmallest, 0,
+     "align x"},
+    {40226, "Axis Y", Needs::Object | Needs::NoModule | Does::MoveObjects, AlignSmallest, 1,
+     "align y"},
+    {40227, "Axis Z", Needs::Object | Needs::NoModule | Does::MoveObjects, AlignSmallest, 2,
+     "align z"},
+    {347, "Axis - X", Needs::Object | Needs::NoModule | Does::MoveObjects, AlignLargest, 0,
+     "align x"},
+    {348, "Axis - Y", Needs::Object | Needs::NoModule | Does::MoveObjects, AlignLargest, 1,
+     "align y"},
+    {349, "Axis - Z", Needs::Object | Needs::NoModule | Does::MoveObjects, AlignLargest, 2,
+     "align z"},
+    {46103, "Align Ground", Needs::WorldObject | Needs::NoModule | Does::ChangeObjects,
+     AlignKeysOnGround},
 };
 
 } // namespace

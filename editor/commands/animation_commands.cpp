@@ -46,15 +46,16 @@ void OpenPoseCount(EditorProgram& program, const CommandCall& call) {
 }
 
 constexpr Command rows[] = {
-    {CommandId::SelectPaths, "Select Paths", Needs::Nothing,
+    {CommandId::SelectPaths, "Select Paths", Needs::NoModule,
      TogglePathMode<&EditorModes::pathSelectMode>},
-    {CommandId::SelectShape, "Select Shape", Needs::Nothing,
+    {CommandId::SelectShape, "Select Shape", Needs::NoModule,
      TogglePathMode<&EditorModes::shapeSelectMode>},
     {CommandId::WalkPoses, "Walk Poses Generator", Needs::Nothing, Open<WalkPosesDialog>},
-    {239, "Get Key Morph", Needs::Object, Open<AnimationKeyDialog>},
-    {241, "Convert to bones", Needs::WorldObject, Open<MorphToBonesDialog>},
+    {239, "Get Key Morph", Needs::Object | Needs::NoModule, Open<AnimationKeyDialog>},
+    {241, "Convert to bones", Needs::WorldObject | Needs::NoModule, Open<MorphToBonesDialog>},
     {15004, "Add tag to Anim Script", Needs::AddedObject, Open<TagStringDialog>},
-    {57170, "Create Hazard For Impostors Morph", Needs::Object, OpenPoseCount,
+    {57170, "Create Hazard For Impostors Morph",
+     Needs::Object | Needs::NoModule | Does::ChangeObjects, OpenPoseCount,
      static_cast<int>(SwayKind::Hazard)},
     {15001, "Generate Morph Wind", Needs::Nothing, OpenPoseCount, static_cast<int>(SwayKind::Wind)},
     {15664, "Generate Morph Wind Unphased", Needs::Nothing, OpenPoseCount,

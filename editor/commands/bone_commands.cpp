@@ -6,10 +6,10 @@
 namespace {
 
 constexpr Command rows[] = {
-    {40148, "New Biped", Needs::WorldObject, NewBiped},
-    {550, "New Quadriped", Needs::WorldObject, NewQuadruped},
-    {40137, "Tree weights", Needs::WorldObject, WeightByTree},
-    {338, "Delete", Needs::WorldObject, DeleteTree},
+    {40148, "New Biped", Needs::WorldObject | Needs::NoModule, NewBiped},
+    {550, "New Quadriped", Needs::WorldObject | Needs::NoModule, NewQuadruped},
+    {40137, "Tree weights", Needs::WorldObject | Needs::NoModule, WeightByTree},
+    {338, "Delete", Needs::WorldObject | Needs::NoModule | Does::ChangeObjects, DeleteTree},
 };
 
 } // namespace

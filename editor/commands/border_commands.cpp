@@ -15,7 +15,8 @@ Outcome Join(Edit& edit) {
 }
 
 constexpr Command rows[] = {
-    {16039, "Triangulate Close Selected Topology", Needs::Object, CloseHole},
+    {16039, "Triangulate Close Selected Topology", Needs::Object | Needs::NoModule, CloseHole, 0,
+     "close hole"},
     {16413, "With Bank 1", Needs::Object, Join<JunctionSource::Bank1>},
     {16414, "With Bank 2", Needs::Object, Join<JunctionSource::Bank2>},
     {16415, "With Bank 3", Needs::Object, Join<JunctionSource::Bank3>},

@@ -87,7 +87,7 @@ void Clouds(EditorProgram& program, const CommandCall& call) {
     AskForClouds(program, call.id);
 }
 
-constexpr Command rows[] = {{678, "Clouds", Needs::Nothing, Clouds}};
+constexpr Command rows[] = {{678, "Clouds", Needs::NoModule | Does::ChangeObjects, Clouds}};
 
 } // namespace
 

@@ -31,9 +31,16 @@ enum : unsigned {
     SingleSelection = 1 << 4, // no multiple selection
     Faces = 1 << 5,           // selected ones, in the current object
     Vertices = 1 << 6,
-    NoModule = 1 << 7, // beside those that command_classes.h knows
-    Textures = 1 << 8, // the same; it runs when all have come in
+    NoModule = 1 << 7, // refused while a module is edited
+    Textures = 1 << 8, // reads or writes their pixels: waits until all have come in
 };
+}
+
+// What a command does to the keys of the keyframe track, whose update is offered then. These flags
+// stand beside those of Needs.
+namespace Does {
+constexpr unsigned MoveObjects = 1 << 9;
+constexpr unsigned ChangeObjects = 1 << 10; // objects come, go or get other numbers
 }
 
 // What a command does, in one of four forms.
@@ -59,7 +66,8 @@ struct Command {
     std::string_view text; // as its menu has it
     unsigned needs;
     CommandAction run;
-    int level = 0; // ids that differ in a number share `run`
+    int level = 0;                   // ids that differ in a number share `run`
+    std::string_view undoLabel = {}; // in lower case; shown when its step is the last one
 };
 
 struct CommandFile {
@@ -71,3 +79,6 @@ std::vector<CommandFile> CommandFiles();
 // All rows, by id.
 std::span<const Command> AllCommands();
 const Command* FindCommand(int id); // null: it has no row
+
+// Of a command's step, or of one that a tool made. Empty: it has none.
+std::string_view UndoLabelForCommand(int id);

@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "editor/commands/command.h"
-#include "editor/commands/command_classes.h"
 #include "editor/commands/menu_tree.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/modules.h"
@@ -19,9 +18,8 @@ namespace {
 
 bool LacksTextures(EditorProgram& program, int id) {
     const Command* command = FindCommand(id);
-    const bool usesThem =
-        command != nullptr && (WaitsForTextures(id) || (command->needs & Needs::Textures) != 0);
-    return usesThem && !IsSceneBusy(program) && LoadDeferredTextures(CurrentScene(program));
+    return command != nullptr && (command->needs & Needs::Textures) != 0 && !IsSceneBusy(program) &&
+           LoadDeferredTextures(CurrentScene(program));
 }
 
 Outcome CheckNeeds(SceneRecord& scene, unsigned needs) {
@@ -77,15 +75,15 @@ void ShowArrowTip(EditorProgram& program, int id) {
     }
 }
 
-void PrepareForCommand(EditorProgram& program, int id) {
+void PrepareForCommand(EditorProgram& program, const Command& command) {
     EditorState& editor = CurrentEditor(program);
-    if (id != CommandId::DrawCullFaces) {
+    if (command.id != CommandId::DrawCullFaces) {
         editor.modes.alphaPaintSelectState = -1;
     }
-    if (const AnimationImpact impact = ClassifyAnimationImpact(id);
-        impact != AnimationImpact::None) {
-        editor.animationPlayState =
-            impact == AnimationImpact::MovesObjects ? animationKeysMoved : animationKeysOutdated;
+    if ((command.needs & Does::ChangeObjects) != 0) {
+        editor.animationPlayState = animationKeysOutdated;
+    } else if ((command.needs & Does::MoveObjects) != 0) {
+        editor.animationPlayState = animationKeysMoved;
     }
     CurrentSession(program).workbench->shares.Get<ShownBoxes>() = {};
     const Vec3& offset = editor.camera.cameraFocusOffset;
@@ -133,8 +131,7 @@ void CommandExecutor(EditorProgram& program, int id, HeldKeys keys) {
         ShowStatusText(program, workInProgressTip);
         return;
     }
-    const bool minds = IsRefusedInModuleMode(id) || (command->needs & Needs::NoModule) != 0;
-    if (minds && RefuseInModuleMode(program)) {
+    if ((command->needs & Needs::NoModule) != 0 && RefuseInModuleMode(program)) {
         return;
     }
     if (const Outcome checked = CheckNeeds(CurrentScene(program), command->needs);
@@ -146,7 +143,7 @@ void CommandExecutor(EditorProgram& program, int id, HeldKeys keys) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
 
-    PrepareForCommand(program, id);
+    PrepareForCommand(program, *command);
     ShowArrowTip(program, id);
     RunAction(program, command->run, {id, command->level, keys});
     RequestFrame(program);

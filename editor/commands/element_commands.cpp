@@ -34,7 +34,8 @@ std::span<const Command> ElementCommands() {
     static const std::vector<Command> rows = [] {
         std::vector<Command> sockets;
         for (int i = 0; i < maximumElements; i++) {
-            sockets.push_back({CommandId::FirstElement + i, "object", Needs::Nothing, Create, i});
+            sockets.push_back({CommandId::FirstElement + i, "object",
+                               Needs::NoModule | Does::ChangeObjects, Create, i, "add element"});
         }
         return sockets;
     }();

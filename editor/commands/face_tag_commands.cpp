@@ -100,18 +100,19 @@ void TagInMap(EditorProgram& program, const CommandCall&) {
 constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
-    {46015, "Set Tag Texture", Needs::Object, FromTexture},
-    {57211, "Set Tag Alpha", ofOne | Needs::Textures, SelectsForClicks<Alpha>},
+    {46015, "Set Tag Texture", Needs::Object | Needs::NoModule, FromTexture},
+    {57211, "Set Tag Alpha", ofOne | Needs::Textures | Needs::NoModule, SelectsForClicks<Alpha>},
     {15774, "Set Tag Full Alpha", Needs::Object | Needs::Textures, SelectsForClicks<FullAlpha>},
-    {57220, "Set Tag 1/5", ofOne, SelectsForClicks<Random>, 5},
-    {57221, "Set Tag 1/10", ofOne, SelectsForClicks<Random>, 10},
+    {57220, "Set Tag 1/5", ofOne | Needs::NoModule, SelectsForClicks<Random>, 5},
+    {57221, "Set Tag 1/10", ofOne | Needs::NoModule, SelectsForClicks<Random>, 10},
     {16466, "Set Tag 1/25", ofOne, SelectsForClicks<Random>, 25},
-    {57276, "Set Tag Normal Radius", ofOne, SelectsForClicks<NormalRadius>},
+    {57276, "Set Tag Normal Radius", ofOne | Needs::NoModule | Does::ChangeObjects,
+     SelectsForClicks<NormalRadius>},
     {15859, "Set Tag Mapping Coord.", ofOne, TagInMap},
     {16038, "Set Tag Under Length", ofOne, UnderLength},
     {16232, "Set Tag Volum Interior", ofOne, SelectsForClicks<Volume>, 0},
     {16233, "Set Tag Volum Exterior", ofOne, SelectsForClicks<Volume>, 1},
-    {57212, "Invert Tags", ofOne, SelectsForClicks<Invert>},
+    {57212, "Invert Tags", ofOne | Needs::NoModule, SelectsForClicks<Invert>},
     {16228, "Reset Tags", Needs::Object, Selects<ResetFaceTags>},
 
     {16487, "Precalculate Depth Selection", ofOne, PrecalculateTagDepth},

@@ -57,14 +57,14 @@ void About(EditorProgram& program, const CommandCall&) {
 }
 
 constexpr Command rows[] = {
-    {296, "Settings", Needs::Nothing, Settings},
-    {635, "Tutorials", Needs::Nothing, Tutorials},
-    {340, "Documents", Needs::Nothing, Tutorials},
-    {CommandId::Advises, "Advises", Needs::Nothing, Advises},
-    {57004, "Brackfen Online", Needs::Nothing, WebSite},
+    {296, "Settings", Needs::NoModule, Settings},
+    {635, "Tutorials", Needs::NoModule, Tutorials},
+    {340, "Documents", Needs::NoModule, Tutorials},
+    {CommandId::Advises, "Advises", Needs::NoModule, Advises},
+    {57004, "Brackfen Online", Needs::NoModule, WebSite},
     {380, "Donate", Needs::Nothing, Donate},
-    {686, "Version", Needs::Nothing, Version},
-    {40229, "About", Needs::Nothing, About},
+    {686, "Version", Needs::NoModule, Version},
+    {40229, "About", Needs::NoModule, About},
 };
 
 } // namespace

@@ -17,8 +17,8 @@ void Replay(EditorProgram& program, const CommandCall& call) {
 }
 
 constexpr Command rows[] = {
-    {CommandId::Undo, "Undo", Needs::Nothing, Undo},
-    {CommandId::ReplayJournal, "Replay the journal", Needs::Nothing, Replay},
+    {CommandId::Undo, "Undo", Needs::NoModule | Does::ChangeObjects, Undo},
+    {CommandId::ReplayJournal, "Replay the journal", Needs::NoModule, Replay},
 };
 
 } // namespace

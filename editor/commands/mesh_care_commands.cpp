@@ -51,8 +51,9 @@ void MergeCloserVertices(EditorProgram& program, const CommandCall& call) {
 }
 
 constexpr Command rows[] = {
-    {284, "Poke", Needs::WorldObject, Poke},
-    {351, "Merge Closer Vertices", Needs::Object, MergeCloserVertices},
+    {284, "Poke", Needs::WorldObject | Needs::NoModule, Poke},
+    {351, "Merge Closer Vertices", Needs::Object | Needs::NoModule, MergeCloserVertices, 0,
+     "merge closer vertices"},
     {15775, "(CLEAN) Suppress unused Vertices", Needs::Object, SuppressUnusedVertices},
     {16044, "Clamp to 0..1", Needs::Object | Needs::SingleSelection, ClampMapping},
     {15766, "Set Tag Closing Faces", Needs::Object, Selects<GrowByOneRing>},

@@ -64,7 +64,8 @@ void CompileMetaballs(EditorProgram& program, const CommandCall& call) {
     RunEdit(program, call.id, [iterations](Edit& edit) { return CompileBalls(edit, iterations); });
 }
 
-constexpr Command rows[] = {{346, "Compile Metaballs", Needs::Nothing, CompileMetaballs}};
+constexpr Command rows[] = {
+    {346, "Compile Metaballs", Needs::NoModule | Does::ChangeObjects, CompileMetaballs}};
 
 } // namespace
 

@@ -54,13 +54,14 @@ constexpr unsigned world = Needs::WorldObject, added = Needs::AddedObject;
 constexpr unsigned single = Needs::SingleSelection;
 
 constexpr Command rows[] = {
-    {301, "Set Names", world, Open<ObjectNamesDialog>},
-    {644, "Set Names", added, Open<ObjectNamesDialog>},
-    {233, "Name objects by number", Needs::Nothing, NameObjectsByNumber},
+    {301, "Set Names", world | Needs::NoModule, Open<ObjectNamesDialog>},
+    {644, "Set Names", added | Needs::NoModule, Open<ObjectNamesDialog>},
+    {233, "Name objects by number", Needs::NoModule, NameObjectsByNumber},
     {15003, "Get Edit Names", Needs::Nothing, CopyNames},
     {15686, "Set Pivot Name", world, NamePivot},
 
-    {57278, "Exchange World Object Index", Needs::Object, Exchange},
+    {57278, "Exchange World Object Index", Needs::Object | Needs::NoModule | Does::MoveObjects,
+     Exchange},
     {382, "Change World Object Index to First", world | single, MoveToStart},
     {383, "Change World Object Index to Last", world | single, MoveToEnd},
     {384, "Change World Object Index to Number", world | single, Open<DestinationIndexDialog>},
@@ -68,8 +69,8 @@ constexpr Command rows[] = {
     {386, "Change Additionnal Index to Last", added | single, MoveToEnd},
     {387, "Change Additionnal Index to Number", added | single, Open<DestinationIndexDialog>},
 
-    {40155, "Set reflection", Needs::Object, Reflect, 0},
-    {543, "Set Plane Objects to Reflection", world, Reflect, 1},
+    {40155, "Set reflection", Needs::Object | Needs::NoModule, Reflect, 0},
+    {543, "Set Plane Objects to Reflection", world | Needs::NoModule, Reflect, 1},
 };
 
 } // namespace

@@ -65,11 +65,11 @@ void ToggleGallery(EditorProgram& program, const CommandCall&) {
 }
 
 constexpr Command rows[] = {
-    {CommandId::MapperEdit, "Mapper Edit", Needs::Nothing, ToggleMapperEdit},
+    {CommandId::MapperEdit, "Mapper Edit", Needs::NoModule, ToggleMapperEdit},
     {16567, "Full Texture Gallery", Needs::Nothing, ToggleGallery},
-    {271, "Paste Texture", Needs::SecondObject, PasteTextureProjection},
-    {354, "Selection Context", Needs::AddedObject, AddSelectionContext},
-    {CommandId::Spray, "Spray Function", Needs::Nothing, ToggleSpraying},
+    {271, "Paste Texture", Needs::SecondObject | Needs::NoModule, PasteTextureProjection},
+    {354, "Selection Context", Needs::AddedObject | Needs::NoModule, AddSelectionContext},
+    {CommandId::Spray, "Spray Function", Needs::NoModule, ToggleSpraying},
 };
 
 } // namespace

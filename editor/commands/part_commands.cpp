@@ -76,35 +76,38 @@ constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
 constexpr unsigned ofFaces = ofOne | Needs::Faces;
 
 constexpr Command rows[] = {
-    {40208, "Merge Vertices to Single", Needs::Object, Merge},
+    {40208, "Merge Vertices to Single", Needs::Object | Needs::NoModule | Does::ChangeObjects,
+     Merge, 0, "merge single"},
     {16366, "Close Vertices", Needs::Object, CloseVertices},
-    {266, "Split Edges", Needs::Object, SplitSelectedEdges},
-    {15773, "Double Vertices", Needs::Object, DoubleVertices},
-    {57287, "Dispatch Vertices", ofOne, DispatchVertices},
-    {268, "Duplicate", Needs::Object, DuplicateVertices},
+    {266, "Split Edges", Needs::Object | Needs::NoModule, SplitSelectedEdges, 0, "split edges"},
+    {15773, "Double Vertices", Needs::Object | Needs::NoModule, DoubleVertices, 0,
+     "double vertices"},
+    {57287, "Dispatch Vertices", ofOne | Needs::NoModule, DispatchVertices, 0, "dispatch Vertices"},
+    {268, "Duplicate", Needs::Object | Needs::NoModule, DuplicateVertices, 0, "duplicate vertices"},
 
-    {40152, "Delete Faces", ofOne, DeleteSelectedFaces},
-    {57009, "Tesselate Faces", ofFaces, Tesselate},
+    {40152, "Delete Faces", ofOne | Needs::NoModule, DeleteSelectedFaces, 0, "delete faces"},
+    {57009, "Tesselate Faces", ofFaces | Needs::NoModule, Tesselate},
     {15695, "Duplicate Faces", ofFaces, DuplicateFaces},
-    {57000, "Alpha Tess Faces", ofFaces | Needs::Textures, AlphaTess, 0},
-    {57001, "Alpha Tess(hi) Faces", ofFaces | Needs::Textures, AlphaTess, 1},
-    {57204, "Dissociate Group", ofOne, DissociateGroup},
+    {57000, "Alpha Tess Faces", ofFaces | Needs::Textures | Needs::NoModule, AlphaTess, 0},
+    {57001, "Alpha Tess(hi) Faces", ofFaces | Needs::Textures | Needs::NoModule, AlphaTess, 1},
+    {57204, "Dissociate Group", ofOne | Needs::NoModule, DissociateGroup},
     {16357, "Merge Group", ofOne, MergeGroup},
-    {15000, "Double Faces", ofOne, DoubleFaces},
-    {230, "Set Transparency", Needs::Object, SetTransparencyOfFaces},
+    {15000, "Double Faces", ofOne | Needs::NoModule, DoubleFaces, 0, "double faces"},
+    {230, "Set Transparency", Needs::Object | Needs::NoModule, SetTransparencyOfFaces},
 
     {16245, "Sorting Faces from Selected", ofOne, SortFaces<FaceOrder::Nearest>},
     {16246, "Sorting Faces from Selected (variations XZ)", ofOne, SortFaces<FaceOrder::Wavy>},
     {16247, "Sorting Faces from Selected (recursive)", ofOne, SortFaces<FaceOrder::Rings>},
-    {16010, "Stretch Up from Selected", Needs::Object, Stretch, 1},
-    {16011, "Stretch Down from Selected", Needs::Object, Stretch, 0},
-    {16342, "Fit Selected", ofOne | Needs::SecondObject, Fit},
+    {16010, "Stretch Up from Selected", Needs::Object | Needs::NoModule, Stretch, 1, "stretch up"},
+    {16011, "Stretch Down from Selected", Needs::Object | Needs::NoModule, Stretch, 0,
+     "stretch down"},
+    {16342, "Fit Selected", ofOne | Needs::SecondObject, Fit, 0, "fit selected vertices"},
     {15657, "Select Grouping for Similars", ofOne | Needs::AddedObject, SelectGroupingForSimilars},
 
-    {15111, "Reflection Texture", ofFaces, ReflectionTexture},
+    {15111, "Reflection Texture", ofFaces | Needs::Textures, ReflectionTexture},
 
-    {16041, "Single Iteration", ofOne, CutEdges, 0},
-    {16042, "Until None", ofOne, CutEdges, 1},
+    {16041, "Single Iteration", ofOne | Needs::NoModule, CutEdges, 0, "extatic edges"},
+    {16042, "Until None", ofOne | Needs::NoModule, CutEdges, 1, "extatic edges"},
 };
 
 } // namespace

@@ -16,7 +16,7 @@ void PlayOrStop(EditorProgram& program, const CommandCall&) {
 }
 
 constexpr Command rows[] = {
-    {CommandId::Play, "Play Animation", Needs::Nothing, PlayOrStop},
+    {CommandId::Play, "Play Animation", Needs::NoModule, PlayOrStop},
 };
 
 } // namespace

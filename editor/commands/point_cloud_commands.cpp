@@ -81,9 +81,11 @@ constexpr unsigned oneOfWorld = Needs::WorldObject | Needs::SingleSelection;
 
 constexpr Command rows[] = {
     {16548, "Reset Normals", oneOfWorld, ResetCloudNormals},
-    {16516, "Estimate Normals", oneOfWorld, EstimateCloudNormals},
+    {16516, "Estimate Normals", oneOfWorld | Needs::NoModule, EstimateCloudNormals, 0,
+     "point cloud normals"},
     {16523, "Invert Normals", oneOfWorld, InvertCloudNormals},
-    {16517, "By Voxel Neighborhood", oneOfWorld, CorrectCloudNormals},
+    {16517, "By Voxel Neighborhood", oneOfWorld | Needs::NoModule, CorrectCloudNormals, 0,
+     "point cloud normals"},
     {16536, "By Meshing Steps", oneOfWorld, CorrectByMeshing, 1},
     {16546, "By Meshing Steps (slim)", oneOfWorld, CorrectByMeshing, 2},
     {16537, "Select Opposites Normals", oneOfWorld, SelectsForClicks<SelectOpposedNormals>},
@@ -93,7 +95,8 @@ constexpr Command rows[] = {
      2},
     {16538, "Select Vertices Density", oneOfWorld, SelectsForClicks<SparsePoints>, 7},
     {16543, "Select Vertices Density (x2)", oneOfWorld, SelectsForClicks<SparsePoints>, 13},
-    {16508, "Delete Selected", one, DeleteSelectedPoints},
+    {16508, "Delete Selected", one | Needs::NoModule, DeleteSelectedPoints, 0,
+     "point cloud delete vertices"},
 
     {16243, "Fit to Cloudly Orientation", one, Fit<ObjectFit::Orientation>},
     {16292, "Fit to Cloudly Translation", one, Fit<ObjectFit::Translation>},

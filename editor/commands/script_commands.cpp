@@ -111,17 +111,17 @@ void CreateShader(EditorProgram& program, const CommandCall&) {
 }
 
 constexpr Command rows[] = {
-    {453, "Edit", Needs::Nothing, EditScript},
-    {616, "Compile", Needs::Nothing, CompileScript},
-    {601, "Debug", Needs::Nothing, CheckScript},
-    {705, "Edit Shaders", Needs::Nothing, LoadShader},
+    {453, "Edit", Needs::NoModule, EditScript},
+    {616, "Compile", Needs::NoModule, CompileScript},
+    {601, "Debug", Needs::NoModule, CheckScript},
+    {705, "Edit Shaders", Needs::NoModule, LoadShader},
     {15850, "Create a Shader", Needs::Nothing, CreateShader},
 
-    {58000, "Go to Definition", Needs::Nothing, FindDefinitionOfWord},
-    {58001, "Open File...", Needs::Nothing, OpenNamedEffect},
-    {58002, "Cut", Needs::Nothing, CutText},
-    {58003, "Copy", Needs::Nothing, CopyText},
-    {58004, "Paste", Needs::Nothing, PasteText},
+    {58000, "Go to Definition", Needs::NoModule, FindDefinitionOfWord},
+    {58001, "Open File...", Needs::NoModule, OpenNamedEffect},
+    {58002, "Cut", Needs::NoModule, CutText},
+    {58003, "Copy", Needs::NoModule, CopyText},
+    {58004, "Paste", Needs::NoModule | Does::ChangeObjects, PasteText},
     {16482, "Prev", Needs::Nothing, StepPosition, 0},
     {16483, "Next", Needs::Nothing, StepPosition, 1},
 

@@ -23,10 +23,10 @@ void SetQuickScript(EditorProgram& program, const CommandCall& call) {
 }
 
 constexpr Command rows[] = {
-    {40002, "Edit", Needs::Nothing, EditJournal},
-    {451, "Comment", Needs::Nothing, EditComment},
-    {541, "Parameters", Needs::Nothing, EditParameters},
-    {642, "Quick Script Set", Needs::AddedObject, SetQuickScript},
+    {40002, "Edit", Needs::NoModule, EditJournal},
+    {451, "Comment", Needs::NoModule, EditComment},
+    {541, "Parameters", Needs::NoModule, EditParameters},
+    {642, "Quick Script Set", Needs::AddedObject | Needs::NoModule, SetQuickScript},
 };
 
 } // namespace

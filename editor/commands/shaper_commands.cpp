@@ -21,7 +21,8 @@ void Warp(EditorProgram& program, const CommandCall& call) {
 }
 
 constexpr Command rows[] = {
-    {57132, "Warp Object With Shaper", Needs::WorldObject, Warp},
+    {57132, "Warp Object With Shaper", Needs::WorldObject | Needs::NoModule | Does::MoveObjects,
+     Warp, 0, "warp object"},
 };
 
 } // namespace

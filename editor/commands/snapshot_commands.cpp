@@ -69,10 +69,11 @@ void CreateProbeImage(EditorProgram& program, const CommandCall& call) {
 constexpr unsigned needs = Needs::Object | Needs::Textures;
 
 constexpr Command rows[] = {
-    {16033, "Shot Selected Object", needs, Shoot, fromCamera},
-    {16034, "Shot Selected Object /XYZ", needs, Shoot, alongAxes},
-    {16079, "Shot Bounded Selected Object", needs, Shoot, fitted},
-    {16080, "Shot Bounded Selected Object /XYZ", needs, Shoot, fitted | alongAxes},
+    {16033, "Shot Selected Object", needs | Needs::Textures, Shoot, fromCamera},
+    {16034, "Shot Selected Object /XYZ", needs | Needs::Textures, Shoot, alongAxes},
+    {16079, "Shot Bounded Selected Object", needs | Needs::Textures, Shoot, fitted},
+    {16080, "Shot Bounded Selected Object /XYZ", needs | Needs::Textures, Shoot,
+     fitted | alongAxes},
     {15109, "Create Probe Image", needs, CreateProbeImage},
 };
 

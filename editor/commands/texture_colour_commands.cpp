@@ -134,12 +134,16 @@ constexpr Command rows[] = {
     {16578, "Intensity 0.4", oneObject, Selects<SelectDarkPoints>, 40},
     {16579, "Intensity 0.55", oneObject, Selects<SelectDarkPoints>, 55},
 
-    {16568, "Shape the Texture from Basic Colors x1", oneObject, Shape, 0},
-    {16569, "Shape the Texture from Basic Colors x2", oneObject, Shape, 1},
-    {16570, "Shape the Texture from Basic Colors x3", oneObject, Shape, 2},
-    {57130, "Tesselate Bump", Needs::Object, AskForRelief},
+    {16568, "Shape the Texture from Basic Colors x1", oneObject | Needs::NoModule, Shape, 0,
+     "shape the texture"},
+    {16569, "Shape the Texture from Basic Colors x2", oneObject | Needs::NoModule, Shape, 1,
+     "shape the texture"},
+    {16570, "Shape the Texture from Basic Colors x3", oneObject | Needs::NoModule, Shape, 2,
+     "shape the texture"},
+    {57130, "Tesselate Bump", Needs::Object | Needs::NoModule, AskForRelief, 0, "tesselate bump"},
     {16410, "Create Procedural Texture Mapping", Needs::Object, CreateProceduralTexture},
-    {16037, "Correct Compose Texture for Reduce", oneObject, RepairComposedTexture},
+    {16037, "Correct Compose Texture for Reduce", oneObject | Needs::Textures,
+     RepairComposedTexture},
 };
 
 } // namespace

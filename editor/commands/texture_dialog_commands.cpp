@@ -61,17 +61,17 @@ void SortByTexture(EditorProgram& program, const CommandCall& call) {
 }
 
 constexpr Command rows[] = {
-    {40082, "Load Texture", Needs::Textures, LoadTexture},
-    {40118, "Load Bumpmap", Needs::Textures, LoadBumpMap},
-    {40083, "Texture Modifier", Needs::Textures, ModifyTextures},
-    {40116, "Set Texture", Needs::Object | Needs::Textures, SetTextureOfObject},
-    {40117, "Set Texture to Faces", Needs::Faces | Needs::Textures,
+    {40082, "Load Texture", Needs::Textures | Needs::NoModule, LoadTexture},
+    {40118, "Load Bumpmap", Needs::Textures | Needs::NoModule, LoadBumpMap},
+    {40083, "Texture Modifier", Needs::Textures | Needs::NoModule, ModifyTextures},
+    {40116, "Set Texture", Needs::Object | Needs::Textures | Needs::NoModule, SetTextureOfObject},
+    {40117, "Set Texture to Faces", Needs::Faces | Needs::Textures | Needs::NoModule,
      SetTexture<TextureTarget::Faces>},
-    {40183, "Set Texture Ground", Needs::Object | Needs::Textures,
+    {40183, "Set Texture Ground", Needs::Object | Needs::Textures | Needs::NoModule,
      SetTexture<TextureTarget::GroundFaces>},
-    {441, "Set Texture", Needs::WorldObject | Needs::Textures,
+    {441, "Set Texture", Needs::WorldObject | Needs::Textures | Needs::NoModule,
      SetTexture<TextureTarget::AllWorldObjects>},
-    {46100, "Sort objects by texture", Needs::Nothing, SortByTexture},
+    {46100, "Sort objects by texture", Needs::NoModule | Does::ChangeObjects, SortByTexture},
 };
 
 } // namespace

@@ -98,15 +98,15 @@ constexpr int above = static_cast<int>(HeightCut::Above);
 constexpr int behind = static_cast<int>(HeightCut::Behind);
 
 constexpr Command rows[] = {
-    {569, "Don't Draw above", Needs::Object, CutAtCurrentObject, above},
-    {570, "Don't Draw behind", Needs::Object, CutAtCurrentObject, behind},
+    {569, "Don't Draw above", Needs::Object | Needs::NoModule, CutAtCurrentObject, above},
+    {570, "Don't Draw behind", Needs::Object | Needs::NoModule, CutAtCurrentObject, behind},
     {15002, "Don't Draw impostors", Needs::Nothing, HideImpostors},
-    {571, "Draw All", Needs::Nothing, DrawAll},
-    {587, "Fit Object", Needs::Object, FitObject},
-    {615, "Fit Scene", Needs::Nothing, FitScene},
-    {604, "Wireframe", Needs::Nothing, SetWireframe, 1},
-    {603, "Solid", Needs::Nothing, SetWireframe, 0},
-    {57017, "Details", Needs::Nothing, ToggleDetails},
+    {571, "Draw All", Needs::NoModule, DrawAll},
+    {587, "Fit Object", Needs::Object | Needs::NoModule, FitObject},
+    {615, "Fit Scene", Needs::NoModule, FitScene},
+    {604, "Wireframe", Needs::NoModule, SetWireframe, 1},
+    {603, "Solid", Needs::NoModule, SetWireframe, 0},
+    {57017, "Details", Needs::NoModule, ToggleDetails},
 };
 
 } // namespace

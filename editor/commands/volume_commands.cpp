@@ -67,7 +67,7 @@ constexpr Command rows[] = {
     {16360, "Split/Cut Boolean", Needs::Nothing, Combine<VolumeBoolean::Split>, 1},
     {16361, "Cut Selected", Needs::Nothing, Combine<VolumeBoolean::CutSelected>, 1},
     {15806, "Fusion Merge", Needs::Nothing, Fuse},
-    {629, "Flatten", ofPair, Flatten, 0},
+    {629, "Flatten", ofPair | Needs::NoModule | Does::ChangeObjects, Flatten, 0, "flatten"},
     {16450, "Flatten Impostors", ofPair, Flatten, 1},
     {15816, "Substract Diff", ofPair, BakeReliefDifference},
 

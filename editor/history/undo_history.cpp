@@ -169,7 +169,8 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     }
     slot.restore = ChangedByStep(changes);
     const bool changesProject = slot.changesProject;
-    const bool isVertexNudge = slot.isCommand && IsVertexNudge(scene, slot.id);
+    const bool isVertexNudge =
+        slot.isCommand && !slot.changesShapePath && IsVertexNudge(scene, slot.id);
     PushUndoHistory(history, std::move(slot), isVertexNudge);
     CurrentSession(program).project.hasChanges |= changesProject;
     return true;

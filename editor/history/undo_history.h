@@ -46,5 +46,7 @@ void ResetUndoHistory(EditorProgram& program);
 
 // The ids of the steps, the newest first.
 std::vector<int> UndoStepIds(EditorProgram& program);
-// In lower case; empty: the id has none.
-std::string_view UndoLabelForCommand(int id);
+// A share of the program: how the panels name them. Commands know it, which lie above the panels.
+struct UndoStepLabels {
+    std::string_view (*labelOf)(int id) = [](int) { return std::string_view(); };
+};

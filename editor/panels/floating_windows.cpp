@@ -35,7 +35,7 @@ void DrawActionList(EditorProgram& program, Canvas& canvas, const PixelBox& body
     line.height /= longestActionList;
     const std::vector<int> steps = UndoStepIds(program);
     for (size_t i = 0; i < std::min(steps.size(), longestActionList); i++) {
-        const std::string_view label = UndoLabelForCommand(steps[i]);
+        const std::string_view label = program.shares.Get<UndoStepLabels>().labelOf(steps[i]);
         DrawLabel(canvas, line,
                   Joined(label.empty() ? "OUZACALOMNITOUTATON" : label, "(", steps[i], ")"), style,
                   Look::muted);

@@ -10,6 +10,7 @@
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_editor.h"
 #include "editor/commands/command.h"
+#include "editor/history/undo_history.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/editor_panels.h"
 #include "editor/panels/floating_windows.h"
@@ -296,6 +297,7 @@ void Draw(EditorProgram& program) {
 
 void AddEditorPanels(EditorProgram& program) {
     BuildEditorPanels(program, [](int id) { return FindCommand(id) != nullptr; });
+    program.shares.Get<UndoStepLabels>().labelOf = UndoLabelForCommand;
 }
 
 bool DrawEditorFrame(EditorProgram& program, int width, int height) {

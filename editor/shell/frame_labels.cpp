@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/canvas/canvas.h"
+#include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/active_modes.h"

@@ -27,10 +27,11 @@ Vec3 PlainNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
 }
 
 // By the first corner whose edges are long enough and far enough apart to tell, so that narrow
-// faces have a sure normal or none.
+// faces have a sure normal or none. Positions near the origin are finer, as those of small objects.
 Vec3 RobustNormal(const Vec3& p0, const Vec3& p1, const Vec3& p2) {
     const std::array<Vec3, 3> edges = {p1 - p0, p2 - p1, p0 - p2};
-    const double shortest = double{TINY_EPSILON} * TINY_EPSILON;
+    const double shortest =
+        double{TINY_EPSILON} * TINY_EPSILON * std::min(1.0f, Vec3LengthSquared(p0));
     const double narrowest = (1 - double{TINY_EPSILON}) * (1 - double{TINY_EPSILON});
     for (int corner = 0; corner < 3; corner++) {
         const Vec3& next = edges[corner];

@@ -35,6 +35,20 @@ void SortCandidates(LightCandidates& candidates) {
     }
 }
 
+// When there are too many, a light of others gives its place to an own one.
+bool HasPlaceFor(LightCandidates& candidates, bool isOwn) {
+    if (candidates.size() < maximumCandidates) {
+        return true;
+    }
+    const auto other =
+        isOwn ? std::ranges::find(candidates, ofOthers, &LightCandidate::rank) : candidates.end();
+    if (other == candidates.end()) {
+        return false;
+    }
+    candidates.erase(other);
+    return true;
+}
+
 void StoreLights(std::array<int, maximumObjectLights>& slots, LightCandidates& candidates,
                  bool daylightFirst) {
     SortCandidates(candidates);
@@ -116,7 +130,7 @@ void ComputeWorldLightLists(SceneRecord& scene) {
         const PathsToRoom paths(scene, room);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             if (!reached[i] || scene.worldObjects[i]->faces.empty() ||
-                candidates[i].size() >= maximumCandidates) {
+                !HasPlaceFor(candidates[i], linked[i])) {
                 continue;
             }
             const int length = i == room ? 0 : paths.DepthBehind(-1, i, 1);

@@ -137,6 +137,8 @@ TEST_F(CommandTest, MovedPointsOfTheShapePathComeBack) {
     ExecuteCommandLine(program, "MOVETO 1 2 3");
     Workbench& bench = *CurrentSession(program).workbench;
     const std::vector<Vec3> path = bench.shapePath;
+    Scene().vertexSelectMode = true;  // as a typed line leaves it
+    RunCommand(CommandId::MoveXPlus); // moves of vertices are joined, but not with those of points
     CurrentEditor(program).modes.shapeSelectMode = true;
     bench.shapePathSelection[1] = 1;
     RunCommand(CommandId::MoveXPlus);

@@ -7,7 +7,6 @@
 #include <set>
 
 #include "editor/commands/command.h"
-#include "editor/commands/command_classes.h"
 #include "editor/commands/menu_tree.h"
 #include "editor/panels/panel_buttons.h"
 #include "editor/projects/tests/editor_fixture.h"
@@ -92,21 +91,4 @@ TEST(WholeProgram, ButtonsHaveAllTheirCommands) {
         }
     }
     EXPECT_THAT(WithoutRow(commands), testing::IsEmpty());
-}
-
-// The panels of users run commands by their numbers.
-TEST(WholeProgram, NumbersOfCommandsHaveTheirRows) {
-    const std::map<int, const char*> withoutRow = {
-        {581, "films, of which .MOVIE Rendering is the only export"},
-        {595, "asks the editor for nothing"},
-        {40109, "a heading"},
-        {40129, "the panel \"Bones Edit\" shows and switches this mode"},
-        {40223, "nothing has this number"},
-    };
-    constexpr int numbers = 1 << 16;
-    for (int id = 0; id < numbers; id++) {
-        const bool isKnown = IsRefusedInModuleMode(id) || WaitsForTextures(id) ||
-                             ClassifyAnimationImpact(id) != AnimationImpact::None;
-        EXPECT_TRUE(!isKnown || (FindCommand(id) != nullptr) != withoutRow.contains(id)) << id;
-    }
 }

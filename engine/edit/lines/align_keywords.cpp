@@ -14,10 +14,9 @@ Outcome AlignLargest(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"ALIGNX", "", AlignSmallest, 0},       {"ALIGNY", "", AlignSmallest, 1},
-    {"ALIGNZ", "", AlignSmallest, 2},       {"ALIGNMX", "", AlignLargest, 0},
-    {"ALIGNMY", "", AlignLargest, 1},       {"ALIGNMZ", "", AlignLargest, 2},
-    {"ALIGNGROUND", "", AlignKeysOnGround},
+    {"ALIGNX", AlignSmallest, 0},       {"ALIGNY", AlignSmallest, 1}, {"ALIGNZ", AlignSmallest, 2},
+    {"ALIGNMX", AlignLargest, 0},       {"ALIGNMY", AlignLargest, 1}, {"ALIGNMZ", AlignLargest, 2},
+    {"ALIGNGROUND", AlignKeysOnGround},
 };
 
 } // namespace

@@ -32,17 +32,17 @@ Outcome Carve(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"REPLACE1", "", Replace, 0},
-    {"REPLACE2", "", Replace, 1},
-    {"REPLACE3", "", Replace, 2},
-    {"REPLACE4", "", Replace, 3},
-    {"INSIDE REPLICATE ORIENTED", "", PutReplicates<GroupFit::Box>},
-    {"INSIDE REPLICATE", "", PutReplicates<GroupFit::MapStrip>},
-    {"GETBANKLOD", "BANK", GetLod},
-    {"PROCEDURALBANK1", "KEEP SCALE GRID DECAL", OnCurrent<Carve>, 0},
-    {"PROCEDURALBANK2", "KEEP SCALE GRID DECAL", OnCurrent<Carve>, 1},
-    {"PROCEDURALBANK3", "KEEP SCALE GRID DECAL", OnCurrent<Carve>, 2},
-    {"PROCEDURALBANK4", "KEEP SCALE GRID DECAL", OnCurrent<Carve>, 3},
+    {"REPLACE1", Replace, 0},
+    {"REPLACE2", Replace, 1},
+    {"REPLACE3", Replace, 2},
+    {"REPLACE4", Replace, 3},
+    {"INSIDE REPLICATE ORIENTED", PutReplicates<GroupFit::Box>},
+    {"INSIDE REPLICATE", PutReplicates<GroupFit::MapStrip>},
+    {"GETBANKLOD", GetLod, 0, "BANK"},
+    {"PROCEDURALBANK1", OnCurrent<Carve>, 0},
+    {"PROCEDURALBANK2", OnCurrent<Carve>, 1},
+    {"PROCEDURALBANK3", OnCurrent<Carve>, 2},
+    {"PROCEDURALBANK4", OnCurrent<Carve>, 3},
 };
 
 } // namespace

@@ -15,7 +15,7 @@ Outcome Create(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"CREATEFACE", "VERTEX VERTEX VERTEX", Create},
+    {"CREATEFACE", Create},
 };
 
 } // namespace

@@ -7,8 +7,8 @@
 //         return ScaleObjects(edit, {.factor = call.Float(0, 1)});
 //     }
 //     constexpr Keyword rows[] = {
-//         {"SCALE MUL", "FACTOR", Scale},
-//         {"INVNORMALS", "", InvertNormals}, // an operation without options is its own handler
+//         {"SCALE MUL", Scale, 0, "FACTOR"},
+//         {"INVNORMALS", InvertNormals}, // an operation without options is its own handler
 //     };
 //     std::span<const Keyword> TransformKeywords() { return rows; }
 //
@@ -61,9 +61,11 @@ struct Keyword {
     // The words that a line begins with. The longest phrase that fits is taken, so "REDUCE" and
     // "REDUCE MORE EDGES" can both be rows, also in different files.
     std::string_view phrase;
-    std::string_view arguments; // their names, as the command line offers them
     KeywordHandler run;
     int level = 0; // rows that differ in a number share `run`
+    // Their names, as the command line offers them; needed where operation_syntax.cpp lacks the
+    // phrase.
+    std::string_view arguments = {};
 };
 
 // All rows, by phrase.

@@ -15,7 +15,7 @@ Outcome Map(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword MapRow(std::string_view phrase, Mapper mapper) {
-    return {phrase, "", Map, static_cast<int>(mapper)};
+    return {phrase, Map, static_cast<int>(mapper)};
 }
 
 Outcome Unwarp(Edit& edit, const KeywordCall& call) {
@@ -41,7 +41,7 @@ Outcome ColourMap(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"MAPPER ALL", "", MapWholeWorld},
+    {"MAPPER ALL", MapWholeWorld},
     MapRow("MAPPER THIS", Mapper::Automatic),
     MapRow("MAPPER AUTOMATIC", Mapper::Automatic),
     MapRow("MAPPER SPHERICAL", Mapper::Spherical),
@@ -79,21 +79,21 @@ constexpr Keyword rows[] = {
     MapRow("MAPPING BOUND ORTHO", Mapper::PlanarBoundsOrtho),
     MapRow("MAPPING BOUND", Mapper::PlanarBoundsShared),
 
-    {"MAPPING UNWARP LINEAR", "", UnwarpLinear},
-    {"MAPPING UNWARP", "DOT", Unwarp},
-    {"TEXTURE GROUP", "", GroupTextures},
-    {"SET MAPPING FACES", "", SetFaceMaps},
-    {"SET MAPPING VERTICES", "", SetVertexMaps},
-    {"MAPCOORD SPHERE X", "", FromCentre, 0},
-    {"MAPCOORD SPHERE Y", "", FromCentre, 1},
-    {"MAPCOORD SPHERE Z", "", FromCentre, 2},
-    {"MAPCOORD ORGANIC X", "", FromCentre, 3},
-    {"MAPCOORD ORGANIC Y", "", FromCentre, 4},
-    {"MAPCOORD ORGANIC Z", "", FromCentre, 5},
-    {"DISPATCHMAP", "NT", DispatchMap},
-    {"COLORMAP", "TEXSIZE", ColourMap},
-    {"RECURS MAPPING", "", MapRings},
-    {"TESSELATECOOMAP", "", TessellateMaps},
+    {"MAPPING UNWARP LINEAR", UnwarpLinear},
+    {"MAPPING UNWARP", Unwarp},
+    {"TEXTURE GROUP", GroupTextures},
+    {"SET MAPPING FACES", SetFaceMaps},
+    {"SET MAPPING VERTICES", SetVertexMaps},
+    {"MAPCOORD SPHERE X", FromCentre, 0},
+    {"MAPCOORD SPHERE Y", FromCentre, 1},
+    {"MAPCOORD SPHERE Z", FromCentre, 2},
+    {"MAPCOORD ORGANIC X", FromCentre, 3},
+    {"MAPCOORD ORGANIC Y", FromCentre, 4},
+    {"MAPCOORD ORGANIC Z", FromCentre, 5},
+    {"DISPATCHMAP", DispatchMap},
+    {"COLORMAP", ColourMap},
+    {"RECURS MAPPING", MapRings},
+    {"TESSELATECOOMAP", TessellateMaps},
 };
 
 } // namespace

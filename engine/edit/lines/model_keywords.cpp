@@ -172,24 +172,24 @@ Outcome GetBank(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"IMPORT3D OPEN", "(FILE)", OpenModel},
-    {"IMPORT3D SET MERGE", "", SetOption<&ModelImportOptions::importMergeAll>},
-    {"IMPORT3D SET TO", "ADDED", SetOption<&ModelImportOptions::importToAdded>},
-    {"IMPORT3D SET TEXTURES", "", SetOption<&ModelImportOptions::importTextures>},
-    {"IMPORT3D SET INDICES", "", SetOption<&ModelImportOptions::importPreserveIndices>},
-    {"IMPORT3D SET MATCHING", "", SetMatching},
-    {"IMPORT3D SET CHOSEN", "", SetStyle<ImportStyle::Chosen>},
-    {"IMPORT3D SET DROPPED", "", SetStyle<ImportStyle::Dropped>},
-    {"IMPORT3D GET", "(NAME)", GetNode},
-    {"IMPORT3D CLOSE", "", CloseImport},
-    {"IMPORTBANK OPEN", "(FILE) BANK", OpenModel},
-    {"IMPORTBANK GET", "(NAME)", SelectName},
-    {"IMPORTBANK CLOSE", "", CloseBank},
-    {"LOADBANK", "(BANK) OPEN (FILE)", OpenForBank}, // also "LOADBANK TEX", which has no effect
-    {"LOADBANK TOP", "", SetTop},
-    {"LOADBANK GET", "(NAME)", SelectName},
-    {"LOADBANK CLOSE", "", CloseBank},
-    {"GETBANK", "BANK", GetBank},
+    {"IMPORT3D OPEN", OpenModel},
+    {"IMPORT3D SET MERGE", SetOption<&ModelImportOptions::importMergeAll>},
+    {"IMPORT3D SET TO", SetOption<&ModelImportOptions::importToAdded>, 0, "ADDED"},
+    {"IMPORT3D SET TEXTURES", SetOption<&ModelImportOptions::importTextures>},
+    {"IMPORT3D SET INDICES", SetOption<&ModelImportOptions::importPreserveIndices>},
+    {"IMPORT3D SET MATCHING", SetMatching},
+    {"IMPORT3D SET CHOSEN", SetStyle<ImportStyle::Chosen>},
+    {"IMPORT3D SET DROPPED", SetStyle<ImportStyle::Dropped>},
+    {"IMPORT3D GET", GetNode},
+    {"IMPORT3D CLOSE", CloseImport},
+    {"IMPORTBANK OPEN", OpenModel, 0, "(FILE) BANK"},
+    {"IMPORTBANK GET", SelectName, 0, "(NAME)"},
+    {"IMPORTBANK CLOSE", CloseBank},
+    {"LOADBANK", OpenForBank}, // also "LOADBANK TEX", which has no effect
+    {"LOADBANK TOP", SetTop},
+    {"LOADBANK GET", SelectName},
+    {"LOADBANK CLOSE", CloseBank},
+    {"GETBANK", GetBank},
 };
 
 } // namespace

@@ -1,9 +1,15 @@
 #include "engine/edit/lines/operation_syntax.h"
 
+#include <algorithm>
+#include <vector>
+
+#include "engine/edit/lines/keyword.h"
+
 namespace {
 
 // clang-format off
-constexpr std::string_view operationSyntaxTable[] = {
+// These come first, in this order; all other keywords follow.
+constexpr std::string_view firstSyntaxes[] = {
     "TPOS SPACE", "TNEG SPACE", "RPOS SPACE", "RNEG SPACE", "SPOS SPACE RETURN",
     "SNEG SPACE RETURN", "TOK PARAM", "SELECTED NUM", "UNDO", "ADD CUBE X Y Z",
     "ADD CYLINDER L R DEF", "ADD TUNNEL L H L2 DEF", "ADD STAIRS1 L H L2 h DEF R d",
@@ -85,14 +91,34 @@ constexpr std::string_view operationSyntaxTable[] = {
 };
 // clang-format on
 
+bool IsAmongFirst(std::string_view phrase) {
+    return std::ranges::any_of(firstSyntaxes, [&](std::string_view syntax) {
+        return syntax.starts_with(phrase) &&
+               (syntax.size() == phrase.size() || syntax[phrase.size()] == ' ');
+    });
+}
+
+std::vector<std::string> CollectSyntaxes() {
+    std::vector<std::string> syntaxes(std::begin(firstSyntaxes), std::end(firstSyntaxes));
+    for (const Keyword& keyword : AllKeywords()) {
+        if (!IsAmongFirst(keyword.phrase)) {
+            syntaxes.push_back(std::string(keyword.phrase) +
+                               (keyword.arguments.empty() ? "" : " ") +
+                               std::string(keyword.arguments));
+        }
+    }
+    return syntaxes;
+}
+
 } // namespace
 
-std::span<const std::string_view> OperationSyntaxTable() {
-    return operationSyntaxTable;
+std::span<const std::string> OperationSyntaxTable() {
+    static const std::vector<std::string> syntaxes = CollectSyntaxes();
+    return syntaxes;
 }
 
 std::string_view FindOperationCompletion(std::string_view text) {
-    for (const std::string_view syntax : operationSyntaxTable) {
+    for (const std::string& syntax : OperationSyntaxTable()) {
         if (!text.empty() && syntax.starts_with(text)) {
             return syntax;
         }

@@ -47,17 +47,17 @@ Outcome Reflect(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"ORIENTATION PLANE", "", BackToOrientationPlanar},
-    {"ORIENTATION VERTICAL", "", OrientGroups},
-    {"PLANE APPROX", "", AddFittedPlaneObject},
-    {"QUICK UNSEEN", "", DeleteUnseenFromCamera},
+    {"ORIENTATION PLANE", BackToOrientationPlanar},
+    {"ORIENTATION VERTICAL", OrientGroups},
+    {"PLANE APPROX", AddFittedPlaneObject},
+    {"QUICK UNSEEN", DeleteUnseenFromCamera},
 
-    {"FIT AFFINE", "", FitAffine},
-    {"BORDER FIT", "", FitBorders, 0},
-    {"BORDERING", "", FitBorders, 1},
+    {"FIT AFFINE", FitAffine},
+    {"BORDER FIT", FitBorders, 0},
+    {"BORDERING", FitBorders, 1},
 
-    {"REFLECT", "NP NB KOEF", Reflect},
-    {"REFLECTALL", "NB KOEF", ReflectAll},
+    {"REFLECT", Reflect},
+    {"REFLECTALL", ReflectAll},
 };
 
 } // namespace

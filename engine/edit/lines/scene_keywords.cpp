@@ -48,17 +48,17 @@ Outcome Accept(Edit&) {
 }
 
 constexpr Keyword rows[] = {
-    {"AMBIENT", "R G B", SetColour<SceneColour::Ambient>},
-    {"AMBIENTINTERIOR", "R G B", SetColour<SceneColour::InteriorAmbient>},
-    {"DAYLIGHT", "R G B", SetColour<SceneColour::Daylight>},
-    {"DAYLIGHTVECTOR", "X Y Z", SetDaylight},
-    {"LIGHTCOLOR", "R G B", SetColour<SceneColour::NewLights>},
-    {"CAMERA", "THETA PHI ZOOM", SetCamera},
-    {"GHOST", "", ToggleGhost},
-    {"FULLBOOL", "", ToggleFullBoolean},
-    {"POS1", "", Accept},
-    {"POS2", "", Accept},
-    {"POS3", "", Accept},
+    {"AMBIENT", SetColour<SceneColour::Ambient>},
+    {"AMBIENTINTERIOR", SetColour<SceneColour::InteriorAmbient>},
+    {"DAYLIGHT", SetColour<SceneColour::Daylight>},
+    {"DAYLIGHTVECTOR", SetDaylight},
+    {"LIGHTCOLOR", SetColour<SceneColour::NewLights>},
+    {"CAMERA", SetCamera},
+    {"GHOST", ToggleGhost},
+    {"FULLBOOL", ToggleFullBoolean},
+    {"POS1", Accept},
+    {"POS2", Accept},
+    {"POS3", Accept},
 };
 
 } // namespace

@@ -43,11 +43,11 @@ Outcome Warp(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"BACKUPSHAPE", "", BackUpShape},
-    {"RESETSHAPE", "", ResetShape},
-    {"RESTORESHAPE", "", RestoreShape},
-    {"SHAPE", "X Y Z", AddShapePoint},
-    {"WARP", "XYZ", Warp},
+    {"BACKUPSHAPE", BackUpShape},
+    {"RESETSHAPE", ResetShape},
+    {"RESTORESHAPE", RestoreShape},
+    {"SHAPE", AddShapePoint},
+    {"WARP", Warp},
 };
 
 } // namespace

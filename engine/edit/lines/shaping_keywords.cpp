@@ -30,12 +30,12 @@ Outcome TexturedImpostor(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"BROKEN", "ITER", BreakSelected},
-    {"BROKE", "NUM ITER", BreakOne<false>},
-    {"BROKEDOWN", "NUM ITER", BreakOne<true>},
-    {"BROKEPATCH", "TOBROKE ON ITER", BreakOnSurface},
-    {"IMPOSTOR TEXTURE", "SIZE", TexturedImpostor<false>},
-    {"ETOILE TEXTURE", "SIZE", TexturedImpostor<true>},
+    {"BROKEN", BreakSelected},
+    {"BROKE", BreakOne<false>},
+    {"BROKEDOWN", BreakOne<true>, 0, "NUM ITER"},
+    {"BROKEPATCH", BreakOnSurface},
+    {"IMPOSTOR TEXTURE", TexturedImpostor<false>},
+    {"ETOILE TEXTURE", TexturedImpostor<true>},
 };
 
 } // namespace

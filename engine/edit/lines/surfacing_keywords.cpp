@@ -12,12 +12,12 @@ Outcome Remodelize(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"DELAUNAY", "NB", Remodelize<RemeshLook::Plain>},
-    {"DELAUNAY REMAP", "NB", Remodelize<RemeshLook::Remapped>},
-    {"DELAUNAY COLOR", "NB", Remodelize<RemeshLook::Coloured>},
-    {"MAPPING APPROX", "NB", MapFromSecondObject}, // the number was the fineness of a search grid
-    {"RETEXTURING", "", ComposeTexture},
-    {"TOPOLOGIZE", "", Topologize},
+    {"DELAUNAY", Remodelize<RemeshLook::Plain>},
+    {"DELAUNAY REMAP", Remodelize<RemeshLook::Remapped>},
+    {"DELAUNAY COLOR", Remodelize<RemeshLook::Coloured>},
+    {"MAPPING APPROX", MapFromSecondObject}, // the number was the fineness of a search grid
+    {"RETEXTURING", ComposeTexture},
+    {"TOPOLOGIZE", Topologize},
 };
 
 } // namespace

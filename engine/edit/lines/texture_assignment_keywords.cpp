@@ -16,10 +16,10 @@ Outcome SetTexture(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"TEXTURE", "NT", SetTexture<TextureTarget::Objects>, 0},
-    {"TEXTUREENV", "NT", SetTexture<TextureTarget::Objects>, 1},
-    {"FACES TEXTURE", "NT", SetTexture<TextureTarget::Faces>},
-    {"FACES TEXTURE GROUND", "NT", SetTexture<TextureTarget::GroundFaces>},
+    {"TEXTURE", SetTexture<TextureTarget::Objects>, 0},
+    {"TEXTUREENV", SetTexture<TextureTarget::Objects>, 1},
+    {"FACES TEXTURE", SetTexture<TextureTarget::Faces>},
+    {"FACES TEXTURE GROUND", SetTexture<TextureTarget::GroundFaces>},
 };
 
 } // namespace

@@ -41,10 +41,10 @@ Outcome Relief(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"TRUNCATE", "NT Y", Truncate},
-    {"TEXTURE UNGROUP", "", Ungroup},
-    {"SETALLOVERGLOW", "COLOR", SetGlow},
-    {"TESSELATEBUMP", "ITER SCALE BORDERS", Relief},
+    {"TRUNCATE", Truncate},
+    {"TEXTURE UNGROUP", Ungroup},
+    {"SETALLOVERGLOW", SetGlow},
+    {"TESSELATEBUMP", Relief},
 };
 
 } // namespace

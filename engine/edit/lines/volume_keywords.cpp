@@ -19,11 +19,9 @@ Outcome CutLocal(Edit& edit, const KeywordCall& call) {
 }
 
 constexpr Keyword rows[] = {
-    {"BOOLEAN ADD", "", Combine<VolumeBoolean::Add>},
-    {"BOOLEAN SUB", "", Combine<VolumeBoolean::Sub>},
-    {"WAZABOOL", "", Combine<VolumeBoolean::Split>},
-    {"CUT LOCAL", "TWICE", CutLocal},
-    {"REDONDANT", "", RemoveRedundantFaces},
+    {"BOOLEAN ADD", Combine<VolumeBoolean::Add>}, {"BOOLEAN SUB", Combine<VolumeBoolean::Sub>},
+    {"WAZABOOL", Combine<VolumeBoolean::Split>},  {"CUT LOCAL", CutLocal},
+    {"REDONDANT", RemoveRedundantFaces},
 };
 
 } // namespace

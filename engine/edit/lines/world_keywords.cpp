@@ -96,31 +96,26 @@ Outcome ReplacePlants(Edit& edit, const KeywordCall& call) {
     return ReplaceVegetals(edit, call.level == 1);
 }
 
-constexpr std::string_view copyArguments = "N PERCENTSIZE PERCENTSIZEHEIGHT DENSITY ITER RANDOM";
-constexpr std::string_view grassArguments =
-    "NTEXTURE PERCENTSIZE PERCENTSIZEHEIGHT DENSITY ITER TAGX TAGZ RANDOM";
-constexpr std::string_view furArguments = "X Y Z NT PC1 PC2 DENSITY SIZEX SIZEY";
-
 constexpr Keyword rows[] = {
-    {"GRID", "XYZ NBX NBY NBZ PC PC BANK", Grid},
-    {"POPULATED", "SCALE NB DENSITY SEED BANK", Populated},
-    {"FRACTAL", "DEPTH NB PC SEED ORIENTATION BANK", Fractal},
-    {"SHAPED", "BANK PC ORIENTATION", Shaped},
+    {"GRID", Grid},
+    {"POPULATED", Populated},
+    {"FRACTAL", Fractal},
+    {"SHAPED", Shaped},
 
-    {"IMPOSTORS", grassArguments, Grass, 1},
-    {"IMPOSTORSNOUNDER", grassArguments, Grass, 0},
-    {"IMPOSTORS BANK", copyArguments, Scatter<CopyStance::AlongGround>, 1},
-    {"IMPOSTORSNOUNDER BANK", copyArguments, Scatter<CopyStance::AlongGround>, 0},
-    {"VERTICALIMPOSTORS BANK", copyArguments, Scatter<CopyStance::Upright>, 1},
-    {"VERTICALIMPOSTORSNOUNDER BANK", copyArguments, Scatter<CopyStance::Upright>, 0},
-    {"VERTICALSINGLEIMPOSTORS BANK", copyArguments, Scatter<CopyStance::Instances>, 1},
-    {"VERTICALSINGLEIMPOSTORSNOUNDER BANK", copyArguments, Scatter<CopyStance::Instances>, 0},
-    {"PLUME", furArguments, Fur, 1},
-    {"PLUME4", furArguments, Fur, 4},
+    {"IMPOSTORS", Grass, 1},
+    {"IMPOSTORSNOUNDER", Grass, 0},
+    {"IMPOSTORS BANK", Scatter<CopyStance::AlongGround>, 1},
+    {"IMPOSTORSNOUNDER BANK", Scatter<CopyStance::AlongGround>, 0},
+    {"VERTICALIMPOSTORS BANK", Scatter<CopyStance::Upright>, 1},
+    {"VERTICALIMPOSTORSNOUNDER BANK", Scatter<CopyStance::Upright>, 0},
+    {"VERTICALSINGLEIMPOSTORS BANK", Scatter<CopyStance::Instances>, 1},
+    {"VERTICALSINGLEIMPOSTORSNOUNDER BANK", Scatter<CopyStance::Instances>, 0},
+    {"PLUME", Fur, 1},
+    {"PLUME4", Fur, 4},
 
-    {"REPLACE VEGETALS", "", ReplacePlants, 0},
-    {"REPLACE VEGETALS AS ADDED", "", ReplacePlants, 1},
-    {"REPLACE LIGHTS", "", ReplaceLights},
+    {"REPLACE VEGETALS", ReplacePlants, 0},
+    {"REPLACE VEGETALS AS ADDED", ReplacePlants, 1},
+    {"REPLACE LIGHTS", ReplaceLights},
 };
 
 } // namespace

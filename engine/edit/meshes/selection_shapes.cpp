@@ -197,7 +197,7 @@ Outcome FitSelected(Edit& edit) {
         return NothingToDo();
     }
     if (IsInstance(edit.scene, target.front()) || IsInstance(edit.scene, *second)) {
-        return Refused(instanceMessage); // both are moved
+        return Refused(instanceMessage);
     }
     Object3D& mesh = MeshOf(edit.scene, target.front());
     Object3D& other = MeshOf(edit.scene, *second);

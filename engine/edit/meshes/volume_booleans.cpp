@@ -140,14 +140,29 @@ BooleanOutcome CutOperand(Operand& operand, const Object3D& cutter, const Cut& c
 
 // Merged objects often run through each other. What lies in any part of a cutter is cut away, and
 // what lies inside of a body that others are added to, or taken out of, is no wall of it.
-void JoinParts(Operand& operand, const Operand& other, JobControl& control) {
+void JoinParts(Operand& operand, const Operand& other, VolumeBoolean kind, JobControl& control) {
+    constexpr int inFront = 2;
     const Mesh copy = DuplicateObject3D(*other.shape);
     const auto [min, max] = ComputeObjectWorldBounds(*copy);
-    for (Mesh* mesh : {&operand.shape, &operand.cutter}) {
-        if (Mesh joined = *mesh ? WithJoinedParts(**mesh, {min, max}, &control) : nullptr) {
-            *mesh = std::move(joined);
+    Mesh joined = WithJoinedParts(operand.Cutter(), {min, max}, &control);
+    if (joined == nullptr) {
+        return;
+    }
+    if (operand.cutter == nullptr) {
+        operand.shape = std::move(joined);
+        return;
+    }
+    if (kind == VolumeBoolean::Sub) {
+        // The shape is open. Walls are made of what lies on the surface of the solid that it
+        // stands for.
+        FacePartitionTree tree;
+        BooleanPiece shell =
+            BooleanMergeObjects(tree, *operand.shape, *joined, inFront, 1, -1, false, &control);
+        if (shell.object != nullptr) {
+            operand.shape = std::move(shell.object);
         }
     }
+    operand.cutter = std::move(joined);
 }
 
 void Turn(Mesh& mesh) {
@@ -160,10 +175,10 @@ void Compute(BooleanWork& work, JobControl& control) {
     constexpr int behind = 1, inFront = 2;
     auto& [first, second] = work.operands;
     if (work.options.kind != VolumeBoolean::CutSelected) {
-        JoinParts(second, first, control);
+        JoinParts(second, first, work.options.kind, control);
     }
     if (work.options.kind == VolumeBoolean::Add) {
-        JoinParts(first, second, control);
+        JoinParts(first, second, work.options.kind, control);
     }
     if (work.options.kind == VolumeBoolean::Split) {
         FacePartitionTree tree;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -59,6 +60,17 @@ TEST(VertexNormals, AreMeansOfTheFaces) {
     EXPECT_EQ(fold.faces[2].normal, Vec3());
     ExpectNear(fold.vertices[0].normal, {0, -0.70710678f, -0.70710678f});
     ExpectNear(fold.vertices[2].normal, {0, 0, -1});
+}
+
+TEST(VertexNormals, OfSmallObjectsWithManyFaces) {
+    for (const float size : {1.0f, 1e-3f, 1e-5f}) {
+        Object3D sphere;
+        CreateSphereMeshClosed(sphere, size, 100);
+        ComputeVertexNormals(sphere);
+        for (const ObjectVertex& vertex : sphere.vertices) {
+            ASSERT_NEAR(std::abs(Vec3Dot(vertex.normal, Position(vertex))), size, 1e-2f * size);
+        }
+    }
 }
 
 TEST(VertexNormals, OfOneTag) {

@@ -204,27 +204,37 @@ Mesh TakeKeptPart(Object3D& mesh, const Object3D& other, float margin, FusionFai
     return kept;
 }
 
-// All of them together, where they are in the world.
-bool IsClosed(std::initializer_list<const Object3D*> objects) {
+// Where they are in the world.
+Mesh Together(std::initializer_list<const Object3D*> objects) {
     MeshMerger merger;
     for (const Object3D* object : objects) {
         const Mesh copy = DuplicateObject3D(*object);
         TransformObjectVertices(*copy);
         MeshMergerAddObjectWorld(merger, *copy);
     }
-    return MakeSurface(*MeshMergerToObject(merger)).isClosed;
+    return MeshMergerToObject(merger);
 }
 
-// Fewer faces where the parts are flat, unless the band would no longer fit.
-void RefineParts(Fusion& fusion, bool mustClose) {
+// Also where an edge of one face lies along two shorter ones.
+int CountOpenEdges(Mesh mesh) {
+    BuildFaceNeighboursWelded(*mesh);
+    int count = 0;
+    for (const ObjectFace& face : mesh->faces) {
+        count += CountOpenEdges(face);
+    }
+    return count;
+}
+
+// Fewer faces where the parts are flat, unless something would no longer fit.
+void RefineParts(Fusion& fusion) {
     const auto refined = [](const Object3D& part) {
         return MergeCloseVerticesDefault(*MergeCoplanarFacesExactly(part, 1, true));
     };
     Mesh first = refined(*fusion.first), second = refined(*fusion.second);
-    if (first == nullptr || second == nullptr) {
-        return;
-    }
-    if (!mustClose || IsClosed({first.get(), second.get(), fusion.junction.get()})) {
+    const Object3D* band = fusion.junction.get();
+    if (first != nullptr && second != nullptr &&
+        CountOpenEdges(Together({first.get(), second.get(), band})) <=
+            CountOpenEdges(Together({fusion.first.get(), fusion.second.get(), band}))) {
         fusion.first = std::move(first);
         fusion.second = std::move(second);
     }
@@ -255,10 +265,11 @@ Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
     if (fusion.junction == nullptr && !IsCancelled(control)) {
         fusion.junction = BuildJunction(*fusion.second, *fusion.first, control);
     }
-    const bool mustClose = IsClosed({&first, &second});
+    const auto isClosed = [](const Mesh& mesh) { return MakeSurface(*mesh).isClosed; };
     const bool fits =
         fusion.junction != nullptr &&
-        (!mustClose || IsClosed({fusion.first.get(), fusion.second.get(), fusion.junction.get()}));
+        (!isClosed(Together({&first, &second})) ||
+         isClosed(Together({fusion.first.get(), fusion.second.get(), fusion.junction.get()})));
     fusion.failure = fits ? FusionFailure::None : FusionFailure::NoJunction;
     if (!fits) {
         return fusion;
@@ -268,7 +279,7 @@ Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
         ComputeVertexNormals(**part);
     }
     if (refines) {
-        RefineParts(fusion, mustClose);
+        RefineParts(fusion);
     }
     return fusion;
 }

@@ -94,3 +94,22 @@ TEST(LightListsOutside, TheGroundKeepsItsLamps) {
         }
     }
 }
+
+// A crate knows the ground's lamps, too, but its own one comes before them.
+TEST(LightListsOutside, ManyLampsOfOthersLeaveRoomForOnesOwn) {
+    constexpr int lamps = 17;
+    RenderDevice device;
+    SceneRecord scene;
+    scene.device = &device;
+    AddBox(scene, {0, 0, 0}, {100, 1, 100}, exterior);
+    for (int i = 0; i < lamps; i++) {
+        const float x = 5.0f * static_cast<float>(i - lamps / 2);
+        AddBox(scene, {x, -1, 0}, {1, 1, 1}, exterior);
+        SetLight(device, scene.lightCount++, {x, -4, 0}, 1, 1, 1, 0.4f, 50);
+    }
+    ComputeObjectBounds(scene);
+    ComputeLightLists(scene);
+    for (int i = 0; i < lamps; i++) {
+        EXPECT_EQ(scene.worldObjects[1 + i]->lightSlots[1], i); // behind daylight
+    }
+}

@@ -17,6 +17,7 @@
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scene/updating/still_buffers.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 
@@ -159,6 +160,7 @@ int32_t TakeAllDeferredTextures(ScriptCall& call) {
 int32_t FindFloor(ScriptCall& call) {
     constexpr float reachBesideFace = 3;
     SceneRecord& scene = CurrentScene(call);
+    UseCalculatedPlaces(*call.session, scene);
     ScriptNames& names = call.context.state.names;
     const Vec3 point = call.Vector(0);
     const Vec3 top = point - Vec3{0, NamedFloat(names, "TEST_UP"), 0};
@@ -238,4 +240,5 @@ constexpr ScriptHandler handlers[] = {
 
 void BindScenesSceneStateFunctions(Session& session) {
     BindHandlers(session, handlers);
+    AddGameHook(session, GameMoment::BeforeLoop, UpdateCalculatedPlaces);
 }

@@ -6,6 +6,7 @@
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -151,13 +152,13 @@ int32_t SetBufferMap(ScriptCall& call) {
 // ---- Questions and marks
 
 int32_t FindTextureOnSegment(ScriptCall& call) {
-    const Object3D* object = WorldObjectAt(call, 0);
-    if (object == nullptr) {
+    if (WorldObjectAt(call, 0) == nullptr) {
         return -1;
     }
+    const Object3D& object = *FindMeshToRead(call, FindWorldMesh, true);
     const Vec3 from = VectorFrom(call, 1);
-    const auto hit = IntersectRayObject(*object, from, from + VectorFrom(call, 4));
-    return hit && hit->fraction <= 1 ? object->faces[hit->face].nt : -1;
+    const auto hit = IntersectRayObject(object, from, from + VectorFrom(call, 4));
+    return hit && hit->fraction <= 1 ? object.faces[hit->face].nt : -1;
 }
 
 int32_t GetSelectedTexture(ScriptCall& call) {
@@ -211,4 +212,5 @@ constexpr ScriptHandler handlers[] = {
 void BindTexturesTextureBindingFunctions(Session& session) {
     BindHandlers(session, deviceHandlers, Gate::Device);
     BindHandlers(session, handlers);
+    AddGameHook(session, GameMoment::BeforeLoop, UpdateCalculatedPlaces);
 }

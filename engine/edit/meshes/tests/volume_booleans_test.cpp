@@ -203,11 +203,14 @@ TEST_F(VolumeBooleans, MergedCuttersLeaveNothingInTheirHole) {
         const char* name;
         VolumeBoolean kind;
         double volume, area;
+        bool isOpen = false; // a face of the bars is missing, outside the wall
     };
     constexpr double doorway = 1.65, around = 5.6; // its area and outline
     for (const Case& c :
          {Case{"subtract", VolumeBoolean::Sub, 4.8 - 0.4 * doorway,
                2 * (12 - doorway) + 5.6 + 0.4 * around},
+          Case{"subtract open bars", VolumeBoolean::Sub, 4.8 - 0.4 * doorway,
+               2 * (12 - doorway) + 5.6 + 0.4 * around, true},
           Case{"add", VolumeBoolean::Add, 4.8 + 1.6 * doorway, 24 + 5.6 + 1.6 * around},
           Case{"split", VolumeBoolean::Split, 0, 2 * doorway}}) {
         SCOPED_TRACE(c.name);
@@ -226,6 +229,12 @@ TEST_F(VolumeBooleans, MergedCuttersLeaveNothingInTheirHole) {
             SetPosition(vertex, Position(vertex) + Vec3{0.5f, 0.3f, 0});
         }
         MergeObjectInto(bars, &bar);
+        if (c.isOpen) {
+            bars.faces.erase(std::ranges::find_if(bars.faces, [&](const ObjectFace& face) {
+                const auto corners = FaceCorners(bars, face);
+                return std::ranges::all_of(corners, [](const Vec3& p) { return p.z > 0.9f; });
+            }));
+        }
         const int first = add(wall), second = add(bars);
         Select(first, second);
         ASSERT_TRUE(IsDone(

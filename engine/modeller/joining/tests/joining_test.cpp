@@ -30,14 +30,18 @@ std::unique_ptr<Object3D> InwardBall(float radius, int segments, const Vec3& mid
     return ball;
 }
 
-Surface Together(const std::vector<const Object3D*>& meshes) {
+Object3D Merged(const std::vector<const Object3D*>& meshes) {
     Object3D all;
     for (const Object3D* mesh : meshes) {
         const auto copy = DuplicateObject3D(*mesh);
         BakeObjectTransform(*copy);
         MergeObjectInto(all, copy.get());
     }
-    return MakeSurface(all);
+    return all;
+}
+
+Surface Together(const std::vector<const Object3D*>& meshes) {
+    return MakeSurface(Merged(meshes));
 }
 
 } // namespace
@@ -58,11 +62,11 @@ TEST(Fusion, TwoBallsBecomeOneSurface) {
 // The longest edges of one are divided to fit the shortest ones of the other: refining takes back
 // what isn't on the border.
 TEST(Fusion, RefinedPartsKeepTheirBorders) {
-    const auto a = InwardBall(2, 16, {}), b = InwardBall(2, 16, {2.7f, 0.4f, 0});
+    const auto a = InwardBall(2, 16, {}), b = InwardBall(2, 16, {2, 0, 0});
     const Fusion plain = FuseObjects(*a, *b, false), refined = FuseObjects(*a, *b, true);
     ASSERT_EQ(refined.failure, FusionFailure::None);
     EXPECT_TRUE(
-        Together({refined.first.get(), refined.second.get(), refined.junction.get()}).isClosed);
+        IsClosed(Merged({refined.first.get(), refined.second.get(), refined.junction.get()})));
     EXPECT_LT(FaceCount(*refined.second), FaceCount(*plain.second) / 2);
     EXPECT_LT(VertexCount(*refined.second), VertexCount(*plain.second));
 }
