@@ -455,6 +455,7 @@ TEST_F(Shell, ContextMenuOnlyOverTheViewAndNotInGames) {
     EXPECT_FALSE(ChooseContextMenu(program));
     Type({Key::LeftShift, Key::Tab});
     EXPECT_TRUE(Plays()) << "restarted";
+    Scene().lightEditMode = true; // the tool bar allows it in finished light
     Type({f3});
     EXPECT_FALSE(Plays());
 }
