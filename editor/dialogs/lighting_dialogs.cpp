@@ -23,12 +23,6 @@ Field BrightnessButton(const char* text, Vec3& colour, float factor) {
     });
 }
 
-std::string SummaryOf(int number, const KeptLight& lamp) {
-    return Joined("Light n°", number, "\nAtt=", FormatFixed(lamp.fixed.attenuation, 3),
-                  "  Range=", FormatFixed(lamp.fixed.range, 3),
-                  "  FallOff:", FormatFixed(lamp.interiorPenumbra, 3));
-}
-
 DialogFlow LoadHeights(EditorProgram& program, ImageBuffer& heights) {
     if (std::optional<ImageBuffer> loaded = co_await AskForHeights(program)) {
         heights = std::move(*loaded);
@@ -56,6 +50,12 @@ DialogFlow RunScalingDialog(EditorProgram& program,
 }
 
 } // namespace
+
+std::string DescribeLamp(int number, const KeptLight& lamp) {
+    return Joined("Light n°", number, "\nAtt=", FormatFixed(lamp.fixed.attenuation, 3),
+                  "  Range=", FormatFixed(lamp.fixed.range, 3),
+                  "  FallOff:", FormatFixed(lamp.interiorPenumbra, 3));
+}
 
 DialogFlow SceneColourDialog(EditorProgram& program, int id, SceneColour which) {
     Edit edit = CurrentEdit(program);
@@ -98,7 +98,7 @@ DialogFlow LightParametersDialog(EditorProgram& program, int id) {
              FieldColumn({CheckField("Do not cast shadows", Inverted(lamp.fixed.shadowSetting)),
                           FieldGroup("Details", {ChoiceField("", lamp.shadowMapClass,
                                                              {"High", "Medium", "Low"})}),
-                          InfoBoxField("", [&] { return SummaryOf(number, lamp); })
+                          InfoBoxField("", [&] { return DescribeLamp(number, lamp); })
                               .Lines(3)
                               .Letters(30)})})}};
     if (co_await Ask(form) && !(lamp == before)) {

@@ -3,12 +3,16 @@
 // Dialogs of colours, lamps and daylight.
 
 #include <optional>
+#include <string>
 
 #include "editor/dialog_kit/dialog_flow.h"
 #include "engine/edit/lighting/lamps.h"
 #include "engine/edit/lighting/scene_colours.h"
 
 struct EditorProgram;
+
+// Three lines with a lamp's number and values.
+std::string DescribeLamp(int number, const KeptLight& lamp);
 
 DialogFlow SceneColourDialog(EditorProgram& program, int id, SceneColour which);
 // Of the selected lamp.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "editor/dialogs/lighting_dialogs.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/panels/scene_memory.h"
 #include "editor/projects/game_commands.h"
@@ -14,6 +15,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/vegetation_object.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/joined_text.h"
@@ -333,6 +335,26 @@ std::string DescribeObject(EditorProgram& program, const Object3D& mesh) {
                   mesh.envMapped ? "Envmaps: " + TextureNumbers(mesh, &ObjectFace::nt2) : "");
 }
 
+std::string DescribeSelectedLamp(const SceneRecord& scene) {
+    const int number = scene.selectedLightIndex;
+    const std::string count = Joined("Lights: ", scene.lightCount, "\n");
+    if (!IsSceneLight(scene, number)) {
+        return count;
+    }
+    const KeptLight& lamp = scene.lights[number];
+    return Joined(count, "Selected ", DescribeLamp(number, lamp),
+                  "\nCoo: ", Three(lamp.fixed.position, 3, " "), "\n");
+}
+
+std::string DescribeSelectedPlant(const SceneRecord& scene) {
+    const int number = scene.selectedObjectIndex[0];
+    if (number < 0 || number >= std::ssize(scene.vegetals)) {
+        return "";
+    }
+    return Joined("Selected Green : ", number,
+                  "\nCoo: ", Three(scene.vegetals[number].displayed->position, 3, " "), "\n");
+}
+
 } // namespace
 
 void DrawInformationsPanel(EditorProgram& program) {
@@ -358,9 +380,12 @@ void DrawInformationsPanel(EditorProgram& program) {
 
     if (IsRewriteDue(program, contextualTitle, contextFrames, state.contextRewritten)) {
         std::string& text = texts.contextualInfoText;
-        text = scene.multiSelectMode ? DescribeMarkedObjects(scene, program.device)
-               : mesh != nullptr     ? DescribeObject(program, *mesh)
-                                     : "";
+        text = scene.lightEditMode     ? DescribeSelectedLamp(scene)
+               : scene.vegetalEditMode ? DescribeSelectedPlant(scene)
+                                       : "";
+        text += scene.multiSelectMode ? DescribeMarkedObjects(scene, program.device)
+                : mesh != nullptr     ? DescribeObject(program, *mesh)
+                                      : "";
         if (text.size() > longestContext) {
             text = text.substr(0, text.find_last_of(" \n", longestContext)) + "\n...";
         }

@@ -271,6 +271,66 @@ constexpr const char* gamePage[] = {
     "SHIFT-LCTRL-SPACE: General Parameters",
 };
 
+constexpr const char* lightPage[] = {
+    "Click on the selected object:",
+    "new light.",
+    "Click on a light: select it",
+    "",
+    "First buttons of the tool bar:",
+    "move it; with SPACE by large steps",
+    "SPACE: parameters",
+    "DELETE: delete the light",
+    "",
+    "CTRL-Z: undo",
+    "",
+    "The bulb ends this mode. The half",
+    "moon beside it shows the light.",
+};
+
+constexpr const char* plantPage[] = {
+    "Click on a plant: select it",
+    "",
+    "First buttons of the tool bar:",
+    "move it; with SPACE by large steps",
+    "DELETE: delete the plant",
+    "",
+    "CTRL-Z: undo",
+    "",
+    "Context menu gives some functions",
+    "in order to add plants.",
+};
+
+constexpr const char* plantPosePage[] = {
+    "Click: set a plant here",
+    "",
+    "CTRL-Z: undo",
+};
+
+constexpr const char* bendPage[] = {
+    "RIGHT BUTTON + MOUSE: bend or stretch",
+    "",
+    "'X' + MOUSE: twist",
+    "'X': more of the object follows",
+    "SPACE: the other end",
+    "CTRL: only up and down",
+    "SHIFT: only sideways",
+};
+
+constexpr const char* pathPage[] = {
+    "SPACE + MOUSE: select by quads",
+    "",
+    "First buttons of the tool bar:",
+    "move the points; with SPACE by",
+    "large steps",
+};
+
+constexpr const char* commandLinePage[] = {
+    "RETURN: run the line",
+    "UP/DOWN: earlier lines",
+    "RIGHT: complete the word",
+    "F8: close",
+};
+
 bool HasBonesOrNodes(const SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (!current || current->added) {
@@ -292,7 +352,10 @@ Page ChoosePage(EditorProgram& program) {
         {Mode::Multiple, multiplePage}, {Mode::CodeEditor, codePage},
         {Mode::Spray, paintPage},       {Mode::Mapper, mappingPage},
         {Mode::Faces, facePage},        {Mode::FaceCreation, faceCreationPage},
-        {Mode::Vertices, vertexPage},
+        {Mode::Vertices, vertexPage},   {Mode::CommandLine, commandLinePage},
+        {Mode::Lights, lightPage},      {Mode::PasteVegetals, plantPosePage},
+        {Mode::Vegetals, plantPage},    {Mode::Deforming, bendPage},
+        {Mode::Shape, pathPage},        {Mode::Paths, pathPage},
     };
     const unsigned modes = ActiveModes(program);
     for (const Choice& choice : choices) {

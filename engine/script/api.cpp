@@ -89,6 +89,32 @@ void AddFunction(ScriptApi& api, const ScriptApiEntry& entry) {
     }
 }
 
+// The function with the name and number of parameters, or with the whole signature, which is new
+// then. -1: there is none.
+int FindHandledFunction(ScriptApi& api, const ScriptHandler& handler) {
+    const size_t parenthesis = handler.name.find('(');
+    const bool isSignature = parenthesis != std::string_view::npos;
+    const size_t start = isSignature ? handler.name.find_last_of(" *", parenthesis) + 1 : 0;
+    const auto found = api.functionIndices.find(handler.name.substr(start, parenthesis - start));
+    const auto fits = [&](const ScriptFunction& function) {
+        return isSignature ? function.signature == handler.name
+                           : handler.parameters < 0 ||
+                                 std::ssize(function.parameters) == handler.parameters;
+    };
+    for (int index = found == api.functionIndices.end() ? -1 : found->second; index >= 0;
+         index = api.nextOfSameName[index]) {
+        if (fits(api.functions[index])) {
+            return index;
+        }
+    }
+    if (!isSignature) {
+        return -1;
+    }
+    AddFunction(api, {handler.name, handler.floatHandler != nullptr ? ScriptCallMode::Float
+                                                                    : ScriptCallMode::Int});
+    return static_cast<int>(api.functions.size()) - 1;
+}
+
 [[noreturn]] void RefuseHandler(const ScriptHandler& handler, const char* reason) {
     std::fprintf(stderr, "The handler of %s can't be bound: %s.\n",
                  std::string(handler.name).c_str(), reason);
@@ -127,12 +153,7 @@ ScriptApi MakeGameScriptApi() {
 
 void BindScriptHandlers(ScriptApi& api, std::span<const ScriptHandler> handlers, Gate gate) {
     for (const ScriptHandler& handler : handlers) {
-        const auto found = api.functionIndices.find(handler.name);
-        int index = found == api.functionIndices.end() ? -1 : found->second;
-        while (index >= 0 && handler.parameters >= 0 &&
-               static_cast<int>(api.functions[index].parameters.size()) != handler.parameters) {
-            index = api.nextOfSameName[index];
-        }
+        const int index = FindHandledFunction(api, handler);
         if (index < 0) {
             RefuseHandler(handler, "the table has no such function");
         }

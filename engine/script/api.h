@@ -71,7 +71,7 @@ struct ScriptHandler {
     constexpr ScriptHandler(std::string_view name, ScriptFloatHandler handler, Gate gate)
         : ScriptHandler(name, handler, -1, gate) {}
 
-    std::string_view name;
+    std::string_view name;    // a whole signature, like "int zoomIn(float steps)", declares it
     int parameters = -1;      // tells functions of one name apart; -1: the first one
     std::optional<Gate> gate; // no value: that of its table
     ScriptIntHandler intHandler = nullptr;

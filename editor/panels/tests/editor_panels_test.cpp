@@ -104,6 +104,31 @@ TEST_F(EditorPanels, LatchesOfModesExcludeEachOther) {
     }
 }
 
+TEST_F(EditorPanels, ToolsHaveTheirOwnKeysAndTexts) {
+    Build();
+    const PanelTexts& texts = program.shares.Get<PanelTexts>();
+    const auto firstKey = [&] {
+        SyncEditorPanels(program);
+        return texts.shortcutLines[0];
+    };
+    const std::string general = firstKey();
+    EditorModes& modes = CurrentEditor(program).modes;
+    for (bool* mode : {&Scene().lightEditMode, &Scene().vegetalEditMode, &modes.shapeSelectMode,
+                       &modes.poseVegetalMode, &modes.commandLineOpen}) {
+        const ScopedValue on(*mode, true);
+        EXPECT_NE(firstKey(), general);
+    }
+
+    Scene().lightEditMode = true;
+    Scene().lightCount = 1;
+    Scene().lights[0].fixed.range = 7;
+    Scene().selectedLightIndex = 0;
+    Panel(contextualTitle).open = true;
+    SyncEditorPanels(program);
+    EXPECT_TRUE(texts.contextualInfoText.find("Range=7.000") != std::string::npos)
+        << texts.contextualInfoText;
+}
+
 // A game's script may give them another size, which isn't the project's.
 TEST_F(EditorPanels, PointsHaveTheSizeOfTheSlider) {
     Build();

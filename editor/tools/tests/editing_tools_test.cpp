@@ -108,6 +108,9 @@ TEST_F(EditingTools, ClicksPlaceAndSelectLamps) {
     Scene().lightEditMode = true;
     program.layout.viewTop = 60;
     Frame();
+    Click(PlaceOf(MeshOf(Scene(), right)).position);
+    EXPECT_EQ(Scene().lightCount, 0);
+    EXPECT_EQ(program.statusTip.statusTipText, "CLICK ON THE SELECTED OBJECT");
     Click({0, 0, 0});
     ASSERT_EQ(Scene().lightCount, 1);
     const Vec3 lamp = Scene().lights[0].fixed.position;

@@ -51,6 +51,17 @@ TEST_F(ScriptApiTest, FunctionsWithoutHandlerAreNamed) {
     EXPECT_EQ(Run("int f() { return isWindows() * 10 + isLinux(); }"), 10);
 }
 
+// A second session binds the same row once more.
+TEST_F(ScriptApiTest, HandlersDeclareNewFunctions) {
+    static constexpr ScriptHandler handlers[] = {
+        {"int plusSix(int n)", [](ScriptCall& call) { return call.Int(0) + 6; }, Gate::Free}};
+    BindScriptHandlers(state.api, handlers);
+    const size_t count = state.api.functions.size();
+    BindScriptHandlers(state.api, handlers);
+    EXPECT_EQ(state.api.functions.size(), count);
+    EXPECT_EQ(Run("int f() { return plusSix(4); }"), 10);
+}
+
 TEST_F(ScriptApiTest, OtherLanguagesHaveTablesOfTheirOwn) {
     static constexpr ScriptNameEntry names[] = {{"R", ScriptKind::Float, 1.5, false}};
     static const ScriptApiEntry functions[] = {
