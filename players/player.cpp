@@ -174,7 +174,8 @@ bool Player::OpenProject(const std::string& path, bool isNext, std::string& prob
 }
 
 bool Player::StartGame(std::string& problem) {
-    BeginFrame(device); // the script may draw, and ask for the camera
+    DrawOnEye(0); // the script may draw, and ask for the camera
+    BeginFrame(device);
     SceneRecord& scene = *session.scenes->mainScene;
     scene.baseMatrix = {};
     UpdateSceneCamera(session, scene);

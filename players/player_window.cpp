@@ -5,6 +5,7 @@
 #include <xcb/xcb.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 
 #include "platform/basics/utf8.h"
@@ -15,6 +16,8 @@ struct PlayerWindow::State {
     uint32_t number = 0;
     GamePadReader pads;
     int pictureWidth = 0, pictureHeight = 0;
+    // Where MovePointer has put it, in the window and in the picture.
+    std::array<int, 2> movedTo = {-1, -1}, wanted = {};
     bool endsByCtrlQ = false;
 
     bool EndsGame(const SDL_KeyboardEvent& event) const {
@@ -22,7 +25,14 @@ struct PlayerWindow::State {
         return event.repeat == 0 && (event.keysym.sym == SDLK_ESCAPE || (endsByCtrlQ && isCtrlQ));
     }
 
+    // Games see the very place that they have chosen, though the window may be smaller than the
+    // picture: else a view that follows the pointer's way from there would drift.
     void TakePointer(const SDL_MouseMotionEvent& event, GameInput& input) const {
+        if (movedTo == std::array{event.x, event.y}) {
+            input.mouseX = wanted[0];
+            input.mouseY = wanted[1];
+            return;
+        }
         int width = 0, height = 0;
         SDL_GetWindowSize(window, &width, &height);
         input.mouseX = event.x * pictureWidth / std::max(width, 1);
@@ -159,8 +169,10 @@ void PlayerWindow::MovePointer(int x, int y, GameInput& input) {
     input.mouseY = y;
     int width = 0, height = 0;
     SDL_GetWindowSize(state->window, &width, &height);
-    SDL_WarpMouseInWindow(state->window, x * width / std::max(state->pictureWidth, 1),
-                          y * height / std::max(state->pictureHeight, 1));
+    state->wanted = {x, y};
+    state->movedTo = {x * width / std::max(state->pictureWidth, 1),
+                      y * height / std::max(state->pictureHeight, 1)};
+    SDL_WarpMouseInWindow(state->window, state->movedTo[0], state->movedTo[1]);
 }
 
 bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {

@@ -89,7 +89,7 @@ std::string ListOfFunctions() {
 }
 
 DialogFlow AskForTextureScript(EditorProgram& program, int id) {
-    ProceduralTexture& options = program.shares.Get<TextureScriptText>().options;
+    ProceduralTexture options = program.shares.Get<TextureScriptText>().options;
     Field script = TextBoxField("", options.script).Monospaced().Lines(20).Letters(70);
     script.control.typesTab = true;
     Form form = {
@@ -100,6 +100,7 @@ DialogFlow AskForTextureScript(EditorProgram& program, int id) {
                  InfoBoxField("Functions:", ListOfFunctions).Monospaced().Lines(6)},
         .buttons = {"Sure, Create the Texture and Mapping"},
         .accepts = [&](int) {
+            program.shares.Get<TextureScriptText>().options = options;
             const std::string fault = FaultOfTextureScript(options.script);
             if (!fault.empty()) {
                 ShowMessageText(program, fault);
@@ -107,8 +108,7 @@ DialogFlow AskForTextureScript(EditorProgram& program, int id) {
             return fault.empty();
         }};
     if (co_await Ask(form)) {
-        RunEdit(program, id,
-                [chosen = options](Edit& edit) { return ApplyTextureScript(edit, chosen); });
+        RunEdit(program, id, [options](Edit& edit) { return ApplyTextureScript(edit, options); });
     }
 }
 

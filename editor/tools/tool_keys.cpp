@@ -41,7 +41,8 @@ bool IsBrushingVertices(EditorProgram& program) {
 }
 
 bool IsClickingFaces(EditorProgram& program) {
-    return HeldKeysOf(Keys(program)).ctrl && InAnyMode(program, Mode::Faces) &&
+    const HeldKeys held = HeldKeysOf(Keys(program));
+    return held.ctrl && !held.shift && InAnyMode(program, Mode::Faces) &&
            !InAnyMode(program, Mode::Multiple) && IsOverCurrentObject(program);
 }
 

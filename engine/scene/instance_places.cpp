@@ -1,6 +1,7 @@
 #include "engine/scene/instance_places.h"
 
 #include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
 
 Mat4 MotionToSource(const SceneObjects& scene, int addedObject) {
     Mat4 fromInstance, motion;
@@ -13,4 +14,15 @@ Mat4 MotionToSource(const SceneObjects& scene, int addedObject) {
 
 Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point) {
     return Transformed(point, MotionToSource(scene, addedObject));
+}
+
+void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
+    const int source = SourceOfInstance(scene, instance.index);
+    if (!instance.added || source < 0) {
+        return;
+    }
+    std::unique_ptr<Object3D> copy = CopyWholeObject(*scene.addedObjects[source]);
+    PutObject(*copy, PlaceOf(*scene.addedObjects[instance.index]));
+    copy->changed = true;
+    ReplaceAddedObject(scene, instance.index, std::move(copy));
 }

@@ -2,9 +2,12 @@
 
 // Instances show the mesh of another added object at a place of their own.
 
-#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 // Takes what lies at the instance to where it would lie at its source. Of objects that are none it
 // changes nothing.
 Mat4 MotionToSource(const SceneObjects& scene, int addedObject);
 Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point);
+
+// The instance becomes a copy of its source, in its own place.
+void GiveOwnShape(SceneRecord& scene, ObjectRef instance);

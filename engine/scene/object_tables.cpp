@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <atomic>
 #include <numeric>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
 
 #include "engine/animation/skeleton_tools.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/name_tags.h"
 #include "platform/basics/text_numbers.h"
 
@@ -172,6 +174,17 @@ void RemoveAddedObject(SceneRecord& scene, int object) {
     MoveLastInto(scene.addedStates, object);
     RenumberAddedObjects(scene, ObjectRemoval{object, last});
     scene.editTargetAdded = scene.editTargetAdded && last > 0;
+}
+
+// Instances of what is deleted go on showing its shape, unless they are deleted as well.
+void KeepShownShapes(SceneRecord& scene, const std::set<ObjectId>& deleted) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const int source = SourceOfInstance(scene, i);
+        if (source >= 0 && deleted.contains(scene.addedStates[source].id) &&
+            !deleted.contains(scene.addedStates[i].id)) {
+            GiveOwnShape(scene, {true, i});
+        }
+    }
 }
 
 // As it will be numbered when the object is deleted; -1: there is no other.
@@ -497,6 +510,7 @@ void DeleteCurrentAddedObject(SceneRecord& scene) {
         return;
     }
     const int nearest = NearestOther(scene.addedObjects, object);
+    KeepShownShapes(scene, {scene.addedStates[object].id});
     RemoveAddedObject(scene, object);
     scene.selectedObjectIndex[0] = nearest;
     LimitSelection(scene, AddedObjectCount(scene));
@@ -509,6 +523,7 @@ void DeleteObjects(SceneRecord& scene, std::span<const ObjectRef> objects) {
             ids.push_back(StateOf(scene, object).id);
         }
     }
+    KeepShownShapes(scene, {ids.begin(), ids.end()});
     for (const ObjectId id : ids) {
         if (const std::optional<ObjectRef> object = FindObjectById(scene, id)) {
             DeleteObject(scene, *object);

@@ -7,6 +7,7 @@
 #include <QtGui/QKeySequence>
 #include <QtGui/QPainter>
 #include <QtGui/QScreen>
+#include <QtWidgets/QApplication>
 #include <QtWidgets/QMenu>
 #include <QtWidgets/QMenuBar>
 
@@ -55,6 +56,26 @@ protected:
             move(std::min(room.left(), room.right() + 1 - width()), room.top());
         }
         QMenu::showEvent(event);
+    }
+
+    // It comes to the sub-menu that is open, but turns the menu under the pointer.
+    void wheelEvent(QWheelEvent* event) override {
+        const QPointF place = event->globalPosition();
+        auto* pointed = dynamic_cast<Menu*>(QApplication::widgetAt(place.toPoint()));
+        if (pointed == nullptr || pointed == this) {
+            QMenu::wheelEvent(event);
+            return;
+        }
+        QWidget* open = QApplication::activePopupWidget();
+        while (open != nullptr && open != pointed) {
+            open->hide();
+            QWidget* next = QApplication::activePopupWidget();
+            open = next != open ? next : nullptr;
+        }
+        QWheelEvent moved(pointed->mapFromGlobal(place), place, event->pixelDelta(),
+                          event->angleDelta(), event->buttons(), event->modifiers(), event->phase(),
+                          event->inverted());
+        pointed->wheelEvent(&moved);
     }
 
     void keyPressEvent(QKeyEvent* event) override {

@@ -164,3 +164,29 @@ TEST_F(CommandTest, SpotLightsThrowTheChosenTexture) {
     RunCommand(textureSpot);
     EXPECT_THAT(Mesh(Sample::crate).objectText, HasSubstr(" NT 1 "));
 }
+
+// "Forget" takes back what was typed since the button was last pressed.
+TEST_F(CommandTest, TextsThatDoNotCompileAreThereAgainTheNextTime) {
+    constexpr int equationSurfaces = 700, proceduralTexture = 16410;
+    const std::string wrongText = "foo((";
+    for (const auto& [id, oldText, button] :
+         {std::tuple{equationSurfaces, "x*x + y*y + z*z", "Sure, Compile my Equation"},
+          {proceduralTexture, "int Color()", "Sure, Create the Texture and Mapping"}}) {
+        SCOPED_TRACE(id);
+        RunCommand(id);
+        const std::shared_ptr<Dialog> dialog = TopDialog();
+        ASSERT_NE(dialog, nullptr);
+        constexpr int firstField = 60001, lastField = 60020;
+        int field = firstField;
+        while (field < lastField && dialog->Text(field).find(oldText) == std::string::npos) {
+            field++;
+        }
+        dialog->Enter(field, wrongText);
+        dialog->Press(dialog->IdOf(button));
+        EXPECT_NE(TakeMessages(), "");
+        dialog->Press(dialog->IdOf("Forget"));
+        RunCommand(id);
+        EXPECT_EQ(TopDialog()->Text(field), wrongText);
+        TopDialog()->PressEscape();
+    }
+}

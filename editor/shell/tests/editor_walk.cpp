@@ -302,6 +302,23 @@ void SaveRoom(User& user, EditorProgram& program, const std::string& path) {
     });
 }
 
+// Return alone replaces the project's own file.
+void SaveAgain(User& user, EditorProgram& program) {
+    const bool& hasChanges = CurrentSession(program).project.hasChanges;
+    user.ClickTool(CommandId::MoveXMinus);
+    user.Expect("change", [&] { return hasChanges; });
+    user.PointAt({300, 300});
+    user.Type("ctrl+s");
+    user.Expect("save dialog again", [] { return TopDialog() != nullptr; });
+    user.Look(500);
+    user.Type("Return");
+    user.Expect("question",
+                [] { return TopDialog() != nullptr && TopDialog()->Title() == "Overwrite ?"; });
+    user.Look(500);
+    user.Type("Return");
+    user.Expect("room saved again", [&] { return TopDialog() == nullptr && !hasChanges; });
+}
+
 void TakeBackTenSteps(User& user, EditorProgram& program) {
     constexpr int steps = 10;
     SceneRecord& scene = CurrentScene(program);
@@ -364,6 +381,7 @@ int main(int argumentCount, char** arguments) {
     }
     user.Look(1000);
     TakeBackTenSteps(user, editor.program);
+    SaveAgain(user, editor.program);
     user.Photograph(JoinPath(folder, "opened.png"));
     std::printf("A room (things: %zu, lamps: %d) was built, saved, opened and edited.\n",
                 built.size(), lights);

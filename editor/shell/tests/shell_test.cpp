@@ -249,6 +249,7 @@ TEST_F(Shell, ToolsKeepTheLettersThatTheyRead) {
           Case{"brush that takes away", Tool::Vertices, {Key::LeftCtrl}, 'C', true},
           Case{"click that takes away", Tool::Faces, {Key::LeftCtrl}, 'C', true},
           Case{"folded impostor", Tool::Impostors, {Key::LeftCtrl}, 'C', true},
+          Case{"duplicated faces", Tool::Faces, {Key::LeftCtrl, Key::LeftShift}, 'D', false},
           Case{"save", Tool::Vertices, {Key::LeftCtrl}, 'S', false},
           Case{"copy", Tool::None, {Key::LeftCtrl}, 'C', false}}) {
         SCOPED_TRACE(c.name);

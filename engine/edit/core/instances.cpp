@@ -19,10 +19,3 @@ Object3D& ShownMesh(SceneRecord& scene, ObjectRef object) {
                              ? ObjectRef{true, SourceOfInstance(scene, object.index)}
                              : object);
 }
-
-void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
-    std::unique_ptr<Object3D> copy = CopyWholeObject(ShownMesh(scene, instance));
-    PutObject(*copy, PlaceOf(MeshOf(scene, instance)));
-    copy->changed = true;
-    ReplaceAddedObject(scene, instance.index, std::move(copy));
-}

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/instance_places.h"
 
 constexpr std::string_view instanceMessage =
     "This object is an instance: it shows the shape of another one. Change that one, or use "
@@ -15,9 +15,6 @@ constexpr std::string_view instanceMessage =
 bool IsInstance(const SceneRecord& scene, ObjectRef object);
 // False for an empty list.
 bool AreAllInstances(const SceneRecord& scene, const std::vector<ObjectRef>& objects);
-
-// The instance becomes a copy of its source, in its own place.
-void GiveOwnShape(SceneRecord& scene, ObjectRef instance);
 
 // What is seen of the object, in its own space: the source's mesh in the place of an instance's.
 Object3D& ShownMesh(SceneRecord& scene, ObjectRef object);

@@ -1,6 +1,7 @@
 #include "engine/edit/lines/operation_lines.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "engine/edit/core/workbench.h"
@@ -133,11 +134,15 @@ Outcome ReplayOperationJournal(Edit& edit) {
     edit.bench.fullBooleanOption = false;
     // So that the user's choice stands again after the last line that toggles it.
     edit.bench.ghostOption ^= std::ranges::count(lines, "GHOST") % 2 == 1;
+    // Lines that add points to the path have done so for the user already.
+    const auto path =
+        std::tuple(edit.bench.shapePath, edit.bench.shapePathSelection, edit.bench.shapeBackup);
     Edit unwritten = {scene, edit.bench};
     const std::vector<std::string> refusals = RunOperationLines(unwritten, lines);
     scene.faceSelectMode = scene.vertexSelectMode = scene.superRender = false;
     scene.currentGroup = selection.currentGroup;
     scene.groupSelections = selection.groupSelections;
+    std::tie(edit.bench.shapePath, edit.bench.shapePathSelection, edit.bench.shapeBackup) = path;
 
     if (refusals.empty()) {
         return Done();

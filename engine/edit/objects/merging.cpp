@@ -91,8 +91,8 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
     Vec3 middle;
     PutObject(*merged, {CenterObjectOnCentroid(*merged, middle), {}});
 
+    DeleteObjects(scene, objects); // as long as instances know their sources
     ResetLightmapsAndBsp(scene);
-    DeleteObjects(scene, objects);
     ClearObjectMarks(scene);
     scene.multiSelectMode = false;
     (void)AddNewObject(scene, added, std::move(merged)); // others have just left their places

@@ -36,7 +36,7 @@ Outcome TransformShapePath(Edit& edit, const ShapeStep& step) {
     if (step.change == ShapeChange::Move) {
         matrix = ShiftMatrix(UnitAxis(step.axis) * (-fineMove * amount));
     } else if (step.change == ShapeChange::Turn) {
-        matrix = AboutPoint(TurnMatrix(UnitAxis(step.axis) * (fineDegrees * amount)), middle);
+        matrix = AboutPoint(TurnMatrix(UnitAxis(step.axis) * (-fineDegrees * amount)), middle);
     } else {
         Vec3 factors = {1, 1, 1};
         AxisValue(factors, step.axis) = step.isPositive ? larger : smaller;

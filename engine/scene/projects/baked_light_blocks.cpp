@@ -146,8 +146,13 @@ void WriteBakedCopy(FieldWriter& fields, const ProjectHeader& header, const Obje
 
 // For objects without a baked copy, which lamps light when they are drawn. Their vertices may have
 // bones in the place of the coordinates.
-std::unique_ptr<Object3D> UnlitCopy(const Object3D& object) {
+std::unique_ptr<Object3D> UnlitCopy(const SceneRecord& scene, int index) {
+    const Object3D& object = *scene.worldObjects[index];
     std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
+    const bool isSmooth = scene.worldStates[index].smoothing != 0;
+    if (isSmooth && object.status != roomStatus && IsLitWorldObject(scene, index)) {
+        InvertFaceOrientationAndNormals(*copy); // as baked copies of smooth objects are
+    }
     for (ObjectVertex& vertex : copy->vertices) {
         SetSecondMap(vertex, {});
     }
@@ -322,8 +327,7 @@ bool WriteWorldPrecalc(ProjectWriter& writer) {
         // Smooth objects have no copy of their own for relief maps.
         const bool isBump = header.precalcCopyMode != 0 && state.precalculatedBump != nullptr;
         const Object3D* copy = (isBump ? state.precalculatedBump : state.precalculated).get();
-        WriteBakedCopy(fields, header,
-                       copy != nullptr ? *copy : *UnlitCopy(*writer.scene.worldObjects[i]));
+        WriteBakedCopy(fields, header, copy != nullptr ? *copy : *UnlitCopy(writer.scene, i));
         return true;
     };
     return WriteMeshes(writer, header.worldObjectsVersion > 2, WorldObjectCount(writer.scene),

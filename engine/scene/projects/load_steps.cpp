@@ -91,6 +91,7 @@ void DropUnlitCopies(SceneRecord& scene) {
 void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPlacement& placement) {
     scene.superRender = true;
     scene.selectedObjectIndex[0] = std::max(scene.selectedObjectIndex[0], 0);
+    DropUnlitCopies(scene);
     if (project.header.lightmapsVersion == 0) {
         RestoreLightmaps(scene);
     }
@@ -99,7 +100,6 @@ void ShowBakedLight(SceneRecord& scene, const Project& project, const ProjectPla
 
     Announce(placement, "vertex buffer creations...", 0.9f);
     CompleteBakedCopies(scene);
-    DropUnlitCopies(scene);
     std::vector<int> lit;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         if (IsLitWorldObject(scene, i)) {

@@ -151,12 +151,13 @@ void CompareObjects(const ObjectSnapshot& a, const ObjectSnapshot& b, SceneChang
     const ObjectId id = b.state.id;
     if (!HaveSameGeometry(*a.mesh, *b.mesh)) {
         changes.meshes.push_back(id);
-        if (b.precalculated != nullptr && b.precalculated == a.precalculated &&
-            !LookAlike(*a.mesh, *b.mesh)) {
-            changes.outdated.push_back(id);
-        }
     } else if (!HaveSameVerticesAndFaces(*a.mesh, *b.mesh)) {
         changes.selection = true;
+    }
+    const bool keepsCopy = b.precalculated != nullptr && b.precalculated == a.precalculated;
+    if (keepsCopy &&
+        (a.worldState.smoothing != b.worldState.smoothing || !LookAlike(*a.mesh, *b.mesh))) {
+        changes.outdated.push_back(id);
     }
     changes.selection |= a.state.selected != b.state.selected;
 

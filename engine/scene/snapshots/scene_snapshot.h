@@ -37,7 +37,7 @@ struct SceneChanges {
     bool tables = false;             // objects came or went, or have other numbers
     std::vector<ObjectId> meshes;    // vertices, faces, keys or other versions
     std::vector<ObjectId> objects;   // place, name, settings or baked copies
-    std::vector<ObjectId> outdated;  // their baked copies still have the shape or map from before
+    std::vector<ObjectId> outdated;  // their baked copies still look as before
     std::vector<ObjectId> skeletons; // bones or poses
     std::vector<int> textures;       // slots of textures or bump maps
     bool lights = false;             // lamps, daylight or the settings of baking

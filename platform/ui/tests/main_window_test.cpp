@@ -146,6 +146,33 @@ TEST_F(MainWindowTest, TallMenusScrollBelowTheBar) {
     }
 }
 
+// Such an item opens by itself when the pointer rests on it.
+TEST_F(MainWindowTest, TheWheelTurnsTallMenusAlsoOverItemsWithSubMenus) {
+    MainWindow window({});
+    std::vector<MenuItem> menu = {{0, 0, "Tall"}, {1, 0, "Opens"}, {2, 1, "Inner"}};
+    for (int i = 2; i <= 60; i++) {
+        menu.push_back({1, i, "Item"});
+    }
+    window.SetMenu(menu);
+    window.Show();
+    HandleWaitingEvents();
+    QMenuBar& bar = *Inside().menuBar();
+    QTest::mouseClick(&bar, Qt::LeftButton, {}, bar.actionGeometry(bar.actions()[0]).center());
+    auto& tall = *qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    QTest::keyClick(&tall, Qt::Key_Down);
+    QTest::keyClick(&tall, Qt::Key_Right);
+    QWidget* inner = QApplication::activePopupWidget();
+    ASSERT_NE(inner, &tall);
+
+    const int before = tall.actionGeometry(tall.actions()[0]).top();
+    const QPoint place = tall.mapToGlobal(tall.rect().center());
+    QWheelEvent turn(inner->mapFromGlobal(place), place, {}, {0, -120}, Qt::NoButton,
+                     Qt::NoModifier, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(inner, &turn);
+    EXPECT_LT(tall.actionGeometry(tall.actions()[0]).top(), before);
+    EXPECT_EQ(QApplication::activePopupWidget(), &tall);
+}
+
 TEST_F(MainWindowTest, TheToolBarOpensWhatANarrowWindowHides) {
     MainWindow window({});
     std::vector<ToolItem> tools;

@@ -332,6 +332,13 @@ TEST(Keywords, NoPhraseHasTwoRows) {
     EXPECT_EQ(twin, AllKeywords().end()) << twin->phrase;
 }
 
+TEST_F(OperationLines, AReplayLeavesTheShapePathAsItIs) {
+    RunOperationLines(edit, Lines{"SHAPE 1 2 3", "ADD CUBE 1 1 1"});
+    const std::vector<Vec3> path = bench.shapePath;
+    EXPECT_EQ(ReplayOperationJournal(edit).kind, OutcomeKind::Done);
+    EXPECT_EQ(bench.shapePath, path);
+}
+
 // Scripts give any words to any scene.
 TEST(Keywords, BearMissingAndWrongWords) {
     const auto run = [](const Keyword& keyword, const SampleSelection* selection) {

@@ -72,10 +72,10 @@ TEST_F(Objects, CubeStandsOnTheGroundOfTheRoom) {
 }
 
 TEST_F(Objects, DeletingKeepsTexturesThatTheOtherTableUses) {
-    Mesh(Sample::crate).faces[0].nt = 1;
+    Mesh(Sample::follower).faces[0].nt = 1;
     ASSERT_TRUE(IsDone(DeleteSelection(edit, {.withTextures = true})));
     EXPECT_TRUE(scene.textureSlots[1].used);
-    MakeCurrent(scene, Sample::crate);
+    MakeCurrent(scene, Sample::follower);
     ASSERT_TRUE(IsDone(DeleteSelection(edit, {.withTextures = true})));
     EXPECT_FALSE(scene.textureSlots[1].used);
     EXPECT_TRUE(scene.textureSlots[0].used);

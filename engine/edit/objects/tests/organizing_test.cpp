@@ -4,6 +4,7 @@
 #include "engine/edit/objects/arrangement.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/bank_objects.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/deletion.h"
 #include "engine/edit/objects/duplication.h"
@@ -17,6 +18,8 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/object_tables.h"
 
 using testing::ElementsAre;
 
@@ -96,6 +99,37 @@ TEST_F(Organizing, InstancesAreTakenAsTheyAreSeen) {
     const Object3D& converted = Mesh(*CurrentObject(scene));
     EXPECT_EQ(FaceCount(converted), faces);
     EXPECT_EQ(PlaceOf(converted).position, place.position);
+}
+
+TEST_F(Organizing, InstancesKeepTheShapeOfASourceThatGoes) {
+    Mesh(Sample::follower).objectText = "IMPOSTORNAME \"FLAG\"";
+    Mesh(Sample::flag).vertices[0].y = -7;
+    ParseAllNameTags(scene);
+    const auto check = [&](ObjectId instance, const Object3D& source) {
+        const Object3D& mesh = Mesh(FindObjectById(scene, instance).value());
+        EXPECT_EQ(mesh.impostorIndex, -1);
+        EXPECT_EQ(VertexBounds(mesh).min, VertexBounds(source).min);
+    };
+    const ObjectId ofCrate = StateOf(scene, Sample::instance).id;
+    const ObjectId ofFlag = StateOf(scene, Sample::follower).id;
+    const auto crate = DuplicateObject3D(Mesh(Sample::crate));
+    const auto flag = DuplicateObject3D(Mesh(Sample::flag));
+
+    Mark({Sample::flag, Sample::tag});
+    ASSERT_TRUE(IsDone(MergeAddedObjects(edit)));
+    check(ofFlag, *flag);
+    MakeCurrent(scene, Sample::crate);
+    ASSERT_TRUE(IsDone(DeleteSelection(edit, {.fromMenu = true})));
+    check(ofCrate, *crate);
+}
+
+TEST_F(Organizing, AReplicateIsNoInstanceOfAnotherObject) {
+    MakeCurrent(scene, Sample::instance);
+    ASSERT_TRUE(IsDone(StoreReplicate(edit)));
+    EXPECT_TRUE(IsReplicateInstance(edit));
+    MakeCurrent(scene, Sample::crate);
+    ASSERT_TRUE(IsDone(DeleteSelection(edit, {.fromMenu = true})));
+    EXPECT_FALSE(IsReplicateInstance(edit));
 }
 
 TEST_F(Organizing, KindsOfWorldObjectsTurnTheirFacesOnce) {

@@ -157,7 +157,7 @@ TEST_F(Transforming, MarkedFollowersMoveOnce) {
     EXPECT_EQ(journal.back(), "TPOSX SPACE");
 }
 
-TEST_F(Transforming, ArrowsTurnVerticesTheSameWayAsTheirObject) {
+TEST_F(Transforming, ArrowsTurnVerticesAndShapesTheSameWayAsObjects) {
     MakeCurrent(scene, Sample::morph);
     Object3D& mesh = Mesh(Sample::morph);
     for (ObjectVertex& vertex : mesh.vertices) {
@@ -174,6 +174,13 @@ TEST_F(Transforming, ArrowsTurnVerticesTheSameWayAsTheirObject) {
         ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
         EXPECT_LT(Vec3Length(Points(Sample::morph)[0] - turned[0]), 1e-4f);
         EXPECT_GT(Vec3Length(before[0] - turned[0]), 0.05f);
+
+        const Vec3 place = PlaceOf(mesh).position, fromPlace = before[0] - place;
+        bench.shapePath = {fromPlace, -fromPlace};
+        bench.shapePathSelection = {1, 1};
+        const ScopedValue target(bench.shares.Get<StepMode>().target, StepTarget::ShapePath);
+        ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
+        EXPECT_LT(Vec3Length(bench.shapePath[0] + place - turned[0]), 1e-4f);
     }
 }
 

@@ -100,6 +100,20 @@ TEST(BakedLightBlocks, RoundTripInEachForm) {
     }
 }
 
+// As baked copies of smooth objects are stored; else it would be drawn inside out.
+TEST(BakedLightBlocks, SmoothObjectsWithoutBakedLightAreTurnedRound) {
+    SceneRecord scene;
+    FillScene(scene);
+    for (const int status : {0, exterior}) {
+        scene.worldObjects[1]->status = status;
+        const WrittenBlocks written = WriteBlocksOf(scene, writeBlocks, {}, MakeLightmaps(1));
+        const ProjectReader reader = ReadBlocksFrom(written.header, written.bytes, readBlocks);
+        ASSERT_EQ(reader.project.precalculated.size(), 2u);
+        const Vec3 normal = reader.project.precalculated[1]->faces[0].normal;
+        EXPECT_EQ(Vec3Dot(normal, scene.worldObjects[1]->faces[0].normal) < 0, status == exterior);
+    }
+}
+
 // Faces outside lightmaps show the light under water there, as far as quantised projects go.
 TEST(BakedLightBlocks, UnderwaterObjects) {
     SceneRecord scene;

@@ -4,6 +4,7 @@
 
 #include "engine/render/tests/device_test.h"
 #include "engine/scene/baking/precalculation.h"
+#include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/tests/scene_fixture.h"
 
@@ -105,6 +106,12 @@ TEST_F(LoadStepsOnDevice, MissingLightmapsComeBackWithTheirShadows) {
             state.smoothing = 0;
             state.precalculated = std::move(baking.worldStates[i].precalculated);
         }
+        if (isEdited) { // and one came after the baking
+            const int object = AddInwardBox(*project.scene, {-2, -2, 2}, {1, 1, 1}, 1);
+            WorldObjectState& state = project.scene->worldStates[object];
+            state.smoothing = 0;
+            state.precalculated = DuplicateObject3D(*project.scene->worldObjects[object]);
+        }
         project.scene->lights[0].fixed = device.lights[0];
         project.scene->lightCount = 1;
         SceneRecord scene;
@@ -113,6 +120,7 @@ TEST_F(LoadStepsOnDevice, MissingLightmapsComeBackWithTheirShadows) {
         std::string error;
         ASSERT_TRUE(PlaceProject(scene, std::move(project), {}, placement, error));
         EXPECT_EQ(*scene.lightmaps == *baking.lightmaps, !isEdited);
+        EXPECT_TRUE(AreShadowsInLightmaps(scene));
         EXPECT_FALSE(scene.shadowsInLightmaps);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             const Object3D& own = *scene.worldObjects[i];

@@ -199,6 +199,7 @@ TEST(SceneSnapshot, BakedCopiesGoWithTheShapeTheyWereMadeFrom) {
     for (const Case& c :
          {Case{"moved", [](SceneRecord& s) { s.worldObjects[1]->vertices[3].x += 1; }, true},
           Case{"textured", [](SceneRecord& s) { s.worldObjects[1]->faces[0].nt = 9; }, true},
+          Case{"smoothed", [](SceneRecord& s) { s.worldStates[1].smoothing ^= 1; }, true},
           Case{"selected", [](SceneRecord& s) { s.worldObjects[1]->faces[0].tag = 9; }, false},
           Case{"shown on the copy",
                [](SceneRecord& s) {
