@@ -72,7 +72,7 @@ bool StartSculptObject(SculptTool& tool, const SceneObjects& scene, int worldObj
         BakeMatricesIntoObject(copy, placement, placement);
         ComputeVertexNormals(copy);
         started.sculptSource = scene.worldStates[worldObject].id;
-        started.sculptFlipFaces = source.status != 0;
+        started.sculptFlipFaces = IsStoredInsideOut(scene, {false, worldObject});
         started.sculptFaceTexture = source.faces.empty() ? 0 : source.faces[0].nt;
         started.sculptStoredCentre = started.sculptPlaneCentre = {source.x, source.y, source.z};
     }

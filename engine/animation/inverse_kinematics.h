@@ -21,6 +21,6 @@ void ComputePivotBoneMatrix(const Skeleton& skeleton, BoneChain& chain);
 // The same without scales and alterations, and without what the root does.
 void ComputeChainPositions(const Skeleton& skeleton, BoneChain& chain);
 
-// Turns the joints above the bone so that it moves from its place towards 8 times this offset. The
-// root keeps its orientation, and its child if it has just one.
+// Turns the joints above the bone so that it moves from its place towards 8 times this offset, by
+// cyclic coordinate descent. The root keeps its orientation, and its child if it has just one.
 void SolveInverseKinematics(Skeleton& skeleton, int bone, float dx, float dy, float dz);

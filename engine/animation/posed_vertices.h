@@ -5,7 +5,7 @@
 #include "engine/animation/skeleton.h"
 #include "engine/mesh/object3d.h"
 
-// How bones move a vertex: their matrices, by the weights of the vertex divided by their sum. A
+// Linear blend skinning: the bones' matrices, by the weights of the vertex divided by their sum. A
 // bone beyond the matrices counts as bone 0, and without weights the first bone counts alone.
 Mat4 BlendedBoneMatrix(const ObjectVertex& vertex, std::span<const Mat4> matrices);
 

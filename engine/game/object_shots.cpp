@@ -70,7 +70,7 @@ std::unique_ptr<Object3D> ShadedCopy(const SceneRecord& scene, const Object3D& o
     TransformObjectVertices(*copy);
     const bool isShaded = shade == ShotShade::Shaded ||
                           (shade == ShotShade::ByObject && (object.status2 & 3) == normalShading);
-    const float side = !place.added && object.status != 0 ? -1.0f : 1.0f;
+    const float side = IsStoredInsideOut(scene, place) ? -1.0f : 1.0f;
     for (ObjectVertex& vertex : copy->vertices) {
         const float light = -Vec3Dot(scene.lightDirection, vertex.calcNormal) * side;
         const float tone = isShaded ? std::max(light, darkest) : 1;
@@ -88,7 +88,7 @@ void DrawObjectForShot(Session& session, const SceneRecord& scene, const Object3
     if (buffer == nullptr) {
         return;
     }
-    SetRenderState(device, renderCull, place.added || object.status == 0 ? cullBack : cullFront);
+    SetRenderState(device, renderCull, IsStoredInsideOut(scene, place) ? cullFront : cullBack);
     SetWorldMatrix(device, ObjectPlacement(object));
     const auto draw = [&](std::shared_ptr<VertexBuffer>& kept, std::string_view tail) {
         VertexBuffer* effect = EnsureShotEffect(device, kept, tail);

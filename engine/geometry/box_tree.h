@@ -30,7 +30,7 @@ inline PositionBox WidenedBox(const PositionBox& box, float margin) {
     return {box.min - room, box.max + room};
 }
 
-// Faces in an order that keeps close ones together, then boxes around every eight of them, around
+// A bounding volume hierarchy over faces in Morton order: boxes around every eight of them, around
 // every eight of these, and so on.
 struct BoxTree {
     static constexpr int width = 8;

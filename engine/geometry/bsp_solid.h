@@ -1,6 +1,6 @@
 #pragma once
 
-// The volumes in the shadow of a light, as trees of planes that tell quickly whether a point lies
+// The volumes in the shadow of a light, as BSP trees, which tell quickly whether a point lies
 // outside all of them. Any number of threads may ask a solid at a time.
 
 #include <array>

@@ -1,6 +1,6 @@
 #pragma once
 
-// Where a surface cuts the five tetrahedra of a cell of a lattice.
+// The tables of marching tetrahedra: where a surface cuts the five of a cell of a lattice.
 //
 // Corner c of a cell has the offsets x = c & 1, y = c >> 1 & 1, z = c >> 2. Neighbouring cells are
 // mirror images of each other, so that both cut their common side along the same diagonal: between

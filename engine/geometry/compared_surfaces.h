@@ -49,7 +49,7 @@ private:
 };
 
 // Where they tie, the surface that moves counts as moved by one more step, which is immeasurably
-// small: along x, and much less along y, and much less again along z.
+// small: along x, much less along y, and much less again along z (a symbolic perturbation).
 class ExactTests {
 public:
     explicit ExactTests(MovedSurface moved) : cutterStep(moved == MovedSurface::Surface ? -1 : 1) {}

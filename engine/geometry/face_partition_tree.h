@@ -1,8 +1,8 @@
 #pragma once
 
-// Divides space by the planes of faces, again and again, until every part lies wholly inside or
-// outside the volume that the faces enclose. Trees also stand for volumes without an end, such as
-// all that lies over a face.
+// A BSP tree: the planes of faces divide space again and again, until every part lies wholly inside
+// or outside the volume that the faces enclose. Trees also stand for volumes without an end, such
+// as all that lies over a face.
 //
 // Planes have their front where their normal points. A tree is used by one thread at a time.
 

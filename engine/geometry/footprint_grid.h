@@ -10,8 +10,8 @@
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 
-// Each item is listed in the cells that its box covers, seen from above, on the level whose cells
-// fit its size. A level has no edge: cells that are far apart share a list.
+// A hierarchical hash grid: each item is listed in the cells that its box covers, seen from above,
+// on the level whose cells fit its size. A level has no edge: cells far apart share a list.
 struct FootprintGrid {
     struct Level {
         double cellsPerUnit = 1;

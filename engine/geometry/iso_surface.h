@@ -1,6 +1,6 @@
 #pragma once
 
-// Turns a cube of byte samples into the surface where they equal a level.
+// Turns a cube of byte samples into the surface where they equal a level: marching tetrahedra.
 //
 // Cells of a regular lattice are cut into five tetrahedra each. The surface is closed unless it
 // leaves the lattice, and its normals point to where the samples are lower.

@@ -1,6 +1,6 @@
 #pragma once
 
-// Flat meshes that follow the outline of a picture.
+// Flat meshes that follow the outline of a picture, by marching squares.
 //
 // Pictures have 4 bytes for each pixel, row by row. Only the first counts: a pixel is filled when
 // it isn't 0. A grid looks at one pixel in so many; where it finds filled and empty ones side by

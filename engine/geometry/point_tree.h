@@ -1,6 +1,6 @@
 #pragma once
 
-// Finds the nearest of many points in the time of its logarithm.
+// Finds the nearest of many points in logarithmic time, by a k-d tree.
 
 #include <memory>
 #include <span>

@@ -5,6 +5,6 @@
 #include "engine/geometry/compared_surfaces.h"
 #include "engine/geometry/surface_crossing.h"
 
-// For each place of the surface how often it lies behind the cutter. Needs the seams of the
-// crossing and all points where edges go behind the cutter or come out.
+// The winding number of each place of the surface: how often it lies behind the cutter. Needs the
+// seams of the crossing and all points where edges go behind the cutter or come out.
 PackedArray<int> CountTimesBehind(ComparedSurfaces& compared, const SurfaceCrossing& crossing);

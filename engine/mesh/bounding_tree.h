@@ -1,6 +1,6 @@
 #pragma once
 
-// Boxes that lie the way their faces do, and trees of such boxes.
+// Oriented bounding boxes, which lie the way their faces do, and trees of such boxes.
 //
 // The axes of a box are the principal directions of the faces' corners, in no order of size. Each
 // operation takes the faces with a tag.

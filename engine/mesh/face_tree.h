@@ -9,7 +9,7 @@
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/packed_mesh.h"
 
-// Boxes within boxes over the faces as their positions stand. It holds copies of them.
+// A bounding volume hierarchy, built by the surface area heuristic over copies of the positions.
 struct FaceTree {
     static constexpr int width = 8;
 

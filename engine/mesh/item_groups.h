@@ -1,6 +1,6 @@
 #pragma once
 
-// Sorts the items of large meshes by the number of a group in linear time and on all processors.
+// A counting sort on all processors: the items of large meshes by the number of their group.
 
 #include <algorithm>
 #include <array>

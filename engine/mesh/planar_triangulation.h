@@ -1,6 +1,6 @@
 #pragma once
 
-// Triangles for the inside of outlines in the plane.
+// Triangles for the inside of outlines in the plane: a constrained Delaunay triangulation.
 
 #include <array>
 #include <span>

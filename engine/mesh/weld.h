@@ -43,7 +43,7 @@ std::unique_ptr<Object3D> MergeCloseVerticesDefault(const Object3D& source);
 std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float positionTolerance,
                                                 float mapTolerance);
 
-// ---- Clusters
+// ---- Vertex clustering
 
 // Keeps the first vertex in each cell of a grid of whole cells per unit; the two cells around zero
 // are one on each axis. Only faces that fall together in one point go.

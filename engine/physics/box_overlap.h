@@ -1,6 +1,6 @@
 #pragma once
 
-// Where two oriented boxes touch.
+// Where two oriented boxes touch, by the separating axis theorem.
 
 #include <array>
 

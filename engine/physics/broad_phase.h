@@ -1,6 +1,6 @@
 #pragma once
 
-// Which props may meet within a step.
+// Which props may meet within a step, by sweep and prune.
 
 #include "engine/physics/physics_world.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 // The linked bodies' share of a step. Bodies that hang together move as one, so that all links
-// hold, in closed loops too.
+// hold, in closed loops too: weighted least squares, solved by a Cholesky factorisation.
 
 #include <span>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-// How joints move the bodies of the plane that they link.
+// How joints move the bodies of the plane that they link: a Cholesky factorisation gives the pulls.
 
 #include "engine/math/matrix_n.h"
 #include "engine/physics/physics_2d.h"

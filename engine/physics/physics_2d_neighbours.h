@@ -1,7 +1,7 @@
 #pragma once
 
 // Which bodies of the plane are near enough to touch in a sub-step, so that not every pair has to
-// be tested. The list lasts for many sub-steps, since it leaves each body some room to move.
+// be tested. As a Verlet list, it leaves each body some room to move and so lasts many sub-steps.
 
 #include <span>
 #include <vector>

@@ -9,6 +9,7 @@
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/state/chosen_texture.h"
 #include "engine/animation/posed_vertices.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_swap.h"
@@ -62,6 +63,7 @@ struct ObjectKind {
     ObjectRef target;
     void (*dress)(SceneRecord& scene);
 };
+constexpr std::string_view instanceKind = "instance";
 constexpr ObjectKind plainWorldObject = {"plain", worldTarget, [](SceneRecord&) {}};
 constexpr ObjectKind plainAddedObject = {"plain added", addedTarget, [](SceneRecord&) {}};
 constexpr ObjectKind objectKinds[] = {
@@ -76,11 +78,7 @@ constexpr ObjectKind objectKinds[] = {
      }},
     {"asleep", worldTarget, [](SceneRecord&) {}},
     {"added keys", addedTarget, [](SceneRecord& scene) { GiveKeys(MeshOf(scene, addedTarget)); }},
-    {"instance", addedTarget,
-     [](SceneRecord& scene) {
-         MeshOf(scene, addedTarget).objectText = "IMPOSTOR 0\r\n";
-         MeshOf(scene, addedTarget).impostorIndex = Sample::crate.index;
-     }},
+    {instanceKind, addedTarget, [](SceneRecord&) {}},
 };
 
 enum class PartMode { Objects, Vertices, Faces };
@@ -104,11 +102,14 @@ bool IsNear(const Vec3& a, const Vec3& b) {
     return Vec3Length(a - b) <= tolerance;
 }
 
-uint64_t HashOfObject(const Object3D& mesh) {
+// By where it stands and what is seen of it.
+uint64_t HashOfObject(SceneRecord& scene, ObjectRef object) {
+    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& shown = ShownMesh(scene, object);
     const auto rounded = [](float value) { return std::lround(value * 1000); };
-    uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size(), rounded(mesh.x),
+    uint64_t hash = HashNumbers(shown.vertices.size(), shown.faces.size(), rounded(mesh.x),
                                 rounded(mesh.y), rounded(mesh.z), rounded(mesh.ry));
-    for (const ObjectVertex& vertex : mesh.vertices) {
+    for (const ObjectVertex& vertex : shown.vertices) {
         hash = HashNumbers(hash, rounded(vertex.x), rounded(vertex.y), rounded(vertex.z));
     }
     return hash;
@@ -133,7 +134,7 @@ Look LookAt(SceneRecord& scene, ObjectId id) {
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
             if (StateOf(scene, object).id != id) {
-                look.others.insert(HashOfObject(MeshOf(scene, object)));
+                look.others.insert(HashOfObject(scene, object));
             }
         }
     }
@@ -227,9 +228,9 @@ protected:
     void Start(const ObjectKind& kind, PartMode mode) {
         StartWithSample();
         SceneRecord& scene = Scene();
-        Object3D& added = MeshOf(scene, addedTarget);
-        added.objectText.clear();
-        added.impostorIndex = -1;
+        if (kind.name != instanceKind) { // the others are what the instance shows
+            GiveOwnShape(scene, addedTarget);
+        }
         for (const ObjectRef target : {worldTarget, addedTarget}) {
             MeshOf(scene, target).rx = 10;
             MeshOf(scene, target).ry = 20;

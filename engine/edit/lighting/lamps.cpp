@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/mesh/face_tags.h"
@@ -171,6 +172,9 @@ Outcome GenerateHighlight(Edit& edit, HighlightLight light, float length) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     if (!current || !current->added) {
         return NothingToDo();
+    }
+    if (IsInstance(edit.scene, *current)) {
+        return Refused(instanceMessage);
     }
     Object3D& source = MeshOf(edit.scene, *current);
     EnsureObjectLoaded(source);

@@ -65,8 +65,7 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
             corner = CopyVertex(mesh, source, fromOther, neighbour);
         }
     }
-    // World objects that are no rooms are stored inside out.
-    if (!current->added && mesh.status != 0) {
+    if (IsStoredInsideOut(scene, *current)) {
         std::swap(corners[0], corners[2]);
     }
     ObjectFace added;

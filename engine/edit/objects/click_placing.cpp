@@ -164,7 +164,13 @@ const Object3D* ShapeOfReplicate(const Edit& edit) {
 
 bool IsReplicateInstance(const Edit& edit) {
     const Object3D* replicate = edit.bench.banks->replicateObject.get();
-    return replicate != nullptr && IsAddedObject(edit.scene, replicate->impostorIndex);
+    if (replicate == nullptr || !IsAddedObject(edit.scene, replicate->impostorIndex)) {
+        return false;
+    }
+    // In another tab, or after the source was deleted, another object has its number.
+    const Object3D& source = MeshOf(edit.scene, {true, replicate->impostorIndex});
+    return VertexCount(source) == VertexCount(*replicate) &&
+           FaceCount(source) == FaceCount(*replicate);
 }
 
 Vec3 ReplicatePlace(Edit& edit, const Vec3& point, const PlacingOptions& options) {

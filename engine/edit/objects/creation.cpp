@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/mesh/face_cleaning.h"
@@ -426,6 +427,6 @@ Outcome CreateImpostor(Edit& edit) {
         return NothingToDo();
     }
     return AddMarker(edit, "IMP" + std::to_string(source->index),
-                     "IMPOSTORNAME \"" + MeshOf(edit.scene, *source).name + "\"",
+                     "IMPOSTORNAME \"" + ShownMesh(edit.scene, *source).name + "\"",
                      PositionOfCurrent(edit.scene), "CREATE IMPOSTOR");
 }

@@ -1,6 +1,7 @@
 #include "engine/edit/remodelling/separating.h"
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 
 namespace {
@@ -43,6 +44,9 @@ Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
 } // namespace
 
 Outcome ExtractSelectedFaces(Edit& edit) {
+    if (AreAllInstances(edit.scene, SingleTarget(edit.scene))) {
+        return Refused(instanceMessage);
+    }
     std::optional<Parts> parts = SplitCurrentObject(edit.scene);
     if (!parts) {
         return Refused(selectFacesMessage);

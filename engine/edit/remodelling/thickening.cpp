@@ -31,9 +31,11 @@ Outcome ExtrudeSelectedVertices(Edit& edit) {
 
 Outcome AddThicknessToObject(Edit& edit, float factor) {
     constexpr int exterior = 2;
+    const std::vector<ObjectRef> objects = SingleTarget(edit.scene);
+    const bool isInsideOut = !objects.empty() && IsStoredInsideOut(edit.scene, objects.front());
     const auto thicken = [&](Object3D& copy) {
         const bool isAdded = edit.scene.editTargetAdded;
-        if (!isAdded && copy.status == 0) {
+        if (!isAdded && !isInsideOut) {
             InvertFaceOrientationAndNormals(copy);
         }
         std::unique_ptr<Object3D> body = AddThickness(copy, factor);
@@ -42,7 +44,6 @@ Outcome AddThicknessToObject(Edit& edit, float factor) {
         }
         return body;
     };
-    const std::vector<ObjectRef> objects = SingleTarget(edit.scene);
     Outcome outcome = RebuildMeshes(edit, objects, thicken);
     if (IsDone(outcome)) {
         Object3D& mesh = MeshOf(edit.scene, objects.front());

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
@@ -298,12 +299,13 @@ Outcome CreateRibbon(Edit& edit, float factor) {
     if (objects.empty()) {
         return NothingToDo();
     }
-    Object3D& object = MeshOf(edit.scene, objects[0]);
+    Object3D& object = ShownMesh(edit.scene, objects[0]);
     EnsureObjectLoaded(object);
     Mesh ribbon = BuildRibbon(object, factor);
     if (ribbon == nullptr) {
         return Refused("The object is no strip of faces.");
     }
+    PutObject(*ribbon, PlaceOf(MeshOf(edit.scene, objects[0])));
     ribbon->name = "RIBBON";
     return AddResult(edit, std::move(ribbon));
 }
@@ -313,7 +315,7 @@ Outcome CreateShapeFromStrip(Edit& edit) {
     if (objects.empty()) {
         return NothingToDo();
     }
-    Object3D& object = MeshOf(edit.scene, objects[0]);
+    Object3D& object = ShownMesh(edit.scene, objects[0]);
     EnsureObjectLoaded(object);
     std::vector<Vec3> path = ExtractStripPath(object);
     if (path.empty()) {

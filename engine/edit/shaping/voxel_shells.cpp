@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/shaping/part_boxes.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_cleaning.h"
@@ -261,9 +262,9 @@ Outcome CreateVoxelNavMesh(Edit& edit, const VoxelNavOptions& options) {
                       .added = scene.editTargetAdded};
     MeshMerger merger;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ShownMesh(scene, object);
         EnsureObjectLoaded(mesh);
-        MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(mesh));
+        MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(MeshOf(scene, object)));
     }
     work.source = MeshMergerToObject(merger);
     if (work.source == nullptr || work.source->faces.empty()) {

@@ -213,10 +213,8 @@ Outcome TesselateBump(Edit& edit, const BumpTesselation& options) {
         for (ObjectFace& face : raised->faces) {
             face.tag = !takesSome || face.mark != 0 ? 1 : 0;
         }
-        // The rooms of a world are seen from inside.
-        const bool isOutward = object.added || mesh.status == 0;
-        const float depth =
-            ObjectRadius(mesh) * depthOfRadius * options.scale / 100 * (isOutward ? 1.0f : -1.0f);
+        const float depth = ObjectRadius(mesh) * depthOfRadius * options.scale / 100 *
+                            (IsStoredInsideOut(scene, object) ? -1.0f : 1.0f);
         for (int i = 1; i < std::min(options.iterations, mostBumpIterations); i++) {
             raised = TesselateSelected(*raised, 1);
         }

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/worlds/ground_sampling.h"
@@ -34,7 +35,7 @@ const Object3D* FindSource(const Edit& edit, int bank) {
         return bank < std::ssize(banks) ? banks[bank].get() : nullptr;
     }
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    return current ? &MeshOf(edit.scene, *current) : nullptr;
+    return current ? &ShownMesh(edit.scene, *current) : nullptr;
 }
 
 Outcome MissingSource(int bank) {

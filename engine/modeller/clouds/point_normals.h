@@ -14,8 +14,8 @@
 std::vector<Vec3> EstimateNormals(std::span<const Vec3> points, int neighbours,
                                   JobControl* control = nullptr);
 
-// Turns normals round so that those of neighbours agree, and that they point out of closed and
-// bulging surfaces, and up from land. False: cancelled, some may be turned.
+// Turns normals round so that those of neighbours agree, along a minimum spanning tree, and that
+// they point out of closed and bulging surfaces, and up from land. False: cancelled half-way.
 [[nodiscard]] bool TurnNormalsOutward(std::span<const Vec3> points, std::span<Vec3> normals,
                                       JobControl* control = nullptr);
 

@@ -1,8 +1,8 @@
 #pragma once
 
-// Moves clouds of points onto others, whose points are no partners of theirs: each point takes the
-// nearest one, again and again. See engine/geometry/rigid_fit.h for the motion that brings points
-// to points; here are those that bring them to the surface between the others, or only shift them.
+// Moves clouds of points onto others by iterative closest point: each point takes the nearest one
+// for its partner, again and again. See engine/geometry/rigid_fit.h for the motion that brings
+// points to points; here are those that bring them to the surface between them, or just shift them.
 
 #include <functional>
 #include <optional>

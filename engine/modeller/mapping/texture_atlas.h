@@ -43,8 +43,8 @@ struct PackOptions {
     int maximumSide = maximumAtlasSide;
 };
 
-// Nothing overlaps. Sizes of 0 count as 1. Nothing: they don't fit into the largest atlas, or there
-// are none.
+// Packs along a skyline; nothing overlaps. Sizes of 0 count as 1. Nothing: they don't fit into the
+// largest atlas, or there are none.
 std::optional<AtlasLayout> PackRectangles(std::span<const PictureSize> sizes,
                                           const PackOptions& options = {});
 

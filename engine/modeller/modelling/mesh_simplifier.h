@@ -1,6 +1,6 @@
 #pragma once
 
-// Takes triangles out of a mesh by collapsing its edges, those first that leave the surface least.
+// Takes triangles out of a mesh by collapsing edges, those with the least quadric error first.
 
 #include <memory>
 #include <vector>

@@ -1,6 +1,6 @@
 #pragma once
 
-// Makes a mesh of a cloud of points.
+// Makes a mesh of a cloud of points, through a field of signed distances.
 
 #include <array>
 #include <memory>

@@ -1,7 +1,7 @@
 #pragma once
 
-// A surface over points: a ball rolls over them, and three points that it touches at once make a
-// triangle. Where it falls through, the surface has a hole.
+// A surface over points by ball pivoting: a ball rolls over them, and three points that it touches
+// at once make a triangle. Where it falls through, the surface has a hole.
 
 #include "engine/modeller/surfacing/surface_triangles.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Grows a surface over evenly spaced points: triangle by triangle across the open edges, as a
-// Delaunay triangulation would have them.
+// An advancing front: grows a surface over evenly spaced points, triangle by triangle across its
+// open edges, as a Delaunay triangulation would have them.
 
 #include "engine/modeller/surfacing/surface_triangles.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Numbers by 64-bit keys: the cells of a sparse grid, or edges between points. A tenth of the
-// memory and time of std::unordered_map.
+// Numbers by 64-bit keys: the cells of a sparse grid, or edges between points. A hash table with
+// open addressing: a tenth of the memory and time of std::unordered_map.
 
 #include <array>
 #include <cstddef>

@@ -25,8 +25,7 @@ int32_t FindImpact(ScriptCall& call) {
     };
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         if (scene.worldStates[i].tag != 0) {
-            test(StandingMesh(call, {false, i}), ShownSide(*scene.worldObjects[i]),
-                 {.lastHitWorldIndex = i});
+            test(StandingMesh(call, {false, i}), ShownSide(scene, i), {.lastHitWorldIndex = i});
         }
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {

@@ -42,7 +42,7 @@ int32_t ProbePlaced(ScriptCall& call) {
 
     const Probe probe = ProbeOf(call, point, point + 1);
     const FaceRules rules = {.direction = probe.direction,
-                             .facing = kind.added ? 1 : ShownSide(*object)};
+                             .facing = kind.added ? 1 : ShownSide(scene, call.Int(0))};
     const std::vector<RayHit> hits = HitsOf(call, mesh, probe, rules);
     // Scripts read the number of an added object from worldI, too.
     const LastHit objects = {.lastHitWorldIndex = call.Int(0)};

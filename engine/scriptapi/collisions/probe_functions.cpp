@@ -24,7 +24,7 @@ std::vector<RayHit> HitsOnAdded(const ScriptCall& call, int object, const Probe&
 std::vector<RayHit> HitsOnWorld(const ScriptCall& call, int object, const Probe& probe) {
     const SceneMesh mesh = StandingMesh(call, {false, object});
     FaceRules rules = NearRules(call, probe);
-    rules.facing = ShownSide(*mesh.probed.mesh);
+    rules.facing = ShownSide(CurrentScene(call), object);
     return HitsOf(call, mesh, probe, rules);
 }
 

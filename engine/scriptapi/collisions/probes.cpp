@@ -53,8 +53,8 @@ FaceRules NearRules(const ScriptCall& call, const Probe& probe) {
     return rules;
 }
 
-int ShownSide(const Object3D& worldObject) {
-    return worldObject.status == roomStatus ? 1 : -1;
+int ShownSide(const SceneRecord& scene, int worldObject) {
+    return IsStoredInsideOut(scene, {false, worldObject}) ? -1 : 1;
 }
 
 SceneMesh StandingMesh(const ScriptCall& call, ObjectRef object) {

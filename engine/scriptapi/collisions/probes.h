@@ -29,8 +29,8 @@ struct FaceMargin {
 FaceRules FacingRules(const ScriptCall& call, const Probe& probe);
 // And lie near its point.
 FaceRules NearRules(const ScriptCall& call, const Probe& probe);
-// Of world objects only rooms show their faces' front.
-int ShownSide(const Object3D& worldObject);
+// 1: the object shows the front of its faces, as rooms do; -1: it is stored inside out.
+int ShownSide(const SceneRecord& scene, int worldObject);
 
 // ---- Meshes
 

@@ -60,8 +60,9 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
         return 0;
     }
     const Vec3 reach = {0, CachedRadius(support.mesh), 0}, top = *lowest - reach;
-    // The normals of all world objects but rooms point inwards.
-    const float up = !support.placement && support.mesh.status != roomStatus ? 1 : -1;
+    const bool isInsideOut =
+        !support.placement && IsStoredInsideOut(CurrentScene(call), {false, support.index});
+    const float up = isInsideOut ? 1 : -1;
     std::optional<FaceMeeting> highest;
     for (const FaceMeeting& meeting : FacesOnSegment(support, top, *lowest + reach)) {
         if (up * NormalOf(support, meeting.face).y > flatEnough &&
@@ -74,7 +75,7 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
     }
     const Vec3 point = top + Vec3{0, highest->distance, 0};
     ThreadShare<CollisionResult>(call) = {point, NormalOf(support, highest->face), point - *lowest,
-                                       highest->face};
+                                          highest->face};
     ThreadShare<LastHit>(call) = {.lastHitWorldIndex = support.index}; // whatever its table
     return 1;
 }

@@ -35,9 +35,11 @@ int32_t AddWorldMesh(ScriptCall& call) {
     if (environment == nullptr || !IsWorldObject(scene, call.Int(1))) {
         return 0;
     }
-    const Object3D& object = MeshOf(scene, {false, call.Int(1)});
-    return PutCopy(call, *environment, scene.worldStates[call.Int(1)].id,
-                   object.status != 0 ? DuplicateObjectFlipped(object) : DuplicateObject3D(object),
+    const ObjectRef place = {false, call.Int(1)};
+    const Object3D& object = MeshOf(scene, place);
+    return PutCopy(call, *environment, scene.worldStates[place.index].id,
+                   IsStoredInsideOut(scene, place) ? DuplicateObjectFlipped(object)
+                                                   : DuplicateObject3D(object),
                    GroundRestitution(call));
 }
 

@@ -36,8 +36,9 @@ int32_t RunPackJob(ScriptCall& call) {
 template <bool isAdded>
 int32_t AddFixedObject(ScriptCall& call) {
     if (const Object3D* object = (isAdded ? FindAddedMesh : FindWorldMesh)(call, 0)) {
-        const bool isSolid = !isAdded && object->status != roomStatus;
-        const auto copy = (isSolid ? DuplicateObjectFlipped : DuplicateObject3D)(*object);
+        const bool isInsideOut =
+            IsStoredInsideOut(CurrentScene(call), ObjectRef{isAdded, call.Int(0)});
+        const auto copy = (isInsideOut ? DuplicateObjectFlipped : DuplicateObject3D)(*object);
         TransformObjectVertices(*copy);
         MeshMergerAddObjectWorld(RunShare<FixedObjects>(call).fixedObjects, *copy);
     }
@@ -167,9 +168,8 @@ int32_t FindFloor(ScriptCall& call) {
     const Vec3 end = point + Vec3{0, NamedFloat(names, "TEST_DOWN"), 0};
     const FaceProbe probe = MakeFaceProbe(top, end);
     const TextureTests& tests = SceneRunShare<TextureTests>(scene);
-    const auto isFloor = [&](const Object3D& object, const ObjectFace& face) {
-        // The normals of all world objects but rooms point inwards.
-        const float up = object.status != roomStatus ? 1 : -1;
+    const auto isFloor = [&](int number, const Object3D& object, const ObjectFace& face) {
+        const float up = IsStoredInsideOut(scene, {false, number}) ? 1 : -1;
         const std::array<Vec3, 3> corners = FaceCalcCorners(object, face);
         const Vec3 centre = (corners[0] + corners[1] + corners[2]) * (1.0f / 3);
         float radius = 0;
@@ -191,7 +191,7 @@ int32_t FindFloor(ScriptCall& call) {
         const Object3D& object = MeshOf(scene, {false, i});
         for (const FaceMeeting& meeting : FindFacesOnProbe(object, probe)) {
             if ((floor < 0 || meeting.distance < highest.distance) &&
-                isFloor(object, object.faces[meeting.face])) {
+                isFloor(i, object, object.faces[meeting.face])) {
                 floor = i;
                 highest = meeting;
             }

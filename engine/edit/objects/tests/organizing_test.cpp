@@ -4,6 +4,7 @@
 #include "engine/edit/objects/arrangement.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/bank_objects.h"
+#include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/deletion.h"
 #include "engine/edit/objects/duplication.h"
@@ -120,6 +121,15 @@ TEST_F(Organizing, InstancesKeepTheShapeOfASourceThatGoes) {
     MakeCurrent(scene, Sample::crate);
     ASSERT_TRUE(IsDone(DeleteSelection(edit, {.fromMenu = true})));
     check(ofCrate, *crate);
+}
+
+TEST_F(Organizing, AReplicateIsNoInstanceOfAnotherObject) {
+    MakeCurrent(scene, Sample::instance);
+    ASSERT_TRUE(IsDone(StoreReplicate(edit)));
+    EXPECT_TRUE(IsReplicateInstance(edit));
+    MakeCurrent(scene, Sample::crate);
+    ASSERT_TRUE(IsDone(DeleteSelection(edit, {.fromMenu = true})));
+    EXPECT_FALSE(IsReplicateInstance(edit));
 }
 
 TEST_F(Organizing, KindsOfWorldObjectsTurnTheirFacesOnce) {

@@ -348,6 +348,7 @@ TEST_F(ShapingTest, CopiesOnSurface) {
         const auto [a, b, c] = FaceCorners(block, block.faces[i]);
         spot.face = std::min({a.x, b.x, c.x}) > 1.4f ? i : spot.face;
     }
+    const int firstCopy = AddedObjectCount(scene);
     struct Case {
         const char* name;
         SurfaceCopy options;
@@ -368,8 +369,8 @@ TEST_F(ShapingTest, CopiesOnSurface) {
     }
     // An instance has its source's size, whatever the tool's is.
     bench.shares.Get<SurfacePlacing>().toolScale = 3;
-    bench.banks->replicateObject->impostorIndex = AddedObjectCount(scene) - 1;
-    const float height = HighestVertexY(*scene.addedObjects.back());
+    bench.banks->replicateObject->impostorIndex = firstCopy;
+    const float height = HighestVertexY(*scene.addedObjects[firstCopy]);
     ASSERT_TRUE(IsDone(Run([&](Edit& each) { return PlaceOnSurface(each, spot, {}); })));
     EXPECT_NEAR(PlaceOf(*scene.addedObjects.back()).position.x - side, height, 0.01);
     bench.banks->replicateObject->impostorIndex = -1;

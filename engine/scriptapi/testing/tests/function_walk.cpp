@@ -168,9 +168,10 @@ void WalkScriptFunctions(const TestedSubject& subject, TestScene scene) {
         std::signal(signalNumber, ReportCall);
     }
     const char* wanted = std::getenv("WALK");
-    for (const int index : FunctionsOfSubject(subject)) {
-        const ScriptFunction& function = api.functions[index];
-        if (api.handlerOwners[index] == index &&
+    const std::map<std::string_view, std::string> own = FunctionsOfSubject(subject);
+    for (size_t i = 0; i < api.functions.size(); i++) {
+        const ScriptFunction& function = api.functions[i];
+        if (api.handlerOwners[i] == static_cast<int>(i) && own.contains(function.signature) &&
             (" " + subject.notWalked + " ").find(" " + function.name + " ") == std::string::npos &&
             (wanted == nullptr || function.name.find(wanted) != std::string::npos)) {
             KeepGameGoing(game);

@@ -97,13 +97,11 @@ void CheckPagesNameAll(const TestedSubject& subject) {
     for (const std::string& page : PagesOf(subject)) {
         text += PageText(page);
     }
-    const ScriptApi api = MakeGameScriptApi();
     std::string missing;
-    for (const int index : FunctionsOfSubject(subject)) {
-        const ScriptFunction& function = api.functions[index];
-        if (text.find(" " + function.name + "(") == std::string::npos &&
-            text.find("`" + function.name + "`") == std::string::npos) {
-            missing += "| `" + std::string(function.signature) + "` |  |\n";
+    for (const auto& [signature, name] : FunctionsOfSubject(subject)) {
+        if (text.find(" " + name + "(") == std::string::npos &&
+            text.find("`" + name + "`") == std::string::npos) {
+            missing += "| `" + std::string(signature) + "` |  |\n";
         }
     }
     EXPECT_TRUE(missing.empty()) << "docs/script-functions/" << subject.name << "*.md lack:\n"
@@ -233,19 +231,18 @@ std::vector<TestScript> AllTestScripts() {
     return scripts;
 }
 
-std::vector<int> FunctionsOfSubject(const TestedSubject& subject) {
+std::map<std::string_view, std::string> FunctionsOfSubject(const TestedSubject& subject) {
     RenderDevice device;
     KeyTable keys;
     GameHost host = {.device = &device, .input = {.keys = &keys}};
     Session session;
     InitGameSession(session, host);
     subject.bind(session);
-    std::vector<int> indices;
-    for (int index = 0; const ScriptFunction& function : session.script->api.functions) {
+    std::map<std::string_view, std::string> names;
+    for (const ScriptFunction& function : session.script->api.functions) {
         if (function.gatedIntHandler != nullptr || function.gatedFloatHandler != nullptr) {
-            indices.push_back(index);
+            names.emplace(function.signature, function.name);
         }
-        index++;
     }
-    return indices;
+    return names;
 }

@@ -7,6 +7,8 @@
 //     Pages.NameAll    and these pages name every function that it binds
 //     Walk.*           no argument makes one of its functions crash or hang
 
+#include <map>
+
 #include "engine/scriptapi/testing/tests/test_game.h"
 
 struct TestedSubject {
@@ -40,8 +42,8 @@ struct TestScript {
 // The test scripts of all subjects, and the examples of all pages.
 std::vector<TestScript> AllTestScripts();
 
-// The functions that the subject binds, by their places in the table.
-std::vector<int> FunctionsOfSubject(const TestedSubject& subject);
+// The names of the functions that the subject binds, by their signatures.
+std::map<std::string_view, std::string> FunctionsOfSubject(const TestedSubject& subject);
 
 // Calls each of them in one game with -1, 0, the counts of things, the largest numbers, NaN and
 // with empty, overlong and meaningful texts. A crash prints the call. With WALK=name in the
