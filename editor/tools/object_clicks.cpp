@@ -11,6 +11,7 @@
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
@@ -61,10 +62,11 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
     }
     const auto snapped = [](float value) { return std::trunc(value * stepsInUnit) / stepsInUnit; };
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(pass.scene, object);
+        const Object3D& mesh = MeshOf(pass.scene, object);
         const Vec3 place = point + (StandingPosition(mesh) - middle);
-        PutObject(mesh,
-                  {{snapped(place.x), snapped(place.y), snapped(place.z)}, PlaceOf(mesh).rotation});
+        PutObjectWithMirrors(
+            pass.scene, object,
+            {{snapped(place.x), snapped(place.y), snapped(place.z)}, PlaceOf(mesh).rotation});
     }
     pass.modes.shapeEditState = -1;
     CurrentEditor(pass.program).animationPlayState = animationKeysMoved;

@@ -6,6 +6,7 @@
 #include "engine/edit/clouds/aligned_scans.h"
 #include "engine/edit/clouds/fitted_objects.h"
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
@@ -242,7 +243,7 @@ Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects,
 } // namespace
 
 Outcome FitToSecondObject(Edit& edit, const ObjectFitRequest& request) {
-    const SceneRecord& scene = edit.scene;
+    SceneRecord& scene = edit.scene;
     if (scene.multiSelectMode) {
         return NothingToDo();
     }
@@ -250,8 +251,7 @@ Outcome FitToSecondObject(Edit& edit, const ObjectFitRequest& request) {
     if (!object || !target || *object == *target) {
         return Refused(limitMessage);
     }
-    PairFit pair = {DuplicateObject3D(MeshOf(scene, *object)),
-                    DuplicateObject3D(MeshOf(scene, *target))};
+    PairFit pair = {CopyOfShown(scene, *object), CopyOfShown(scene, *target)};
     if (request.fit == ObjectFit::Colours) {
         pair.objectColours = ColouredPoints(scene, *pair.object);
         pair.targetColours = ColouredPoints(scene, *pair.target);

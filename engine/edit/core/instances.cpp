@@ -19,3 +19,9 @@ Object3D& ShownMesh(SceneRecord& scene, ObjectRef object) {
                              ? ObjectRef{true, SourceOfInstance(scene, object.index)}
                              : object);
 }
+
+std::unique_ptr<Object3D> CopyOfShown(SceneRecord& scene, ObjectRef object) {
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(ShownMesh(scene, object));
+    PutObject(*copy, PlaceOf(MeshOf(scene, object)));
+    return copy;
+}

@@ -3,6 +3,7 @@
 // Instances: added objects that show the shape of another one, their source. Their own mesh is a
 // small box that nobody sees, so an edit of nothing but that is refused.
 
+#include <memory>
 #include <string_view>
 #include <vector>
 
@@ -18,3 +19,5 @@ bool AreAllInstances(const SceneRecord& scene, const std::vector<ObjectRef>& obj
 
 // What is seen of the object, in its own space: the source's mesh in the place of an instance's.
 Object3D& ShownMesh(SceneRecord& scene, ObjectRef object);
+// A copy of that in the object's place, for operations that only look at an object.
+std::unique_ptr<Object3D> CopyOfShown(SceneRecord& scene, ObjectRef object);

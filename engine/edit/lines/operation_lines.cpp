@@ -128,9 +128,10 @@ Outcome ReplayOperationJournal(Edit& edit) {
     CompactOperationJournal(lines);
 
     SceneRecord& scene = edit.scene;
+    const SceneSelection selection = scene; // before its objects go
     // No line would bring textures or data files back.
     ClearSceneObjects(scene, {.textures = false, .packedFiles = false});
-    const SceneSelection selection = std::exchange(static_cast<SceneSelection&>(scene), {});
+    static_cast<SceneSelection&>(scene) = {};
     edit.bench.fullBooleanOption = false;
     // So that the user's choice stands again after the last line that toggles it.
     edit.bench.ghostOption ^= std::ranges::count(lines, "GHOST") % 2 == 1;

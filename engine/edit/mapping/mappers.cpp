@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/shown_boxes.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/image/slot_pictures.h"
@@ -297,7 +298,8 @@ Outcome ProjectMapping(Edit& edit) {
     if (!current || !second || *current == *second) {
         return NothingToDo();
     }
-    ProjectMappingFromObject(MeshOf(edit.scene, *current), MeshOf(edit.scene, *second));
+    const std::unique_ptr<Object3D> source = CopyOfShown(edit.scene, *second);
+    ProjectMappingFromObject(MeshOf(edit.scene, *current), *source);
     return Done("MAPPING PROJECTION");
 }
 

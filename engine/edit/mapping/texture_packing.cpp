@@ -4,6 +4,7 @@
 #include <array>
 #include <set>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
@@ -22,8 +23,8 @@ bool IsTransparent(const SceneRecord& scene, int texture) {
 }
 
 // Its faces look outward, however the scene keeps them.
-std::unique_ptr<Object3D> CopyTurnedOut(const SceneRecord& scene, ObjectRef object) {
-    auto copy = DuplicateObject3D(MeshOf(scene, object));
+std::unique_ptr<Object3D> CopyTurnedOut(SceneRecord& scene, ObjectRef object) {
+    auto copy = CopyOfShown(scene, object);
     if (IsStoredInsideOut(scene, object)) {
         TurnFacesRound(*copy);
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/image/slot_pictures.h"
@@ -145,8 +146,8 @@ Outcome SelectByVolume(Edit& edit, bool exterior, VolumeSelection select) {
     if (!volume || *volume == target.front()) {
         return Done(); // it selects none, and clicks can
     }
-    Object3D& mesh = MeshOf(edit.scene, *volume);
-    select(MeshOf(edit.scene, target.front()), mesh,
+    const std::unique_ptr<Object3D> shown = CopyOfShown(edit.scene, *volume);
+    select(MeshOf(edit.scene, target.front()), *shown,
            IsStoredInsideOut(edit.scene, *volume) ? -1.0f : 1.0f, exterior);
     return Done();
 }

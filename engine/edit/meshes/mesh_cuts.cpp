@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -14,9 +15,9 @@ namespace {
 using Mesh = std::unique_ptr<Object3D>;
 
 Mesh CopyTurnedOut(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = MeshOf(scene, object);
-    const bool isInward = IsTurnedInward(scene, object);
-    return isInward ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
+    const Mesh shown = CopyOfShown(scene, object);
+    return IsTurnedInward(scene, object) ? DuplicateObjectFlipped(*shown)
+                                         : DuplicateObject3D(*shown);
 }
 
 struct LocalCut {

@@ -327,8 +327,9 @@ Outcome DissociateCoplanars(Edit& edit) {
     if (!edit.scene.multiSelectMode) {
         return NothingToDo();
     }
+    const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     std::vector<Object3D*> meshes;
-    for (const ObjectRef object : MarkedObjects(edit.scene)) {
+    for (const ObjectRef object : objects) {
         Object3D& mesh = *meshes.emplace_back(&MeshOf(edit.scene, object));
         TransformObjectVertices(mesh);
         mesh.radius = ObjectRadius(mesh);
@@ -339,7 +340,7 @@ Outcome DissociateCoplanars(Edit& edit) {
                 if (const auto normal = ObjectsTouchCoplanar(*meshes[i], *meshes[j])) {
                     ObjectPlace place = PlaceOf(*meshes[j]);
                     place.position -= *normal * coplanarPush;
-                    PutObject(*meshes[j], place);
+                    PutObjectWithMirrors(edit.scene, objects[j], place);
                     TransformObjectVertices(*meshes[j]);
                 }
             }

@@ -1,5 +1,6 @@
 #include "engine/edit/remodelling/surface_remeshing.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/remodelling/textured_remeshing.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/mapping/map_transfer.h"
@@ -184,7 +185,7 @@ Outcome MapFromSecondObject(Edit& edit) {
         return NothingToDo();
     }
     JournalLine(edit, "MAPPING APPROX");
-    const std::shared_ptr<const Object3D> source = DuplicateObject3D(MeshOf(scene, *second));
+    const std::shared_ptr<const Object3D> source = CopyOfShown(scene, *second);
     const auto map = [source](Object3D& copy, JobControl& control) {
         return ProjectMaps(*source, copy, &control);
     };

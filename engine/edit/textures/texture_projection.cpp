@@ -4,6 +4,7 @@
 #include <map>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/ray_tests.h"
@@ -202,9 +203,10 @@ Outcome PasteTextureProjection(Edit& edit) {
     if (!target || !source || *target == *source) {
         return NothingToDo();
     }
+    const std::unique_ptr<Object3D> shown = CopyOfShown(scene, *source);
     TransformObjectVertices(MeshOf(scene, *target));
-    TransformObjectVertices(MeshOf(scene, *source));
-    return PasteTextureFromObject(scene, MeshOf(scene, *target), MeshOf(scene, *source))
+    TransformObjectVertices(*shown);
+    return PasteTextureFromObject(scene, MeshOf(scene, *target), *shown)
                ? Done("TEXTURE PROJECTION")
                : NothingToDo();
 }

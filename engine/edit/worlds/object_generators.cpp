@@ -62,6 +62,10 @@ public:
         this->source->name = this->name;
         ResetFaceMarks(*this->source);
         PutObject(*this->source, {});
+        if (!isFromBank && this->source->status == roomStatus &&
+            IsStoredInsideOut(edit.scene, *CurrentObject(edit.scene))) {
+            this->source->status = exteriorStatus; // a figure: its copies have no bones to tell so
+        }
         if (!isFromBank) {
             (edit.scene.editTargetAdded ? DeleteCurrentAddedObject
                                         : DeleteCurrentWorldObject)(edit.scene);
