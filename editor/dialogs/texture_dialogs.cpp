@@ -6,6 +6,7 @@
 #include "editor/dialogs/picture_dialogs.h"
 #include "editor/dialogs/scene_forms.h"
 #include "editor/history/run_edit.h"
+#include "editor/history/undo_history.h"
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/textures/slot_edits.h"
@@ -19,6 +20,7 @@ constexpr int previewSide = 256;
 // What an open dialog shows.
 struct TextureView {
     EditorProgram& program;
+    int id; // of its undo steps
     Form form = {};
     std::vector<int> slots = {}; // that the list names
     int chosen = -1;             // in it
@@ -137,6 +139,13 @@ DialogFlow AskForNumber(TextureView& view, const char* title, const char* button
     }
 }
 
+// The user is told that the object is there, so "Forget" takes back only what follows.
+void MakeObjectOfBump(TextureView& view, const BumpGrid& grid) {
+    if (Run(view, [grid](Edit& edit) { return BumpToObject(edit, grid); })) {
+        RecordUndoStep(view.program, view.id);
+    }
+}
+
 DialogFlow AskForBumpGrid(TextureView& view) {
     BumpGrid grid = {.slot = SlotOf(view)};
     Form form = {
@@ -146,7 +155,7 @@ DialogFlow AskForBumpGrid(TextureView& view) {
                  SliderField("Cut level:", grid.cut, 0, 255)},
         .buttons = {"Create Object"}};
     if (co_await Ask(form)) {
-        Run(view, [grid](Edit& edit) { return BumpToObject(edit, grid); });
+        MakeObjectOfBump(view, grid);
     }
 }
 
@@ -315,7 +324,7 @@ DialogFlow TexturesDialog(EditorProgram& program, int id, int texture) {
     if (!CanOpen(program)) {
         co_return;
     }
-    TextureView view = {program};
+    TextureView view = {program, id};
     ListSlots(view, texture);
     if (view.chosen < 0 && !view.slots.empty()) {
         ListSlots(view, view.slots.front());
@@ -353,13 +362,12 @@ DialogFlow TextureSetDialog(EditorProgram& program, int id, TextureAssignment as
     if (!CanOpen(program)) {
         co_return;
     }
-    TextureView view = {program};
+    TextureView view = {program, id};
     ListSlots(view, TextureOfTarget(CurrentScene(program), assignment));
     const auto toObject = [&view] {
         constexpr int side = 128;
         constexpr float scale = -0.25f; // what is bright stands up
-        const BumpGrid grid = {.slot = SlotOf(view), .side = side, .scale = scale};
-        Run(view, [grid](Edit& edit) { return BumpToObject(edit, grid); });
+        MakeObjectOfBump(view, {.slot = SlotOf(view), .side = side, .scale = scale});
     };
     const auto accept = [&view, assignment](int button) {
         constexpr int setButton = 0, environmentButton = 1;

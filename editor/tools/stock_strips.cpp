@@ -112,7 +112,10 @@ void Draw(EditorProgram& program, const std::vector<StripEntry>& entries, const 
     BeginCanvas(canvas, program.device);
     FillBox(canvas, place.ground, Look::frame, 0, groundAlpha);
     FillBox(canvas, place.title, Look::frameRaised);
-    DrawLabel(canvas, place.title, title, {pixels}, ReadableOn(Look::frameRaised),
+    PixelBox besideClean = place.title;
+    besideClean.x += place.clean.width;
+    besideClean.width -= place.clean.width;
+    DrawLabel(canvas, besideClean, title, {pixels}, ReadableOn(Look::frameRaised),
               TextAlign::Centre);
     const RgbColour button = isCleanHovered ? warningHovered : warning;
     FillBox(canvas, place.clean, button);

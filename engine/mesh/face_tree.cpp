@@ -285,6 +285,8 @@ unsigned ChildrenMet(const FaceTree::Node& node, const WideProbe& probe) {
     return ChildrenMet(node, probe, entry);
 }
 
+constexpr float edgeSlack = 1e-5f; // as MeetsTriangle has it
+
 // One bit for each triangle that the segment meets.
 unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
                       std::array<float, FaceTree::width>& distances) {
@@ -293,6 +295,7 @@ unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
                       Load(leaf.corners[first + 2])};
     };
     const Lanes zero = Spread(0.0f), one = Spread(1.0f);
+    const Lanes least = Spread(-edgeSlack), most = Spread(1 + edgeSlack);
     const Lanes3 corner0 = corner(0);
     const Lanes3 edge1 = corner(3) - corner0;
     const Lanes3 edge2 = corner(6) - corner0;
@@ -307,15 +310,13 @@ unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
     _mm_storeu_ps(distances.data(), distance.low);
     _mm_storeu_ps(distances.data() + 4, distance.high);
     return NotAbove(Spread(TINY_EPSILON) * size, Max(determinant, zero - determinant)) &
-           NotAbove(zero, u) & NotAbove(zero, v) & NotAbove(u + v, one) &
+           NotAbove(least, u) & NotAbove(least, v) & NotAbove(u + v, most) &
            NotAbove(probe.lowestDistance, distance) & NotAbove(distance, probe.highestDistance);
 }
 
-// The same for pictures: the edges reach a little farther, as rounding may leave a gap between two
-// triangles.
+// The same for pictures, which need no lower limit for the determinant.
 inline unsigned TrianglesSeen(const FaceTree::Leaf& leaf, const WideProbe& probe,
                               std::array<float, FaceTree::width>& distances) {
-    constexpr float edgeSlack = 1e-5f; // of the triangle's size
     const auto corner = [&](int first) {
         return Lanes3{Load(leaf.corners[first]), Load(leaf.corners[first + 1]),
                       Load(leaf.corners[first + 2])};

@@ -120,7 +120,7 @@ TEST_F(TextureDialogsTest, BrightHeightsStandUp) {
     TextureSetDialog(program, 1, {});
     Press("Bump to object");
     TakeMessages();
-    TopDialog()->Press(1);
+    TopDialog()->Press(2); // what was made stays
     const Object3D& relief = Mesh(*CurrentObject(Scene()));
     ASSERT_EQ(VertexCount(relief), 128 * 128);
     EXPECT_LT(relief.vertices[127].y, relief.vertices[0].y - 10);

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/mesh/corner_maps.h"
@@ -86,12 +87,12 @@ void MindNeighbours(const SceneRecord& scene, const Object3D& shape, int yawDegr
     }
 }
 
-std::unique_ptr<Object3D> InstanceOf(const Object3D& source) {
+std::unique_ptr<Object3D> InstanceOf(const SceneRecord& scene, int source) {
     constexpr float size = 0.5f;
     auto box = std::make_unique<Object3D>();
     CreateBoxMeshShared(*box, size, size, size);
     SetAllFaceTextures(*box, whiteTexture);
-    box->objectText = "IMPOSTORNAME \"" + source.name + "\"";
+    box->objectText = SourceLine(scene, source);
     return box;
 }
 
@@ -191,13 +192,15 @@ std::unique_ptr<Object3D> CopyOfReplicate(const Edit& edit) {
     if (shape == nullptr) {
         return nullptr;
     }
-    return IsReplicateInstance(edit) ? InstanceOf(*shape) : SingleCopyOf(*shape);
+    return IsReplicateInstance(edit)
+               ? InstanceOf(edit.scene, edit.bench.banks->replicateObject->impostorIndex)
+               : SingleCopyOf(*shape);
 }
 
 Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy) {
     SceneRecord& scene = edit.scene;
     PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
-    const bool isInstance = copy->objectText.starts_with("IMPOSTORNAME");
+    const bool isInstance = copy->objectText.starts_with("IMPOSTOR");
     if (const std::optional<ObjectRef> group = PlacedGroup(edit); group && !isInstance) {
         JoinGroup(MeshOf(scene, *group), *copy);
         return Done("POSE ADDED");

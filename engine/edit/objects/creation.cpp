@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
-#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
@@ -422,11 +422,12 @@ Outcome CreateTagObject(Edit& edit, std::optional<Vec3> position, bool fromMenu)
 }
 
 Outcome CreateImpostor(Edit& edit) {
-    const std::optional<ObjectRef> source = CurrentObject(edit.scene);
-    if (!source || !source->added) {
+    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
+    if (!current || !current->added) {
         return NothingToDo();
     }
-    return AddMarker(edit, "IMP" + std::to_string(source->index),
-                     "IMPOSTORNAME \"" + ShownMesh(edit.scene, *source).name + "\"",
+    const int ofInstance = SourceOfInstance(edit.scene, current->index);
+    return AddMarker(edit, "IMP" + std::to_string(current->index),
+                     SourceLine(edit.scene, ofInstance >= 0 ? ofInstance : current->index),
                      PositionOfCurrent(edit.scene), "CREATE IMPOSTOR");
 }

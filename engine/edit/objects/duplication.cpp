@@ -7,6 +7,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -101,6 +102,9 @@ Outcome DuplicateObjects(Edit& edit, const DuplicateOptions& options) {
             MoveObjects(edit, {copy}, ShiftMatrix({0, options.stays ? 0.0f : 1.0f, 0}));
             MakeCurrent(scene, copy);
         }
+    }
+    if (scene.editTargetAdded) {
+        KeepSourcesOfInstances(scene);
     }
     if (options.comesNear && !scene.multiSelectMode) {
         scene.orbitAngles.distance = newObjectOrbitDistance;

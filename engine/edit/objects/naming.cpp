@@ -17,6 +17,15 @@ std::vector<int> SourcesOfInstances(const SceneRecord& scene) {
     return sources;
 }
 
+bool IsNameForTexts(const std::string& name) {
+    return !name.empty() && name.find_first_of("\"\r\n") == name.npos;
+}
+
+std::string SourceLine(const SceneRecord& scene, int source, bool hasOwnName) {
+    return hasOwnName ? "IMPOSTORNAME \"" + scene.addedObjects[source]->name + "\""
+                      : "IMPOSTOR " + std::to_string(source);
+}
+
 // After renaming. Texts name a source by its name where that is its own, else by its number.
 void KeepSources(SceneRecord& scene, const std::vector<int>& sources) {
     std::unordered_map<std::string_view, int> nameCounts;
@@ -29,10 +38,8 @@ void KeepSources(SceneRecord& scene, const std::vector<int>& sources) {
             continue;
         }
         const std::string& name = scene.addedObjects[sources[i]]->name;
-        const bool isOwnName =
-            nameCounts[name] == 1 && !name.empty() && name.find_first_of("\"\r\n") == name.npos;
-        WriteSourceTag(text, isOwnName ? "IMPOSTORNAME \"" + name + "\""
-                                       : "IMPOSTOR " + std::to_string(sources[i]));
+        const bool hasOwnName = nameCounts[name] == 1 && IsNameForTexts(name);
+        WriteSourceTag(text, SourceLine(scene, sources[i], hasOwnName));
     }
     ParseAllNameTags(scene);
 }
@@ -63,6 +70,21 @@ void NameMarkedAdded(SceneRecord& scene, const std::vector<int>& sources, const 
 }
 
 } // namespace
+
+bool HasOwnName(const SceneRecord& scene, int object) {
+    const std::string& name = scene.addedObjects[object]->name;
+    return IsNameForTexts(name) && std::ranges::count_if(scene.addedObjects, [&](const auto& each) {
+                                       return each->name == name;
+                                   }) == 1;
+}
+
+std::string SourceLine(const SceneRecord& scene, int source) {
+    return SourceLine(scene, source, HasOwnName(scene, source));
+}
+
+void KeepSourcesOfInstances(SceneRecord& scene) {
+    KeepSources(scene, SourcesOfInstances(scene));
+}
 
 void RenameObject(SceneRecord& scene, ObjectRef object, std::string_view name) {
     Object3D& mesh = MeshOf(scene, object);

@@ -8,6 +8,14 @@ constexpr size_t maximumObjectName = 127;
 // there, too: "TreeIMP".
 void RenameObject(SceneRecord& scene, ObjectRef object, std::string_view name);
 
+// Of an added object that texts can name.
+bool HasOwnName(const SceneRecord& scene, int object);
+// The line in an instance's text. Objects with equal names are told apart by their numbers.
+std::string SourceLine(const SceneRecord& scene, int source);
+
+// After added objects came that may have the name of a source.
+void KeepSourcesOfInstances(SceneRecord& scene);
+
 struct NameOptions {
     std::string name;
     // Else all world objects get the name, or the marked objects of the edited table. From the menu

@@ -81,13 +81,6 @@ ImpostorTable FindImpostors(const SceneRecord& scene) {
     return table;
 }
 
-bool HasOwnName(const SceneRecord& scene, int object) {
-    const std::string& name = MeshOf(scene, {true, object}).name;
-    return !name.empty() && name.find_first_of("\"\r\n") == name.npos &&
-           std::ranges::count_if(scene.addedObjects,
-                                 [&](const Mesh& mesh) { return mesh->name == name; }) == 1;
-}
-
 // Bases keep their impostors whatever they are called.
 void NameBase(SceneRecord& scene, int base, std::string name) {
     if (name.size() > maximumObjectName) {

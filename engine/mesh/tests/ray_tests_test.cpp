@@ -11,6 +11,7 @@
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 #include "platform/jobs/jobs.h"
 
@@ -75,6 +76,24 @@ TEST(RayTests, SmallFacesAreMetAsLargeOnesAre) {
         };
         EXPECT_TRUE(isMet({0.5f, 1, 0}));
         EXPECT_FALSE(isMet({1, 0, 0}));
+    }
+}
+
+// Two triangles share the diagonal of each side, and rounding puts the middle beside both.
+TEST(RayTests, NothingSlipsThroughTheMiddleOfASide) {
+    std::mt19937 random(5);
+    std::uniform_real_distribution<float> angle(-180, 180);
+    Object3D box;
+    CreateBoxMesh(box, 1, 1, 1);
+    for (int i = 0; i < 300; i++) {
+        box.rx = angle(random);
+        box.ry = angle(random);
+        box.rz = angle(random);
+        TransformObjectVertices(box);
+        const std::array<Vec3, 3> corners = FaceCalcCorners(box, box.faces[0]);
+        const FaceProbe probe = MakeFaceProbe((corners[1] + corners[2]) * 5.0f, {});
+        EXPECT_GE(FindFirstFace(box, probe).face, 0) << i;
+        EXPECT_GE(FindFirstFace(BuildFaceTree(box), probe).face, 0) << i;
     }
 }
 

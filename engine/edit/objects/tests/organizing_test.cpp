@@ -123,6 +123,30 @@ TEST_F(Organizing, InstancesKeepTheShapeOfASourceThatGoes) {
     check(ofCrate, *crate);
 }
 
+// Also where another object has the same name, or the selected one is an instance itself.
+TEST_F(Organizing, ImpostorsShowTheSelectedObject) {
+    Mesh(Sample::flag).name = Mesh(Sample::crate).name;
+    for (const ObjectRef selected : {Sample::crate, Sample::instance}) {
+        MakeCurrent(scene, selected);
+        ASSERT_TRUE(IsDone(CreateImpostor(edit)));
+        EXPECT_EQ(scene.addedObjects.back()->impostorIndex, Sample::crate.index);
+    }
+    MakeCurrent(scene, Sample::instance);
+    ASSERT_TRUE(IsDone(StoreReplicate(edit)));
+    ASSERT_TRUE(IsDone(PlaceReplicate(edit, {}, {})));
+    ParseAllNameTags(scene); // as UpdateScene does
+    EXPECT_EQ(scene.addedObjects.back()->impostorIndex, Sample::crate.index);
+}
+
+TEST_F(Organizing, InstancesStayWithADuplicatedSource) {
+    Mesh(Sample::instance).objectText = "IMPOSTORNAME \"CRATE\"";
+    ParseAllNameTags(scene);
+    MakeCurrent(scene, Sample::crate);
+    ASSERT_TRUE(IsDone(DuplicateSelection(edit)));
+    ParseAllNameTags(scene);
+    EXPECT_EQ(Mesh(Sample::instance).impostorIndex, Sample::crate.index);
+}
+
 TEST_F(Organizing, AReplicateIsNoInstanceOfAnotherObject) {
     MakeCurrent(scene, Sample::instance);
     ASSERT_TRUE(IsDone(StoreReplicate(edit)));
