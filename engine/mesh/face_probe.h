@@ -20,7 +20,7 @@ struct FaceProbe {
 };
 FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack = 0);
 
-// The test by Möller and Trumbore: whether the segment meets the triangle, from either side, and at
+// The Moeller-Trumbore test: whether the segment meets the triangle, from either side, and at
 // which distance from its start. Edges and corners belong to the triangle, which may be as small as
 // it likes. One that the segment nearly runs along isn't met.
 bool MeetsTriangle(const FaceProbe& probe, const std::array<Vec3, 3>& corners, float& distance);

@@ -13,7 +13,9 @@
 
 namespace {
 
-// When one of these changes the project, it has to write into the journal. Others may.
+// When one of these changes the project, it has to write into the journal, and so has every command
+// from firstNewCommand on. Others may.
+constexpr int firstNewCommand = 70000;
 constexpr int journaledCommands[] = {
     230,   246,   247,   248,   266,   268,   324,   325,   342,   347,   348,   349,   557,
     558,   559,   592,   593,   626,   661,   704,   15110, 15115, 15560, 40020, 40022, 40024,
@@ -107,7 +109,8 @@ protected:
         everEdits |= isEdited;
         everSelectsInSilence |= onlySelects && lines.empty();
         if (madeStep) {
-            EXPECT_FALSE(lines.empty() && IsAmong(journaledCommands, command.id))
+            EXPECT_FALSE(lines.empty() &&
+                         (command.id >= firstNewCommand || IsAmong(journaledCommands, command.id)))
                 << "It wrote no line.";
             while (UndoLastStep(program)) {
             }
