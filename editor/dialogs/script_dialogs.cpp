@@ -2,6 +2,7 @@
 
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
+#include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/objects/script_lines.h"
 #include "platform/basics/text_scan.h"
@@ -42,15 +43,12 @@ struct QuickScript {
 
 DialogFlow JournalDialog(EditorProgram& program) {
     std::string text = TextOfLines(CurrentEditor(program).operationJournal);
-    Form form = {.title = "Script Edit",
-                 .rows = {TextBoxField("", text).Lines(24).Letters(80).Monospaced().Focused(),
-                          FieldRow({ButtonField("Load",
-                                                [&] {
-                                                    CurrentEditor(program).operationJournal =
-                                                        LinesOfText(text);
-                                                }),
-                                    ButtonField("Save", [&] { SaveJournalText(program, text); })})},
-                 .forget = ""};
+    Form form = {
+        .title = "Script Edit",
+        .rows = {TextBoxField("", text).Lines(24).Letters(80).Monospaced().Focused(),
+                 FieldRow({ButtonField("Load", [&] { ReplaceJournal(program, LinesOfText(text)); }),
+                           ButtonField("Save", [&] { SaveJournalText(program, text); })})},
+        .forget = ""};
     co_await Ask(form);
 }
 

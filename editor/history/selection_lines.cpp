@@ -7,14 +7,17 @@
 namespace {
 
 ReplayedSelection SelectionOf(const SceneRecord& scene) {
-    ReplayedSelection selection = {.isKnown = true,
-                                   .objects = scene.selectedObjectIndex,
-                                   .isAdded = scene.editTargetAdded,
-                                   .isMultiple = scene.multiSelectMode,
-                                   .kind = scene.faceSelectMode     ? SelectedKind::Faces
-                                           : scene.vertexSelectMode ? SelectedKind::Vertices
-                                                                    : SelectedKind::Objects,
-                                   .group = scene.currentGroup};
+    ReplayedSelection selection = {
+        .isKnown = true,
+        // Numbers of plants would be taken for those of objects.
+        .objects = scene.vegetalEditMode ? std::array{-1, -1} : scene.selectedObjectIndex,
+        .isAdded = scene.editTargetAdded,
+        .isMultiple = scene.multiSelectMode,
+        .kind = scene.faceSelectMode     ? SelectedKind::Faces
+                : scene.vertexSelectMode ? SelectedKind::Vertices
+                                         : SelectedKind::Objects,
+        .group = scene.currentGroup,
+        .lamp = scene.lightEditMode ? scene.selectedLightIndex : -1};
     if (scene.multiSelectMode) {
         for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
             selection.marks.push_back(StateOf(scene, object).selected);
@@ -95,12 +98,17 @@ void WriteObjectSelection(EditorProgram& program) {
     if (!replayed.isKnown) {
         replayed = wanted;
         replayed.group = 0;
+        if (!edit.journal->empty()) { // nobody knows what those lines select last
+            JournalLine(edit, wanted.isAdded ? "SETSEL ADDED" : "SETSEL WORLD");
+            JournalCommandInt(edit, "SELECTION GROUP", wanted.group);
+            replayed = {.isKnown = true, .isAdded = wanted.isAdded, .group = wanted.group};
+        }
     }
     if (std::exchange(replayed.group, wanted.group) != wanted.group) {
         JournalCommandInt(edit, "SELECTION GROUP", wanted.group);
     }
-    if (edit.scene.vegetalEditMode) {
-        return; // the numbers are those of plants
+    if (std::exchange(replayed.lamp, wanted.lamp) != wanted.lamp) {
+        JournalCommandInt(edit, "SELECTION LIGHT", wanted.lamp);
     }
     WriteTable(edit, replayed, wanted);
     WriteObjects(edit, replayed, wanted);

@@ -18,6 +18,7 @@ struct ReplayedSelection {
     bool isAdded = false, isMultiple = false;
     SelectedKind kind = SelectedKind::Objects;
     int group = 0;
+    int lamp = -1;                // that is edited instead of objects; -1: none
     std::vector<bool> marks = {}; // of the edited table, in a multiple selection
 };
 

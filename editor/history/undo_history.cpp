@@ -128,7 +128,9 @@ void RecordUndoStep(EditorProgram& program, int id) {
         return;
     }
     CloseUndoStep(program);
-    WriteObjectSelection(program);
+    if (id != CommandId::ReplayJournal) { // the lines are replayed as they stand
+        WriteObjectSelection(program);
+    }
     UndoHistory& history = HistoryOf(program);
     history.last = TakeSnapshot(CurrentScene(program), history.last);
     history.open = {id, history.last, CurrentEditor(program).operationJournal.size(),
@@ -141,6 +143,16 @@ void RecordCommandStep(EditorProgram& program, int id) {
     if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
         open->isCommand = true;
     }
+}
+
+void ReplaceJournal(EditorProgram& program, std::vector<std::string> lines) {
+    CloseUndoStep(program);
+    for (UndoSlot& slot : HistoryOf(program).slots) {
+        slot.journalLength = lines.size();
+        slot.replayed = {};
+    }
+    CurrentEditor(program).operationJournal = std::move(lines);
+    ReplayedSelectionOf(program) = {};
 }
 
 bool CloseUndoStep(EditorProgram& program, KeepStep keep) {

@@ -11,6 +11,7 @@
 //     CloseUndoStep(program);                         // at the release; RevokeUndoStep to cancel
 
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -38,6 +39,9 @@ bool RevokeUnseenStep(EditorProgram& program);
 bool IsUndoStepOpen(EditorProgram& program);
 // Nothing: none is open.
 std::optional<int> OpenUndoStepId(EditorProgram& program);
+
+// Takes other lines for those of the tab. Undo leaves them as they are.
+void ReplaceJournal(EditorProgram& program, std::vector<std::string> lines);
 
 // False: there is none.
 bool UndoLastStep(EditorProgram& program);

@@ -242,8 +242,12 @@ void StopGame(EditorProgram& program) {
 }
 
 void StopAllGames(EditorProgram& program) {
-    StepBackgroundGames(program, [](Session& session) { StopGameRun(session); });
-    StopGameRun(CurrentSession(program));
+    const auto stop = [&program](Session& session) {
+        StopGameRun(session);
+        KeepTunedLight(program); // its tab is the shown one meanwhile
+    };
+    StepBackgroundGames(program, stop);
+    stop(CurrentSession(program));
 }
 
 void PlayGames(EditorProgram& program) {

@@ -107,6 +107,11 @@ void PlaceBakedLight(EditorProgram& program) {
     }
 }
 
+bool IsBakedLightWaiting(const EditorProgram& program) {
+    const SceneBaking* baking = program.shares.IfMade<SceneBaking>();
+    return baking != nullptr && baking->isPlaced;
+}
+
 bool ShowBakedLight(EditorProgram& program) {
     if (!std::exchange(program.shares.Get<SceneBaking>().isPlaced, false)) {
         return false;

@@ -17,5 +17,7 @@ void CancelBakingLight(EditorProgram& program);
 
 // What was baked takes the place of the old light.
 void PlaceBakedLight(EditorProgram& program);
+// It was placed and isn't shown yet: its buffers must stay as they are until then.
+bool IsBakedLightWaiting(const EditorProgram& program);
 // The scene is drawn with it. False: none was placed since the last time.
 bool ShowBakedLight(EditorProgram& program);

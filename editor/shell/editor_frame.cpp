@@ -21,6 +21,7 @@
 #include "editor/projects/modules.h"
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
+#include "editor/projects/scene_baking.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/shell/bank_browser.h"
 #include "editor/shell/context_menu.h"
@@ -132,7 +133,9 @@ void Advance(EditorProgram& program) {
     if (!InAnyMode(program, Mode::Locked)) {
         KeepObjectCurrent(program);
         ApplyMapKeyTool(program);
-        SyncSceneObjectsAfterEdit(program);
+        if (!IsBakedLightWaiting(program)) {
+            SyncSceneObjectsAfterEdit(program);
+        }
         SceneRecord& scene = CurrentScene(program);
         RefreshTextureDetails(scene, SceneRunShare<DetailedObjects>(scene));
         ShowChangedSlots(scene);

@@ -35,9 +35,9 @@ bool IsSelectingRegion(EditorProgram& program) {
 }
 
 bool IsBrushingVertices(EditorProgram& program) {
-    const HeldKeys held = HeldKeysOf(Keys(program));
-    return held.ctrl && !held.shift && InAnyMode(program, Mode::Vertices) &&
-           !InAnyMode(program, Mode::Multiple) && IsOverCurrentObject(program);
+    return Keys(program).keyStates[Key::LeftCtrl] != 0 && !HeldKeysOf(Keys(program)).shift &&
+           InAnyMode(program, Mode::Vertices) && !InAnyMode(program, Mode::Multiple) &&
+           IsOverCurrentObject(program);
 }
 
 bool IsClickingFaces(EditorProgram& program) {

@@ -106,11 +106,13 @@ EdgePoints PointsWithin(const Object3D& object, const Seams& seams, int from, in
     return points;
 }
 
-bool HaveSameMaps(const ObjectVertex& a, const ObjectVertex& b) {
+bool LookAlike(const ObjectVertex& a, const ObjectVertex& b) {
+    constexpr float otherNormal = 0.5f; // some 30 degrees: beyond them the edge is hard
     const auto isNear = [](Vec2 x, Vec2 y) {
         return std::abs(x.x - y.x) < tolerance && std::abs(x.y - y.y) < tolerance;
     };
-    return isNear({a.u, a.v}, {b.u, b.v}) && isNear(SecondMap(a), SecondMap(b));
+    return isNear({a.u, a.v}, {b.u, b.v}) && isNear(SecondMap(a), SecondMap(b)) &&
+           Vec3Length(a.normal - b.normal) < otherNormal;
 }
 
 // The vertex that is there already, if it suits the edge.
@@ -121,8 +123,9 @@ int VertexBetween(Object3D& object, int from, int to, const EdgePoint& point) {
     vertex.u = mix(vertex.u, end.u);
     vertex.v = mix(vertex.v, end.v);
     vertex.normal = mix(vertex.normal, end.normal);
+    Vec3Normalize(vertex.normal);
     SetSecondMap(vertex, mix(SecondMap(vertex), SecondMap(end)));
-    if (HaveSameMaps(vertex, object.vertices[point.vertex])) {
+    if (LookAlike(vertex, object.vertices[point.vertex])) {
         return point.vertex;
     }
     SetPosition(vertex, Position(object.vertices[point.vertex]));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "platform/basics/convert.h"
 
@@ -51,9 +52,12 @@ TexelCounts CountTexels(const ImageBuffer& texture, const MapTriangle& map) {
     }
     std::ranges::stable_sort(corners, {}, &TexelPlace::row);
     const auto& [top, middle, bottom] = corners;
-    // A map that repeats the texture passes its rows as often: it is enough to meet each once, which
-    // odd steps do.
-    const int64_t step = (bottom.row - top.row) / texture.height | 1;
+    // A map that repeats the texture passes its rows as often: it is enough to meet each once,
+    // which steps do that have no divisor in common with the height.
+    int64_t step = std::max<int64_t>((bottom.row - top.row) / texture.height, 1);
+    while (std::gcd(step, int64_t{texture.height}) > 1) {
+        step--;
+    }
     for (int64_t row = top.row; row < bottom.row; row += step) {
         const int64_t a = ColumnAt(top, bottom, row);
         const int64_t b =

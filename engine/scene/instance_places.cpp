@@ -17,8 +17,8 @@ Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point
 }
 
 void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
-    const int source = SourceOfInstance(scene, instance.index);
-    if (!instance.added || source < 0) {
+    const int source = instance.added ? SourceOfInstance(scene, instance.index) : -1;
+    if (source < 0) {
         return;
     }
     std::unique_ptr<Object3D> copy = CopyWholeObject(*scene.addedObjects[source]);

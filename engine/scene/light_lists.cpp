@@ -121,7 +121,7 @@ void ComputeWorldLightLists(SceneRecord& scene) {
         const std::vector<int> rooms =
             FindRoomsOfLight(scene, scene.device->lights[light].position);
         if (rooms.empty()) {
-            return;
+            break; // no object has faces
         }
         const int room = rooms.front();
         const std::vector<bool> linked = MarkLightReachWorld(scene, std::span(rooms).first(1));

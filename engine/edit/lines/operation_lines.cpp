@@ -73,7 +73,11 @@ bool IsForReplay(const Edit& edit, const Keyword& keyword) {
     const std::string_view direction = keyword.phrase.substr(1, 3);
     const bool isStep =
         keyword.phrase.size() == stepLength && (direction == "POS" || direction == "NEG");
-    return !isStep || edit.bench.shares.Get<StepMode>().target == StepTarget::Selection;
+    // Nor does one make plants.
+    const bool isForPlant = edit.scene.vegetalEditMode && !edit.scene.lightEditMode &&
+                            (isStep || keyword.phrase == "DELETE" || keyword.phrase == "SELECTED");
+    return !isForPlant &&
+           (!isStep || edit.bench.shares.Get<StepMode>().target == StepTarget::Selection);
 }
 
 bool IsRemovable(std::string_view line) {
@@ -140,7 +144,7 @@ Outcome ReplayOperationJournal(Edit& edit) {
         std::tuple(edit.bench.shapePath, edit.bench.shapePathSelection, edit.bench.shapeBackup);
     Edit unwritten = {scene, edit.bench};
     const std::vector<std::string> refusals = RunOperationLines(unwritten, lines);
-    scene.faceSelectMode = scene.vertexSelectMode = scene.superRender = false;
+    scene.faceSelectMode = scene.vertexSelectMode = scene.lightEditMode = scene.superRender = false;
     scene.currentGroup = selection.currentGroup;
     scene.groupSelections = selection.groupSelections;
     std::tie(edit.bench.shapePath, edit.bench.shapePathSelection, edit.bench.shapeBackup) = path;

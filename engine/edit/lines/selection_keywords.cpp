@@ -75,6 +75,15 @@ Outcome SelectListed(Edit& edit, const KeywordCall& call) {
 }
 
 // Of objects that are made from now on.
+// What steps and "DELETE" take from now on; without such a lamp: objects again.
+Outcome EditLamp(Edit& edit, const KeywordCall& call) {
+    SceneRecord& scene = edit.scene;
+    const int lamp = call.Int(0, -1);
+    scene.lightEditMode = IsSceneLight(scene, lamp);
+    scene.selectedLightIndex = scene.lightEditMode ? lamp : scene.selectedLightIndex;
+    return Done();
+}
+
 Outcome SelectGroup(Edit& edit, const KeywordCall& call) {
     edit.scene.currentGroup = call.Int(0);
     return Done();
@@ -164,6 +173,7 @@ constexpr Keyword rows[] = {
     {"SELECTION VERTICES", SelectListed<TaggedParts::Vertices>, 0, "[LIST]"},
     {"SELECTION OBJECTS", SelectWholeObjects},
     {"SELECTION GROUP", SelectGroup, 0, "NUM"},
+    {"SELECTION LIGHT", EditLamp, 0, "NUM"},
     {"CLEAR TAG FACES", ClearFaces},
     {"CLEAR TAG VERTICES", ClearVertices},
     {"SETSEL", SetSelection},

@@ -227,8 +227,10 @@ std::optional<Vec3> ObjectsTouchCoplanar(const Object3D& a, const Object3D& b) {
 
 Outcome DeleteSelection(Edit& edit, const DeleteOptions& options) {
     SceneRecord& scene = edit.scene;
-    JournalLine(edit, "DELETE" + WordIf(options.fromMenu, menuWord) +
-                          WordIf(options.withTextures, "TEXTURES"));
+    if (scene.lightEditMode || CurrentPlant(scene) == nullptr) { // no line makes plants
+        JournalLine(edit, "DELETE" + WordIf(options.fromMenu, menuWord) +
+                              WordIf(options.withTextures, "TEXTURES"));
+    }
     if (scene.lightEditMode) {
         if (!IsSceneLight(scene, scene.selectedLightIndex)) {
             return NothingToDo();

@@ -422,9 +422,12 @@ Outcome ApplyStep(Edit& edit, const StepOptions& options) {
                    ? Done()
                    : NudgeSelectedAnimationKeys(edit, {direction, options.isCoarse});
     }
-    JournalLine(edit, "TRS"[static_cast<int>(options.kind)] +
-                          std::string(options.isPositive ? "POS" : "NEG") + "XYZ"[options.axis] +
-                          WordIf(options.isCoarse, "SPACE") + KeyWords(options.keys));
+    if (!edit.scene.vegetalEditMode || edit.scene.lightEditMode) { // no line makes plants
+        JournalLine(edit, "TRS"[static_cast<int>(options.kind)] +
+                              std::string(options.isPositive ? "POS" : "NEG") +
+                              "XYZ"[options.axis] + WordIf(options.isCoarse, "SPACE") +
+                              KeyWords(options.keys));
+    }
     const Vec3 direction = UnitAxis(options.axis) * (options.isPositive ? 1.0f : -1.0f);
     switch (options.kind) {
         case StepKind::Move:

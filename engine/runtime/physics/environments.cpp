@@ -97,8 +97,12 @@ void ForgetBody(Clone& clone) {
 }
 
 void ForgetBodies(SceneRecord& scene, const ScenePhysics& physics) {
+    std::vector<ObjectId> figures = physics.formerDeformables;
     for (const Deformable& deformable : physics.deformables) {
-        const auto figure = FindObjectById(scene, deformable.figure);
+        figures.push_back(deformable.figure);
+    }
+    for (const ObjectId id : figures) {
+        const auto figure = FindObjectById(scene, id);
         if (figure && !figure->added && scene.worldSkeletons[figure->index] != nullptr) {
             scene.worldSkeletons[figure->index]->poseCursor = -1; // it follows its own pose again
         }

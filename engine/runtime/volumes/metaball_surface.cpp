@@ -90,8 +90,8 @@ struct Blocks {
 // ---- Sampling
 
 // A field of few sources ends at the first, one of many at the second.
-constexpr size_t mostSamples = 4'000'000;
-constexpr size_t mostSamplesTimesSources = 4'000'000'000;
+constexpr size_t mostSamples = 8'000'000;
+constexpr size_t mostSamplesTimesSources = 8'000'000'000;
 
 void AskAround(Blocks& blocks, const Vec3& point) {
     // No surface within the limits reaches from here to the end of the numbers.
@@ -111,7 +111,7 @@ void AskAround(Blocks& blocks, const Vec3& point) {
     }
 }
 
-void AskAtSources(Blocks& blocks) {
+void AskAtSources(Blocks& blocks, size_t mostBlocks) {
     constexpr float longestTube = 65536; // in cells
     const MetaballField& field = blocks.field;
     for (const Metaball& ball : field.balls) {
@@ -120,7 +120,7 @@ void AskAtSources(Blocks& blocks) {
     for (const MetaballTube& tube : field.tubes) {
         const float cells = Vec3Length(tube.b - tube.a) / field.cellSize;
         const int steps = cells < longestTube ? static_cast<int>(cells / side) + 1 : 1;
-        for (int i = 0; i <= steps; i++) {
+        for (int i = 0; i <= steps && blocks.all.size() < mostBlocks; i++) {
             const float t = static_cast<float>(i) / static_cast<float>(steps);
             AskAround(blocks, tube.a + (tube.b - tube.a) * t);
         }
@@ -167,7 +167,7 @@ void SampleBlock(const MetaballField& field, Block& block) {
 bool SpreadFromSources(Blocks& blocks) {
     const size_t sources = blocks.field.balls.size() + blocks.field.tubes.size();
     const size_t mostBlocks = std::min(mostSamples, mostSamplesTimesSources / sources) / blockNodes;
-    AskAtSources(blocks);
+    AskAtSources(blocks, 2 * mostBlocks); // each asks for some that turn out to be empty
     for (size_t first = 0; first < blocks.all.size();) {
         const size_t end = blocks.all.size();
         const bool isFull = first >= mostBlocks;

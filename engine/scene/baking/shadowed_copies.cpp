@@ -97,6 +97,7 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
                          FaceCount(mesh) <= largestSplitCount;
     ShadowedCopies copies;
     copies.main = DuplicateObject3D(mesh);
+    copies.main->keys.clear(); // baked light is that of a still shape
     if (smoothing == smoothAcrossParts) {
         LabelConnectedFaceGroups(*copies.main);
     }
