@@ -133,6 +133,36 @@ TEST_F(CommandTest, ANewObjectIsNotItsOwnSecondOne) {
     EXPECT_EQ(SecondObject(Scene()), std::nullopt);
 }
 
+TEST_F(CommandTest, AReplayDeletesTheLampThatWasDeleted) {
+    StartEmpty();
+    ExecuteCommandLine(program, "ADD CUBE 4 4 4");
+    ExecuteCommandLine(program, "ADDLIGHT 0 1 -9 1 1 1 1 1 20");
+    ASSERT_EQ(Scene().lightCount, 1);
+    Scene().lightEditMode = true;
+    Scene().selectedLightIndex = 0;
+    RunCommand(CommandId::Delete);
+    Scene().lightEditMode = false;
+    RunCommand(CommandId::ReplayJournal);
+    EXPECT_EQ(WorldObjectCount(Scene()), 1);
+    EXPECT_EQ(Scene().lightCount, 0);
+}
+
+// Nobody knows what such lines select last.
+TEST_F(CommandTest, EditsAfterLinesOfOthersAreReplayedOnTheirObject) {
+    StartEmpty();
+    ReplaceJournal(program, {"ADD CUBE 4 4 4", "CONVERT TO ADDED"});
+    for (int i = 0; i < 2; i++) {
+        RunCommand(CommandId::ReplayJournal);
+        ASSERT_EQ(AddedObjectCount(Scene()), 1);
+        const float x = MeshOf(Scene(), {true, 0}).x;
+        RunCommand(CommandId::MoveXPlus);
+        EXPECT_NE(MeshOf(Scene(), {true, 0}).x, x);
+    }
+    const float x = MeshOf(Scene(), {true, 0}).x;
+    RunCommand(CommandId::ReplayJournal);
+    EXPECT_EQ(MeshOf(Scene(), {true, 0}).x, x);
+}
+
 TEST_F(CommandTest, MovedPointsOfTheShapePathComeBack) {
     ExecuteCommandLine(program, "MOVETO 1 2 3");
     Workbench& bench = *CurrentSession(program).workbench;

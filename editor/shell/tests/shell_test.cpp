@@ -113,16 +113,18 @@ TEST_F(Shell, AHeldUndoWaitsUntilTheLastOneIsSeen) {
 TEST_F(Shell, LightThatWasTunedInAGameStaysAndCanBeTakenBack) {
     const Vec4 before = Scene().ambient;
     const Vec4 tuned = {0.7f, 0.6f, 0.5f, 1};
-    Type({f3});
-    Frame();
-    ASSERT_TRUE(Plays());
-    Scene().ambient = tuned;
-    SessionShare<TunedLight>(CurrentSession(program)).ambient = tuned;
-    Type({f3});
-    ASSERT_FALSE(Plays());
-    EXPECT_EQ(Scene().ambient, tuned);
-    EXPECT_TRUE(UndoLastStep(program));
-    EXPECT_EQ(Scene().ambient, before);
+    for (const bool stopsAll : {false, true}) { // as before a project is saved and closed
+        Type({f3});
+        Frame();
+        ASSERT_TRUE(Plays());
+        Scene().ambient = tuned;
+        SessionShare<TunedLight>(CurrentSession(program)).ambient = tuned;
+        stopsAll ? StopAllGames(program) : Type({f3});
+        ASSERT_FALSE(Plays());
+        EXPECT_EQ(Scene().ambient, tuned);
+        EXPECT_TRUE(UndoLastStep(program));
+        EXPECT_EQ(Scene().ambient, before);
+    }
 }
 
 // One hold of keys is one step back.
