@@ -37,21 +37,26 @@ float HeadingAngle(const Vec3& from, const Vec3& to) {
     return std::atan2(z + 0.0f, way.x); // the sum has no negative zero, which would give -pi
 }
 
-void DrawFogLayer(RenderDevice& device, const FogSettings& fog, float heading, float distance) {
+void DrawPanorama(RenderDevice& device, const GpuViewport& area, float heading, float distance,
+                  const Vec4& color) {
+    constexpr float heightOfPicture = 10; // as a length in the world
     distance *= ScaleOfView(device);
-    constexpr float alphaOfLayer = 0.15f;
-    constexpr float heightOfPicture = 5; // as a length in the world
-    const GpuViewport& view = device.activeViewport;
-    const float v = view.height * distance / (2 * heightOfPicture * device.projectionDistance);
+    const float v = area.height * distance / (heightOfPicture * device.projectionDistance);
     const float u = (pi - heading) / (2 * pi);
-    const auto share = [](int percent) { return static_cast<float>(percent) / 100; };
-    SetCurrentTexture(device, fog.fogTexture);
     DrawScreenWall(device, {.distance = distance,
-                            .area = view,
+                            .area = area,
                             .mapStart = {u - 1, -v},
                             .mapEnd = {u + 1, v},
-                            .color = {share(fog.fogRed), share(fog.fogGreen), share(fog.fogBlue),
-                                      fog.fogAlpha * alphaOfLayer}});
+                            .color = color});
+}
+
+void DrawFogLayer(RenderDevice& device, const FogSettings& fog, float heading, float distance) {
+    constexpr float alphaOfLayer = 0.15f;
+    const auto share = [](int percent) { return static_cast<float>(percent) / 100; };
+    SetCurrentTexture(device, fog.fogTexture);
+    DrawPanorama(
+        device, device.activeViewport, heading, distance,
+        {share(fog.fogRed), share(fog.fogGreen), share(fog.fogBlue), fog.fogAlpha * alphaOfLayer});
 }
 
 void DrawBackgroundFog(RenderDevice& device, const FogSettings& fog, float heading) {

@@ -5,6 +5,7 @@
 
 #include "engine/math/vectors.h"
 
+struct GpuViewport;
 struct RenderDevice;
 
 // Scripts hold the numbers.
@@ -25,7 +26,11 @@ struct FogSettings {
 // Of the way between two points, seen from above: 0 along +x, pi / 2 along +z.
 float HeadingAngle(const Vec3& from, const Vec3& to);
 
-// Over the device's viewport, with the caller's blending and depth states.
+// The current texture as a wall around the viewer, which scrolls as the camera turns and is hidden
+// by what is nearer. With the caller's blending and depth states.
+void DrawPanorama(RenderDevice& device, const GpuViewport& area, float heading, float distance,
+                  const Vec4& color);
+// The same with the fog's texture, over the device's viewport.
 void DrawFogLayer(RenderDevice& device, const FogSettings& fog, float heading, float distance);
 
 // These set their states, and leave the device as it was. One layer behind the others, before the

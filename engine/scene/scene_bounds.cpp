@@ -189,8 +189,8 @@ void UpdateAddedObjectBounds(SceneRecord& scene, std::span<const int> objects) {
 }
 
 bool AreWorldObjectsJoined(const SceneRecord& scene, int a, int b) {
-    Object3D& first = *scene.worldObjects[a];
-    Object3D& second = *scene.worldObjects[b];
+    const Object3D& first = *scene.worldObjects[a];
+    const Object3D& second = *scene.worldObjects[b];
     if (!IsExterior(first) || !IsExterior(second)) {
         return true;
     }

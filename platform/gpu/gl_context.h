@@ -16,6 +16,7 @@
 #include <EGL/egl.h>
 #include <GL/glcorearb.h>
 
+#include "platform/gpu/dead_shaders.h"
 #include "platform/gpu/gpu.h"
 #include "platform/gpu/texture_filter.h"
 
@@ -61,8 +62,7 @@ struct GlContext {
     GlBoundState bound;
     TextureFilters<GLuint> filters;
 
-    std::mutex shaderLock;
-    std::vector<const GpuShader*> deadShaders; // whose pipelines must go; shaderLock
+    DeadShaders deadShaders; // whose pipelines must go
 };
 
 // Null: there is no usable GPU, and error says why.

@@ -29,8 +29,7 @@ GlTarget::~GlTarget() {
 }
 
 GlShader::~GlShader() {
-    const std::lock_guard lock(context->shaderLock);
-    context->deadShaders.push_back(this);
+    context->deadShaders.Add(this);
 }
 
 std::unique_ptr<GlBuffer> CreateGlBuffer(const std::shared_ptr<GlContext>& context,

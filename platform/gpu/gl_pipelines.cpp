@@ -102,31 +102,20 @@ GlPipeline::~GlPipeline() {
 }
 
 const GpuPipeline* GlPipelines::Find(const GpuPipelineState& state) {
-    DropDead();
+    if (const auto dead = context->deadShaders.Take(); !dead.empty()) {
+        DropPipelinesOf(dead, pipelines);
+        std::erase_if(programs, [&](const auto& entry) {
+            const auto isOfIt = [&](const GpuShader* shader) {
+                return shader == entry.first.first || shader == entry.first.second;
+            };
+            return std::any_of(dead.begin(), dead.end(), isOfIt);
+        });
+    }
     const auto found = pipelines.find(state);
     if (found != pipelines.end()) {
         return found->second.get();
     }
     return pipelines.emplace(state, Create(state)).first->second.get();
-}
-
-// A new shader may stand where a dead one stood, so this comes before every search.
-void GlPipelines::DropDead() {
-    const std::lock_guard lock(context->shaderLock);
-    if (context->deadShaders.empty()) {
-        return;
-    }
-    const auto isDead = [this](const GpuShader* shader) {
-        return std::find(context->deadShaders.begin(), context->deadShaders.end(), shader) !=
-               context->deadShaders.end();
-    };
-    std::erase_if(pipelines, [&](const auto& entry) {
-        return isDead(entry.first.vertexShader) || isDead(entry.first.pixelShader);
-    });
-    std::erase_if(programs, [&](const auto& entry) {
-        return isDead(entry.first.first) || isDead(entry.first.second);
-    });
-    context->deadShaders.clear();
 }
 
 GLuint GlPipelines::FindProgram(const GlShader& vertexShader, const GlShader& pixelShader) {

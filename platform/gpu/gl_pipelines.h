@@ -36,7 +36,6 @@ public:
     const GpuPipeline* Find(const GpuPipelineState& state);
 
 private:
-    void DropDead();
     GLuint FindProgram(const GlShader& vertexShader, const GlShader& pixelShader);
     std::unique_ptr<GlPipeline> Create(const GpuPipelineState& state);
 

@@ -85,8 +85,7 @@ std::vector<VkVertexInputAttributeDescription> FeedInputs(const GpuPipelineState
 
 VulkanShader::~VulkanShader() {
     vkDestroyShaderModule(context->device, handle, nullptr);
-    const std::lock_guard lock(context->shaderLock);
-    context->deadShaders.push_back(this);
+    context->deadShaders.Add(this);
 }
 
 VulkanPipeline::~VulkanPipeline() {
@@ -121,7 +120,9 @@ VulkanPipelines::~VulkanPipelines() {
 }
 
 const GpuPipeline* VulkanPipelines::Find(const GpuPipelineState& state) {
-    DropDead();
+    if (const auto dead = context->deadShaders.Take(); !dead.empty()) {
+        DropPipelinesOf(dead, pipelines);
+    }
     const auto found = pipelines.find(state);
     if (found != pipelines.end()) {
         return found->second.get();
@@ -131,22 +132,6 @@ const GpuPipeline* VulkanPipelines::Find(const GpuPipelineState& state) {
         return nullptr; // it may work with more memory
     }
     return pipelines.emplace(state, std::move(pipeline)).first->second.get();
-}
-
-// A new shader may stand where a dead one stood, so this comes before every search.
-void VulkanPipelines::DropDead() {
-    const std::lock_guard lock(context->shaderLock);
-    if (context->deadShaders.empty()) {
-        return;
-    }
-    const auto isDead = [this](const GpuShader* shader) {
-        return std::find(context->deadShaders.begin(), context->deadShaders.end(), shader) !=
-               context->deadShaders.end();
-    };
-    std::erase_if(pipelines, [&](const auto& entry) {
-        return isDead(entry.first.vertexShader) || isDead(entry.first.pixelShader);
-    });
-    context->deadShaders.clear();
 }
 
 std::unique_ptr<VulkanPipeline> VulkanPipelines::Create(const GpuPipelineState& state) {

@@ -44,7 +44,6 @@ public:
     const GpuPipeline* Find(const GpuPipelineState& state);
 
 private:
-    void DropDead();
     std::unique_ptr<VulkanPipeline> Create(const GpuPipelineState& state);
     void LoadCache();
     void SaveCache();

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/gpu/dead_shaders.h"
 #include "platform/gpu/gpu.h"
 #include "platform/gpu/texture_filter.h"
 #include "platform/gpu/vulkan_memory.h"
@@ -46,8 +47,7 @@ struct VulkanContext {
     GpuStatus status = GpuStatus::Ok;   // first failure since the last frame ended
     TextureFilters<VkImageView> filters;
 
-    std::mutex shaderLock;
-    std::vector<const GpuShader*> deadShaders; // whose pipelines must go; shaderLock
+    DeadShaders deadShaders; // whose pipelines must go
 };
 
 // Null: there is no usable GPU, and error says why.

@@ -400,8 +400,8 @@ Outcome PlaceSampledCopies(Edit& edit, int bank) {
     if ((static_cast<double>(path.size()) - 1) * FaceCount(*source) > maximumFaces) {
         return TooManyFaces();
     }
-    // World objects that are seen from outside are stored the other way round.
-    const bool isTurned = !scene.editTargetAdded && source->status != roomStatus;
+    // Banks keep their objects as added ones are stored, whatever their status is.
+    const bool isTurned = bank < 0 && IsStoredInsideOut(scene, *CurrentObject(scene));
     const Mesh model = isTurned ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
     ResetFaceMarks(*model);
     model->name = Joined("SMAPLE", first);

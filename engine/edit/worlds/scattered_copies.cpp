@@ -37,9 +37,6 @@ Mesh CopyOfBank(const ObjectBanks& banks, int bank) {
         return nullptr;
     }
     Mesh copy = DuplicateObject3D(*banks.bankObjects[bank]);
-    if (copy->status != roomStatus) {
-        InvertFaceOrientationAndNormals(*copy);
-    }
     PutObject(*copy, {});
     return copy;
 }

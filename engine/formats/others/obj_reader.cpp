@@ -8,6 +8,7 @@
 #include "engine/formats/others/obj_files.h"
 #include "engine/formats/others/point_clouds.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/basics/utf8.h"
 
 namespace {
 
@@ -202,12 +203,7 @@ std::vector<int> ReadMaterials(const ObjFile& file, const ModelSource& source,
 }
 
 std::string ObjectName(std::string_view given, size_t number) {
-    size_t length = std::min(given.find('.'), longestObjectName);
-    while (length > 0 && length < given.size() &&
-           (given[length] & 0xC0) == 0x80) { // within a character
-        length--;
-    }
-    given = given.substr(0, length);
+    given = CutUtf8(given.substr(0, given.find('.')), longestObjectName);
     std::string name;
     for (const char c : given.size() < 2 ? "OBJECT" : given) {
         const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c & 0x80) != 0;

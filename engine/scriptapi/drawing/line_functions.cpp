@@ -135,23 +135,17 @@ int32_t DrawQuadInScene(ScriptCall& call) {
 int32_t DrawFogBand(ScriptCall& call) {
     RenderDevice& device = DeviceOf(call);
     const SceneRecord& scene = CurrentScene(call);
-    const float distance = call.Float(0) * ScaleOfView(device);
+    const float distance = call.Float(0);
     if (!(distance > 0)) {
         return 0; // it would lie behind the eye
     }
-    constexpr float pi = std::numbers::pi_v<float>, heightOfPicture = 10; // in the world
-    const auto width = static_cast<float>(CurrentTargetWidth(device));
-    const auto height = static_cast<float>(CurrentTargetHeight(device));
-    const float u = (pi - HeadingAngle(scene.camera, scene.target)) / (2 * pi);
-    const float v = height * distance / (device.projectionDistance * heightOfPicture);
     SetCurrentTexture(device, DeviceTexture(call, 5));
     SetRenderState(device, renderDepth, depthOn);
     SetRenderState(device, renderDepth, depthNoWrite);
-    DrawScreenWall(device, {.distance = distance,
-                            .area = {.width = width, .height = height},
-                            .mapStart = {u - 1, -v},
-                            .mapEnd = {u + 1, v},
-                            .color = ColorFrom(call, 1)});
+    DrawPanorama(device,
+                 {.width = static_cast<float>(CurrentTargetWidth(device)),
+                  .height = static_cast<float>(CurrentTargetHeight(device))},
+                 HeadingAngle(scene.camera, scene.target), distance, ColorFrom(call, 1));
     Flush2DBatch(device);
     return 0;
 }

@@ -57,6 +57,18 @@ TEST_F(Worlds, FewBladesGrowUnderObjects) {
     EXPECT_GT(FacesNamed("GRASS") - thin, thin);
 }
 
+// A stored added object keeps its status, which says nothing about its faces.
+TEST_F(Worlds, CopiesLookAsTheirBankObject) {
+    Object3D& stored = *bench.banks->bankObjects[0];
+    for (const int status : {0, 2}) {
+        stored.status = status;
+        MakeCurrent(scene, Sample::ground);
+        ASSERT_TRUE(IsDone(ScatterBankObject(edit, {.density = 200, .isThinUnderObjects = false})));
+        const Object3D& copies = Mesh({true, AddedObjectCount(scene) - 1});
+        EXPECT_GT(EnclosedVolume(copies) * EnclosedVolume(stored), 0) << status;
+    }
+}
+
 TEST_F(Worlds, PartsHaveAllPiecesWhole) {
     constexpr int bankFaces = 12;
     ScatterBankOptions options = {.density = 200};
