@@ -161,8 +161,12 @@ void SelectFirstText(const DialogState& state) {
 
 DialogState::~DialogState() {
     if (window != nullptr) {
+        // It goes later, as one of its buttons may be calling us. A key or click that comes in the
+        // meantime must not reach its controls, which report to us.
+        window->isAbandoned = true;
+        window->setEnabled(false);
         window->hide();
-        window->deleteLater(); // one of its buttons may be calling us
+        window->deleteLater();
     }
 }
 

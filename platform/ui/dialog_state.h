@@ -26,7 +26,12 @@ struct DialogWidget {
 class DialogWindow : public QDialog {
 public:
     std::function<void()> escaped;
-    void reject() override { escaped(); }
+    bool isAbandoned = false; // its state is gone
+    void reject() override {
+        if (!isAbandoned) {
+            escaped();
+        }
+    }
 };
 
 struct DialogState {

@@ -3,8 +3,11 @@
 #include "platform/ui/messages.h"
 #include "platform/ui/tests/window_test.h"
 
+#include <algorithm>
+
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
+#include <QtWidgets/QPushButton>
 
 using testing::ElementsAre;
 
@@ -162,6 +165,29 @@ TEST_F(DialogTest, MayBeDroppedByItsOwnButton) {
     HandleWaitingEvents();
     EXPECT_TRUE(watched.expired());
     EXPECT_TRUE(nextOpened);
+}
+
+// Such as a key that waited while its dialog ended by itself. The address sanitizer sees more here.
+TEST_F(DialogTest, KeysThatComeAfterTheEndDoNothing) {
+    int reported = 0;
+    std::shared_ptr<Dialog> dialog =
+        OpenDialog({.title = "Loading...", .controls = controls},
+                   {.control = [&](Dialog&, const ControlEvent&) { reported++; }});
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto window = std::ranges::find_if(
+        windows, [](const QWidget* any) { return any->windowTitle() == "Loading..."; });
+    ASSERT_NE(window, windows.end());
+    QWidget* const button = (*window)->findChild<QPushButton*>();
+    dialog->Close();
+    dialog.reset();
+    for (const int key : {Qt::Key_Return, Qt::Key_Space, Qt::Key_Escape}) {
+        QKeyEvent press(QEvent::KeyPress, key, Qt::NoModifier);
+        QKeyEvent release(QEvent::KeyRelease, key, Qt::NoModifier);
+        QApplication::sendEvent(button, &press);
+        QApplication::sendEvent(button, &release);
+        QApplication::sendEvent(button->window(), &press);
+    }
+    EXPECT_EQ(reported, 0);
 }
 
 TEST_F(DialogTest, PlacedControlsAndPicturesCanBePhotographed) {
