@@ -6,6 +6,9 @@
 
 namespace {
 
+// Differs from -1, so that a line leads back to objects.
+constexpr int noKnownLamp = -2;
+
 ReplayedSelection SelectionOf(const SceneRecord& scene) {
     ReplayedSelection selection = {
         .isKnown = true,
@@ -17,7 +20,9 @@ ReplayedSelection SelectionOf(const SceneRecord& scene) {
                 : scene.vertexSelectMode ? SelectedKind::Vertices
                                          : SelectedKind::Objects,
         .group = scene.currentGroup,
-        .lamp = scene.lightEditMode ? scene.selectedLightIndex : -1};
+        .lamp = !scene.lightEditMode            ? -1
+                : scene.selectedLightIndex >= 0 ? scene.selectedLightIndex
+                                                : noKnownLamp};
     if (scene.multiSelectMode) {
         for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
             selection.marks.push_back(StateOf(scene, object).selected);
@@ -101,7 +106,10 @@ void WriteObjectSelection(EditorProgram& program) {
         if (!edit.journal->empty()) { // nobody knows what those lines select last
             JournalLine(edit, wanted.isAdded ? "SETSEL ADDED" : "SETSEL WORLD");
             JournalCommandInt(edit, "SELECTION GROUP", wanted.group);
-            replayed = {.isKnown = true, .isAdded = wanted.isAdded, .group = wanted.group};
+            replayed = {.isKnown = true,
+                        .isAdded = wanted.isAdded,
+                        .group = wanted.group,
+                        .lamp = noKnownLamp};
         }
     }
     if (std::exchange(replayed.group, wanted.group) != wanted.group) {

@@ -18,7 +18,8 @@ struct ReplayedSelection {
     bool isAdded = false, isMultiple = false;
     SelectedKind kind = SelectedKind::Objects;
     int group = 0;
-    int lamp = -1;                // that is edited instead of objects; -1: none
+    // That is edited instead of objects. -1: objects are; -2: lamps, but none is known.
+    int lamp = -1;
     std::vector<bool> marks = {}; // of the edited table, in a multiple selection
 };
 

@@ -142,9 +142,12 @@ TEST_F(CommandTest, AReplayDeletesTheLampThatWasDeleted) {
     Scene().selectedLightIndex = 0;
     RunCommand(CommandId::Delete);
     Scene().lightEditMode = false;
+    RunCommand(CommandId::MoveXPlus); // the cube again
+    const float x = MeshOf(Scene(), {false, 0}).x;
     RunCommand(CommandId::ReplayJournal);
-    EXPECT_EQ(WorldObjectCount(Scene()), 1);
     EXPECT_EQ(Scene().lightCount, 0);
+    ASSERT_EQ(WorldObjectCount(Scene()), 1);
+    EXPECT_EQ(MeshOf(Scene(), {false, 0}).x, x);
 }
 
 // Nobody knows what such lines select last.

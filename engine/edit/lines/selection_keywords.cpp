@@ -74,16 +74,19 @@ Outcome SelectListed(Edit& edit, const KeywordCall& call) {
     return SetPartSelection(edit, parts, call.words, call.Word(0) == "ADD");
 }
 
-// Of objects that are made from now on.
-// What steps and "DELETE" take from now on; without such a lamp: objects again.
+// What steps and "DELETE" take from now on; -1: objects. Without such a lamp they do nothing, as
+// they were not meant for objects.
 Outcome EditLamp(Edit& edit, const KeywordCall& call) {
     SceneRecord& scene = edit.scene;
     const int lamp = call.Int(0, -1);
-    scene.lightEditMode = IsSceneLight(scene, lamp);
-    scene.selectedLightIndex = scene.lightEditMode ? lamp : scene.selectedLightIndex;
+    scene.lightEditMode = lamp != -1;
+    if (scene.lightEditMode) {
+        scene.selectedLightIndex = IsSceneLight(scene, lamp) ? lamp : -1;
+    }
     return Done();
 }
 
+// Of objects that are made from now on.
 Outcome SelectGroup(Edit& edit, const KeywordCall& call) {
     edit.scene.currentGroup = call.Int(0);
     return Done();

@@ -15,9 +15,10 @@ namespace {
 using Mesh = std::unique_ptr<Object3D>;
 
 Mesh CopyTurnedOut(SceneRecord& scene, ObjectRef object) {
-    const Mesh shown = CopyOfShown(scene, object);
-    return IsTurnedInward(scene, object) ? DuplicateObjectFlipped(*shown)
-                                         : DuplicateObject3D(*shown);
+    const ObjectRef source =
+        IsInstance(scene, object) ? ObjectRef{true, SourceOfInstance(scene, object.index)} : object;
+    Mesh shown = CopyOfShown(scene, object);
+    return IsTurnedInward(scene, source) ? DuplicateObjectFlipped(*shown) : std::move(shown);
 }
 
 struct LocalCut {

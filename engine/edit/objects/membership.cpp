@@ -6,6 +6,7 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/vertex_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
@@ -135,7 +136,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
             MoveObjectInTable(scene, object, 0);
         }
     }
-    ParseAllNameTags(scene);
+    KeepSourcesOfInstances(scene); // the new ones may have the name of a source
     scene.editTargetAdded = true;
     scene.selectedObjectIndex = toFirst ? std::array{0, 0} : selected;
     JournalLine(edit, "CONVERT TO ADDED" + WordIf(toFirst, "FIRST") +
