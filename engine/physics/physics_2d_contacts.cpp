@@ -110,10 +110,6 @@ bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Ne
     if (ballB) {
         return CollideSegmentsBall2D(world, a, b);
     }
-    for (const Crossing2D& crossing : near.crossings) {
-        Contact2D contact = {.other = b.index};
-        IntersectSegments2D(a.segments[crossing.a], b.segments[crossing.b], contact);
-        world.contacts.push_back(contact);
-    }
+    world.contacts.insert(world.contacts.end(), near.crossings.begin(), near.crossings.end());
     return !near.crossings.empty();
 }

@@ -8,15 +8,10 @@
 
 #include "engine/physics/physics_2d.h"
 
-// Two segments that cross, by their numbers in their bodies.
-struct Crossing2D {
-    int a, b;
-};
-
 // What is near of body b as body a sees it, so that not all has to be tested.
 struct Near2D {
-    std::span<const Segment2D> segments;   // of b, for a ball
-    std::span<const Crossing2D> crossings; // of a and b, both with segments
+    std::span<const Segment2D> segments;  // of b, for a ball
+    std::span<const Contact2D> crossings; // of a and b, both with segments
 };
 
 // Appends the contacts of body a with body b to the world's list; false: there are none.

@@ -24,12 +24,15 @@ struct Neighbour2D {
 struct Neighbours2D {
     std::vector<Body2D*> bodies;
     int staticCount = 0;
-    std::vector<Bounds2D> reach;       // all that the body can touch in this sub-step
-    std::vector<Bounds2D> room;        // the list holds while the reach stays in here
-    std::vector<int> first;            // in list, of each body; one more for the end
-    std::vector<Neighbour2D> list;     // by the numbers of the bodies; static ones have none
-    std::vector<Crossing2D> crossings; // of segments, in this sub-step
-    std::vector<int> nearSegments;     // scratch
+    std::vector<Bounds2D> reach;      // all that the body can touch in this sub-step
+    std::vector<Bounds2D> room;       // the list holds while the reach stays in here
+    std::vector<int> first;           // in list, of each body; one more for the end
+    std::vector<Neighbour2D> list;    // by the numbers of the bodies; static ones have none
+    std::vector<Contact2D> crossings; // of segments, in this sub-step
+
+    // Scratch.
+    std::vector<int> nearSegments;
+    std::vector<std::array<int, 2>> crossed;
 };
 
 // Static bodies have to have their frames (UpdateBodyFrame2D).

@@ -33,13 +33,19 @@ void MoveFreeBody(Body2D& body, float subStep) {
     body.angle = body.startAngle + body.angularVelocity * subStep * InverseMass2D(body);
 }
 
-// Moves the body or lets it rest.
-void IntegrateFreeBody(const Physics2DWorld& world, Body2D& body, float subStep) {
+bool IsMoving(const Physics2DWorld& world, const Body2D& body) {
+    if (std::fabs(body.angularVelocity) > world.angularPrecision) {
+        return true;
+    }
     const float arm = (body.shape == BodyShape2D::Ball ? 0.1f : 0.03f) * body.radius;
     const Vec2 turn = TurnOf(body.angularVelocity);
     const Vec2 edgeVelocity = {body.velocity.x + arm * turn.x, body.velocity.y - arm * turn.y};
-    const bool moving = Vec2Length(edgeVelocity) > world.velocityPrecision ||
-                        std::fabs(body.angularVelocity) > world.angularPrecision;
+    return Vec2Length(edgeVelocity) > world.velocityPrecision;
+}
+
+// Moves the body or lets it rest.
+void IntegrateFreeBody(const Physics2DWorld& world, Body2D& body, float subStep) {
+    const bool moving = IsMoving(world, body);
     if (moving ? body.resting : body.restCountdown <= 0) {
         Freeze(body);
         return;
@@ -258,7 +264,7 @@ void SubStep(Physics2DWorld& world, Neighbours2D& neighbours, float dt) {
 } // namespace
 
 void UpdateBodyFrame2D(Body2D& body) {
-    const Vec2 turn = TurnOf(body.angle);
+    const Vec2 turn = body.segments.empty() ? Vec2{1, 0} : TurnOf(body.angle);
     for (Segment2D& segment : body.segments) {
         segment.world1 = body.position + Turned(segment.base1, turn);
         segment.world2 = body.position + Turned(segment.base2, turn);
