@@ -80,7 +80,8 @@ enum class ScriptOp : uint16_t {
     CopyArgument,     // both cells
     Reference,        // argument a points at [b + x], with the tag; sizeInCell: int cell b + 1
     ReferenceLiteral, // argument a points at the text at the pointer: x bytes and padding
-    OwnText,          // argument a gets a copy of its own when it points at a literal
+    // Argument a gets a copy of its own when it points at a literal; x: only when it has no text.
+    OwnText,
 
     LoadInt,       // int cell a = [b + x]
     LoadFloat,     // float cell a = [b + x]

@@ -57,7 +57,7 @@ void TranslateScriptCall(Translator& t) {
         t.a.jne(pending);
     }
     StoreVariables(t);
-    SetNext(t, t.instruction + 1);
+    SetNext(t, Origin(t) + 1);
     t.a.mov(Run(offsetof(ScriptRunState, wantsWhole), 4), static_cast<int>(t.instruction->b));
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee.nativeEntry));
     if (move != 0) {
@@ -79,6 +79,10 @@ void TranslateScriptCall(Translator& t) {
 }
 
 void TranslateOwnText(Translator& t) {
+    if (t.instruction->x != 0) {
+        t.a.cmp(CellMemory(t.instruction->a, 8), 0);
+        t.a.jne(EndOfInstruction(t));
+    }
     const x86::Mem tag = CellMemory(t.instruction->a + 1, 1);
     t.a.cmp(tag.cloneAdjusted(offsetof(ScriptTag, place)),
             static_cast<int>(ScriptTextPlace::Literal));
@@ -115,7 +119,7 @@ void TranslateHandlerCall(Translator& t) {
     }
     const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
     StoreVariables(t);
-    SetNext(t, t.instruction + 1);
+    SetNext(t, Origin(t) + 1);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee));
     t.a.mov(Record(offsetof(CallRecord, function), 8), x86::rax);
     t.a.lea(x86::rax, CellMemory(t.instruction->a, 8));
@@ -168,7 +172,7 @@ void TranslateCall(Translator& t) {
             return;
         case ScriptOp::StartParallel:
             StoreVariables(t);
-            SetNext(t, t.instruction + 1);
+            SetNext(t, Origin(t) + 1);
             t.a.mov(x86::rdi, runRegister);
             t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(t.instruction->pointer));
             CallAddress(t, reinterpret_cast<const void*>(StartParallelFunction));

@@ -30,7 +30,7 @@ void TranslateRound(Translator& t) {
     const RareCode rare(t.b);
     t.a.bind(poll);
     t.a.mov(roundsMemory, roundsRegister);
-    SetNext(t, &t.function.code[TargetOf(t)] + 1);
+    SetNext(t, t.origins[TargetOf(t)] + 1);
     CallRarely(t, reinterpret_cast<const void*>(ContinueLoop));
     t.a.mov(roundsRegister, roundsMemory);
     t.a.test(x86::al, x86::al);

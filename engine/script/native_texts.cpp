@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
 
 #include "engine/script/call.h"
 #include "engine/script/native_translator.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr int32_t partBytes = 16;
 static_assert(textPadding == partBytes);
+constexpr int32_t wordBytes = 8; // of a general register
 constexpr int32_t pageBytes = 4096;
 
 enum class TextKind {
@@ -39,31 +41,28 @@ struct TextRegisters {
 constexpr TextRegisters firstText = {x86::rax, x86::r10d}, secondText = {x86::rdx, x86::r11d};
 
 TextOperand FindOperand(const ScriptFunction& function, int call, int argument) {
-    const int cell = function.code[call].a + argumentCells * argument;
-    const int parameterCells = argumentCells * static_cast<int>(function.parameters.size());
-    for (int position = call - 1; position >= 0; position--) {
-        const ScriptInstruction& i = function.code[position];
-        const auto op = static_cast<ScriptOp>(i.op);
-        if (op < ScriptOp::CopyArgument || op > ScriptOp::ReferenceLiteral || i.a != cell) {
-            continue;
-        }
-        if (op == ScriptOp::ReferenceLiteral) {
-            return {TextKind::Literal, position, i.x, true};
-        }
-        if (op == ScriptOp::CopyArgument) {
-            const bool isText = function.parameters[i.b / argumentCells].kind == ScriptKind::String;
-            return {isText ? TextKind::Parameter : TextKind::None, position, 0, isText};
-        }
-        const bool isVariable = i.tag.place == ScriptTextPlace::Variable;
-        if (i.tag.kind != ScriptKind::String || (!isVariable && i.tag.size <= 0)) {
-            break;
-        }
-        // The address of an element lies in a temporary, which doesn't last until the call.
-        const bool lasts =
-            i.b < parameterCells || i.b == function.dataCell || i.b == function.globalsCell;
-        return {isVariable ? TextKind::Variable : TextKind::Member, position, i.tag.size, lasts};
+    const int position = FindReference(function, call, argument);
+    if (position < 0) {
+        return {};
     }
-    return {};
+    const ScriptInstruction& i = function.code[position];
+    const auto op = static_cast<ScriptOp>(i.op);
+    if (op == ScriptOp::ReferenceLiteral) {
+        return {TextKind::Literal, position, i.x, true};
+    }
+    if (op == ScriptOp::CopyArgument) {
+        const bool isText = function.parameters[i.b / argumentCells].kind == ScriptKind::String;
+        return {isText ? TextKind::Parameter : TextKind::None, position, 0, isText};
+    }
+    const bool isVariable = i.tag.place == ScriptTextPlace::Variable;
+    if (i.tag.kind != ScriptKind::String || (!isVariable && i.tag.size <= 0)) {
+        return {};
+    }
+    // The address of an element lies in a temporary, which doesn't last until the call.
+    const int parameterCells = argumentCells * static_cast<int>(function.parameters.size());
+    const bool lasts =
+        i.b < parameterCells || i.b == function.dataCell || i.b == function.globalsCell;
+    return {isVariable ? TextKind::Variable : TextKind::Member, position, i.tag.size, lasts};
 }
 
 // Whether a zero follows the text at the latest behind its bytes.
@@ -84,6 +83,17 @@ std::string_view LiteralOf(const Translator& t, const TextOperand& text) {
 
 bool IsShortLiteral(const Translator& t, const TextOperand& text) {
     return text.kind == TextKind::Literal && LiteralOf(t, text).size() < partBytes;
+}
+
+bool IsKnown(const Translator& t, const TextOperand& text, size_t longest) {
+    return text.kind == TextKind::Literal && LiteralOf(t, text).size() <= longest;
+}
+
+// The first eight bytes, with zeros behind those that there are.
+uint64_t WordOf(std::string_view bytes) {
+    uint64_t word = 0;
+    std::memcpy(&word, bytes.data(), std::min(bytes.size(), sizeof(word)));
+    return word;
 }
 
 // With zeros behind the bytes.
@@ -224,6 +234,10 @@ void TakeLowerSize(Translator& t) {
 // ---- The functions; their results come in eax
 
 void MeasureText(Translator& t, const TextOperand& text, const Label& away) {
+    if (text.kind == TextKind::Literal) {
+        t.a.mov(x86::eax, static_cast<int32_t>(LiteralOf(t, text).size()));
+        return;
+    }
     LoadTextOrEmpty(t, text, {x86::rdx, x86::r10d}, away);
     SearchText(t, Search::End, IsEnded(text) ? nullptr : &away);
     t.a.mov(x86::eax, x86::ecx);
@@ -236,7 +250,49 @@ void LookForText(Translator& t, const TextOperand& text, const Label& away) {
     t.a.bind(done);
 }
 
-// These two leave the processor's zero flag set when the texts are the same.
+// Whether the bytes of a literal of this length, and its zero, are there in each text of that kind.
+bool HasRoomFor(const TextOperand& text, int32_t length) {
+    return IsEnded(text) || text.size > length;
+}
+
+// The functions from here on leave the processor's zero flag set when the texts are the same.
+
+void CompareWithWord(Translator& t, const TextOperand& text, std::string_view literal,
+                     const Label& away) {
+    if (text.kind == TextKind::Member && text.size >= wordBytes) {
+        t.a.mov(x86::rax, ReadReference(t, text, x86::rax));
+    } else {
+        LoadTextOrEmpty(t, text, firstText, away);
+        t.a.mov(x86::rax, x86::qword_ptr(x86::rax));
+    }
+    t.a.mov(x86::rcx, WordOf(literal));
+    t.a.xor_(x86::rax, x86::rcx);
+    if (const auto unused = wordBytes - 1 - static_cast<int32_t>(literal.size()); unused > 0) {
+        t.a.shl(x86::rax, 8 * unused);
+    }
+}
+
+constexpr size_t longestInParts = 63;
+
+void CompareWithParts(Translator& t, const TextOperand& text, std::string_view literal,
+                      const Label& away) {
+    const Label done = t.a.newLabel();
+    LoadTextOrEmpty(t, text, firstText, away);
+    for (size_t start = 0; start <= literal.size(); start += partBytes) {
+        const std::string_view part = literal.substr(start, partBytes);
+        t.a.movups(x86::xmm0, x86::ptr(x86::rax, static_cast<int32_t>(start)));
+        t.a.pcmpeqb(x86::xmm0, PartConstant(t, part));
+        t.a.pmovmskb(x86::ecx, x86::xmm0);
+        t.a.xor_(x86::ecx, 0xFFFF);
+        if (part.size() == partBytes) {
+            t.a.jnz(done);
+        } else {
+            t.a.test(x86::ecx, (2 << part.size()) - 1);
+        }
+    }
+    t.a.bind(done);
+}
+
 void CompareWithShortLiteral(Translator& t, const TextOperand& text, std::string_view literal,
                              const Label& away) {
     const auto length = static_cast<int32_t>(literal.size());
@@ -245,10 +301,6 @@ void CompareWithShortLiteral(Translator& t, const TextOperand& text, std::string
     t.a.pcmpeqb(x86::xmm0, PartConstant(t, literal));
     t.a.pmovmskb(x86::ecx, x86::xmm0);
     t.a.not_(x86::ecx);
-    if (IsEnded(text) || text.size > length) {
-        t.a.test(x86::ecx, (2 << length) - 1);
-        return;
-    }
     // The text's bytes may end before the zero.
     const Label done = t.a.newLabel();
     t.a.test(x86::ecx, (1 << length) - 1);
@@ -273,12 +325,32 @@ void CompareAnyTexts(Translator& t, const TextOperand& first, const TextOperand&
     t.a.cmp(x86::al, x86::byte_ptr(x86::rdx, x86::rcx));
 }
 
+void CompareWithLiteral(Translator& t, const TextOperand& text, std::string_view literal,
+                        const Label& away) {
+    if (!HasRoomFor(text, static_cast<int32_t>(literal.size()))) {
+        CompareWithShortLiteral(t, text, literal, away);
+    } else if (literal.size() < wordBytes) {
+        CompareWithWord(t, text, literal, away);
+    } else {
+        CompareWithParts(t, text, literal, away);
+    }
+}
+
 void CompareTexts(Translator& t, const TextOperand& first, const TextOperand& second,
                   const Label& away) {
-    if (IsShortLiteral(t, second)) {
-        CompareWithShortLiteral(t, first, LiteralOf(t, second), away);
-    } else if (IsShortLiteral(t, first)) {
-        CompareWithShortLiteral(t, second, LiteralOf(t, first), away);
+    const auto isQuick = [&](const TextOperand& text, const TextOperand& literal) {
+        return IsShortLiteral(t, literal) ||
+               (IsKnown(t, literal, longestInParts) &&
+                HasRoomFor(text, static_cast<int32_t>(LiteralOf(t, literal).size())));
+    };
+    if (first.kind == TextKind::Literal && second.kind == TextKind::Literal) {
+        t.a.mov(x86::eax, LiteralOf(t, first) == LiteralOf(t, second) ? 0 : 1);
+        return;
+    }
+    if (isQuick(first, second)) {
+        CompareWithLiteral(t, first, LiteralOf(t, second), away);
+    } else if (isQuick(second, first)) {
+        CompareWithLiteral(t, second, LiteralOf(t, first), away);
     } else {
         CompareAnyTexts(t, first, second, away);
     }
@@ -336,6 +408,40 @@ void BlendPart(Translator& t, const Operand& bytes) {
     t.a.movups(x86::ptr(x86::rax), x86::xmm0);
 }
 
+// Members of 8 to 15 bytes are read and written as words when the text is that short. What was
+// written in pieces would have to be waited for.
+bool HasWholeWord(const TextOperand& text) {
+    return text.kind == TextKind::Member && text.size >= wordBytes && text.size < partBytes;
+}
+
+void CopyWord(Translator& t, const TextOperand& target, std::string_view literal) {
+    const x86::Mem place = ReadReference(t, target, x86::rax);
+    t.a.mov(x86::rdx, WordOf(literal));
+    if (literal.size() + 1 < wordBytes) {
+        const auto bits = 8 * static_cast<int32_t>(literal.size() + 1);
+        t.a.mov(x86::rcx, place);
+        t.a.shr(x86::rcx, bits);
+        t.a.shl(x86::rcx, bits);
+        t.a.or_(x86::rdx, x86::rcx);
+    }
+    t.a.mov(place, x86::rdx);
+}
+
+// The same for the text at rdx, whose zero is its byte ecx.
+void CopyAnyWord(Translator& t) {
+    t.a.mov(x86::rdx, x86::qword_ptr(x86::rdx));
+    t.a.shl(x86::ecx, 3);
+    t.a.mov(x86::r10, -1);
+    t.a.shl(x86::r10, x86::cl);
+    t.a.shl(x86::r10, 8); // ones for the bytes behind the zero
+    t.a.mov(x86::r11, x86::qword_ptr(x86::rax));
+    t.a.and_(x86::r11, x86::r10);
+    t.a.not_(x86::r10);
+    t.a.and_(x86::rdx, x86::r10);
+    t.a.or_(x86::rdx, x86::r11);
+    t.a.mov(x86::qword_ptr(x86::rax), x86::rdx);
+}
+
 void CopyLiteral(Translator& t, const TextOperand& target, const TextOperand& source,
                  const Label& away) {
     const std::string_view literal = LiteralOf(t, source);
@@ -378,6 +484,15 @@ void CopyAnyText(Translator& t, const TextOperand& target, const TextOperand& so
         t.a.movups(x86::xmm0, x86::ptr(x86::rdx, partBytes - 1));
         t.a.pand(x86::xmm2, x86::xmm0);
         BlendPart(t, x86::xmm2);
+    } else if (HasWholeWord(target)) {
+        const Label isLonger = t.a.newLabel();
+        t.a.cmp(x86::ecx, wordBytes);
+        t.a.jae(isLonger);
+        CopyAnyWord(t);
+        const RareCode rare(t.b);
+        t.a.bind(isLonger);
+        t.a.call(t.b.copyTextRest);
+        t.a.jmp(done);
     } else {
         t.a.call(t.b.copyTextRest);
     }
@@ -412,7 +527,17 @@ void CopyText(Translator& t, const TextOperand& target, const TextOperand& sourc
         t.a.cmp(PlaceOfParameter(t, target), static_cast<int>(ScriptTextPlace::Literal));
         t.a.je(away);
     }
-    LoadText(t, target, firstText, away, away);
+    if (HasWholeWord(target) && IsKnown(t, source, wordBytes - 1)) {
+        CopyWord(t, target, LiteralOf(t, source));
+        t.a.xor_(x86::eax, x86::eax);
+        return;
+    }
+    if (target.kind == TextKind::Member) { // none of its parts is read beyond its end
+        t.a.lea(x86::rax, ReadReference(t, target, x86::rax));
+        t.a.mov(x86::r10d, target.size);
+    } else {
+        LoadText(t, target, firstText, away, away);
+    }
     if (source.kind == TextKind::Literal) {
         CopyLiteral(t, target, source, away);
     } else {

@@ -1,7 +1,12 @@
 #include "engine/runtime/searching/point_graph.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
+#include <numeric>
+#include <queue>
+#include <span>
+#include <utility>
 
 namespace {
 
@@ -13,6 +18,111 @@ bool IsPoint(const AstarGraph& graph, int number) {
 
 bool IsWhole(const AstarGraph& graph, const AstarLink& link) {
     return IsPoint(graph, link.a) && IsPoint(graph, link.b);
+}
+
+struct Neighbour {
+    int point = 0;
+    double length = 0; // sums of floats are exact in it, and so equal ways are equal
+};
+
+// Those of point i stand from first[i] to first[i + 1], in the order of the links.
+struct Neighbours {
+    std::vector<int> first;
+    std::vector<Neighbour> all;
+};
+
+std::span<const Neighbour> NeighboursOf(const Neighbours& neighbours, int point) {
+    const auto first = neighbours.all.begin() + neighbours.first[point];
+    return {first, neighbours.all.begin() + neighbours.first[point + 1]};
+}
+
+Neighbours FindNeighbours(const AstarGraph& graph) {
+    const auto leads = [&](const AstarLink& link) {
+        return IsWhole(graph, link) && link.a != link.b;
+    };
+    // They are counted two places further on, and placed from the one between: that way it ends up
+    // where the next point's begin.
+    Neighbours neighbours = {std::vector<int>(graph.astarPoints.size() + 2), {}};
+    std::vector<int>& first = neighbours.first;
+    for (const AstarLink& link : graph.astarLinks) {
+        if (leads(link)) {
+            first[link.a + 2]++;
+            first[link.b + 2]++;
+        }
+    }
+    std::partial_sum(first.begin(), first.end(), first.begin());
+    neighbours.all.resize(static_cast<size_t>(first.back()));
+    for (const AstarLink& link : graph.astarLinks) {
+        if (leads(link)) {
+            const double length = AstarLinkLength(graph, link);
+            neighbours.all[first[link.a + 1]++] = {link.b, length};
+            neighbours.all[first[link.b + 1]++] = {link.a, length};
+        }
+    }
+    return neighbours;
+}
+
+// From a point to the goal. None comes back to the start.
+struct Way {
+    double length = std::numeric_limits<double>::infinity();
+    int links = 0;
+};
+
+// Dijkstra's algorithm, from the goal to all points that are no further away than the start.
+std::vector<Way> FindWays(const Neighbours& neighbours, int start, int goal) {
+    using Reached = std::pair<double, int>; // a length and its point
+    std::vector<Way> ways(neighbours.first.size() - 2);
+    ways[goal].length = 0;
+    std::priority_queue<Reached, std::vector<Reached>, std::greater<>> queue;
+    queue.emplace(0, goal);
+    while (!queue.empty() && queue.top().first <= ways[start].length) {
+        const auto [length, point] = queue.top();
+        queue.pop();
+        if (point == start || length > ways[point].length) { // it was reached on a shorter way
+            continue;
+        }
+        for (const Neighbour& neighbour : NeighboursOf(neighbours, point)) {
+            Way& way = ways[neighbour.point];
+            if (length + neighbour.length < way.length) {
+                way = {length + neighbour.length, ways[point].links + 1};
+                queue.emplace(way.length, neighbour.point);
+            }
+        }
+    }
+    return ways;
+}
+
+// The same for ways of at most so many links, with one more in each round (Bellman and Ford).
+std::vector<Way> FindShortWays(const Neighbours& neighbours, int start, int goal, int mostLinks) {
+    std::vector<Way> ways(neighbours.first.size() - 2);
+    ways[goal].length = 0;
+    std::vector<Way> longer = ways;
+    for (int links = 1; links <= mostLinks; links++) {
+        for (int point = 0; point < static_cast<int>(ways.size()); point++) {
+            for (const Neighbour& neighbour : NeighboursOf(neighbours, point)) {
+                const double length = ways[neighbour.point].length + neighbour.length;
+                if (point != start && length < longer[point].length) {
+                    longer[point] = {length, links};
+                }
+            }
+        }
+        ways = longer;
+    }
+    return ways;
+}
+
+// -1: there is none.
+int FirstStep(const Neighbours& neighbours, const std::vector<Way>& ways, int start) {
+    int next = -1;
+    double best = farthest;
+    for (const Neighbour& neighbour : NeighboursOf(neighbours, start)) {
+        const double length = ways[neighbour.point].length + neighbour.length;
+        if (length < best) {
+            best = length;
+            next = neighbour.point;
+        }
+    }
+    return next;
 }
 
 } // namespace
@@ -72,50 +182,13 @@ int PathLinkSearch(const AstarGraph& graph, int start, int goal) {
     if (!IsPoint(graph, start) || !IsPoint(graph, goal) || start == goal) {
         return -1;
     }
-    struct Step {
-        int from, to;
-        double length; // sums of floats are exact in it, and so equal ways are equal
-    };
-    std::vector<Step> steps, firstSteps;
-    for (const AstarLink& link : graph.astarLinks) {
-        if (!IsWhole(graph, link) || link.a == link.b) {
-            continue;
-        }
-        const double length = AstarLinkLength(graph, link);
-        for (const auto [from, to] : {std::pair{link.a, link.b}, std::pair{link.b, link.a}}) {
-            if (to != start) { // no way comes back to its start
-                (from == start ? firstSteps : steps).push_back({from, to, length});
-            }
-        }
-    }
-
-    // What is left to the goal with one link more in each round.
     constexpr int mostLinks = 127;
-    constexpr double unreached = std::numeric_limits<double>::infinity();
-    std::vector<double> left(graph.astarPoints.size(), unreached);
-    left[goal] = 0;
-    std::vector<double> longer = left;
-    for (int links = 1; links < mostLinks; links++) {
-        bool changed = false;
-        for (const Step& step : steps) {
-            if (const double way = left[step.to] + step.length; way < longer[step.from]) {
-                longer[step.from] = way;
-                changed = true;
-            }
-        }
-        if (!changed) {
-            break;
-        }
-        left = longer;
-    }
-
-    int next = -1;
-    double best = farthest;
-    for (const Step& step : firstSteps) {
-        if (const double way = step.length + left[step.to]; way < best) {
-            best = way;
-            next = step.to;
-        }
+    const Neighbours neighbours = FindNeighbours(graph);
+    std::vector<Way> ways = FindWays(neighbours, start, goal);
+    int next = FirstStep(neighbours, ways, start);
+    if (next >= 0 && ways[next].links >= mostLinks) {
+        ways = FindShortWays(neighbours, start, goal, mostLinks - 1);
+        next = FirstStep(neighbours, ways, start);
     }
     return next;
 }
