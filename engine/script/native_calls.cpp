@@ -113,8 +113,9 @@ void SetIntResult(Translator& t) {
 
 void TranslateHandlerCall(Translator& t) {
     if (TextOperationOf(*t.instruction) != TextOperation::None) {
-        TranslateTextCall(t);
-        SetIntResult(t);
+        if (TranslateTextCall(t)) {
+            SetIntResult(t);
+        }
         return;
     }
     const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);

@@ -73,7 +73,9 @@ void TranslateComparison(Translator& t) {
                          (t.decoded.right.type == CellClass::Int ||
                           (isConstant && IsIntConstant(t.instruction->number)));
     x86::CondCode condition = IntCondition(comparison);
-    if (areInts || isEquality) {
+    if (t.comparedTexts >= 0 && t.comparedTexts == t.position - 1) {
+        // The flags are set.
+    } else if (areInts || isEquality) {
         const x86::Gp left = ReadAsInt(t, leftRead, x86::eax);
         if (isConstant) {
             t.a.cmp(left, ToScriptInt(t.instruction->number));

@@ -36,7 +36,7 @@ struct TextOperand {
 };
 
 struct TextRegisters {
-    x86::Gp address, size;
+    x86::Gp address, size; // none: nobody needs the size
 };
 constexpr TextRegisters firstText = {x86::rax, x86::r10d}, secondText = {x86::rdx, x86::r11d};
 
@@ -74,6 +74,11 @@ bool IsEnded(const TextOperand& text) {
 bool HasWholePart(const TextOperand& text) {
     return text.kind == TextKind::Variable ||
            (text.kind == TextKind::Member && text.size >= partBytes);
+}
+
+// The registers without the size, where a zero ends the text.
+TextRegisters AddressOf(const TextOperand& text, TextRegisters registers) {
+    return IsEnded(text) ? TextRegisters{registers.address, {}} : registers;
 }
 
 // Up to its first zero.
@@ -131,7 +136,9 @@ void LoadVariable(Translator& t, const x86::Mem& cell, TextRegisters to, const L
     t.a.mov(to.address, cell);
     t.a.test(to.address, to.address);
     t.a.jz(missing);
-    t.a.mov(to.size, x86::dword_ptr(to.address, offsetof(ScriptBuffer, size)));
+    if (to.size.isValid()) {
+        t.a.mov(to.size, x86::dword_ptr(to.address, offsetof(ScriptBuffer, size)));
+    }
     t.a.mov(to.address, x86::qword_ptr(to.address, offsetof(ScriptBuffer, bytes)));
 }
 
@@ -152,7 +159,9 @@ void LoadText(Translator& t, const TextOperand& text, TextRegisters to, const La
         LoadVariable(t, ReadReference(t, text, to.address), to, missing);
     } else if (text.kind == TextKind::Literal) {
         t.a.mov(to.address, reinterpret_cast<uint64_t>(reference.pointer));
-        t.a.mov(to.size, text.size);
+        if (to.size.isValid()) {
+            t.a.mov(to.size, text.size);
+        }
     } else if (text.kind == TextKind::Member) {
         t.a.lea(to.address, ReadReference(t, text, to.address));
         t.a.mov(to.size, text.size);
@@ -185,7 +194,9 @@ void LoadTextOrEmpty(Translator& t, const TextOperand& text, TextRegisters to, c
     const RareCode rare(t.b);
     t.a.bind(missing);
     t.a.lea(to.address, PartConstant(t, ""));
-    t.a.mov(to.size, 1);
+    if (to.size.isValid()) {
+        t.a.mov(to.size, 1);
+    }
     t.a.jmp(loaded);
 }
 
@@ -199,31 +210,43 @@ enum class Search {
 // Puts the position into ecx. With a limit, it goes away unless that is less than r10d; without
 // one there must be an end. Uses r11.
 void SearchText(Translator& t, Search search, const Label* awayAtLimit) {
-    const Label next = t.a.newLabel();
+    // A bit in ecx for each byte of the part that is one.
+    const auto searchPart = [&](const x86::Mem& part, const x86::Mem& other) {
+        t.a.movups(x86::xmm0, part);
+        if (search == Search::Difference) {
+            t.a.movups(x86::xmm1, other);
+            t.a.pcmpeqb(x86::xmm1, x86::xmm0);
+            t.a.pminub(x86::xmm0, x86::xmm1); // 0 where they differ or end
+        }
+        t.a.pcmpeqb(x86::xmm0, x86::xmm2);
+        t.a.pmovmskb(x86::ecx, x86::xmm0);
+        t.a.test(x86::ecx, x86::ecx);
+    };
+    const Label isLong = t.a.newLabel(), next = t.a.newLabel(), found = t.a.newLabel();
     t.a.pxor(x86::xmm2, x86::xmm2);
-    t.a.mov(x86::r11d, -partBytes);
+    searchPart(x86::ptr(x86::rdx), x86::ptr(x86::rax));
+    t.a.jz(isLong);
+    t.a.tzcnt(x86::ecx, x86::ecx); // older processors take it for bsf, with the same result
+    t.a.bind(found);
+    if (awayAtLimit != nullptr) {
+        t.a.cmp(x86::ecx, x86::r10d);
+        t.a.jae(*awayAtLimit);
+    }
+
+    const RareCode rare(t.b);
+    t.a.bind(isLong);
+    t.a.xor_(x86::r11d, x86::r11d);
     t.a.bind(next);
     t.a.add(x86::r11d, partBytes);
     if (awayAtLimit != nullptr) {
         t.a.cmp(x86::r11d, x86::r10d);
         t.a.jae(*awayAtLimit);
     }
-    t.a.movups(x86::xmm0, x86::ptr(x86::rdx, x86::r11));
-    if (search == Search::Difference) {
-        t.a.movups(x86::xmm1, x86::ptr(x86::rax, x86::r11));
-        t.a.pcmpeqb(x86::xmm1, x86::xmm0);
-        t.a.pminub(x86::xmm0, x86::xmm1); // 0 where they differ or end
-    }
-    t.a.pcmpeqb(x86::xmm0, x86::xmm2);
-    t.a.pmovmskb(x86::ecx, x86::xmm0);
-    t.a.test(x86::ecx, x86::ecx);
+    searchPart(x86::ptr(x86::rdx, x86::r11), x86::ptr(x86::rax, x86::r11));
     t.a.jz(next);
-    t.a.tzcnt(x86::ecx, x86::ecx); // older processors take it for bsf, with the same result
+    t.a.tzcnt(x86::ecx, x86::ecx);
     t.a.add(x86::ecx, x86::r11d);
-    if (awayAtLimit != nullptr) {
-        t.a.cmp(x86::ecx, x86::r10d);
-        t.a.jae(*awayAtLimit);
-    }
+    t.a.jmp(found);
 }
 
 void TakeLowerSize(Translator& t) {
@@ -238,7 +261,7 @@ void MeasureText(Translator& t, const TextOperand& text, const Label& away) {
         t.a.mov(x86::eax, static_cast<int32_t>(LiteralOf(t, text).size()));
         return;
     }
-    LoadTextOrEmpty(t, text, {x86::rdx, x86::r10d}, away);
+    LoadTextOrEmpty(t, text, AddressOf(text, {x86::rdx, x86::r10d}), away);
     SearchText(t, Search::End, IsEnded(text) ? nullptr : &away);
     t.a.mov(x86::eax, x86::ecx);
 }
@@ -262,7 +285,7 @@ void CompareWithWord(Translator& t, const TextOperand& text, std::string_view li
     if (text.kind == TextKind::Member && text.size >= wordBytes) {
         t.a.mov(x86::rax, ReadReference(t, text, x86::rax));
     } else {
-        LoadTextOrEmpty(t, text, firstText, away);
+        LoadTextOrEmpty(t, text, AddressOf(text, firstText), away);
         t.a.mov(x86::rax, x86::qword_ptr(x86::rax));
     }
     t.a.mov(x86::rcx, WordOf(literal));
@@ -277,7 +300,7 @@ constexpr size_t longestInParts = 63;
 void CompareWithParts(Translator& t, const TextOperand& text, std::string_view literal,
                       const Label& away) {
     const Label done = t.a.newLabel();
-    LoadTextOrEmpty(t, text, firstText, away);
+    LoadTextOrEmpty(t, text, AddressOf(text, firstText), away);
     for (size_t start = 0; start <= literal.size(); start += partBytes) {
         const std::string_view part = literal.substr(start, partBytes);
         t.a.movups(x86::xmm0, x86::ptr(x86::rax, static_cast<int32_t>(start)));
@@ -313,11 +336,13 @@ void CompareWithShortLiteral(Translator& t, const TextOperand& text, std::string
 
 void CompareAnyTexts(Translator& t, const TextOperand& first, const TextOperand& second,
                      const Label& away) {
-    LoadTextOrEmpty(t, first, firstText, away);
-    LoadTextOrEmpty(t, second, secondText, away);
     if (IsEnded(first) && IsEnded(second)) {
+        LoadTextOrEmpty(t, first, AddressOf(first, firstText), away);
+        LoadTextOrEmpty(t, second, AddressOf(second, secondText), away);
         SearchText(t, Search::Difference, nullptr);
     } else {
+        LoadTextOrEmpty(t, first, firstText, away);
+        LoadTextOrEmpty(t, second, secondText, away);
         TakeLowerSize(t);
         SearchText(t, Search::Difference, &away);
     }
@@ -345,6 +370,7 @@ void CompareTexts(Translator& t, const TextOperand& first, const TextOperand& se
     };
     if (first.kind == TextKind::Literal && second.kind == TextKind::Literal) {
         t.a.mov(x86::eax, LiteralOf(t, first) == LiteralOf(t, second) ? 0 : 1);
+        t.a.test(x86::eax, x86::eax);
         return;
     }
     if (isQuick(first, second)) {
@@ -354,8 +380,6 @@ void CompareTexts(Translator& t, const TextOperand& first, const TextOperand& se
     } else {
         CompareAnyTexts(t, first, second, away);
     }
-    t.a.setne(x86::al);
-    t.a.movzx(x86::eax, x86::al);
 }
 
 // Of the bytes at rdx up to the one at ecx, which is 16 or more, copies all parts but the last to
@@ -529,7 +553,6 @@ void CopyText(Translator& t, const TextOperand& target, const TextOperand& sourc
     }
     if (HasWholeWord(target) && IsKnown(t, source, wordBytes - 1)) {
         CopyWord(t, target, LiteralOf(t, source));
-        t.a.xor_(x86::eax, x86::eax);
         return;
     }
     if (target.kind == TextKind::Member) { // none of its parts is read beyond its end
@@ -543,7 +566,45 @@ void CopyText(Translator& t, const TextOperand& target, const TextOperand& sourc
     } else {
         CopyAnyText(t, target, source, away);
     }
-    t.a.xor_(x86::eax, x86::eax);
+}
+
+// Whether nobody reads the cell behind the instruction before it is written again.
+bool IsLost(const Translator& t, int cell, int position) {
+    constexpr int mostInstructions = 50; // that are looked at
+    const int count = static_cast<int>(t.function.code.size());
+    const int firstTemporary = argumentCells * static_cast<int>(t.function.parameters.size()) +
+                               static_cast<int>(t.function.initialCells.size());
+    if (cell < firstTemporary) {
+        return false;
+    }
+    const auto holds = [&](const CellRange& range) {
+        return cell >= range.first && cell < range.first + range.count;
+    };
+    for (int i = position + 1; i < std::min(count, position + mostInstructions); i++) {
+        const DecodedInstruction& d = t.plan.instructions[i];
+        if (holds(d.memoryRead) ||
+            std::ranges::any_of(ReadsOf(d), [&](const CellRead& r) { return r.cell == cell; })) {
+            return false;
+        }
+        if (holds(d.memoryWritten) || d.result.cell == cell || d.address == cell) {
+            return true;
+        }
+    }
+    return position + mostInstructions >= count;
+}
+
+// Whether the next instruction jumps when the texts are the same, or when not, and nobody else
+// wants to know.
+bool IsForJump(const Translator& t) {
+    const int next = t.position + 1;
+    const DecodedOperand& result = t.decoded.result;
+    const DecodedInstruction& jump = t.plan.instructions[next];
+    return result.type == CellClass::Int && t.instruction->x == 0 && jump.op == ScriptOp::Jumps &&
+           jump.operation <= static_cast<int>(Comparison::NotEqual) &&
+           jump.left.type == CellClass::Int && jump.left.cell == result.cell &&
+           jump.right.type == CellClass::Constant && t.function.code[next].number == 0 &&
+           t.plan.loops.isTarget[next] == 0 && t.plan.loops.regions[next] == t.region &&
+           IsLost(t, result.cell, next);
 }
 
 int32_t CallTextHandler(ScriptContext& context, const ScriptInstruction& i) {
@@ -577,9 +638,11 @@ std::vector<bool> FindDeferredReferences(const ScriptFunction& function) {
     return isDeferred;
 }
 
-void TranslateTextCall(Translator& t) {
+bool TranslateTextCall(Translator& t) {
     const int call = t.position;
     const TextOperation operation = TextOperationOf(*t.instruction);
+    const bool isForJump = operation == TextOperation::Compare && IsForJump(t);
+    const bool isLost = isForJump || IsLost(t, t.decoded.result.cell, call);
     const TextOperand first = FindOperand(t.function, call, 0),
                       last = FindOperand(t.function, call, t.instruction->b - 1);
     const Label away = t.a.newLabel(), done = t.a.newLabel();
@@ -591,14 +654,24 @@ void TranslateTextCall(Translator& t) {
         LookForText(t, first, away);
     } else if (operation == TextOperation::Compare) {
         CompareTexts(t, first, last, away);
+        if (!isForJump) {
+            t.a.setne(x86::al);
+            t.a.movzx(x86::eax, x86::al);
+        }
     } else {
         CopyText(t, first, last, away);
     }
     t.a.bind(done);
-    if (operation == TextOperation::Copy && first.kind != TextKind::Variable) {
-        // It may be written over members that registers hold.
-        for (const HeldPlace& held : t.plan.regions[t.region].places) {
-            LoadHeldPlace(t, held);
+    t.comparedTexts = isForJump ? call : -1;
+    if (operation == TextOperation::Copy) {
+        if (first.kind != TextKind::Variable) {
+            // It may be written over members that registers hold.
+            for (const HeldPlace& held : t.plan.regions[t.region].places) {
+                LoadHeldPlace(t, held);
+            }
+        }
+        if (!isLost) {
+            t.a.xor_(x86::eax, x86::eax);
         }
     }
 
@@ -612,5 +685,9 @@ void TranslateTextCall(Translator& t) {
     }
     SelectInstruction(t, call);
     CallRarely(t, reinterpret_cast<const void*>(CallTextHandler));
+    if (isForJump) {
+        t.a.test(x86::eax, x86::eax);
+    }
     t.a.jmp(done);
+    return !isLost;
 }

@@ -103,6 +103,10 @@ struct Translator {
     MemoryAreas areas = MemoryAreas(function);
     std::vector<bool> isDeferred = {}; // see FindDeferredReferences
 
+    // The instruction that compared texts right before a jump. It leaves the processor's zero flag
+    // set when they are the same.
+    int comparedTexts = -1;
+
     // The current instruction.
     int position = 0;
     const ScriptInstruction* instruction = nullptr;
@@ -235,7 +239,9 @@ void TranslateReference(Translator& t);
 void EmitTextRoutines(NativeBuilder& b);
 // For each instruction: it refers to a text, which its call does in its place.
 std::vector<bool> FindDeferredReferences(const ScriptFunction& function);
-void TranslateTextCall(Translator& t); // one with a TextOperation; the result comes in eax
+// A call with a TextOperation. True: the result comes in eax. Else nobody wants it, or the next
+// instruction jumps by it: see Translator::comparedTexts.
+bool TranslateTextCall(Translator& t);
 void TranslateMath(Translator& t);
 void TranslateStructure(Translator& t);
 void PrepareHandlerCalls(Translator& t); // once, when the function is entered
