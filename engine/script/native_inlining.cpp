@@ -147,7 +147,8 @@ bool Lasts(const ScriptFunction& function, const ScriptInstruction& reference) {
     const auto op = static_cast<ScriptOp>(reference.op);
     return op == ScriptOp::ReferenceLiteral || reference.b < ParameterCells(function) ||
            (op == ScriptOp::Reference &&
-            (reference.b == function.globalsCell || reference.b == function.dataCell));
+            (reference.b == function.globalsCell || reference.b == function.dataCell ||
+             reference.b == reference.a)); // an element's address, which nobody else changes
 }
 
 struct Inliner {

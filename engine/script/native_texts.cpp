@@ -58,10 +58,13 @@ TextOperand FindOperand(const ScriptFunction& function, int call, int argument) 
     if (i.tag.kind != ScriptKind::String || (!isVariable && i.tag.size <= 0)) {
         return {};
     }
-    // The address of an element lies in a temporary, which doesn't last until the call.
+    // The address of an element lies where the argument will. It lasts until the call unless other
+    // code runs before, which takes its register.
     const int parameterCells = argumentCells * static_cast<int>(function.parameters.size());
-    const bool lasts =
-        i.b < parameterCells || i.b == function.dataCell || i.b == function.globalsCell;
+    const bool lasts = i.b < parameterCells || i.b == function.dataCell ||
+                       i.b == function.globalsCell ||
+                       (i.b == i.a && std::none_of(function.code.begin() + position,
+                                                   function.code.begin() + call, CallsOtherCode));
     return {isVariable ? TextKind::Variable : TextKind::Member, position, i.tag.size, lasts};
 }
 
