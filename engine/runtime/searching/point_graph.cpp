@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
-#include <numeric>
 #include <queue>
-#include <span>
 #include <utility>
 
 namespace {
@@ -20,46 +18,32 @@ bool IsWhole(const AstarGraph& graph, const AstarLink& link) {
     return IsPoint(graph, link.a) && IsPoint(graph, link.b);
 }
 
-struct Neighbour {
-    int point = 0;
+// A link as one of its ends sees it.
+struct Step {
+    int to = -1;
+    int next = -1;     // of the same point; -1: there is none
     double length = 0; // sums of floats are exact in it, and so equal ways are equal
 };
 
-// Those of point i stand from first[i] to first[i + 1], in the order of the links.
-struct Neighbours {
-    std::vector<int> first;
-    std::vector<Neighbour> all;
+// Each point's steps hang together in the order of the links.
+struct StepLists {
+    std::vector<int> first; // by point; -1: it has none
+    std::vector<Step> steps;
 };
 
-std::span<const Neighbour> NeighboursOf(const Neighbours& neighbours, int point) {
-    const auto first = neighbours.all.begin() + neighbours.first[point];
-    return {first, neighbours.all.begin() + neighbours.first[point + 1]};
-}
-
-Neighbours FindNeighbours(const AstarGraph& graph) {
-    const auto leads = [&](const AstarLink& link) {
-        return IsWhole(graph, link) && link.a != link.b;
-    };
-    // They are counted two places further on, and placed from the one between: that way it ends up
-    // where the next point's begin.
-    Neighbours neighbours = {std::vector<int>(graph.astarPoints.size() + 2), {}};
-    std::vector<int>& first = neighbours.first;
-    for (const AstarLink& link : graph.astarLinks) {
-        if (leads(link)) {
-            first[link.a + 2]++;
-            first[link.b + 2]++;
+StepLists FindSteps(const AstarGraph& graph) {
+    const std::vector<AstarLink>& links = graph.astarLinks;
+    StepLists lists = {std::vector<int>(graph.astarPoints.size(), -1),
+                       std::vector<Step>(2 * links.size())};
+    for (int i = static_cast<int>(links.size()) - 1; i >= 0; i--) {
+        const auto [a, b] = links[i];
+        if (IsWhole(graph, links[i]) && a != b) {
+            const double length = AstarLinkLength(graph, links[i]);
+            lists.steps[2 * i] = {b, std::exchange(lists.first[a], 2 * i), length};
+            lists.steps[2 * i + 1] = {a, std::exchange(lists.first[b], 2 * i + 1), length};
         }
     }
-    std::partial_sum(first.begin(), first.end(), first.begin());
-    neighbours.all.resize(static_cast<size_t>(first.back()));
-    for (const AstarLink& link : graph.astarLinks) {
-        if (leads(link)) {
-            const double length = AstarLinkLength(graph, link);
-            neighbours.all[first[link.a + 1]++] = {link.b, length};
-            neighbours.all[first[link.b + 1]++] = {link.a, length};
-        }
-    }
-    return neighbours;
+    return lists;
 }
 
 // From a point to the goal. None comes back to the start.
@@ -69,9 +53,9 @@ struct Way {
 };
 
 // Dijkstra's algorithm, from the goal to all points that are no further away than the start.
-std::vector<Way> FindWays(const Neighbours& neighbours, int start, int goal) {
+std::vector<Way> FindWays(const StepLists& lists, int start, int goal) {
     using Reached = std::pair<double, int>; // a length and its point
-    std::vector<Way> ways(neighbours.first.size() - 2);
+    std::vector<Way> ways(lists.first.size());
     ways[goal].length = 0;
     std::priority_queue<Reached, std::vector<Reached>, std::greater<>> queue;
     queue.emplace(0, goal);
@@ -81,11 +65,12 @@ std::vector<Way> FindWays(const Neighbours& neighbours, int start, int goal) {
         if (point == start || length > ways[point].length) { // it was reached on a shorter way
             continue;
         }
-        for (const Neighbour& neighbour : NeighboursOf(neighbours, point)) {
-            Way& way = ways[neighbour.point];
-            if (length + neighbour.length < way.length) {
-                way = {length + neighbour.length, ways[point].links + 1};
-                queue.emplace(way.length, neighbour.point);
+        for (int i = lists.first[point]; i >= 0; i = lists.steps[i].next) {
+            const Step& step = lists.steps[i];
+            Way& way = ways[step.to];
+            if (length + step.length < way.length) {
+                way = {length + step.length, ways[point].links + 1};
+                queue.emplace(way.length, step.to);
             }
         }
     }
@@ -93,14 +78,14 @@ std::vector<Way> FindWays(const Neighbours& neighbours, int start, int goal) {
 }
 
 // The same for ways of at most so many links, with one more in each round (Bellman and Ford).
-std::vector<Way> FindShortWays(const Neighbours& neighbours, int start, int goal, int mostLinks) {
-    std::vector<Way> ways(neighbours.first.size() - 2);
+std::vector<Way> FindShortWays(const StepLists& lists, int start, int goal, int mostLinks) {
+    std::vector<Way> ways(lists.first.size());
     ways[goal].length = 0;
     std::vector<Way> longer = ways;
     for (int links = 1; links <= mostLinks; links++) {
         for (int point = 0; point < static_cast<int>(ways.size()); point++) {
-            for (const Neighbour& neighbour : NeighboursOf(neighbours, point)) {
-                const double length = ways[neighbour.point].length + neighbour.length;
+            for (int i = lists.first[point]; i >= 0; i = lists.steps[i].next) {
+                const double length = ways[lists.steps[i].to].length + lists.steps[i].length;
                 if (point != start && length < longer[point].length) {
                     longer[point] = {length, links};
                 }
@@ -112,14 +97,14 @@ std::vector<Way> FindShortWays(const Neighbours& neighbours, int start, int goal
 }
 
 // -1: there is none.
-int FirstStep(const Neighbours& neighbours, const std::vector<Way>& ways, int start) {
+int FirstStep(const StepLists& lists, const std::vector<Way>& ways, int start) {
     int next = -1;
     double best = farthest;
-    for (const Neighbour& neighbour : NeighboursOf(neighbours, start)) {
-        const double length = ways[neighbour.point].length + neighbour.length;
+    for (int i = lists.first[start]; i >= 0; i = lists.steps[i].next) {
+        const double length = ways[lists.steps[i].to].length + lists.steps[i].length;
         if (length < best) {
             best = length;
-            next = neighbour.point;
+            next = lists.steps[i].to;
         }
     }
     return next;
@@ -183,12 +168,12 @@ int PathLinkSearch(const AstarGraph& graph, int start, int goal) {
         return -1;
     }
     constexpr int mostLinks = 127;
-    const Neighbours neighbours = FindNeighbours(graph);
-    std::vector<Way> ways = FindWays(neighbours, start, goal);
-    int next = FirstStep(neighbours, ways, start);
+    const StepLists lists = FindSteps(graph);
+    std::vector<Way> ways = FindWays(lists, start, goal);
+    int next = FirstStep(lists, ways, start);
     if (next >= 0 && ways[next].links >= mostLinks) {
-        ways = FindShortWays(neighbours, start, goal, mostLinks - 1);
-        next = FirstStep(neighbours, ways, start);
+        ways = FindShortWays(lists, start, goal, mostLinks - 1);
+        next = FirstStep(lists, ways, start);
     }
     return next;
 }
