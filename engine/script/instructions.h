@@ -80,7 +80,7 @@ enum class ScriptOp : uint16_t {
     CopyArgument,     // both cells
     Reference,        // argument a points at [b + x], with the tag; sizeInCell: int cell b + 1
     ReferenceLiteral, // argument a points at the text at the pointer: x bytes and padding
-    // Argument a gets a copy of its own when it points at a literal; x: only when it has no text.
+    // Argument a gets a copy of its own when it points at a literal; x: only when it has no bytes.
     OwnText,
 
     LoadInt,       // int cell a = [b + x]

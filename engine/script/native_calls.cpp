@@ -79,11 +79,11 @@ void TranslateScriptCall(Translator& t) {
 }
 
 void TranslateOwnText(Translator& t) {
+    const x86::Mem tag = CellMemory(t.instruction->a + 1, 1);
     if (t.instruction->x != 0) {
-        t.a.cmp(CellMemory(t.instruction->a, 8), 0);
+        t.a.cmp(tag.cloneResized(4), 0); // the size
         t.a.jne(EndOfInstruction(t));
     }
-    const x86::Mem tag = CellMemory(t.instruction->a + 1, 1);
     t.a.cmp(tag.cloneAdjusted(offsetof(ScriptTag, place)),
             static_cast<int>(ScriptTextPlace::Literal));
     t.a.jne(EndOfInstruction(t));

@@ -267,6 +267,9 @@ TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
             EXPECT_EQ(Run(c.text), c.result) << c.text;
             EXPECT_EQ(context.ownedTextCount + context.privateDataCount, 0u);
         }
+        const ScriptArgument empty[] = {""};
+        EXPECT_EQ(Run("int f(char *t) { if (t[0] == 0) t = \"none\"; return strlen(t); }", empty),
+                  4);
     }
     program.reset();
     state.heap.Collect();
