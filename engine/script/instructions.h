@@ -116,8 +116,8 @@ enum class ScriptOp : uint16_t {
     ReturnConstant,
 
     // Families, one operation for each combination: see the functions below.
-    Moves,                                  // cell a = cell b, converted
-    Stores = Moves + 3 * 4,                 // [b + x] = cell a, or the constant
+    Moves,                  // cell a = cell b, converted; x: others may have written the same value
+    Stores = Moves + 3 * 4, // [b + x] = cell a, or the constant
     NamedStores = Stores + 2 * 4,           // the value at the pointer = cell a
     ElementStores = NamedStores + 2 * 3,    // [b + x + 4 * int cell c] = cell a, with 0 <= c < y
     IntArithmetics = ElementStores + 3 * 4, // int cell a = b op c, wrapping; constant: x

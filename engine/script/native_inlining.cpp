@@ -82,23 +82,42 @@ bool WritesBeforeItReads(const ScriptFunction& function) {
     return true;
 }
 
-// The end that all functions have is mostly out of reach, behind a return.
-size_t ReachedLength(const ScriptFunction& function) {
-    const int last = static_cast<int>(function.code.size()) - 1;
-    const bool isReached =
-        last == 0 || !IsReturn(function.code[last - 1]) || FindLoops(function).isTarget[last] != 0;
-    return static_cast<size_t>(isReached ? last + 1 : last);
+// Whether it asks if the result of the call goes to an int.
+bool AsksForUse(const ScriptFunction& function, const ScriptInstruction& i) {
+    const ScriptInstruction& first = function.code.front();
+    return static_cast<ScriptOp>(first.op) == ScriptOp::LoadResultUse && IsJump(i) &&
+           i.op == JumpOp(Comparison::Equal, CellType::Int, CellType::Constant, true) &&
+           i.b == first.a;
 }
 
-// The type of what it returns; Constant: there is none that suits all returns.
-CellType ResultType(const ScriptFunction& function, size_t length) {
-    int count = 0;
-    bool areInts = true, areFloats = true;
-    for (size_t i = 0; i < length; i++) {
-        if (!IsReturn(function.code[i])) {
+// The instructions that this call can reach. All jumps go forwards.
+std::vector<bool> FindReached(const ScriptFunction& callee, const ScriptInstruction& call) {
+    std::vector<bool> isReached(callee.code.size());
+    isReached[0] = true;
+    for (size_t k = 0; k < callee.code.size(); k++) {
+        const ScriptInstruction& i = callee.code[k];
+        if (!isReached[k] || IsReturn(i)) {
             continue;
         }
-        count++;
+        const bool goesToInt = call.b != 0;
+        const bool isAnswered = AsksForUse(callee, i);
+        if (IsJump(i) && !(isAnswered && goesToInt)) {
+            isReached[k + 1 + static_cast<size_t>(i.x)] = true;
+        }
+        if (static_cast<ScriptOp>(i.op) != ScriptOp::Jump && !(isAnswered && !goesToInt)) {
+            isReached[k + 1] = true;
+        }
+    }
+    return isReached;
+}
+
+// The type that suits all that it returns.
+CellType ResultType(const ScriptFunction& function, const std::vector<bool>& isReached) {
+    bool areInts = true, areFloats = true;
+    for (size_t i = 0; i < function.code.size(); i++) {
+        if (!isReached[i] || !IsReturn(function.code[i])) {
+            continue;
+        }
         const CellType type = ReturnedType(function.code[i]);
         const double constant = function.code[i].number;
         const bool isConstant = type == CellType::Constant;
@@ -106,10 +125,7 @@ CellType ResultType(const ScriptFunction& function, size_t length) {
         areInts &= type == CellType::Int || (isConstant && IsIntConstant(constant) && !isZero);
         areFloats &= type == CellType::Float || (isConstant && IsFloat({}, constant));
     }
-    return areInts      ? CellType::Int
-           : areFloats  ? CellType::Float
-           : count == 1 ? CellType::Number
-                        : CellType::Constant;
+    return areInts ? CellType::Int : areFloats ? CellType::Float : CellType::Number;
 }
 
 bool CanInline(const ScriptFunction& callee) {
@@ -118,8 +134,7 @@ bool CanInline(const ScriptFunction& callee) {
            !callee.ownsTexts && callee.keptArguments.empty() &&
            std::ranges::all_of(callee.code,
                                [&](const ScriptInstruction& i) { return CanMove(callee, i); }) &&
-           WritesBeforeItReads(callee) &&
-           ResultType(callee, ReachedLength(callee)) != CellType::Constant;
+           WritesBeforeItReads(callee);
 }
 
 // Whether something that the same statement called before may have failed. The call would be
@@ -163,14 +178,15 @@ ScriptInstruction& Add(Inliner& n, const ScriptInstruction& i, const ScriptInstr
     return n.result.code.back();
 }
 
-void AddMove(Inliner& n, CellType to, int cell, CellType from, const ScriptInstruction& value,
-             int valueCell, const ScriptInstruction& origin) {
+ScriptInstruction& AddMove(Inliner& n, CellType to, int cell, CellType from,
+                           const ScriptInstruction& value, int valueCell,
+                           const ScriptInstruction& origin) {
     ScriptInstruction move;
     move.op = static_cast<uint16_t>(MoveOp(to, from));
     move.a = static_cast<uint16_t>(cell);
     move.b = static_cast<uint16_t>(valueCell);
     move.number = value.number;
-    Add(n, move, origin);
+    return Add(n, move, origin);
 }
 
 // A jump of the new code, and where it went in the old one.
@@ -188,8 +204,13 @@ void SetJumps(Inliner& n, const std::vector<MovedJump>& jumps, const std::vector
 void InlineCall(Inliner& n, int position) {
     const ScriptInstruction& call = n.function.code[position];
     const auto& callee = *static_cast<const ScriptFunction*>(call.pointer);
-    const size_t length = ReachedLength(callee);
-    const CellType type = ResultType(callee, length);
+    const std::vector<bool> isReached = FindReached(callee, call);
+    const CellType type = ResultType(callee, isReached);
+    const int count = static_cast<int>(callee.code.size());
+    int last = count - 1;
+    while (!isReached[last]) {
+        last--;
+    }
     const int resultCell = call.a + callee.frameCells;
     n.result.frameCells = std::max(n.result.frameCells, resultCell + 1);
     const auto cellOf = [&](int cell) {
@@ -209,22 +230,20 @@ void InlineCall(Inliner& n, int position) {
     }
     std::vector<int> places;
     std::vector<MovedJump> jumps;
-    for (size_t k = 0; k < length; k++) {
+    for (int k = 0; k < count; k++) {
         places.push_back(static_cast<int>(n.result.code.size()));
         const ScriptInstruction& i = callee.code[k];
         const auto op = static_cast<ScriptOp>(i.op);
-        if (IsReturn(i)) {
-            AddMove(n, type, resultCell, ReturnedType(i), i, cellOf(i.a), call);
-            if (k + 1 < length) {
-                jumps.push_back({n.result.code.size(), static_cast<int>(length)});
-                Add(n, {}, call).op = static_cast<uint16_t>(ScriptOp::Jump);
-            }
+        // What the call doesn't reach behind an answered question lies between it and its target.
+        if (!isReached[k] || op == ScriptOp::LoadResultUse || AsksForUse(callee, i)) {
             continue;
         }
-        if (op == ScriptOp::LoadResultUse) {
-            ScriptInstruction value;
-            value.number = call.b;
-            AddMove(n, CellType::Int, cellOf(i.a), CellType::Constant, value, 0, call);
+        if (IsReturn(i)) {
+            AddMove(n, type, resultCell, ReturnedType(i), i, cellOf(i.a), call).x = 1;
+            if (k < last) {
+                jumps.push_back({n.result.code.size(), count});
+                Add(n, {}, call).op = static_cast<uint16_t>(ScriptOp::Jump);
+            }
             continue;
         }
         if (op == ScriptOp::CopyArgument) {
@@ -242,7 +261,7 @@ void InlineCall(Inliner& n, int position) {
         }
         moved.b = cellOf(i.b);
         if (IsJump(i)) {
-            jumps.push_back({n.result.code.size() - 1, static_cast<int>(k) + 1 + i.x});
+            jumps.push_back({n.result.code.size() - 1, k + 1 + i.x});
         }
     }
     places.push_back(static_cast<int>(n.result.code.size()));

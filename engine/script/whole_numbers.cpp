@@ -102,7 +102,7 @@ void FindWholeNumbers(const ScriptFunction& function, int firstTemporary,
             result.areWhole = limit <= integerLimit && d.result.type != CellClass::Float;
             result.limit = limit <= exactLimit && d.result.type == CellClass::Number ? limit : 0;
         }
-        if (d.op == ScriptOp::Moves && d.left.type == CellClass::Int &&
+        if (d.op == ScriptOp::Moves && function.code[i].x == 0 && d.left.type == CellClass::Int &&
             d.result.type == CellClass::Number) {
             result.limit = intLimit;
         }
