@@ -14,6 +14,13 @@ struct Near2D {
     std::span<const Contact2D> crossings; // of a and b, both with segments
 };
 
+// Whether the circles around the bodies meet.
+inline bool AreNear2D(const Body2D& a, const Body2D& b) {
+    const Vec2 across = b.position - a.position;
+    const float reach = a.radius + b.radius;
+    return Vec2Dot(across, across) < reach * reach;
+}
+
 // Appends the contacts of body a with body b to the world's list; false: there are none.
 bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Near2D& near);
 bool CollideBalls2D(Physics2DWorld& world, const Body2D& a, const Body2D& b);
@@ -22,5 +29,4 @@ bool CollideBallSegments2D(Physics2DWorld& world, const Body2D& ball, const Body
 bool CollideSegmentsBall2D(Physics2DWorld& world, const Body2D& a, const Body2D& ball);
 
 // Where p crosses q; the normal is that of q. False: they don't cross.
-bool SegmentsCross2D(const Segment2D& p, const Segment2D& q);
 bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& contact);

@@ -246,15 +246,32 @@ void FindCrossings(Neighbours2D& neighbours) {
 } // namespace
 
 void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world) {
+    std::vector<Body2D*> bodies;
+    std::vector<size_t> segmentCounts;
+    std::vector<Vec2> staticEnds;
     for (const auto* const list : {&world.staticBodies, &world.dynamicBodies}) {
         for (const std::unique_ptr<Body2D>& body : *list) {
-            neighbours.bodies.push_back(body.get());
+            bodies.push_back(body.get());
+            segmentCounts.push_back(body->shape == BodyShape2D::Ball ? 0 : body->segments.size());
         }
     }
-    neighbours.staticCount = static_cast<int>(world.staticBodies.size());
+    for (const std::unique_ptr<Body2D>& body : world.staticBodies) {
+        for (const Segment2D& segment : body->segments) {
+            staticEnds.insert(staticEnds.end(), {segment.world1, segment.world2});
+        }
+    }
+    const int staticCount = static_cast<int>(world.staticBodies.size());
+    if (bodies == neighbours.bodies && segmentCounts == neighbours.segmentCounts &&
+        staticEnds == neighbours.staticEnds && staticCount == neighbours.staticCount) {
+        return;
+    }
+    neighbours.bodies = std::move(bodies);
+    neighbours.segmentCounts = std::move(segmentCounts);
+    neighbours.staticEnds = std::move(staticEnds);
+    neighbours.staticCount = staticCount;
     neighbours.reach.assign(neighbours.bodies.size(), emptyBox);
     neighbours.room.assign(neighbours.bodies.size(), emptyBox);
-    for (int i = 0; i < neighbours.staticCount; i++) {
+    for (int i = 0; i < staticCount; i++) {
         neighbours.reach[i] = ReachOf(*neighbours.bodies[i], 0);
     }
     neighbours.first.assign(neighbours.bodies.size() + 1, 0);
@@ -277,16 +294,4 @@ void UpdateNeighbours2D(Neighbours2D& neighbours) {
         BuildList(neighbours);
     }
     FindCrossings(neighbours);
-}
-
-std::span<const Neighbour2D> NeighboursOf2D(const Neighbours2D& neighbours, int body) {
-    return std::span(neighbours.list)
-        .subspan(neighbours.first[body], neighbours.first[body + 1] - neighbours.first[body]);
-}
-
-Near2D NearOf2D(const Neighbours2D& neighbours, const Neighbour2D& neighbour) {
-    return {std::span(neighbours.bodies[neighbour.body]->segments)
-                .subspan(neighbour.firstSegment, neighbour.endSegment - neighbour.firstSegment),
-            std::span(neighbours.crossings)
-                .subspan(neighbour.firstCrossing, neighbour.endCrossing - neighbour.firstCrossing)};
 }
