@@ -16,7 +16,7 @@
 #include <thread>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/mesh/prop.h"
 #include "engine/mesh/static_mesh_collider.h"
 #include "engine/physics/contacts.h"
 #include "platform/jobs/jobs.h"
@@ -59,7 +59,7 @@ struct PhysicsLink {
 // Links that were made for each other. Chains may share props.
 struct LinkChain {
     PhysicsWorld* world = nullptr;
-    int id = 0; // no other chain of this world has or had it
+    int id = 0;                                      // no other chain of this world has or had it
     std::vector<std::unique_ptr<PhysicsLink>> links; // empty when their props left the world
     bool relaxed = false; // the links hold the places of their bodies firmly, their speeds loosely
 };

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
 #include "engine/shapes/primitives.h"
 

@@ -5,7 +5,11 @@
 // and so does everything without a device. Nothing is stored; the tests are made for thousands of
 // calls a frame.
 
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
+struct RenderDevice;
+struct SceneRecord;
 
 // Cubes around the centre that reach as far as the radius. Beyond zfar nothing is seen, apart from
 // the tests that say NoFar.

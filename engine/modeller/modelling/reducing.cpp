@@ -4,6 +4,7 @@
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/mesh_simplifier.h"
 
