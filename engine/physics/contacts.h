@@ -27,6 +27,12 @@ struct ContactPoint {
     std::optional<float> gap;
 };
 
+// Whether two contacts of a body with the same obstacle say the same.
+inline bool Coincide(const ContactPoint& a, const ContactPoint& b, float near) {
+    return Vec3LengthSquared(a.point - b.point) < near * near &&
+           Vec3Dot(a.normal, b.normal) > 0.99f;
+}
+
 // A contact that a step has answered, for scripts.
 struct PhysicsContact {
     enum class Kind : uint8_t { Prop = 1, Plane = 2, StaticMesh = 3 };

@@ -248,7 +248,8 @@ void MoveCursorTo(TextEditor& editor, int line, int column) {
 }
 
 void KeepViewInText(TextEditor& editor) {
-    const int last = LineCount(editor.document) - editor.visibleLines + editor.extraRows;
+    const int last = LineCount(editor.document) - editor.visibleLines +
+                     std::max(editor.extraRows, editor.spareRows);
     editor.topLine = std::clamp(editor.topLine, 0, std::max(last, 0));
 }
 

@@ -40,6 +40,7 @@ struct TextEditor {
     int topLine = 0;
     int visibleLines = 1;
     int extraRows = 0; // that the view shows between the lines
+    int spareRows = 0; // that may stay free below the text, for such rows
 
     bool findActive = false; // keys edit the searched text
     std::string findText;
