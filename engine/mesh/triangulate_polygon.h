@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/mesh/contours.h"
+#include "engine/mesh/object3d.h"
 
 struct Object3D;
 struct ObjectFace;
