@@ -177,7 +177,7 @@ struct PhysicsWorld {
     float subStepTime = 0;
     std::vector<int> propOrder;                             // by their y, largest first
     std::vector<std::vector<PairCandidate>> pairCandidates; // of each prop, in that order
-    std::vector<NearFaces> nearFaces; // of each prop, for each static mesh
+    std::vector<NearFaces> nearFaces;                       // of each prop, for each static mesh
     std::vector<std::vector<int>> particleGrid;
     std::vector<ContactPush> contactPushes; // sorted by kind and numbers
 
