@@ -82,7 +82,7 @@ void ClearSelection(TextEditor& editor);
 
 void PushUndoSnapshot(TextEditor& editor);
 void UndoEdit(TextEditor& editor);
-// A step of undo begins with a blank.
+// A step of undo begins with a blank, and where something else was typed before.
 void TypeCharacter(TextEditor& editor, char character);
 void TypeLineEnd(TextEditor& editor);
 // The selection, or else the character before the cursor or at it.
@@ -109,6 +109,7 @@ void ToggleFind(TextEditor& editor);
 // whenever the searched text or the cursor has changed.
 void ShowMatch(TextEditor& editor);
 void ShowNextMatch(TextEditor& editor);
+void SearchAgain(TextEditor& editor); // in a text that has changed, while the search is open
 
 void PushPosition(TextEditor& editor);
 void NavigatePositionHistory(TextEditor& editor, bool isBack);
