@@ -273,16 +273,19 @@ float SmallestHalfSize(const Prop& prop) {
     return *std::min_element(half.begin(), half.end());
 }
 
-// A corner that dips into a mesh does so with three edges. To share a push between their contacts
-// would take many rounds.
+// A corner that dips into the ground does so with three edges. To share a push between their
+// contacts would take many rounds.
 bool IsCovered(const PhysicsWorld& world, const std::vector<FoundContact>& found,
                const std::vector<Contact>& contacts, int pairBegin, int number) {
-    if (found[number].point.kind == ContactKind::Prop) {
-        return false; // those were sorted out when they were found
+    const ContactPoint& point = found[number].point;
+    if (point.corner < 0) {
+        return false;
     }
     const float near = 0.1f * SmallestHalfSize(*world.props[found[number].prop]);
-    for (int i = pairBegin; i < number; i++) {
-        if (!contacts[i].covered && Coincide(found[i].point, found[number].point, near)) {
+    constexpr int most = 32; // to compare with: detailed meshes have hundreds
+    for (int i = std::max(pairBegin, number - most); i < number; i++) {
+        if (!contacts[i].covered && found[i].point.corner == point.corner &&
+            Coincide(found[i].point, point, near)) {
             return true;
         }
     }

@@ -25,6 +25,9 @@ struct ContactPoint {
     // Between two props at this very point, without margins; negative: they overlap. None: not
     // known.
     std::optional<float> gap;
+    // The end of the tested body's edge that is behind the surface: all edges from there may have
+    // contacts, which say the same. -1: not known.
+    int corner = -1;
 };
 
 // Whether two contacts of a body with the same obstacle say the same.

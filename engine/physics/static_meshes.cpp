@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/geometry/box_tree.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/box_corners.h"
 #include "engine/physics/props.h"
@@ -71,10 +72,10 @@ struct MeshTest {
     CollisionMode mode;
     CollisionWorker& worker;
 
-    void Append(float depth, const Vec3& normal, const Vec3& point) const {
+    void Append(float depth, const Vec3& normal, const Vec3& point, int corner = -1) const {
         if (mode == CollisionMode::Contacts) {
             worker.contactPoints.push_back(
-                {depth, normal, point, ContactKind::StaticMesh, collider.index});
+                {depth, normal, point, ContactKind::StaticMesh, collider.index, {}, corner});
         }
     }
 };
@@ -88,16 +89,25 @@ bool SphereTouchesFace(const MeshTest& test, const WorldFace& face, float distan
     return true;
 }
 
-bool EdgeTouchesFace(const MeshTest& test, const WorldFace& face, const Vec3& from, const Vec3& to,
-                     float fromDistance, float toDistance) {
-    if (!(fromDistance * toDistance < 0)) {
+// A corner of the body, and how far it is before the face.
+struct EdgeEnd {
+    int corner;
+    const Vec3& point;
+    float distance;
+};
+
+bool EdgeTouchesFace(const MeshTest& test, const WorldFace& face, const EdgeEnd& from,
+                     const EdgeEnd& to) {
+    if (!(from.distance * to.distance < 0)) {
         return false;
     }
-    const Vec3 point = from + (to - from) * (fromDistance / (fromDistance - toDistance));
+    const Vec3 point =
+        from.point + (to.point - from.point) * (from.distance / (from.distance - to.distance));
     if (!FaceHolds(face, point, insideTolerance)) {
         return false;
     }
-    test.Append(-std::min(fromDistance, toDistance), face.normal, point);
+    const EdgeEnd& behind = from.distance < 0 ? from : to;
+    test.Append(-behind.distance, face.normal, point, behind.corner);
     return true;
 }
 
@@ -112,8 +122,9 @@ bool BoxTouchesFace(const MeshTest& test, const WorldFace& face,
     }
     bool touches = false;
     for (const BoxEdge& edge : boxEdges) {
-        touches |= EdgeTouchesFace(test, face, corners[edge.from], corners[edge.to],
-                                   distances[edge.from], distances[edge.to]);
+        touches |=
+            EdgeTouchesFace(test, face, {edge.from, corners[edge.from], distances[edge.from]},
+                            {edge.to, corners[edge.to], distances[edge.to]});
     }
     return touches;
 }
@@ -148,8 +159,8 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     bool touches = false;
     for (const ObjectEdge& edge : test.prop.reducedMesh->edgeList) {
         const Vec3 &from = mesh.vertices[edge.a], &to = mesh.vertices[edge.b];
-        touches |= EdgeTouchesFace(test, face, from, to, FaceDistance(face, from) - margin,
-                                   FaceDistance(face, to) - margin);
+        touches |= EdgeTouchesFace(test, face, {edge.a, from, FaceDistance(face, from) - margin},
+                                   {edge.b, to, FaceDistance(face, to) - margin});
     }
     return touches;
 }
