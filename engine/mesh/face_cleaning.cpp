@@ -97,6 +97,70 @@ bool LookAlike(const ObjectFace& a, const ObjectFace& b) {
     return a.nt == b.nt && a.nt2 == b.nt2 && a.ref == b.ref;
 }
 
+// The weights of bones add up to 1. Vertices without bones have a colour there, whose fourth part
+// alone is 1 as a rule.
+bool FollowsBones(const ObjectVertex& vertex) {
+    constexpr float rounding = 1e-3f;
+    const auto& weights = vertex.weights;
+    return weights[3] < 1 &&
+           std::fabs(std::accumulate(weights.begin(), weights.end(), -1.0f)) < rounding;
+}
+
+bool FollowSameBones(const ObjectVertex& a, const ObjectVertex& b) {
+    bool areAlike = a.weights == b.weights;
+    for (size_t i = 0; i < a.bones.size(); i++) {
+        areAlike = areAlike && (a.bones[i] == b.bones[i] || a.weights[i] == 0);
+    }
+    return areAlike || (!FollowsBones(a) && !FollowsBones(b));
+}
+
+// Whether other points of a face's plane move with it from its present shape to that of a key, so
+// that what is straight or flat stays so.
+class MotionToKey {
+public:
+    MotionToKey(const Object3D& object, const VertexKey& key, const ObjectFace& face)
+        : object(object), key(key), face(face) {
+        const auto [p0, p1, p2] = FaceCorners(object, face);
+        side1 = p1 - p0;
+        side2 = p2 - p0;
+        determinant = Vec3Dot(side1, side1) * Vec3Dot(side2, side2) -
+                      Vec3Dot(side1, side2) * Vec3Dot(side1, side2);
+    }
+
+    bool Takes(int vertex) const {
+        constexpr float tolerance = 0.002f; // of the way from the face
+        const Vec3 way = Position(object.vertices[vertex]) - Position(object.vertices[face.n0]);
+        const Vec3 start = At(face.n0), moved = At(vertex) - start;
+        const float along1 = Vec3Dot(way, side1), along2 = Vec3Dot(way, side2);
+        const float part1 =
+            (along1 * Vec3Dot(side2, side2) - along2 * Vec3Dot(side1, side2)) / determinant;
+        const float part2 =
+            (along2 * Vec3Dot(side1, side1) - along1 * Vec3Dot(side1, side2)) / determinant;
+        const Vec3 expected = (At(face.n1) - start) * part1 + (At(face.n2) - start) * part2;
+        return Vec3Length(moved - expected) <= tolerance * (Vec3Length(way) + Vec3Length(moved));
+    }
+
+private:
+    const Vec3& At(int vertex) const { return key.vertices[vertex].position; }
+
+    const Object3D& object;
+    const VertexKey& key;
+    const ObjectFace& face;
+    Vec3 side1, side2;
+    float determinant = 0;
+};
+
+bool HasAreaInKey(const Object3D& object, const ObjectFace& face) {
+    constexpr float narrowest = 1e-3f;
+    return std::ranges::any_of(object.keys, [&](const VertexKey& key) {
+        const Vec3 start = key.vertices[face.n0].position;
+        const Vec3 side1 = key.vertices[face.n1].position - start;
+        const Vec3 side2 = key.vertices[face.n2].position - start;
+        return Vec3Length(Cross(side1, side2)) >
+               narrowest * (Vec3LengthSquared(side1) + Vec3LengthSquared(side2));
+    });
+}
+
 struct RegionRules {
     float minimumDot = 0;     // between the normals of a region's first face and the others
     bool keepsArea = false;   // also of narrow faces and of tiny holes
@@ -137,7 +201,8 @@ public:
         }
         // Those that are too narrow to have a normal, and that no region swallowed.
         for (const int face : faces) {
-            if (regionOf[face] == 0 && rules.keepsArea) {
+            if (regionOf[face] == 0 &&
+                (rules.keepsArea || HasAreaInKey(source, source.faces[face]))) {
                 region.assign(1, face);
                 RebuildRegion(source.faces[face]);
             }
@@ -164,9 +229,14 @@ private:
         regionCount++;
         regionOf[first] = regionCount;
         region.assign(1, first);
+        motions.clear();
+        for (const VertexKey& key : source.keys) {
+            motions.emplace_back(source, key, source.faces[first]);
+        }
         for (size_t i = 0; i < region.size(); i++) {
             for (const int next : neighbours[region[i]]) {
-                if (next < 0 || regionOf[next] != 0 || !takes(source.faces[next])) {
+                if (next < 0 || regionOf[next] != 0 || !takes(source.faces[next]) ||
+                    !MovesWith(source.faces[first], source.faces[next])) {
                     continue;
                 }
                 const Vec3& normal = source.faces[next].normal;
@@ -178,6 +248,21 @@ private:
                 }
             }
         }
+    }
+
+    // With bones and in all keys, whose motions are those of the first face.
+    bool MovesWith(const ObjectFace& first, const ObjectFace& next) const {
+        const ObjectVertex& start = source.vertices[first.n0];
+        const auto followsStart = [&](int vertex) {
+            return FollowSameBones(source.vertices[vertex], start);
+        };
+        const std::array<int, 3> corners = {next.n0, next.n1, next.n2};
+        return followsStart(first.n1) && followsStart(first.n2) &&
+               std::ranges::all_of(corners, followsStart) &&
+               std::ranges::all_of(motions, [&](const MotionToKey& motion) {
+                   return std::ranges::all_of(corners,
+                                              [&](int vertex) { return motion.Takes(vertex); });
+               });
     }
 
     // Whether the edge's neighbour belongs to the region too, and the two see each other.
@@ -287,7 +372,8 @@ private:
     std::vector<bool> isOnBorder; // of each vertex; empty: none has to stay
     std::vector<int> regionOf;    // of each face; 0: none yet
     int regionCount = 0;
-    std::vector<int> region; // the faces at work
+    std::vector<int> region;          // the faces at work
+    std::vector<MotionToKey> motions; // of its first face to each key
     std::vector<std::array<int, 3>> triangles;
     std::vector<int> newNumbers; // of the vertices that the region at work took
     size_t firstVertexOfRegion = 0;

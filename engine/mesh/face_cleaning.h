@@ -5,7 +5,8 @@
 // Connected faces in one plane form a region. Its outline loses points on straight lines and is
 // triangulated anew; the new faces take textures and numbers from the region's first face. Faces
 // without area vanish unless a region swallows them. A region that can't be rebuilt keeps its
-// faces, so no holes appear. Regions share no vertices; keys come along. ComputeVertexNormals has
+// faces, so no holes appear. Regions share no vertices; keys come along. What bones or keys bend
+// keeps its faces, however flat it lies now. ComputeVertexNormals has
 // to be up to date. Small objects keep their details as large ones do.
 
 #include <memory>

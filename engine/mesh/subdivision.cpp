@@ -334,8 +334,9 @@ std::unique_ptr<Object3D> RtPatch(const Object3D& source, int mode, float amount
     const Subdivision subdivision = SplitFaces(
         source, [mode](const ObjectFace& face) { return mode == -1 || face.tag == mode; });
     const EdgeMidpointTable& midpoints = subdivision.midpoints;
-    const float radius = ObjectRadius(source);
-    const float scale = radius > 0 ? amount / radius : 0;
+    // Smaller objects would burst: they come out as those of this radius do.
+    constexpr float smallestRadius = 1;
+    const float scale = amount / std::max(ObjectRadius(source), smallestRadius);
     const auto place = [&](int k, auto at) {
         const KeyVertex low = at(midpoints.lowEnd[k]), high = at(midpoints.highEnd[k]);
         KeyVertex midpoint = Middle(low, high);

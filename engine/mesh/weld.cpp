@@ -174,6 +174,15 @@ bool SecondMapsMatch(const Object3D& object, const WeldRules& rules, const WeldP
                     rules.secondMapDistanceSquared);
 }
 
+bool MeetInKeys(const Object3D& object, const WeldRules& rules, const WeldPoint& a,
+                const WeldPoint& b) {
+    const int vertexA = VertexAt(rules.order, a.place), vertexB = VertexAt(rules.order, b.place);
+    return std::ranges::all_of(object.keys, [&](const VertexKey& key) {
+        return Vec3LengthSquared(key.vertices[vertexA].position - key.vertices[vertexB].position) <
+               rules.distanceSquared;
+    });
+}
+
 uint32_t HashOf(const WeldPoint& point) {
     uint64_t hash = static_cast<uint32_t>(point.group);
     for (const float part :
@@ -336,7 +345,7 @@ bool HasThreeCorners(const FaceVertices& corners) {
 
 std::unique_ptr<Object3D> WeldWithinTags(const Object3D& source, float scale, bool twoMaps) {
     const AxisOrder order = FindOrderAlongLongestAxis(source);
-    WeldRules rules;
+    WeldRules rules = {.inAllKeys = true};
     rules.distanceSquared = TINY_EPSILON * scale;
     // About a texel: parts that are neighbours on an atlas keep vertices of their own.
     constexpr float sameMap = 0.001f;
@@ -355,7 +364,7 @@ std::unique_ptr<Object3D> WeldWithinTags(const Object3D& source, float scale, bo
 template <typename IsChosen>
 WeldRules RulesForChosenFaces(const Object3D& source, float distance, float mapDistance,
                               IsChosen isChosen) {
-    WeldRules rules;
+    WeldRules rules = {.inAllKeys = true};
     rules.distanceSquared = distance * distance;
     rules.mapDistanceSquared = mapDistance < 0 ? 1000000 : mapDistance * mapDistance;
     if (std::ranges::any_of(source.faces, isChosen)) {
@@ -381,8 +390,9 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
 
     // Until the end the targets are places in the order of the search.
     PackedArray<WeldPoint> points = PackPoints(object, rules);
+    const bool comparesKeys = rules.inAllKeys && !object.keys.empty();
     const bool equalsGoTogether =
-        rules.looks.empty() && !ComparesSecondMaps(rules) && !rules.lastMatch;
+        rules.looks.empty() && !ComparesSecondMaps(rules) && !rules.lastMatch && !comparesKeys;
     PackedArray<int> firstEquals; // of all points, when only these are left in `points`
     if (equalsGoTogether && rules.order != nullptr && !rules.order->slices.empty()) {
         firstEquals = FindFirstEquals(points, rules.order->slices);
@@ -400,7 +410,8 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
     const auto matches = [&](const WeldPoint& a, const WeldPoint& b) {
         return Vec3LengthSquared(a.position - b.position) < rules.distanceSquared &&
                IsWithin(a.map, b.map, rules.mapDistanceSquared) && a.group == b.group &&
-               (!ComparesSecondMaps(rules) || SecondMapsMatch(object, rules, a, b));
+               (!ComparesSecondMaps(rules) || SecondMapsMatch(object, rules, a, b)) &&
+               (!comparesKeys || MeetInKeys(object, rules, a, b));
     };
     PackedArray<int> sureTargets(vertexCount);
     if (equalsGoTogether) {
@@ -462,7 +473,7 @@ std::unique_ptr<Object3D> WeldVerticesTwoMaps(const Object3D& source, float scal
 std::unique_ptr<Object3D> WeldVerticesWithTolerances(const Object3D& source,
                                                      float positionTolerance, float mapTolerance) {
     const AxisOrder order = FindOrderAlongLongestAxis(source);
-    WeldRules rules;
+    WeldRules rules = {.inAllKeys = true};
     rules.distanceSquared = positionTolerance * positionTolerance;
     rules.mapDistanceSquared = mapTolerance * mapTolerance;
     rules.order = &order;

@@ -11,7 +11,8 @@
 struct Object3D;
 
 // In every weld a vertex goes to the first one before it that matches and stays itself. Merged
-// vertices attract no others: chains of them would swallow meshes with short edges.
+// vertices attract no others: chains of them would swallow meshes with short edges. Vertices that
+// stand apart in a key stay two: closed lips can still open.
 
 // ---- Welded copies. Their vertices, faces and keys stand in the order that
 // SortVerticesAlongLongestAxis would give the source, and their normals are new. Faces that lose a
@@ -66,6 +67,7 @@ struct WeldRules {
     std::vector<int> groups; // of the vertices, which meet only within theirs; empty: any
     std::vector<char> looks; // 0: the vertex stays, but may attract others; empty: all look
     bool lastMatch = false;  // take the last vertex that matches
+    bool inAllKeys = false;  // the distance holds in every key, too
     const AxisOrder* order = nullptr; // in which they look; null: that of their numbers
 };
 

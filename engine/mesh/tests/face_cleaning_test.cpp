@@ -8,6 +8,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/vertex_keys.h"
 #include "engine/mesh/weld.h"
 #include "engine/shapes/primitives.h"
 
@@ -168,4 +169,35 @@ TEST(FaceCleaning, RegionsThatCannotBeRebuiltStay) {
     const double area = Area(grid);
     EXPECT_NEAR(Area(*MergeCoplanarFaces(grid)), area, 1e-4);
     EXPECT_NEAR(Area(*CleanFaces(grid)), area, 1e-4);
+}
+
+// A cloth that lies flat at first, and a limb with a joint.
+TEST(FaceCleaning, WhatKeysOrBonesBendKeepsItsFaces) {
+    Object3D cloth = MakeGrid(4);
+    cloth.keys = {{"flat", std::vector<KeyVertex>(cloth.vertices.size())},
+                  {"hung over a bar", std::vector<KeyVertex>(cloth.vertices.size())}};
+    for (int i = 0; i < VertexCount(cloth); i++) {
+        const Vec3 place = Position(cloth.vertices[i]);
+        cloth.keys[0].vertices[i].position = place;
+        cloth.keys[1].vertices[i].position = place + Vec3{0, std::fabs(place.x), 0};
+    }
+    Object3D limb = MakeGrid(4);
+    for (ObjectVertex& vertex : limb.vertices) {
+        vertex.bones[0] = vertex.x > 0.5f ? 1 : 0;
+        vertex.weights = {1, 0, 0, 0};
+    }
+    for (const bool merges : {true, false}) {
+        const auto clean = [merges](const Object3D& object) {
+            return merges ? MergeCoplanarFaces(object) : WeldAndCleanFaces(object);
+        };
+        const auto cleanCloth = clean(cloth);
+        EXPECT_EQ(FaceCount(*cleanCloth), 4);
+        ApplyAnimationKey(*cleanCloth, 1);
+        EXPECT_NEAR(Area(*cleanCloth), 16 * std::sqrt(2), 1e-3);
+
+        // Two stiff parts, and the eight faces between them.
+        const auto cleanLimb = clean(limb);
+        EXPECT_EQ(FaceCount(*cleanLimb), 2 + 8 + 2);
+        EXPECT_NEAR(Area(*cleanLimb), 16, 1e-4);
+    }
 }

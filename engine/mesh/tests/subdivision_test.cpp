@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 
+#include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/shapes/primitives.h"
@@ -225,6 +226,15 @@ TEST(Subdivision, WeightsBetweenTwoVertices) {
     const ObjectVertex midpoint = TesselateLongEdges(object, 1)->vertices[3];
     EXPECT_EQ(midpoint.bones, (std::array<uint16_t, 4>{4, 6, 0, 0}));
     EXPECT_EQ(midpoint.weights, (std::array<float, 4>{0.8f, 0.2f, 0, 0}));
+}
+
+TEST(Subdivision, SmallPatchesDontBurst) {
+    constexpr float size = 0.02f;
+    Object3D box;
+    CreateBoxMeshShared(box, size, size, size);
+    const auto patched = RtPatchObjectDefault(box, -1);
+    EXPECT_GT(EnclosedVolume(*patched), EnclosedVolume(box));
+    EXPECT_LT(ObjectRadius(*patched), 2 * ObjectRadius(box));
 }
 
 TEST(Subdivision, WithoutFacesOrSize) {

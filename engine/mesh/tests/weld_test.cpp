@@ -44,6 +44,19 @@ TEST(Weld, KeepsTagsAndMapsApart) {
     }
 }
 
+TEST(Weld, WhatPartsInAKeyStaysTwo) {
+    Object3D lips = MakeSquare();
+    for (const float opening : {0.0f, 0.5f}) {
+        VertexKey& key = lips.keys.emplace_back();
+        for (int i = 0; i < VertexCount(lips); i++) {
+            key.vertices.push_back({Position(lips.vertices[i]) + Vec3{i == 3 ? opening : 0, 0, 0}});
+        }
+    }
+    EXPECT_EQ(VertexCount(*WeldVertices(lips)), 5);
+    EXPECT_EQ(VertexCount(*MergeCloseVerticesDefault(lips)), 5);
+    EXPECT_EQ(VertexCount(*WeldVerticesKeepFaces(lips, TINY_EPSILON, 100)), 5);
+}
+
 TEST(Weld, SecondMap) {
     Object3D square = MakeSquare();
     SetSecondMap(square.vertices[3], {0, 0.5f});

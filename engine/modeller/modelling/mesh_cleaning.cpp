@@ -122,13 +122,21 @@ std::unique_ptr<Object3D> DropBadFaces(const Object3D& copy, bool thorough) {
     rules.distanceSquared = WeldDistance(*cleaned) * WeldDistance(*cleaned);
     const std::vector<int> places = FindWeldTargets(*cleaned, rules);
     bool foundAny = false;
-    for (ObjectFace& face : cleaned->faces) {
-        const std::array<Vec3, 3> corners = FaceCorners(*cleaned, face);
+    const auto isTooSmall = [=](const std::array<Vec3, 3>& corners) {
         const auto& [p0, p1, p2] = corners;
         const float longest =
             std::max({Vec3Length(p1 - p0), Vec3Length(p2 - p1), Vec3Length(p0 - p2)});
-        bool isBad = longest < smallest || FaceWidth(corners, longest) <= narrowestPart * longest;
-        for (int edge = 0; edge < 3; edge++) {
+        return longest < smallest || FaceWidth(corners, longest) <= narrowestPart * longest;
+    };
+    for (ObjectFace& face : cleaned->faces) {
+        bool isBad = isTooSmall(FaceCorners(*cleaned, face));
+        for (const VertexKey& key : cleaned->keys) {
+            isBad =
+                isBad && isTooSmall({key.vertices[face.n0].position, key.vertices[face.n1].position,
+                                     key.vertices[face.n2].position});
+        }
+        // What is folded now may unfold in a key.
+        for (int edge = 0; edge < 3 && cleaned->keys.empty(); edge++) {
             isBad =
                 isBad || (face.neighbour[edge] >= 0 && IsFoldedOnto(*cleaned, places, face, edge));
         }
