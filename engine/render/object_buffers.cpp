@@ -7,6 +7,7 @@
 #include <set>
 #include <utility>
 
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
 #include "engine/shapes/primitives.h"
 
