@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/geometry/box_tree.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/box_corners.h"
 #include "engine/physics/props.h"
