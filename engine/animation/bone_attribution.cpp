@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/packed_mesh.h"
 

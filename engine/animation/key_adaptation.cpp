@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

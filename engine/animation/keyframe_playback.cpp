@@ -5,6 +5,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/convert.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/mesh/object3d.h"
 #include "platform/basics/free_memory.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"

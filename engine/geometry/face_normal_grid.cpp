@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
 
 namespace {

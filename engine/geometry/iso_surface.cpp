@@ -10,6 +10,7 @@
 
 #include "engine/geometry/cell_tetrahedra.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "engine/geometry/node_loops.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"

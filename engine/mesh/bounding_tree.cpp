@@ -5,6 +5,8 @@
 #include <limits>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 struct BoxFace {

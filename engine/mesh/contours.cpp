@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 bool IsNeeded(const Vec3& previous, const Vec3& point, const Vec3& next) {

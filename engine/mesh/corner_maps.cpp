@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 
 namespace {

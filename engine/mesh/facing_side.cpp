@@ -1,6 +1,7 @@
 #include "engine/mesh/facing_side.h"
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/object3d.h"
 
 void FloodMarkFacingSide(Object3D& object, int face, int reference, int mark) {
     const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(object);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 bool HasInvalidPosition(const ObjectVertex& vertex) {

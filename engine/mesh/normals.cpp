@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/spatial_sort.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"

@@ -4,6 +4,8 @@
 #include <array>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 constexpr float reach = 0.1f;

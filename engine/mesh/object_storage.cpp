@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 
 namespace {

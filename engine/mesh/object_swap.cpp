@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/io/packing.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/free_memory.h"
 #include "platform/files/file_streams.h"
 

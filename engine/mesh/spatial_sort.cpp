@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

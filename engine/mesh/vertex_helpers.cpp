@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 void RecomputeObjectBounds(Object3D& object) {

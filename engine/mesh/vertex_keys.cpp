@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
+#include "engine/mesh/object3d.h"
+
 void ApplyAnimationKey(Object3D& object, int key) {
     const std::vector<KeyVertex>& shape = object.keys[key].vertices;
     assert(shape.size() == object.vertices.size());

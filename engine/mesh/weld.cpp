@@ -12,6 +12,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/mesh/object3d.h"
 #include "engine/physics/box_corners.h"
 #include "engine/physics/props.h"
 

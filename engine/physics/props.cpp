@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/mesh/prop.h"
+
 namespace {
 
 void SetShape(Prop& prop, PropShape shape, bool exactMesh) {

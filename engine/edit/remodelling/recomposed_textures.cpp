@@ -6,6 +6,8 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/mapping.h"
 #include "engine/modeller/remeshing/regrouped_textures.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 Outcome CombineWithTexture(Edit& edit, const CombineOptions& options) {
     SceneRecord& scene = edit.scene;

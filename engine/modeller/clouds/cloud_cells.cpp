@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/geometry/point_tree.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 

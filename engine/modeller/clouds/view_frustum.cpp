@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 std::array<Vec3, 5> ObjectViewFrustum(const Object3D& object, float scale) {

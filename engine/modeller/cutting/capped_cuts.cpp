@@ -3,6 +3,7 @@
 #include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 namespace {

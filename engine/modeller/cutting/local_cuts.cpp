@@ -6,6 +6,7 @@
 #include "engine/geometry/touching_faces.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 namespace {

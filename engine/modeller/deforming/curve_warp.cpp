@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

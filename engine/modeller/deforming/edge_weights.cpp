@@ -4,6 +4,7 @@
 #include <map>
 
 #include "engine/math/segments.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/charts.h"
 #include "engine/modeller/mapping/map_relaxation.h"
 #include "platform/jobs/jobs.h"

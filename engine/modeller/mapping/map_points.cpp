@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

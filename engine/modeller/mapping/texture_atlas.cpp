@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

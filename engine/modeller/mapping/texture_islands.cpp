@@ -7,6 +7,7 @@
 #include <map>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "platform/jobs/jobs.h"
 

@@ -10,6 +10,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"

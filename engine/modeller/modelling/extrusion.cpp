@@ -8,6 +8,7 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 

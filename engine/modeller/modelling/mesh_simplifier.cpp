@@ -13,6 +13,7 @@
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -10,6 +10,7 @@
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/quick_nurbs.h"

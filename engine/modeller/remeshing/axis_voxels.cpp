@@ -5,6 +5,7 @@
 
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

@@ -13,6 +13,7 @@
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

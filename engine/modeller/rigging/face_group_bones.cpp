@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/node_patterns.h"
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/mesh/bounding_tree.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 
 namespace {

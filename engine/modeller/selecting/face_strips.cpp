@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
+
 FaceStrip WalkFaceStrip(const Object3D& object, int face, std::vector<bool>& visited) {
     FaceStrip strip;
     int previous = face;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/surfacing/ball_pivoting.h"
 #include "engine/modeller/surfacing/front_growth.h"

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 
