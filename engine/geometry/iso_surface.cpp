@@ -284,11 +284,7 @@ float SampleIsoField(const IsoSurfacePolygonizer& polygonizer, const Vec3& point
     const size_t nextX = x < last ? 1 : 0, nextY = y < last ? n : 0, nextZ = z < last ? n * n : 0;
     const auto mix = [](float a, float b, float share) { return a + (b - a) * share; };
     const auto row = [&](size_t offset) { return mix(voxel[offset], voxel[offset + nextX], fx); };
-    // Most points lie on edges of the lattice or on its squares.
-    const auto layer = [&](size_t offset) {
-        return fy == 0 ? row(offset) : mix(row(offset), row(offset + nextY), fy);
-    };
-    return fz == 0 ? layer(0) : mix(layer(0), layer(nextZ), fz);
+    return mix(mix(row(0), row(nextY), fy), mix(row(nextZ), row(nextZ + nextY), fy), fz);
 }
 
 std::unique_ptr<Object3D> PolygonizeIsoSurface(const IsoSurfacePolygonizer& polygonizer,
