@@ -9,6 +9,7 @@
 #include <numbers>
 #include <span>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/math/float4.h"
 
 namespace {
@@ -76,6 +77,7 @@ FourPoses MixKeys(const std::array<int, 4>& bones, const KeyPair& keys) {
 // Calls pose(bones) for four bones at a time; at the end the last one stands for those missing.
 template <typename Pose>
 void PoseBones(Skeleton& skeleton, float key, Pose pose) {
+    assert(IsSoundSkeleton(skeleton));
     const int last = CountBones(skeleton) - 1;
     for (int first = 0; first <= last; first += 4) {
         const std::array<int, 4> ids = {first, std::min(first + 1, last), std::min(first + 2, last),
@@ -137,6 +139,7 @@ void ReadBonesKey(Skeleton& skeleton, int k) {
 }
 
 bool StoreBonesKey(Skeleton& skeleton, int k) {
+    assert(IsSoundSkeleton(skeleton));
     if (!IsBoneKey(k)) {
         return false;
     }

@@ -1,12 +1,16 @@
 #include "engine/geometry/filled_holes.h"
 
+#include <cassert>
+
 #include "engine/geometry/node_loops.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/mesh/weld.h"
 
 std::unique_ptr<Object3D> WithFilledHoles(const Object3D& object, float largestPart) {
+    assert(IsSoundMesh(object) && largestPart >= 0);
     WeldRules rules;
     rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
     const std::vector<int> places = FindWeldTargets(object, rules);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
+#include "engine/mesh/mesh_claims.h"
+
 void ApplyAnimationKey(Object3D& object, int key) {
     const std::vector<KeyVertex>& shape = object.keys[key].vertices;
     assert(shape.size() == object.vertices.size());
@@ -17,6 +19,7 @@ void ApplyAnimationKey(Object3D& object, int key) {
 }
 
 int FindShownKey(const Object3D& object) {
+    assert(HasWholeKeys(object));
     const auto isShown = [&](const VertexKey& key) {
         return std::ranges::equal(object.vertices, key.vertices,
                                   [](const ObjectVertex& vertex, const KeyVertex& place) {
@@ -28,6 +31,7 @@ int FindShownKey(const Object3D& object) {
 }
 
 void CarryKeysAlong(Object3D& object, int shownKey) {
+    assert(HasWholeKeys(object));
     if (shownKey < 0 || shownKey >= KeyCount(object)) {
         return;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -215,6 +216,7 @@ void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker
 
 void CollidePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     Prop& prop = *world.props[index];
+    assert(!prop.resting && world.subStepTime > 0);
     if (!prop.collisionOff) {
         FindPropContacts(world, index, worker);
     }

@@ -1,6 +1,7 @@
 #include "engine/physics/physics_2d_joints.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <span>
 
@@ -49,6 +50,7 @@ void Factorise(BandedMatrix& matrix) {
 
 // Solves for the right side in its place. Rows that say nothing new get 0.
 void SolveFactorised(BandedMatrix& matrix, std::vector<double>& side) {
+    assert(side.size() == matrix.rows.size());
     const int count = static_cast<int>(matrix.rows.size());
     for (int row = 0; row < count; row++) {
         for (int k = matrix.rows[row].firstColumn; k < row; k++) {
@@ -288,6 +290,7 @@ void ApplyBendLimit(const Joint2D& joint) {
 } // namespace
 
 void JointJacobian2D(MatrixN& jacobian, const Joint2D& joint) {
+    assert(joint.fixed == (joint.bodyB == nullptr));
     const auto setSide = [&](MatrixN& rows, const Body2D& body, Vec2 anchor, float sign) {
         const Vec2 arm = BodyVectorInWorld2D(body, anchor);
         if (joint.fixed) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -256,6 +257,7 @@ void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world) {
 }
 
 void UpdateNeighbours2D(Neighbours2D& neighbours) {
+    assert(neighbours.room.size() == neighbours.bodies.size());
     const size_t firstDynamic = neighbours.staticCount;
     float largestRadius = 0;
     for (size_t i = firstDynamic; i < neighbours.bodies.size(); i++) {
@@ -275,6 +277,7 @@ void UpdateNeighbours2D(Neighbours2D& neighbours) {
 }
 
 std::span<const Neighbour2D> NeighboursOf2D(const Neighbours2D& neighbours, int body) {
+    assert(body >= neighbours.staticCount);
     return std::span(neighbours.list)
         .subspan(neighbours.first[body], neighbours.first[body + 1] - neighbours.first[body]);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -10,6 +11,7 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 
 namespace {
@@ -380,6 +382,7 @@ std::vector<uint64_t> FindCandidates(const MeshSimplifier& simplifier, int wante
 } // namespace
 
 void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorderFaces) {
+    assert(IsSoundMesh(object));
     BuildFaceNeighbours(object);
     const ObjectBounds bounds = VertexBounds(object);
     const Vec3 size = bounds.max - bounds.min;
@@ -421,6 +424,7 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
 }
 
 void SimplifyMesh(MeshSimplifier& simplifier, int targetCount, float aggressiveness) {
+    assert(targetCount >= 0 && aggressiveness > 0);
     constexpr int mostPasses = 100;
     std::vector<SimplifierTriangle>& triangles = simplifier.triangles;
     ParallelFor(static_cast<int>(triangles.size()), parallelGrain, [&](int begin, int end) {
@@ -463,6 +467,7 @@ std::unique_ptr<Object3D> BuildObjectFromSimplifier(const MeshSimplifier& simpli
     std::vector<int> numbers(simplifier.vertices.size(), -1);
     result->faces.reserve(simplifier.triangles.size());
     for (const SimplifierTriangle& triangle : simplifier.triangles) {
+        assert(!triangle.deleted);
         ObjectFace& face = result->faces.emplace_back(source.faces[triangle.source]);
         for (int corner = 0; corner < 3; corner++) {
             const SimplifierVertex& vertex = simplifier.vertices[triangle.vertices[corner]];

@@ -1,8 +1,10 @@
 #include "engine/modeller/selecting/face_strips.h"
 
 #include <algorithm>
+#include <cassert>
 
 FaceStrip WalkFaceStrip(const Object3D& object, int face, std::vector<bool>& visited) {
+    assert(object.hasNeighbours && visited.size() == object.faces.size());
     FaceStrip strip;
     int previous = face;
     while (!visited[face]) {

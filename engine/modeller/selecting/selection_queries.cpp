@@ -1,9 +1,11 @@
 #include "engine/modeller/selecting/selection_queries.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -73,6 +75,7 @@ bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int face
 }
 
 FacesAtPlaces::FacesAtPlaces(const Object3D& object, float placeSize) {
+    assert(placeSize > 0 && AllCornersExist(object));
     WeldRules rules;
     rules.distanceSquared = placeSize * placeSize;
     places = FindWeldTargets(object, rules);
