@@ -124,7 +124,7 @@ void PlaceFrames(benchmark::State& state, FullScene& full) {
         }
         ComputeVisibleLights(scene);
         ScenePass pass(full.drawing, scene);
-        PlaceContents(pass);
+        PlaceContents(pass, pass.scene);
     }
     state.counters["objects"] = static_cast<double>(
         std::ranges::count_if(scene.addedStates, [](auto& object) { return object.inView; }));

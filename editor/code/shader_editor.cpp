@@ -13,6 +13,7 @@
 #include "engine/game/scene_services.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
+#include "engine/text/code_files.h"
 #include "engine/text/text_words.h"
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
@@ -241,12 +242,8 @@ void CompileShownShader(EditorProgram& program) {
 void SaveShownShader(EditorProgram& program) {
     SyncText(program);
     EffectEditor& file = File(program);
-    std::string text;
-    for (const char c : file.text) {
-        text += c == '\n' ? "\r\n" : std::string(1, c);
-    }
     const std::string& path = file.currentEffectFilePath;
-    const bool isSaved = !path.empty() && SaveTextFile(path, text);
+    const bool isSaved = !path.empty() && SaveCodeFile(path, {file.text, file.isUtf8});
     file.shaderMessageText =
         Joined("FILE: \"", path, isSaved ? "\"\nSaved..." : "\"\nThe file can't be written.");
     RequestFrame(program);

@@ -9,6 +9,7 @@
 #include "engine/scene/packed_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/session.h"
+#include "engine/text/code_files.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -50,12 +51,13 @@ std::string FindEffectFile(Session& session, std::string_view name) {
 }
 
 bool ReadEffectFile(EffectEditor& editor, const std::string& path) {
-    const std::optional<std::string> text = ReadTextFile(path);
-    if (!text) {
+    const std::optional<CodeFile> file = ReadCodeFile(path);
+    if (!file) {
         return false;
     }
     editor.currentEffectFilePath = path;
-    LoadShaderEditorText(editor, *text);
+    LoadShaderEditorText(editor, file->text);
+    editor.isUtf8 = file->isUtf8;
     return true;
 }
 
@@ -125,6 +127,7 @@ std::vector<std::string> FindEffectFileNames(std::string_view script) {
 
 void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {
     editor.text = text;
+    editor.isUtf8 = false;
     editor.errorLine = -1;
     editor.shaderMessageText.clear();
     editor.shaderMessageFrames = 0;

@@ -17,7 +17,8 @@ struct Session;
 struct EffectEditor {
     std::string currentEffectFilePath;
     std::string text;
-    int errorLine = -1; // of the text, counted from 0; -1: none
+    bool isUtf8 = false; // the file; see ReadCodeFile
+    int errorLine = -1;  // of the text, counted from 0; -1: none
 
     std::string shaderMessageText;
     int shaderMessageFrames = 0; // that it is still shown for

@@ -304,7 +304,7 @@ void AddEditorPanels(EditorProgram& program) {
 }
 
 bool DrawEditorFrame(EditorProgram& program, int width, int height) {
-    StartFrameClock(program);
+    StartFrameInput(program);
     if (width > 0 && height > 0 && !IsSceneBusy(program)) {
         if (!FitDevice(program, width, height)) {
             return false;

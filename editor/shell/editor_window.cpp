@@ -125,7 +125,7 @@ MainWindowEvents EditorWindow::Events() {
         .command =
             [this](int command) {
                 if (!TakeModuleMenuCommand(program, command)) {
-                    PostCommand(program, command);
+                    TakeMenuCommand(program, command);
                 }
             },
         .choice =
@@ -138,12 +138,12 @@ MainWindowEvents EditorWindow::Events() {
         .frame = [this] { RunPass(); },
         .key =
             [this](const KeyEvent& event) {
-                if (canDraw && !IsSceneBusy(program)) {
+                if (canDraw) {
                     TakeKeyEvent(program, event);
                 }
             },
         .mouse = [this](const MouseEvent& event) { TakeMouseEvent(program, event); },
-        .filesDropped = [this](const auto& paths) { ProcessPendingFiles(program, paths); },
+        .filesDropped = [this](const auto& paths) { TakeDroppedFiles(program, paths); },
         .activated = [this](bool) { RequestFrame(program); },
         .closing = [this] { return MayClose(); },
     };

@@ -194,12 +194,9 @@ void SeparateByKeys(MousePass& pass) {
 // without a sharp edge. All, if it began on none.
 std::vector<char> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
                                           const SelectionRegion& region) {
-    EditorInput& input = pass.program.input;
-    const ScopedValue x(input.mouseX, static_cast<int>(region.start.x));
-    const ScopedValue y(input.mouseY, static_cast<int>(region.start.y));
-    const ScopedValue culls(CurrentEditor(pass.program).viewOptions.drawCullFaces, true);
-    const std::vector<char> taken = FacesInRegion(pass.program, object, region);
-    const int first = PickCurrentObjectHits(pass.scene, CursorRay(pass.program)).pickedFaceIndex;
+    const std::vector<char> taken = FacesInRegion(pass.program, object, region, true);
+    const PickRay ray = RayThroughPixel(pass.program, region.start);
+    const int first = PickCurrentObjectHits(pass.scene, ray).pickedFaceIndex;
     if (first < 0 || first >= std::ssize(taken)) {
         return taken;
     }

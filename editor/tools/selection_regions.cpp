@@ -56,9 +56,8 @@ std::vector<char> VerticesOfFaces(const Object3D& mesh, IsWanted isWanted) {
     return found;
 }
 
-// Tells of the object's faces whether a region can take them: while faces are culled, only if they
-// are turned to the eye.
-auto ReachOf(EditorProgram& program, ObjectRef object) {
+// Tells of the object's faces whether a region can take them.
+auto ReachOf(EditorProgram& program, ObjectRef object, bool onlyTurnedToEye) {
     const SceneRecord& scene = CurrentScene(program);
     const EditorState& editor = CurrentEditor(program);
     Mat4 turn, back;
@@ -67,7 +66,7 @@ auto ReachOf(EditorProgram& program, ObjectRef object) {
     const float side = CullingOf(scene, object) == cullBack ? 1 : -1;
     const Vec3 sight =
         Transformed(editor.camera.cameraTarget - editor.camera.cameraEye, back) * side;
-    return [sight, reachesAll = !editor.viewOptions.drawCullFaces](const ObjectFace& face) {
+    return [sight, reachesAll = !onlyTurnedToEye](const ObjectFace& face) {
         return reachesAll || Vec3Dot(sight, face.normal) < 0;
     };
 }
@@ -75,7 +74,7 @@ auto ReachOf(EditorProgram& program, ObjectRef object) {
 std::vector<char> ReachableVertices(EditorProgram& program, ObjectRef object) {
     const Object3D& shape = ShownShape(program, object);
     return CurrentEditor(program).viewOptions.drawCullFaces
-               ? VerticesOfFaces(shape, ReachOf(program, object))
+               ? VerticesOfFaces(shape, ReachOf(program, object, true))
                : std::vector<char>(shape.vertices.size(), 1);
 }
 
@@ -178,9 +177,10 @@ void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const Select
 }
 
 std::vector<char> FacesInRegion(EditorProgram& program, ObjectRef object,
-                                const SelectionRegion& region) {
+                                const SelectionRegion& region, bool onlyTurnedToEye) {
     const Object3D& shape = ShownShape(program, object);
-    const auto isReachable = ReachOf(program, object);
+    const bool culls = CurrentEditor(program).viewOptions.drawCullFaces;
+    const auto isReachable = ReachOf(program, object, culls || onlyTurnedToEye);
     const RegionTest isInRegion(region, program.layout.viewportHeight);
     const Projector project(program.device,
                             StandingPlacement(MeshOf(CurrentScene(program), object)));

@@ -45,9 +45,10 @@ struct VertexMarking {
 void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const SelectionRegion& region,
                           const VertexMarking& marking);
 
-// By four points of each: its middle, and half way from there to each corner.
+// By four points of each: its middle, and half way from there to each corner. While faces are
+// culled, and else if asked for, only those that are turned to the eye.
 std::vector<char> FacesInRegion(EditorProgram& program, ObjectRef object,
-                                const SelectionRegion& region);
+                                const SelectionRegion& region, bool onlyTurnedToEye = false);
 
 // ---- The mapping window: a square of the view that shows a range of map coordinates
 

@@ -78,10 +78,7 @@ void Draw(EditorProgram& program, VertexBuffer& lines, const LineDraw& draw) {
     states.pipeline.depthTest = draw.depth == LineDepth::Tested;
     states.pipeline.depthWrite = states.pipeline.wireframe = false;
     states.pipeline.cull = GpuCull::None;
-    const ScopedValue keepStates(device.drawStates, states);
-    const ScopedValue keepBuffer(device.selection.currentVertexBuffer, &lines);
-    const ScopedValue keepEffect(device.selection.currentEffectBuffer, effect.get());
-    DrawVertexBuffer(device);
+    DrawVertexBuffer(device, &lines, effect.get(), states);
 }
 
 } // namespace

@@ -224,10 +224,7 @@ void DrawDenseWireframe(EditorProgram& program, ObjectRef object, const LineStyl
     states.pipeline.wireframe = true;
     states.pipeline.cull = GpuCull::None;
     states.pipeline.depthBiasSlope = -1;
-    const ScopedValue keepStates(device.drawStates, states);
-    const ScopedValue keepEffect(device.selection.currentEffectBuffer, effect);
-    SetCurrentVertexBuffer(device, buffer);
-    DrawVertexBuffer(device);
+    DrawVertexBuffer(device, buffer, effect, states);
 }
 
 template <typename ColourOfFace>

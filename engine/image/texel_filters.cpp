@@ -4,7 +4,7 @@
 #include <cassert>
 #include <cmath>
 #include <complex>
-#include <cstdlib>
+#include <cstring>
 
 #include "platform/basics/convert.h"
 #include "platform/jobs/jobs.h"
@@ -29,13 +29,14 @@ void ForMaskedPixels(ImageBuffer& picture, PixelMask mask, const Change& change)
     assert(mask.empty() || mask.size() == size_t{1} * picture.width * picture.height);
     const size_t size = picture.grey ? 1 : 4;
     const size_t width = static_cast<size_t>(picture.width);
-    ParallelFor(picture.height, rowGrain, [&](int begin, int end) {
-        for (size_t i = begin * width; i < end * width; i++) {
-            if (mask.empty() || mask[i] != 0) {
-                change(&picture.pixels[i * size], i);
-            }
-        }
-    });
+    ParallelFor(picture.height, rowGrain,
+                [&, mask, pixels = picture.pixels.data()](int begin, int end) {
+                    for (size_t i = begin * width; i < end * width; i++) {
+                        if (mask.empty() || mask[i] != 0) {
+                            change(pixels + i * size, i);
+                        }
+                    }
+                });
 }
 
 using ByteTable = std::array<uint8_t, 256>;
@@ -52,9 +53,13 @@ ByteTable TableOf(const Function& function) {
 void MapColours(ImageBuffer& picture, const std::array<ByteTable, colours>& tables,
                 PixelMask mask) {
     ForMaskedPixels(picture, mask, [&](uint8_t* pixel, size_t) {
+        // Read and written as a whole: that is much quicker than byte by byte.
+        std::array<uint8_t, 4> bytes;
+        std::memcpy(bytes.data(), pixel, sizeof(bytes));
         for (int i = 0; i < colours; i++) {
-            pixel[i] = tables[i][pixel[i]];
+            bytes[i] = tables[i][bytes[i]];
         }
+        std::memcpy(pixel, bytes.data(), sizeof(bytes));
     });
 }
 
@@ -181,75 +186,102 @@ bool ChangeContrast(ImageBuffer& picture, float factor, PixelMask mask) {
 
 namespace {
 
+// One row of a blurred picture, of the rows around it; each has `radius` pixels more on both sides.
 // A pixel counts 12 times, those up to two steps away 4 times and all others once: the sum over the
-// square, thrice that over the small diamond, and 8 times the pixel. The loops run over whole rows
-// of bytes, so that compilers make vectors of them: that is five times as fast.
+// square, thrice that over the small diamond, and 8 times the pixel. So what a column adds depends
+// on how far it is from the pixel. The loops run over short pieces of rows, which stay in the
+// cache, and compilers make vectors of them.
+template <int radius>
+void BlurRow(const std::array<const uint8_t*, 2 * radius + 1>& rows, size_t rowBytes,
+             uint8_t* result, const uint8_t* mask) {
+    constexpr int diamondWeight = 3, diamondCells = 13, ownWeight = 8;
+    constexpr int weights =
+        (2 * radius + 1) * (2 * radius + 1) + diamondWeight * diamondCells + ownWeight;
+    static_assert(weights * 255 < 65536);
+    constexpr size_t pieceBytes = 1024, margin = size_t{4} * radius;
+    using Sums = std::array<uint16_t, pieceBytes + 2 * margin>;
+    Sums own, beside, second, further; // by the distance of the column
+    std::array<uint8_t, pieceBytes> blurred;
+    for (size_t start = 0; start < rowBytes; start += pieceBytes) {
+        const size_t bytes = std::min(pieceBytes, rowBytes - start);
+        for (size_t i = 0; i < bytes + 2 * margin; i++) {
+            int all = 0;
+            for (const uint8_t* row : rows) {
+                all += row[start + i];
+            }
+            const int middle = rows[radius][start + i];
+            const int three = middle + rows[radius - 1][start + i] + rows[radius + 1][start + i];
+            const int five = three + rows[radius - 2][start + i] + rows[radius + 2][start + i];
+            own[i] = static_cast<uint16_t>(all + diamondWeight * five + ownWeight * middle);
+            beside[i] = static_cast<uint16_t>(all + diamondWeight * three);
+            second[i] = static_cast<uint16_t>(all + diamondWeight * middle);
+            further[i] = static_cast<uint16_t>(all);
+        }
+        for (size_t i = 0; i < bytes; i++) {
+            const size_t j = i + margin;
+            int sum = own[j] + beside[j - 4] + beside[j + 4] + second[j - 8] + second[j + 8];
+            for (size_t step = 12; step <= margin; step += 4) {
+                sum += further[j - step] + further[j + step];
+            }
+            blurred[i] = static_cast<uint8_t>(static_cast<uint16_t>(sum) / weights);
+        }
+        if (mask == nullptr) {
+            std::copy_n(blurred.data(), bytes, result + start);
+            continue;
+        }
+        for (size_t i = 0; i < bytes; i++) {
+            result[start + i] = mask[(start + i) / 4] != 0 ? blurred[i] : result[start + i];
+        }
+    }
+}
+
 template <int radius>
 void BlurWithRadius(ImageBuffer& picture, PixelMask mask) {
-    constexpr int nearReach = 2, nearCells = 13, nearWeight = 3, ownWeight = 8;
-    constexpr int weights =
-        (2 * radius + 1) * (2 * radius + 1) + nearWeight * nearCells + ownWeight;
-    static_assert(weights * 255 < 65536);
+    constexpr int rowsAround = 2 * radius + 1, grain = 64;
     const int width = picture.width, height = picture.height;
     const size_t rowBytes = size_t{4} * width, margin = size_t{4} * radius;
     const size_t paddedBytes = rowBytes + 2 * margin;
+    const auto rowAt = [&](int y) { return &picture.pixels[y * rowBytes]; };
 
-    // A copy whose border pixels go on outside.
-    std::vector<uint8_t> source(paddedBytes * height);
-    ParallelFor(height, rowGrain, [&](int begin, int end) {
-        for (int y = begin; y < end; y++) {
-            const uint8_t* row = &picture.pixels[y * rowBytes];
-            uint8_t* padded = &source[y * paddedBytes];
-            std::copy_n(row, rowBytes, padded + margin);
-            for (size_t i = 0; i < margin; i++) {
-                padded[i] = row[i % 4];
-                padded[margin + rowBytes + i] = row[rowBytes - 4 + i % 4];
-            }
+    // The rows before and behind each range, as its neighbours change theirs. Beyond the picture
+    // its border goes on.
+    const int rangeCount = (height + grain - 1) / grain;
+    std::vector<uint8_t> outside(rowBytes * 2 * radius * rangeCount);
+    const auto outsideRow = [&](int begin, int i) {
+        return &outside[(size_t{2} * radius * (begin / grain) + i) * rowBytes];
+    };
+    ParallelFor(height, grain, [&](int begin, int end) {
+        for (int i = 0; i < radius; i++) {
+            std::copy_n(rowAt(std::max(begin - radius + i, 0)), rowBytes, outsideRow(begin, i));
+            std::copy_n(rowAt(std::min(end + i, height - 1)), rowBytes,
+                        outsideRow(begin, radius + i));
         }
     });
-    const auto rowAt = [&](int y) { return &source[std::clamp(y, 0, height - 1) * paddedBytes]; };
 
-    ParallelFor(height, rowGrain, [&](int begin, int end) {
-        std::vector<uint16_t> columns(paddedBytes), sums(rowBytes);
-        for (int y = begin; y < end; y++) {
-            std::ranges::fill(columns, uint16_t{0});
-            std::ranges::fill(sums, uint16_t{0});
-            for (int i = -radius; i <= radius; i++) {
-                const uint8_t* row = rowAt(y + i);
-                for (size_t j = 0; j < paddedBytes; j++) {
-                    columns[j] = static_cast<uint16_t>(columns[j] + row[j]);
-                }
+    ParallelFor(height, grain, [&](int begin, int end) {
+        // The last rows as they were, in turn, with the border going on at their ends.
+        std::vector<uint8_t> padded(paddedBytes * rowsAround);
+        const auto paddedRow = [&](int y) {
+            return &padded[(y - begin + radius) % rowsAround * paddedBytes];
+        };
+        for (int next = begin - radius; next < end + radius; next++) {
+            const uint8_t* row = next < begin ? outsideRow(begin, next - begin + radius)
+                                 : next < end ? rowAt(next)
+                                              : outsideRow(begin, next - end + radius);
+            uint8_t* copy = paddedRow(next);
+            std::copy_n(row, rowBytes, copy + margin);
+            for (size_t i = 0; i < margin; i++) {
+                copy[i] = row[i % 4];
+                copy[margin + rowBytes + i] = row[rowBytes - 4 + i % 4];
             }
-            for (int i = 0; i <= 2 * radius; i++) {
-                const uint16_t* column = &columns[size_t{4} * i];
-                for (size_t j = 0; j < rowBytes; j++) {
-                    sums[j] = static_cast<uint16_t>(sums[j] + column[j]);
+            const int y = next - radius;
+            if (y >= begin) {
+                std::array<const uint8_t*, rowsAround> rows;
+                for (int i = 0; i < rowsAround; i++) {
+                    rows[i] = paddedRow(y - radius + i);
                 }
-            }
-            const auto addTap = [&](int right, int down, int weight) {
-                const uint8_t* row = rowAt(y + down) + 4 * (radius + right);
-                for (size_t j = 0; j < rowBytes; j++) {
-                    sums[j] = static_cast<uint16_t>(sums[j] + weight * row[j]);
-                }
-            };
-            for (int i = -nearReach; i <= nearReach; i++) {
-                const int reach = nearReach - std::abs(i);
-                for (int j = -reach; j <= reach; j++) {
-                    addTap(j, i, nearWeight);
-                }
-            }
-            addTap(0, 0, ownWeight);
-            uint8_t* result = &picture.pixels[y * rowBytes];
-            if (mask.empty()) {
-                for (size_t j = 0; j < rowBytes; j++) {
-                    result[j] = static_cast<uint8_t>(sums[j] / weights);
-                }
-                continue;
-            }
-            for (size_t j = 0; j < rowBytes; j++) {
-                if (mask[size_t{1} * y * width + j / 4] != 0) {
-                    result[j] = static_cast<uint8_t>(sums[j] / weights);
-                }
+                BlurRow<radius>(rows, rowBytes, rowAt(y),
+                                mask.empty() ? nullptr : &mask[size_t{1} * y * width]);
             }
         }
     });

@@ -7,20 +7,21 @@
 #include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
+#include "engine/image/png_copies.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/io/delta_blocks.h"
 #include "platform/jobs/jobs.h"
 
 struct PngEncoding {
     CopyOnWrite<ImageBuffer> picture;
-    std::vector<uint8_t> png;
+    SharedBytes png;
     Job job; // last: it ends before what it uses
 };
 
 namespace {
 
-// Each one at work may be the last to hold its picture.
-constexpr size_t maximumEncodings = 17;
+// Each one at work may be the last to hold its picture: that of a slot that was filled again.
+constexpr size_t maximumEncodings = textureSlotCount;
 
 constexpr int placeholderSize = 256;
 
@@ -393,6 +394,19 @@ void WaitSceneWorkersIdle(SceneTextures& textures) {
         FinishPngEncoding(slot);
     }
     textures.pngEncodings.clear();
+}
+
+void TakePngCopies(SceneTextures& textures) {
+    if (textures.pngEncodings.empty()) {
+        return;
+    }
+    for (SceneTextureSlot& slot : textures.textureSlots) {
+        if (slot.pngEncoding != nullptr && slot.pngEncoding->job.Done()) {
+            FinishPngEncoding(slot);
+        }
+    }
+    std::erase_if(textures.pngEncodings,
+                  [](const auto& encoding) { return encoding->job.Done(); });
 }
 
 void FinishPngEncoding(SceneTextureSlot& slot) {

@@ -144,6 +144,7 @@ AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
     order.window = windowForFaces ? FaceWindow(object, coordinates, order.faceCentres, faceRange)
                                   : LargestGroup(vertices);
     order.vertices = std::move(vertices.items);
+    order.slices = std::move(vertices.first);
     order.faces = std::move(Slice(order.faceCentres, faceRange).items);
     return order;
 }

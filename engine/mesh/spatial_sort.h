@@ -18,6 +18,7 @@ int SortMeshAlongLongestAxis(Object3D& object);
 // The order that the first of them gives, for those who leave the object as it is.
 struct AxisOrder {
     PackedArray<int> faces, vertices; // old numbers in their new order; empty: all stay
+    PackedArray<int> slices;          // where each of them starts among the vertices, and the end
     PackedArray<float> faceCentres;   // of the faces on the axis, in their old order
     int window = 0;
 };

@@ -175,14 +175,54 @@ bool SecondMapsMatch(const Object3D& object, const WeldRules& rules, const WeldP
                     rules.secondMapDistanceSquared);
 }
 
+uint32_t HashOf(const WeldPoint& point) {
+    uint64_t hash = static_cast<uint32_t>(point.group);
+    for (const float part :
+         {point.position.x, point.position.y, point.position.z, point.map.x, point.map.y}) {
+        hash = (hash ^ std::bit_cast<uint32_t>(part + 0.0f)) * 0x9E3779B97F4A7C15u; // -0 is 0
+        hash ^= hash >> 32;
+    }
+    return static_cast<uint32_t>(hash);
+}
+
+// For each point the first one that equals it. Equal points lie in the same slice, and the table of
+// a slice stays in the cache.
+PackedArray<int> FindFirstEquals(std::span<const WeldPoint> points, std::span<const int> slices) {
+    PackedArray<int> firstEquals(points.size());
+    ParallelFor(static_cast<int>(slices.size()) - 1, 4, [&](int firstSlice, int endSlice) {
+        std::vector<int> table;
+        for (int slice = firstSlice; slice < endSlice; slice++) {
+            const int begin = slices[slice], end = slices[slice + 1];
+            const uint32_t mask = std::bit_ceil(2 * static_cast<uint32_t>(end - begin)) - 1;
+            table.assign(size_t{1} + mask, -1);
+            for (int place = begin; place < end; place++) {
+                const WeldPoint& point = points[place];
+                firstEquals[place] = place;
+                if (!point.SameAs(point)) {
+                    continue; // not a number
+                }
+                uint32_t entry = HashOf(point) & mask;
+                while (table[entry] >= 0 && !point.SameAs(points[table[entry]])) {
+                    entry = (entry + 1) & mask;
+                }
+                if (table[entry] >= 0) {
+                    firstEquals[place] = table[entry];
+                } else {
+                    table[entry] = place;
+                }
+            }
+        }
+    });
+    return firstEquals;
+}
+
 // What needs no search in order, and so is found on several threads: a point that equals an earlier
 // one goes where that one goes, and one that matches only its equals stays. In most meshes that is
 // all of them. Gives the earlier point, the point itself, or -1: it has to be searched.
 template <typename Matches>
-PackedArray<int> FindSureTargets(const CellGrid& grid, Matches matches) {
+void FindSureTargets(const CellGrid& grid, Matches matches, std::span<int> targets) {
     const GroupedItems<WeldPoint>& groups = grid.groups;
     constexpr size_t mostCompared = 100; // crowded groups are quicker to search in order
-    PackedArray<int> targets(groups.items.size());
     const auto sureTargetOf = [&](const WeldPoint& point, std::span<const WeldPoint> group) {
         const auto equalsPoint = [&](const WeldPoint& other) { return point.SameAs(other); };
         const std::span<const WeldPoint> few = group.first(std::min(group.size(), mostCompared));
@@ -207,7 +247,6 @@ PackedArray<int> FindSureTargets(const CellGrid& grid, Matches matches) {
             }
         }
     });
-    return targets;
 }
 
 // Cells of ClusterVerticesOnGrid.
@@ -239,11 +278,14 @@ std::vector<int> GroupByFaceTag(const Object3D& object, const AxisOrder& order) 
     return groups;
 }
 
+enum class CornerMaps { Stay, OfVertices };
+
 // A copy with the vertices that stay, in this order, and all faces that the test takes by their new
 // corners.
 template <typename Test>
 std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<int>& targets,
-                                      const AxisOrder& order, Test takes) {
+                                      const AxisOrder& order, Test takes,
+                                      CornerMaps maps = CornerMaps::Stay) {
     assert(IsSoundMesh(source) && AreBelow(targets, VertexCount(source)));
     std::vector<int> kept = SelectNumbers(VertexCount(source), [&](int i) {
         const int vertex = VertexAt(&order, i);
@@ -278,6 +320,10 @@ std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<
         for (int i = begin; i < end; i++) {
             ObjectFace& face = result->faces[i];
             face = faceAt(faces[i]);
+            for (int corner = 0; corner < 3 && maps == CornerMaps::OfVertices; corner++) {
+                const ObjectVertex& vertex = source.vertices[Corner(face, corner)];
+                face.map[corner] = {vertex.u, vertex.v};
+            }
             const auto [a, b, c] = corners[faces[i]];
             SetFaceIndices(face, a, b, c);
             face.neighbour = {-1, -1, -1};
@@ -340,17 +386,34 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
     }
 
     // Until the end the targets are places in the order of the search.
-    const PackedArray<WeldPoint> points = PackPoints(object, rules);
+    PackedArray<WeldPoint> points = PackPoints(object, rules);
+    const bool equalsGoTogether =
+        rules.looks.empty() && !ComparesSecondMaps(rules) && !rules.lastMatch;
+    PackedArray<int> firstEquals; // of all points, when only these are left in `points`
+    if (equalsGoTogether && rules.order != nullptr && !rules.order->slices.empty()) {
+        firstEquals = FindFirstEquals(points, rules.order->slices);
+        const std::vector<int> places =
+            SelectNumbers(vertexCount, [&](int place) { return firstEquals[place] == place; });
+        PackedArray<WeldPoint> different(places.size());
+        ParallelFor(static_cast<int>(places.size()), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                different[i] = points[places[i]];
+            }
+        });
+        points = std::move(different);
+    }
     CellGrid grid = MakeGrid(points, rules, TypicalEdge(object));
     const auto matches = [&](const WeldPoint& a, const WeldPoint& b) {
         return Vec3LengthSquared(a.position - b.position) < rules.distanceSquared &&
                IsWithin(a.map, b.map, rules.mapDistanceSquared) && a.group == b.group &&
                (!ComparesSecondMaps(rules) || SecondMapsMatch(object, rules, a, b));
     };
-    const bool equalsGoTogether =
-        rules.looks.empty() && !ComparesSecondMaps(rules) && !rules.lastMatch;
-    const PackedArray<int> sureTargets =
-        equalsGoTogether ? FindSureTargets(grid, matches) : PackedArray<int>(vertexCount, -1);
+    PackedArray<int> sureTargets(vertexCount);
+    if (equalsGoTogether) {
+        FindSureTargets(grid, matches, sureTargets);
+    } else {
+        std::ranges::fill(sureTargets, -1);
+    }
 
     // Points that stay move to the front of their group, and attract others from there.
     std::vector<int> stayCount(grid.groups.GroupCount());
@@ -366,12 +429,12 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         });
         return match < 0 ? point.place : match;
     };
-    for (int place = 0; place < vertexCount; place++) {
+    for (const WeldPoint& point : points) {
+        const int place = point.place;
         if (sureTargets[place] >= 0) {
             targets[place] = targets[sureTargets[place]];
             continue;
         }
-        const WeldPoint& point = points[place];
         if (rules.looks.empty() || rules.looks[VertexAt(rules.order, place)]) {
             targets[place] = findTarget(point);
         }
@@ -386,9 +449,12 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         return targets;
     }
     std::vector<int> byNumber(vertexCount);
-    for (int i = 0; i < vertexCount; i++) {
-        byNumber[rules.order->vertices[i]] = rules.order->vertices[targets[i]];
-    }
+    ParallelFor(vertexCount, parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const int target = targets[firstEquals.empty() ? i : firstEquals[i]];
+            byNumber[rules.order->vertices[i]] = rules.order->vertices[target];
+        }
+    });
     return byNumber;
 }
 
@@ -435,6 +501,27 @@ std::unique_ptr<Object3D> MergeCloseVertices(const Object3D& source, float dista
                                           [](const ObjectFace& face) { return face.mark != 0; });
     rules.order = &order;
     auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners);
+    if (result->faces.empty()) {
+        return nullptr;
+    }
+    ComputeVertexNormals(*result);
+    return result;
+}
+
+std::unique_ptr<Object3D> MergeVerticesByPlace(const Object3D& source, float distance) {
+    if (HasInvalidGeometry(source)) {
+        const std::unique_ptr<Object3D> prepared = CopyWholeObject(source);
+        RemoveInvalidGeometry(*prepared);
+        return MergeVerticesByPlace(*prepared, distance);
+    }
+    constexpr float anyMapDistance = 100;
+    const AxisOrder order = FindOrderAlongLongestAxis(source);
+    WeldRules rules;
+    rules.distanceSquared = distance * distance;
+    rules.mapDistanceSquared = anyMapDistance * anyMapDistance;
+    rules.order = &order;
+    auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners,
+                              CornerMaps::OfVertices);
     if (result->faces.empty()) {
         return nullptr;
     }

@@ -37,6 +37,10 @@ std::unique_ptr<Object3D> MergeCloseVerticesWith(const Object3D& source, float d
 // Vertices at the same place with the same map coordinates.
 std::unique_ptr<Object3D> MergeCloseVerticesDefault(const Object3D& source);
 
+// The same by their places alone, whatever is selected. The corners take the map coordinates that
+// their vertices had.
+std::unique_ptr<Object3D> MergeVerticesByPlace(const Object3D& source, float distance);
+
 // Merges vertices but keeps every face, in its place: face i of the result is face i of the source.
 // When any face has a tag, only vertices of such faces are merged into others. A negative map
 // tolerance stands for 1000. Null: the source has no faces.

@@ -36,6 +36,7 @@ struct Contact {
     float normalSpeed = 0;       // before the answer; negative: they approach
     float leavingSpeed = 0;      // with which the bodies have to part at least
     float softness = 0;          // share of its push that gives way in each round
+    bool covered = false;        // another contact at the same place pushes for it
     std::array<PushRow, 3> rows; // along the normal, and across it
 };
 
@@ -266,6 +267,33 @@ void RepeatPush(const PhysicsWorld& world, std::span<ContactPush> lastPushes,
     }
 }
 
+float SmallestHalfSize(const Prop& prop) {
+    if (prop.shapeKind == PropShape::Sphere || !prop.boundingTree) {
+        return prop.radius;
+    }
+    const std::array<float, 3>& half = prop.boundingTree->maxExtent;
+    return *std::min_element(half.begin(), half.end());
+}
+
+// A corner that dips into the ground does so with three edges. To share a push between their
+// contacts would take many rounds.
+bool IsCovered(const PhysicsWorld& world, const std::vector<FoundContact>& found,
+               const std::vector<Contact>& contacts, int pairBegin, int number) {
+    const ContactPoint& point = found[number].point;
+    if (point.corner < 0) {
+        return false;
+    }
+    const float near = 0.1f * SmallestHalfSize(*world.props[found[number].prop]);
+    constexpr int most = 32; // to compare with: detailed meshes have hundreds
+    for (int i = std::max(pairBegin, number - most); i < number; i++) {
+        if (!contacts[i].covered && found[i].point.corner == point.corner &&
+            Coincide(found[i].point, point, near)) {
+            return true;
+        }
+    }
+    return false;
+}
+
 std::vector<Contact> PrepareContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
                                      const std::vector<PairContacts>& pairs) {
     assert(std::ranges::is_sorted(world.contactPushes, ComesBefore));
@@ -276,7 +304,10 @@ std::vector<Contact> PrepareContacts(PhysicsWorld& world, const std::vector<Foun
                 world.contactPushes.begin(), world.contactPushes.end(), pair.pair, ComesBefore);
             for (int i = pair.begin; i < pair.end; i++) {
                 contacts[i] = PrepareContact(world, found[i]);
-                RepeatPush(world, {first, last}, found[i], contacts[i]);
+                contacts[i].covered = IsCovered(world, found, contacts, pair.begin, i);
+                if (!contacts[i].covered) {
+                    RepeatPush(world, {first, last}, found[i], contacts[i]);
+                }
             }
         }
     });
@@ -296,7 +327,8 @@ void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
     for (const PairContacts& pair : pairs) {
         for (int i = pair.begin; i < pair.end; i++) {
             // The push that turned a fall round is not needed again.
-            if (contacts[i].leavingSpeed > 0 && contacts[i].softness == 0) {
+            if (contacts[i].covered ||
+                (contacts[i].leavingSpeed > 0 && contacts[i].softness == 0)) {
                 continue;
             }
             Vec3 push;
@@ -312,8 +344,13 @@ void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
 // others
 
 struct Island {
-    std::vector<int> contacts;
+    int begin = 0, end = 0; // in the list of contacts
     std::vector<SolverChain*> chains;
+};
+
+struct Islands {
+    std::vector<Island> list;
+    std::vector<int> contacts; // numbers, island by island
 };
 
 bool IsInWorld(const PhysicsWorld& world, const SolverChain& chain) {
@@ -321,8 +358,8 @@ bool IsInWorld(const PhysicsWorld& world, const SolverChain& chain) {
                        [&](const Prop* prop) { return IsPropInWorld(world, *prop); });
 }
 
-std::vector<Island> FindIslands(const PhysicsWorld& world, const std::vector<Contact>& contacts,
-                                std::span<SolverChain> chains) {
+Islands FindIslands(const PhysicsWorld& world, const std::vector<Contact>& contacts,
+                    std::span<SolverChain> chains) {
     std::vector<int> parents(world.props.size());
     std::iota(parents.begin(), parents.end(), 0);
     const auto root = [&](int prop) {
@@ -346,19 +383,31 @@ std::vector<Island> FindIslands(const PhysicsWorld& world, const std::vector<Con
         }
     }
 
-    std::vector<Island> islands;
+    Islands islands;
     std::vector<int> islandOfRoot(world.props.size(), -1);
-    for (int i = 0; i < static_cast<int>(contacts.size()); i++) {
-        int& island = islandOfRoot[root(contacts[i].a)];
+    for (const Contact& contact : contacts) {
+        int& island = islandOfRoot[root(contact.a)];
         if (island < 0) {
-            island = static_cast<int>(islands.size());
-            islands.emplace_back();
+            island = static_cast<int>(islands.list.size());
+            islands.list.emplace_back();
         }
-        islands[island].contacts.push_back(i);
+        islands.list[island].end += contact.covered ? 0 : 1;
+    }
+    int begin = 0;
+    for (Island& island : islands.list) {
+        const int count = island.end;
+        island.begin = island.end = begin;
+        begin += count;
+    }
+    islands.contacts.resize(contacts.size());
+    for (int i = 0; i < static_cast<int>(contacts.size()); i++) {
+        if (!contacts[i].covered) {
+            islands.contacts[islands.list[islandOfRoot[root(contacts[i].a)]].end++] = i;
+        }
     }
     for (SolverChain* chain : moving) {
         if (const int island = islandOfRoot[root(chain->props[0]->listIndex)]; island >= 0) {
-            islands[island].chains.push_back(chain);
+            islands.list[island].chains.push_back(chain);
         }
     }
     return islands;
@@ -442,16 +491,18 @@ private:
 // come near their answer from one sub-step to the next.
 int MostRounds(const Island& island) {
     constexpr int least = 3, most = 100, workInAll = 2000;
-    size_t work = island.contacts.size();
+    size_t work = island.end - island.begin;
     for (const SolverChain* chain : island.chains) {
-        work += chain->blocks.size();
+        work += chain->blockCount;
     }
     return std::clamp(static_cast<int>(workInAll / work), least, most);
 }
 
-void SolveIsland(const PhysicsWorld& world, const Island& island, std::vector<Contact>& contacts,
-                 std::vector<Body>& bodies) {
-    for (const int number : island.contacts) {
+void SolveIsland(const PhysicsWorld& world, const Islands& islands, const Island& island,
+                 std::vector<Contact>& contacts, std::vector<Body>& bodies) {
+    const std::span numbers =
+        std::span(islands.contacts).subspan(island.begin, island.end - island.begin);
+    for (const int number : numbers) {
         const Contact& contact = contacts[number];
         for (const PushRow& row : contact.rows) {
             Push(row, bodies[contact.a], contact.b >= 0 ? &bodies[contact.b] : nullptr,
@@ -469,7 +520,7 @@ void SolveIsland(const PhysicsWorld& world, const Island& island, std::vector<Co
             chain.Follow(bodies);
         }
         changed = false;
-        for (const int number : island.contacts) {
+        for (const int number : numbers) {
             changed |= SolveContact(contacts[number], bodies, settled);
         }
     }
@@ -500,6 +551,10 @@ void AddForces(PhysicsWorld& world, const Contact& contact) {
 
 void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
                     std::span<SolverChain> chains) {
+    if (found.empty()) {
+        world.contactPushes.clear();
+        return;
+    }
     assert(world.subStepTime > 0);
     assert(std::ranges::all_of(
         found, [](const FoundContact& contact) { return HasUnitLength(contact.point.normal); }));
@@ -515,18 +570,21 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
     }
     std::vector<PairContacts> pairs = FindPairs(found);
     std::vector<Contact> contacts = PrepareContacts(world, found, pairs);
-    const std::vector<Island> islands = FindIslands(world, contacts, chains);
+    const Islands islands = FindIslands(world, contacts, chains);
     // Enough contacts in a range to outweigh the hand-over to another thread.
-    const size_t islandsInRange = 1 + 64 * islands.size() / (contacts.size() + 1);
-    ForRanges(world, islands.size(), static_cast<int>(islandsInRange), [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            SolveIsland(world, islands[i], contacts, bodies);
-        }
-    });
+    const size_t islandsInRange = 1 + 64 * islands.list.size() / (contacts.size() + 1);
+    ForRanges(world, islands.list.size(), static_cast<int>(islandsInRange),
+              [&](int begin, int end) {
+                  for (int i = begin; i < end; i++) {
+                      SolveIsland(world, islands, islands.list[i], contacts, bodies);
+                  }
+              });
 
     for (size_t i = 0; i < contacts.size(); i++) {
         NoteForBoth(world, found[i], contacts[i].normalSpeed);
-        AddForces(world, contacts[i]);
+        if (!contacts[i].covered) {
+            AddForces(world, contacts[i]);
+        }
     }
     KeepPushes(world, found, contacts, std::move(pairs));
 }

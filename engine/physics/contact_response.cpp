@@ -8,6 +8,7 @@
 
 #include "engine/physics/pair_contacts.h"
 #include "engine/physics/planes.h"
+#include "engine/physics/props.h"
 #include "engine/physics/static_meshes.h"
 
 namespace {
@@ -25,12 +26,9 @@ void KeepTellingContacts(std::vector<ContactPoint>& contacts, float radius) {
     }
     size_t kept = 0;
     for (const ContactPoint& contact : contacts) {
-        const auto isNear = [&](const ContactPoint& other) {
-            return Vec3LengthSquared(contact.point - other.point) < near * near &&
-                   Vec3Dot(contact.normal, other.normal) > 0.99f;
-        };
         if (contact.depth <= shallowest * muchDeeper &&
-            std::none_of(contacts.begin(), contacts.begin() + kept, isNear)) {
+            std::none_of(contacts.begin(), contacts.begin() + kept,
+                         [&](const auto& other) { return Coincide(contact, other, near); })) {
             contacts[kept++] = contact;
         }
     }
@@ -213,6 +211,21 @@ void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker
 }
 
 } // namespace
+
+bool MayTouch(const PhysicsWorld& world, int index) {
+    const Prop& prop = *world.props[index];
+    if (prop.resting) {
+        return false;
+    }
+    const auto& candidates = world.pairCandidates[index];
+    const float reach = PropReach(prop) + ContactMargin(prop.radius);
+    return prop.fluid || !world.staticMeshes.empty() ||
+           std::any_of(candidates.begin(), candidates.end(),
+                       [](const PairCandidate& candidate) { return !candidate.linked; }) ||
+           std::any_of(world.planes.begin(), world.planes.end(), [&](const PhysicsPlane& plane) {
+               return plane.response < 0 || PlaneDistance(plane.equation, prop.position) < reach;
+           });
+}
 
 void CollidePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     Prop& prop = *world.props[index];

@@ -10,6 +10,8 @@ inline float ContactMargin(float radius) {
     return 0.002f * radius;
 }
 
+// Whether CollidePropJob has anything to test.
+bool MayTouch(const PhysicsWorld& world, int prop);
 // Finds the contacts of one awake prop with others, planes and meshes. Adds the pull of water and
 // fluids to its forces.
 void CollidePropJob(const PhysicsWorld& world, int prop, CollisionWorker& worker);

@@ -25,7 +25,16 @@ struct ContactPoint {
     // Between two props at this very point, without margins; negative: they overlap. None: not
     // known.
     std::optional<float> gap;
+    // The end of the tested body's edge that is behind the surface: all edges from there may have
+    // contacts, which say the same. -1: not known.
+    int corner = -1;
 };
+
+// Whether two contacts of a body with the same obstacle say the same.
+inline bool Coincide(const ContactPoint& a, const ContactPoint& b, float near) {
+    return Vec3LengthSquared(a.point - b.point) < near * near &&
+           Vec3Dot(a.normal, b.normal) > 0.99f;
+}
 
 // A contact that a step has answered, for scripts.
 struct PhysicsContact {

@@ -46,23 +46,43 @@ struct LinkPose {
     std::array<Vec3, 2> axes;
 };
 
-LinkPose FindPose(const PhysicsLink& link) {
+LinkPose FindPose(const PhysicsLink& link, const Mat4& rotationA, const Mat4& rotationB) {
     LinkPose pose;
-    Mat4 rotation;
-    GetPropOrientationMatrix(*link.propA, rotation);
-    pose.arms[0] = Transformed(link.anchorA, rotation);
-    pose.axes[0] = Transformed(link.axisA, rotation);
+    pose.arms[0] = Transformed(link.anchorA, rotationA);
+    pose.axes[0] = Transformed(link.axisA, rotationA);
     const Vec3 pointA = link.propA->position + pose.arms[0];
     if (link.propB == nullptr) {
         pose.gap = link.worldPoint - pointA;
         pose.axes[1] = link.axisB;
         return pose;
     }
-    GetPropOrientationMatrix(*link.propB, rotation);
-    pose.arms[1] = Transformed(link.anchorB, rotation);
-    pose.axes[1] = Transformed(link.axisB, rotation);
+    pose.arms[1] = Transformed(link.anchorB, rotationB);
+    pose.axes[1] = Transformed(link.axisB, rotationB);
     pose.gap = link.propB->position + pose.arms[1] - pointA;
     return pose;
+}
+
+LinkPose FindPose(const PhysicsLink& link) {
+    Mat4 rotationA, rotationB;
+    GetPropOrientationMatrix(*link.propA, rotationA);
+    if (link.propB != nullptr) {
+        GetPropOrientationMatrix(*link.propB, rotationB);
+    }
+    return FindPose(link, rotationA, rotationB);
+}
+
+// By the rotations that the chain has already.
+LinkPose FindPose(const SolverChain& chain, const SolverChain::Link& link) {
+    const std::array<const Prop*, 2> props = {link.link->propA, link.link->propB};
+    std::array<Mat4, 2> rotations;
+    for (int side = 0; side < 2; side++) {
+        if (link.slots[side] >= 0) {
+            rotations[side] = chain.rotations[link.slots[side]];
+        } else if (props[side] != nullptr) {
+            GetPropOrientationMatrix(*props[side], rotations[side]);
+        }
+    }
+    return FindPose(*link.link, rotations[0], rotations[1]);
 }
 
 bool IsSpring(const PhysicsLink& link) {
@@ -99,12 +119,15 @@ LinkEquation TwistEquation(const SolverChain::Link& link, const LinkPose& pose) 
     return equation;
 }
 
+// In two sums, which a processor adds at once.
+double Product(const Speeds& a, const Speeds& b) {
+    return (a[0] * b[0] + a[2] * b[2] + a[4] * b[4]) + (a[1] * b[1] + a[3] * b[3] + a[5] * b[5]);
+}
+
 bool IsFinite(const LinkEquation& equation) {
-    double sum = equation.gap + equation.gapWeight + equation.speed + equation.speedWeight;
-    for (const Speeds& speeds : equation.sides) {
-        sum = std::accumulate(speeds.begin(), speeds.end(), sum);
-    }
-    return std::isfinite(sum);
+    const auto& [a, b] = equation.sides;
+    return std::isfinite(Product(a, a) + Product(b, b) + equation.gap + equation.gapWeight +
+                         equation.speed + equation.speedWeight);
 }
 
 struct EquationBuilder {
@@ -117,7 +140,7 @@ struct EquationBuilder {
         if (link.link->propA == link.link->propB) {
             return 0; // nothing that a body could follow
         }
-        LinkPose pose = FindPose(*link.link);
+        LinkPose pose = FindPose(chain, link);
         if (IsSpring(*link.link)) {
             AddSpring(link, pose);
             return 0;
@@ -241,19 +264,23 @@ LinkBlock& BlockAt(SolverChain& chain, int row, int column) {
     return chain.blocks[chain.rowStarts[row] + column - chain.firstColumns[row]];
 }
 
+// How heavily a prop turns about one of its axes, in as many times of its mass as given.
+double InertiaAbout(const Prop& prop, int axis, double more) {
+    constexpr double neverTurns = 1e9;
+    return more * (prop.inverseInertia[axis * 5] > 0
+                       ? 1 / static_cast<double>(prop.inverseInertia[axis * 5])
+                       : neverTurns * prop.mass);
+}
+
 // Those that are lighter than `least` count as if they weighed so much.
 void AddMasses(SolverChain& chain, double least) {
-    constexpr double neverTurns = 1e9;
     for (int slot = 0; slot < static_cast<int>(chain.props.size()); slot++) {
         const Prop& prop = *chain.props[slot];
         LinkBlock& block = BlockAt(chain, slot, slot);
         const double more = std::max(1.0, least / prop.mass);
         for (int axis = 0; axis < 3; axis++) {
             const Vec3 way = Axis(chain.rotations[slot], axis);
-            const double inertia =
-                more * (prop.inverseInertia[axis * 5] > 0
-                            ? 1 / static_cast<double>(prop.inverseInertia[axis * 5])
-                            : neverTurns * prop.mass);
+            const double inertia = InertiaAbout(prop, axis, more);
             const std::array<double, 3> parts = {way.x, way.y, way.z};
             for (int i = 0; i < 3; i++) {
                 for (int k = 0; k < 3; k++) {
@@ -314,7 +341,7 @@ double Remaining(double value, const Speeds& row, const Speeds& other, int j) {
 
 // Builds the matrix, and makes of it a triangular one whose square it is. Its diagonal holds the
 // inverse.
-void Factorise(SolverChain& chain, double LinkEquation::*weight, double leastMass) {
+void FactoriseSpeeds(SolverChain& chain, double LinkEquation::*weight, double leastMass) {
     std::fill(chain.blocks.begin(), chain.blocks.end(), LinkBlock{});
     AddMasses(chain, leastMass);
     AddEquations(chain, weight);
@@ -339,8 +366,8 @@ void Factorise(SolverChain& chain, double LinkEquation::*weight, double leastMas
     }
 }
 
-// Turns the pushes in chain.values into changes of speed. False: no number came out.
-bool SolvePushes(SolverChain& chain) {
+// Turns the pushes in chain.values into changes of speed.
+void SolveSpeeds(SolverChain& chain) {
     const int count = static_cast<int>(chain.props.size());
     for (int row = 0; row < count; row++) {
         Speeds& values = chain.values[row];
@@ -374,20 +401,127 @@ bool SolvePushes(SolverChain& chain) {
             }
         }
     }
-    return std::all_of(chain.values.begin(), chain.values.end(), [](const Speeds& speeds) {
-        return std::all_of(speeds.begin(), speeds.end(), [](double v) { return std::isfinite(v); });
-    });
 }
 
-void AddPush(SolverChain& chain, const LinkEquation& equation, double push) {
+LinkMobility MobilityOf(const Prop& prop, const Mat4& rotation, double leastMass) {
+    LinkMobility mobility;
+    const double more = std::max(1.0, leastMass / prop.mass);
+    for (int axis = 0; axis < 3; axis++) {
+        const Vec3 way = Axis(rotation, axis);
+        const std::array<double, 3> parts = {way.x, way.y, way.z};
+        const double about = 1 / InertiaAbout(prop, axis, more);
+        for (int i = 0; i < 3; i++) {
+            for (int k = 0; k < 3; k++) {
+                mobility.turning[i][k] += about * parts[i] * parts[k];
+            }
+        }
+    }
+    mobility.moving = 1 / (more * prop.mass);
+    return mobility;
+}
+
+// What a push changes of the speeds of a prop.
+Speeds AnswerTo(const Speeds& push, const LinkMobility& mobility) {
+    Speeds answer;
+    for (int i = 0; i < 3; i++) {
+        const std::array<double, 3>& turning = mobility.turning[i];
+        answer[i] = turning[0] * push[0] + turning[1] * push[1] + turning[2] * push[2];
+        answer[3 + i] = mobility.moving * push[3 + i];
+    }
+    return answer;
+}
+
+void FindAnswers(SolverChain& chain, double leastMass) {
+    chain.mobilities.clear();
+    for (size_t i = 0; i < chain.props.size(); i++) {
+        chain.mobilities.push_back(MobilityOf(*chain.props[i], chain.rotations[i], leastMass));
+    }
+    chain.answers.resize(chain.equations.size());
+    for (size_t i = 0; i < chain.equations.size(); i++) {
+        const LinkEquation& equation = chain.equations[i];
+        for (int side = 0; side < 2; side++) {
+            const int slot = equation.slots[side];
+            chain.answers[i][side] =
+                slot >= 0 ? AnswerTo(equation.sides[side], chain.mobilities[slot]) : Speeds{};
+        }
+    }
+}
+
+// How the pushes of the equations act on each other through the props that they share.
+void FactorisePushes(SolverChain& chain, double LinkEquation::*weight, double leastMass) {
+    FindAnswers(chain, leastMass);
+    const int count = static_cast<int>(chain.equations.size());
+    chain.firstOfProps.assign(chain.props.size(), count);
+    chain.firstEquations.clear();
+    for (int i = 0; i < count; i++) {
+        int first = i;
+        for (const int slot : chain.equations[i].slots) {
+            if (slot >= 0) {
+                chain.firstOfProps[slot] = std::min(chain.firstOfProps[slot], i);
+                first = std::min(first, chain.firstOfProps[slot]);
+            }
+        }
+        chain.firstEquations.push_back(first);
+    }
+    LayOutBanded(chain.pushMatrix, chain.firstEquations);
+    for (int i = 0; i < count; i++) {
+        const LinkEquation& equation = chain.equations[i];
+        for (int other = chain.firstEquations[i]; other <= i; other++) {
+            double sum = 0;
+            for (int side = 0; side < 2; side++) {
+                for (int otherSide = 0; otherSide < 2; otherSide++) {
+                    const int slot = equation.slots[side];
+                    if (slot >= 0 && slot == chain.equations[other].slots[otherSide]) {
+                        sum += Product(equation.sides[side], chain.answers[other][otherSide]);
+                    }
+                }
+            }
+            chain.pushMatrix.At(i, other) = sum;
+        }
+        chain.pushMatrix.At(i, i) += 1 / (equation.*weight);
+    }
+    FactoriseBanded(chain.pushMatrix);
+}
+
+void Factorise(SolverChain& chain, double LinkEquation::*weight, double leastMass) {
+    if (chain.solvesPushes) {
+        FactorisePushes(chain, weight, leastMass);
+    } else {
+        FactoriseSpeeds(chain, weight, leastMass);
+    }
+}
+
+void AddToProps(SolverChain& chain, const LinkEquation& equation,
+                const std::array<Speeds, 2>& sides, double times) {
     for (int side = 0; side < 2; side++) {
         if (equation.slots[side] >= 0) {
             Speeds& values = chain.values[equation.slots[side]];
             for (int i = 0; i < 6; i++) {
-                values[i] += push * equation.sides[side][i];
+                values[i] += times * sides[side][i];
             }
         }
     }
+}
+
+// Turns the errors of the equations into the changes of speed that take them away, in chain.values.
+// False: no number came out. The weights are those that the matrix was made with.
+bool SolveErrors(SolverChain& chain, double LinkEquation::*weight) {
+    chain.values.assign(chain.props.size(), {});
+    if (chain.solvesPushes) {
+        SolveFactorisedBanded(chain.pushMatrix, chain.errors);
+        for (size_t i = 0; i < chain.equations.size(); i++) {
+            AddToProps(chain, chain.equations[i], chain.answers[i], chain.errors[i]);
+        }
+    } else {
+        for (size_t i = 0; i < chain.equations.size(); i++) {
+            const LinkEquation& equation = chain.equations[i];
+            AddToProps(chain, equation, equation.sides, equation.*weight * chain.errors[i]);
+        }
+        SolveSpeeds(chain);
+    }
+    return std::all_of(chain.values.begin(), chain.values.end(), [](const Speeds& speeds) {
+        return std::all_of(speeds.begin(), speeds.end(), [](double v) { return std::isfinite(v); });
+    });
 }
 
 // ---- Moving the props
@@ -404,11 +538,11 @@ void MoveProps(const SolverChain& chain, float time) {
 }
 
 void CloseGaps(SolverChain& chain) {
-    chain.values.assign(chain.props.size(), {});
+    chain.errors.clear();
     for (const LinkEquation& equation : chain.equations) {
-        AddPush(chain, equation, equation.gapWeight * equation.gap);
+        chain.errors.push_back(equation.gap);
     }
-    if (!SolvePushes(chain)) {
+    if (!SolveErrors(chain, &LinkEquation::gapWeight)) {
         return;
     }
     for (size_t i = 0; i < chain.props.size(); i++) {
@@ -418,8 +552,9 @@ void CloseGaps(SolverChain& chain) {
 }
 
 // A bend beyond the limit turns the axis about which the first body loses its turning.
-std::vector<Vec3> FindTurningAxes(const SolverChain& chain) {
-    std::vector<Vec3> axes;
+void FindTurningAxes(SolverChain& chain) {
+    std::vector<Vec3>& axes = chain.turningAxes;
+    axes.clear();
     for (const Prop* prop : chain.props) {
         Vec3& axis = axes.emplace_back(prop->angularVelocity);
         Vec3Normalize(axis);
@@ -441,17 +576,17 @@ std::vector<Vec3> FindTurningAxes(const SolverChain& chain) {
             }
         }
     }
-    return axes;
 }
 
 // What the forces do, as if there were no links.
-void ApplyForces(const SolverChain& chain, float time) {
-    const std::vector<Vec3> axes = FindTurningAxes(chain);
+void ApplyForces(SolverChain& chain, float time) {
+    FindTurningAxes(chain);
     for (size_t i = 0; i < chain.props.size(); i++) {
         Prop& prop = *chain.props[i];
-        const float most = 1 / std::max(Vec3LengthSquared(axes[i]), 1.0f); // stops it
+        const Vec3& turning = chain.turningAxes[i];
+        const float most = 1 / std::max(Vec3LengthSquared(turning), 1.0f); // stops it
         const float lost = std::clamp(prop.angularDamping, 0.0f, most);
-        prop.angularVelocity -= axes[i] * (lost * Vec3Dot(prop.angularVelocity, axes[i]));
+        prop.angularVelocity -= turning * (lost * Vec3Dot(prop.angularVelocity, turning));
         for (int axis = 0; axis < 3; axis++) {
             const Vec3 way = Axis(chain.rotations[i], axis);
             prop.angularVelocity +=
@@ -607,8 +742,10 @@ SolverChain CollectChain(LinkNet& net, int first) {
     return chain;
 }
 
+// Lays out the matrix for the speeds, and decides what the chain is solved for.
 void LayOutMatrix(SolverChain& chain) {
-    chain.firstColumns.resize(chain.props.size());
+    const int propCount = static_cast<int>(chain.props.size());
+    chain.firstColumns.resize(propCount);
     std::iota(chain.firstColumns.begin(), chain.firstColumns.end(), 0);
     for (const SolverChain::Link& link : chain.links) {
         const int low = std::min(link.slots[0], link.slots[1]);
@@ -617,12 +754,40 @@ void LayOutMatrix(SolverChain& chain) {
             first = std::min(first, low);
         }
     }
-    size_t size = 0;
-    for (size_t row = 0; row < chain.props.size(); row++) {
-        chain.rowStarts.push_back(size);
-        size += row - chain.firstColumns[row] + 1;
+    // A factorisation takes the square of each row's width: here of 6 numbers for a prop.
+    double speedWork = 0;
+    for (int row = 0; row < propCount; row++) {
+        const int width = row - chain.firstColumns[row] + 1;
+        chain.rowStarts.push_back(chain.blockCount);
+        chain.blockCount += width;
+        speedWork += 6.0 * 6 * 6 * width * width;
     }
-    chain.blocks.resize(size);
+
+    // Links that meet stand near each other.
+    const auto placeOf = [](const SolverChain::Link& link) {
+        const auto [low, high] = std::minmax(link.slots[0], link.slots[1]);
+        return low >= 0 ? low : high;
+    };
+    std::stable_sort(chain.links.begin(), chain.links.end(),
+                     [&](const auto& a, const auto& b) { return placeOf(a) < placeOf(b); });
+    constexpr double equationsOfLink = 4; // mostly
+    double pushWork = 0;
+    std::vector<int> firstLinks(propCount, static_cast<int>(chain.links.size()));
+    for (int i = 0; i < static_cast<int>(chain.links.size()); i++) {
+        int first = i;
+        for (const int slot : chain.links[i].slots) {
+            if (slot >= 0) {
+                firstLinks[slot] = std::min(firstLinks[slot], i);
+                first = std::min(first, firstLinks[slot]);
+            }
+        }
+        const int width = i - first + 1;
+        pushWork += equationsOfLink * equationsOfLink * equationsOfLink * width * width;
+    }
+    chain.solvesPushes = pushWork < speedWork;
+    if (!chain.solvesPushes) {
+        chain.blocks.resize(chain.blockCount);
+    }
 }
 
 } // namespace
@@ -686,19 +851,17 @@ void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
 
 void FollowLinks(SolverChain& chain, std::span<LinkSpeeds> speeds) {
     assert(chain.solved && speeds.size() == chain.props.size());
-    chain.values.assign(chain.props.size(), {});
+    chain.errors.clear();
     for (const LinkEquation& equation : chain.equations) {
         double error = equation.speed;
         for (int side = 0; side < 2; side++) {
             if (equation.slots[side] >= 0) {
-                const Speeds& parts = equation.sides[side];
-                error -= std::inner_product(parts.begin(), parts.end(),
-                                            speeds[equation.slots[side]].begin(), 0.0);
+                error -= Product(equation.sides[side], speeds[equation.slots[side]]);
             }
         }
-        AddPush(chain, equation, equation.speedWeight * error);
+        chain.errors.push_back(error);
     }
-    if (!SolvePushes(chain)) {
+    if (!SolveErrors(chain, &LinkEquation::speedWeight)) {
         return;
     }
     for (size_t i = 0; i < speeds.size(); i++) {

@@ -5,6 +5,7 @@
 
 #include <span>
 
+#include "engine/physics/banded_matrix.h"
 #include "engine/physics/physics_world.h"
 
 using LinkSpeeds = std::array<double, 6>;    // of a body: angular, then linear
@@ -33,6 +34,12 @@ struct LinkEquation {
     double speedWeight = 0;
 };
 
+// How easily a body moves.
+struct LinkMobility {
+    std::array<std::array<double, 3>, 3> turning = {}; // in the world
+    double moving = 0;
+};
+
 // Bodies and links of one chain, or of several that share bodies.
 struct SolverChain {
     struct Link {
@@ -46,12 +53,25 @@ struct SolverChain {
 
     // Of the current sub-step.
     std::vector<Mat4> rotations; // of the props
-    std::vector<Vec3> startVelocities;
+    std::vector<Vec3> startVelocities, turningAxes;
     std::vector<LinkEquation> equations;
+    std::vector<double> errors;             // of each equation
     std::vector<LinkSpeeds> speeds, values; // of each prop
-    // The lower half of a symmetric matrix, with a row and a column for each prop. Of a row only
-    // what follows the first prop that is linked to its own is kept.
+
+    // Two ways to the same answer. Chains whose props have few links are solved for the pushes of
+    // their equations, which meet at these props ...
+    bool solvesPushes = false;
+    BandedMatrix pushMatrix;
+    std::vector<LinkMobility> mobilities;           // of each prop
+    std::vector<std::array<LinkSpeeds, 2>> answers; // the speeds that a push of 1 gives the props
+    std::vector<int> firstEquations;                // that meets each equation at a prop
+    std::vector<int> firstOfProps;                  // equation of each prop
+
+    // ... and nets and stars for the speeds of the props: the lower half of a symmetric matrix,
+    // with a row and a column for each. Of a row only what follows the first prop that is linked to
+    // its own is kept.
     std::vector<LinkBlock> blocks;
+    size_t blockCount = 0; // that it would have, also while the pushes are solved
     std::vector<int> firstColumns;
     std::vector<size_t> rowStarts;
 };

@@ -91,6 +91,7 @@ void Free2DPhysics(Physics2DWorld& world) {
     world.dynamicBodies.clear();
     world.staticBodies.clear();
     world.contacts.clear();
+    world.neighbours = nullptr;
 }
 
 void Reset2DPhysics(Physics2DWorld& world) {

@@ -23,37 +23,44 @@ enum class BodyShape2D { Ball = 1, Segments = 2 };
 enum class BodyKind2D { None, Static, Dynamic };
 
 struct Body2D {
+    // ---- What others read when they touch the body: together, so that it takes few cache lines
+
     BodyShape2D shape = BodyShape2D::Segments;
     BodyKind2D kind = BodyKind2D::None; // None: in no world yet
     int index = 0;                      // slot of a static body, ~slot of a dynamic one
+    float radius = 0;                   // of a ball; diagonal of the bounds of a segment body
+    Vec2 position, velocity;
+    float friction = 0.2f, restitution = 0.3f, elasticity = 0;
+    bool resting = false;  // frozen until something hits the body
+    int restCountdown = 1; // sub-steps that a slow body still moves before it rests
+    // Kept by each sub-step for itself.
+    float contactMassFactor = 0;
+    float inverseInertia = 0;
+    Vec2 spin; // cosine and sine of the angular velocity
+
+    // ---- The rest
+
     std::vector<Segment2D> segments;
     Vec2 boundsMin, boundsMax; // of the segments, in the body's coordinates
-    float radius = 0;          // of a ball; diagonal of the bounds of a segment body
 
-    Vec2 position, velocity, acceleration;
+    Vec2 acceleration;
     Vec2 force; // used up by the next sub-step
     float angle = 0, angularVelocity = 0, angularAcceleration = 0;
 
     float mass = 0.1f;
     float momentum = 8; // weight of turning against moving where joints pull
-    float friction = 0.2f, restitution = 0.3f, elasticity = 0;
 
-    bool resting = false;  // frozen until something hits the body
-    int restCountdown = 1; // sub-steps that a slow body still moves before it rests
     bool hitGround = false, hitObject = false; // touched a static, a dynamic body in the last step
 
     bool jointed = false; // moves only with its joints
     int jointClass = -1;  // of the joint added last
     bool noCollisionWithinClass = false;
 
-    // ---- Kept by each sub-step for itself
+    // Kept by each sub-step for itself.
     Vec2 startPosition;
     float startAngle = 0;
     Vec2 displacement; // without what pushed into others
     bool inContact = false;
-    float contactMassFactor = 0;
-    float inverseInertia = 0;
-    Vec2 spin;           // cosine and sine of the angular velocity
     int solverIndex = 0; // among the jointed bodies
 };
 
@@ -77,6 +84,8 @@ struct Contact2D {
     float depth = 0;
 };
 
+struct Neighbours2D; // physics_2d_neighbours.h
+
 struct Physics2DWorld {
     float gravity = 0; // pulls towards -y
     float contactEpsilon = 1e-5f;
@@ -90,7 +99,8 @@ struct Physics2DWorld {
     int jointClassCount = 0;   // one more than the highest class used since the world was empty
     int currentJointClass = 0; // that joints are added to and deleted from
 
-    std::vector<Contact2D> contacts; // of the body that is being tested
+    std::vector<Contact2D> contacts;          // of the body that is being tested
+    std::shared_ptr<Neighbours2D> neighbours; // as the last step left them, or null
 };
 
 struct Physics2DWorlds : std::array<Physics2DWorld, physics2DWorldCount> {};

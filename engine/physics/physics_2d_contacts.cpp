@@ -9,15 +9,21 @@ namespace {
 bool CollideCircle(Physics2DWorld& world, const Body2D& ball, std::span<const Segment2D> segments,
                    bool toBall, int other) {
     const size_t before = world.contacts.size();
+    const float radiusSquared = ball.radius * ball.radius;
     for (const Segment2D& segment : segments) {
         const Vec2 along = segment.world2 - segment.world1;
         const Vec2 start = segment.world1 - ball.position;
-        const float inverse = 1 / Vec2Dot(along, along);
+        const float lengthSquared = Vec2Dot(along, along);
+        const float area = along.x * start.y - along.y * start.x;
+        if (area * area > 1.01f * radiusSquared * lengthSquared) {
+            continue; // most lines are farther away, which costs no division
+        }
+        const float inverse = 1 / lengthSquared;
         // Measured from the point nearest to the ball's centre: on a long segment, the distance
         // from its ends is too coarse for a small ball.
         const float nearest = -Vec2Dot(start, along) * inverse;
-        const float across = (along.x * start.y - along.y * start.x) * inverse;
-        const float squared = ball.radius * ball.radius * inverse - across * across;
+        const float across = area * inverse;
+        const float squared = radiusSquared * inverse - across * across;
         if (!(squared >= 0) || !std::isfinite(inverse)) {
             continue;
         }
@@ -53,15 +59,11 @@ bool OnBothSides(Sides sides) {
 
 } // namespace
 
-bool SegmentsCross2D(const Segment2D& p, const Segment2D& q) {
-    return OnBothSides(SidesOf(q, p)) && OnBothSides(SidesOf(p, q));
-}
-
 bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& contact) {
-    if (!SegmentsCross2D(p, q)) {
+    const Sides ofP = SidesOf(q, p);
+    if (!OnBothSides(ofP) || !OnBothSides(SidesOf(p, q))) {
         return false;
     }
-    const Sides ofP = SidesOf(q, p);
     const float t = ofP.first / (ofP.first - ofP.second);
     contact.point = p.world1 + (p.world2 - p.world1) * t;
     contact.normal = {q.world1.y - q.world2.y, q.world2.x - q.world1.x};
@@ -97,9 +99,7 @@ bool CollideSegmentsBall2D(Physics2DWorld& world, const Body2D& a, const Body2D&
 }
 
 bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Near2D& near) {
-    const Vec2 across = b.position - a.position;
-    const float reach = a.radius + b.radius;
-    if (!(Vec2Dot(across, across) < reach * reach)) {
+    if (!AreNear2D(a, b)) {
         return false;
     }
     const bool ballA = a.shape == BodyShape2D::Ball, ballB = b.shape == BodyShape2D::Ball;
@@ -110,10 +110,6 @@ bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Ne
     if (ballB) {
         return CollideSegmentsBall2D(world, a, b);
     }
-    for (const Crossing2D& crossing : near.crossings) {
-        Contact2D contact = {.other = b.index};
-        IntersectSegments2D(a.segments[crossing.a], b.segments[crossing.b], contact);
-        world.contacts.push_back(contact);
-    }
+    world.contacts.insert(world.contacts.end(), near.crossings.begin(), near.crossings.end());
     return !near.crossings.empty();
 }

@@ -8,16 +8,18 @@
 
 #include "engine/physics/physics_2d.h"
 
-// Two segments that cross, by their numbers in their bodies.
-struct Crossing2D {
-    int a, b;
-};
-
 // What is near of body b as body a sees it, so that not all has to be tested.
 struct Near2D {
-    std::span<const Segment2D> segments;   // of b, for a ball
-    std::span<const Crossing2D> crossings; // of a and b, both with segments
+    std::span<const Segment2D> segments;  // of b, for a ball
+    std::span<const Contact2D> crossings; // of a and b, both with segments
 };
+
+// Whether the circles around the bodies meet.
+inline bool AreNear2D(const Body2D& a, const Body2D& b) {
+    const Vec2 across = b.position - a.position;
+    const float reach = a.radius + b.radius;
+    return Vec2Dot(across, across) < reach * reach;
+}
 
 // Appends the contacts of body a with body b to the world's list; false: there are none.
 bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Near2D& near);
@@ -27,5 +29,4 @@ bool CollideBallSegments2D(Physics2DWorld& world, const Body2D& ball, const Body
 bool CollideSegmentsBall2D(Physics2DWorld& world, const Body2D& a, const Body2D& ball);
 
 // Where p crosses q; the normal is that of q. False: they don't cross.
-bool SegmentsCross2D(const Segment2D& p, const Segment2D& q);
 bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& contact);

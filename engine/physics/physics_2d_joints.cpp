@@ -5,68 +5,9 @@
 #include <cmath>
 #include <span>
 
+#include "engine/physics/banded_matrix.h"
+
 namespace {
-
-// The lower triangle of a symmetric matrix. A row is stored from its first column that isn't 0:
-// chains of joints fill only a narrow band.
-struct BandedMatrix {
-    struct Row {
-        int firstColumn = 0;
-        size_t start = 0; // of column 0, if it were stored
-    };
-    std::vector<Row> rows;
-    std::vector<double> data;
-
-    double& At(size_t row, size_t column) { return data[rows[row].start + column]; }
-};
-
-void AddRow(BandedMatrix& matrix, int firstColumn, int endColumn) {
-    matrix.rows.push_back({firstColumn, matrix.data.size() - firstColumn});
-    matrix.data.resize(matrix.data.size() + endColumn - firstColumn);
-}
-
-// Cholesky's: the matrix becomes the triangle that gives it, times its own transpose. Where rows
-// say the same as earlier ones, only rounding is left of them; their diagonal becomes 0.
-void Factorise(BandedMatrix& matrix) {
-    const int count = static_cast<int>(matrix.rows.size());
-    for (int row = 0; row < count; row++) {
-        const double before = matrix.At(row, row);
-        for (int column = matrix.rows[row].firstColumn; column <= row; column++) {
-            double rest = matrix.At(row, column);
-            const int first =
-                std::max(matrix.rows[row].firstColumn, matrix.rows[column].firstColumn);
-            for (int k = first; k < column; k++) {
-                rest -= matrix.At(row, k) * matrix.At(column, k);
-            }
-            if (column < row) {
-                const double diagonal = matrix.At(column, column);
-                matrix.At(row, column) = diagonal > 0 ? rest / diagonal : 0;
-            } else {
-                matrix.At(row, row) = rest > 1e-10 * before ? std::sqrt(rest) : 0;
-            }
-        }
-    }
-}
-
-// Solves for the right side in its place. Rows that say nothing new get 0.
-void SolveFactorised(BandedMatrix& matrix, std::vector<double>& side) {
-    assert(side.size() == matrix.rows.size());
-    const int count = static_cast<int>(matrix.rows.size());
-    for (int row = 0; row < count; row++) {
-        for (int k = matrix.rows[row].firstColumn; k < row; k++) {
-            side[row] -= matrix.At(row, k) * side[k];
-        }
-        const double diagonal = matrix.At(row, row);
-        side[row] = diagonal > 0 ? side[row] / diagonal : 0;
-    }
-    for (int row = count - 1; row >= 0; row--) {
-        const double diagonal = matrix.At(row, row);
-        side[row] = diagonal > 0 ? side[row] / diagonal : 0;
-        for (int k = matrix.rows[row].firstColumn; k < row; k++) {
-            side[k] -= matrix.At(row, k) * side[row];
-        }
-    }
-}
 
 // Turning, x and y of a body.
 struct Motion {
@@ -91,6 +32,7 @@ struct Solver {
     std::vector<JointRows> joints;
     std::vector<double> targets; // two numbers that each joint's rows shall give; then its pulls
     std::vector<int> firstJoint; // of each body
+    std::vector<int> firstColumns;
     BandedMatrix matrix;
     MatrixN jacobian;
 };
@@ -124,7 +66,7 @@ void AddJointRows(Solver& solver, const Joint2D& joint, Vec2 target) {
 void AddCoupling(BandedMatrix& matrix, int joint, const JointSide& side, int other,
                  const JointSide& otherSide, const Motion& weight) {
     for (int row = 0; row < 2; row++) {
-        for (int column = 0; column < 2; column++) {
+        for (int column = 0; column < (joint == other ? row + 1 : 2); column++) {
             double& element = matrix.At(2 * joint + row, 2 * other + column);
             for (int part = 0; part < 3; part++) {
                 element += side.rows[row][part] * weight.part[part] * otherSide.rows[column][part];
@@ -135,26 +77,27 @@ void AddCoupling(BandedMatrix& matrix, int joint, const JointSide& side, int oth
 
 void BuildMatrix(Solver& solver) {
     const int jointCount = static_cast<int>(solver.joints.size());
-    solver.matrix.rows.clear();
-    solver.matrix.data.clear();
     solver.firstJoint.assign(solver.bodies.size(), jointCount);
+    solver.firstColumns.clear();
     for (int j = 0; j < jointCount; j++) {
-        const std::span<const JointSide> sides(solver.joints[j].sides, solver.joints[j].sideCount);
         int first = j;
-        for (const JointSide& side : sides) {
-            int& firstOfBody = solver.firstJoint[side.body];
+        for (int i = 0; i < solver.joints[j].sideCount; i++) {
+            int& firstOfBody = solver.firstJoint[solver.joints[j].sides[i].body];
             firstOfBody = std::min(firstOfBody, j);
             first = std::min(first, firstOfBody);
         }
-        AddRow(solver.matrix, 2 * first, 2 * j + 2);
-        AddRow(solver.matrix, 2 * first, 2 * j + 2);
-        for (int other = first; other <= j; other++) {
+        solver.firstColumns.insert(solver.firstColumns.end(), 2, 2 * first);
+    }
+    LayOutBanded(solver.matrix, solver.firstColumns);
+    for (int j = 0; j < jointCount; j++) {
+        const JointRows& rows = solver.joints[j];
+        for (int other = solver.firstColumns[2 * j] / 2; other <= j; other++) {
             const JointRows& otherRows = solver.joints[other];
-            for (const JointSide& side : sides) {
+            for (int k = 0; k < rows.sideCount; k++) {
                 for (int i = 0; i < otherRows.sideCount; i++) {
-                    if (otherRows.sides[i].body == side.body) {
-                        AddCoupling(solver.matrix, j, side, other, otherRows.sides[i],
-                                    solver.weights[side.body]);
+                    if (otherRows.sides[i].body == rows.sides[k].body) {
+                        AddCoupling(solver.matrix, j, rows.sides[k], other, otherRows.sides[i],
+                                    solver.weights[rows.sides[k].body]);
                     }
                 }
             }
@@ -176,8 +119,8 @@ void Solve(Solver& solver) {
             }
         }
     }
-    Factorise(solver.matrix);
-    SolveFactorised(solver.matrix, solver.targets);
+    FactoriseBanded(solver.matrix);
+    SolveFactorisedBanded(solver.matrix, solver.targets);
     for (size_t j = 0; j < solver.joints.size(); j++) {
         for (int i = 0; i < solver.joints[j].sideCount; i++) {
             const JointSide& side = solver.joints[j].sides[i];

@@ -187,31 +187,34 @@ void CrossSegments(Neighbours2D& neighbours, int body, Neighbour2D& neighbour) {
     if (neighbours.nearSegments.empty()) {
         return;
     }
-    std::vector<Crossing2D>& crossings = neighbours.crossings;
+    std::vector<Contact2D>& crossings = neighbours.crossings;
+    const int indexA = neighbours.bodies[body]->index;
+    const int indexB = neighbours.bodies[neighbour.body]->index;
+    Contact2D contact = {.other = indexB};
+    neighbours.crossed.clear();
     for (int i = 0; i < static_cast<int>(a.size()); i++) {
         if (!Touches(a[i], shared)) {
             continue;
         }
         for (const int k : neighbours.nearSegments) {
-            if (SegmentsCross2D(a[i], b[k])) {
-                crossings.push_back({i, k});
+            if (IntersectSegments2D(a[i], b[k], contact)) {
+                crossings.push_back(contact);
+                neighbours.crossed.push_back({k, i});
             }
         }
     }
-    const int first = neighbour.firstCrossing, end = static_cast<int>(crossings.size());
-    neighbour.endCrossing = end;
+    neighbour.endCrossing = static_cast<int>(crossings.size());
     if (neighbour.mirror < 0) {
         return;
     }
-    for (int i = first; i < end; i++) {
-        crossings.push_back({crossings[i].b, crossings[i].a});
+    std::sort(neighbours.crossed.begin(), neighbours.crossed.end());
+    contact.other = indexA;
+    for (const auto& [k, i] : neighbours.crossed) {
+        IntersectSegments2D(b[k], a[i], contact);
+        crossings.push_back(contact);
     }
-    std::sort(crossings.begin() + end, crossings.end(),
-              [](const Crossing2D& p, const Crossing2D& q) {
-                  return p.a != q.a ? p.a < q.a : p.b < q.b;
-              });
     Neighbour2D& mirror = neighbours.list[neighbour.mirror];
-    mirror.firstCrossing = end;
+    mirror.firstCrossing = neighbour.endCrossing;
     mirror.endCrossing = static_cast<int>(crossings.size());
 }
 
@@ -219,7 +222,9 @@ void FindCrossings(Neighbours2D& neighbours) {
     neighbours.crossings.clear();
     const int count = static_cast<int>(neighbours.bodies.size());
     for (int body = neighbours.staticCount; body < count; body++) {
-        const bool ball = neighbours.bodies[body]->shape == BodyShape2D::Ball;
+        if (neighbours.bodies[body]->shape == BodyShape2D::Ball) {
+            continue;
+        }
         for (int i = neighbours.first[body]; i < neighbours.first[body + 1]; i++) {
             Neighbour2D& neighbour = neighbours.list[i];
             if (neighbour.body >= neighbours.staticCount && neighbour.body < body) {
@@ -231,7 +236,7 @@ void FindCrossings(Neighbours2D& neighbours) {
                 Neighbour2D& mirror = neighbours.list[neighbour.mirror];
                 mirror.firstCrossing = mirror.endCrossing = here;
             }
-            if (!ball && neighbours.bodies[neighbour.body]->shape != BodyShape2D::Ball &&
+            if (neighbours.bodies[neighbour.body]->shape != BodyShape2D::Ball &&
                 Touch(neighbours.reach[body], neighbours.reach[neighbour.body])) {
                 CrossSegments(neighbours, body, neighbour);
             }
@@ -242,15 +247,32 @@ void FindCrossings(Neighbours2D& neighbours) {
 } // namespace
 
 void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world) {
+    std::vector<Body2D*> bodies;
+    std::vector<size_t> segmentCounts;
+    std::vector<Vec2> staticEnds;
     for (const auto* const list : {&world.staticBodies, &world.dynamicBodies}) {
         for (const std::unique_ptr<Body2D>& body : *list) {
-            neighbours.bodies.push_back(body.get());
+            bodies.push_back(body.get());
+            segmentCounts.push_back(body->shape == BodyShape2D::Ball ? 0 : body->segments.size());
         }
     }
-    neighbours.staticCount = static_cast<int>(world.staticBodies.size());
+    for (const std::unique_ptr<Body2D>& body : world.staticBodies) {
+        for (const Segment2D& segment : body->segments) {
+            staticEnds.insert(staticEnds.end(), {segment.world1, segment.world2});
+        }
+    }
+    const int staticCount = static_cast<int>(world.staticBodies.size());
+    if (bodies == neighbours.bodies && segmentCounts == neighbours.segmentCounts &&
+        staticEnds == neighbours.staticEnds && staticCount == neighbours.staticCount) {
+        return;
+    }
+    neighbours.bodies = std::move(bodies);
+    neighbours.segmentCounts = std::move(segmentCounts);
+    neighbours.staticEnds = std::move(staticEnds);
+    neighbours.staticCount = staticCount;
     neighbours.reach.assign(neighbours.bodies.size(), emptyBox);
     neighbours.room.assign(neighbours.bodies.size(), emptyBox);
-    for (int i = 0; i < neighbours.staticCount; i++) {
+    for (int i = 0; i < staticCount; i++) {
         neighbours.reach[i] = ReachOf(*neighbours.bodies[i], 0);
     }
     neighbours.first.assign(neighbours.bodies.size() + 1, 0);
@@ -274,17 +296,4 @@ void UpdateNeighbours2D(Neighbours2D& neighbours) {
         BuildList(neighbours);
     }
     FindCrossings(neighbours);
-}
-
-std::span<const Neighbour2D> NeighboursOf2D(const Neighbours2D& neighbours, int body) {
-    assert(body >= neighbours.staticCount);
-    return std::span(neighbours.list)
-        .subspan(neighbours.first[body], neighbours.first[body + 1] - neighbours.first[body]);
-}
-
-Near2D NearOf2D(const Neighbours2D& neighbours, const Neighbour2D& neighbour) {
-    return {std::span(neighbours.bodies[neighbour.body]->segments)
-                .subspan(neighbour.firstSegment, neighbour.endSegment - neighbour.firstSegment),
-            std::span(neighbours.crossings)
-                .subspan(neighbour.firstCrossing, neighbour.endCrossing - neighbour.firstCrossing)};
 }

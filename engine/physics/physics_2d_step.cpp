@@ -33,13 +33,19 @@ void MoveFreeBody(Body2D& body, float subStep) {
     body.angle = body.startAngle + body.angularVelocity * subStep * InverseMass2D(body);
 }
 
-// Moves the body or lets it rest.
-void IntegrateFreeBody(const Physics2DWorld& world, Body2D& body, float subStep) {
+bool IsMoving(const Physics2DWorld& world, const Body2D& body) {
+    if (std::fabs(body.angularVelocity) > world.angularPrecision) {
+        return true;
+    }
     const float arm = (body.shape == BodyShape2D::Ball ? 0.1f : 0.03f) * body.radius;
     const Vec2 turn = TurnOf(body.angularVelocity);
     const Vec2 edgeVelocity = {body.velocity.x + arm * turn.x, body.velocity.y - arm * turn.y};
-    const bool moving = Vec2Length(edgeVelocity) > world.velocityPrecision ||
-                        std::fabs(body.angularVelocity) > world.angularPrecision;
+    return Vec2Length(edgeVelocity) > world.velocityPrecision;
+}
+
+// Moves the body or lets it rest.
+void IntegrateFreeBody(const Physics2DWorld& world, Body2D& body, float subStep) {
+    const bool moving = IsMoving(world, body);
     if (moving ? body.resting : body.restCountdown <= 0) {
         Freeze(body);
         return;
@@ -132,7 +138,8 @@ size_t FindContacts(Physics2DWorld& world, const Neighbours2D& neighbours, int n
     for (const Neighbour2D& neighbour : NeighboursOf2D(neighbours, number)) {
         const Body2D& other = *neighbours.bodies[neighbour.body];
         const bool isStatic = other.kind == BodyKind2D::Static;
-        if (!isStatic && other.noCollisionWithinClass && other.jointClass == body.jointClass) {
+        if (!AreNear2D(body, other) ||
+            (!isStatic && other.noCollisionWithinClass && other.jointClass == body.jointClass)) {
             continue;
         }
         if (Collide2D(world, body, other, NearOf2D(neighbours, neighbour))) {
@@ -199,8 +206,23 @@ void LimitMotion(const Physics2DWorld& world, Body2D& body) {
     body.angle = body.startAngle + (body.angle - body.startAngle) * ratio;
 }
 
+// Where a ball meets segments it isn't known how deep it is.
+bool MayOverlap(const Neighbours2D& neighbours, int number) {
+    const Body2D& body = *neighbours.bodies[number];
+    const bool ball = body.shape == BodyShape2D::Ball;
+    const std::span<const Neighbour2D> list = NeighboursOf2D(neighbours, number);
+    return std::any_of(list.begin(), list.end(), [&](const Neighbour2D& neighbour) {
+        const Body2D& other = *neighbours.bodies[neighbour.body];
+        return ball ? other.shape == BodyShape2D::Ball && AreNear2D(body, other)
+                    : neighbour.firstCrossing < neighbour.endCrossing;
+    });
+}
+
 // Parts bodies that overlap, a little in each sub-step.
 void PushOut(Physics2DWorld& world, const Neighbours2D& neighbours, int number) {
+    if (!MayOverlap(neighbours, number)) {
+        return;
+    }
     FindContacts(world, neighbours, number, [](bool) {});
     float depth = 0;
     Vec2 normal;
@@ -258,7 +280,7 @@ void SubStep(Physics2DWorld& world, Neighbours2D& neighbours, float dt) {
 } // namespace
 
 void UpdateBodyFrame2D(Body2D& body) {
-    const Vec2 turn = TurnOf(body.angle);
+    const Vec2 turn = body.segments.empty() ? Vec2{1, 0} : TurnOf(body.angle);
     for (Segment2D& segment : body.segments) {
         segment.world1 = body.position + Turned(segment.base1, turn);
         segment.world2 = body.position + Turned(segment.base2, turn);
@@ -294,9 +316,11 @@ void Process2DPhysics(Physics2DWorld& world, float dt) {
     for (const std::unique_ptr<Body2D>& body : world.staticBodies) {
         UpdateBodyFrame2D(*body);
     }
-    Neighbours2D neighbours;
-    StartNeighbours2D(neighbours, world);
+    if (!world.neighbours) {
+        world.neighbours = std::make_shared<Neighbours2D>();
+    }
+    StartNeighbours2D(*world.neighbours, world);
     for (int i = 0; i < world.iterations; i++) {
-        SubStep(world, neighbours, dt);
+        SubStep(world, *world.neighbours, dt);
     }
 }

@@ -30,6 +30,7 @@ bool IsFinite(const Vec3& v) {
 struct StepWorkers {
     std::vector<CollisionWorker> ranges;
     std::vector<FoundContact> foundContacts;
+    std::vector<int> props; // with a job
 };
 
 // Runs the job for each prop in the list, and then hands over what it recorded, in list order.
@@ -244,6 +245,19 @@ void SolveLinks(PhysicsWorld& world, std::vector<SolverChain>& chains) {
 
 // ---- Waking
 
+bool MayWakeProps(const PhysicsWorld& world, int index) {
+    const Prop& prop = *world.props[index];
+    if (prop.resting) { // it may wake itself
+        return std::any_of(world.staticMeshes.begin(), world.staticMeshes.end(),
+                           [](const StaticMeshCollider& collider) { return collider.moving; });
+    }
+    const auto& candidates = world.pairCandidates[index];
+    return IsFast(world, prop) &&
+           std::any_of(candidates.begin(), candidates.end(), [&](const PairCandidate& candidate) {
+               return world.props[candidate.prop]->resting;
+           });
+}
+
 void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     constexpr float farther = 0.001f; // than bodies rest from each other
     const Prop& prop = *world.props[index];
@@ -256,9 +270,6 @@ void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) 
                 return;
             }
         }
-        return;
-    }
-    if (!IsFast(world, prop)) {
         return;
     }
     for (const PairCandidate& candidate : world.pairCandidates[index]) {
@@ -369,7 +380,11 @@ void BeginForces(PhysicsWorld& world) {
 }
 
 void RefreshProps(PhysicsWorld& world) {
-    constexpr int propsInRange = 64;
+    // Only those with a mesh are work enough for another thread.
+    const bool anyMesh = std::any_of(world.props.begin(), world.props.end(), [](const Prop* prop) {
+        return prop->shapeKind == PropShape::Mesh;
+    });
+    const int propsInRange = anyMesh ? 64 : 512;
     ParallelFor(static_cast<int>(world.props.size()), propsInRange, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             RefreshPropWorldState(*world.props[i]);
@@ -382,35 +397,39 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
     StepParticles(world);
     SolveLinks(world, chains);
     RefreshProps(world);
-    std::vector<int> above; // what is below the floor meets nothing
     for (Prop* prop : world.props) {
         prop->finalOrientation = prop->orientation;
         prop->displacement = prop->position - prop->stepStartPosition;
         prop->touchesGround = prop->touchesProp = false;
     }
-    for (const int index : world.propOrder) {
-        if (world.props[index]->position.y < world.floorLevel) {
-            above.push_back(index);
+    // Only props with something to do go to other threads. What is below the floor meets nothing.
+    const auto runJobs = [&](const auto& isNeeded, const auto& job) {
+        workers.props.clear();
+        for (const int index : world.propOrder) {
+            if (world.props[index]->position.y < world.floorLevel && isNeeded(index)) {
+                workers.props.push_back(index);
+            }
         }
-    }
+        RunPropJobs(world, workers.props, workers, job);
+    };
 
     if (world.staticIterations >= 0) {
-        RunPropJobs(world, above, workers,
-                    [&](int prop, CollisionWorker& worker) { WakePropJob(world, prop, worker); });
+        runJobs([&](int prop) { return MayWakeProps(world, prop); },
+                [&](int prop, CollisionWorker& worker) { WakePropJob(world, prop, worker); });
     }
     ResetForces(world);
-    RunPropJobs(world, above, workers, [&](int prop, CollisionWorker& worker) {
-        if (!world.props[prop]->resting) {
-            CollidePropJob(world, prop, worker);
-        }
-    });
+    runJobs([&](int prop) { return MayTouch(world, prop); },
+            [&](int prop, CollisionWorker& worker) { CollidePropJob(world, prop, worker); });
     AnswerContacts(world, workers.foundContacts, chains);
     workers.foundContacts.clear();
     for (Prop* prop : world.props) {
         ApplySweptPosition(*prop);
     }
-    RunPropJobs(world, above, workers,
-                [&](int prop, CollisionWorker& worker) { RelaxPropJob(world, prop, worker); });
+    runJobs(
+        [&](int prop) {
+            return world.props[prop]->touchesGround || world.props[prop]->touchesProp;
+        },
+        [&](int prop, CollisionWorker& worker) { RelaxPropJob(world, prop, worker); });
 }
 
 } // namespace
@@ -433,6 +452,7 @@ void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
         }
         RefreshProps(world);
         FindPairCandidates(world);
+        FindNearFaces(world);
         BeginForces(world);
         BeginParticleStep(world);
         std::vector<SolverChain> chains = PrepareLinkChains(world);
@@ -441,6 +461,7 @@ void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
             MoveStaticMeshes(world, static_cast<float>(i) / world.subSteps);
             RunSubStep(world, workers, chains);
         }
+        ForgetNearFaces(world);
     }
 
     EndStaticMeshes(world);

@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/static_mesh_collider.h"
 #include "engine/physics/contacts.h"
 #include "platform/jobs/jobs.h"
@@ -124,6 +125,17 @@ struct PairCandidate {
     bool linked = false; // by a link between the two: they don't collide
 };
 
+// The faces of a static mesh that a prop may meet in the running step.
+struct NearFaces {
+    struct Face {
+        int number = 0;
+        PositionBox box;
+    };
+    bool found = false;
+    PositionBox room; // the list has all that meet this; in the mesh's space, as the boxes
+    std::vector<Face> faces;
+};
+
 // What a contact pushed in the last sub-step. The next one begins with it: so a few rounds are
 // enough to carry a high pile.
 struct ContactPush {
@@ -165,6 +177,7 @@ struct PhysicsWorld {
     float subStepTime = 0;
     std::vector<int> propOrder;                             // by their y, largest first
     std::vector<std::vector<PairCandidate>> pairCandidates; // of each prop, in that order
+    std::vector<NearFaces> nearFaces; // of each prop, for each static mesh
     std::vector<std::vector<int>> particleGrid;
     std::vector<ContactPush> contactPushes; // sorted by kind and numbers
 

@@ -33,10 +33,10 @@ struct PlaneTest {
     CollisionWorker& worker;
 
     float Margin() const { return mode == CollisionMode::Contacts ? worker.envelope : 0; }
-    void Append(float depth, const Vec3& point) const {
+    void Append(float depth, const Vec3& point, int corner = -1) const {
         if (mode == CollisionMode::Contacts) {
             worker.contactPoints.push_back(
-                {depth, NormalOf(plane), point, ContactKind::Plane, number});
+                {depth, NormalOf(plane), point, ContactKind::Plane, number, {}, corner});
         }
     }
 };
@@ -51,7 +51,8 @@ bool EdgesCrossPlane(const PlaneTest& test) {
         const float distanceB = PlaneDistance(test.plane.equation, b) - test.Margin();
         if (distanceA * distanceB < 0) {
             test.Append(-std::min(distanceA, distanceB),
-                        a + (b - a) * (distanceA / (distanceA - distanceB)));
+                        a + (b - a) * (distanceA / (distanceA - distanceB)),
+                        distanceA < 0 ? edge.a : edge.b);
             touches = true;
         }
     }

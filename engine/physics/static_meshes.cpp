@@ -31,6 +31,40 @@ std::array<float, 3> KeysOf(const Object3D& object) {
             object.physicsKeyBlend};
 }
 
+// ---- Faces near a prop
+
+// Around a sphere, in the mesh's space.
+PositionBox BoxAround(const StaticMeshCollider& collider, const Vec3& centre, float radius) {
+    const Mat4& m = collider.toObject;
+    const Vec3 middle = Transformed(centre, m);
+    const Vec3 reach = {radius * Vec3Length({m[0], m[4], m[8]}),
+                        radius * Vec3Length({m[1], m[5], m[9]}),
+                        radius * Vec3Length({m[2], m[6], m[10]})};
+    return {middle - reach, middle + reach};
+}
+
+bool Holds(const PositionBox& outer, const PositionBox& inner) {
+    return outer.min.x <= inner.min.x && outer.min.y <= inner.min.y && outer.min.z <= inner.min.z &&
+           outer.max.x >= inner.max.x && outer.max.y >= inner.max.y && outer.max.z >= inner.max.z;
+}
+
+void CollectFacesNearProp(const PhysicsWorld& world, int prop, const StaticMeshCollider& collider,
+                          float radius, std::vector<int>& faces) {
+    const PositionBox box = BoxAround(collider, world.props[prop]->position, radius);
+    const size_t number = prop * world.staticMeshes.size() + collider.index;
+    faces.clear();
+    if (number < world.nearFaces.size() && world.nearFaces[number].found &&
+        Holds(world.nearFaces[number].room, box)) {
+        for (const NearFaces::Face& face : world.nearFaces[number].faces) {
+            if (BoxesOverlap(face.box.min, face.box.max, box.min, box.max)) {
+                faces.push_back(face.number);
+            }
+        }
+        return;
+    }
+    ForEachFaceInBounds(*collider.tree, box, [&](int face) { faces.push_back(face); });
+}
+
 // ---- One prop against one mesh
 
 struct MeshTest {
@@ -39,10 +73,10 @@ struct MeshTest {
     CollisionMode mode;
     CollisionWorker& worker;
 
-    void Append(float depth, const Vec3& normal, const Vec3& point) const {
+    void Append(float depth, const Vec3& normal, const Vec3& point, int corner = -1) const {
         if (mode == CollisionMode::Contacts) {
             worker.contactPoints.push_back(
-                {depth, normal, point, ContactKind::StaticMesh, collider.index});
+                {depth, normal, point, ContactKind::StaticMesh, collider.index, {}, corner});
         }
     }
 };
@@ -56,16 +90,25 @@ bool SphereTouchesFace(const MeshTest& test, const WorldFace& face, float distan
     return true;
 }
 
-bool EdgeTouchesFace(const MeshTest& test, const WorldFace& face, const Vec3& from, const Vec3& to,
-                     float fromDistance, float toDistance) {
-    if (!(fromDistance * toDistance < 0)) {
+// A corner of the body, and how far it is before the face.
+struct EdgeEnd {
+    int corner;
+    const Vec3& point;
+    float distance;
+};
+
+bool EdgeTouchesFace(const MeshTest& test, const WorldFace& face, const EdgeEnd& from,
+                     const EdgeEnd& to) {
+    if (!(from.distance * to.distance < 0)) {
         return false;
     }
-    const Vec3 point = from + (to - from) * (fromDistance / (fromDistance - toDistance));
+    const Vec3 point =
+        from.point + (to.point - from.point) * (from.distance / (from.distance - to.distance));
     if (!FaceHolds(face, point, insideTolerance)) {
         return false;
     }
-    test.Append(-std::min(fromDistance, toDistance), face.normal, point);
+    const EdgeEnd& behind = from.distance < 0 ? from : to;
+    test.Append(-behind.distance, face.normal, point, behind.corner);
     return true;
 }
 
@@ -80,8 +123,9 @@ bool BoxTouchesFace(const MeshTest& test, const WorldFace& face,
     }
     bool touches = false;
     for (const BoxEdge& edge : boxEdges) {
-        touches |= EdgeTouchesFace(test, face, corners[edge.from], corners[edge.to],
-                                   distances[edge.from], distances[edge.to]);
+        touches |=
+            EdgeTouchesFace(test, face, {edge.from, corners[edge.from], distances[edge.from]},
+                            {edge.to, corners[edge.to], distances[edge.to]});
     }
     return touches;
 }
@@ -116,8 +160,8 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     bool touches = false;
     for (const ObjectEdge& edge : test.prop.reducedMesh->edgeList) {
         const Vec3 &from = mesh.vertices[edge.a], &to = mesh.vertices[edge.b];
-        touches |= EdgeTouchesFace(test, face, from, to, FaceDistance(face, from) - margin,
-                                   FaceDistance(face, to) - margin);
+        touches |= EdgeTouchesFace(test, face, {edge.a, from, FaceDistance(face, from) - margin},
+                                   {edge.b, to, FaceDistance(face, to) - margin});
     }
     return touches;
 }
@@ -228,12 +272,7 @@ void CollectFacesNearSphere(const StaticMeshCollider& collider, const Vec3& cent
                             std::vector<int>& faces) {
     assert(collider.refreshed);
     faces.clear();
-    const Mat4& m = collider.toObject;
-    const Vec3 middle = Transformed(centre, m);
-    const Vec3 reach = {radius * Vec3Length({m[0], m[4], m[8]}),
-                        radius * Vec3Length({m[1], m[5], m[9]}),
-                        radius * Vec3Length({m[2], m[6], m[10]})};
-    ForEachFaceInBounds(*collider.tree, {middle - reach, middle + reach},
+    ForEachFaceInBounds(*collider.tree, BoxAround(collider, centre, radius),
                         [&](int face) { faces.push_back(face); });
 }
 
@@ -245,6 +284,40 @@ void CollectFacesNearLine(const StaticMeshCollider& collider, const Vec3& from, 
                              Transformed(to, collider.toObject)};
     ForEachFaceInBounds(*collider.tree, FindPositionBox(line),
                         [&](int face) { faces.push_back(face); });
+}
+
+void FindNearFaces(PhysicsWorld& world) {
+    const size_t meshes = world.staticMeshes.size();
+    world.nearFaces.resize(world.props.size() * meshes);
+    constexpr int propsInRange = 32;
+    ParallelFor(static_cast<int>(world.props.size()), propsInRange, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const Prop& prop = *world.props[i];
+            const Vec3 way = prop.velocity * world.timeStep;
+            const float radius = 1.1f * PropReach(prop);
+            for (const StaticMeshCollider& collider : world.staticMeshes) {
+                NearFaces& near = world.nearFaces[i * meshes + collider.index];
+                // Along a long way lie too many.
+                near.found = (!prop.resting || collider.moving) && Vec3Length(way) < 2 * radius;
+                if (!near.found) {
+                    continue;
+                }
+                near.room = WidenBox(BoxAround(collider, prop.position, radius),
+                                     BoxAround(collider, prop.position + way, radius));
+                near.faces.clear();
+                ForEachBoxInBounds(*collider.tree, near.room,
+                                   [&](int face, const PositionBox& box) {
+                                       near.faces.push_back({face, box});
+                                   });
+            }
+        }
+    });
+}
+
+void ForgetNearFaces(PhysicsWorld& world) {
+    for (NearFaces& near : world.nearFaces) {
+        near.found = false;
+    }
 }
 
 bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
@@ -261,7 +334,7 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
         return false;
     }
 
-    CollectFacesNearSphere(collider, body.position, radius, worker.nearFaces);
+    CollectFacesNearProp(world, prop, collider, radius, worker.nearFaces);
     const bool isBox = body.shapeKind == PropShape::TreeBox && body.boundingTree;
     const auto corners = isBox ? CornersOf(test, *body.boundingTree) : std::array<Vec3, 8>{};
     // The position may lie at the feet of a body, and so behind the floor that it stands on.

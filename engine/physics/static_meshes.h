@@ -15,6 +15,10 @@ bool StaticMeshChangesShape(const StaticMeshCollider& collider);
 // Puts the collider where its object stands, or by its own matrix if that was given.
 void RefreshStaticMeshCollider(StaticMeshCollider& collider);
 
+// Around a step: lists the faces that the awake props may meet in it.
+void FindNearFaces(PhysicsWorld& world);
+void ForgetNearFaces(PhysicsWorld& world);
+
 // Bodies only meet faces whose front their middle is on. One that went through a face since the
 // sub-step's start gets `swept`, and in sweptPosition the place in front of it: its position stays,
 // as others read it.

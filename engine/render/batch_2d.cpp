@@ -90,11 +90,8 @@ std::shared_ptr<VertexBuffer> MakeBatch(RenderDevice& device, int flags, int ver
 
 // ---- Drawing
 
-// The caller's selection stays as it is.
 void DrawBuffer(RenderDevice& device, VertexBuffer& buffer, VertexBuffer& effect) {
-    const ScopedValue keepBuffer(device.selection.currentVertexBuffer, &buffer);
-    const ScopedValue keepEffect(device.selection.currentEffectBuffer, &effect);
-    DrawVertexBuffer(device);
+    DrawVertexBuffer(device, &buffer, &effect, DrawStates(device.drawStates));
     VertexBufferLock(buffer); // what is written from now on belongs to the next draw
 }
 

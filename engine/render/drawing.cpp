@@ -257,3 +257,11 @@ void DrawVertexBuffer(RenderDevice& device) {
         DrawPasses(drawing, states);
     }
 }
+
+void DrawVertexBuffer(RenderDevice& device, VertexBuffer* buffer, VertexBuffer* effect,
+                      const DrawStates& states) {
+    const ScopedValue keepStates(device.drawStates, states);
+    const ScopedValue keepBuffer(device.selection.currentVertexBuffer, buffer);
+    const ScopedValue keepEffect(device.selection.currentEffectBuffer, effect);
+    DrawVertexBuffer(device);
+}

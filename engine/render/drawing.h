@@ -2,8 +2,13 @@
 
 // The one operation that draws.
 
+struct DrawStates;
 struct RenderDevice;
+struct VertexBuffer;
 
 // Draws the current vertex buffer with the current effect buffer's effect, with its own, or, when
 // it has none, with one of the device's that fits its format and the render states.
 void DrawVertexBuffer(RenderDevice& device);
+// The same with this buffer, effect and states for once: the device's current ones stay.
+void DrawVertexBuffer(RenderDevice& device, VertexBuffer* buffer, VertexBuffer* effect,
+                      const DrawStates& states);

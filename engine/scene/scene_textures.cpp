@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/image/png_copies.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/render/automatic_effects.h"
 #include "engine/render/effect_parameters.h"
@@ -168,6 +169,7 @@ bool SetBumpSlotPixels(SceneRecord& scene, int slot, std::span<const uint8_t> he
 
 void ShowChangedSlots(SceneRecord& scene) {
     ForgetIdlePixels();
+    TakePngCopies(scene);
     for (int i = 0; i < textureSlotCount; i++) {
         TextureSlotExtra& extra = scene.slotExtras[i];
         if (std::exchange(extra.pixelsChanged, false)) {

@@ -61,11 +61,11 @@ bool HoldsForAll(Float4 a, Float4 b) {
 }
 
 // False: all corners are beyond the same edge. One behind the eye is beside none.
-bool IsBoxSeen(const RenderDevice& device, const Box& box, float farPlane, ScreenPoint edge) {
+bool HasCornerInView(const Viewpoint& view, const Box& box, float farPlane, ScreenPoint edge) {
     const Float4 x = {box.lower[0], box.upper[0], box.lower[0], box.upper[0]};
     const Float4 y = {box.lower[1], box.lower[1], box.upper[1], box.upper[1]};
-    const Corners a = Corners{x, y, Splat(box.lower[2])}.Times(device.viewMatrix);
-    const Corners b = Corners{x, y, Splat(box.upper[2])}.Times(device.viewMatrix);
+    const Corners a = Corners{x, y, Splat(box.lower[2])}.Times(view.matrix);
+    const Corners b = Corners{x, y, Splat(box.upper[2])}.Times(view.matrix);
     const Float4 behindA = _mm_cmplt_ps(a.z, Splat(0)), behindB = _mm_cmplt_ps(b.z, Splat(0));
     if (HoldsForAll(behindA, behindB) ||
         HoldsForAll(_mm_cmpgt_ps(a.z, Splat(farPlane)), _mm_cmpgt_ps(b.z, Splat(farPlane)))) {
@@ -74,7 +74,7 @@ bool IsBoxSeen(const RenderDevice& device, const Box& box, float farPlane, Scree
     if (_mm_movemask_ps(_mm_or_ps(behindA, behindB)) != 0) {
         return true;
     }
-    const Mat4& projection = device.projectionMatrix;
+    const Mat4& projection = view.scene.device->projectionMatrix;
     const Float4 wA = a.TimesColumn(projection, 3), wB = b.TimesColumn(projection, 3);
     const auto isBeside = [&](int column, float limit) {
         const Float4 ofA = a.TimesColumn(projection, column) / wA;
@@ -90,30 +90,30 @@ float ScaleOf(const Mat4& view) {
     return Vec3Length({view[0], view[1], view[2]});
 }
 
-// How deep the view is that shows the scene up to this distance.
-float DepthOf(const SceneRecord& scene, const Mat4& view, float distance) {
+// How deep a view of this scale is that shows the scene up to this distance.
+float DepthOf(const SceneRecord& scene, float scale, float distance) {
     const bool isOfHeadset = scene.device != nullptr && scene.device->eyeFrustum;
-    return isOfHeadset ? distance * ViewRangeScale(*scene.device) * ScaleOf(view) : distance;
+    return isOfHeadset ? distance * ViewRangeScale(*scene.device) * scale : distance;
 }
 
-float FarPlaneOf(const SceneRecord& scene, float distance) {
-    return scene.device != nullptr ? DepthOf(scene, scene.device->viewMatrix, distance) : distance;
+float FarPlaneOf(const Viewpoint& view) {
+    return DepthOf(view.scene, view.scale, view.zfar);
 }
 
-bool IsBoxSeen(const SceneRecord& scene, const Box& box, float farPlane, ScreenPoint edge) {
-    return scene.device == nullptr || IsInside(scene.camera, box) || IsInside(scene.target, box) ||
-           IsBoxSeen(*scene.device, box, farPlane, edge);
+ScreenPoint EdgeOf(const SceneRecord& scene) {
+    return {scene.clipping, scene.clipping};
 }
 
-bool IsCubeSeen(const SceneRecord& scene, const Vec3& centre, float size, float farPlane) {
-    return IsBoxSeen(scene, CubeAround(centre, size), farPlane, {scene.clipping, scene.clipping});
+bool IsBoxSeen(const Viewpoint& view, const Box& box, float farPlane, ScreenPoint edge) {
+    return view.scene.device == nullptr || IsInside(view.eye, box) ||
+           IsInside(view.scene.target, box) || HasCornerInView(view, box, farPlane, edge);
 }
 
 // Rejects most of what is far off with a single point.
-bool IsSphereNearView(const SceneRecord& scene, const Vec3& centre, float radius, float farPlane) {
-    const RenderDevice& device = *scene.device;
-    const Vec3 inView = Transformed(centre, device.viewMatrix);
-    radius *= ScaleOfView(device);
+bool IsSphereNearView(const Viewpoint& view, const Vec3& centre, float radius, float farPlane) {
+    const RenderDevice& device = *view.scene.device;
+    const Vec3 inView = Transformed(centre, view.matrix);
+    radius *= view.scale;
     if (inView.z - radius > farPlane || inView.z + radius < 0) {
         return false;
     }
@@ -122,27 +122,43 @@ bool IsSphereNearView(const SceneRecord& scene, const Vec3& centre, float radius
     }
     const ScreenPoint p = Project(device, inView);
     const float reach = radius * device.projectionDistance / inView.z;
-    const float edge = scene.clipping;
+    const float edge = view.scene.clipping;
     return !(p.x + reach < -edge || p.y + reach < -edge || p.x - reach > edge ||
              p.y - reach > edge);
 }
 
-bool IsSphereSeen(const SceneRecord& scene, const Vec3& centre, float radius, float farPlane) {
+bool IsSphereSeen(const Viewpoint& view, const Vec3& centre, float radius, float farPlane) {
     const Box box = CubeAround(centre, radius);
-    return scene.device == nullptr || IsInside(scene.camera, box) || IsInside(scene.target, box) ||
-           (IsSphereNearView(scene, centre, radius, farPlane) &&
-            IsBoxSeen(*scene.device, box, farPlane, {scene.clipping, scene.clipping}));
+    return view.scene.device == nullptr || IsInside(view.eye, box) ||
+           IsInside(view.scene.target, box) ||
+           (IsSphereNearView(view, centre, radius, farPlane) &&
+            HasCornerInView(view, box, farPlane, EdgeOf(view.scene)));
 }
 
-bool IsBoxSeenWithMargin(const SceneRecord& scene, const Vec3& centre, float size, float margin,
+bool IsBoxSeenWithMargin(const Viewpoint& view, const Vec3& centre, float size, float margin,
                          float farPlane) {
     const Box box = CubeAround(centre, size);
-    return scene.device == nullptr || IsInside(scene.camera, CubeAround(centre, margin)) ||
-           IsInside(scene.target, box) ||
-           IsBoxSeen(*scene.device, box, farPlane, {scene.clipping, scene.clipping});
+    return view.scene.device == nullptr || IsInside(view.eye, CubeAround(centre, margin)) ||
+           IsInside(view.scene.target, box) ||
+           HasCornerInView(view, box, farPlane, EdgeOf(view.scene));
 }
 
 } // namespace
+
+Viewpoint::Viewpoint(const SceneRecord& scene)
+    : scene(scene),
+      matrix(scene.device != nullptr ? scene.device->viewMatrix : Mat4()),
+      eye(scene.camera),
+      zfar(scene.zfar),
+      scale(ScaleOf(matrix)) {}
+
+Viewpoint MirroredViewpoint(const SceneRecord& scene, const Mat4& reflection) {
+    Viewpoint view(scene);
+    Mat4Multiply(view.matrix, reflection, Mat4(view.matrix));
+    view.eye = Transformed(view.eye, reflection);
+    view.scale = ScaleOf(view.matrix);
+    return view;
+}
 
 float ScaleOfView(const RenderDevice& device) {
     return ScaleOf(device.viewMatrix);
@@ -152,46 +168,46 @@ float ViewRangeScale(const RenderDevice& device) {
     return device.eyeFrustum ? 2 : 1;
 }
 
-bool TestSphereOcclusion(const SceneRecord& scene, const Vec3& centre, float radius) {
-    return IsSphereSeen(scene, centre, radius, FarPlaneOf(scene, scene.zfar));
+bool TestSphereOcclusion(const Viewpoint& view, const Vec3& centre, float radius) {
+    return IsSphereSeen(view, centre, radius, FarPlaneOf(view));
 }
 
-bool TestSphereOcclusionNoFar(const SceneRecord& scene, const Vec3& centre, float radius) {
-    return IsSphereSeen(scene, centre, radius, noFarPlane);
+bool TestSphereOcclusionNoFar(const Viewpoint& view, const Vec3& centre, float radius) {
+    return IsSphereSeen(view, centre, radius, noFarPlane);
 }
 
-bool IsShadowSphereInView(const SceneRecord& scene, const Vec3& centre, float radius) {
-    return IsCubeSeen(scene, centre, radius, FarPlaneOf(scene, scene.zfarShadows));
+bool IsShadowSphereInView(const Viewpoint& view, const Vec3& centre, float radius) {
+    const float farPlane = DepthOf(view.scene, view.scale, view.scene.zfarShadows);
+    return IsBoxSeen(view, CubeAround(centre, radius), farPlane, EdgeOf(view.scene));
 }
 
-bool IsBoxInView(const SceneRecord& scene, const Vec3& centre, float size, float cameraMargin) {
-    return IsBoxSeenWithMargin(scene, centre, size, cameraMargin, FarPlaneOf(scene, scene.zfar));
+bool IsBoxInView(const Viewpoint& view, const Vec3& centre, float size, float cameraMargin) {
+    return IsBoxSeenWithMargin(view, centre, size, cameraMargin, FarPlaneOf(view));
 }
 
-bool IsBoxInViewNoFar(const SceneRecord& scene, const Vec3& centre, float size,
-                      float cameraMargin) {
-    return IsBoxSeenWithMargin(scene, centre, size, cameraMargin, noFarPlane);
+bool IsBoxInViewNoFar(const Viewpoint& view, const Vec3& centre, float size, float cameraMargin) {
+    return IsBoxSeenWithMargin(view, centre, size, cameraMargin, noFarPlane);
 }
 
-bool IsAddedObjectInView(const SceneRecord& scene, int object) {
-    const Object3D& mesh = *scene.addedObjects[object];
+bool IsAddedObjectInView(const Viewpoint& view, int object) {
+    const Object3D& mesh = *view.scene.addedObjects[object];
     const Vec3 place = StandingPosition(mesh);
     float aspect = 1; // of the projection
-    if (scene.device != nullptr) {
-        aspect = scene.device->projectionMatrix[5] / scene.device->projectionMatrix[0];
+    if (const RenderDevice* device = view.scene.device) {
+        aspect = device->projectionMatrix[5] / device->projectionMatrix[0];
     }
-    return IsBoxSeen(scene, CubeAround(place + mesh.boxCentre, BoxRadius(mesh)),
-                     FarPlaneOf(scene, scene.zfar), {std::max(aspect, 1.0f), 1});
+    return IsBoxSeen(view, CubeAround(place + mesh.boxCentre, BoxRadius(mesh)), FarPlaneOf(view),
+                     {std::max(aspect, 1.0f), 1});
 }
 
-bool IsWorldObjectInView(const SceneRecord& scene, int object, bool inReflection) {
+bool IsWorldObjectInView(const Viewpoint& view, int object, bool inReflection) {
+    const SceneRecord& scene = view.scene;
     const float edge = inReflection ? scene.exteriorReflectionOcclusion : scene.clipping;
-    return IsBoxSeen(scene, WorldBoxOf(*scene.worldObjects[object]), FarPlaneOf(scene, scene.zfar),
-                     {edge, edge});
+    return IsBoxSeen(view, WorldBoxOf(*scene.worldObjects[object]), FarPlaneOf(view), {edge, edge});
 }
 
 bool IsPointBehindPlane(const SceneRecord& scene, const Vec3& point, const Mat4& view) {
-    return Transformed(point, view).z <= DepthOf(scene, view, scene.zfarShadows);
+    return Transformed(point, view).z <= DepthOf(scene, ScaleOf(view), scene.zfarShadows);
 }
 
 bool IsObjectInsideBounds(const Object3D& a, const Object3D& b, float margin) {

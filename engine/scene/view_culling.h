@@ -1,26 +1,39 @@
 #pragma once
 
-// Can it be seen? Each test answers for the device's view and projection at the moment: whoever
-// draws from a lamp or in a mirror sets that view first. What straddles an edge counts as visible,
-// and so does everything without a device. Nothing is stored; the tests are made for thousands of
-// calls a frame.
+// Can it be seen? What straddles an edge counts as visible, and so does everything without a
+// device. Nothing is stored; the tests are made for thousands of calls a frame.
 
 #include "engine/scene/scene_record.h"
 
+// From where a scene is seen. The projection is the device's at the moment.
+struct Viewpoint {
+    // By the scene's camera, with the device's view at the moment. Whoever wants no other one gives
+    // the tests the scene itself.
+    Viewpoint(const SceneRecord& scene);
+
+    const SceneRecord& scene;
+    Mat4 matrix;
+    Vec3 eye;
+    float zfar;
+    float scale; // how much larger than it is the matrix shows the scene: headsets can scale it
+};
+
+// From behind a mirror: what is seen in it from the scene's viewpoint.
+Viewpoint MirroredViewpoint(const SceneRecord& scene, const Mat4& reflection);
+
 // Cubes around the centre that reach as far as the radius. Beyond zfar nothing is seen, apart from
 // the tests that say NoFar.
-bool TestSphereOcclusion(const SceneRecord& scene, const Vec3& centre, float radius);
-bool TestSphereOcclusionNoFar(const SceneRecord& scene, const Vec3& centre, float radius);
-bool IsShadowSphereInView(const SceneRecord& scene, const Vec3& centre,
-                          float radius); // zfarShadows
+bool TestSphereOcclusion(const Viewpoint& view, const Vec3& centre, float radius);
+bool TestSphereOcclusionNoFar(const Viewpoint& view, const Vec3& centre, float radius);
+bool IsShadowSphereInView(const Viewpoint& view, const Vec3& centre, float radius); // zfarShadows
 // An eye nearer to the centre than the margin, along each axis, sees the cube anyway.
-bool IsBoxInView(const SceneRecord& scene, const Vec3& centre, float size, float cameraMargin);
-bool IsBoxInViewNoFar(const SceneRecord& scene, const Vec3& centre, float size, float cameraMargin);
+bool IsBoxInView(const Viewpoint& view, const Vec3& centre, float size, float cameraMargin);
+bool IsBoxInViewNoFar(const Viewpoint& view, const Vec3& centre, float size, float cameraMargin);
 
 // These two must exist. In reflections the world has an edge of its own: see
 // exteriorReflectionOcclusion.
-bool IsAddedObjectInView(const SceneRecord& scene, int object);
-bool IsWorldObjectInView(const SceneRecord& scene, int object, bool inReflection = false);
+bool IsAddedObjectInView(const Viewpoint& view, int object);
+bool IsWorldObjectInView(const Viewpoint& view, int object, bool inReflection = false);
 
 // ---- Related questions
 

@@ -244,7 +244,7 @@ NumberOperand EmitApiCall(FunctionCompiler& c, const ScriptFunction& callee, int
         Emit(c, isFloat ? ScriptOp::CallFloat : ScriptOp::CallInt, first, count, first);
     call.pointer = &callee;
     call.y = static_cast<int32_t>(numbers);
-    c.needsCheck = true;
+    c.needsCheck = c.needsCheck || callee.textOperation == TextOperation::None; // others can't fail
     return {isFloat ? CellType::Float : CellType::Int, first};
 }
 
@@ -290,16 +290,14 @@ NumberOperand CompileStringBuiltin(FunctionCompiler& c, const StringBuiltin& bui
         rules.isMixed = format.kind != ExpressionKind::Text;
         rules.wholes = rules.isMixed ? 0 : WholeArguments(c, format);
     }
+    for (size_t i = 0; i < nodes.size(); i++) {
+        if (i == 0 ? builtin.writes : builtin.firstTarget >= 0) {
+            OwnParameter(c, c.syntax.nodes[nodes[i]].text);
+        }
+    }
     const bool outer = std::exchange(c.hasWholeArguments, true);
     const int first = CompileArguments(c, nodes, builtin.function, numbers, rules);
     c.hasWholeArguments = outer;
-    for (size_t i = 0; i < nodes.size(); i++) {
-        const ExpressionNode& node = c.syntax.nodes[nodes[i]];
-        const bool isWritten = i == 0 ? builtin.writes : builtin.firstTarget >= 0;
-        for (size_t p = 0; isWritten && p < c.function.parameters.size(); p++) {
-            c.writtenTexts |= node.text == c.function.parameters[p].name ? 1u << p : 0;
-        }
-    }
     const NumberOperand result =
         EmitApiCall(c, builtin.function, first, static_cast<int>(nodes.size()),
                     numbers | (rules.isMixed ? intsBesideNumbers : 0));
@@ -382,6 +380,12 @@ NumberOperand CompileHasText(FunctionCompiler& c, int node) {
     CompileTextArgument(c, node, first);
     c.freeCell = first + 1;
     return EmitApiCall(c, HasTextBuiltin(), first, 1, 0);
+}
+
+bool IsQuickCall(const FunctionCompiler& c, const ExpressionNode& call) {
+    const StringBuiltin* builtin = FindStringBuiltin(call.text);
+    return FindCallee(c, call.text, 1) == nullptr &&
+           (builtin == nullptr || builtin->function.textOperation != TextOperation::None);
 }
 
 bool GivesInt(const FunctionCompiler& c, const ExpressionNode& call) {

@@ -408,15 +408,31 @@ void Store(FunctionCompiler& c, const Place& place, const NumberOperand& number)
                  place.indexCell)
                 .x = place.address.offset;
             break;
-        case PlaceKind::ArgumentByte:
-            c.writtenTexts |= 1u << (base / argumentCells);
-            Emit(c, ScriptOp::StoreArgumentByte, CellOfType(c, CellType::Int, value), base,
-                 place.indexCell);
+        case PlaceKind::ArgumentByte: {
+            const int cell = CellOfType(c, CellType::Int, value);
+            OwnParameter(c, static_cast<size_t>(base / argumentCells));
+            Emit(c, ScriptOp::StoreArgumentByte, cell, base, place.indexCell);
             break;
+        }
         case PlaceKind::None:
         case PlaceKind::Structure:
         case PlaceKind::Text:
             break;
+    }
+}
+
+void OwnParameter(FunctionCompiler& c, size_t parameter) {
+    c.writtenTexts |= 1u << parameter;
+    if (c.ownsTextsLate && c.function.parameters[parameter].kind == ScriptKind::String) {
+        Emit(c, ScriptOp::OwnText, argumentCells * static_cast<int>(parameter));
+    }
+}
+
+void OwnParameter(FunctionCompiler& c, std::string_view name) {
+    for (size_t i = 0; i < c.function.parameters.size(); i++) {
+        if (c.function.parameters[i].name == name) {
+            OwnParameter(c, i);
+        }
     }
 }
 

@@ -40,9 +40,7 @@ void StoreStructure(FunctionCompiler& c, const ScriptOperand& value, const Place
 void AssignText(FunctionCompiler& c, const ScriptStatement& statement) {
     const ExpressionNode& target = c.syntax.nodes[statement.target];
     const ExpressionNode& value = c.syntax.nodes[statement.value];
-    for (size_t p = 0; p < c.function.parameters.size(); p++) {
-        c.writtenTexts |= target.text == c.function.parameters[p].name ? 1u << p : 0;
-    }
+    OwnParameter(c, target.text);
     const int first = c.freeCell;
     AllocateCells(c, 2 * argumentCells);
     CompileTextArgument(c, statement.target, first);
@@ -511,6 +509,33 @@ void LayOutFrame(FunctionCompiler& c) {
         arguments + static_cast<int>(function.initialCells.size());
 }
 
+bool HasLoop(const std::vector<ScriptStatement>& statements) {
+    return std::ranges::any_of(statements, [](const ScriptStatement& statement) {
+        return statement.kind == StatementKind::For || statement.kind == StatementKind::While ||
+               HasLoop(statement.body) || HasLoop(statement.otherwise);
+    });
+}
+
+// Functions mostly write to a text only when it is empty or the like. They need no copy before,
+// unless they hand it on or look behind its end, where a copy has more room.
+bool CanOwnTextsLate(const FunctionCompiler& c) {
+    const auto isHarmless = [&](const ExpressionNode& node) {
+        if (node.kind == ExpressionKind::Call) {
+            return IsQuickCall(c, node);
+        }
+        if (node.kind != ExpressionKind::Variable || node.link < 0) {
+            return node.kind != ExpressionKind::Method;
+        }
+        const std::optional<FoldedNumber> index = FoldNumbers(c.syntax.nodes, node.link);
+        return (index && index->value == 0) ||
+               std::ranges::none_of(c.function.parameters, [&](const ScriptParameter& parameter) {
+                   return parameter.kind == ScriptKind::String && parameter.name == node.text;
+               });
+    };
+    return c.function.keptArguments.empty() && !HasLoop(c.syntax.body) &&
+           std::ranges::all_of(c.syntax.nodes, isHarmless);
+}
+
 // String parameters that the function writes to get a copy of their own when they are literals.
 void AddOwnTexts(FunctionCompiler& c) {
     std::vector<ScriptInstruction> copies;
@@ -519,6 +544,7 @@ void AddOwnTexts(FunctionCompiler& c) {
             ScriptInstruction copy;
             copy.op = static_cast<uint16_t>(ScriptOp::OwnText);
             copy.a = static_cast<uint16_t>(argumentCells * i);
+            copy.x = c.ownsTextsLate;
             copies.push_back(copy);
         }
     }
@@ -617,6 +643,7 @@ void FindKeptArguments(ScriptProgram& program, std::span<ScriptFunction* const> 
 void CompileScriptFunction(ScriptCompiler& compiler, ScriptFunction& function) {
     FunctionCompiler c = {compiler, *function.program, function, *function.syntax};
     LayOutFrame(c);
+    c.ownsTextsLate = CanOwnTextsLate(c);
     if (c.resultUseCell >= 0) {
         Emit(c, ScriptOp::LoadResultUse, c.resultUseCell);
     }

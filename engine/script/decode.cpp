@@ -264,6 +264,18 @@ TextOperation TextOperationOf(const ScriptInstruction& instruction) {
     return instruction.b == texts && instruction.y == 0 ? operation : TextOperation::None;
 }
 
+int FindReference(const ScriptFunction& function, int call, int argument) {
+    const int cell = function.code[call].a + argumentCells * argument;
+    for (int position = call - 1; position >= 0; position--) {
+        const ScriptInstruction& i = function.code[position];
+        const auto op = static_cast<ScriptOp>(i.op);
+        if (op >= ScriptOp::CopyArgument && op <= ScriptOp::ReferenceLiteral && i.a == cell) {
+            return position;
+        }
+    }
+    return -1;
+}
+
 bool CallsOtherCode(const ScriptInstruction& instruction) {
     if (const TextOperation text = TextOperationOf(instruction); text != TextOperation::None) {
         return text == TextOperation::Copy; // it may write over what registers hold

@@ -67,6 +67,9 @@ bool WorksOnFloats(const DecodedInstruction& instruction, double constant);
 // Of a call that passes just the texts that the operation takes; else none.
 TextOperation TextOperationOf(const ScriptInstruction& instruction);
 
+// The instruction that points the argument of a call at its text or structure; -1: it is a number.
+int FindReference(const ScriptFunction& function, int call, int argument);
+
 // Whether other code runs in the middle of the instruction, which leaves nothing in registers.
 bool CallsOtherCode(const ScriptInstruction& instruction);
 

@@ -77,9 +77,10 @@ struct FunctionCompiler {
     int firstTemporary = 0;
     int freeCell = 0;
     int highestCell = 0;
-    size_t lastLabel = 0;      // instructions before it are reached from elsewhere, too
-    bool needsCheck = false;   // something was called inside of the statement
-    uint32_t writtenTexts = 0; // a bit for each parameter
+    size_t lastLabel = 0;       // instructions before it are reached from elsewhere, too
+    bool needsCheck = false;    // something was called inside of the statement
+    uint32_t writtenTexts = 0;  // a bit for each parameter
+    bool ownsTextsLate = false; // copies literals where it writes to them, not when it is called
     size_t resolvedPlaces = 0;
     int textureCells[maximumParameters] = {}; // a pixel parameter loads a texture of its own
     int resultUseCell = -1;                   // whether the function's result goes to an int
@@ -157,6 +158,11 @@ bool IsPlain(FunctionCompiler& c, int node, CellType type);
 NumberOperand Load(FunctionCompiler& c, const Place& place);
 void Store(FunctionCompiler& c, const Place& place, const NumberOperand& value);
 
+// To be called before the text of a parameter is written: a literal becomes a copy first.
+void OwnParameter(FunctionCompiler& c, size_t parameter);
+// The same for the parameter of that name, if there is one.
+void OwnParameter(FunctionCompiler& c, std::string_view name);
+
 // Points an argument at the text or structure.
 void EmitReference(FunctionCompiler& c, int argument, const Address& address, ScriptTag tag);
 // What stands between the quotes of a literal.
@@ -170,6 +176,8 @@ bool CompileTextArgument(FunctionCompiler& c, int node, int argument);
 // The result's cell, or constant 0 after an error.
 NumberOperand CompileCall(FunctionCompiler& c, int node, bool wantsWhole = false);
 bool GivesInt(const FunctionCompiler& c, const ExpressionNode& call);
+// Whether it is one of the language's own that take few instructions, such as sin and strlen.
+bool IsQuickCall(const FunctionCompiler& c, const ExpressionNode& call);
 NumberOperand CompileMethod(FunctionCompiler& c, int node);
 // A string variable as a number: 1 when it has a text, else 0.
 NumberOperand CompileHasText(FunctionCompiler& c, int node);

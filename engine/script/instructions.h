@@ -80,7 +80,8 @@ enum class ScriptOp : uint16_t {
     CopyArgument,     // both cells
     Reference,        // argument a points at [b + x], with the tag; sizeInCell: int cell b + 1
     ReferenceLiteral, // argument a points at the text at the pointer: x bytes and padding
-    OwnText,          // argument a gets a copy of its own when it points at a literal
+    // Argument a gets a copy of its own when it points at a literal; x: only when it has no bytes.
+    OwnText,
 
     LoadInt,       // int cell a = [b + x]
     LoadFloat,     // float cell a = [b + x]
@@ -115,8 +116,8 @@ enum class ScriptOp : uint16_t {
     ReturnConstant,
 
     // Families, one operation for each combination: see the functions below.
-    Moves,                                  // cell a = cell b, converted
-    Stores = Moves + 3 * 4,                 // [b + x] = cell a, or the constant
+    Moves,                  // cell a = cell b, converted; x: others may have written the same value
+    Stores = Moves + 3 * 4, // [b + x] = cell a, or the constant
     NamedStores = Stores + 2 * 4,           // the value at the pointer = cell a
     ElementStores = NamedStores + 2 * 3,    // [b + x + 4 * int cell c] = cell a, with 0 <= c < y
     IntArithmetics = ElementStores + 3 * 4, // int cell a = b op c, wrapping; constant: x

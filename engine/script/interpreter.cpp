@@ -401,7 +401,7 @@ double RunFrame(ScriptContext& context) {
                 cells[i.a + 1].tag = {i.x, -1, ScriptKind::String, ScriptTextPlace::Literal};
                 break;
             case static_cast<int>(ScriptOp::OwnText):
-                if (!OwnText(context, cells + i.a)) {
+                if ((i.x == 0 || cells[i.a + 1].tag.size == 0) && !OwnText(context, cells + i.a)) {
                     goto failed;
                 }
                 break;

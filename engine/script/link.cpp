@@ -212,8 +212,8 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     if (isSound) {
         EndParallelFunctions(program);
         SwapCode(*target, function);
-        // Native functions can only call each other.
-        if (function.nativeCode != nullptr && !CompileNativeCode({&target, 1})) {
+        // Native functions can only call each other, and may have the old one in themselves.
+        if (function.nativeCode != nullptr && !CompileNativeCode(AllFunctions(program))) {
             compiler.scriptCompileErrors.push_back("No memory for the code.");
             SwapCode(*target, function);
             isSound = false;
@@ -221,6 +221,7 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     }
     if (isSound) {
         ForgetKeptArguments(program);
+        program.formerCode.push_back({function.nativeCode, std::move(function.texts)});
     }
     // What is left are the old variables, or those of the attempt.
     program.dataBytes = isSound ? program.dataBytes : dataBytes;

@@ -10,11 +10,6 @@ namespace {
 
 constexpr int maximumRounds = 1 << 16; // of a loop that is counted as a whole
 
-bool IsJump(const ScriptInstruction& i) {
-    const auto op = static_cast<ScriptOp>(i.op);
-    return op <= ScriptOp::CountLoopTo || (op >= ScriptOp::Jumps && op < ScriptOp::Elementwise);
-}
-
 // Whether something in the loop but its end may change the counter, or jumps in from elsewhere.
 bool IsDisturbed(const ScriptFunction& function, const LoopMap& map,
                  const std::vector<DecodedInstruction>& instructions, const CountedLoop& loop) {
@@ -64,6 +59,11 @@ bool ReadCountedLoop(const ScriptFunction& function, const LoopMap& map,
 }
 
 } // namespace
+
+bool IsJump(const ScriptInstruction& i) {
+    const auto op = static_cast<ScriptOp>(i.op);
+    return op <= ScriptOp::CountLoopTo || (op >= ScriptOp::Jumps && op < ScriptOp::Elementwise);
+}
 
 LoopMap FindLoops(const ScriptFunction& function) {
     const std::vector<ScriptInstruction>& code = function.code;

@@ -18,6 +18,9 @@ struct LoopMap {
     int regionCount = 1;
 };
 
+// By x instructions from the next one on. A switch has a table.
+bool IsJump(const ScriptInstruction& instruction);
+
 LoopMap FindLoops(const ScriptFunction& function);
 
 // A loop like "for (i = 0; i < 10; i++)" in which nobody else changes i.

@@ -57,7 +57,7 @@ void TranslateScriptCall(Translator& t) {
         t.a.jne(pending);
     }
     StoreVariables(t);
-    SetNext(t, t.instruction + 1);
+    SetNext(t, Origin(t) + 1);
     t.a.mov(Run(offsetof(ScriptRunState, wantsWhole), 4), static_cast<int>(t.instruction->b));
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee.nativeEntry));
     if (move != 0) {
@@ -80,6 +80,10 @@ void TranslateScriptCall(Translator& t) {
 
 void TranslateOwnText(Translator& t) {
     const x86::Mem tag = CellMemory(t.instruction->a + 1, 1);
+    if (t.instruction->x != 0) {
+        t.a.cmp(tag.cloneResized(4), 0); // the size
+        t.a.jne(EndOfInstruction(t));
+    }
     t.a.cmp(tag.cloneAdjusted(offsetof(ScriptTag, place)),
             static_cast<int>(ScriptTextPlace::Literal));
     t.a.jne(EndOfInstruction(t));
@@ -109,13 +113,14 @@ void SetIntResult(Translator& t) {
 
 void TranslateHandlerCall(Translator& t) {
     if (TextOperationOf(*t.instruction) != TextOperation::None) {
-        TranslateTextCall(t);
-        SetIntResult(t);
+        if (TranslateTextCall(t)) {
+            SetIntResult(t);
+        }
         return;
     }
     const auto& callee = *static_cast<const ScriptFunction*>(t.instruction->pointer);
     StoreVariables(t);
-    SetNext(t, t.instruction + 1);
+    SetNext(t, Origin(t) + 1);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(&callee));
     t.a.mov(Record(offsetof(CallRecord, function), 8), x86::rax);
     t.a.lea(x86::rax, CellMemory(t.instruction->a, 8));
@@ -168,7 +173,7 @@ void TranslateCall(Translator& t) {
             return;
         case ScriptOp::StartParallel:
             StoreVariables(t);
-            SetNext(t, t.instruction + 1);
+            SetNext(t, Origin(t) + 1);
             t.a.mov(x86::rdi, runRegister);
             t.a.mov(x86::rsi, reinterpret_cast<uint64_t>(t.instruction->pointer));
             CallAddress(t, reinterpret_cast<const void*>(StartParallelFunction));

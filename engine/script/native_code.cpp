@@ -4,6 +4,7 @@
 #include <cassert>
 
 #include "engine/script/frames.h"
+#include "engine/script/native_inlining.h"
 #include "engine/script/native_translator.h"
 #include "engine/script/shared_globals.h"
 
@@ -147,9 +148,16 @@ bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAv
     EmitQuickSine(b);
     EmitTextRoutines(b);
     std::vector<Label> entries;
-    for (const ScriptFunction* function : functions) {
+    for (ScriptFunction* function : functions) {
         entries.push_back(b.a.newLabel());
-        TranslateFunction(b, *function, entries.back());
+        InlinedCode inlined = InlineCalls(*function, b.textCalls);
+        const auto swapCode = [&] {
+            std::swap(function->code, inlined.code);
+            std::swap(function->frameCells, inlined.frameCells);
+        };
+        swapCode();
+        TranslateFunction(b, *function, inlined.origins, entries.back());
+        swapCode();
     }
     b.a.section(b.rare);
     EmitCallKeepingRegisters(b);
@@ -159,6 +167,7 @@ bool CompileNativeCodeFor(std::span<ScriptFunction* const> functions, bool hasAv
     if (code == nullptr) {
         return false;
     }
+    code->textCalls = std::move(b.textCalls);
     const auto addressOf = [&](const Label& label) {
         return static_cast<const char*>(code->memory) + b.holder.labelOffset(label);
     };

@@ -3,6 +3,7 @@
 // Machine code for script functions, for x86-64. It gives the results of the interpreter to the bit
 // and finds the same errors; NaNs may differ in the bits that say nothing.
 
+#include <deque>
 #include <span>
 
 #include "engine/script/context.h"
@@ -16,6 +17,7 @@ struct NativeCode {
 
     void* memory = nullptr;
     size_t size = 0;
+    std::deque<ScriptInstruction> textCalls; // that the code refers to
     // Calls a function's code from outside.
     double (*enter)(ScriptRunState* run, ScriptCell* cells, const void* code) = nullptr;
 };

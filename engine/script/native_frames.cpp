@@ -154,13 +154,13 @@ void EnterFrame(Translator& t) {
 
     const RareCode rare(t.b);
     t.a.bind(poll);
-    SetNext(t, t.function.code.data());
+    SetNext(t, t.origins.front());
     t.a.mov(x86::rdi, runRegister);
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(ContinueLoop));
     t.a.call(x86::rax);
     t.a.test(x86::al, x86::al);
     t.a.jnz(start);
-    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.function.code.data()));
+    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.origins.front()));
     t.a.jmp(t.fail);
 }
 

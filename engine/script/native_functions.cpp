@@ -258,7 +258,7 @@ Label EndOfInstruction(Translator& t) {
 }
 
 void CallRarely(Translator& t, const void* function) {
-    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.instruction));
+    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(Origin(t)));
     t.a.mov(x86::rax, reinterpret_cast<uint64_t>(function));
     t.a.call(t.b.callKeepingRegisters);
 }
@@ -267,13 +267,14 @@ void Fail(Translator& t) {
     if (IsInLoop(t)) {
         t.a.mov(roundsMemory, roundsRegister);
     }
-    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(t.instruction + 1));
+    t.a.mov(x86::rdx, reinterpret_cast<uint64_t>(Origin(t) + 1));
     t.a.jmp(t.fail);
 }
 
-void TranslateFunction(NativeBuilder& b, const ScriptFunction& function, const Label& entry) {
+void TranslateFunction(NativeBuilder& b, const ScriptFunction& function,
+                       const std::vector<const ScriptInstruction*>& origins, const Label& entry) {
     const RegisterPlan plan = PlanRegisters(function, PoolFor(b, function));
-    Translator t = {b, b.a, function, plan};
+    Translator t = {b, b.a, function, origins, plan};
     t.fail = t.a.newLabel();
     t.isDeferred = FindDeferredReferences(function);
     t.registers.assign(static_cast<size_t>(function.frameCells + argumentCells) * cellClasses, -1);

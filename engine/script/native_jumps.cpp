@@ -30,7 +30,7 @@ void TranslateRound(Translator& t) {
     const RareCode rare(t.b);
     t.a.bind(poll);
     t.a.mov(roundsMemory, roundsRegister);
-    SetNext(t, &t.function.code[TargetOf(t)] + 1);
+    SetNext(t, t.origins[TargetOf(t)] + 1);
     CallRarely(t, reinterpret_cast<const void*>(ContinueLoop));
     t.a.mov(roundsRegister, roundsMemory);
     t.a.test(x86::al, x86::al);
@@ -73,7 +73,9 @@ void TranslateComparison(Translator& t) {
                          (t.decoded.right.type == CellClass::Int ||
                           (isConstant && IsIntConstant(t.instruction->number)));
     x86::CondCode condition = IntCondition(comparison);
-    if (areInts || isEquality) {
+    if (t.comparedTexts >= 0 && t.comparedTexts == t.position - 1) {
+        // The flags are set.
+    } else if (areInts || isEquality) {
         const x86::Gp left = ReadAsInt(t, leftRead, x86::eax);
         if (isConstant) {
             t.a.cmp(left, ToScriptInt(t.instruction->number));

@@ -99,10 +99,37 @@ void ReadTextByte(Translator& t, TextAccess access) {
     t.a.add(x86::rax, index.r64());
 }
 
+// Another thread may have written the place. The processor goes on with the register as if nobody
+// had, while it still compares them: a sum that a loop keeps in a global takes half the time.
+void FollowOthers(Translator& t, const HeldPlace& held) {
+    const x86::Mem place = ReadBase(t, 1, x86::rdx).cloneResized(4);
+    const Label changed = t.a.newLabel(), done = t.a.newLabel();
+    if (held.type == CellClass::Int) {
+        t.a.cmp(x86::gpd(held.number), place);
+    } else {
+        t.a.movd(x86::eax, x86::xmm(held.number));
+        t.a.cmp(x86::eax, place);
+    }
+    t.a.jne(changed);
+    t.a.bind(done);
+
+    const RareCode rare(t.b);
+    t.a.bind(changed);
+    if (held.type == CellClass::Int) {
+        t.a.mov(x86::gpd(held.number), place);
+    } else {
+        t.a.movss(x86::xmm(held.number), place);
+    }
+    t.a.jmp(done);
+}
+
 } // namespace
 
 void TranslateLoad(Translator& t) {
     if (const HeldPlace* held = FindHeldPlace(t, ScalarPlace(t.decoded))) {
+        if (held->isShared) {
+            FollowOthers(t, *held);
+        }
         if (held->type == CellClass::Int) {
             SetInt(t, x86::gpd(held->number));
         } else {

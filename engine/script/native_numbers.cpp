@@ -360,6 +360,10 @@ void TranslateMove(Translator& t) {
         SetFloat(t, ReadFloat(t, leftRead, x86::xmm0));
         return;
     }
+    if (t.decoded.result.type == CellClass::Whole) {
+        SetWhole(t, ReadWhole(t, leftRead, WholeResult(t)));
+        return;
+    }
     const x86::Xmm target = NumberResult(t);
     LoadNumber(t, leftRead, target);
     SetNumber(t, target);

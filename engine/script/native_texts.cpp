@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
 
 #include "engine/script/call.h"
 #include "engine/script/native_translator.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr int32_t partBytes = 16;
 static_assert(textPadding == partBytes);
+constexpr int32_t wordBytes = 8; // of a general register
 constexpr int32_t pageBytes = 4096;
 
 enum class TextKind {
@@ -34,36 +36,36 @@ struct TextOperand {
 };
 
 struct TextRegisters {
-    x86::Gp address, size;
+    x86::Gp address, size; // none: nobody needs the size
 };
 constexpr TextRegisters firstText = {x86::rax, x86::r10d}, secondText = {x86::rdx, x86::r11d};
 
 TextOperand FindOperand(const ScriptFunction& function, int call, int argument) {
-    const int cell = function.code[call].a + argumentCells * argument;
-    const int parameterCells = argumentCells * static_cast<int>(function.parameters.size());
-    for (int position = call - 1; position >= 0; position--) {
-        const ScriptInstruction& i = function.code[position];
-        const auto op = static_cast<ScriptOp>(i.op);
-        if (op < ScriptOp::CopyArgument || op > ScriptOp::ReferenceLiteral || i.a != cell) {
-            continue;
-        }
-        if (op == ScriptOp::ReferenceLiteral) {
-            return {TextKind::Literal, position, i.x, true};
-        }
-        if (op == ScriptOp::CopyArgument) {
-            const bool isText = function.parameters[i.b / argumentCells].kind == ScriptKind::String;
-            return {isText ? TextKind::Parameter : TextKind::None, position, 0, isText};
-        }
-        const bool isVariable = i.tag.place == ScriptTextPlace::Variable;
-        if (i.tag.kind != ScriptKind::String || (!isVariable && i.tag.size <= 0)) {
-            break;
-        }
-        // The address of an element lies in a temporary, which doesn't last until the call.
-        const bool lasts =
-            i.b < parameterCells || i.b == function.dataCell || i.b == function.globalsCell;
-        return {isVariable ? TextKind::Variable : TextKind::Member, position, i.tag.size, lasts};
+    const int position = FindReference(function, call, argument);
+    if (position < 0) {
+        return {};
     }
-    return {};
+    const ScriptInstruction& i = function.code[position];
+    const auto op = static_cast<ScriptOp>(i.op);
+    if (op == ScriptOp::ReferenceLiteral) {
+        return {TextKind::Literal, position, i.x, true};
+    }
+    if (op == ScriptOp::CopyArgument) {
+        const bool isText = function.parameters[i.b / argumentCells].kind == ScriptKind::String;
+        return {isText ? TextKind::Parameter : TextKind::None, position, 0, isText};
+    }
+    const bool isVariable = i.tag.place == ScriptTextPlace::Variable;
+    if (i.tag.kind != ScriptKind::String || (!isVariable && i.tag.size <= 0)) {
+        return {};
+    }
+    // The address of an element lies where the argument will. It lasts until the call unless other
+    // code runs before, which takes its register.
+    const int parameterCells = argumentCells * static_cast<int>(function.parameters.size());
+    const bool lasts = i.b < parameterCells || i.b == function.dataCell ||
+                       i.b == function.globalsCell ||
+                       (i.b == i.a && std::none_of(function.code.begin() + position,
+                                                   function.code.begin() + call, CallsOtherCode));
+    return {isVariable ? TextKind::Variable : TextKind::Member, position, i.tag.size, lasts};
 }
 
 // Whether a zero follows the text at the latest behind its bytes.
@@ -77,6 +79,11 @@ bool HasWholePart(const TextOperand& text) {
            (text.kind == TextKind::Member && text.size >= partBytes);
 }
 
+// The registers without the size, where a zero ends the text.
+TextRegisters AddressOf(const TextOperand& text, TextRegisters registers) {
+    return IsEnded(text) ? TextRegisters{registers.address, {}} : registers;
+}
+
 // Up to its first zero.
 std::string_view LiteralOf(const Translator& t, const TextOperand& text) {
     return static_cast<const char*>(t.function.code[text.position].pointer);
@@ -84,6 +91,17 @@ std::string_view LiteralOf(const Translator& t, const TextOperand& text) {
 
 bool IsShortLiteral(const Translator& t, const TextOperand& text) {
     return text.kind == TextKind::Literal && LiteralOf(t, text).size() < partBytes;
+}
+
+bool IsKnown(const Translator& t, const TextOperand& text, size_t longest) {
+    return text.kind == TextKind::Literal && LiteralOf(t, text).size() <= longest;
+}
+
+// The first eight bytes, with zeros behind those that there are.
+uint64_t WordOf(std::string_view bytes) {
+    uint64_t word = 0;
+    std::memcpy(&word, bytes.data(), std::min(bytes.size(), sizeof(word)));
+    return word;
 }
 
 // With zeros behind the bytes.
@@ -121,7 +139,9 @@ void LoadVariable(Translator& t, const x86::Mem& cell, TextRegisters to, const L
     t.a.mov(to.address, cell);
     t.a.test(to.address, to.address);
     t.a.jz(missing);
-    t.a.mov(to.size, x86::dword_ptr(to.address, offsetof(ScriptBuffer, size)));
+    if (to.size.isValid()) {
+        t.a.mov(to.size, x86::dword_ptr(to.address, offsetof(ScriptBuffer, size)));
+    }
     t.a.mov(to.address, x86::qword_ptr(to.address, offsetof(ScriptBuffer, bytes)));
 }
 
@@ -142,7 +162,9 @@ void LoadText(Translator& t, const TextOperand& text, TextRegisters to, const La
         LoadVariable(t, ReadReference(t, text, to.address), to, missing);
     } else if (text.kind == TextKind::Literal) {
         t.a.mov(to.address, reinterpret_cast<uint64_t>(reference.pointer));
-        t.a.mov(to.size, text.size);
+        if (to.size.isValid()) {
+            t.a.mov(to.size, text.size);
+        }
     } else if (text.kind == TextKind::Member) {
         t.a.lea(to.address, ReadReference(t, text, to.address));
         t.a.mov(to.size, text.size);
@@ -175,7 +197,9 @@ void LoadTextOrEmpty(Translator& t, const TextOperand& text, TextRegisters to, c
     const RareCode rare(t.b);
     t.a.bind(missing);
     t.a.lea(to.address, PartConstant(t, ""));
-    t.a.mov(to.size, 1);
+    if (to.size.isValid()) {
+        t.a.mov(to.size, 1);
+    }
     t.a.jmp(loaded);
 }
 
@@ -189,31 +213,43 @@ enum class Search {
 // Puts the position into ecx. With a limit, it goes away unless that is less than r10d; without
 // one there must be an end. Uses r11.
 void SearchText(Translator& t, Search search, const Label* awayAtLimit) {
-    const Label next = t.a.newLabel();
+    // A bit in ecx for each byte of the part that is one.
+    const auto searchPart = [&](const x86::Mem& part, const x86::Mem& other) {
+        t.a.movups(x86::xmm0, part);
+        if (search == Search::Difference) {
+            t.a.movups(x86::xmm1, other);
+            t.a.pcmpeqb(x86::xmm1, x86::xmm0);
+            t.a.pminub(x86::xmm0, x86::xmm1); // 0 where they differ or end
+        }
+        t.a.pcmpeqb(x86::xmm0, x86::xmm2);
+        t.a.pmovmskb(x86::ecx, x86::xmm0);
+        t.a.test(x86::ecx, x86::ecx);
+    };
+    const Label isLong = t.a.newLabel(), next = t.a.newLabel(), found = t.a.newLabel();
     t.a.pxor(x86::xmm2, x86::xmm2);
-    t.a.mov(x86::r11d, -partBytes);
+    searchPart(x86::ptr(x86::rdx), x86::ptr(x86::rax));
+    t.a.jz(isLong);
+    t.a.tzcnt(x86::ecx, x86::ecx); // older processors take it for bsf, with the same result
+    t.a.bind(found);
+    if (awayAtLimit != nullptr) {
+        t.a.cmp(x86::ecx, x86::r10d);
+        t.a.jae(*awayAtLimit);
+    }
+
+    const RareCode rare(t.b);
+    t.a.bind(isLong);
+    t.a.xor_(x86::r11d, x86::r11d);
     t.a.bind(next);
     t.a.add(x86::r11d, partBytes);
     if (awayAtLimit != nullptr) {
         t.a.cmp(x86::r11d, x86::r10d);
         t.a.jae(*awayAtLimit);
     }
-    t.a.movups(x86::xmm0, x86::ptr(x86::rdx, x86::r11));
-    if (search == Search::Difference) {
-        t.a.movups(x86::xmm1, x86::ptr(x86::rax, x86::r11));
-        t.a.pcmpeqb(x86::xmm1, x86::xmm0);
-        t.a.pminub(x86::xmm0, x86::xmm1); // 0 where they differ or end
-    }
-    t.a.pcmpeqb(x86::xmm0, x86::xmm2);
-    t.a.pmovmskb(x86::ecx, x86::xmm0);
-    t.a.test(x86::ecx, x86::ecx);
+    searchPart(x86::ptr(x86::rdx, x86::r11), x86::ptr(x86::rax, x86::r11));
     t.a.jz(next);
-    t.a.tzcnt(x86::ecx, x86::ecx); // older processors take it for bsf, with the same result
+    t.a.tzcnt(x86::ecx, x86::ecx);
     t.a.add(x86::ecx, x86::r11d);
-    if (awayAtLimit != nullptr) {
-        t.a.cmp(x86::ecx, x86::r10d);
-        t.a.jae(*awayAtLimit);
-    }
+    t.a.jmp(found);
 }
 
 void TakeLowerSize(Translator& t) {
@@ -224,7 +260,11 @@ void TakeLowerSize(Translator& t) {
 // ---- The functions; their results come in eax
 
 void MeasureText(Translator& t, const TextOperand& text, const Label& away) {
-    LoadTextOrEmpty(t, text, {x86::rdx, x86::r10d}, away);
+    if (text.kind == TextKind::Literal) {
+        t.a.mov(x86::eax, static_cast<int32_t>(LiteralOf(t, text).size()));
+        return;
+    }
+    LoadTextOrEmpty(t, text, AddressOf(text, {x86::rdx, x86::r10d}), away);
     SearchText(t, Search::End, IsEnded(text) ? nullptr : &away);
     t.a.mov(x86::eax, x86::ecx);
 }
@@ -236,7 +276,49 @@ void LookForText(Translator& t, const TextOperand& text, const Label& away) {
     t.a.bind(done);
 }
 
-// These two leave the processor's zero flag set when the texts are the same.
+// Whether the bytes of a literal of this length, and its zero, are there in each text of that kind.
+bool HasRoomFor(const TextOperand& text, int32_t length) {
+    return IsEnded(text) || text.size > length;
+}
+
+// The functions from here on leave the processor's zero flag set when the texts are the same.
+
+void CompareWithWord(Translator& t, const TextOperand& text, std::string_view literal,
+                     const Label& away) {
+    if (text.kind == TextKind::Member && text.size >= wordBytes) {
+        t.a.mov(x86::rax, ReadReference(t, text, x86::rax));
+    } else {
+        LoadTextOrEmpty(t, text, AddressOf(text, firstText), away);
+        t.a.mov(x86::rax, x86::qword_ptr(x86::rax));
+    }
+    t.a.mov(x86::rcx, WordOf(literal));
+    t.a.xor_(x86::rax, x86::rcx);
+    if (const auto unused = wordBytes - 1 - static_cast<int32_t>(literal.size()); unused > 0) {
+        t.a.shl(x86::rax, 8 * unused);
+    }
+}
+
+constexpr size_t longestInParts = 63;
+
+void CompareWithParts(Translator& t, const TextOperand& text, std::string_view literal,
+                      const Label& away) {
+    const Label done = t.a.newLabel();
+    LoadTextOrEmpty(t, text, AddressOf(text, firstText), away);
+    for (size_t start = 0; start <= literal.size(); start += partBytes) {
+        const std::string_view part = literal.substr(start, partBytes);
+        t.a.movups(x86::xmm0, x86::ptr(x86::rax, static_cast<int32_t>(start)));
+        t.a.pcmpeqb(x86::xmm0, PartConstant(t, part));
+        t.a.pmovmskb(x86::ecx, x86::xmm0);
+        t.a.xor_(x86::ecx, 0xFFFF);
+        if (part.size() == partBytes) {
+            t.a.jnz(done);
+        } else {
+            t.a.test(x86::ecx, (2 << part.size()) - 1);
+        }
+    }
+    t.a.bind(done);
+}
+
 void CompareWithShortLiteral(Translator& t, const TextOperand& text, std::string_view literal,
                              const Label& away) {
     const auto length = static_cast<int32_t>(literal.size());
@@ -245,10 +327,6 @@ void CompareWithShortLiteral(Translator& t, const TextOperand& text, std::string
     t.a.pcmpeqb(x86::xmm0, PartConstant(t, literal));
     t.a.pmovmskb(x86::ecx, x86::xmm0);
     t.a.not_(x86::ecx);
-    if (IsEnded(text) || text.size > length) {
-        t.a.test(x86::ecx, (2 << length) - 1);
-        return;
-    }
     // The text's bytes may end before the zero.
     const Label done = t.a.newLabel();
     t.a.test(x86::ecx, (1 << length) - 1);
@@ -261,11 +339,13 @@ void CompareWithShortLiteral(Translator& t, const TextOperand& text, std::string
 
 void CompareAnyTexts(Translator& t, const TextOperand& first, const TextOperand& second,
                      const Label& away) {
-    LoadTextOrEmpty(t, first, firstText, away);
-    LoadTextOrEmpty(t, second, secondText, away);
     if (IsEnded(first) && IsEnded(second)) {
+        LoadTextOrEmpty(t, first, AddressOf(first, firstText), away);
+        LoadTextOrEmpty(t, second, AddressOf(second, secondText), away);
         SearchText(t, Search::Difference, nullptr);
     } else {
+        LoadTextOrEmpty(t, first, firstText, away);
+        LoadTextOrEmpty(t, second, secondText, away);
         TakeLowerSize(t);
         SearchText(t, Search::Difference, &away);
     }
@@ -273,17 +353,36 @@ void CompareAnyTexts(Translator& t, const TextOperand& first, const TextOperand&
     t.a.cmp(x86::al, x86::byte_ptr(x86::rdx, x86::rcx));
 }
 
+void CompareWithLiteral(Translator& t, const TextOperand& text, std::string_view literal,
+                        const Label& away) {
+    if (!HasRoomFor(text, static_cast<int32_t>(literal.size()))) {
+        CompareWithShortLiteral(t, text, literal, away);
+    } else if (literal.size() < wordBytes) {
+        CompareWithWord(t, text, literal, away);
+    } else {
+        CompareWithParts(t, text, literal, away);
+    }
+}
+
 void CompareTexts(Translator& t, const TextOperand& first, const TextOperand& second,
                   const Label& away) {
-    if (IsShortLiteral(t, second)) {
-        CompareWithShortLiteral(t, first, LiteralOf(t, second), away);
-    } else if (IsShortLiteral(t, first)) {
-        CompareWithShortLiteral(t, second, LiteralOf(t, first), away);
+    const auto isQuick = [&](const TextOperand& text, const TextOperand& literal) {
+        return IsShortLiteral(t, literal) ||
+               (IsKnown(t, literal, longestInParts) &&
+                HasRoomFor(text, static_cast<int32_t>(LiteralOf(t, literal).size())));
+    };
+    if (first.kind == TextKind::Literal && second.kind == TextKind::Literal) {
+        t.a.mov(x86::eax, LiteralOf(t, first) == LiteralOf(t, second) ? 0 : 1);
+        t.a.test(x86::eax, x86::eax);
+        return;
+    }
+    if (isQuick(first, second)) {
+        CompareWithLiteral(t, first, LiteralOf(t, second), away);
+    } else if (isQuick(second, first)) {
+        CompareWithLiteral(t, second, LiteralOf(t, first), away);
     } else {
         CompareAnyTexts(t, first, second, away);
     }
-    t.a.setne(x86::al);
-    t.a.movzx(x86::eax, x86::al);
 }
 
 // Of the bytes at rdx up to the one at ecx, which is 16 or more, copies all parts but the last to
@@ -336,6 +435,40 @@ void BlendPart(Translator& t, const Operand& bytes) {
     t.a.movups(x86::ptr(x86::rax), x86::xmm0);
 }
 
+// Members of 8 to 15 bytes are read and written as words when the text is that short. What was
+// written in pieces would have to be waited for.
+bool HasWholeWord(const TextOperand& text) {
+    return text.kind == TextKind::Member && text.size >= wordBytes && text.size < partBytes;
+}
+
+void CopyWord(Translator& t, const TextOperand& target, std::string_view literal) {
+    const x86::Mem place = ReadReference(t, target, x86::rax);
+    t.a.mov(x86::rdx, WordOf(literal));
+    if (literal.size() + 1 < wordBytes) {
+        const auto bits = 8 * static_cast<int32_t>(literal.size() + 1);
+        t.a.mov(x86::rcx, place);
+        t.a.shr(x86::rcx, bits);
+        t.a.shl(x86::rcx, bits);
+        t.a.or_(x86::rdx, x86::rcx);
+    }
+    t.a.mov(place, x86::rdx);
+}
+
+// The same for the text at rdx, whose zero is its byte ecx.
+void CopyAnyWord(Translator& t) {
+    t.a.mov(x86::rdx, x86::qword_ptr(x86::rdx));
+    t.a.shl(x86::ecx, 3);
+    t.a.mov(x86::r10, -1);
+    t.a.shl(x86::r10, x86::cl);
+    t.a.shl(x86::r10, 8); // ones for the bytes behind the zero
+    t.a.mov(x86::r11, x86::qword_ptr(x86::rax));
+    t.a.and_(x86::r11, x86::r10);
+    t.a.not_(x86::r10);
+    t.a.and_(x86::rdx, x86::r10);
+    t.a.or_(x86::rdx, x86::r11);
+    t.a.mov(x86::qword_ptr(x86::rax), x86::rdx);
+}
+
 void CopyLiteral(Translator& t, const TextOperand& target, const TextOperand& source,
                  const Label& away) {
     const std::string_view literal = LiteralOf(t, source);
@@ -378,6 +511,15 @@ void CopyAnyText(Translator& t, const TextOperand& target, const TextOperand& so
         t.a.movups(x86::xmm0, x86::ptr(x86::rdx, partBytes - 1));
         t.a.pand(x86::xmm2, x86::xmm0);
         BlendPart(t, x86::xmm2);
+    } else if (HasWholeWord(target)) {
+        const Label isLonger = t.a.newLabel();
+        t.a.cmp(x86::ecx, wordBytes);
+        t.a.jae(isLonger);
+        CopyAnyWord(t);
+        const RareCode rare(t.b);
+        t.a.bind(isLonger);
+        t.a.call(t.b.copyTextRest);
+        t.a.jmp(done);
     } else {
         t.a.call(t.b.copyTextRest);
     }
@@ -412,13 +554,60 @@ void CopyText(Translator& t, const TextOperand& target, const TextOperand& sourc
         t.a.cmp(PlaceOfParameter(t, target), static_cast<int>(ScriptTextPlace::Literal));
         t.a.je(away);
     }
-    LoadText(t, target, firstText, away, away);
+    if (HasWholeWord(target) && IsKnown(t, source, wordBytes - 1)) {
+        CopyWord(t, target, LiteralOf(t, source));
+        return;
+    }
+    if (target.kind == TextKind::Member) { // none of its parts is read beyond its end
+        t.a.lea(x86::rax, ReadReference(t, target, x86::rax));
+        t.a.mov(x86::r10d, target.size);
+    } else {
+        LoadText(t, target, firstText, away, away);
+    }
     if (source.kind == TextKind::Literal) {
         CopyLiteral(t, target, source, away);
     } else {
         CopyAnyText(t, target, source, away);
     }
-    t.a.xor_(x86::eax, x86::eax);
+}
+
+// Whether nobody reads the cell behind the instruction before it is written again.
+bool IsLost(const Translator& t, int cell, int position) {
+    constexpr int mostInstructions = 50; // that are looked at
+    const int count = static_cast<int>(t.function.code.size());
+    const int firstTemporary = argumentCells * static_cast<int>(t.function.parameters.size()) +
+                               static_cast<int>(t.function.initialCells.size());
+    if (cell < firstTemporary) {
+        return false;
+    }
+    const auto holds = [&](const CellRange& range) {
+        return cell >= range.first && cell < range.first + range.count;
+    };
+    for (int i = position + 1; i < std::min(count, position + mostInstructions); i++) {
+        const DecodedInstruction& d = t.plan.instructions[i];
+        if (holds(d.memoryRead) ||
+            std::ranges::any_of(ReadsOf(d), [&](const CellRead& r) { return r.cell == cell; })) {
+            return false;
+        }
+        if (holds(d.memoryWritten) || d.result.cell == cell || d.address == cell) {
+            return true;
+        }
+    }
+    return position + mostInstructions >= count;
+}
+
+// Whether the next instruction jumps when the texts are the same, or when not, and nobody else
+// wants to know.
+bool IsForJump(const Translator& t) {
+    const int next = t.position + 1;
+    const DecodedOperand& result = t.decoded.result;
+    const DecodedInstruction& jump = t.plan.instructions[next];
+    return result.type == CellClass::Int && t.instruction->x == 0 && jump.op == ScriptOp::Jumps &&
+           jump.operation <= static_cast<int>(Comparison::NotEqual) &&
+           jump.left.type == CellClass::Int && jump.left.cell == result.cell &&
+           jump.right.type == CellClass::Constant && t.function.code[next].number == 0 &&
+           t.plan.loops.isTarget[next] == 0 && t.plan.loops.regions[next] == t.region &&
+           IsLost(t, result.cell, next);
 }
 
 int32_t CallTextHandler(ScriptContext& context, const ScriptInstruction& i) {
@@ -452,9 +641,11 @@ std::vector<bool> FindDeferredReferences(const ScriptFunction& function) {
     return isDeferred;
 }
 
-void TranslateTextCall(Translator& t) {
+bool TranslateTextCall(Translator& t) {
     const int call = t.position;
     const TextOperation operation = TextOperationOf(*t.instruction);
+    const bool isForJump = operation == TextOperation::Compare && IsForJump(t);
+    const bool isLost = isForJump || IsLost(t, t.decoded.result.cell, call);
     const TextOperand first = FindOperand(t.function, call, 0),
                       last = FindOperand(t.function, call, t.instruction->b - 1);
     const Label away = t.a.newLabel(), done = t.a.newLabel();
@@ -466,14 +657,24 @@ void TranslateTextCall(Translator& t) {
         LookForText(t, first, away);
     } else if (operation == TextOperation::Compare) {
         CompareTexts(t, first, last, away);
+        if (!isForJump) {
+            t.a.setne(x86::al);
+            t.a.movzx(x86::eax, x86::al);
+        }
     } else {
         CopyText(t, first, last, away);
     }
     t.a.bind(done);
-    if (operation == TextOperation::Copy && first.kind != TextKind::Variable) {
-        // It may be written over members that registers hold.
-        for (const HeldPlace& held : t.plan.regions[t.region].places) {
-            LoadHeldPlace(t, held);
+    t.comparedTexts = isForJump ? call : -1;
+    if (operation == TextOperation::Copy) {
+        if (first.kind != TextKind::Variable) {
+            // It may be written over members that registers hold.
+            for (const HeldPlace& held : t.plan.regions[t.region].places) {
+                LoadHeldPlace(t, held);
+            }
+        }
+        if (!isLost) {
+            t.a.xor_(x86::eax, x86::eax);
         }
     }
 
@@ -487,5 +688,9 @@ void TranslateTextCall(Translator& t) {
     }
     SelectInstruction(t, call);
     CallRarely(t, reinterpret_cast<const void*>(CallTextHandler));
+    if (isForJump) {
+        t.a.test(x86::eax, x86::eax);
+    }
     t.a.jmp(done);
+    return !isLost;
 }

@@ -17,6 +17,7 @@
 #include <asmjit/x86.h>
 
 #include <cstddef>
+#include <deque>
 #include <vector>
 
 #include "engine/script/context.h"
@@ -50,6 +51,7 @@ struct NativeBuilder {
     // The quick sine of the float in xmm0, and its refinement. They use xmm1, xmm2 and eax.
     asmjit::Label quickSine, refineSine;
     asmjit::Label copyTextParts, copyTextRest; // see native_texts.cpp
+    std::deque<ScriptInstruction> textCalls;   // see native_inlining.h
 };
 
 // Emits into the rare section as long as it lives. Code that stands there itself jumps over it.
@@ -87,7 +89,8 @@ struct KnownVector {
 struct Translator {
     NativeBuilder& b;
     asmjit::x86::Assembler& a;
-    const ScriptFunction& function;
+    const ScriptFunction& function; // with the code of others in the place of some calls
+    const std::vector<const ScriptInstruction*>& origins; // of its instructions
     const RegisterPlan& plan;
     std::vector<asmjit::Label> labels;  // of each instruction that is a target
     asmjit::Label fail = {};            // with the next instruction's address in rdx
@@ -100,6 +103,10 @@ struct Translator {
     MemoryAreas areas = MemoryAreas(function);
     std::vector<bool> isDeferred = {}; // see FindDeferredReferences
 
+    // The instruction that compared texts right before a jump. It leaves the processor's zero flag
+    // set when they are the same.
+    int comparedTexts = -1;
+
     // The current instruction.
     int position = 0;
     const ScriptInstruction* instruction = nullptr;
@@ -109,6 +116,11 @@ struct Translator {
 };
 
 constexpr int widened = 16;
+
+// What handlers and errors know the current instruction by.
+inline const ScriptInstruction* Origin(const Translator& t) {
+    return t.origins[t.position];
+}
 
 // The reads of an instruction, as registers.h orders them.
 constexpr int leftRead = 0, rightRead = 1, indexRead = 2, firstBaseRead = 3;
@@ -183,6 +195,7 @@ void ConvertToInt(Translator& t, asmjit::x86::Gp target, asmjit::x86::Xmm value)
 // ---- Control
 
 void TranslateFunction(NativeBuilder& b, const ScriptFunction& function,
+                       const std::vector<const ScriptInstruction*>& origins,
                        const asmjit::Label& entry);
 
 // Makes it the current one. The label behind the instruction stays.
@@ -226,7 +239,9 @@ void TranslateReference(Translator& t);
 void EmitTextRoutines(NativeBuilder& b);
 // For each instruction: it refers to a text, which its call does in its place.
 std::vector<bool> FindDeferredReferences(const ScriptFunction& function);
-void TranslateTextCall(Translator& t); // one with a TextOperation; the result comes in eax
+// A call with a TextOperation. True: the result comes in eax. Else nobody wants it, or the next
+// instruction jumps by it: see Translator::comparedTexts.
+bool TranslateTextCall(Translator& t);
 void TranslateMath(Translator& t);
 void TranslateStructure(Translator& t);
 void PrepareHandlerCalls(Translator& t); // once, when the function is entered

@@ -148,6 +148,12 @@ struct ScriptFunction {
     mutable std::vector<uint8_t> isErrorLogged;
 };
 
+// What functions that run while another one is replaced return to.
+struct FormerCode {
+    std::shared_ptr<const NativeCode> nativeCode;
+    std::forward_list<std::string> texts; // that it refers to
+};
+
 struct ScriptProgram {
     explicit ScriptProgram(ScriptState& state);
     ScriptProgram(const ScriptProgram&) = delete;
@@ -169,9 +175,10 @@ struct ScriptProgram {
     std::unique_ptr<ScriptFunction> OPEN, LOOP, CLOSE;
 
     std::shared_ptr<ScriptSource> source; // until it is linked
-    std::string definitions;    // the #define and #class lines, for functions that are replaced
-    std::shared_ptr<void> life; // weak pointers to it tell when the program is gone
-    bool logging = false;       // switched by logScript
+    std::string definitions; // the #define and #class lines, for functions that are replaced
+    std::vector<FormerCode> formerCode; // of before functions were replaced
+    std::shared_ptr<void> life;         // weak pointers to it tell when the program is gone
+    bool logging = false;               // switched by logScript
 };
 
 // A number for each function of a program, then for each of its api: what scripts pass around as a

@@ -25,6 +25,7 @@ struct CellUse {
 struct PlaceUse {
     HeldPlace place;
     int64_t all = 0; // weighted
+    bool isWritten = false;
 };
 
 struct MemoryChange {
@@ -134,12 +135,15 @@ void AddUse(Planner& p, size_t instruction, int cell, CellClass type, bool isWri
 
 constexpr size_t maximumPlaces = 32; // that are looked at in one region
 
-void AddPlaceUse(Planner& p, size_t instruction, const HeldPlace& place) {
+void AddPlaceUse(Planner& p, size_t instruction, const HeldPlace& place, bool isWrite) {
     const DecodedBase& base = place.place;
-    const bool isOwn = base.cell == p.function.dataCell ||
-                       (base.cell == p.function.globalsCell && p.function.isEntry &&
-                        !p.pool.sharedGlobals[GlobalAt(*p.function.program, base.offset)]);
-    if (p.plan.loops.regions[instruction] == 0 || !isOwn) {
+    const bool isGlobal = base.cell == p.function.globalsCell;
+    const bool isShared =
+        isGlobal &&
+        (!p.function.isEntry || p.pool.sharedGlobals[GlobalAt(*p.function.program, base.offset)]);
+    const bool canBeHeld =
+        isGlobal ? !isShared || place.width == 1 : base.cell == p.function.dataCell;
+    if (p.plan.loops.regions[instruction] == 0 || !canBeHeld) {
         return;
     }
     std::vector<PlaceUse>& places = p.loop.places;
@@ -147,15 +151,20 @@ void AddPlaceUse(Planner& p, size_t instruction, const HeldPlace& place) {
                             [&](const PlaceUse& one) { return IsSamePlace(one.place, place); });
     if (use == places.end() && places.size() < maximumPlaces) {
         use = places.insert(places.end(), {place});
+        use->place.isShared = isShared;
     }
     if (use != places.end()) {
         use->all += Weight(p.plan.loops.depths[instruction]);
+        use->isWritten = use->isWritten || isWrite;
     }
 }
 
 // What a register for the place saves: it is loaded again after each change from elsewhere.
 int64_t GainOf(const Planner& p, const RegionUses& uses, const PlaceUse& use) {
     const HeldPlace& held = use.place;
+    if (held.isShared && !use.isWritten) {
+        return 0; // it is read from memory all the same
+    }
     const MemoryArea area = {held.place.cell, held.place.offset, 4 * held.width};
     int64_t gain = use.all - uses.calls;
     for (const MemoryChange& change : uses.changes) {
@@ -265,7 +274,7 @@ void PlanRead(Planner& p, int i, int read, const CellRead& value) {
 // A vector in temporaries mostly is read once, right after it was computed.
 void PlanVectorRead(Planner& p, int i, const DecodedBase& place, int width) {
     if (place.cell != p.function.frameCell) {
-        AddPlaceUse(p, i, {place, CellClass::Float, width});
+        AddPlaceUse(p, i, {place, CellClass::Float, width}, false);
         return;
     }
     const int cell = static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell)));
@@ -289,7 +298,7 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
         }
     }
     if (const HeldPlace scalar = ScalarPlace(d); scalar.place.cell >= 0) {
-        AddPlaceUse(p, i, scalar);
+        AddPlaceUse(p, i, scalar, d.op == ScriptOp::Stores);
     }
     for (int cell = std::max(d.memoryRead.first, p.firstTemporary);
          cell < d.memoryRead.first + d.memoryRead.count; cell++) {
@@ -316,7 +325,7 @@ void PlanInstruction(Planner& p, int i, const DecodedInstruction& d) {
         NoteWrite(p, i, static_cast<int>(place.offset / static_cast<int64_t>(sizeof(ScriptCell))),
                   false);
     } else if (place.cell >= 0) {
-        AddPlaceUse(p, i, {place, CellClass::Float, d.width});
+        AddPlaceUse(p, i, {place, CellClass::Float, d.width}, true);
     }
     const int written = d.address >= 0 ? d.address : d.result.cell;
     if (written >= 0) {

@@ -31,6 +31,7 @@ struct HeldPlace {
     CellClass type = CellClass::Int; // of a vector Float
     int width = 1;                   // of a vector: its floats
     uint8_t number = 0;
+    bool isShared = false; // others may write it, too: it is compared before each use
 };
 
 struct CodeRegion {

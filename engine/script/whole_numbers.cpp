@@ -102,6 +102,10 @@ void FindWholeNumbers(const ScriptFunction& function, int firstTemporary,
             result.areWhole = limit <= integerLimit && d.result.type != CellClass::Float;
             result.limit = limit <= exactLimit && d.result.type == CellClass::Number ? limit : 0;
         }
+        if (d.op == ScriptOp::Moves && function.code[i].x == 0 && d.left.type == CellClass::Int &&
+            d.result.type == CellClass::Number) {
+            result.limit = intLimit;
+        }
         for (int k = 0; k < d.memoryRead.count; k++) {
             if (const int writer = writers[d.memoryRead.first + k]; writer >= 0) {
                 results[writer].limit = 0;

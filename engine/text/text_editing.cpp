@@ -45,6 +45,14 @@ void EditFindText(TextEditor& editor, int removedLength, std::string_view insert
     ShowMatch(editor);
 }
 
+// What is typed there belongs to the last change.
+bool IsAtLastChange(const TextEditor& editor) {
+    const std::vector<TextChange>& changes = editor.document.changes;
+    return changes.empty() ||
+           (editor.cursor >= changes.back().position &&
+            editor.cursor <= changes.back().position + changes.back().insertedLength);
+}
+
 // From this position on; -1: there is none.
 int FindMatch(const TextEditor& editor, int from) {
     const std::string& text = editor.document.text;
@@ -207,9 +215,11 @@ bool PressWithCtrl(TextEditor& editor, char letter, const TextClipboard& clipboa
             return true;
         case 'x':
             CutSelection(editor, clipboard);
+            SearchAgain(editor);
             return true;
         case 'z':
             UndoEdit(editor);
+            SearchAgain(editor);
             return true;
         default:
             return false;
@@ -248,7 +258,8 @@ void MoveCursorTo(TextEditor& editor, int line, int column) {
 }
 
 void KeepViewInText(TextEditor& editor) {
-    const int last = LineCount(editor.document) - editor.visibleLines + editor.extraRows;
+    const int last = LineCount(editor.document) - editor.visibleLines +
+                     std::max(editor.extraRows, editor.spareRows);
     editor.topLine = std::clamp(editor.topLine, 0, std::max(last, 0));
 }
 
@@ -297,7 +308,7 @@ void TypeCharacter(TextEditor& editor, char character) {
         EditFindText(editor, !editor.insertMode && isInside ? 1 : 0, typed);
         return;
     }
-    if (character == ' ' || editor.document.undoMarks.empty()) {
+    if (character == ' ' || editor.document.undoMarks.empty() || !IsAtLastChange(editor)) {
         PushUndoSnapshot(editor);
     }
     // At the end of a line there is nothing to write over.
@@ -473,6 +484,12 @@ void ShowNextMatch(TextEditor& editor) {
         editor.cursor = 0;
     }
     ShowMatch(editor);
+}
+
+void SearchAgain(TextEditor& editor) {
+    if (editor.findActive) {
+        ShowMatch(editor);
+    }
 }
 
 void PushPosition(TextEditor& editor) {

@@ -40,6 +40,7 @@ struct TextEditor {
     int topLine = 0;
     int visibleLines = 1;
     int extraRows = 0; // that the view shows between the lines
+    int spareRows = 0; // that may stay free below the text, for such rows
 
     bool findActive = false; // keys edit the searched text
     std::string findText;
@@ -81,7 +82,7 @@ void ClearSelection(TextEditor& editor);
 
 void PushUndoSnapshot(TextEditor& editor);
 void UndoEdit(TextEditor& editor);
-// A step of undo begins with a blank.
+// A step of undo begins with a blank, and where something else was typed before.
 void TypeCharacter(TextEditor& editor, char character);
 void TypeLineEnd(TextEditor& editor);
 // The selection, or else the character before the cursor or at it.
@@ -108,6 +109,7 @@ void ToggleFind(TextEditor& editor);
 // whenever the searched text or the cursor has changed.
 void ShowMatch(TextEditor& editor);
 void ShowNextMatch(TextEditor& editor);
+void SearchAgain(TextEditor& editor); // in a text that has changed, while the search is open
 
 void PushPosition(TextEditor& editor);
 void NavigatePositionHistory(TextEditor& editor, bool isBack);

@@ -1,5 +1,7 @@
 #include "platform/jobs/jobs.h"
 
+#include <sched.h>
+
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
@@ -59,10 +61,21 @@ void RunRanges(ParallelLoop& loop) {
     }
 }
 
+// Those that this process may use: the machine can have more.
+int ProcessorCount() {
+    static const int count = [] {
+        cpu_set_t usable;
+        return sched_getaffinity(0, sizeof(usable), &usable) == 0
+                   ? CPU_COUNT(&usable)
+                   : std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
+    }();
+    return count;
+}
+
 class JobPool {
 public:
     JobPool() {
-        const int count = std::max(2, static_cast<int>(std::thread::hardware_concurrency())) - 1;
+        const int count = std::max(2, ProcessorCount()) - 1;
         for (int i = 0; i < count; i++) {
             threads.emplace_back([this] { Work(); });
         }
@@ -101,8 +114,6 @@ public:
         loops.erase(std::find(loops.begin(), loops.end(), &loop));
         helperLeft.wait(lock, [&] { return loop.helpers == 0; });
     }
-
-    int ThreadCount() const { return static_cast<int>(threads.size()); }
 
 private:
     // The newest loop with work left: those inside others end first.
@@ -212,7 +223,7 @@ Job StartThread(std::function<void(JobControl&)> work) {
 
 void ParallelFor(int count, int grain, const std::function<void(int, int)>& body) {
     ParallelLoop loop{body, count, std::max(1, grain)};
-    if (count <= loop.grain || worksAlone) {
+    if (count <= loop.grain || worksAlone || ProcessorCount() == 1) {
         RunRanges(loop);
     } else {
         Pool().Run(loop);
@@ -220,7 +231,7 @@ void ParallelFor(int count, int grain, const std::function<void(int, int)>& body
 }
 
 int WorkerCount() {
-    return Pool().ThreadCount() + 1;
+    return worksAlone ? 1 : ProcessorCount();
 }
 
 OneThread::OneThread(bool isOn) : before(std::exchange(worksAlone, worksAlone || isOn)) {}

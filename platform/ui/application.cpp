@@ -83,8 +83,12 @@ class StopListener : public QObject {
 public:
     StopListener() { qApp->installEventFilter(this); }
 
-    bool eventFilter(QObject*, QEvent* event) override {
+    bool eventFilter(QObject* object, QEvent* event) override {
         switch (event->type()) {
+            case QEvent::KeyRelease:
+                // Only the window hears of it, for its keys: else the next press would seem to be a
+                // repetition.
+                return !object->isWindowType();
             case QEvent::ShortcutOverride:
                 event->accept(); // so that the key is no shortcut
                 return true;

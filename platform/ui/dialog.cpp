@@ -259,6 +259,10 @@ std::shared_ptr<Dialog> TopDialog() {
     return applicationState->dialogs.empty() ? nullptr : applicationState->dialogs.back();
 }
 
+bool IsModalDialogOpen() {
+    return applicationState != nullptr && QApplication::activeModalWidget() != nullptr;
+}
+
 bool Dialog::Open() const {
     return state->open;
 }

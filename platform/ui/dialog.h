@@ -198,3 +198,5 @@ std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogE
 
 // The dialog that takes the input now, messages included; null: none.
 std::shared_ptr<Dialog> TopDialog();
+// Whether a dialog keeps the other windows from all input.
+bool IsModalDialogOpen();

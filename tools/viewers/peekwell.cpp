@@ -52,6 +52,7 @@ void Peekwell::ShowText(int index) {
     shownText = index;
     outline = {};
     SetEditorText(editor, texts[index]);
+    SearchAgain(editor);
 }
 
 void Peekwell::Draw() {

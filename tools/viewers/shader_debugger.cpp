@@ -9,7 +9,7 @@
 #include "editor/code/panes/text_keys.h"
 #include "engine/render/effect_object.h"
 #include "engine/shader/effect_compiler.h"
-#include "platform/files/files.h"
+#include "engine/text/code_files.h"
 #include "platform/ui/messages.h"
 
 namespace {
@@ -53,10 +53,11 @@ ShaderDebugger::ShaderDebugger(std::string path, ShaderModel model)
       verdict(helpText) {
     source.rules = shaderSourceRules;
     message.rules.isReadOnly = true;
-    const std::optional<std::string> text = ReadTextFile(sourcePath);
-    SetEditorText(source, text.value_or(""));
+    const std::optional<CodeFile> file = ReadCodeFile(sourcePath);
+    SetEditorText(source, file ? file->text : "");
+    isUtf8 = file && file->isUtf8;
     savedRevision = checkedRevision = source.document.revision;
-    if (text) {
+    if (file) {
         ShowVerdict();
         checkTimer = Timer(
             firstCheckMilliseconds, [this] { CheckEffectSyntax(); }, true);
@@ -128,11 +129,8 @@ void ShaderDebugger::CompileEditedEffect() {
 }
 
 bool ShaderDebugger::SaveSource() {
-    std::string text;
-    for (const char character : source.document.text) {
-        text += character == '\n' ? "\r\n" : std::string(1, character);
-    }
-    const bool isSaved = !sourcePath.empty() && SaveTextFile(sourcePath, text);
+    const bool isSaved =
+        !sourcePath.empty() && SaveCodeFile(sourcePath, {source.document.text, isUtf8});
     if (isSaved) {
         savedRevision = source.document.revision;
     }

@@ -40,6 +40,7 @@ private:
     bool MayClose();
 
     std::string sourcePath;
+    bool isUtf8 = false; // the file
     ShaderModel model;
     std::string verdict;     // what was found out last about the text; at first the help
     int savedRevision = 0;   // as it is in the file

@@ -16,7 +16,7 @@ constexpr float barPoints = 12;
 constexpr int tabColumns = 3;
 constexpr int wheelLines = 5;
 constexpr double blinkSeconds = 1, blinkingSeconds = 8;
-constexpr float spareColumns = 16; // behind the longest line
+constexpr float spareColumns = 16; // behind the widest line
 
 constexpr RgbColour white = {255, 255, 255}, black = {0, 0, 0};
 constexpr RgbColour selectionColour = {255, 0, 255}, numberColour = {0, 255, 0};
@@ -42,9 +42,12 @@ int CellOf(std::string_view line, int index) {
 }
 
 float WidestLine(const TextEditor& editor) {
-    int widest = 0;
+    int widest = 0; // in cells
     for (int line = 0; line < LineCount(editor.document); line++) {
-        widest = std::max(widest, LineLength(editor.document, line));
+        const int length = LineLength(editor.document, line);
+        if (length * tabColumns > widest) {
+            widest = std::max(widest, CellOf(LineText(editor.document, line), length));
+        }
     }
     return static_cast<float>(widest) + spareColumns;
 }
@@ -220,9 +223,21 @@ struct RowPainter {
     }
 };
 
+// What is said about the line that is being typed is seen, too, also at the text's end.
+void ShowNotesBelowCursor(const TextPane& pane, TextEditor& editor) {
+    std::vector<PaneNote> notes;
+    if (pane.content.notesBelow) {
+        pane.content.notesBelow(CursorLine(editor), notes);
+    }
+    const int rows =
+        std::min({static_cast<int>(notes.size()), editor.spareRows, editor.visibleLines - 1});
+    const int lastRow = editor.topLine + editor.visibleLines - 1;
+    editor.topLine += std::max(CursorLine(editor) + rows - lastRow, 0);
+}
+
 // A text that has come in the place of another begins at its left edge, and the cursor stays in
 // view wherever it has gone.
-void FollowCursor(TextPane& pane, const TextEditor& editor) {
+void FollowCursor(TextPane& pane, TextEditor& editor) {
     const bool isSameText = pane.shownEditor == &editor &&
                             LineEditsSince(editor.document, pane.shownRevision).has_value();
     if (!isSameText) {
@@ -230,6 +245,9 @@ void FollowCursor(TextPane& pane, const TextEditor& editor) {
     }
     if (!isSameText || pane.shownCursor != editor.cursor) {
         ShowCursorColumn(pane, editor);
+    }
+    if (isSameText && pane.shownRevision != editor.document.revision) {
+        ShowNotesBelowCursor(pane, editor);
     }
     pane.shownEditor = &editor;
     pane.shownRevision = editor.document.revision;
@@ -253,6 +271,8 @@ void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const Pi
                     box.width - pane.gutterWidth - pane.barWidth - margin,
                     box.height - pane.barWidth};
     editor.visibleLines = std::max(static_cast<int>(pane.textBox.height / pane.rowHeight), 1);
+    constexpr int spareRows = 5;
+    editor.spareRows = pane.content.notesBelow ? spareRows : 0;
     KeepViewInText(editor);
     FollowCursor(pane, editor);
 

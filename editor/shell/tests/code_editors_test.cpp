@@ -32,7 +32,6 @@ protected:
     void Press(int key, const std::u32string& text = {}) {
         for (const bool down : {true, false}) {
             const KeyEvent event = {.key = key, .down = down, .text = down ? text : U""};
-            ApplyKeyEvent(Keys(program), event);
             TakeKeyEvent(program, event);
         }
     }
@@ -60,6 +59,7 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(Scene().scripts[0].substr(0, 13), "void OPEN() {");
     Press(F(7));
     EXPECT_EQ(TakeMessages(), "");
+    TopDialog()->Press(1);
     Frame();
     EXPECT_EQ(ErrorLines(), std::vector<int>{4});
     TextEditor& editor = ShownScript(program);
@@ -85,7 +85,6 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(nodes.path.size(), 2U) << "LOOP calls it";
     program.postedCommands.clear();
     const KeyEvent ctrl = {.key = Key::LeftCtrl, .down = true};
-    ApplyKeyEvent(Keys(program), ctrl);
     TakeKeyEvent(program, ctrl);
     Press('S');
     Press(Key::LeftCtrl);

@@ -24,7 +24,6 @@ protected:
         constexpr int playKey = Key::F1 + 2;
         for (const bool down : {true, false}) {
             const KeyEvent event = {.key = playKey, .down = down};
-            ApplyKeyEvent(Keys(program), event);
             TakeKeyEvent(program, event);
         }
         Frame();

@@ -137,9 +137,7 @@ protected:
 
     void SendKey(int key, bool down) {
         if (key != 0) {
-            const KeyEvent event = {.key = key, .down = down};
-            ApplyKeyEvent(Keys(program), event);
-            TakeKeyEvent(program, event);
+            TakeKeyEvent(program, {.key = key, .down = down});
         }
     }
 

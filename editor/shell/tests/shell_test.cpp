@@ -50,11 +50,7 @@ protected:
         }
     }
 
-    void SendKey(int key, bool down) {
-        const KeyEvent event = {.key = key, .down = down};
-        ApplyKeyEvent(Keys(program), event);
-        TakeKeyEvent(program, event);
-    }
+    void SendKey(int key, bool down) { TakeKeyEvent(program, {.key = key, .down = down}); }
 
     // All go down, and up again, between two frames.
     void Type(const std::vector<int>& keys) {
@@ -158,7 +154,7 @@ TEST_F(Shell, KeysPoseTheSelectedBone) {
     const auto turnTwice = [&] {
         SendKey('Z', true);
         SendKey(Key::Up, true);
-        SendKey(Key::Up, true);
+        TakeKeyEvent(program, {.key = Key::Up, .down = true, .repeated = true});
         SendKey(Key::Up, false);
         SendKey('Z', false);
     };
@@ -180,6 +176,8 @@ TEST_F(Shell, KeysPoseTheSelectedBone) {
     EXPECT_EQ(CurrentEditor(program).modes.bonesKey, 2);
     EXPECT_NEAR(CurrentEditor(program).camera.cameraFocusOffset.y, 3, 1e-5f);
 
+    Frame();
+    program.input.cursorRegion = CursorRegion::Viewport;
     MakeCurrent(Scene(), Sample::block);
     turnTwice();
     ASSERT_EQ(program.postedCommands.size(), 2u);
@@ -215,6 +213,7 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
         SCOPED_TRACE(c.name);
         program.postedCommands.clear();
         Type(c.keys);
+        Frame(); // some wait for the key's end, which comes after the frame that sees the key
         const auto& posted = program.postedCommands;
         EXPECT_EQ(posted.empty() ? -1 : posted.front().id, c.command);
         EXPECT_TRUE(posted.empty() || !posted.front().keys.ctrl);
@@ -303,9 +302,10 @@ TEST_F(Shell, AQuickKeyKeepsItsModifierForTheFrame) {
     const auto& keys = Keys(program).keyStates;
     Type({Key::LeftCtrl, 'W'});
     EXPECT_TRUE(keys['W'] != 0 && keys[Key::Ctrl] != 0 && keys[Key::LeftCtrl] != 0);
-    SendKey('M', true); // the next key is pressed without it
-    EXPECT_EQ(keys[Key::Ctrl], 0);
+    SendKey('N', true); // the next key is pressed without it
+    EXPECT_EQ(keys['N'], 0);
     Frame();
+    EXPECT_TRUE(keys['N'] != 0 && keys[Key::Ctrl] == 0);
     Type({Key::LeftCtrl, 'W'});
     Frame();
     EXPECT_TRUE(keys['W'] == 0 && keys[Key::Ctrl] == 0 && keys[Key::LeftCtrl] == 0);
@@ -332,6 +332,49 @@ TEST_F(Shell, QuickClicksKeepTheModifierThatWasHeld) {
         EXPECT_EQ(Keys(program).keyStates[Key::Ctrl], ctrl) << x;
         Frame();
     }
+}
+
+// All of it within one frame of a large scene.
+TEST_F(Shell, InputIsSeenInTheOrderInWhichItWasMade) {
+    const EditorInput& input = program.input;
+    const auto& keys = Keys(program).keyStates;
+    Frame();
+    TakeMouseEvent(program, {.action = MouseAction::Wheel, .x = 20, .y = 30, .wheel = 1});
+    TakeMouseEvent(program, {.x = 200, .y = 30});
+    TakeMouseEvent(program, {.action = MouseAction::Press, .x = 200, .y = 30});
+    TakeMouseEvent(program, {.action = MouseAction::Release, .x = 200, .y = 30});
+    Type({Key::LeftCtrl, 'W'});
+    Type({'N', 'W'});
+    TakeMouseEvent(program, {.action = MouseAction::Press, .x = 200, .y = 30});
+    TakeMouseEvent(program, {.action = MouseAction::Release, .x = 200, .y = 30});
+    TakeDroppedFiles(program, {"a.none"});
+    std::vector<std::string> seen;
+    while (program.unseenMessages.empty() && seen.size() < 10) {
+        std::string& now = seen.emplace_back();
+        now += input.wheelStep != 0 ? "wheel " : "";
+        now += input.pressed[leftButton] ? "click " : "";
+        now += keys[Key::Ctrl] != 0 ? "Ctrl " : "";
+        now += keys['N'] != 0 ? "N " : "";
+        now += keys['W'] != 0 ? "W " : "";
+        now += std::to_string(input.mouseX);
+        Frame();
+    }
+    EXPECT_EQ(seen, (std::vector<std::string>{"wheel 20", "click 200", "Ctrl W 200", "N W 200",
+                                              "click 200"}));
+}
+
+TEST_F(Shell, KeysAndClicksWaitForTheCommandBeforeThem) {
+    Frame();
+    PostCommand(program, CommandId::Duplicate);
+    SendKey('W', true);
+    TakeMouseEvent(program, {.action = MouseAction::Press, .x = 20, .y = 30});
+    Frame();
+    EXPECT_EQ(Keys(program).keyStates['W'], 0);
+    EXPECT_NE(program.input.mouseX, 20);
+    RunPostedCommands(program);
+    Frame();
+    EXPECT_NE(Keys(program).keyStates['W'], 0);
+    EXPECT_EQ(program.input.mouseX, 20);
 }
 
 TEST_F(Shell, AQuickDragBeginsWhereTheButtonWentDown) {
@@ -637,6 +680,7 @@ TEST_F(Shell, TheSprayBrushFollowsBAndTheArrows) {
     const int size = spray.spraySize;
     Type({'B', Key::Down});
     EXPECT_EQ(spray.spraySize, size + 1);
+    Frame();
     Type({'B', Key::Left});
     EXPECT_FLOAT_EQ(spray.sprayOpacity, 0.99f);
 }

@@ -147,6 +147,10 @@ void LoadSelectedPictures(ModelImport& model) {
             if (texture.used && LoadModelPicture(texture, picture)) {
                 texture.hasAlpha = texture.hasAlpha || IsHalfTransparent(picture);
                 ImageResizeToMultipleOf128(picture);
+                ExpandGreyImage(picture);
+                if (!picture.hasAlpha) {
+                    FillImageAlpha(picture, 255);
+                }
                 texture.picture = std::move(picture);
             }
         }

@@ -1,32 +1,58 @@
 #include "engine/edit/files/model_textures.h"
 
+#include <algorithm>
 #include <set>
+#include <span>
 
 #include "engine/image/slot_pictures.h"
 #include "engine/scene/scene_textures.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
 constexpr int blankTextureSize = 128;
 
-bool ShowsPicture(const SceneTextureSlot& slot, const ImageBuffer& picture) {
-    if (!slot.used || slot.picture->width != picture.width ||
-        slot.picture->height != picture.height) {
-        return false;
-    }
-    return SlotPixels(slot)->pixels == picture.pixels;
+bool IsSameSize(const SceneTextureSlot& slot, const ImageBuffer& picture) {
+    return slot.used && slot.picture->width == picture.width &&
+           slot.picture->height == picture.height;
 }
 
-// -1: no slot is free. Slots that may be shared are listed, and a new one joins them.
-int SlotOfTexture(SceneRecord& scene, const ModelTexture& texture, std::vector<int>& shared) {
-    ImageBuffer picture = texture.picture;
-    ExpandGreyImage(picture);
-    if (!picture.hasAlpha) {
-        FillImageAlpha(picture, 255);
+// For each texture the first slot that shows its picture already; -1: none. Projects let go of
+// pixels, so each slot that has to be read again is read once for all textures.
+std::vector<int> FindSharedSlots(const SceneRecord& scene, std::span<const ModelTexture> textures) {
+    std::vector<std::vector<bool>> isShown(textureSlotCount);
+    ParallelFor(textureSlotCount - 1, 1, [&](int i, int) {
+        const int number = i + 1; // not slot 0, which faces without a texture show
+        const SceneTextureSlot& slot = scene.textureSlots[number];
+        const auto mayShow = [&slot](const ModelTexture& texture) {
+            return texture.used && !texture.picture.pixels.empty() &&
+                   IsSameSize(slot, texture.picture);
+        };
+        if (std::ranges::any_of(textures, mayShow)) {
+            const CopyOnWrite<ImageBuffer> shown = SlotPixels(slot);
+            for (const ModelTexture& texture : textures) {
+                isShown[number].push_back(mayShow(texture) &&
+                                          shown->pixels == texture.picture.pixels);
+            }
+        }
+    });
+    std::vector<int> slots(textures.size(), -1);
+    for (int slot = textureSlotCount - 1; slot > 0; slot--) {
+        for (size_t i = 0; i < isShown[slot].size(); i++) {
+            slots[i] = isShown[slot][i] ? slot : slots[i];
+        }
     }
+    return slots;
+}
+
+// -1: no slot is free. Equal pictures share one of the slots that are listed, and a new one joins
+// them.
+int SlotOfTexture(SceneRecord& scene, const ModelTexture& texture, std::vector<int>& added) {
+    const ImageBuffer& picture = texture.picture;
     const bool isGenerated = picture.pixels.empty();
-    for (const int slot : shared) {
-        if (!isGenerated && ShowsPicture(scene.textureSlots[slot], picture)) {
+    for (const int slot : added) {
+        if (!isGenerated && IsSameSize(scene.textureSlots[slot], picture) &&
+            SlotPixels(scene.textureSlots[slot])->pixels == picture.pixels) {
             return slot;
         }
     }
@@ -36,7 +62,7 @@ int SlotOfTexture(SceneRecord& scene, const ModelTexture& texture, std::vector<i
         return -1;
     }
     CreateFlatBumpMap(scene, slot);
-    shared.push_back(slot);
+    added.push_back(slot);
     return slot;
 }
 
@@ -47,19 +73,18 @@ ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, b
     if (!scene.textureSlots[0].used && TextureImageBlank(scene, 0, blankTextureSize)) {
         CreateFlatBumpMap(scene, 0);
     }
-    std::vector<int> shared;
-    for (int slot = 1; shareOldSlots && slot < textureSlotCount; slot++) {
-        shared.push_back(slot);
-    }
-
+    const std::vector<int> shared = shareOldSlots ? FindSharedSlots(scene, model.textures)
+                                                  : std::vector<int>(model.textures.size(), -1);
+    std::vector<int> added;
     ImportedTextures imported;
     std::map<int, int> slotOfTexture;
-    const bool wasThreaded = scene.threadedPngEncoding;
-    SetThreadedPngEncoding(scene, true);
-    for (const ModelTexture& texture : model.textures) {
+    // The user needn't wait for the copies that the project will store.
+    const ScopedValue threaded(scene.threadedPngEncoding, true);
+    for (size_t i = 0; i < model.textures.size(); i++) {
+        const ModelTexture& texture = model.textures[i];
         if (texture.used &&
             (!texture.picture.pixels.empty() || texture.path == generatedPicturePath)) {
-            const int slot = SlotOfTexture(scene, texture, shared);
+            const int slot = shared[i] >= 0 ? shared[i] : SlotOfTexture(scene, texture, added);
             slotOfTexture[texture.id] = std::max(slot, 0);
             imported.withoutRoom += slot < 0 ? 1 : 0;
         } else if (texture.path.empty() && texture.embedded.empty()) {
@@ -67,8 +92,6 @@ ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, b
             slotOfTexture[texture.id] = IsTextureSlot(texture.id) ? texture.id : 0;
         }
     }
-    WaitSceneWorkersIdle(scene);
-    SetThreadedPngEncoding(scene, wasThreaded);
 
     for (const ModelMaterial& material : model.materials) {
         const int second = material.secondTextureId;

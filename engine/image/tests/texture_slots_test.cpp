@@ -2,8 +2,10 @@
 
 #include <filesystem>
 #include <map>
+#include <thread>
 
 #include "engine/image/png.h"
+#include "engine/image/png_copies.h"
 #include "engine/image/tests/reader_checks.h"
 #include "platform/files/files.h"
 
@@ -194,6 +196,21 @@ TEST_F(TextureSlots, ThreadedEncoding) {
         EXPECT_TRUE(StoresPixels(Slot(slot))) << slot;
     }
     EXPECT_TRUE(Slot(0).encodedData.empty());
+}
+
+// As after an import, while the user works on.
+TEST_F(TextureSlots, CopiesComeWithTheFrames) {
+    textures.threadedPngEncoding = true;
+    for (int slot = 0; slot < 3; slot++) {
+        ASSERT_TRUE(TextureImageSet(textures, slot, MakeTestPicture(64 + slot, 32), {}));
+    }
+    while (!textures.pngEncodings.empty()) {
+        TakePngCopies(textures);
+        std::this_thread::yield();
+    }
+    for (int slot = 0; slot < 3; slot++) {
+        EXPECT_TRUE(StoresPixels(Slot(slot))) << slot;
+    }
 }
 
 TEST(EditSlotPixels, CopiesKeepTheirPicture) {

@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/mesh_simplifier.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cassert>
 #include <cmath>
@@ -10,6 +11,7 @@
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
@@ -21,8 +23,17 @@ PlaneQuadric operator+(const PlaneQuadric& a, const PlaneQuadric& b) {
             a.bc + b.bc, a.bd + b.bd, a.cc + b.cc, a.cd + b.cd, a.dd + b.dd};
 }
 
-PlaneQuadric QuadricOf(const Real3& normal, const Real3& point, double weight) {
-    const double d = -Dot(normal, point);
+struct WeightedPlane {
+    Real3 normal;
+    double distance = 0, weight = 0;
+};
+
+WeightedPlane PlaneThrough(const Real3& point, const Real3& normal, double weight) {
+    return {normal, -Dot(normal, point), weight};
+}
+
+PlaneQuadric QuadricOf(const WeightedPlane& plane) {
+    const auto& [normal, d, weight] = plane;
     const Real3 n = normal * weight;
     return {n.x * normal.x, n.x * normal.y, n.x * normal.z, n.x * d, n.y * normal.y,
             n.y * normal.z, n.y * d,        n.z * normal.z, n.z * d, weight * d * d};
@@ -79,9 +90,9 @@ float EdgeError(const MeshSimplifier& simplifier, const SimplifierTriangle& tria
 }
 
 void MeasureTriangle(const MeshSimplifier& simplifier, SimplifierTriangle& triangle) {
-    triangle.error =
-        std::min({EdgeError(simplifier, triangle, 0), EdgeError(simplifier, triangle, 1),
-                  EdgeError(simplifier, triangle, 2)});
+    for (int edge = 0; edge < 3; edge++) {
+        triangle.errors[edge] = EdgeError(simplifier, triangle, edge);
+    }
 }
 
 // A corner of a triangle.
@@ -89,35 +100,29 @@ struct Reference {
     int triangle, corner;
 };
 
-// All corners by their vertices.
+// The corners of all triangles that are left, by their vertices.
 struct References {
-    std::vector<int> first; // one more than there are vertices
-    PackedArray<Reference> corners;
+    PackedArray<FaceVertices> vertices; // of the triangles
+    GroupedItems<Reference> corners;
 
-    std::span<const Reference> operator[](int vertex) const {
-        return {corners.data() + first[vertex], corners.data() + first[vertex + 1]};
-    }
+    std::span<const Reference> operator[](int vertex) const { return corners[vertex]; }
 };
 
-void BuildReferences(References& references, const MeshSimplifier& simplifier) {
-    std::vector<int>& first = references.first;
-    first.assign(simplifier.vertices.size() + 2, 0);
-    for (const SimplifierTriangle& triangle : simplifier.triangles) {
-        for (const int vertex : triangle.vertices) {
-            first[vertex + 2]++;
+References FindReferences(const MeshSimplifier& simplifier) {
+    const std::vector<SimplifierTriangle>& triangles = simplifier.triangles;
+    References references;
+    references.vertices.resize(triangles.size());
+    ParallelFor(static_cast<int>(triangles.size()), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            references.vertices[i] =
+                triangles[i].deleted ? FaceVertices{-1, -1, -1} : triangles[i].vertices;
         }
-    }
-    for (size_t i = 2; i < first.size(); i++) {
-        first[i] += first[i - 1];
-    }
-    references.corners.resize(simplifier.triangles.size() * 3);
-    for (int i = 0; i < std::ssize(simplifier.triangles); i++) {
-        for (int corner = 0; corner < 3; corner++) {
-            const int vertex = simplifier.triangles[i].vertices[corner];
-            references.corners[first[vertex + 1]++] = {i, corner};
-        }
-    }
-    first.pop_back();
+    });
+    references.corners = GroupItems({references.vertices.data()->data(), triangles.size() * 3},
+                                    static_cast<int>(simplifier.vertices.size()), [](int corner) {
+                                        return Reference{corner / 3, corner % 3};
+                                    });
+    return references;
 }
 
 // Whether the mesh goes on across an edge with the same texture and map coordinates.
@@ -136,37 +141,64 @@ bool ContinuesAcross(const Object3D& object, const ObjectFace& face, int edge) {
 void AddBorders(MeshSimplifier& simplifier) {
     constexpr double borderWeight = 10, seamWeight = 1;
     const Object3D& object = *simplifier.object;
-    for (const ObjectFace& face : object.faces) {
-        for (int edge = 0; edge < 3; edge++) {
-            const bool isOpen = face.neighbour[edge] < 0;
-            if (!isOpen && ContinuesAcross(object, face, edge)) {
-                continue;
+    struct FaceEdge {
+        int face, edge;
+    };
+    const auto edges = CollectInOrder<FaceEdge>(
+        FaceCount(object), parallelGrain, [&](int begin, int end, std::vector<FaceEdge>& found) {
+            for (int i = begin; i < end; i++) {
+                const ObjectFace& face = object.faces[i];
+                for (int edge = 0; edge < 3; edge++) {
+                    if (face.neighbour[edge] < 0 || !ContinuesAcross(object, face, edge)) {
+                        found.push_back({i, edge});
+                    }
+                }
             }
-            SimplifierVertex& a = simplifier.vertices[Corner(face, edge)];
-            SimplifierVertex& b = simplifier.vertices[Corner(face, (edge + 1) % 3)];
-            a.border |= isOpen;
-            b.border |= isOpen;
-            const Real3 way = b.position - a.position;
-            const PlaneQuadric plane =
-                QuadricOf(Unit(Cross(way, Real3(face.normal))), a.position,
-                          Dot(way, way) * (isOpen ? borderWeight : seamWeight));
-            a.quadric = a.quadric + plane;
-            b.quadric = b.quadric + plane;
-        }
+        });
+    for (const auto& [number, edge] : edges) {
+        const ObjectFace& face = object.faces[number];
+        const bool isOpen = face.neighbour[edge] < 0;
+        SimplifierVertex& a = simplifier.vertices[Corner(face, edge)];
+        SimplifierVertex& b = simplifier.vertices[Corner(face, (edge + 1) % 3)];
+        a.border |= isOpen;
+        b.border |= isOpen;
+        const Real3 way = b.position - a.position;
+        const PlaneQuadric plane =
+            QuadricOf(PlaneThrough(a.position, Unit(Cross(way, Real3(face.normal))),
+                                   Dot(way, way) * (isOpen ? borderWeight : seamWeight)));
+        a.quadric = a.quadric + plane;
+        b.quadric = b.quadric + plane;
     }
 }
 
-class Pass {
+// Each look at a vertex takes as long as it has triangles: those with more than this many stay.
+constexpr int largestFan = 256;
+
+// Collapses edges within one pass. Touches nothing but the triangles at the ends of the edge, and
+// looks at nothing else but their vertices.
+class Collapser {
 public:
-    Pass(MeshSimplifier& simplifier, References& references)
-        : simplifier(simplifier), references(references), seenBy(simplifier.vertices.size(), -1) {}
+    Collapser(MeshSimplifier& simplifier, const References& references, float limit)
+        : simplifier(simplifier), references(references), limit(limit) {}
 
     // Returns how many triangles went.
+    int TryEdgesOf(std::span<const int> numbers) {
+        int gone = 0;
+        for (size_t i = 0; i < numbers.size(); i++) {
+            FetchForLater(numbers.subspan(i));
+            gone += TryEdgesOf(numbers[i]);
+        }
+        return gone;
+    }
+
     int TryEdgesOf(int number) {
         const SimplifierTriangle& triangle = simplifier.triangles[number];
+        if (triangle.deleted || triangle.dirty) {
+            return 0;
+        }
         std::array<std::pair<float, int>, 3> edges;
         for (int edge = 0; edge < 3; edge++) {
-            edges[edge] = {EdgeError(simplifier, triangle, edge), edge};
+            edges[edge] = {triangle.errors[edge], edge};
         }
         std::ranges::sort(edges);
         const FaceVertices vertices = triangle.vertices;
@@ -180,7 +212,28 @@ public:
         return 0;
     }
 
-    float limit = 1e-16f; // of the errors that it takes
+    // The next triangles lie anywhere in memory, and waiting for it would take most of the time.
+    void FetchForLater(std::span<const int> next) const {
+        constexpr size_t triangleAhead = 12, cornersAhead = 8, aroundAhead = 4;
+        const std::vector<SimplifierTriangle>& triangles = simplifier.triangles;
+        if (next.size() <= triangleAhead) {
+            return;
+        }
+        __builtin_prefetch(&triangles[next[triangleAhead]]);
+        if (const SimplifierTriangle& triangle = triangles[next[cornersAhead]]; !triangle.dirty) {
+            for (const int vertex : triangle.vertices) {
+                __builtin_prefetch(references[vertex].data());
+                __builtin_prefetch(&simplifier.vertices[vertex]);
+            }
+        }
+        if (const SimplifierTriangle& triangle = triangles[next[aroundAhead]]; !triangle.dirty) {
+            for (const int vertex : triangle.vertices) {
+                for (const Reference& at : references[vertex]) {
+                    __builtin_prefetch(&triangles[at.triangle]);
+                }
+            }
+        }
+    }
 
 private:
     struct MapPair {
@@ -188,15 +241,15 @@ private:
     };
 
     int TryCollapse(int a, int b) {
-        // Each look at such a vertex takes as long as it has triangles.
-        constexpr size_t largestFan = 256;
         if (references[a].size() + references[b].size() > largestFan) {
             return 0;
         }
-        const Real3 target = CollapseError(simplifier.vertices[a], simplifier.vertices[b]).position;
         const int vanishing = CountVanishing(a, b);
-        if (vanishing < 1 || CountCommonNeighbours(a, b) != vanishing || Flips(target, a, b) ||
-            Flips(target, b, a)) {
+        if (vanishing < 1 || CountCommonNeighbours(a, b) != vanishing) {
+            return 0;
+        }
+        const Real3 target = CollapseError(simplifier.vertices[a], simplifier.vertices[b]).position;
+        if (Flips(target, a, b) || Flips(target, b, a)) {
             return 0;
         }
         MoveMaps(target, a, b);
@@ -211,15 +264,10 @@ private:
                 triangle.dirty = true;
             }
         }
-        for (const int end : {a, b}) {
-            for (const auto& [number, corner] : references[end]) {
-                SimplifierTriangle& triangle = simplifier.triangles[number];
-                const auto& [v0, v1, v2] = triangle.vertices;
-                triangle.deleted |= v0 == v1 || v1 == v2 || v2 == v0;
-                if (!triangle.deleted) {
-                    MeasureTriangle(simplifier, triangle);
-                }
-            }
+        for (const auto& [number, corner] : references[b]) {
+            SimplifierTriangle& triangle = simplifier.triangles[number];
+            const auto& [v0, v1, v2] = triangle.vertices;
+            triangle.deleted |= v0 == v1 || v1 == v2 || v2 == v0;
         }
         return vanishing;
     }
@@ -237,26 +285,23 @@ private:
 
     // More of them than vanishing triangles: the mesh would hang together by a single edge.
     int CountCommonNeighbours(int a, int b) {
-        const int seen = 2 * stamp, counted = seen + 1;
-        stamp++;
-        int common = 0;
         for (const int end : {a, b}) {
+            std::vector<int>& around = neighbours[end == a ? 0 : 1];
+            around.clear();
             for (const Reference& at : references[end]) {
                 const SimplifierTriangle& triangle = simplifier.triangles[at.triangle];
                 for (const int vertex : triangle.vertices) {
-                    if (triangle.deleted || vertex == a || vertex == b) {
-                        continue;
-                    }
-                    if (end == a) {
-                        seenBy[vertex] = seen;
-                    } else if (seenBy[vertex] == seen) {
-                        seenBy[vertex] = counted;
-                        common++;
+                    if (!triangle.deleted && vertex != a && vertex != b) {
+                        around.push_back(vertex);
                     }
                 }
             }
+            std::ranges::sort(around);
+            around.erase(std::unique(around.begin(), around.end()), around.end());
         }
-        return common;
+        return static_cast<int>(std::ranges::count_if(neighbours[0], [&](int vertex) {
+            return std::ranges::binary_search(neighbours[1], vertex);
+        }));
     }
 
     bool Flips(const Real3& target, int moved, int other) const {
@@ -345,37 +390,169 @@ private:
     }
 
     MeshSimplifier& simplifier;
-    References& references;
-    std::vector<int> seenBy;
-    int stamp = 0;
-    std::array<std::vector<MapPair>, 2> mapPairs; // of both ends
+    const References& references;
+    float limit;                                // of the errors that it takes
+    std::array<std::vector<int>, 2> neighbours; // of both ends
+    std::array<std::vector<MapPair>, 2> mapPairs;
 };
 
-// Triangles whose edges may collapse now, the cheapest first.
-std::vector<uint64_t> FindCandidates(const MeshSimplifier& simplifier, int wantedCollapses,
-                                     float reach, float& limit) {
-    std::vector<uint64_t> candidates;
-    candidates.reserve(simplifier.triangles.size());
-    for (size_t i = 0; i < simplifier.triangles.size(); i++) {
-        const SimplifierTriangle& triangle = simplifier.triangles[i];
-        if (!triangle.locked && triangle.error < std::numeric_limits<float>::max()) {
-            candidates.push_back(
-                static_cast<uint64_t>(std::bit_cast<uint32_t>(triangle.error)) << 32 | i);
+// One pass over the triangles whose edges may collapse. They are tried as if one after the other,
+// but on all processors: each of a batch claims its vertices, and goes ahead if nobody before it
+// has claimed one of them or of those around them ("deterministic reservations"). The others are
+// tried again.
+class Pass {
+public:
+    Pass(MeshSimplifier& simplifier, const References& references, float limit)
+        : simplifier(simplifier),
+          references(references),
+          limit(limit),
+          claims(simplifier.vertices.size(), ~uint64_t{0}) {}
+
+    // Returns how many triangles went: as many as wanted, or one or two more.
+    int TryEdgesOf(std::span<const int> candidates, int wanted) {
+        constexpr size_t largestBatch = 32768;
+        constexpr int mostTaken = 4; // triangles by a collapse, on average; usually two
+        Collapser collapser(simplifier, references, limit);
+        int gone = 0;
+        while (!candidates.empty() && gone < wanted) {
+            const size_t size = std::min(
+                {largestBatch, candidates.size(), size_t{1} * (wanted - gone) / mostTaken});
+            if (size < smallestBatch) {
+                gone += collapser.TryEdgesOf(candidates[0]);
+                candidates = candidates.subspan(1);
+                continue;
+            }
+            waiting.assign(candidates.begin(), candidates.begin() + static_cast<int64_t>(size));
+            candidates = candidates.subspan(size);
+            size_t before = 2 * size;
+            // Where each one waits for the one before it, this thread is quicker alone.
+            while (WorkerCount() > 1 && waiting.size() >= smallestBatch &&
+                   waiting.size() < before - before / 8) {
+                before = waiting.size();
+                gone += TryUnclaimed();
+            }
+            gone += collapser.TryEdgesOf(waiting);
+        }
+        return gone;
+    }
+
+private:
+    static constexpr size_t smallestBatch = 512;
+    static constexpr int grain = 256, done = -1;
+
+    void Claim(int triangle, uint64_t claim) {
+        for (const int vertex : references.vertices[triangle]) {
+            const std::atomic_ref<uint64_t> shared(claims[vertex]);
+            uint64_t other = shared.load(std::memory_order_relaxed);
+            while (claim < other &&
+                   !shared.compare_exchange_weak(other, claim, std::memory_order_relaxed)) {
+            }
         }
     }
+
+    bool IsFirst(int triangle, uint64_t claim) const {
+        const auto isFree = [&](int vertex) { return vertex < 0 || claims[vertex] >= claim; };
+        return std::ranges::all_of(references.vertices[triangle], [&](int vertex) {
+            // Vertices with larger fans stay as they are.
+            return references[vertex].size() > largestFan ||
+                   std::ranges::all_of(references[vertex], [&](const Reference& at) {
+                       return std::ranges::all_of(references.vertices[at.triangle], isFree);
+                   });
+        });
+    }
+
+    int TryUnclaimed() {
+        const auto count = static_cast<int>(waiting.size());
+        // Later rounds have lower numbers, which overrule old claims.
+        const uint64_t round = uint64_t{--roundsLeft} << 32;
+        ParallelFor(count, grain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                const SimplifierTriangle& triangle = simplifier.triangles[waiting[i]];
+                if (triangle.deleted || triangle.dirty) {
+                    waiting[i] = done;
+                } else {
+                    Claim(waiting[i], round + i);
+                }
+            }
+        });
+        std::atomic<int> gone = 0;
+        ParallelFor(count, grain, [&](int begin, int end) {
+            Collapser collapser(simplifier, references, limit);
+            int goneHere = 0;
+            for (int i = begin; i < end; i++) {
+                if (waiting[i] != done && IsFirst(waiting[i], round + i)) {
+                    goneHere += collapser.TryEdgesOf(waiting[i]);
+                    waiting[i] = done;
+                }
+            }
+            gone += goneHere;
+        });
+        std::erase(waiting, done);
+        return gone;
+    }
+
+    MeshSimplifier& simplifier;
+    const References& references;
+    float limit;
+    std::vector<int> waiting;
+    std::vector<uint64_t> claims; // of the vertices: the round, and who claims it there
+    uint32_t roundsLeft = ~uint32_t{0};
+};
+
+// The triangles whose edges may collapse now, the cheapest first.
+std::vector<int> FindCandidates(const MeshSimplifier& simplifier, int wantedCollapses, float reach,
+                                float& limit) {
+    // By the upper bits of their errors, which are in order like the numbers themselves.
+    constexpr int lowerBits = 15, groupCount = 1 << (31 - lowerBits);
+    const std::vector<SimplifierTriangle>& triangles = simplifier.triangles;
+    const auto errorOf = [&](int i) { return std::ranges::min(triangles[i].errors); };
+    const auto groupOf = [](float error) {
+        return static_cast<int>(std::bit_cast<uint32_t>(error) >> lowerBits);
+    };
+    PackedArray<int> groupNumbers(triangles.size());
+    ParallelFor(static_cast<int>(triangles.size()), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const float error = errorOf(i);
+            groupNumbers[i] = triangles[i].deleted || triangles[i].locked ||
+                                      !(error < std::numeric_limits<float>::max())
+                                  ? -1
+                                  : groupOf(error);
+        }
+    });
+    struct Candidate {
+        float error;
+        int triangle;
+        auto operator<=>(const Candidate&) const = default;
+    };
+    GroupedItems<Candidate> groups = GroupItems(groupNumbers, groupCount, [&](int i) {
+        return Candidate{errorOf(i), i};
+    });
+    const auto sortGroup = [&](int group) {
+        std::sort(groups.items.begin() + groups.first[group],
+                  groups.items.begin() + groups.first[group + 1]);
+    };
+
     // Two triangles share each edge.
     const size_t wanted = static_cast<size_t>(wantedCollapses) * 2;
-    if (wanted < candidates.size()) {
-        std::ranges::nth_element(candidates, candidates.begin() + static_cast<int64_t>(wanted));
-        const float goal = std::bit_cast<float>(static_cast<uint32_t>(candidates[wanted] >> 32));
-        limit = std::max(limit, goal * reach);
+    int groupsTaken = groupCount;
+    if (wanted < groups.items.size()) {
+        const auto behind = std::ranges::upper_bound(groups.first, static_cast<int>(wanted));
+        sortGroup(static_cast<int>(behind - groups.first.begin()) - 1);
+        limit = std::max(limit, groups.items[wanted].error * reach);
+        groupsTaken = std::min(groupOf(limit) + 1, groupCount);
     } else {
         limit = std::numeric_limits<float>::max() / 2;
     }
-    std::erase_if(candidates, [&](uint64_t candidate) {
-        return std::bit_cast<float>(static_cast<uint32_t>(candidate >> 32)) > limit;
+    ParallelFor(groupsTaken, 16, [&](int begin, int end) {
+        for (int group = begin; group < end; group++) {
+            sortGroup(group);
+        }
     });
-    std::ranges::sort(candidates);
+    std::vector<int> candidates;
+    candidates.reserve(groups.first[groupsTaken]);
+    for (int i = 0; i < groups.first[groupsTaken] && groups.items[i].error <= limit; i++) {
+        candidates.push_back(groups.items[i].triangle);
+    }
     return candidates;
 }
 
@@ -392,34 +569,44 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
     simplifier.scale = longest > 0 ? longest : 1;
 
     simplifier.vertices.resize(object.vertices.size());
-    for (int i = 0; i < VertexCount(object); i++) {
-        SimplifierVertex& vertex = simplifier.vertices[i];
-        vertex.position = (Real3(Position(object.vertices[i])) - Real3(simplifier.centre)) *
-                          (1 / simplifier.scale);
-        vertex.source = i;
-    }
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            SimplifierVertex& vertex = simplifier.vertices[i];
+            vertex.position = (Real3(Position(object.vertices[i])) - Real3(simplifier.centre)) *
+                              (1 / simplifier.scale);
+            vertex.source = i;
+        }
+    });
     const bool takesAll =
         std::ranges::none_of(object.faces, [](const ObjectFace& face) { return face.mark != 0; });
     simplifier.triangles.resize(object.faces.size());
-    for (int i = 0; i < FaceCount(object); i++) {
-        const ObjectFace& face = object.faces[i];
-        SimplifierTriangle& triangle = simplifier.triangles[i];
-        triangle.vertices = {face.n0, face.n1, face.n2};
-        triangle.normal = face.normal;
-        triangle.maps = face.map;
-        triangle.source = i;
-        triangle.locked =
-            lockBorderFaces && std::ranges::any_of(face.neighbour, [](int n) { return n < 0; });
-        const Real3 corner = simplifier.vertices[face.n0].position;
-        const Real3 across = Cross(simplifier.vertices[face.n2].position - corner,
-                                   simplifier.vertices[face.n1].position - corner);
-        const double area = Length(across);
-        const PlaneQuadric plane = QuadricOf(Unit(across), corner, area);
-        for (const int vertex : triangle.vertices) {
-            simplifier.vertices[vertex].quadric = simplifier.vertices[vertex].quadric + plane;
-            simplifier.vertices[vertex].pinned |= !takesAll && face.mark == 0;
+    PackedArray<WeightedPlane> planes(object.faces.size());
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& face = object.faces[i];
+            SimplifierTriangle& triangle = simplifier.triangles[i];
+            triangle.vertices = {face.n0, face.n1, face.n2};
+            triangle.normal = face.normal;
+            triangle.maps = face.map;
+            triangle.source = i;
+            triangle.locked =
+                lockBorderFaces && std::ranges::any_of(face.neighbour, [](int n) { return n < 0; });
+            const Real3 corner = simplifier.vertices[face.n0].position;
+            const Real3 across = Cross(simplifier.vertices[face.n2].position - corner,
+                                       simplifier.vertices[face.n1].position - corner);
+            planes[i] = PlaneThrough(corner, Unit(across), Length(across));
         }
-    }
+    });
+    const References references = FindReferences(simplifier);
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            SimplifierVertex& vertex = simplifier.vertices[i];
+            for (const Reference& at : references[i]) {
+                vertex.quadric = vertex.quadric + QuadricOf(planes[at.triangle]);
+                vertex.pinned |= !takesAll && object.faces[at.triangle].mark == 0;
+            }
+        }
+    });
     AddBorders(simplifier);
 }
 
@@ -427,67 +614,79 @@ void SimplifyMesh(MeshSimplifier& simplifier, int targetCount, float aggressiven
     assert(targetCount >= 0 && aggressiveness > 0);
     constexpr int mostPasses = 100;
     std::vector<SimplifierTriangle>& triangles = simplifier.triangles;
-    ParallelFor(static_cast<int>(triangles.size()), parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            MeasureTriangle(simplifier, triangles[i]);
-        }
-    });
-    References references;
-    BuildReferences(references, simplifier);
-    Pass pass(simplifier, references);
+    // An edge only collapses where its pass has changed nothing yet, so errors hold for a pass.
+    const auto measureChanged = [&] {
+        ParallelFor(static_cast<int>(triangles.size()), parallelGrain, [&](int begin, int end) {
+            for (int i = begin; i < end; i++) {
+                SimplifierTriangle& triangle = triangles[i];
+                if (triangle.dirty && !triangle.deleted) {
+                    MeasureTriangle(simplifier, triangle);
+                    triangle.dirty = false;
+                }
+            }
+        });
+    };
+    float limit = 1e-16f;
     auto count = static_cast<int>(triangles.size());
     for (int i = 0; i < mostPasses && count > targetCount; i++) {
-        const std::vector<uint64_t> candidates = FindCandidates(
-            simplifier, (count - targetCount + 1) / 2, aggressiveness / 5, pass.limit);
+        measureChanged();
+        const References references = FindReferences(simplifier);
+        const std::vector<int> candidates =
+            FindCandidates(simplifier, (count - targetCount + 1) / 2, aggressiveness / 5, limit);
         const int before = count;
-        for (size_t j = 0; j < candidates.size() && count > targetCount; j++) {
-            const int number = static_cast<int>(candidates[j] & 0xFFFFFFFF);
-            if (!triangles[number].deleted && !triangles[number].dirty) {
-                count -= pass.TryEdgesOf(number);
-            }
-        }
-        if (count == before && pass.limit >= std::numeric_limits<float>::max() / 2) {
+        count -= Pass(simplifier, references, limit).TryEdgesOf(candidates, count - targetCount);
+        if (count == before && limit >= std::numeric_limits<float>::max() / 2) {
             break;
         }
         // Where nothing gives way at this error, a larger one may do.
-        pass.limit = count > before - before / 100 ? pass.limit * aggressiveness : pass.limit;
-        std::erase_if(triangles,
-                      [](const SimplifierTriangle& triangle) { return triangle.deleted; });
-        for (SimplifierTriangle& triangle : triangles) {
-            triangle.dirty = false;
-        }
-        BuildReferences(references, simplifier);
+        limit = count > before - before / 100 ? limit * aggressiveness : limit;
     }
+    std::erase_if(triangles, [](const SimplifierTriangle& triangle) { return triangle.deleted; });
 }
 
 std::unique_ptr<Object3D> BuildObjectFromSimplifier(const MeshSimplifier& simplifier) {
     const Object3D& source = *simplifier.object;
     auto result = std::make_unique<Object3D>();
     CopyObjectHeader(*result, source);
-    std::vector<int> numbers(simplifier.vertices.size(), -1);
-    result->faces.reserve(simplifier.triangles.size());
+
+    // Vertices in the order in which the triangles use them.
+    std::vector<int> numbers(simplifier.vertices.size(), -1), used;
+    used.reserve(simplifier.triangles.size());
     for (const SimplifierTriangle& triangle : simplifier.triangles) {
         assert(!triangle.deleted);
-        ObjectFace& face = result->faces.emplace_back(source.faces[triangle.source]);
-        for (int corner = 0; corner < 3; corner++) {
-            const SimplifierVertex& vertex = simplifier.vertices[triangle.vertices[corner]];
-            int& number = numbers[triangle.vertices[corner]];
-            if (number < 0) {
-                number = VertexCount(*result);
-                ObjectVertex& copy = result->vertices.emplace_back(source.vertices[vertex.source]);
-                copy.keyFlag = copy.tag = 0;
-                if (vertex.moved) {
-                    SetPosition(copy, Narrow(vertex.position * simplifier.scale +
-                                             Real3(simplifier.centre)));
-                }
+        for (const int vertex : triangle.vertices) {
+            if (numbers[vertex] < 0) {
+                numbers[vertex] = static_cast<int>(used.size());
+                used.push_back(vertex);
             }
-            Corner(face, corner) = number;
         }
-        face.map = triangle.maps;
-        face.neighbour = {-1, -1, -1};
-        face.tag = 0;
     }
-    SplitVerticesByFaceMaps(*result);
-    ComputeVertexNormals(*result);
+    result->vertices.resize(used.size());
+    ParallelFor(VertexCount(*result), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const SimplifierVertex& vertex = simplifier.vertices[used[i]];
+            ObjectVertex& copy = result->vertices[i];
+            copy = source.vertices[vertex.source];
+            copy.keyFlag = copy.tag = 0;
+            if (vertex.moved) {
+                SetPosition(copy,
+                            Narrow(vertex.position * simplifier.scale + Real3(simplifier.centre)));
+            }
+        }
+    });
+    result->faces.resize(simplifier.triangles.size());
+    ParallelFor(FaceCount(*result), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const SimplifierTriangle& triangle = simplifier.triangles[i];
+            const auto [a, b, c] = triangle.vertices;
+            ObjectFace& face = result->faces[i];
+            face = source.faces[triangle.source];
+            SetFaceIndices(face, numbers[a], numbers[b], numbers[c]);
+            face.map = triangle.maps;
+            face.neighbour = {-1, -1, -1};
+            face.tag = 0;
+        }
+    });
+    SplitVerticesByFaceMaps(*result); // and their normals
     return result;
 }

@@ -24,9 +24,9 @@ struct SimplifierVertex {
 
 struct SimplifierTriangle {
     FaceVertices vertices = {};
-    float error = 0; // of the cheapest edge
+    std::array<float, 3> errors = {}; // of the edges
     bool deleted = false;
-    bool dirty = false;  // a collapse of this pass has changed it
+    bool dirty = true;   // changed since its edges were measured
     bool locked = false; // none of its edges is chosen
     Vec3 normal;         // at the start; 0 without area
     std::array<Vec2, 3> maps;

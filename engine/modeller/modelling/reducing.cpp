@@ -1,44 +1,48 @@
 #include "engine/modeller/modelling/reducing.h"
 
 #include <algorithm>
+#include <atomic>
 
-#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/mesh_simplifier.h"
 
 namespace {
 
-constexpr float anyMapDistance = 100;
-
 void ClearSelection(Object3D& object) {
-    for (ObjectFace& face : object.faces) {
-        face.tag = face.mark = 0;
-    }
-    for (ObjectVertex& vertex : object.vertices) {
-        vertex.keyFlag = 0;
-    }
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            object.faces[i].tag = object.faces[i].mark = 0;
+        }
+    });
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            object.vertices[i].keyFlag = 0;
+        }
+    });
 }
 
-// The selection is that of the faces' tags.
-std::unique_ptr<Object3D> Reduce(Object3D& copy, int percent, ReduceProfile profile,
-                                 WeldedMaps maps) {
-    for (ObjectFace& face : copy.faces) {
-        face.mark = 0; // a weld would leave the others apart
-    }
-    CopyVertexMapsToFaces(copy);
-    const std::unique_ptr<Object3D> welded =
-        MergeCloseVertices(copy, WeldDistance(copy), anyMapDistance, true);
+std::unique_ptr<Object3D> Reduce(const Object3D& source, bool onlySelected, int percent,
+                                 ReduceProfile profile, WeldedMaps maps) {
+    const std::unique_ptr<Object3D> welded = MergeVerticesByPlace(source, WeldDistance(source));
     if (welded == nullptr) {
         return nullptr;
     }
-    int chosen = 0;
-    for (ObjectFace& face : welded->faces) {
-        face.mark = face.tag != 0 ? 1 : 0;
-        chosen += face.mark;
-    }
-    const int64_t total = FaceCount(*welded), part = chosen > 0 ? chosen : total;
+    static_cast<ObjectHeader&>(*welded) = ObjectHeader();
+    static_cast<ObjectBasics&>(*welded) = source;
+    std::atomic<int> chosen = 0;
+    ParallelFor(FaceCount(*welded), parallelGrain, [&](int begin, int end) {
+        int chosenHere = 0;
+        for (int i = begin; i < end; i++) {
+            int16_t& mark = welded->faces[i].mark;
+            mark = onlySelected && mark != 0 ? 1 : 0;
+            chosenHere += mark;
+        }
+        chosen += chosenHere;
+    });
+    const int64_t total = FaceCount(*welded), part = chosen > 0 ? chosen.load() : total;
     const auto target = static_cast<int>(total - part + part * std::clamp(percent, 0, 100) / 100);
 
     constexpr float usual = 7, aggressive = 10;
@@ -60,18 +64,12 @@ std::unique_ptr<Object3D> Reduce(Object3D& copy, int percent, ReduceProfile prof
 
 std::unique_ptr<Object3D> ReduceFaces(const Object3D& source, int percent, ReduceProfile profile,
                                       WeldedMaps maps) {
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
-    ClearSelection(*copy);
-    return Reduce(*copy, percent, profile, maps);
+    return Reduce(source, false, percent, profile, maps);
 }
 
 std::unique_ptr<Object3D> ReduceFacesInSelection(const Object3D& source, int percent,
                                                  ReduceProfile profile, WeldedMaps maps) {
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
-    for (ObjectFace& face : copy->faces) {
-        face.tag = face.mark;
-    }
-    return Reduce(*copy, percent, profile, maps);
+    return Reduce(source, true, percent, profile, maps);
 }
 
 void RebuildAddedObjectMesh(Object3D& object, WeldedMaps maps) {

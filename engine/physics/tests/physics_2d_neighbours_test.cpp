@@ -19,11 +19,12 @@ void AddTriangle(Body2D& body) {
 
 // The contacts without any knowledge of what is near.
 size_t CountContacts(Physics2DWorld& world, const Body2D& a, const Body2D& b) {
-    std::vector<Crossing2D> crossings;
-    for (size_t i = 0; i < a.segments.size(); i++) {
-        for (size_t k = 0; k < b.segments.size(); k++) {
-            if (SegmentsCross2D(a.segments[i], b.segments[k])) {
-                crossings.push_back({static_cast<int>(i), static_cast<int>(k)});
+    std::vector<Contact2D> crossings;
+    for (const Segment2D& ofA : a.segments) {
+        for (const Segment2D& ofB : b.segments) {
+            Contact2D contact;
+            if (IntersectSegments2D(ofA, ofB, contact)) {
+                crossings.push_back(contact);
             }
         }
     }

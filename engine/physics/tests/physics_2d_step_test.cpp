@@ -117,6 +117,21 @@ TEST(Step2D, BallsStayOnTheGround) {
     }
 }
 
+// What the last step knew of the neighbours doesn't outlive a change by a script.
+TEST(Step2D, GroundMovesBetweenSteps) {
+    Physics2DWorld world = MakeWorld(9.81f, 10);
+    Body2D& floor = AddFloor(world, 20, 0);
+    Body2D& ball = AddDynamicBall2D(world, 1);
+    for (const float y : {0.0f, -5.0f}) {
+        floor.position.y = y;
+        ball.position.y = y + 1.2f;
+        for (int i = 0; i < 120; i++) {
+            Process2DPhysics(world, 1 / 60.0f);
+        }
+        EXPECT_NEAR(ball.position.y, y + 1, 0.05f);
+    }
+}
+
 // Without care, the weight above would press the lowest bodies through the floor.
 TEST(Step2D, APileStaysUp) {
     Physics2DWorld world = MakeWorld(9.81f, 5);

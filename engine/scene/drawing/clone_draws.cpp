@@ -13,7 +13,6 @@
 #include "engine/scene/drawing/shadow_building.h"
 #include "engine/scene/object_prefetch.h"
 #include "engine/scene/room_lookups.h"
-#include "engine/scene/view_culling.h"
 
 namespace {
 
@@ -52,15 +51,14 @@ CloneMode ModeOf(const Clone& clone) {
     }
 }
 
-// In the view of the world that the clone is drawn in.
-bool IsInView(const SceneRecord& world, const Clone& clone, const Vec3& place, float radius,
+bool IsInView(const Viewpoint& view, const Clone& clone, const Vec3& place, float radius,
               bool hasFarPlane) {
     if (clone.optimizedOcclusion && clone.prop == nullptr) {
         const auto test = hasFarPlane ? IsBoxInView : IsBoxInViewNoFar;
-        return test(world, place + clone.boxOffset, radius, radius);
+        return test(view, place + clone.boxOffset, radius, radius);
     }
     const auto test = hasFarPlane ? TestSphereOcclusion : TestSphereOcclusionNoFar;
-    return test(world, place, radius);
+    return test(view, place, radius);
 }
 
 // Bodies move only clones that are seen by their distance.
@@ -118,9 +116,10 @@ bool IsInShade(const SceneRecord& world, Clone& clone, const Object3D& source) {
     return clone.inShade;
 }
 
-void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const Object3D& source,
+// In the world that is seen, which may be another scene.
+void PlaceClone(Viewpoint view, const SceneRecord& scene, Clone& clone, const Object3D& source,
                 const Mat4& placement) {
-    SceneRecord& world = pass.scene;
+    const SceneRecord& world = view.scene;
     const CloneMode mode = ModeOf(clone);
     const Prop* body = BodyOf(clone);
     const Vec3 origin = Transformed(
@@ -128,17 +127,17 @@ void PlaceClone(ScenePass& pass, const SceneRecord& scene, Clone& clone, const O
     const bool hasOwnRadius = scene.occlusionAggressive && clone.visibilityRadius > 0;
     const float radius = hasOwnRadius ? clone.visibilityRadius : source.radius;
 
-    const ScopedValue zfar(world.zfar, mode.zfarFactor * world.zfar);
-    const bool isNear = Vec3Length(origin - world.camera) < world.zfar + 1.5f * radius;
+    view.zfar *= mode.zfarFactor;
+    const bool isNear = Vec3Length(origin - view.eye) < view.zfar + 1.5f * radius;
     const bool hasFarPlane = mode.seenAt == SeenAt::Near || mode.seenAt == SeenAt::InView;
     if (mode.seenAt == SeenAt::Nowhere || (mode.seenAt == SeenAt::Near && !isNear) ||
         (mode.seenAt == SeenAt::Far && isNear)) {
         return;
     }
     clone.visible =
-        mode.seenAt == SeenAt::Everywhere || IsInView(world, clone, origin, radius, hasFarPlane);
+        mode.seenAt == SeenAt::Everywhere || IsInView(view, clone, origin, radius, hasFarPlane);
     clone.shadowVisible =
-        clone.visible || TestSphereOcclusion(world, origin, shadowReach * source.radius);
+        clone.visible || TestSphereOcclusion(view, origin, shadowReach * source.radius);
     if (!clone.shadowVisible) {
         return;
     }
@@ -350,7 +349,7 @@ bool IsCloneHidden(const Clone& clone) {
     return ModeOf(clone).seenAt == SeenAt::Nowhere;
 }
 
-void PlaceClones(ScenePass& pass, SceneRecord& scene) {
+void PlaceClones(SceneRecord& scene, const Viewpoint& view) {
     const Mat4 placement = PlacementOf(scene);
     for (size_t i = 0; i < scene.clones.size(); i++) {
         FetchRecordAhead(scene.clones, i + fetchRoundsAhead); // before its source is asked for
@@ -363,7 +362,7 @@ void PlaceClones(ScenePass& pass, SceneRecord& scene) {
         clone.visible = clone.shadowVisible = false;
         const Object3D* source = SourceOfClone(scene, clone);
         if (source != nullptr) {
-            PlaceClone(pass, scene, clone, *source, placement);
+            PlaceClone(view, scene, clone, *source, placement);
         }
     }
 }

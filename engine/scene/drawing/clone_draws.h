@@ -3,6 +3,7 @@
 // Draws of a scene's clones.
 
 #include "engine/scene/drawing/scene_pass.h"
+#include "engine/scene/view_culling.h"
 
 // Null: the clone is free, or its source is gone.
 inline const Object3D* SourceOfClone(const SceneRecord& scene, const Clone& clone) {
@@ -19,9 +20,9 @@ Mat4 CloneMatrix(const SceneRecord& scene, const Clone& clone);
 // Its script wants it to be seen nowhere.
 bool IsCloneHidden(const Clone& clone);
 
-// Once in each frame, for the scene of the pass and for each one drawn inside it: finds out where
-// the clones stand, which of them are seen, and their rooms and lights.
-void PlaceClones(ScenePass& pass, SceneRecord& scene);
+// For each view, for the scene of the pass and for each one drawn inside it: finds out where the
+// clones stand, which of them are seen, and their rooms and lights.
+void PlaceClones(SceneRecord& scene, const Viewpoint& view);
 
 // For the pass's purpose those that are seen, or whose shadows are, and that its light reaches.
 // Runs their scripts, which may keep a clone from being drawn or show another object for it.

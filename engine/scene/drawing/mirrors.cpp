@@ -112,7 +112,7 @@ void PlaceMirroredContents(ScenePass& pass, const Mirror& mirror) {
         }
     }
 
-    PlaceContents(pass);
+    PlaceContents(pass, MirroredViewpoint(scene, pass.device.reflectionMatrix));
     const auto isPlacedBefore = [&mirror](const Mat4& matrix) {
         return IsBefore(mirror, TranslationOf(matrix));
     };
@@ -344,5 +344,5 @@ void DrawMirrors(ScenePass& pass, const SceneFrame& frame) {
     }
     SetSeenObjects(scene.worldStates, seenWorld);
     SetSeenObjects(scene.addedStates, seenAdded);
-    PlaceContents(pass);
+    PlaceContents(pass, scene);
 }

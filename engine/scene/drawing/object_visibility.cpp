@@ -11,7 +11,6 @@
 #include "engine/scene/object_prefetch.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
-#include "engine/scene/view_culling.h"
 
 namespace {
 
@@ -89,7 +88,7 @@ private:
 
 // ---- What is seen
 
-void CullAddedObject(SceneRecord& scene, int object) {
+void CullAddedObject(SceneRecord& scene, const Viewpoint& view, int object) {
     const Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
     const bool wasInView = state.inView;
@@ -100,24 +99,23 @@ void CullAddedObject(SceneRecord& scene, int object) {
 
     const Vec3 place = StandingPosition(mesh);
     const float range = scene.device != nullptr ? ViewRangeScale(*scene.device) : 1;
-    const float farthest = range * scene.zfar + 1.5f * mesh.radius;
-    if (!(Vec3Length(place - scene.camera) > farthest)) {
+    const float farthest = range * view.zfar + 1.5f * mesh.radius;
+    if (!(Vec3Length(place - view.eye) > farthest)) {
         if (mesh.name.starts_with(navigationName)) {
             state.inView =
-                wasInView && IsShownInGroup(scene, mesh) && IsAddedObjectInView(scene, object);
+                wasInView && IsShownInGroup(scene, mesh) && IsAddedObjectInView(view, object);
         } else {
-            const bool isInCone = IsSphereInViewCone(scene, place, mesh.radius);
-            state.inView = isInCone && IsAddedObjectInView(scene, object);
+            const bool isInCone = IsSphereInViewCone(view, place, mesh.radius);
+            state.inView = isInCone && IsAddedObjectInView(view, object);
             state.inRange =
-                (state.inView || !isInCone) && IsSphereInViewCone(scene, place, 2 * mesh.radius);
+                (state.inView || !isInCone) && IsSphereInViewCone(view, place, 2 * mesh.radius);
         }
     }
 
     // Who stands in the light of the lamp that the object carries sees its light.
     const AttachedLight& lamp = state.attachedLights[0];
     if ((lamp.attenuation >= 0 || state.attachedLights[1].attenuation >= 0) &&
-        Vec3Length(TranslationOf(mesh.placementMatrix) - scene.camera) <
-            carrierReach * lamp.range) {
+        Vec3Length(TranslationOf(mesh.placementMatrix) - view.eye) < carrierReach * lamp.range) {
         state.inView = state.inRange = true;
     }
 }
@@ -182,12 +180,13 @@ void LightObjectsBetweenRooms(SceneRecord& scene, EnclosingObjects& enclosing,
     }
 }
 
-void UpdateFigure(SceneRecord& scene, EnclosingObjects& enclosing, int object) {
+void UpdateFigure(SceneRecord& scene, const Viewpoint& view, EnclosingObjects& enclosing,
+                  int object) {
     Object3D& mesh = *scene.worldObjects[object];
     WorldObjectState& state = scene.worldStates[object];
     const Vec3 place = {mesh.x, mesh.y, mesh.z};
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
-    state.inView = IsShown(state) && TestSphereOcclusion(scene, place, mesh.radius);
+    state.inView = IsShown(state) && TestSphereOcclusion(view, place, mesh.radius);
     bool isOutside = state.room < 0 && !IsNearRoom(scene, enclosing, place);
     if (isOutside) {
         const int added = enclosing.FindAddedObject(place);
@@ -213,7 +212,8 @@ struct Outside {
     bool hasExterior = false;
 };
 
-Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, const Mat4& placement) {
+Outside UpdateWorldObjects(SceneRecord& scene, const Viewpoint& view, EnclosingObjects& enclosing,
+                           const Mat4& placement) {
     Outside outside;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         FetchAhead<&Object3D::faces, &Object3D::x, &Object3D::placementMatrix,
@@ -221,9 +221,9 @@ Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, cons
             scene.worldObjects, i);
         Object3D& mesh = *scene.worldObjects[i];
         WorldObjectState& state = scene.worldStates[i];
-        state.inRange = IsWorldObjectInView(scene, i);
+        state.inRange = IsWorldObjectInView(view, i);
         if (IsFigure(scene, i)) {
-            UpdateFigure(scene, enclosing, i);
+            UpdateFigure(scene, view, enclosing, i);
         } else {
             outside.hasWorld = true;
             outside.hasExterior = outside.hasExterior || mesh.status == exteriorStatus;
@@ -241,7 +241,8 @@ Outside UpdateWorldObjects(SceneRecord& scene, EnclosingObjects& enclosing, cons
 }
 
 // Returns the drawn ones that take daylight and have no room.
-std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Mat4& placement) {
+std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Viewpoint& view,
+                                    const Mat4& placement) {
     std::vector<int> withoutRoom;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         FetchAhead<&Object3D::name, &Object3D::vertices, &Object3D::x, &Object3D::placementMatrix,
@@ -250,7 +251,7 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Mat4& placement) {
         FetchRecordAhead(scene.addedStates, i);
         Object3D& mesh = *scene.addedObjects[i];
         AddedObjectState& state = scene.addedStates[i];
-        CullAddedObject(scene, i);
+        CullAddedObject(scene, view, i);
         if (IsPlaced(state) && !mesh.placedByMatrix) {
             Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), placement);
         }
@@ -266,13 +267,14 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Mat4& placement) {
 }
 
 // How an object of a scene that is drawn inside another one stands in its world.
-ObjectFrame PlaceInside(const SceneRecord& world, const SceneRecord& scene, const Object3D& mesh,
+ObjectFrame PlaceInside(const Viewpoint& view, const SceneRecord& scene, const Object3D& mesh,
                         bool isVisible, const Mat4& placement) {
+    const SceneRecord& world = view.scene;
     ObjectFrame frame;
     Mat4Multiply(frame.matrix, StandingPlacement(mesh), placement);
     const Vec3 place = TranslationOf(frame.matrix);
     frame.room = scene.virtualized ? -1 : FindWorldObjectInsider(world, place);
-    frame.inView = isVisible && TestSphereOcclusion(world, place + mesh.boxCentre, BoxRadius(mesh));
+    frame.inView = isVisible && TestSphereOcclusion(view, place + mesh.boxCentre, BoxRadius(mesh));
     frame.inRange = frame.inView;
     frame.lights = ChooseLights(world, frame.room, TakesDaylight(mesh), place);
     if (frame.lights[0] == daylightNumber && IsHiddenFromSun(world, mesh, frame.matrix)) {
@@ -283,7 +285,7 @@ ObjectFrame PlaceInside(const SceneRecord& world, const SceneRecord& scene, cons
 
 } // namespace
 
-void UpdateObjectVisibility(SceneRecord& scene) {
+void UpdateObjectVisibility(SceneRecord& scene, const Viewpoint& view) {
     scene.placedFor = nullptr;
     if (scene.isShadeByObject != IsShadeByObject(scene)) {
         scene.isShadeByObject = !scene.isShadeByObject;
@@ -292,15 +294,15 @@ void UpdateObjectVisibility(SceneRecord& scene) {
     const Mat4 placement = PlacementOf(scene);
     EnclosingObjects enclosing(scene);
     scene.outdoorDaylight = false;
-    const Outside outside = UpdateWorldObjects(scene, enclosing, placement);
-    const std::vector<int> withoutRoom = UpdateAddedObjects(scene, placement);
+    const Outside outside = UpdateWorldObjects(scene, view, enclosing, placement);
+    const std::vector<int> withoutRoom = UpdateAddedObjects(scene, view, placement);
     scene.outdoorDaylight |= outside.hasExterior || (!outside.hasWorld && !withoutRoom.empty());
     if (outside.hasWorld && !outside.hasExterior) {
         LightObjectsBetweenRooms(scene, enclosing, withoutRoom);
     }
 }
 
-void PlaceSecondaryScenes(ScenePass& pass) {
+void PlaceSecondaryScenes(ScenePass& pass, const Viewpoint& view) {
     if (pass.scene.isSecondaryScene) {
         return;
     }
@@ -313,7 +315,7 @@ void PlaceSecondaryScenes(ScenePass& pass) {
             placed.clear();
             for (size_t i = 0; i < meshes.size(); i++) {
                 placed.push_back(
-                    PlaceInside(pass.scene, scene, *meshes[i], states[i].visible, placement));
+                    PlaceInside(view, scene, *meshes[i], states[i].visible, placement));
             }
         };
         place(scene.worldObjects, scene.worldStates, secondary->placedWorld);
@@ -324,13 +326,14 @@ void PlaceSecondaryScenes(ScenePass& pass) {
 
 void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects) {
     const Mat4 placement = PlacementOf(scene);
+    const Viewpoint view(scene);
     EnclosingObjects enclosing(scene);
     for (const int object : objects) {
         Object3D& mesh = *scene.worldObjects[object];
         Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), placement);
         scene.worldStates[object].matrix = mesh.placementMatrix;
         if (IsFigure(scene, object)) {
-            UpdateFigure(scene, enclosing, object);
+            UpdateFigure(scene, view, enclosing, object);
         }
     }
 }
@@ -350,13 +353,13 @@ void PlaceAddedObject(SceneRecord& scene, int object) {
     }
 }
 
-bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radius) {
-    if (scene.device == nullptr) {
+bool IsSphereInViewCone(const Viewpoint& view, const Vec3& centre, float radius) {
+    if (view.scene.device == nullptr) {
         return true;
     }
-    const RenderDevice& device = *scene.device;
-    const Vec3 seen = Transformed(centre, device.viewMatrix);
-    const float reach = radius * ViewRangeScale(device) * ScaleOfView(device);
+    const RenderDevice& device = *view.scene.device;
+    const Vec3 seen = Transformed(centre, view.matrix);
+    const float reach = radius * ViewRangeScale(device) * view.scale;
     if (seen.z <= reach) {
         return seen.z >= -reach;
     }

@@ -7,14 +7,18 @@
 
 #include "engine/scene/drawing/scene_pass.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/view_culling.h"
 
-// For the device's view. World objects without bones are only ever taken out: whoever draws a scene
-// first sets their inView where he wants to see them. Also sets the scene's outdoorDaylight.
-void UpdateObjectVisibility(SceneRecord& scene);
+// World objects without bones are only ever taken out: whoever draws a scene first sets their
+// inView where he wants to see them. Also sets the scene's outdoorDaylight.
+void UpdateObjectVisibility(SceneRecord& scene, const Viewpoint& view);
+inline void UpdateObjectVisibility(SceneRecord& scene) {
+    UpdateObjectVisibility(scene, scene);
+}
 
 // The same for the scenes drawn inside the pass's scene: their objects get their places in its
 // world, its rooms and its lights.
-void PlaceSecondaryScenes(ScenePass& pass);
+void PlaceSecondaryScenes(ScenePass& pass, const Viewpoint& view);
 
 // For views from elsewhere within the frame: gives an object that the camera doesn't see its place,
 // room and lights.
@@ -27,7 +31,7 @@ inline bool IsShown(const SceneObjectState& state) {
 }
 
 // Within the view, or one of 90 degrees upwards if that is larger.
-bool IsSphereInViewCone(const SceneRecord& scene, const Vec3& centre, float radius);
+bool IsSphereInViewCone(const Viewpoint& view, const Vec3& centre, float radius);
 
 // The sun shines on objects of this kind. Others have the light of their room.
 inline bool TakesDaylight(const Object3D& object) {

@@ -137,26 +137,16 @@ void DrawLampsOfSecondaryScenes(ScenePass& pass) {
 
 } // namespace
 
-void PlaceContents(ScenePass& pass) {
-    RenderDevice& device = pass.device;
+void PlaceContents(ScenePass& pass, const Viewpoint& view) {
     SceneRecord& scene = pass.scene;
-    // A mirror shows what an eye behind it would see.
-    Mat4 view = device.viewMatrix;
-    Vec3 eye = scene.camera;
-    if (pass.isMirrored) {
-        Mat4Multiply(view, device.reflectionMatrix, device.viewMatrix);
-        eye = Transformed(eye, device.reflectionMatrix);
-    }
-    const ScopedValue scopedView(device.viewMatrix, view);
-    const ScopedValue scopedEye(scene.camera, eye);
     const ManyRoomLookups lookups(scene);
-    UpdateObjectVisibility(scene);
-    PlaceSecondaryScenes(pass);
+    UpdateObjectVisibility(scene, view);
+    PlaceSecondaryScenes(pass, view);
     if (!scene.shadowDrawOption) {
         HideAddedObjects(scene);
     }
     ForEachDrawnScene(
-        pass, [&pass](SceneRecord& drawn, const SecondaryScene*) { PlaceClones(pass, drawn); });
+        pass, [&view](SceneRecord& drawn, const SecondaryScene*) { PlaceClones(drawn, view); });
 }
 
 void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame) {
@@ -189,9 +179,11 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
         return; // scripts choose such a method for scenes that aren't to be seen
     }
     EnsureEffects(pass);
-    PlaceContents(pass);
     if (pass.isMirrored) {
+        PlaceContents(pass, MirroredViewpoint(scene, device.reflectionMatrix));
         HideUnderWater(scene);
+    } else {
+        PlaceContents(pass, scene);
     }
 
     DrawFlatAddedObjects(pass, false);

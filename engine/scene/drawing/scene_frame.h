@@ -10,6 +10,7 @@
 //     DrawFlaggedAddedObjects(*session.drawing, scene);  // object_draws.h
 
 #include "engine/scene/drawing/scene_pass.h"
+#include "engine/scene/view_culling.h"
 
 struct SceneFrame {
     Vec3 eye, target;
@@ -23,6 +24,6 @@ struct SceneFrame {
 // By the scene's shadersMethod. The device's view and projection are those of the eye.
 void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame);
 
-// For the pass's view, which may be that of a mirror: finds out what is seen of the scene and of
-// those drawn inside it, where it stands and in which light. See object_visibility.h for inView.
-void PlaceContents(ScenePass& pass);
+// Finds out what is seen of the pass's scene and of those drawn inside it, where it stands and in
+// which light. See object_visibility.h for inView.
+void PlaceContents(ScenePass& pass, const Viewpoint& view);

@@ -253,6 +253,8 @@ TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
         {"int g(char *t) { free(t); alloc(t, 900); t[899] = 7; return t[899]; }"
          "int f() { return g(\"x\") + g(\"y\"); }",
          14},
+        // Who gets nothing has an empty text of its own.
+        {"int f(char *t) { if (t[0] == 0) t = \"none\"; return strlen(t); }", 4},
         // A call of itself begins with the caller's values and leaves them alone.
         {"int g(int n) { char c[8], d[600]; int t[2], inner; c[0]++; d[599]++; t[1]++;"
          "if (n > 0) inner = g(n - 1) + g(0); return inner + c[0] + d[599] + t[1]; }"
@@ -265,6 +267,9 @@ TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
             EXPECT_EQ(Run(c.text), c.result) << c.text;
             EXPECT_EQ(context.ownedTextCount + context.privateDataCount, 0u);
         }
+        const ScriptArgument empty[] = {""};
+        EXPECT_EQ(Run("int f(char *t) { if (t[0] == 0) t = \"none\"; return strlen(t); }", empty),
+                  4);
     }
     program.reset();
     state.heap.Collect();
@@ -345,6 +350,22 @@ parallel work() {
 }
 int f() { int i, n; work(); for (i = 0; i < 200000; i++) n += use(shared, "ax"); return n; })"),
               0);
+    WaitForParallelFunctions(*program);
+}
+
+// The loop holds what it writes to a global, but sees when another thread writes there.
+TEST_F(NativeCodeTest, LoopsFollowGlobalsOfOtherThreads) {
+    EXPECT_EQ(Run(R"(int turn; float half;
+parallel work() { while (turn != 1) {} half = 2.5; turn = 2; }
+int f() {
+    int n;
+    work();
+    turn = 1;
+    while (turn == 1) { n++; if (n == 2000000000) turn = 3; }
+    while (half != 2.5) { n++; if (n == 2000000000) { half = 2.5; turn = 4; } }
+    return turn;
+})"),
+              2);
     WaitForParallelFunctions(*program);
 }
 

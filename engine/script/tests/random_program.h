@@ -31,6 +31,9 @@ public:
                 "int k; for (k = 0; k < 3; k++) { items[at].b += by; items[at].c[k] += at; }\n"
                 "items.v = items[at].v * 0.5; return items[at].b + items.a; }\n";
         }
+        for (int i = 0; i < smallFunctions; i++) {
+            AddSmallFunction(i);
+        }
         for (functions = 0; functions < 4; functions++) {
             AddFunction();
         }
@@ -135,6 +138,10 @@ private:
             case 3:
                 return "(" + Int(depth) + Pick({"+", "-", "*"}) + Int(depth) + ")";
             case 4:
+                if (Random(2) == 0) {
+                    return "small" + std::to_string(Random(smallFunctions)) + "(" + Number(depth) +
+                           "," + Number(depth) + ")";
+                }
                 if (functions > 0 && loops < 2) {
                     return "f" + std::to_string(Random(functions)) + "(" + Number(depth) + "," +
                            Number(depth) + ")";
@@ -333,12 +340,32 @@ private:
         }
     }
 
+    std::string SmallExpression() {
+        const std::string first = Pick({"a", "b", "c", "g1", "h0", "3", "0.5", "-2", "70000"});
+        return Random(3) == 0 ? first
+                              : "(" + first + Pick({"+", "-", "*", "/", "%", "<"}) +
+                                    Pick({"a", "b", "c", "g0", "h1", "7", "0.25"}) + ")";
+    }
+
+    // Most of these take the place of their calls.
+    void AddSmallFunction(int number) {
+        text += Pick({"int small", "float small"}) + std::to_string(number) +
+                "(int a, float b) { " + Pick({"int c = 3;", "float c;"});
+        for (int i = Random(3); i > 0; i--) {
+            text += Random(2) == 0
+                        ? Pick({"c=", "c=", "a=", "b=", "g0=", "h0="}) + SmallExpression() + ";"
+                        : "if(" + SmallExpression() + ") return " + SmallExpression() + ";";
+        }
+        text += "return " + SmallExpression() + "; }\n";
+    }
+
     void AddFunction() {
         text += Pick({"int f", "float f"}) + std::to_string(functions) + "(int a, float b)\n{\n";
         AddBody();
         text += "return i0+i1*x1;\n}\n";
     }
 
+    static constexpr int smallFunctions = 4;
     std::string text;
     bool hasStructures = true, isEntry = false;
     int functions = 0, loops = 0;

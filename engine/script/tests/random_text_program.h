@@ -18,6 +18,16 @@ public:
             "vector v; }\nstruct Item s, r[3];\n"
             "string title = \"abc\", other = \"abcdefghijklmnopqrst\", none;\n"
             "char small[5], part[16], page[70]; int sum; vector w;\n";
+        for (int i = 0; i < smallFunctions; i++) {
+            const std::string number = std::to_string(i);
+            text += "int look" + number + "(char *a, char *b) { if (strcmp(a," + Literal() +
+                    ") == 0) return 5; " + Pick({"", "title = b; ", "if (a) sum++; "}) +
+                    "return strlen(b) * 3 + strcmp(b," + Literal() + "); }\n";
+            text += "int change" + number + "(char *a) { if (a[0] == " + Pick({"0", "'a'"}) + ") " +
+                    Pick({"a = ", "a[0] = 'x'; else a = "}) + Literal() + "; " +
+                    (Random(2) == 0 ? "" : "strcpy(a," + Literal() + "); ") +
+                    "return strlen(a); }\n";
+        }
         for (functions = 0; functions < 3; functions++) {
             text += "int f" + std::to_string(functions) +
                     "(char *a, char *b, struct Item item, int depth)\n{\n";
@@ -70,7 +80,12 @@ private:
     }
 
     std::string Number() {
-        switch (Random(8)) {
+        switch (Random(10)) {
+            case 8:
+                return "look" + std::to_string(Random(smallFunctions)) + "(" + Text() + "," +
+                       Text() + ")";
+            case 9:
+                return "change" + std::to_string(Random(smallFunctions)) + "(" + Text() + ")";
             case 0:
             case 1:
                 return "strlen(" + Text() + ")";
@@ -147,6 +162,7 @@ private:
         text += "sum = (sum * 7 + n + x) % 100003;\n";
     }
 
+    static constexpr int smallFunctions = 3;
     std::string text;
     bool isEntry = false;
     int functions = 0;

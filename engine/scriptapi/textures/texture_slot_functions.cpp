@@ -201,6 +201,7 @@ int32_t ReleaseData(ScriptCall& call) {
         if ((slot->detailsMode & 1) == 0) {
             slot->encodedData.clear();
             slot->jp2Data.clear();
+            slot->pngEncoding = nullptr;
         }
         DropSlotPixels(*slot);
         DropSlotPixels(TextureScene(call).bumpSlots[call.Int(0)]);
@@ -223,6 +224,7 @@ int32_t ReleaseAllData(ScriptCall& call) {
         DropSlotPixels(*slot);
         slot->encodedData.clear();
         slot->jp2Data.clear();
+        slot->pngEncoding = nullptr;
         slot->preview = slot->normalMap = {};
         slot->glowPixels = {};
         slot->detailsMode = 0;

@@ -41,6 +41,18 @@ TEST_F(TextEditingTest, UndoGoesBackByWordsToTheLoadedText) {
     EXPECT_EQ(Text(), "");
 }
 
+TEST_F(TextEditingTest, UndoTakesWordsOfTwoPlacesApart) {
+    SetEditorText(editor, "1\n2");
+    Type("ab");
+    Press(TextKey::End, false, true);
+    Type("cd");
+    PressCtrl('z');
+    EXPECT_EQ(Text(), "ab1\n2");
+    EXPECT_EQ(editor.cursor, 5);
+    PressCtrl('z');
+    EXPECT_EQ(Text(), "1\n2");
+}
+
 TEST_F(TextEditingTest, LastLineCanBeBegun) {
     SetEditorText(editor, "");
     Type("a\nb");
@@ -95,6 +107,12 @@ TEST_F(TextEditingTest, SearchWrapsAndFindsTheLastWord) {
         EXPECT_EQ(GetSelectionRange(editor)->start, start);
         Press(TextKey::Return);
     }
+    PressCtrl('x');
+    EXPECT_EQ(Text(), "xAby");
+    EXPECT_EQ(GetSelectionRange(editor)->start, 1);
+    EXPECT_EQ(editor.findMatchCount, 1);
+    PressCtrl('z');
+    EXPECT_EQ(editor.findMatchCount, 2);
     editor.rules.searchMindsCase = true;
     ShowMatch(editor);
     EXPECT_EQ(editor.findMatchCount, 1);

@@ -331,4 +331,28 @@ TEST_F(MainWindowTest, HandedOverWorkWaitsWhileWindowsAreKeptAlive) {
     EXPECT_THAT(order, ElementsAre(0, 1, 2));
 }
 
+// A script that runs long hears only Esc and F3, which the user may have let go since.
+TEST_F(MainWindowTest, KeysThatAreLetGoDuringAScriptCanBePressedAgain) {
+    std::vector<bool> repeated;
+    MainWindow window({.key = [&](const KeyEvent& event) {
+        if (event.down) {
+            repeated.push_back(event.repeated);
+        }
+    }});
+    window.Show();
+    HandleWaitingEvents();
+    const auto post = [](QEvent::Type type) {
+        constexpr quint32 place = 69, symbol = 0xffc0;
+        QCoreApplication::postEvent(Inside().windowHandle(),
+                                    new QKeyEvent(type, Qt::Key_F3, {}, place, symbol, 0));
+    };
+    post(QEvent::KeyPress);
+    HandleWaitingEvents();
+    post(QEvent::KeyRelease);
+    EXPECT_FALSE(KeepWindowsAliveUntilStopped());
+    post(QEvent::KeyPress);
+    HandleWaitingEvents();
+    EXPECT_THAT(repeated, ElementsAre(false, false));
+}
+
 } // namespace

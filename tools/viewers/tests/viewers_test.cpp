@@ -130,6 +130,20 @@ TEST_F(Viewers, HintsFillThePaneAndScrollToTheLast) {
     EXPECT_EQ(viewer.editor.extraRows, viewer.editor.visibleLines - 1);
 }
 
+// There is room for them below the last line.
+TEST_F(Viewers, HintsAreSeenAtTheEndOfTheText) {
+    Peekwell viewer(Save("a.ovq", ProjectWith({std::string(100, '\n'), "", "", ""})));
+    Draw(viewer);
+    viewer.PressKey({.key = Key::End, .down = true}, {.ctrl = true});
+    Draw(viewer);
+    EXPECT_EQ(viewer.view.pane.rows.back().line, 100);
+    for (const char32_t character : std::u32string_view(U"setZo")) {
+        viewer.PressKey({.down = true, .text = std::u32string(1, character)}, {});
+    }
+    Draw(viewer);
+    EXPECT_EQ(viewer.view.pane.rows.back().note.id, 0);
+}
+
 TEST_F(Viewers, DebuggerFindsAndSaves) {
     const std::string source =
         "[VERTEXFORMAT] XYZ TEX0\r\n[DEFINES] TEXTURE Tex;\r\n"

@@ -4,10 +4,12 @@
 #include "engine/edit/files/animation_files.h"
 #include "engine/edit/files/model_export.h"
 #include "engine/edit/files/model_placing.h"
+#include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/image/png.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_textures.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
@@ -120,6 +122,29 @@ TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
 }
 
 // The file names the project's texture slots, and has no pictures.
+// The third as the replay of a project's lines adds it: slots then have let go of their pixels.
+TEST_F(ModelFiles, PicturesThatTheSceneHasAreShared) {
+    SceneRecord project;
+    ModelScene model;
+    for (const int id : {0, 1, 2}) {
+        ModelTexture& texture = ModelSceneAddTexture(model, id, std::to_string(id));
+        ASSERT_TRUE(CreateImage(texture.picture, 128, 128));
+        FillImageAlpha(texture.picture, 255);
+        texture.picture.pixels[0] = id == 1 ? 9 : 0; // the others are alike
+        texture.used = true;
+    }
+    const auto slots = [&](bool sharesOld) {
+        const ImportedTextures added = AddModelTextures(project, model, sharesOld);
+        return std::array{added.ofMaterial.at(0).first, added.ofMaterial.at(1).first,
+                          added.ofMaterial.at(2).first};
+    };
+    EXPECT_EQ(slots(false), (std::array{1, 2, 1}));
+    EXPECT_EQ(slots(false), (std::array{3, 4, 3}));
+    WaitSceneWorkersIdle(project);
+    DropSlotPixels(project.textureSlots[2]);
+    EXPECT_EQ(slots(true), (std::array{1, 2, 1}));
+}
+
 TEST_F(ModelFiles, OwnMeshesKeepTheirTexturesInTheirProject) {
     const auto facesWithPicture = [&] {
         ptrdiff_t count = 0;

@@ -38,6 +38,11 @@ TEST(PointGraph, FirstStepOfShortestWay) {
                                {{0, 2}, {0, 1}, {1, 2}, {3, 2}, {0, 9}, {-1, 3}}};
     const AstarGraph equalWays = {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {0, 0, 0}},
                                   {{0, 4}, {0, 1}, {0, 2}, {1, 3}, {2, 3}}};
+    // A detour of two links, beside a shorter way that has too many.
+    AstarGraph fewerLinks = MakeChain(128);
+    fewerLinks.astarPoints.push_back({64, 200, 0});
+    fewerLinks.astarLinks.push_back({0, 129});
+    fewerLinks.astarLinks.push_back({129, 128});
     struct Case {
         const char* name;
         AstarGraph graph;
@@ -49,8 +54,9 @@ TEST(PointGraph, FirstStepOfShortestWay) {
           Case{"links that lead nowhere", {{{}, {1, 0, 0}}, {{0, 7}}}, 0, 1, -1},
           Case{"first of equal ways, and no dead end without length", equalWays, 0, 3, 1},
           Case{"most links", MakeChain(127), 0, 127, 1},
-          Case{"one too many", MakeChain(128), 0, 128, -1}, Case{"grid", MakeGrid(8), 0, 63, 1},
-          Case{"back", MakeGrid(8), 63, 0, 55}}) {
+          Case{"one too many", MakeChain(128), 0, 128, -1},
+          Case{"a longer way of fewer links", fewerLinks, 0, 128, 129},
+          Case{"grid", MakeGrid(8), 0, 63, 1}, Case{"back", MakeGrid(8), 63, 0, 55}}) {
         SCOPED_TRACE(c.name);
         EXPECT_EQ(PathLinkSearch(c.graph, c.start, c.goal), c.next);
     }

@@ -75,7 +75,7 @@ protected:
     ImageBuffer Draw() {
         PrepareFrame();
         ScenePass pass(state, scene);
-        PlaceClones(pass, scene);
+        PlaceClones(scene, scene);
         ClearTargetBlack(device);
         SetPassStates(pass);
         DrawClones(pass, scene);
@@ -355,7 +355,7 @@ TEST_F(CloneDraws, ManyThrowTheSameShadows) {
         }
         PrepareFrame();
         ScenePass pass(state, scene);
-        PlaceClones(pass, scene);
+        PlaceClones(scene, scene);
         const PassLight sun = DaylightOfScene(pass);
         pass.purpose = DrawPurpose::ShadowVolume;
         pass.light = &sun;

@@ -122,9 +122,8 @@ struct RandomScene {
         for (Clone& clone : scene.clones) {
             clone.insiderDirty = true;
         }
-        ScenePass pass(state, scene);
         UpdateObjectVisibility(scene);
-        PlaceClones(pass, scene);
+        PlaceClones(scene, scene);
     }
 
     // Room and lights of all that is seen.
@@ -160,7 +159,7 @@ TEST(FrameMemory, EditsBetweenFrames) {
                 each->Look();
             }
             ScenePass pass(quick->state, quick->scene);
-            PlaceContents(pass);
+            PlaceContents(pass, pass.scene);
             plain->PlacePlainly();
             ASSERT_EQ(quick->Results(), plain->Results()) << "seed " << seed << ", frame " << frame;
         }
@@ -175,8 +174,7 @@ TEST(FrameMemory, CloneInTwoWorlds) {
         clone.forceDraw = 888; // seen anywhere
     }
     for (RandomScene* world : {first.get(), second.get()}) {
-        ScenePass pass(world->state, world->scene);
-        PlaceClones(pass, first->scene);
+        PlaceClones(first->scene, world->scene);
         for (const Clone& clone : first->scene.clones) {
             EXPECT_EQ(clone.insider, FindWorldObjectInsider(world->scene, clone.position));
         }
@@ -199,9 +197,9 @@ TEST(FrameMemory, ShadeGoesWithBakedLight) {
     BuildWorldBspForScene(scene);
 
     ScenePass pass(state, scene);
-    PlaceContents(pass);
+    PlaceContents(pass, pass.scene);
     EXPECT_EQ(scene.clones[0].lights[0], -1);
     FreeSceneDerivedData(scene);
-    PlaceContents(pass);
+    PlaceContents(pass, pass.scene);
     EXPECT_EQ(scene.clones[0].lights[0], daylightNumber);
 }

@@ -31,8 +31,7 @@ protected:
 
     void Place() {
         PrepareFrame();
-        ScenePass pass(state, scene);
-        PlaceClones(pass, scene);
+        PlaceClones(scene, scene);
     }
 
     // For each lamp: how many draws its light takes, and what throws its shadows.

@@ -122,11 +122,10 @@ TEST_F(ObjectVisibility, RoomsOfWhatRestsFollowTheWorld) {
     clone.source = cube;
     clone.position = {0, 0, 10};
     LookAt({0, 0, 0}, {0, 0, 1});
-    ScenePass pass(state, scene);
     for (const auto& [place, itsRoom] : {std::pair(40, -1), {10, room}, {40, -1}, {10, room}}) {
         scene.worldObjects[room]->z = static_cast<float>(place);
         PrepareFrame();
-        PlaceClones(pass, scene);
+        PlaceClones(scene, scene);
         EXPECT_EQ(scene.addedStates[cube].room, itsRoom) << place;
         EXPECT_EQ(clone.insider, itsRoom) << place;
     }

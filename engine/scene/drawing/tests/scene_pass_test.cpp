@@ -86,7 +86,7 @@ TEST_F(ScenePasses, ScenesInsideTheScene) {
         RegisterSecondaryScene(scene, *secondary);
     }
     ScenePass pass(state, scene);
-    PlaceSecondaryScenes(pass);
+    PlaceSecondaryScenes(pass, pass.scene);
 
     std::vector<std::pair<float, int>> seen; // depth and first light
     const auto table = device.textures;

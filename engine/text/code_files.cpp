@@ -1,0 +1,26 @@
+#include "engine/text/code_files.h"
+
+#include "engine/script/source_stream.h"
+#include "platform/basics/utf8.h"
+#include "platform/files/files.h"
+
+std::optional<CodeFile> ReadCodeFile(std::string_view path) {
+    const std::optional<std::string> bytes = ReadTextFile(path);
+    if (!bytes) {
+        return std::nullopt;
+    }
+    std::string_view text = *bytes;
+    const bool isMarked = text.starts_with(utf8Mark);
+    text.remove_prefix(isMarked ? utf8Mark.size() : 0);
+    CodeFile file = {ToScriptText(text)};
+    file.isUtf8 = isMarked || file.text != text;
+    return file;
+}
+
+bool SaveCodeFile(std::string_view path, const CodeFile& file) {
+    std::string text;
+    for (const char c : file.text) {
+        text += c == '\n' ? "\r\n" : std::string(1, c);
+    }
+    return SaveTextFile(path, file.isUtf8 ? Utf8FromWindows1252(text) : text);
+}
