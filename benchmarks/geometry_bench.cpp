@@ -9,6 +9,7 @@
 #include "engine/geometry/iso_surface.h"
 #include "engine/geometry/shadow_splitting.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/shapes/primitives.h"
 
 #ifdef HAVE_OPENVDB

@@ -8,6 +8,7 @@
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_storage.h"
 
 #ifdef HAVE_ZLIB

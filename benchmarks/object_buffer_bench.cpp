@@ -3,6 +3,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include "engine/mesh/object3d.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/render_device.h"
 #include "engine/render/shadow_volumes.h"

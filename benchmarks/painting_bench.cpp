@@ -13,6 +13,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/shapes/primitives.h"

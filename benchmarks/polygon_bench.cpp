@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/triangulate_polygon.h"
 
 #ifdef HAVE_CGAL

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/modelling/reducing.h"
 
 #ifdef HAVE_MESHOPTIMIZER

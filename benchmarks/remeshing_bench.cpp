@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/remeshing/voxel_surface.h"
 
 #ifdef HAVE_OPENVDB

@@ -6,8 +6,10 @@
 #include <cmath>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/scene/updating/scene_update.h"
 

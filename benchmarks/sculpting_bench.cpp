@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/shapes/primitives.h"
 

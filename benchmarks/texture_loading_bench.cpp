@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "engine/image/png.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/basics/random.h"
 #include "platform/jobs/jobs.h"

@@ -5,6 +5,9 @@
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/scene_tabs.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/shapes/primitives.h"
 

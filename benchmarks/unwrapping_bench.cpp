@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/unwrapping.h"
 
 namespace {

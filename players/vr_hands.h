@@ -9,6 +9,8 @@
 #include "engine/mesh/object3d.h"
 #include "engine/render/vertex_buffer.h"
 
+struct RenderDevice;
+
 // They lie palm down, with the wrist at the origin and the fingers along -z; a hand is 1 long. The
 // keys are shapes of the same vertices: open, pointing, closed.
 struct HandMesh {

@@ -5,6 +5,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/meshes/part_tags.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -15,9 +15,11 @@
 #include "engine/edit/objects/merging.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/mapping.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/selecting/face_groups.h"
 #include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

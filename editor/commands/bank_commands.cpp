@@ -11,6 +11,7 @@
 #include "engine/edit/banks/replacing_objects.h"
 #include "engine/edit/banks/replicate_fitting.h"
 #include "engine/edit/objects/pivots.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "editor/state/colour_presets.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/requests.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "editor/state/held_keys.h"
 #include "engine/edit/core/outcome.h"
 
+struct Edit;
 struct EditorProgram;
 
 struct CommandCall {
@@ -41,7 +42,7 @@ enum : unsigned {
 namespace Does {
 constexpr unsigned MoveObjects = 1 << 9;
 constexpr unsigned ChangeObjects = 1 << 10; // objects come, go or get other numbers
-}
+} // namespace Does
 
 // What a command does, in one of four forms.
 struct CommandAction {

@@ -1,4 +1,5 @@
 // The popup "Create" of the Create menus, and their everyday commands.
+
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/form.h"
 #include "editor/dialogs/attributes_dialog.h"
@@ -10,6 +11,7 @@
 #include "engine/edit/objects/duplication.h"
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/textures/point_clouds.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

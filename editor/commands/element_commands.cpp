@@ -7,6 +7,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/state/elements.h"
 #include "engine/edit/files/element_files.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

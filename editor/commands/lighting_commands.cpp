@@ -15,6 +15,7 @@
 #include "engine/edit/files/traced_picture_files.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/lightmap_textures.h"
+#include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "platform/files/path_names.h"
 

@@ -7,6 +7,7 @@
 #include "engine/edit/mapping/part_fitting.h"
 #include "engine/edit/mapping/texture_packing.h"
 #include "engine/edit/mapping/unwrapped_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

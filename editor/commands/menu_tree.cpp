@@ -6,6 +6,8 @@
 #include "editor/commands/command.h"
 #include "editor/commands/menu_outlines.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 

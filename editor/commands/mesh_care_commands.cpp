@@ -6,6 +6,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/selecting/face_groups.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/runtime/volumes/metaball_field.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

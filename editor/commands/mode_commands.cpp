@@ -15,6 +15,7 @@
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/scene_searches.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "editor/viewport/view_state.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_selection.h"
+#include "engine/scene/scene_record.h"
 #include "platform/ui/application.h"
 
 namespace {

@@ -10,6 +10,9 @@
 #include "engine/edit/objects/script_lines.h"
 #include "engine/edit/textures/painting_preparation.h"
 #include "engine/edit/textures/texture_projection.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

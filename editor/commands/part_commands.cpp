@@ -9,7 +9,9 @@
 #include "engine/edit/remodelling/separating.h"
 #include "engine/edit/remodelling/tesselations.h"
 #include "engine/game/saved_views.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

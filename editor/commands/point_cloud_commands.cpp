@@ -8,6 +8,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/image/image_quarters.h"
 #include "engine/image/slot_pictures.h"
+#include "engine/scene/scene_record.h"
 #include "engine/session/session.h"
 #include "platform/files/free_folders.h"
 

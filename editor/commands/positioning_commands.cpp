@@ -1,4 +1,5 @@
 // Pivots, stored positions and corrections, and the dialogs that place or scale by numbers.
+
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
@@ -10,6 +11,7 @@
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/mesh/measures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

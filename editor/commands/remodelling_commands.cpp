@@ -13,6 +13,7 @@
 #include "engine/edit/remodelling/tesselations.h"
 #include "engine/edit/remodelling/thickening.h"
 #include "engine/edit/remodelling/welding_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

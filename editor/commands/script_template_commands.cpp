@@ -10,6 +10,8 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "engine/text/script_pieces.h"
 #include "platform/basics/text_numbers.h"

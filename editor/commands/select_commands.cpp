@@ -1,10 +1,12 @@
 // The popup "Edition" of the menu bar, which selects objects.
+
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/form.h"
 #include "editor/dialogs/object_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_selection.h"
+#include "engine/image/texture_slots.h"
 
 namespace {
 

@@ -19,6 +19,8 @@
 #include "engine/edit/shaping/navigation_meshes.h"
 #include "engine/edit/shaping/ribbons.h"
 #include "engine/edit/shaping/voxel_shells.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/system/machine.h"
 

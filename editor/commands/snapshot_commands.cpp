@@ -6,6 +6,9 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/game/saved_views.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

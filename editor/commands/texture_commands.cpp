@@ -10,6 +10,7 @@
 #include "engine/edit/textures/texture_filtering.h"
 #include "engine/edit/textures/texture_lights.h"
 #include "engine/edit/textures/texture_shaping.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

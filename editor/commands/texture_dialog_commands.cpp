@@ -8,6 +8,7 @@
 #include "editor/dialogs/texture_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -1,4 +1,5 @@
 // The arrows of the tool bar, and the popups "Rotation", "Scale", "Flip" and "Twist".
+
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
@@ -7,6 +8,7 @@
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/edit/objects/vertex_motion.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -6,7 +6,9 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/meshes/face_tagging.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/selecting/vertex_rules.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -7,8 +7,10 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "engine/edit/shaping/bone_impostors.h"
 #include "engine/edit/worlds/object_generators.h"
 #include "engine/edit/worlds/scattered_copies.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -8,6 +8,8 @@
 #include "engine/animation/key_ranges.h"
 #include "engine/edit/objects/script_lines.h"
 #include "engine/edit/rigging/morph_edits.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

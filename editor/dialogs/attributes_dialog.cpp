@@ -10,6 +10,7 @@
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 
 namespace {

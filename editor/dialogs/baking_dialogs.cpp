@@ -13,6 +13,7 @@
 #include "engine/render/lightmap_atlas.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/system/machine.h"

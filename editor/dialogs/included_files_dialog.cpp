@@ -7,6 +7,8 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/included_files.h"
+#include "engine/scene/scene_project.h"
+#include "engine/scene/scene_record.h"
 #include "engine/session/session.h"
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"

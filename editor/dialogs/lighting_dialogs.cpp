@@ -7,7 +7,9 @@
 #include "editor/dialogs/picture_dialogs.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 

@@ -8,8 +8,10 @@
 #include "editor/dialog_kit/dialog_flow.h"
 #include "engine/edit/lighting/lamps.h"
 #include "engine/edit/lighting/scene_colours.h"
+#include "engine/image/image_buffer.h"
 
 struct EditorProgram;
+struct KeptLight;
 
 // Three lines with a lamp's number and values.
 std::string DescribeLamp(int number, const KeptLight& lamp);

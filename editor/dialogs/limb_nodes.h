@@ -5,7 +5,7 @@
 #include <array>
 #include <map>
 
-#include "engine/scene/scene_objects.h"
+#include "engine/scene/object_ref.h"
 
 struct EditorProgram;
 

@@ -5,6 +5,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/files/vector_frames.h"
 #include "engine/game/game_playing.h"
+#include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "engine/session/session.h"
 #include "platform/files/files.h"

@@ -4,6 +4,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/objects/naming.h"
+#include "engine/scene/scene_record.h"
 
 DialogFlow ObjectNamesDialog(EditorProgram& program, int id) {
     std::string name = "NAME";

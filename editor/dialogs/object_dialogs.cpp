@@ -8,6 +8,7 @@
 #include "engine/edit/objects/evening_out.h"
 #include "engine/edit/textures/reflections.h"
 #include "engine/mesh/measures.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/ui/messages.h"
 

@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 

@@ -5,6 +5,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/objects/script_lines.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"

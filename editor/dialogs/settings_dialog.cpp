@@ -12,6 +12,7 @@
 #include "engine/formats/erl/erl_files.h"
 #include "engine/scene/baking/vegetal_shadows.h"
 #include "engine/scene/plants/vegetation_generator.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "platform/ui/look.h"
 

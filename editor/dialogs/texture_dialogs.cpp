@@ -10,6 +10,7 @@
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 

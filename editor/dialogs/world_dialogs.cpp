@@ -16,6 +16,7 @@
 #include "engine/edit/worlds/object_generators.h"
 #include "engine/edit/worlds/replaced_plants.h"
 #include "engine/image/texture_slots.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/joined_text.h"
 

@@ -5,6 +5,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/hash.h"

@@ -5,6 +5,8 @@
 #include "editor/panel_kit/panel_context.h"
 #include "editor/panel_kit/panel_mouse.h"
 
+struct EditorProgram;
+
 constexpr float highestPanelScroll = 20;
 // A picture in this texture takes the place of the column's plain ground.
 constexpr int panelSkinTexture = 2012;

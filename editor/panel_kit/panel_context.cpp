@@ -3,6 +3,7 @@
 #include "editor/panel_kit/panels.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
+#include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "engine/scene/scene_record.h"
 
 void PanelButtonDispatch(EditorProgram& program, EditorPanel& panel, int code) {
     if (panel.scriptPanel) {

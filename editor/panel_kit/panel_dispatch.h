@@ -4,6 +4,8 @@
 
 #include "editor/panel_kit/panels.h"
 
+struct EditorProgram;
+
 void PanelButtonDispatch(EditorProgram& program, EditorPanel& panel, int code);
 
 // Runs the script's LOOP as one undo step: once, or in a multiple selection once for each marked

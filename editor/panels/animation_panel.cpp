@@ -18,6 +18,7 @@
 #include "engine/game/glow_pass.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/joined_text.h"

@@ -4,6 +4,8 @@
 #include "editor/panels/panel_buttons.h"
 #include "editor/panels/panel_parts.h"
 #include "engine/edit/objects/attributes.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "editor/panels/panel_parts.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

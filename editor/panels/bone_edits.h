@@ -10,6 +10,8 @@
 #include "engine/animation/key_edits.h"
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 struct BonePress {
     int level = 0;         // of the button
     int node = -1;         // of the tree; -1: none

@@ -22,6 +22,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/modeller/rigging/ground_fitting.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
+#include "engine/scene/scene_record.h"
 #include "platform/files/path_names.h"
 
 namespace {

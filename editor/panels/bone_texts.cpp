@@ -8,6 +8,7 @@
 #include "editor/viewport/view_state.h"
 #include "engine/animation/inverse_kinematics.h"
 #include "engine/edit/core/targets.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 

@@ -19,6 +19,7 @@
 #include "engine/modeller/rigging/face_attribution.h"
 #include "engine/modeller/rigging/face_group_bones.h"
 #include "engine/modeller/rigging/node_patterns.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

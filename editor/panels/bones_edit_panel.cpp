@@ -22,6 +22,7 @@
 #include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/limb_bones.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
+#include "engine/scene/scene_record.h"
 #include "platform/files/files.h"
 
 namespace {

@@ -21,6 +21,7 @@
 #include "engine/modeller/painting/paint_surface.h"
 #include "engine/render/batch_2d.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"

@@ -6,6 +6,8 @@
 
 #include "editor/panels/floating_windows.h"
 
+struct EditorProgram;
+
 enum class MapAction {
     ZoomIn,
     ZoomOut,

@@ -12,6 +12,7 @@
 #include "engine/edit/meshes/replicate_edits.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/math/axes.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "engine/edit/mapping/mappers.h"
 #include "engine/edit/meshes/batch_welding.h"
 #include "engine/modeller/selecting/face_groups.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -8,6 +8,8 @@
 #include "editor/projects/game_commands.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/auxiliary_programs.h"
 #include "engine/script/call.h"
 #include "engine/script/script_file.h"

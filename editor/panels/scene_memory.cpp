@@ -1,5 +1,6 @@
 #include "editor/panels/scene_memory.h"
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/open_project.h"
 #include "platform/basics/joined_text.h"
 

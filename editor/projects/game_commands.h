@@ -4,6 +4,8 @@
 
 #include "editor/state/editor_program.h"
 
+struct GameHost;
+
 // Lends the editor's device, fonts, window and input to its games, as they are now. With each
 // frame, and when the window comes or goes.
 GameHost& UpdateGameHost(EditorProgram& program);

@@ -6,6 +6,7 @@
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/requests.h"
+#include "engine/animation/keyframe_track.h"
 #include "engine/runtime/toolkit/file_control.h"
 #include "engine/scriptapi/widgets/script_toolkit.h"
 #include "platform/basics/utf8.h"

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "editor/state/editor_program.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/secondary_scene.h"

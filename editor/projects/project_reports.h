@@ -7,10 +7,9 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
-#include "engine/session/session.h"
-
 struct EditorProgram;
+struct SceneRecord;
+struct Session;
 
 // ---- What scenes hold
 

@@ -8,6 +8,7 @@
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/one_thread.h"
 #include "platform/ui/application.h"
 

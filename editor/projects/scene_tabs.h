@@ -11,7 +11,6 @@
 
 #include "editor/state/editor_program.h"
 #include "engine/game/secondary_loading.h"
-#include "engine/scene/secondary_scene.h"
 
 // A tab with an empty project behind the others. False: there are as many as there may be.
 bool CreateScene(EditorProgram& program);

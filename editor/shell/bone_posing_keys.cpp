@@ -10,6 +10,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
 #include "engine/edit/core/targets.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

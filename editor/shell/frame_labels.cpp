@@ -11,6 +11,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/animation/keyframe_commands.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/context.h"
 
 namespace {

@@ -7,6 +7,9 @@
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -7,7 +7,9 @@
 #include "engine/game/game_playing.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_settings.h"
 
 void CycleDisplayMode(EditorProgram& program) {

@@ -11,6 +11,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -5,6 +5,8 @@
 #include "engine/edit/files/object_clipboard.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "platform/ui/application.h"
 
 void CopyObjectsToClipboard(EditorProgram& program) {

@@ -16,6 +16,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/drawing.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 

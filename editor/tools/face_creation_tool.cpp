@@ -4,6 +4,7 @@
 #include "editor/tools/click_pickers.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/meshes/face_creation.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

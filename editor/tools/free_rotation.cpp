@@ -1,8 +1,11 @@
 #include "editor/tools/free_rotation.h"
 
 #include "editor/history/undo_history.h"
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 bool IsFreeRotationOn(const MousePass& pass) {
     return pass.modes.freeRotationMode;

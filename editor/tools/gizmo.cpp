@@ -13,6 +13,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/mesh/measures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -8,6 +8,8 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/mapping/map_points.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

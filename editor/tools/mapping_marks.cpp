@@ -15,6 +15,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/render/batch_2d.h"
 #include "engine/render/quad_states.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,7 +4,9 @@
 // current object; with Ctrl and Shift the selection moves there; with W the camera comes near.
 
 #include "editor/tools/mouse_tools.h"
-#include "engine/scene/scene_objects.h"
+#include "engine/scene/object_ref.h"
+
+struct SceneRecord;
 
 bool IsObjectClick(const MousePass& pass);
 PassGoes ApplyObjectClick(MousePass& pass);

@@ -9,6 +9,7 @@
 #include "editor/viewport/object_label.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/objects/object_selection.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,9 +4,10 @@
 // several; a double click brings the camera near. Only the rows that are seen cost time.
 
 #include <array>
+#include <optional>
 
 #include "editor/canvas/canvas.h"
-#include "engine/scene/scene_objects.h"
+#include "engine/scene/object_ref.h"
 
 struct EditorProgram;
 

@@ -19,6 +19,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/plants/vegetation_drawing.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/modeller/cutting/capped_cuts.h"
+#include "engine/scene/scene_objects.h"
 
 namespace {
 

@@ -6,7 +6,10 @@
 #include <functional>
 #include <memory>
 
-#include "engine/scene/scene_record.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/object_ref.h"
+
+struct SceneObjects;
 
 constexpr int maximumSculptFaces = 20000; // to begin with
 

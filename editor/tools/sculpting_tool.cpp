@@ -18,6 +18,7 @@
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/drawing.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 

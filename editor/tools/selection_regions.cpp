@@ -9,6 +9,8 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/mesh_building.h"
 
 namespace {

@@ -16,6 +16,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/spray_colours.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

@@ -14,6 +14,7 @@
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -18,6 +18,8 @@
 #include "engine/edit/shaping/surface_placing.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -23,6 +23,8 @@
 #include "engine/modeller/deforming/vertex_push.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/vertex_buffer.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/spheres.h"
 

@@ -6,7 +6,9 @@
 #include "editor/state/editor_program.h"
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 #include "platform/basics/text_numbers.h"
 

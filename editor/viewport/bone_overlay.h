@@ -5,9 +5,10 @@
 
 #include <memory>
 
-#include "engine/scene/scene_objects.h"
+#include "engine/math/vectors.h"
 
 struct EditorProgram;
+struct Object3D;
 
 // A tab's share: what the bone panels have set up for the view and its tools. Which bones are
 // selected is in ViewportState.

@@ -5,7 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "engine/scene/scene_objects.h"
+#include "engine/math/vectors.h"
+#include "engine/scene/object_ref.h"
 
 struct BoundingTreeNode;
 struct EditorProgram;

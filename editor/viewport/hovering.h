@@ -5,9 +5,11 @@
 #include <optional>
 #include <vector>
 
-#include "engine/scene/scene_objects.h"
+#include "engine/math/vectors.h"
+#include "engine/scene/object_ref.h"
 
 struct EditorProgram;
+struct Object3D;
 struct RenderDevice;
 
 // In the device's view. Leaves what it finds in the view's `hover`.

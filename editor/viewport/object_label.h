@@ -7,6 +7,7 @@
 #include "editor/viewport/picking.h"
 
 struct RenderDevice;
+struct SceneRecord;
 
 // How many different texture slots its faces name.
 int CountObjectTextures(const Object3D& object);

@@ -13,7 +13,10 @@
 #include <vector>
 
 #include "engine/mesh/ray_tests.h"
+#include "engine/scene/object_ref.h"
 #include "engine/scene/scene_picking.h"
+
+struct SceneRecord;
 
 struct PickHit {
     Vec3 hitPoint;

@@ -5,9 +5,10 @@
 
 #include <span>
 
-#include "engine/scene/scene_objects.h"
+#include "engine/scene/object_ref.h"
 
 struct EditorProgram;
+struct VertexBuffer;
 
 // Draws a view buffer under the device's world matrix, without its transparent pixels. Without an
 // effect it has its own look.

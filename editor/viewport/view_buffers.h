@@ -7,7 +7,12 @@
 #include <memory>
 
 #include "editor/viewport/smooth_lines.h"
-#include "engine/scene/scene_objects.h"
+#include "engine/scene/object_ref.h"
+
+struct EditorProgram;
+struct Object3D;
+struct RenderDevice;
+struct VertexBuffer;
 
 // Once in each frame, before the view is drawn: what is calculated of the scene follows the edits,
 // and the buffers of objects that are gone are let go.

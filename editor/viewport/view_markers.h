@@ -5,9 +5,9 @@
 #include <optional>
 
 #include "engine/math/vectors.h"
-#include "engine/scene/scene_objects.h"
 
 struct EditorProgram;
+struct Object3D;
 
 // "TAG", "CAMERA" or "BOT": its icon stands for it, and its mesh is no part of the picture.
 bool IsBodilessMarker(const Object3D& object);

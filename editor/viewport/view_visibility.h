@@ -4,9 +4,9 @@
 
 #include "editor/state/editor_modes.h"
 #include "editor/viewport/picking.h"
-#include "engine/scene/scene_objects.h"
 
 struct EditorProgram;
+struct SceneRecord;
 
 // It lies wholly beyond the height of "Don't Draw above" or "Don't Draw behind". Added objects
 // count as points.

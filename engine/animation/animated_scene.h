@@ -13,7 +13,9 @@
 #include "engine/animation/camera_key.h"
 #include "engine/animation/object_links.h"
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
+struct Prop;
 
 constexpr uint8_t animatedWithoutRotation = 111; // of addedAnimated: moved, but not turned
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

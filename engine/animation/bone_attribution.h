@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 constexpr uint16_t unattributedBone = 6666; // of vertices
 

@@ -79,6 +79,13 @@ template <typename Pose>
 void PoseBones(Skeleton& skeleton, float key, Pose pose) {
     assert(IsSoundSkeleton(skeleton));
     const int last = CountBones(skeleton) - 1;
+    // Crowds are larger than the processor's cache, and poses wait for nothing as long as for
+    // memory.
+    for (int i = 0; i <= last; i++) {
+        __builtin_prefetch(&skeleton.bones[i]);
+        __builtin_prefetch(&skeleton.bones[i].children);
+        __builtin_prefetch(&skeleton.boneMatrices[i]);
+    }
     for (int first = 0; first <= last; first += 4) {
         const std::array<int, 4> ids = {first, std::min(first + 1, last), std::min(first + 2, last),
                                         std::min(first + 3, last)};
@@ -88,6 +95,7 @@ void PoseBones(Skeleton& skeleton, float key, Pose pose) {
             bones[i] = &skeleton.bones[ids[i]];
             StoreLinearPart(*bones[i], poses.linear[i]);
             Alter(*bones[i], key);
+            __builtin_prefetch(bones[i]->children.data()); // the matrices follow them
         }
         StoreQuats(poses.orientations, bones[0]->orientation, bones[1]->orientation,
                    bones[2]->orientation, bones[3]->orientation);

@@ -7,6 +7,7 @@
 
 #include "engine/animation/animation_claims.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/packed_mesh.h"
 

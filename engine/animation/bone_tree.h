@@ -9,7 +9,8 @@
 // nothing changed.
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 // ---- Fewer bones
 

@@ -6,8 +6,9 @@
 #include <memory>
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 constexpr int maximumGrownBones = 256; // in the tree of one object
 

@@ -7,6 +7,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -6,7 +6,8 @@
 #include <vector>
 
 #include "engine/animation/key_edits.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 // Calls change(pose) for the node's poses in these keys.
 template <typename Change>

@@ -7,6 +7,7 @@
 #include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/convert.h"
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/animation/animation_claims.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/free_memory.h"
 
 namespace {

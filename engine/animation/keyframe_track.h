@@ -14,6 +14,8 @@
 #include "engine/animation/animated_scene.h"
 #include "engine/animation/camera_key.h"
 
+struct Object3D;
+
 constexpr int maximumAnimationKeys = 65536;
 constexpr int defaultAnimationSpeed = 10;
 

@@ -8,6 +8,7 @@
 #include "engine/animation/skeleton_tools.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 
 namespace {

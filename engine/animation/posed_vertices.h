@@ -3,7 +3,9 @@
 // Vertices that the processor puts into a pose: by bones, or between two vertex keys.
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
+struct ObjectVertex;
 
 // Linear blend skinning: the bones' matrices, by the weights of the vertex divided by their sum. A
 // bone beyond the matrices counts as bone 0, and without weights the first bone counts alone.

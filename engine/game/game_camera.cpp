@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "engine/game/run_shares.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/secondary_scene.h"

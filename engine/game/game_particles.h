@@ -13,6 +13,7 @@
 
 struct SceneRecord;
 struct Session;
+struct VertexBuffer;
 
 constexpr int petalBankCount = 16;
 constexpr int petalSlotCount = 128; // of each bank

@@ -15,6 +15,7 @@
 #include "engine/game/edited_scene.h"
 
 struct GameHost;
+struct SceneRecord;
 struct Session;
 
 // Once for a new session, before its script functions are bound. The host outlasts it.

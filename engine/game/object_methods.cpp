@@ -3,6 +3,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
 #include "engine/game/thread_shares.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
 namespace {

@@ -7,7 +7,7 @@
 
 #include "engine/image/image_buffer.h"
 #include "engine/math/vectors.h"
-#include "engine/scene/scene_objects.h"
+#include "engine/scene/object_ref.h"
 
 struct Session;
 

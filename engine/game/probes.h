@@ -8,6 +8,7 @@
 #include "engine/math/vectors.h"
 
 struct ImageBuffer;
+struct Session;
 
 struct ProbeRequest {
     int probeTarget = 0; // gets the picture

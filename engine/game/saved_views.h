@@ -9,6 +9,8 @@
 #include "engine/game/object_shots.h"
 #include "engine/game/view_pictures.h"
 
+struct Session;
+
 // "shot(0_0_-255).png"
 int SaveDirectionShot(Session& session, const ObjectShot& shot, std::string_view folder);
 // All that is seen from a point: "probe_polaris.png", and its six views in "probe_crux.png".

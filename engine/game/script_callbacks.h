@@ -12,6 +12,7 @@
 #include "engine/script/context.h"
 
 struct SceneRecord;
+struct Session;
 
 // A function that a script has registered. It becomes empty when its program goes.
 class ScriptCallback {

@@ -14,6 +14,7 @@
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/updating/still_buffers.h"
 #include "engine/session/game_host.h"
 

@@ -13,6 +13,7 @@
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/script/parallel.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"

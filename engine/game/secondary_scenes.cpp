@@ -8,6 +8,7 @@
 #include "engine/game/script_callbacks.h"
 #include "engine/game/shared_objects.h"
 #include "engine/game/thread_shares.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/game_host.h"
 
 namespace {

@@ -9,9 +9,12 @@
 #include <vector>
 
 #include "engine/render/render_device.h"
-#include "engine/scene/secondary_scene.h"
 
+struct Clone;
+struct SceneRecord;
 struct ScriptContext;
+struct ScriptProgram;
+struct SecondaryScene;
 struct Session;
 
 // ---- Slots

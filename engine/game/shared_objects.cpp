@@ -3,6 +3,7 @@
 #include <tuple>
 
 #include "engine/game/run_shares.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/updating/still_buffers.h"

@@ -7,6 +7,8 @@
 
 #include "engine/render/vertex_buffer.h"
 
+struct RenderDevice;
+
 // A session share. The buffer is made when it is first drawn.
 struct SkyDome {
     std::shared_ptr<VertexBuffer> environmentBuffer;

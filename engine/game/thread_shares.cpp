@@ -6,6 +6,7 @@
 
 #include "engine/game/game_device.h"
 #include "engine/game/secondary_scenes.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/script/gate.h"
 #include "engine/session/game_host.h"
 

@@ -5,6 +5,7 @@
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"

@@ -4,7 +4,9 @@
 
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // Closes from the last point to the first. It runs against the faces that it borders; along them
 // when the object's status is 0.

@@ -159,13 +159,18 @@ bool IsConvexVolume(std::span<const ElementGroup> groups) {
     return true;
 }
 
-BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
+BspVolume MakeConvexBspVolume(std::span<const ElementGroup> groups) {
     BspVolume volume;
     volume.reserve(groups.size());
+    AddConvexVolume(volume, groups);
+    return volume;
+}
+
+BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
     if (!groups.empty() && IsConvexVolume(groups)) { // nearly all are: spare them the copy
-        AddConvexVolume(volume, groups);
-        return volume;
+        return MakeConvexBspVolume(groups);
     }
+    BspVolume volume;
     struct Task {
         std::vector<ElementGroup> groups;
         int parent;

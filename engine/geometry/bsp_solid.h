@@ -41,6 +41,8 @@ bool IsConvexVolume(std::span<const ElementGroup> groups);
 // The polygons' planes divide space in the order they come. Convex volumes are quicker to ask, and
 // safe from rounding, which can leave others without an end where a sliver is cut off.
 BspVolume MakeBspVolume(std::span<const ElementGroup> groups);
+// The same for one of which IsConvexVolume is true.
+BspVolume MakeConvexBspVolume(std::span<const ElementGroup> groups);
 inline void BuildBspVolume(BspSolid& solid, std::span<const ElementGroup> groups) {
     solid.volumes.push_back(MakeBspVolume(groups));
 }

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/world_mesh.h"
 
 namespace {
 

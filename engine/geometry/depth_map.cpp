@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -1,10 +1,13 @@
 #pragma once
 // Square maps of depths, row by row, that triangles are drawn into and tested against.
+
 #include <cstdint>
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 enum class DepthMode {
     KeepSmaller, // these two draw, and give true

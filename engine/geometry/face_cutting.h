@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "engine/geometry/face_partition_tree.h"
+#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
 
 // Makes the set of an object's vertices, and of those of its faces that the test takes. Calculated

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
 
 namespace {

@@ -5,7 +5,9 @@
 
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 struct FaceNormalGrid {
     Vec3 min, max; // around everything that meets it, with some room on each axis

@@ -10,8 +10,10 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // Parts of space that no plane divides further.
 constexpr int outsideLeaf = -1;

@@ -5,6 +5,7 @@
 #include "engine/geometry/node_loops.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/mesh/weld.h"

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Larger holes, as those of a bowl or a landscape, are meant. Of the whole surface.
 constexpr float largestUnwantedHoles = 0.25f;

@@ -12,6 +12,7 @@
 #include "engine/geometry/cell_tetrahedra.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 
@@ -32,7 +33,7 @@ struct Lattice {
 struct Layer {
     std::vector<float> values;
     std::vector<char> above;
-    std::vector<std::array<int, edgeKinds>> vertices; // set where an edge crosses the surface
+    PackedArray<std::array<int, edgeKinds>> vertices; // set where an edge crosses the surface
 };
 
 // Of the nodes in four neighbouring rows: 1 if they lie above the level, else 0.
@@ -255,8 +256,10 @@ std::unique_ptr<Object3D> JoinSlabs(const std::vector<Slab>& slabs) {
     }
     auto object = std::make_unique<Object3D>();
     object->name = "Volum";
-    ResizeLarge(object->vertices, firstVertex.back());
-    ResizeLarge(object->faces, firstFace.back());
+    ParallelFor(2, 1, [&](int i, int) {
+        i == 0 ? ResizeLarge(object->faces, firstFace.back())
+               : ResizeLarge(object->vertices, firstVertex.back());
+    });
     ParallelFor(static_cast<int>(slabs.size()), 1, [&](int i, int) {
         size_t vertex = firstVertex[i], face = firstFace[i];
         for (const Vec3& position : slabs[i].positions) {
@@ -285,7 +288,11 @@ float SampleIsoField(const IsoSurfacePolygonizer& polygonizer, const Vec3& point
     const size_t nextX = x < last ? 1 : 0, nextY = y < last ? n : 0, nextZ = z < last ? n * n : 0;
     const auto mix = [](float a, float b, float share) { return a + (b - a) * share; };
     const auto row = [&](size_t offset) { return mix(voxel[offset], voxel[offset + nextX], fx); };
-    return mix(mix(row(0), row(nextY), fy), mix(row(nextZ), row(nextZ + nextY), fy), fz);
+    // Most points lie on edges of the lattice or on its squares.
+    const auto layer = [&](size_t offset) {
+        return fy == 0 ? row(offset) : mix(row(offset), row(offset + nextY), fy);
+    };
+    return fz == 0 ? layer(0) : mix(layer(0), layer(nextZ), fz);
 }
 
 std::unique_ptr<Object3D> PolygonizeIsoSurface(const IsoSurfacePolygonizer& polygonizer,

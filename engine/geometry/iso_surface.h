@@ -9,8 +9,10 @@
 #include <memory>
 #include <span>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 constexpr int maximumIsoCells = 2048; // along an axis
 

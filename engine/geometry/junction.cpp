@@ -7,6 +7,7 @@
 #include "engine/geometry/branching_junction.h"
 #include "engine/geometry/junction_band.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/object_swap.h"

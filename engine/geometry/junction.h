@@ -4,8 +4,9 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // A band of new faces, named "JUNCTION" and placed in the world, from one border to the other. The
 // borders are the loops of open edges between marked vertices (keyFlag):

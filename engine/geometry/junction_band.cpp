@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "engine/geometry/real3.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 
 namespace {

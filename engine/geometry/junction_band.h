@@ -13,6 +13,8 @@
 #include "engine/geometry/box_tree.h"
 #include "platform/jobs/jobs.h"
 
+struct Object3D;
+
 struct JunctionPoint {
     Vec3 position;
     Vec3 normal;   // of the object whose border it lies on

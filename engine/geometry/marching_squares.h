@@ -10,8 +10,9 @@
 #include <memory>
 #include <span>
 
-#include "engine/mesh/object3d.h"
 #include "platform/basics/random.h"
+
+struct Object3D;
 
 struct MarchingPicture {
     std::span<const uint8_t> pixels;

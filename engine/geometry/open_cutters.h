@@ -9,6 +9,8 @@
 #include "engine/geometry/face_partition_tree.h"
 #include "engine/geometry/surface.h"
 
+struct Object3D;
+
 // Whether all faces lie in one plane and look the same way.
 bool IsFlat(const Surface& surface);
 

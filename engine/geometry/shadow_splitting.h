@@ -6,8 +6,9 @@
 #include <memory>
 
 #include "engine/geometry/bsp_solid.h"
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // Return a copy whose faces have the light's bit where no volume of the solid shades them. The bit
 // 1 is that of the first light: it replaces the tags, others are added to them.

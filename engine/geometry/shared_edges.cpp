@@ -4,6 +4,7 @@
 #include <cassert>
 
 #include "engine/geometry/box_tree.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/shared_places.h"
 
 namespace {

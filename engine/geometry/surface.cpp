@@ -8,6 +8,7 @@
 
 #include "engine/geometry/node_loops.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"

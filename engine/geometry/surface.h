@@ -6,8 +6,9 @@
 #include <span>
 
 #include "engine/geometry/real3.h"
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
+
+struct Object3D;
 
 // Vertices at the same place count as one: the first of them stands for all.
 struct Surface {

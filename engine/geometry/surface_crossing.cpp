@@ -10,6 +10,7 @@
 
 #include "engine/geometry/close_faces.h"
 #include "engine/geometry/surface_sides.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 
 namespace {

@@ -5,7 +5,8 @@
 #include <memory>
 
 #include "engine/geometry/surface_crossing.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 // The part of the object's surface that lies behind the cutter, or in front of it. Crossed faces
 // are cut along the line; their pieces come first and keep the textures and numbers of the face,

@@ -42,6 +42,12 @@ Float4 SineDegrees(Float4 degrees) {
     return _mm_xor_ps(SineOfSmall(degrees), sign);
 }
 
+bool AreAtRest(const Quat4& q) {
+    const Float4 others = _mm_or_ps(_mm_or_ps(q.x, q.y), q.z);
+    return _mm_movemask_ps(
+               _mm_and_ps(_mm_cmpeq_ps(q.w, Splat(1)), _mm_cmpeq_ps(others, Splat(0)))) == 15;
+}
+
 } // namespace
 
 void SinCosDegrees(Float4 degrees, Float4& sine, Float4& cosine) {
@@ -51,6 +57,9 @@ void SinCosDegrees(Float4 degrees, Float4& sine, Float4& cosine) {
 }
 
 Quat4 Slerp(const Quat4& q0, const Quat4& q1, float t) {
+    if (AreAtRest(q0) && AreAtRest(q1)) { // as those of bones that only Euler angles turn
+        return q0;
+    }
     const Float4 dot = q0.w * q1.w + q0.x * q1.x + q0.y * q1.y + q0.z * q1.z;
     const Float4 cosine = _mm_xor_ps(dot, Signs(dot));
     Float4 w0 = Splat(1 - t);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -8,8 +8,9 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/prop.h"
+
+struct Object3D;
 
 // ---- Trees. Boxes are divided across their longest axis, as many times as `levels` says; 0: one
 // box. A half without faces is null.

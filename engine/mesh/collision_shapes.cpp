@@ -8,6 +8,7 @@
 #include "engine/mesh/edge_lists.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "platform/basics/convert.h"

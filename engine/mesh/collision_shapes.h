@@ -2,7 +2,10 @@
 
 // Prepares the copy of an object that stands for it in collision tests.
 
-#include "engine/mesh/object3d.h"
+#include <memory>
+
+struct CollisionCellGrid;
+struct Object3D;
 
 // Puts the object in the world and gives each face the radius of the sphere around its middle (in
 // faceRadius), its box (CollisionBox) and its share of the edges (OwnsEdge): an edge belongs to the

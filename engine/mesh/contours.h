@@ -5,8 +5,10 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 #include "engine/mesh/planar_triangulation.h"
+
+struct ObjectVertex;
 
 using Contour = std::vector<int>; // positions in an array of vertices
 using ContourList = std::vector<Contour>;

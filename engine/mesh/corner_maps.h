@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 void CopyVertexMapsToFaces(Object3D& object);
 

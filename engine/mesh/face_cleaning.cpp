@@ -15,6 +15,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"

@@ -10,7 +10,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Optimises a mesh without a visible change: normals in a region agree to coplanarToleranceScale *
 // TINY_EPSILON. Regions keep to one tag, which their new faces keep, and faces whose tag isn't one

@@ -6,7 +6,9 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // ---- Neighbour slots of all faces (-1: none). They hold until faces or vertices change.
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <limits>
+#include <numeric>
 
 #include "engine/math/unit_length.h"
 #include "platform/jobs/jobs.h"
@@ -33,36 +34,57 @@ struct Box {
     }
 };
 
-struct Item {
-    Box box;
-    __m128 middle; // twice that of the box
-    int face;
+// A face's box. The fourth number of `min` is the face's, as a float that grows with it: so the box
+// around many items also has the lowest face.
+struct alignas(16) Item {
+    std::array<float, 4> min, max;
+
+    Box ToBox() const { return {_mm_load_ps(min.data()), _mm_load_ps(max.data())}; }
+    float TwiceMiddle(int axis) const { return min[axis] + max[axis]; }
 };
+
+constexpr int bitsOfSmallestFloat = 1 << 23; // of those that processors are quick with
+
+int FaceOf(float number) {
+    return std::bit_cast<int>(number) - bitsOfSmallestFloat;
+}
 
 Item MakeItem(const std::array<Vec3, 3>& corners, int face) {
     const auto [min, max] = BoxOfFace(corners);
-    const Box box = {_mm_setr_ps(min[0], min[1], min[2], 0),
-                     _mm_setr_ps(max[0], max[1], max[2], 0)};
-    return {box, _mm_add_ps(box.min, box.max), face};
+    return {{min[0], min[1], min[2], std::bit_cast<float>(face + bitsOfSmallestFloat)},
+            {max[0], max[1], max[2], 0}};
 }
 
-// Items that become one child of a node.
-struct ItemRange {
-    int begin = 0, end = 0;
-    Box box;
-    Box middles;
-    int lowestFace = noFace;
+// A face without a proper place has a box that ends before it starts. Nothing meets it.
+bool HasPlace(const Item& item) {
+    return item.min[0] <= item.max[0];
+}
 
-    int Count() const { return end - begin; }
+// Items that become one child of a node, or are on their way there.
+struct ItemRange {
+    int begin = 0, count = 0;
+    Box box;
+    Box middles; // twice those of the items' boxes
+
+    void Include(const Item& item) {
+        const Box other = item.ToBox();
+        const __m128 middle = _mm_add_ps(other.min, other.max);
+        box.Include(other);
+        middles.Include({middle, middle});
+        count++;
+    }
+    void Include(const ItemRange& other) {
+        box.Include(other.box);
+        middles.Include(other.middles);
+        count += other.count;
+    }
+    int LowestFace() const { return count == 0 ? noFace : FaceOf(box.min[3]); }
 };
 
 ItemRange MeasureRange(std::span<const Item> items, int begin, int end) {
-    ItemRange range = {.begin = begin, .end = end};
+    ItemRange range = {.begin = begin};
     for (int i = begin; i < end; i++) {
-        const Item& item = items[i];
-        range.box.Include(item.box);
-        range.middles.Include({item.middle, item.middle});
-        range.lowestFace = std::min(range.lowestFace, item.face);
+        range.Include(items[i]);
     }
     return range;
 }
@@ -73,71 +95,167 @@ float HalfArea(const Box& box) {
     return size[0] * size[1] + size[1] * size[2] + size[2] * size[0];
 }
 
-// Parts the items along the longest axis of their middles, where the two boxes times their faces
-// are smallest, and returns where the second part begins. `halve` makes both equally large.
-int SplitRange(std::span<Item> items, const ItemRange& range, bool halve) {
+// By the surface area heuristic. A leaf that isn't full takes as long as a full one.
+float CostOf(const ItemRange& range) {
+    const int leaves = (range.count + FaceTree::width - 1) / FaceTree::width;
+    return static_cast<float>(leaves) * HalfArea(range.box);
+}
+
+// Puts the items that the test takes before the others and returns their number. It swaps without
+// asking, as a processor can't foresee the answers.
+template <typename Test>
+int PartitionOnOneThread(std::span<Item> items, Test takes) {
+    int taken = 0;
+    for (Item& item : items) {
+        const Item moved = item;
+        item = items[taken];
+        items[taken] = moved;
+        taken += takes(moved) ? 1 : 0;
+    }
+    return taken;
+}
+
+// The same on all processors: each parts its own items, and those that are then on the wrong side
+// of the whole change places.
+template <typename Test>
+int PartitionItems(std::span<Item> items, Test takes) {
+    const int count = static_cast<int>(items.size());
+    if (count <= parallelGrain) {
+        return PartitionOnOneThread(items, takes);
+    }
+    std::vector<int> taken(count / parallelGrain + 1);
+    ParallelFor(count, parallelGrain, [&](int begin, int end) {
+        taken[begin / parallelGrain] =
+            PartitionOnOneThread(items.subspan(begin, end - begin), takes);
+    });
+    const int middle = std::accumulate(taken.begin(), taken.end(), 0);
+
+    std::vector<std::span<Item>> tooEarly, tooLate; // as many of each
+    const auto note = [&](std::vector<std::span<Item>>& runs, int begin, int end) {
+        if (begin < end) {
+            runs.push_back(items.subspan(begin, end - begin));
+        }
+    };
+    for (int begin = 0; begin < count; begin += parallelGrain) {
+        const int end = std::min(begin + parallelGrain, count);
+        const int firstOther = begin + taken[begin / parallelGrain];
+        note(tooEarly, firstOther, std::min(end, middle));
+        note(tooLate, std::max(begin, middle), firstOther);
+    }
+    while (!tooEarly.empty()) {
+        std::span<Item>&a = tooEarly.back(), &b = tooLate.back();
+        const size_t swapped = std::min(a.size(), b.size());
+        std::ranges::swap_ranges(a.first(swapped), b.first(swapped));
+        a = a.subspan(swapped);
+        b = b.subspan(swapped);
+        if (a.empty()) {
+            tooEarly.pop_back();
+        }
+        if (b.empty()) {
+            tooLate.pop_back();
+        }
+    }
+    return middle;
+}
+
+// Equal parts of a range along an axis, by the middles of the items.
+constexpr int binCount = 16;
+using Bins = std::array<ItemRange, binCount>;
+
+struct Binning {
+    int axis;
+    float start, binsPerUnit;
+
+    int BinOf(const Item& item) const {
+        const float bin = (item.TwiceMiddle(axis) - start) * binsPerUnit;
+        return std::min(static_cast<int>(bin), binCount - 1);
+    }
+};
+
+Bins FillBins(std::span<const Item> items, const Binning& binning) {
+    const int count = static_cast<int>(items.size());
+    const auto fill = [&](Bins& bins, int begin, int end) {
+        for (const Item& item : items.subspan(begin, end - begin)) {
+            bins[binning.BinOf(item)].Include(item);
+        }
+    };
+    Bins bins;
+    if (count <= parallelGrain) {
+        fill(bins, 0, count);
+        return bins;
+    }
+    std::vector<Bins> parts(count / parallelGrain + 1);
+    ParallelFor(count, parallelGrain,
+                [&](int begin, int end) { fill(parts[begin / parallelGrain], begin, end); });
+    for (const Bins& part : parts) {
+        for (int i = 0; i < binCount; i++) {
+            bins[i].Include(part[i]);
+        }
+    }
+    return bins;
+}
+
+// The two parts of the bins that cost least. Neither is empty when the first and the last bin have
+// items. The second one doesn't know yet where it begins.
+struct BinSplit {
+    int bin = 1; // the first of the second part
+    ItemRange first, second;
+};
+
+BinSplit FindBestSplit(const Bins& bins) {
+    Bins behind = bins; // with all bins after each
+    for (int i = binCount - 2; i > 0; i--) {
+        behind[i].Include(behind[i + 1]);
+    }
+    BinSplit best = {1, bins[0], behind[1]};
+    float bestCost = CostOf(best.first) + CostOf(best.second);
+    ItemRange before = bins[0];
+    for (int i = 2; i < binCount; i++) {
+        before.Include(bins[i - 1]);
+        const float cost = CostOf(before) + CostOf(behind[i]);
+        if (cost < bestCost) {
+            bestCost = cost;
+            best = {i, before, behind[i]};
+        }
+    }
+    return best;
+}
+
+// Parts the items along the longest axis of their middles. `halve` makes both parts equally large.
+std::array<ItemRange, 2> SplitRange(std::span<Item> items, const ItemRange& range, bool halve) {
     const __m128 size = _mm_sub_ps(range.middles.max, range.middles.min);
     const int longerOfTwo = size[1] > size[0] ? 1 : 0;
     const int axis = size[2] > size[longerOfTwo] ? 2 : longerOfTwo;
-    const auto first = items.begin() + range.begin, last = items.begin() + range.end;
+    const std::span<Item> own = items.subspan(range.begin, range.count);
     constexpr float smallest = 1e-30f; // that can be divided into bins
     if (halve || !(size[axis] > smallest)) {
-        const auto middle = first + range.Count() / 2;
-        std::nth_element(first, middle, last, [axis](const Item& a, const Item& b) {
-            return a.middle[axis] < b.middle[axis];
-        });
-        return static_cast<int>(middle - items.begin());
+        const int middle = range.count / 2;
+        std::nth_element(own.begin(), own.begin() + middle, own.end(),
+                         [axis](const Item& a, const Item& b) {
+                             return a.TwiceMiddle(axis) < b.TwiceMiddle(axis);
+                         });
+        return {MeasureRange(items, range.begin, range.begin + middle),
+                MeasureRange(items, range.begin + middle, range.begin + range.count)};
     }
-
-    constexpr int binCount = 16;
-    struct Bin {
-        Box box;
-        int count = 0;
-    };
-    std::array<Bin, binCount> bins;
-    const float binsPerUnit = binCount / size[axis];
-    const auto binOf = [&](const Item& item) {
-        const float bin = (item.middle[axis] - range.middles.min[axis]) * binsPerUnit;
-        return std::min(static_cast<int>(bin), binCount - 1);
-    };
-    for (auto item = first; item != last; ++item) {
-        Bin& bin = bins[binOf(*item)];
-        bin.box.Include(item->box);
-        bin.count++;
-    }
-    std::array<float, binCount> costBehind; // of the bins from this one on
-    Bin sum;
-    for (int i = binCount - 1; i > 0; i--) {
-        sum.box.Include(bins[i].box);
-        sum.count += bins[i].count;
-        costBehind[i] = sum.count * HalfArea(sum.box);
-    }
-    sum = Bin();
-    int bestBin = 1;
-    float bestCost = std::numeric_limits<float>::infinity();
-    for (int i = 1; i < binCount; i++) {
-        sum.box.Include(bins[i - 1].box);
-        sum.count += bins[i - 1].count;
-        const float cost = sum.count * HalfArea(sum.box) + costBehind[i];
-        if (cost < bestCost) {
-            bestCost = cost;
-            bestBin = i;
-        }
-    }
-    // Neither part is empty: the first and the last bin have items.
-    const auto middle =
-        std::partition(first, last, [&](const Item& item) { return binOf(item) < bestBin; });
-    return static_cast<int>(middle - items.begin());
+    const Binning binning = {axis, range.middles.min[axis], binCount / size[axis]};
+    BinSplit split = FindBestSplit(FillBins(own, binning));
+    split.first.begin = range.begin;
+    split.second.begin = range.begin + PartitionItems(own, [&](const Item& item) {
+                             return binning.BinOf(item) < split.bin;
+                         });
+    return {split.first, split.second};
 }
 
 // The children of a node, in the order of their lowest faces.
 std::vector<ItemRange> SplitIntoChildren(std::span<Item> items, const ItemRange& range,
                                          bool halve) {
-    std::vector<ItemRange> children = {range};
+    std::vector<ItemRange> children;
+    children.reserve(FaceTree::width);
+    children.push_back(range);
     while (children.size() < FaceTree::width) {
         ItemRange* largest = nullptr;
         for (ItemRange& child : children) {
-            if (child.Count() > FaceTree::width &&
+            if (child.count > FaceTree::width &&
                 (largest == nullptr || HalfArea(child.box) > HalfArea(largest->box))) {
                 largest = &child;
             }
@@ -145,13 +263,11 @@ std::vector<ItemRange> SplitIntoChildren(std::span<Item> items, const ItemRange&
         if (largest == nullptr) {
             break;
         }
-        const int middle = SplitRange(items, *largest, halve);
-        const int end = largest->end;
-        *largest = MeasureRange(items, largest->begin, middle);
-        children.push_back(MeasureRange(items, middle, end));
+        const auto [first, second] = SplitRange(items, *largest, halve);
+        *largest = first;
+        children.push_back(second);
     }
-    std::sort(children.begin(), children.end(),
-              [](const ItemRange& a, const ItemRange& b) { return a.lowestFace < b.lowestFace; });
+    std::ranges::sort(children, {}, &ItemRange::LowestFace);
     return children;
 }
 
@@ -159,8 +275,8 @@ FaceTree::Leaf MakeLeaf(std::span<const Item> items, const FaceCornersOf& corner
     FaceTree::Leaf leaf = {};
     leaf.face.fill(noFace);
     for (size_t i = 0; i < items.size(); i++) {
-        leaf.face[i] = items[i].face;
-        const std::array<Vec3, 3> corners = cornersOf(items[i].face);
+        leaf.face[i] = FaceOf(items[i].min[3]);
+        const std::array<Vec3, 3> corners = cornersOf(leaf.face[i]);
         for (int corner = 0; corner < 3; corner++) {
             leaf.corners[3 * corner][i] = corners[corner].x;
             leaf.corners[3 * corner + 1][i] = corners[corner].y;
@@ -178,7 +294,7 @@ FaceTree::Node MakeNode(const std::vector<ItemRange>& children) {
         node.box[axis + 3].fill(-highest);
     }
     for (size_t i = 0; i < children.size(); i++) {
-        node.lowestFace[i] = children[i].lowestFace;
+        node.lowestFace[i] = children[i].LowestFace();
         for (int axis = 0; axis < 3; axis++) {
             node.box[axis][i] = children[i].box.min[axis];
             node.box[axis + 3][i] = children[i].box.max[axis];
@@ -382,25 +498,45 @@ bool ReachesInto(const ProbeBox& box, const ProbeLayer& layer) {
 } // namespace
 
 FaceTree BuildFaceTree(const Object3D& object, FacePositions positions) {
+    // Packed, as the tree asks for them twice and the second time in its own order.
+    const PackedArray<FaceVertices> faces = PackFaceVertices(object);
+    PackedArray<Vec3> places(object.vertices.size());
+    ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectVertex& vertex = object.vertices[i];
+            places[i] = positions == FacePositions::Stored ? Position(vertex) : vertex.calcPosition;
+        }
+    });
     return BuildFaceTree(FaceCount(object), [&](int face) {
-        return FaceCornersBy(object, object.faces[face], positions);
+        const auto [a, b, c] = faces[face];
+        return std::array{places[a], places[b], places[c]};
     });
 }
 
 FaceTree BuildFaceTree(int faceCount, const FaceCornersOf& cornersOf) {
     PackedArray<Item> items(faceCount);
+    std::vector<ItemRange> parts(faceCount / parallelGrain + 1);
     ParallelFor(faceCount, parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             items[i] = MakeItem(cornersOf(i), i);
+            if (HasPlace(items[i])) {
+                parts[begin / parallelGrain].Include(items[i]);
+            }
         }
     });
-    // Those without a proper place have a box that ends before it starts, and are never met.
-    std::erase_if(items, [](const Item& item) { return item.box.min[0] > item.box.max[0]; });
+    ItemRange whole;
+    for (const ItemRange& part : parts) {
+        whole.Include(part);
+    }
+    if (whole.count < faceCount) {
+        std::erase_if(items, [](const Item& item) { return !HasPlace(item); });
+    }
 
     // Level by level: threads share the work, and what stands close together is stored so.
     FaceTree tree;
+    tree.nodes.reserve(items.size() / 16); // few trees need more
     std::vector<std::span<const Item>> leaves;
-    std::vector<ItemRange> ranges = {MeasureRange(items, 0, static_cast<int>(items.size()))};
+    std::vector<ItemRange> ranges = {whole};
     for (int level = 0; !ranges.empty(); level++) {
         const int nodeCount = static_cast<int>(ranges.size());
         const size_t firstNode = tree.nodes.size();
@@ -417,9 +553,9 @@ FaceTree BuildFaceTree(int faceCount, const FaceCornersOf& cornersOf) {
             for (size_t slot = 0; slot < children[i].size(); slot++) {
                 const ItemRange& child = children[i][slot];
                 int& number = tree.nodes[firstNode + i].child[slot];
-                if (child.Count() <= FaceTree::width) {
+                if (child.count <= FaceTree::width) {
                     number = ~static_cast<int>(leaves.size());
-                    leaves.emplace_back(items.data() + child.begin, child.Count());
+                    leaves.emplace_back(items.data() + child.begin, child.count);
                 } else {
                     number = static_cast<int>(tree.nodes.size() + ranges.size());
                     ranges.push_back(child);
@@ -428,7 +564,7 @@ FaceTree BuildFaceTree(int faceCount, const FaceCornersOf& cornersOf) {
         }
     }
     tree.leaves.resize(leaves.size());
-    ParallelFor(static_cast<int>(leaves.size()), 256, [&](int begin, int end) {
+    ParallelFor(static_cast<int>(leaves.size()), 2048, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             tree.leaves[i] = MakeLeaf(leaves[i], cornersOf);
         }
@@ -562,6 +698,7 @@ bool MeetsAnyFace(const FaceTree& tree, const FaceProbe& probe, const FaceFilter
 std::vector<FaceMeeting> FindAllFaces(const FaceTree& tree, const FaceProbe& probe) {
     const WideProbe wide = Widen(probe);
     std::vector<FaceMeeting> found;
+    found.reserve(8);
     std::array<int, FaceTree::width * deepestLevel> stack;
     int stackSize = 0;
     stack[stackSize++] = 0;

@@ -4,6 +4,7 @@
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 
 void FloodMarkFacingSide(Object3D& object, int face, int reference, int mark) {
     assert(IsSoundMesh(object));

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Marks the face, and spreads over neighbours with the mark 0 whose normals are less than a right
 // angle from that of the reference face.

@@ -8,6 +8,7 @@
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

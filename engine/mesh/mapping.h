@@ -6,7 +6,9 @@
 // is marked. Faces that aren't marked change too where they share vertices with marked ones. Along
 // a direction in which nothing extends the coordinate is 0.
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // ---- Projections. They clear the tags of faces and vertices, and the cylinders and the sphere the
 // vertices' key flags too.

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 float FarthestFrom(const Object3D& object, const Vec3& point) {

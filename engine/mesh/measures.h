@@ -2,7 +2,9 @@
 
 // Sizes and middles of objects, from the vertices as they are stored.
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // The box of the vertices. Without any, min is 10,000,000 and max -10,000,000 on every axis.
 struct ObjectBounds {

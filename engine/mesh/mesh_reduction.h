@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Numbers the connected parts from 1 in the faces' index, and clears their tags.
 void LabelConnectedFaceGroups(Object3D& object);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -3,7 +3,9 @@
 // Takes out of a mesh what no operation can work with. Keys follow their vertices, and tags, marks
 // and selections stay.
 
-#include "engine/mesh/object3d.h"
+#include <vector>
+
+struct Object3D;
 
 // Every corner of a face is one of the vertices.
 bool AllCornersExist(const Object3D& object);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 bool MirrorsInPlane(const Object3D& object, const Vec4& plane) {

@@ -2,7 +2,9 @@
 
 // The planes of mirrors and water, which lie in the world. What moves objects takes them along.
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // Whether a mirroring face of the object lies in the plane.
 bool MirrorsInPlane(const Object3D& object, const Vec4& plane);

@@ -10,6 +10,7 @@
 
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/spatial_sort.h"
@@ -68,10 +69,17 @@ PackedArray<NormalSum> SumFaceNormals(std::vector<ObjectFace>& faces,
                                       std::span<const Vec3> positions, int sumCount, bool store,
                                       TargetsOf targetsOf) {
     // Blocks of faces, so that what is kept of them stays in the cache.
-    constexpr int blockSize = 8 * parallelGrain;
     const int faceCount = static_cast<int>(faces.size());
+    const int workers =
+        faceCount <= parallelGrain ? 1 : std::bit_floor(std::min(WorkerCount(), 64) + 0u);
+    const int blockSize = workers * parallelGrain;
     PackedArray<FaceVertices> targets(std::min(faceCount, blockSize));
     PackedArray<Vec3> normals(targets.size());
+    // Each thread has sums of its own: every so many runs of them. The faces of a group are mostly
+    // neighbours and add to those of few threads, which have a bit each.
+    constexpr int runBits = 10, groupSize = 64;
+    const auto threadOf = [&](int target) { return target >> runBits & (workers - 1); };
+    PackedArray<uint64_t> threadsOfGroup(targets.size() / groupSize + 1);
     PackedArray<NormalSum> sums(sumCount);
     ParallelFor(sumCount, parallelGrain, [&](int begin, int end) {
         std::fill(sums.begin() + begin, sums.begin() + end, NormalSum());
@@ -79,38 +87,46 @@ PackedArray<NormalSum> SumFaceNormals(std::vector<ObjectFace>& faces,
     for (int blockBegin = 0; blockBegin < faceCount; blockBegin += blockSize) {
         const int blockFaces = std::min(blockSize, faceCount - blockBegin);
         ParallelFor(blockFaces, parallelGrain, [&](int begin, int end) {
+            uint64_t threads = 0;
             for (int i = begin; i < end; i++) {
                 ObjectFace& face = faces[blockBegin + i];
                 targets[i] = targetsOf(blockBegin + i);
-                if (targets[i][0] < 0) {
-                    continue;
+                if (targets[i][0] >= 0) {
+                    normals[i] =
+                        normalOf(positions[face.n0], positions[face.n1], positions[face.n2]);
+                    if (store) {
+                        face.normal = normals[i];
+                    }
+                    for (const int target : targets[i]) {
+                        threads |= uint64_t{1} << threadOf(target);
+                    }
                 }
-                normals[i] = normalOf(positions[face.n0], positions[face.n1], positions[face.n2]);
-                if (store) {
-                    face.normal = normals[i];
+                if ((i + 1) % groupSize == 0 || i + 1 == end) {
+                    threadsOfGroup[i / groupSize] = std::exchange(threads, 0);
                 }
             }
         });
-
-        // Each thread looks through the block for what touches its own sums: every so many runs of
-        // them, since the faces of a block are mostly neighbours.
-        constexpr int runBits = 10;
-        const int threads = blockFaces <= parallelGrain ? 1 : std::bit_floor(WorkerCount() + 0u);
-        ParallelFor(threads, 1, [&](int thread, int) {
-            for (int i = 0; i < blockFaces; i++) {
-                const auto [a, b, c] = targets[i];
-                const auto add = [&](int target) {
-                    if (target >= 0 && (target >> runBits & (threads - 1)) == thread) {
-                        sums[target].normal += normals[i];
-                        sums[target].faceCount++;
-                    }
-                };
-                add(a);
-                if (b != a) {
-                    add(b);
+        ParallelFor(workers, 1, [&](int thread, int) {
+            const auto add = [&](int target, const Vec3& normal) {
+                if (target >= 0 && threadOf(target) == thread) {
+                    sums[target].normal += normal;
+                    sums[target].faceCount++;
                 }
-                if (c != a && c != b) {
-                    add(c);
+            };
+            for (int group = 0; group * groupSize < blockFaces; group++) {
+                if ((threadsOfGroup[group] >> thread & 1) == 0) {
+                    continue;
+                }
+                const int end = std::min((group + 1) * groupSize, blockFaces);
+                for (int i = group * groupSize; i < end; i++) {
+                    const auto [a, b, c] = targets[i];
+                    add(a, normals[i]);
+                    if (b != a) {
+                        add(b, normals[i]);
+                    }
+                    if (c != a && c != b) {
+                        add(c, normals[i]);
+                    }
                 }
             }
         });

@@ -3,7 +3,8 @@
 // Normals of faces and vertices. A face without area gets (0, 0, 0) and adds nothing to its
 // vertices, and so does a vertex without faces.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
+struct ObjectFace;
 
 // Every face's normal, and for every vertex the mean of the faces that use it; the keys' normals
 // too. Another tag than -1 restricts the work to the faces with that tag: their vertices are left

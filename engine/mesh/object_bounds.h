@@ -5,6 +5,7 @@
 
 #include "engine/mesh/measures.h"
 
+struct Object3D;
 struct PositionBox; // packed_mesh.h
 
 // Of all vertices, in the object's own space and in the world. A sleeping object is woken.

@@ -5,6 +5,8 @@
 #include <cassert>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 constexpr float reach = 0.1f;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Whether a vertex of one object lies within 0.1 of a vertex of the other, by calculated positions.
 // Both calcBox have to hold theirs.

@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Adds the other object's vertices and faces to the object. Null: nothing happens.
 void MergeObjectInto(Object3D& object, const Object3D* other);

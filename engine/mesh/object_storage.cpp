@@ -6,6 +6,7 @@
 
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 
 namespace {

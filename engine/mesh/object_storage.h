@@ -11,7 +11,8 @@
 // its lights. Copies that must bring back everything are made with CopyWholeObject.
 
 #include "engine/io/memory_stream.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 // Appends the object. False, and nothing is written: it is swapped out and can't be read back.
 [[nodiscard]] bool WriteObject3D(const Object3D& object, MemoryWriteStream& stream);

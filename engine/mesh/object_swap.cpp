@@ -8,6 +8,7 @@
 
 #include "engine/io/packing.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/free_memory.h"
 #include "platform/files/file_streams.h"
 

@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Where the files go: a folder of this process alone. Written once, when the program starts.
 extern std::string swapFolder;

@@ -7,7 +7,8 @@
 #include <span>
 
 #include "engine/io/memory_stream.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 // Whether the object or one of its keys would look different with computed normals.
 bool HasOwnNormals(const Object3D& object);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "engine/mesh/object3d.h"
+
 PackedArray<Vec3> PackPositions(const Object3D& object) {
     PackedArray<Vec3> positions(object.vertices.size());
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {

@@ -11,8 +11,10 @@
 #include <utility>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // Elements that one thread takes at a time; smaller meshes stay on the calling thread.
 constexpr int parallelGrain = 16384;

@@ -9,6 +9,8 @@
 #include "engine/math/vectors.h"
 #include "engine/mesh/world_mesh.h"
 
+struct Object3D;
+
 // One oriented box of a bounding-volume tree, in the object's own space (bounding_tree.h).
 struct BoundingTreeNode {
     bool isLeaf = true;

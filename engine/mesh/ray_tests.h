@@ -8,7 +8,6 @@
 #include <optional>
 
 #include "engine/mesh/face_probe.h"
-#include "engine/mesh/object3d.h"
 
 struct RayHit {
     int face = -1; // -1 from the tests of one face

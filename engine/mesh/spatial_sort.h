@@ -3,8 +3,9 @@
 // Reorders meshes into 512 slices along the longest axis of their box, so that what lies close
 // together in space stands close together in the arrays.
 
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
+
+struct Object3D;
 
 // Sorts faces, vertices and keys, and returns the size of the largest slice: vertices at one place
 // then stand less than that far apart. Objects below 256 vertices, and those whose faces' centres

@@ -5,10 +5,10 @@
 #include <array>
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/world_mesh.h"
 
 struct BoxTree; // engine/geometry
+struct Object3D;
 
 struct StaticMeshCollider {
     Object3D* object = nullptr; // not owned

@@ -6,6 +6,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/jobs/jobs.h"
 

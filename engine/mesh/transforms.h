@@ -3,7 +3,9 @@
 // Moves objects: their calculated positions in the world, or the stored geometry itself. Normals
 // only take the 3x3 part of a matrix.
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // From the object's space to where its position and rotation put it.
 Mat4 ObjectPlacement(const Object3D& object);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/planar_triangulation.h"
 
 std::atomic<int> triangulationCount = 0;

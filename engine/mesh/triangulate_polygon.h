@@ -10,6 +10,10 @@
 #include "engine/mesh/contours.h"
 #include "engine/mesh/object3d.h"
 
+struct Object3D;
+struct ObjectFace;
+struct ObjectVertex;
+
 // How many polygons were triangulated, for the scene's statistics. Every thread adds to it.
 extern std::atomic<int> triangulationCount;
 

@@ -3,7 +3,6 @@
 // Points by the cells of a regular grid over their box, for lookups by position.
 
 #include "engine/mesh/item_groups.h"
-#include "engine/mesh/object3d.h"
 
 struct PointGrid {
     Vec3 min, max;

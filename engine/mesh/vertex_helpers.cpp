@@ -5,6 +5,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 void RecomputeObjectBounds(Object3D& object) {

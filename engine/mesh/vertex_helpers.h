@@ -1,9 +1,12 @@
 #pragma once
 // Small measures and changes of an object's vertices that several operations share.
+
 #include <span>
 #include <string_view>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // After new geometry: no face is selected or tagged, and the box is that of the vertices.
 void RecomputeObjectBounds(Object3D& object);

@@ -4,6 +4,7 @@
 #include <cassert>
 
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 
 void ApplyAnimationKey(Object3D& object, int key) {
     const std::vector<KeyVertex>& shape = object.keys[key].vertices;

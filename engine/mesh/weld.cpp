@@ -14,6 +14,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

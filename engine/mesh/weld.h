@@ -6,8 +6,9 @@
 #include <memory>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/spatial_sort.h"
+
+struct Object3D;
 
 // In every weld a vertex goes to the first one before it that matches and stays itself. Merged
 // vertices attract no others: chains of them would swallow meshes with short edges.

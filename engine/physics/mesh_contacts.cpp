@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <tuple>
 
+#include "engine/mesh/object3d.h"
 #include "engine/physics/broad_phase.h"
 #include "engine/physics/contact_answers.h"
 #include "engine/physics/contact_response.h"

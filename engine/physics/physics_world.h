@@ -16,8 +16,8 @@
 #include <thread>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/prop.h"
 #include "engine/mesh/static_mesh_collider.h"
 #include "engine/physics/contacts.h"
 #include "platform/jobs/jobs.h"
@@ -60,7 +60,7 @@ struct PhysicsLink {
 // Links that were made for each other. Chains may share props.
 struct LinkChain {
     PhysicsWorld* world = nullptr;
-    int id = 0; // no other chain of this world has or had it
+    int id = 0;                                      // no other chain of this world has or had it
     std::vector<std::unique_ptr<PhysicsLink>> links; // empty when their props left the world
     bool relaxed = false; // the links hold the places of their bodies firmly, their speeds loosely
 };
@@ -177,7 +177,7 @@ struct PhysicsWorld {
     float subStepTime = 0;
     std::vector<int> propOrder;                             // by their y, largest first
     std::vector<std::vector<PairCandidate>> pairCandidates; // of each prop, in that order
-    std::vector<NearFaces> nearFaces; // of each prop, for each static mesh
+    std::vector<NearFaces> nearFaces;                       // of each prop, for each static mesh
     std::vector<std::vector<int>> particleGrid;
     std::vector<ContactPush> contactPushes; // sorted by kind and numbers
 

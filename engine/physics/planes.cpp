@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/math/unit_length.h"
+#include "engine/mesh/object3d.h"
 #include "engine/physics/box_corners.h"
 #include "engine/physics/props.h"
 

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/math/unit_length.h"
+#include "engine/mesh/prop.h"
 
 namespace {
 

@@ -3,7 +3,9 @@
 // Single bodies: shape, mass and place. Whoever makes one sets the shape, its mesh, radius, mass
 // and material, then calls ResetPropMotion and ComputePropInertia, and adds it to a world.
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Prop;
 
 // ---- Shape and mass
 

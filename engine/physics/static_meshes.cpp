@@ -5,6 +5,7 @@
 
 #include "engine/geometry/box_tree.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/box_corners.h"
 #include "engine/physics/props.h"
@@ -157,11 +158,18 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     if (!BoxesOverlap(mesh.boxMin - around, mesh.boxMax + around, face.boxMin, face.boxMax)) {
         return false;
     }
+    std::vector<float>& distances = test.worker.distances;
+    distances.clear();
+    for (const Vec3& vertex : mesh.vertices) {
+        distances.push_back(FaceDistance(face, vertex) - margin);
+    }
     bool touches = false;
     for (const ObjectEdge& edge : test.prop.reducedMesh->edgeList) {
-        const Vec3 &from = mesh.vertices[edge.a], &to = mesh.vertices[edge.b];
-        touches |= EdgeTouchesFace(test, face, {edge.a, from, FaceDistance(face, from) - margin},
-                                   {edge.b, to, FaceDistance(face, to) - margin});
+        const float from = distances[edge.a], to = distances[edge.b];
+        if ((from < 0) != (to < 0)) {
+            touches |= EdgeTouchesFace(test, face, {edge.a, mesh.vertices[edge.a], from},
+                                       {edge.b, mesh.vertices[edge.b], to});
+        }
     }
     return touches;
 }

@@ -5,6 +5,8 @@
 
 #include "engine/physics/physics_world.h"
 
+struct Object3D;
+
 // The object outlives the world. Its faces get the collider's number times 16384 as their tag. The
 // pointer holds until the next mesh is added.
 StaticMeshCollider* AddStaticMeshToWorld(PhysicsWorld& world, Object3D& object, float restitution,

@@ -5,6 +5,8 @@
 
 #include "engine/render/device_effects.h"
 
+struct RenderDevice;
+
 // What gives a draw range's textures to the effect.
 enum class RangeBinding {
     Named,     // by the effect's texture names

@@ -7,6 +7,7 @@
 
 #include "engine/render/effect_object.h"
 
+struct RenderDevice;
 struct VertexBuffer;
 
 // Compiles the source for the buffer, which needs a device that was created. The mode tells how

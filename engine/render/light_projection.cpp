@@ -4,6 +4,7 @@
 #include <limits>
 #include <map>
 
+#include "engine/mesh/object3d.h"
 #include "engine/render/drawing.h"
 #include "engine/render/light_volume.h"
 #include "engine/render/object_buffers.h"

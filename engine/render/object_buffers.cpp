@@ -1,12 +1,13 @@
 #include "engine/render/object_buffers.h"
 
 #include <algorithm>
-#include <compare>
 #include <deque>
+#include <limits>
 #include <numeric>
 #include <set>
+#include <utility>
 
-#include "engine/mesh/item_groups.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
 #include "engine/shapes/primitives.h"
 
@@ -55,15 +56,25 @@ struct BufferMesh {
     PackedArray<FaceVertices> corners; // of every face, among those
 };
 
-BufferMesh ShareVertices(const Object3D& object) {
-    BufferMesh mesh{std::vector<int>(object.vertices.size()), DrawnCorners(object)};
+// What a face draws. See DrawnCorners.
+FaceVertices CornersOf(const ObjectFace& face, size_t vertexCount) {
+    const auto exists = [vertexCount](int vertex) {
+        return static_cast<unsigned>(vertex) < vertexCount;
+    };
+    const bool isWhole = exists(face.n0) && exists(face.n1) && exists(face.n2);
+    return isWhole ? FaceVertices{face.n0, face.n1, face.n2} : FaceVertices{0, 0, 0};
+}
+
+BufferMesh ShareVertices(const Object3D& object, PackedArray<FaceVertices> corners) {
+    BufferMesh mesh{std::vector<int>(object.vertices.size()), std::move(corners)};
     std::iota(mesh.vertices.begin(), mesh.vertices.end(), 0);
     return mesh;
 }
 
 // Each layer of faces gets vertices of its own; the corners of faces without layer mean nothing.
-BufferMesh SplitIntoLayers(const Object3D& object, std::span<const int8_t> layers) {
-    BufferMesh mesh{{}, DrawnCorners(object)};
+BufferMesh SplitIntoLayers(const Object3D& object, PackedArray<FaceVertices> corners,
+                           std::span<const int8_t> layers) {
+    BufferMesh mesh{{}, std::move(corners)};
     std::vector<uint8_t> usedBy(object.vertices.size()); // a bit for each layer
     int usedLayers = 0;
     for (size_t i = 0; i < layers.size(); i++) {
@@ -259,37 +270,39 @@ void FillLitMaps(VertexBuffer& buffer, const Object3D& object, const BufferMesh&
 
 // ---- Draw ranges
 
-// What the faces of a range have in common. The order of the fields is that of the groups.
-struct RangeKey {
-    int16_t texture = 0;
-    int16_t texture2 = 0;
-    int16_t lightmap = 0; // tables have 4,096 pages at most
-    int16_t vectors = 0;
-    int16_t blendGroup = 0;
-
-    auto operator<=>(const RangeKey&) const = default;
-};
-
 int16_t TextureNumber(int16_t number) {
     return number < 0 ? whiteTexture : number;
-}
-
-int16_t PageOf(const LightmapTile& tile) {
-    return static_cast<int16_t>(tile.page);
 }
 
 bool HasSecondTexture(int flags) {
     return flags & (bufferSecondMap | bufferEnvironmentMap | bufferSecondTexture);
 }
 
+// What the faces of a range have in common. The groups stand in the order of these numbers.
+//
+//     bits  63 ... 49  48 ... 34  33 ... 18  17 ... 2  1, 0
+//           texture    texture2   lightmap   vectors   blendGroup
+using RangeKey = uint64_t;
+
 RangeKey KeyOfFace(const ObjectFace& face, int flags, const AtlasTiles& tiles) {
-    RangeKey key;
-    key.texture = TextureNumber(face.nt);
-    key.texture2 = HasSecondTexture(flags) ? TextureNumber(face.nt2) : 0;
-    key.lightmap = flags & bufferLightmap ? PageOf(tiles[face.index]) : 0;
-    key.vectors = flags & bufferVectors ? PageOf(tiles[face.index2]) : 0;
-    key.blendGroup = face.ref % 4;
-    return key;
+    const auto part = [](int number, int shift) {
+        return static_cast<RangeKey>(static_cast<uint16_t>(number)) << shift;
+    };
+    return part(TextureNumber(face.nt), 49) |
+           part(HasSecondTexture(flags) ? TextureNumber(face.nt2) : 0, 34) |
+           part(flags & bufferLightmap ? tiles[face.index].page : 0, 18) |
+           part(flags & bufferVectors ? tiles[face.index2].page : 0, 2) | part(face.ref % 4, 0);
+}
+
+DrawRange MakeRange(RangeKey key, int layer) {
+    DrawRange range;
+    range.texture = static_cast<int>(key >> 49);
+    range.texture2 = static_cast<int>(key >> 34 & 0x7FFF);
+    range.lightmap = static_cast<int16_t>(key >> 18); // tables have 4,096 pages at most
+    range.vectors = static_cast<int16_t>(key >> 2);
+    range.blendGroup = static_cast<int>(key & 3);
+    range.hookValue = layer;
+    return range;
 }
 
 // A row of groups of faces. Each has a place, a number that grows along the row.
@@ -298,25 +311,41 @@ struct RangeGroups {
     int first = 0;   // place of the row's first group
     int reached = 0; // place where the last search ended
     std::set<std::pair<RangeKey, int>> places;
+
+    // Searches that found their group. They would find it again, as the row only grows at its ends.
+    struct Search {
+        RangeKey key = 0;
+        int from = std::numeric_limits<int>::max();
+        int found = 0;
+    };
+    std::array<Search, 1024> searches;
 };
 
 // Returns the place of the key's group. Blended groups are drawn in the order of the row, so how
 // scenes look depends on it: a search goes from where the last one ended towards smaller or larger
 // keys, and what it doesn't find is added at the end that it reached. So a key can come to stand in
 // the row more than once.
-int FindOrAddRangeGroup(RangeGroups& groups, const RangeKey& key) {
-    auto& [row, first, reached, places] = groups;
+int FindOrAddRangeGroup(RangeGroups& groups, RangeKey key) {
+    auto& [row, first, reached, places, searches] = groups;
+    constexpr uint64_t goldenRatio = 0x9e3779b97f4a7c15; // spreads every bit over the higher ones
+    RangeGroups::Search& search =
+        searches[(key + static_cast<uint64_t>(reached)) * goldenRatio >> 54];
+    if (search.key == key && search.from == reached) {
+        return reached = search.found;
+    }
     const int last = first + static_cast<int>(row.size()) - 1;
     if (!row.empty() && key < row[reached - first]) {
         const auto after = places.upper_bound({key, reached});
         if (after != places.begin() && std::prev(after)->first == key) {
-            return reached = std::prev(after)->second;
+            search = {key, reached, std::prev(after)->second};
+            return reached = search.found;
         }
         reached = first;
     } else if (!row.empty()) {
         const auto found = places.lower_bound({key, reached});
         if (found != places.end() && found->first == key) {
-            return reached = found->second;
+            search = {key, reached, found->second};
+            return reached = search.found;
         }
         reached = last;
     }
@@ -327,66 +356,83 @@ int FindOrAddRangeGroup(RangeGroups& groups, const RangeKey& key) {
     return place;
 }
 
-DrawRange MakeRange(const RangeKey& key, int layer) {
-    DrawRange range;
-    range.texture = key.texture;
-    range.texture2 = key.texture2;
-    range.lightmap = key.lightmap;
-    range.vectors = key.vectors;
-    range.blendGroup = key.blendGroup;
-    range.hookValue = layer;
-    return range;
-}
+// The range of each face. Every group has one for each layer, though most of them stay empty.
+struct FaceRanges {
+    PackedArray<int> ofFaces;
+    std::deque<RangeKey> groups;
 
-// Sorts the faces into ranges. Faces of different layers have their own.
-void FillRanges(VertexBuffer& buffer, const Object3D& object, const BufferMesh& mesh,
-                std::span<const int8_t> layers, const AtlasTiles& tiles) {
-    const auto keyOf = [&](int face) { return KeyOfFace(object.faces[face], buffer.flags, tiles); };
-    const auto layerOf = [&](int face) { return layers.empty() ? 0 : layers[face]; };
+    int Count() const { return static_cast<int>(groups.size()) * layerLimit; }
+};
 
-    // Most faces belong where the one before does: runs of them are sorted.
-    std::vector<int> runs = SelectNumbers(FaceCount(object), [&](int i) {
-        return i == 0 || layerOf(i) != layerOf(i - 1) || keyOf(i) != keyOf(i - 1);
-    });
+FaceRanges FindRanges(std::span<const RangeKey> keys, std::span<const int8_t> layers) {
+    FaceRanges ranges = {PackedArray<int>(keys.size()), {}};
     RangeGroups groups;
-    std::vector<int> rangeOf(runs.size());
-    RangeKey last;
     int place = 0;
-    for (size_t i = 0; i < runs.size(); i++) {
-        const RangeKey key = keyOf(runs[i]);
-        if (i == 0 || key != last) {
-            place = FindOrAddRangeGroup(groups, key);
-            last = key;
+    for (size_t i = 0; i < keys.size(); i++) {
+        if (i == 0 || keys[i] != keys[i - 1]) {
+            place = FindOrAddRangeGroup(groups, keys[i]);
         }
-        rangeOf[i] = place * layerLimit + layerOf(runs[i]);
+        ranges.ofFaces[i] = place * layerLimit + (layers.empty() ? 0 : layers[i]);
     }
-    for (int& range : rangeOf) {
+    for (int& range : ranges.ofFaces) {
         range -= groups.first * layerLimit;
     }
-    const int rangeCount = static_cast<int>(groups.row.size()) * layerLimit;
-    const GroupedNumbers runsOf = GroupNumbers(rangeOf, rangeCount);
-    runs.push_back(FaceCount(object));
+    ranges.groups = std::move(groups.row);
+    return ranges;
+}
 
+// A counting sort, which puts the triangles of each range together in the order of the faces.
+// Returns where the ranges begin, and the end of the last one.
+std::vector<int> FillSortedTriangles(VertexBuffer& buffer, std::span<const FaceVertices> corners,
+                                     const FaceRanges& ranges) {
+    constexpr int mostParts = 16; // each counts all ranges
+    const int faceCount = static_cast<int>(corners.size());
+    const int partSize = std::max(parallelGrain, faceCount / mostParts + 1);
+    std::vector<std::vector<int>> next(faceCount / partSize + 1, std::vector<int>(ranges.Count()));
+    ParallelFor(faceCount, partSize, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            next[begin / partSize][ranges.ofFaces[i]]++;
+        }
+    });
+    std::vector<int> starts;
+    int start = 0;
+    for (int range = 0; range < ranges.Count(); range++) {
+        starts.push_back(start);
+        for (std::vector<int>& ofPart : next) {
+            start += std::exchange(ofPart[range], start);
+        }
+    }
+    starts.push_back(start);
+    ParallelFor(faceCount, partSize, [&](int begin, int end) {
+        std::vector<int>& places = next[begin / partSize];
+        for (int i = begin; i < end; i++) {
+            const size_t place = places[ranges.ofFaces[i]]++;
+            std::ranges::copy(corners[i], buffer.mappedIndices + 3 * place);
+        }
+    });
+    return starts;
+}
+
+void FillRanges(VertexBuffer& buffer, std::span<const FaceVertices> corners,
+                const FaceRanges& ranges) {
     VertexBufferCreateIndexResource(buffer);
-    uint32_t* index = buffer.mappedIndices;
+    const std::vector<int> starts = FillSortedTriangles(buffer, corners, ranges);
     buffer.drawRanges.clear();
     buffer.hasTransparentRanges = false;
-    for (int i = 0; i < rangeCount; i++) {
-        if (runsOf[i].empty()) {
+    for (int i = 0; i < ranges.Count(); i++) {
+        if (starts[i] == starts[i + 1]) {
             continue;
         }
-        uint32_t* const first = index;
-        for (const int run : runsOf[i]) {
-            for (int face = runs[run]; face < runs[run + 1]; face++) {
-                index = std::ranges::copy(mesh.corners[face], index).out;
-            }
+        DrawRange range = MakeRange(ranges.groups[i / layerLimit], i % layerLimit);
+        range.indexStart = 3 * starts[i];
+        range.indexEnd = 3 * starts[i + 1];
+        uint32_t lowest = std::numeric_limits<uint32_t>::max(), highest = 0;
+        for (int index = range.indexStart; index < range.indexEnd; index++) {
+            lowest = std::min(lowest, buffer.mappedIndices[index]);
+            highest = std::max(highest, buffer.mappedIndices[index]);
         }
-        const auto [lowest, highest] = std::minmax_element(first, index);
-        DrawRange range = MakeRange(groups.row[i / layerLimit], i % layerLimit);
-        range.indexStart = static_cast<int>(first - buffer.mappedIndices);
-        range.indexEnd = static_cast<int>(index - buffer.mappedIndices);
-        range.vertexStart = std::max(static_cast<int>(*lowest) - 1, 0);
-        range.vertexEnd = static_cast<int>(*highest) + 1;
+        range.vertexStart = std::max(static_cast<int>(lowest) - 1, 0);
+        range.vertexEnd = static_cast<int>(highest) + 1;
         buffer.drawRanges.push_back(range);
         buffer.hasTransparentRanges |= range.blendGroup != 0;
     }
@@ -439,20 +485,30 @@ bool FillRangedBuffer(VertexBuffer& buffer, const Object3D& object, int flags,
                       std::span<const LightmapTile> tiles, bool isLoaded) {
     const bool hasKeys = (flags & bufferObjectKeys) && !isLoaded;
     const bool isShared = (flags & bufferSharedVertices) || hasKeys;
-    std::vector<int8_t> layers;
-    if (!isShared) {
-        for (const ObjectFace& face : object.faces) {
-            layers.push_back(static_cast<int8_t>(std::clamp(face.tag, 0, layerLimit - 1)));
+    const AtlasTiles atlas = {tiles, buffer.device->lightmapAtlas.blockSize};
+
+    // Faces take much memory, so all that counts here is read at once.
+    PackedArray<FaceVertices> corners(object.faces.size());
+    PackedArray<RangeKey> keys(object.faces.size());
+    PackedArray<int8_t> layers(isShared ? 0 : object.faces.size());
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& face = object.faces[i];
+            corners[i] = CornersOf(face, object.vertices.size());
+            keys[i] = KeyOfFace(face, flags, atlas);
+            if (!isShared) {
+                layers[i] = static_cast<int8_t>(std::clamp(face.tag, 0, layerLimit - 1));
+            }
         }
-    }
-    const BufferMesh mesh = isShared ? ShareVertices(object) : SplitIntoLayers(object, layers);
+    });
+    const BufferMesh mesh = isShared ? ShareVertices(object, std::move(corners))
+                                     : SplitIntoLayers(object, std::move(corners), layers);
     buffer.flags = flags & ~bufferSharedVertices;
     if (!VertexBufferAllocateKeys(buffer, static_cast<int>(mesh.vertices.size()),
                                   3 * FaceCount(object), hasKeys ? KeyCount(object) : 0)) {
         return false;
     }
 
-    const AtlasTiles atlas = {tiles, buffer.device->lightmapAtlas.blockSize};
     VertexFields fields = FieldsOfFlags(flags);
     fields.opaque = (flags & bufferVectors) && !(flags & bufferWindingSign);
     fields.color = fields.color && !(isShared && (isLoaded || fields.opaque));
@@ -461,7 +517,7 @@ bool FillRangedBuffer(VertexBuffer& buffer, const Object3D& object, int flags,
         FillLitMaps(buffer, object, mesh, atlas);
     }
     FillKeys(buffer, object);
-    FillRanges(buffer, object, mesh, layers, atlas);
+    FillRanges(buffer, mesh.corners, FindRanges(keys, layers));
     return true;
 }
 
@@ -475,15 +531,10 @@ void VertexBufferSetBones(VertexBuffer& buffer, int vertex, const ObjectVertex& 
 }
 
 PackedArray<FaceVertices> DrawnCorners(const Object3D& object) {
-    PackedArray<FaceVertices> corners = PackFaceVertices(object);
-    const auto exists = [count = static_cast<unsigned>(VertexCount(object))](int vertex) {
-        return static_cast<unsigned>(vertex) < count;
-    };
+    PackedArray<FaceVertices> corners(object.faces.size());
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            if (!std::ranges::all_of(corners[i], exists)) {
-                corners[i] = {0, 0, 0};
-            }
+            corners[i] = CornersOf(object.faces[i], object.vertices.size());
         }
     });
     return corners;
@@ -519,7 +570,8 @@ bool FillVertexBuffer(VertexBuffer& buffer, const Object3D& object, int flags) {
     }
     std::vector<int> faces(faceCount);
     std::iota(faces.begin(), faces.end(), 0);
-    FillPlainly(buffer, object, ShareVertices(object), faces, PlainFieldsOfFlags(flags));
+    FillPlainly(buffer, object, ShareVertices(object, DrawnCorners(object)), faces,
+                PlainFieldsOfFlags(flags));
     return true;
 }
 
@@ -533,7 +585,7 @@ bool FillVertexBufferFaceGroup(VertexBuffer& buffer, const Object3D& object, int
     for (const int face : faces) {
         layers[face] = 0;
     }
-    const BufferMesh mesh = SplitIntoLayers(object, layers);
+    const BufferMesh mesh = SplitIntoLayers(object, DrawnCorners(object), layers);
     buffer.flags = flags;
     if (!VertexBufferAllocate(buffer, static_cast<int>(mesh.vertices.size()),
                               3 * static_cast<int>(faces.size()))) {

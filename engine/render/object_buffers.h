@@ -10,6 +10,8 @@
 #include "engine/render/lightmap_atlas.h"
 #include "engine/render/vertex_buffer.h"
 
+struct Object3D;
+struct ObjectVertex;
 struct RenderDevice;
 
 // Null: the object has no faces, or there is no memory. The tiles are those that the faces' numbers

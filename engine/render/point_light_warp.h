@@ -13,6 +13,8 @@
 
 #include "engine/render/vertex_buffer.h"
 
+struct RenderDevice;
+
 struct PointLightWarp {
     // What each view fills of the picture, which runs from 0 to 1 both ways.
     std::array<std::shared_ptr<VertexBuffer>, 4> patches;

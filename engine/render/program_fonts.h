@@ -8,6 +8,8 @@
 #include "engine/render/bitmap_font.h"
 #include "platform/jobs/jobs.h"
 
+struct RenderDevice;
+
 struct ProgramFonts {
     BitmapFont smallFont;       // titles of tool windows
     BitmapFont defaultTextFont; // texts of scripts that chose no other: large, bold, with a shadow

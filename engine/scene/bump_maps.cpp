@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/scene/prelit_textures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

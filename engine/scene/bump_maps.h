@@ -5,7 +5,8 @@
 // pre-lit copy is renewed with them.
 
 #include "engine/image/height_maps.h"
-#include "engine/scene/scene_record.h"
+
+struct SceneRecord;
 
 // The heights are the slot's own or its preview. Empty ones free the textures.
 void SetBumpMapFromHeights(SceneRecord& scene, int slot, const ImageBuffer& heights);

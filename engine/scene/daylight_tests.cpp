@@ -1,6 +1,7 @@
 #include "engine/scene/daylight_tests.h"
 
 #include "engine/mesh/face_probe.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/vegetation_object.h"
 
 namespace {

@@ -3,7 +3,9 @@
 // Does daylight reach a point? Quick enough to ask for each object and clone in a frame. For a
 // segment against a face see engine/mesh/ray_tests.h.
 
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+
+struct SceneRecord;
 
 // Outside the shadows of the world and of plants that stand near. Before the shadow volumes are
 // built (light_shadows.h), all points are.

@@ -2,6 +2,7 @@
 
 #include "engine/scene/lightmap_textures.h"
 #include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

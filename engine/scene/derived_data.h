@@ -3,7 +3,7 @@
 // Letting go of what baked light and the objects' buffers are made anew from. Take physics bodies
 // out of their worlds first: their meshes go, too.
 
-#include "engine/scene/scene_record.h"
+struct SceneRecord;
 
 // Buffers, precalculated copies, physics meshes and shadow volumes of all objects. Instances are on
 // their own afterwards, until their tags are read again.

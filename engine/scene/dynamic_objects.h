@@ -4,7 +4,9 @@
 
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+
+struct SceneRecord;
 
 struct SpringVertex {
     bool isPinned = false;

@@ -1,7 +1,9 @@
 #include "engine/scene/instance_places.h"
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 Mat4 MotionToSource(const SceneObjects& scene, int addedObject) {
     Mat4 fromInstance, motion;

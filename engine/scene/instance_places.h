@@ -2,7 +2,11 @@
 
 // Instances show the mesh of another added object at a place of their own.
 
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+#include "engine/scene/object_ref.h"
+
+struct SceneObjects;
+struct SceneRecord;
 
 // Takes what lies at the instance to where it would lie at its source. Of objects that are none it
 // changes nothing.

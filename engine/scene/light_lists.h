@@ -4,7 +4,7 @@
 // added objects the nearest ones. Compute them anew when lights or objects came, went or moved.
 // Bounds and neighbours come first (scene_bounds.h).
 
-#include "engine/scene/scene_record.h"
+struct SceneRecord;
 
 // lightSlots of the world objects; secondLightSlots, rooms and their lights of the added ones;
 // rooms of figures.

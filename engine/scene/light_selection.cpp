@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/view_culling.h"
 
 namespace {

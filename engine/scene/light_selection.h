@@ -4,7 +4,9 @@
 
 #include <array>
 
-#include "engine/scene/scene_record.h"
+#include "engine/mesh/object3d.h"
+
+struct SceneRecord;
 
 // Numbers of device lights, daylightNumber, or -1 for none.
 using ObjectLights = std::array<int, 3>;

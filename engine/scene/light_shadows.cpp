@@ -156,7 +156,7 @@ std::vector<ElementGroup> MakeVolume(const MeshMerger& casters, std::span<const 
     return polygons;
 }
 
-// Calls use(polygons) for volumes that are convex and together lie behind all of the faces.
+// Calls use(volume, polygons) for volumes that are convex and together lie behind all of the faces.
 template <typename Use>
 void ForEachConvexVolume(const MeshMerger& casters, std::span<const int> faces, const Light& light,
                          Use use) {
@@ -164,12 +164,12 @@ void ForEachConvexVolume(const MeshMerger& casters, std::span<const int> faces, 
     while (!rest.empty()) {
         std::vector<int> part = {rest.front()};
         rest.erase(rest.begin());
-        std::vector<ElementGroup> volume = MakeVolume(casters, part, light);
+        std::vector<ElementGroup> polygons; // of more than one face
         for (size_t i = 0; i < rest.size();) {
             part.push_back(rest[i]);
             std::vector<ElementGroup> larger = MakeVolume(casters, part, light);
             if (IsConvexVolume(larger)) {
-                volume = std::move(larger);
+                polygons = std::move(larger);
                 rest.erase(rest.begin() + static_cast<ptrdiff_t>(i));
                 i = 0; // others may fit now
             } else {
@@ -177,7 +177,12 @@ void ForEachConvexVolume(const MeshMerger& casters, std::span<const int> faces, 
                 i++;
             }
         }
-        use(volume);
+        if (!polygons.empty()) {
+            use(MakeConvexBspVolume(polygons), polygons);
+        } else {
+            polygons = MakeVolume(casters, part, light);
+            use(MakeBspVolume(polygons), polygons);
+        }
     }
 }
 
@@ -201,8 +206,9 @@ std::shared_ptr<const BspSolid> BuildVolumes(MeshMerger& casters, const Light& l
     ParallelFor(static_cast<int>(batches.size()), 64, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             ForEachConvexVolume(
-                casters, batches[i], light, [&](const std::vector<ElementGroup>& polygons) {
-                    Volume& volume = volumes[i].emplace_back(MakeBspVolume(polygons));
+                casters, batches[i], light,
+                [&](BspVolume planes, const std::vector<ElementGroup>& polygons) {
+                    Volume& volume = volumes[i].emplace_back(std::move(planes));
                     for (const std::array<Vec3, 3>& triangle : polygons.back().elements) {
                         volume.corners.insert(volume.corners.end(), triangle.begin(),
                                               triangle.end());

@@ -14,7 +14,9 @@
 // Any number of threads may ask, each volume set at the same time. They are as old as their last
 // build, and a new build leaves those alone that somebody still holds.
 
-#include "engine/scene/scene_record.h"
+struct Object3D;
+struct SceneRecord;
+struct SceneTextures;
 
 // Fills daylightShadowVolumes; null: the scene has no exterior. Plants throw shadows by vegetalMode
 // (see vegetalBspMode), unless their shadows come from the sun's own maps (vegetalSunShadows).

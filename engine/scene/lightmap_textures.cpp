@@ -6,6 +6,7 @@
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 
 namespace {

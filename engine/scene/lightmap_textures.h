@@ -3,8 +3,14 @@
 // The tiles of a scene's baked light. The scene holds them in `lightmaps`, and these functions keep
 // the atlas of the render device the same. A scene without a device makes none.
 
+#include <cstdint>
+#include <span>
+#include <vector>
+
 #include "engine/render/draw_selection.h"
-#include "engine/scene/scene_record.h"
+
+struct SceneObjects;
+struct SceneRecord;
 
 // Tiles 0 to 7, for faces without baked light of their own: ambient light, the same under water, a
 // light direction, the second ambient light, and black.

@@ -4,6 +4,8 @@
 #include <unordered_set>
 
 #include "engine/animation/posed_vertices.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

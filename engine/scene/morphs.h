@@ -3,7 +3,10 @@
 // Added objects that are shown between two of their vertex keys. Keys beyond the ends mean the
 // first or the last one; objects that don't exist or have no keys are ignored.
 
-#include "engine/scene/scene_record.h"
+#include <span>
+
+struct AddedMorph;
+struct SceneRecord;
 
 // The draws of a baked scene blend the keys. In any other the vertices themselves are moved.
 void ShowAddedMorph(SceneRecord& scene, const AddedMorph& morph);

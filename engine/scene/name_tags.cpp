@@ -6,7 +6,9 @@
 #include <utility>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/scene_project.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"

@@ -13,7 +13,10 @@
 #include <string>
 #include <string_view>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/scene_objects.h"
+
+struct Object3D;
+struct SceneRecord;
 
 // Sets what the tags say about the object: the fields of AddedObjectState that come from them, and
 // its impostorIndex. Instances get the buffers of their source with the next refresh.

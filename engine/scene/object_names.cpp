@@ -3,6 +3,8 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
 #include "platform/basics/utf8.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "engine/scene/scene_objects.h"
+struct SceneObjects;
 
 // Names that are empty or garbled become "WORLD" or "ADDED". All that can be printed stay, so make
 // no path of one without a check.

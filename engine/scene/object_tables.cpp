@@ -9,9 +9,11 @@
 #include <utility>
 
 #include "engine/animation/skeleton_tools.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/instance_places.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 
 namespace {

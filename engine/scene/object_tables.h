@@ -14,7 +14,12 @@
 #include <span>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/object_ref.h"
+
+struct Object3D;
+struct SceneObjects;
+struct SceneRecord;
+struct Skeleton;
 
 // The object's number; -1: the table is full, and the object is gone.
 int AddWorldObject(SceneRecord& scene, std::unique_ptr<Object3D> object,

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/image/slot_pictures.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 
 namespace {

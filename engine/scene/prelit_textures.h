@@ -2,7 +2,8 @@
 
 // Copies of textures with daylight on their relief, for world objects around plants.
 
-#include "engine/scene/scene_record.h"
+struct ImageBuffer;
+struct SceneRecord;
 
 // Shows texture + prelitTextureOffset: the slot's pixels, lit as these heights are. Only while the
 // scene has plants and prelitTextures is on. Without pixels or heights an old copy stays.

@@ -8,6 +8,7 @@
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -5,7 +5,13 @@
 
 #include <optional>
 
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+#include "engine/scene/object_ref.h"
+
+struct Clone;
+struct Object3D;
+struct RenderDevice;
+struct SceneRecord;
 
 struct PickedFace {
     ObjectRef object;

@@ -7,7 +7,9 @@
 #include <vector>
 
 #include "engine/scene/light_selection.h"
-#include "engine/scene/scene_record.h"
+
+struct SceneObjects;
+struct SceneRecord;
 
 // Whether the object is a part of the world that stays as it is: one with faces, and neither bones
 // nor keys. The object must exist.

@@ -5,6 +5,7 @@
 
 #include <span>
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
 // Half the diagonal of the box of the object's vertices.

@@ -15,7 +15,10 @@
 // Nothing here draws or uploads: the next draw does. The device's thread calls it; a scene without
 // device gets no buffers. Numbers of objects that don't exist are ignored.
 
-#include "engine/scene/scene_record.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/object_ref.h"
+
+struct SceneRecord;
 
 // Of added objects. With other low bits the status stands for something else.
 inline bool IsGlass(const Object3D& mesh) {

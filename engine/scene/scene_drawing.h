@@ -15,6 +15,7 @@
 #include "engine/scene/scene_objects.h"
 
 struct RenderDevice;
+struct ScriptFunction;
 struct SecondaryScene;
 
 constexpr int materialContextCount = 4096;

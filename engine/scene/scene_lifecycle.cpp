@@ -4,6 +4,7 @@
 #include "engine/scene/lightmap_textures.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/vegetal_shadow_textures.h"
 

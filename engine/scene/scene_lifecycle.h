@@ -6,7 +6,9 @@
 // Its textures and baked light go, too, and are looked for in the tables that the device draws from
 // at the moment: make those of the scene the current ones first.
 
-#include "engine/scene/scene_record.h"
+struct SceneClones;
+struct SceneRecord;
+struct SceneShading;
 
 // What goes.
 struct ClearOptions {

@@ -35,10 +35,12 @@
 
 #include "engine/animation/skeleton.h"
 #include "engine/geometry/box_tree.h"
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/render/vertex_buffer.h"
+#include "engine/scene/object_ref.h"
 
+struct Object3D;
+struct Prop;
 struct RoomMap;        // room_lookups.cpp
 struct SpringBody;     // dynamic_objects.h
 struct ScriptFunction; // engine/script
@@ -53,17 +55,6 @@ constexpr int solidStatus = 1;
 constexpr int exteriorStatus = 2;
 constexpr int dynamicStatus = 3;
 constexpr int emitterStatus = 55;
-
-// An object by its place in one of the two tables. Holds until an object is deleted or moved.
-struct ObjectRef {
-    bool added = false;
-    int index = 0;
-    bool operator==(const ObjectRef&) const = default;
-};
-
-// Follows an object through deleting, converting and undo. No two objects of any scenes have the
-// same, and none has 0. It isn't stored with the project.
-using ObjectId = uint64_t;
 
 // Effects that a script put in the place of the built-in ones, by what the draw is for.
 struct ShaderContexts {
@@ -291,10 +282,8 @@ inline int AddedObjectCount(const SceneObjects& scene) {
 }
 
 // The object whose buffers and measures an instance shares; -1: it has its own.
-inline int SourceOfInstance(const SceneObjects& scene, int object) {
-    const int source = scene.addedObjects[object]->impostorIndex;
-    return source >= 0 && source < AddedObjectCount(scene) && source != object ? source : -1;
-}
+int SourceOfInstance(const SceneObjects& scene, int object);
+
 // For numbers from files, scripts and panels.
 inline bool IsWorldObject(const SceneObjects& scene, int object) {
     return object >= 0 && object < WorldObjectCount(scene);
@@ -341,7 +330,4 @@ inline Skeleton* SkeletonOf(SceneObjects& scene, ObjectRef object) {
 inline bool IsStoredInsideOut(int status, bool hasBones) { // of a world object
     return status != roomStatus || hasBones;
 }
-inline bool IsStoredInsideOut(const SceneObjects& scene, ObjectRef object) {
-    return !object.added &&
-           IsStoredInsideOut(MeshOf(scene, object).status, SkeletonOf(scene, object) != nullptr);
-}
+bool IsStoredInsideOut(const SceneObjects& scene, ObjectRef object);

@@ -3,6 +3,7 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/device_matrices.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/primitives.h"
 

@@ -5,7 +5,11 @@
 
 #include <optional>
 
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
+struct SceneRecord;
+struct Skeleton;
 
 struct PickRay {
     Vec3 eye, end;

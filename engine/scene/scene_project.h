@@ -13,9 +13,9 @@
 #include "engine/animation/camera_key.h"
 #include "engine/animation/keyframe_track.h"
 #include "engine/image/texture_slots.h"
-#include "engine/mesh/object3d.h"
 #include "platform/basics/share.h"
 
+struct Object3D;
 struct ScriptFunction;
 struct TextureLoading;   // texture decoding in the background, which ends with this record
 struct VegetationObject; // a plant's form
@@ -98,8 +98,9 @@ struct KeptProject {
     std::array<int, 2> metaballSettings = {7, 25}; // divisions and value
     int staticFrames = 0;                          // 1: frames aren't interpolated
     int runFlags = 0;
-    int bumpFromTexture = 0;                 // 1: heights come from the next texture
-    std::array<uint32_t, 4> viewValues = {}; // kept as they were read
+    int bumpFromTexture = 0; // 1: heights come from the next texture
+    // The colour of new lights, as the bits of four floats; all 0: the usual one.
+    std::array<uint32_t, 4> viewValues = {};
 
     // As stored: "MULTI" of lamps, which the session's DrawingState has while the project is shown.
     float multiFactor = 0.00125f;

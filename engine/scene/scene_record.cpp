@@ -1,5 +1,7 @@
 #include "engine/scene/scene_record.h"
 
+#include "engine/mesh/object3d.h"
+
 SceneRecord::SceneRecord() = default;
 SceneRecord::~SceneRecord() = default;
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/scene/scene_record.h"
+
 namespace {
 
 template <typename Value>

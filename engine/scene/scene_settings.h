@@ -2,7 +2,12 @@
 
 // Settings of a scene that take more than an assignment, and its camera.
 
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+
+struct SceneLighting;
+struct SceneRecord;
+struct SceneReflections;
+struct SceneView;
 
 // Scripts and loaders set options by number, 1 to 36; others do nothing.
 void SetSceneOption(SceneRecord& scene, int code);

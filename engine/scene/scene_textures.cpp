@@ -8,6 +8,7 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scene/vegetal_shadow_textures.h"
 #include "engine/scene/vegetation_object.h"

@@ -9,7 +9,8 @@
 #include <cstdint>
 #include <span>
 
-#include "engine/scene/scene_record.h"
+struct SceneRecord;
+struct SceneTextureSlot;
 
 // Lets the slots show their pictures on the scene's device, and the scene's draws bind them.
 void ConnectSceneTextures(SceneRecord& scene);

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 

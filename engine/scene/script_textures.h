@@ -6,6 +6,8 @@
 
 #include "engine/scene/texture_use.h"
 
+struct SceneRecord;
+
 struct ScriptTextures {
     TextureFlags named = {}; // by a number in a call that takes a texture
     bool isComplete = true;  // false: another call takes a variable, which may hold any texture

@@ -6,11 +6,13 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/batch_2d.h"
 #include "engine/render/device_matrices.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

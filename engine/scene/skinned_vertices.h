@@ -6,7 +6,12 @@
 #include <span>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/object_ref.h"
+#include "engine/scene/scene_project.h"
+
+struct Object3D;
+struct ObjectVertex;
+struct SceneRecord;
 
 // Binds every vertex to the three bones whose pivots are nearest, with the weights 0.6, 0.3 and
 // 0.1. With fewer bones, the nearest one takes the others' weights; without any nothing changes.

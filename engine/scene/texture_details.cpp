@@ -3,6 +3,8 @@
 #include <utility>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 void RefreshTextureDetails(SceneRecord& scene, DetailedObjects& detailed) {

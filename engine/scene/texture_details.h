@@ -4,7 +4,9 @@
 
 #include <array>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/object_ref.h"
+
+struct SceneRecord;
 
 // Of each scene in the editor: the added objects whose textures show all their pixels; 0: none.
 struct DetailedObjects {

@@ -7,6 +7,7 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 struct DecodingJob {

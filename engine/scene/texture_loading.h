@@ -12,7 +12,9 @@
 // Jobs work on copies, so slots may change meanwhile: what the user or a script put into one stays.
 
 #include "engine/image/picture_limits.h"
-#include "engine/scene/scene_record.h"
+
+struct SceneRecord;
+struct SceneTextureSlot;
 
 // Flag of a load, beside those of DownscaleImage.
 constexpr unsigned withoutGlowCopies = 0x8000;

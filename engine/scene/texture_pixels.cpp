@@ -1,5 +1,6 @@
 #include "engine/scene/texture_pixels.h"
 #include "engine/image/slot_pictures.h"
+#include "engine/scene/scene_record.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -3,7 +3,7 @@
 // Single bytes and rectangles of a texture or its heights, as the pixel variables of scripts reach
 // them. What lies outside the picture is left out; what is written shows with the next frame.
 
-#include "engine/scene/scene_record.h"
+struct SceneRecord;
 
 struct PixelMap {
     int slot = 0;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string>
 
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/texture_loading.h"
 
 namespace {

@@ -4,7 +4,8 @@
 // "BUMP COMPRESSED" show large ones by small previews, and scripts may not read or write the pixels
 // of others.
 
-#include "engine/scene/scene_record.h"
+struct Object3D;
+struct SceneRecord;
 
 // Asks for it, for when the textures are decoded. The first object that asks for something gets it.
 void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object);

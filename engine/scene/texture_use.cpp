@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/text_scan.h"
 

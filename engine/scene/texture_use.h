@@ -6,7 +6,10 @@
 
 #include <array>
 
-#include "engine/scene/scene_record.h"
+#include "engine/image/texture_slots.h"
+
+struct Object3D;
+struct SceneRecord;
 
 // One for each slot.
 using TextureFlags = std::array<bool, textureSlotCount>;

@@ -1,5 +1,6 @@
 #include "engine/scene/vegetal_shadow_textures.h"
 
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 
 namespace {

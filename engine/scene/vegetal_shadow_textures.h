@@ -2,7 +2,8 @@
 
 // The device's textures with the shadows of plants, made from their coverage maps.
 
-#include "engine/scene/scene_record.h"
+struct SceneLighting;
+struct SceneRecord;
 
 // The texture of a plant's shadow; -1: there are more plants than textures for them.
 int VegetalShadowTexture(const SceneLighting& scene, int vegetal);

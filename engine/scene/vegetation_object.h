@@ -6,8 +6,9 @@
 #include <cstdint>
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "engine/render/vertex_buffer.h"
+
+struct Object3D;
 
 constexpr int maximumVegetationLevels = 10;
 

@@ -3,7 +3,11 @@
 // Can it be seen? What straddles an edge counts as visible, and so does everything without a
 // device. Nothing is stored; the tests are made for thousands of calls a frame.
 
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
+struct RenderDevice;
+struct SceneRecord;
 
 // From where a scene is seen. The projection is the device's at the moment.
 struct Viewpoint {

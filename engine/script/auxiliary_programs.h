@@ -14,6 +14,8 @@
 
 #include "engine/script/api.h"
 
+struct ScriptState;
+
 // It stays where it is, and outlives its programs.
 struct AuxiliaryLanguage {
     // The capacity is the most variables of a program, and of each of its functions. The texts of

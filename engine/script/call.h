@@ -22,6 +22,8 @@
 #include "engine/math/vectors.h"
 #include "engine/script/context.h"
 
+struct Session;
+
 // The live value of a variable.
 struct ScriptValue {
     const ScriptVariable* variable = nullptr; // null for a parameter

@@ -11,6 +11,7 @@
 #include "engine/script/api.h"
 #include "engine/script/program.h"
 
+struct ScriptCall;
 struct ScriptLock;    // gate.cpp
 struct ScriptThreads; // parallel.cpp
 struct Session;

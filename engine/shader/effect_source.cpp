@@ -145,6 +145,10 @@ bool DeclareConstant(const std::string& keyword, std::string_view statement,
     constant.name = name;
     std::vector<EffectConstant>& constants =
         keyword.starts_with("PS") ? state.pixelConstants : state.constants;
+    const auto former = std::ranges::find(constants, constant.name, &EffectConstant::name);
+    if (former != constants.end() && former->values.empty() && !hasValue) { // declared again
+        return former->kind == constant.kind && former->arrayLength == constant.arrayLength;
+    }
     constant.firstRegister = NextRegister(constants);
     constants.push_back(std::move(constant));
     return constants.size() <= maxConstantRegisters &&
@@ -165,6 +169,7 @@ bool Declare(const std::string& keyword, const std::string& statement, EffectCom
     }
     if (keyword == "PSVECTOR") { // those with brackets are known to be left out
         return statement.find('[') != statement.npos ||
+               std::ranges::find(state.pixelVectors, statement) != state.pixelVectors.end() ||
                DeclareName(state.pixelVectors, statement, maxConstantRegisters);
     }
     return DeclareConstant(keyword, statement, state);

@@ -3,7 +3,7 @@
 // Makes an object a piece of a building. "Outward" and "inward" tell where the faces' normals
 // point; callers turn the faces round where they need the other. Up is -y.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // An arch: the upper half of a thick ring around the z axis, from z = -halfLength to halfLength,
 // moved down by innerRadius + halfLength / 2. Outward.

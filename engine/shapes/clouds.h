@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 constexpr int maximumCloudSide = 1024;
 

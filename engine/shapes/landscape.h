@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 constexpr int maximumLandscapeSide = 2048; // pixels of the map
 

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // A strand of fur or a feather: a strip that rises over its first third and goes on level, towards
 // z. It can be seen from both sides.

@@ -4,7 +4,9 @@
 // normals point; callers turn the faces round where they need the other. Sizes are whole lengths
 // unless they are called radius, n is the number of segments. Up is -y.
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // ---- Flat, in the plane y = 0
 

@@ -5,7 +5,9 @@
 #include <array>
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // The corners of its sides, from -1 to 1, which have the corners of the picture in this order:
 // upper left, upper right, lower right, lower left. Side i has the faces 2i and 2i + 1.

@@ -4,7 +4,7 @@
 // faces' normals point. They differ in their order of vertices and in their maps, which stored
 // objects and scripts rely on.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // ---- Poles at z = -radius and z = radius. The map runs from 0 to 1 between them in u and around
 // them in v; the vertices are black at the first and white at the second.

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 struct TextMeshOptions {
     float depth = 0.1f;        // half of the letters' thickness

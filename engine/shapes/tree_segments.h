@@ -4,8 +4,9 @@
 // at z = length / 2 and the bottom at z = -length / 2. Their normals are left to the caller, who
 // merges many of them first.
 
-#include "engine/mesh/object3d.h"
 #include "platform/basics/random.h"
+
+struct Object3D;
 
 void CreateTaperedTubeMesh(Object3D& object, float length, float topRadius, float bottomRadius,
                            int n);

@@ -17,9 +17,11 @@ namespace {
 constexpr std::size_t largePage = 2 << 20;
 constexpr std::size_t smallestLargeBlock = 4 * largePage;
 
-void* Allocate(std::size_t size) {
-    if (size < smallestLargeBlock) {
-        return std::malloc(size == 0 ? 1 : size);
+void* TryToAllocate(std::size_t size, std::size_t alignment) {
+    if (size < smallestLargeBlock || alignment > largePage) {
+        const std::size_t some = size == 0 ? 1 : size;
+        return alignment <= __STDCPP_DEFAULT_NEW_ALIGNMENT__ ? std::malloc(some)
+                                                             : std::aligned_alloc(alignment, some);
     }
     const std::size_t whole = (size + largePage - 1) / largePage * largePage;
     void* const block = whole < size ? nullptr : std::aligned_alloc(largePage, whole);
@@ -29,11 +31,9 @@ void* Allocate(std::size_t size) {
     return block;
 }
 
-} // namespace
-
-void* operator new(std::size_t size) {
+void* Allocate(std::size_t size, std::size_t alignment) {
     while (true) {
-        if (void* const block = Allocate(size)) {
+        if (void* const block = TryToAllocate(size, alignment)) {
             return block;
         }
         if (const std::new_handler handler = std::get_new_handler()) {
@@ -44,11 +44,29 @@ void* operator new(std::size_t size) {
     }
 }
 
+} // namespace
+
+void* operator new(std::size_t size) {
+    return Allocate(size, __STDCPP_DEFAULT_NEW_ALIGNMENT__);
+}
+
+void* operator new(std::size_t size, std::align_val_t alignment) {
+    return Allocate(size, static_cast<std::size_t>(alignment));
+}
+
 void operator delete(void* block) noexcept {
     std::free(block);
 }
 
 void operator delete(void* block, std::size_t) noexcept {
+    std::free(block);
+}
+
+void operator delete(void* block, std::align_val_t) noexcept {
+    std::free(block);
+}
+
+void operator delete(void* block, std::size_t, std::align_val_t) noexcept {
     std::free(block);
 }
 

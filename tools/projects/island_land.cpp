@@ -5,6 +5,8 @@
 
 #include "engine/image/texture_slots.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 #include "tools/projects/island_noise.h"
 

@@ -5,8 +5,10 @@
 #include <memory>
 #include <span>
 
-#include "engine/mesh/object3d.h"
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
+struct SceneRecord;
 
 constexpr float islandSide = 64; // of the square that the pictures cover, around the origin
 

@@ -9,6 +9,7 @@
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 #include "platform/basics/random.h"

@@ -7,8 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
-#include "engine/scene/scene_record.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
+struct SceneRecord;
 
 enum class Shape { Box, Cylinder, Cone, Ball, Rock };
 

@@ -15,6 +15,7 @@
 #include "engine/text/completion_list.h"
 #include "engine/text/script_structure.h"
 
+struct EditorInput;
 struct KeyEvent;
 struct ScriptApi;
 struct ScriptErrorLine;

@@ -4,6 +4,8 @@
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 #include "platform/ui/tests/window_test.h"
 

@@ -13,6 +13,7 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/modeller/deforming/brush_sculpting.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
 
 namespace {

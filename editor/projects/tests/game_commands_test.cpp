@@ -14,6 +14,7 @@
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/projects/project_reader.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/system/machine.h"

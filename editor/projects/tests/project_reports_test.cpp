@@ -7,6 +7,7 @@
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/session/session.h"
 #include "platform/files/files.h"
 
 using testing::ElementsAre;

@@ -10,6 +10,7 @@
 
 #include "engine/animation/animated_scene.h"
 #include "engine/animation/keyframe_track.h"
+#include "engine/mesh/object3d.h"
 
 struct SceneFixture {
     std::vector<std::unique_ptr<Object3D>> worldObjects, addedObjects;

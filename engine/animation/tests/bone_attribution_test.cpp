@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/shapes/primitives.h"
 

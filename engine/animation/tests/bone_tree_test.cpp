@@ -7,6 +7,7 @@
 #include <random>
 
 #include "engine/animation/tests/bone_fixtures.h"
+#include "engine/mesh/object3d.h"
 
 using testing::ElementsAre;
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/animation/posed_vertices.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

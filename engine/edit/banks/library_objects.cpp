@@ -10,6 +10,7 @@
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

@@ -6,6 +6,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct SceneRecord;
+
 // The added object becomes the replicate, with its textures: those that the scene has already, or
 // copies in free slots. A chosen texture takes the place of the object's own, if it has only one.
 Outcome TakeLibraryObject(Edit& edit, const SceneRecord& library, int object,

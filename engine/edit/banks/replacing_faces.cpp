@@ -6,6 +6,8 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

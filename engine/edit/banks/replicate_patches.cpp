@@ -20,6 +20,8 @@
 #include "engine/modeller/deforming/edge_weights.h"
 #include "engine/modeller/dressing/face_pyramid.h"
 #include "engine/modeller/modelling/border_flattening.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 
 namespace {

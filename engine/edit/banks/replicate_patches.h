@@ -5,6 +5,8 @@
 #include "engine/edit/core/edit.h"
 #include "engine/edit/shaping/surface_placing.h"
 
+struct Object3D;
+
 struct PatchOptions {
     bool mirrors = false;  // each patch is the replicate or a mirrored copy, by chance
     int spreadDegrees = 0; // and turned by up to half of this

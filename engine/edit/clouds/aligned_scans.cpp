@@ -1,5 +1,7 @@
 #include "engine/edit/clouds/aligned_scans.h"
 
+#include <utility>
+
 #include "engine/edit/clouds/fitted_objects.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/geometry/boundary_loops.h"

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "engine/edit/objects/object_motion.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/view_frustum.h"

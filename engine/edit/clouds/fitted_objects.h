@@ -11,8 +11,9 @@
 #include <optional>
 
 #include "engine/animation/keyframe_track.h"
-#include "engine/mesh/object3d.h"
 #include "engine/modeller/clouds/registration.h"
+
+struct Object3D;
 
 struct ObjectFitOptions {
     bool onlySelectedFaces = false; // of both

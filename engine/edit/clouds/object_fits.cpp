@@ -11,6 +11,7 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -5,11 +5,13 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/cloud_cells.h"
 #include "engine/modeller/clouds/point_normals.h"
 #include "engine/modeller/remeshing/cloud_volume.h"
 #include "engine/modeller/surfacing/remeshed_surfaces.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -20,6 +20,9 @@
 #include "engine/edit/core/outcome.h"
 #include "engine/edit/core/targets.h"
 
+struct JobControl;
+struct Object3D;
+struct SceneRecord;
 struct Workbench; // workbench.h
 
 struct Edit {

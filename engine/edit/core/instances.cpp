@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include "engine/animation/keyframe_track.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 bool IsInstance(const SceneRecord& scene, ObjectRef object) {
     return object.added && SourceOfInstance(scene, object.index) >= 0;

@@ -9,6 +9,9 @@
 
 #include "engine/scene/instance_places.h"
 
+struct Object3D;
+struct SceneRecord;
+
 constexpr std::string_view instanceMessage =
     "This object is an instance: it shows the shape of another one. Change that one, or use "
     "\"Restore Impostors\" first.";

@@ -2,7 +2,9 @@
 
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 int RepairNanPlacements(SceneRecord& scene) {
     int repaired = 0;

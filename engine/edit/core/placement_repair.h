@@ -2,7 +2,7 @@
 
 // What operations on degenerate meshes can leave in a scene.
 
-#include "engine/scene/scene_record.h"
+struct SceneRecord;
 
 // Repairs the objects whose place is no number, from where no later edit would bring them back (see
 // RepairInvalidObject). Returns how many there were.

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

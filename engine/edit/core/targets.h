@@ -7,7 +7,10 @@
 #include <optional>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/object_ref.h"
+
+struct Object3D;
+struct SceneRecord;
 
 // ---- The selection. It lies in the table that is edited (editTargetAdded); lists go by number.
 

@@ -4,6 +4,7 @@
 #include "engine/edit/files/model_export.h"
 #include "engine/formats/rigs/binary_animation.h"
 #include "engine/formats/rigs/xml3d_skeletons.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"

@@ -1,5 +1,6 @@
 #include "engine/edit/files/bank_import.h"
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/model_placing.h"
 #include "engine/edit/files/model_textures.h"

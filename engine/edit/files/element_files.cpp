@@ -8,6 +8,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/bevel.h"
+#include "engine/scene/scene_record.h"
 #include "platform/files/files.h"
 
 namespace {

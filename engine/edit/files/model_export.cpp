@@ -20,6 +20,7 @@
 #include "engine/formats/rigs/binary_mesh.h"
 #include "engine/formats/rigs/pcb_files.h"
 #include "engine/formats/rigs/xml3d_meshes.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"

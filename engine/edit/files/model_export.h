@@ -7,6 +7,8 @@
 #include "engine/edit/core/edit.h"
 #include "engine/formats/model/model_files.h"
 
+struct SceneRecord;
+
 enum class ExportType {
     OwnMesh = 0,
     Asc = 1,

@@ -12,6 +12,7 @@
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 #include "platform/files/path_names.h"
 #include "platform/jobs/jobs.h"

@@ -5,6 +5,8 @@
 #include "engine/edit/core/edit.h"
 #include "engine/edit/files/model_reading.h"
 
+struct Workbench;
+
 // Who asks for the import, which decides where the objects stand and what is selected afterwards.
 enum class ImportStyle {
     Chosen,  // around the current world object; they are selected

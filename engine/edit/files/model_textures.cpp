@@ -5,6 +5,7 @@
 #include <span>
 
 #include "engine/image/slot_pictures.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "platform/jobs/jobs.h"
 

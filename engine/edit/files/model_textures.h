@@ -5,7 +5,8 @@
 #include <map>
 
 #include "engine/formats/model/model_scene.h"
-#include "engine/scene/scene_record.h"
+
+struct SceneRecord;
 
 // The slots that the faces of a material get; -1: it has no second texture.
 struct MaterialSlots {

@@ -10,9 +10,11 @@
 #include "engine/io/packing.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/own_normals.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

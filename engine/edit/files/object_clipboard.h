@@ -13,6 +13,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct SceneRecord;
+
 // They are of one table, and awake. Empty: there are none, or they are too large for the format.
 std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRef> objects);
 

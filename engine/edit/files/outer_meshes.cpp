@@ -1,5 +1,10 @@
 #include "engine/edit/files/outer_meshes.h"
 
+#include "engine/animation/keyframe_track.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
+
 ObjectRef ShownObject(const SceneRecord& scene, ObjectRef object) {
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     return source < 0 ? object : ObjectRef{true, source};

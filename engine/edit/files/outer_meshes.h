@@ -3,7 +3,12 @@
 // Model files hold faces that run as they are seen. The scene doesn't always (IsStoredInsideOut),
 // and instances show the faces of another object.
 
-#include "engine/scene/scene_record.h"
+#include <memory>
+
+#include "engine/scene/object_ref.h"
+
+struct Object3D;
+struct SceneRecord;
 
 // The added object whose faces an instance shows; for all others, the object itself.
 ObjectRef ShownObject(const SceneRecord& scene, ObjectRef object);

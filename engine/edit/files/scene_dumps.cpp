@@ -5,6 +5,8 @@
 #include "engine/edit/core/targets.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/io/memory_stream.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 
 namespace {

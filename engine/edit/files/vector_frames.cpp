@@ -9,6 +9,7 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -12,6 +12,7 @@
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 

@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct KeptLight;
+
 // The lamp's place stays.
 Outcome SetLampParameters(Edit& edit, int number, const KeptLight& parameters);
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/edit/objects/click_placing.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 
 #define KEYWORD_FILE(function) std::span<const Keyword> function();
@@ -54,6 +55,11 @@ std::string_view KeywordCall::Name(int index) const {
 
 bool KeywordCall::Has(std::string_view word) const {
     return std::ranges::find(words, word) != words.end();
+}
+
+Outcome RunOnCurrent(KeywordHandler handler, Edit& edit, const KeywordCall& call) {
+    const ScopedValue current(edit.scene.multiSelectMode, false);
+    return handler(edit, call);
 }
 
 std::span<const Keyword> AllKeywords() {

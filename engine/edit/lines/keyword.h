@@ -51,10 +51,10 @@ private:
 };
 
 // For keywords that take the current object also while several are selected.
+Outcome RunOnCurrent(KeywordHandler handler, Edit& edit, const KeywordCall& call);
 template <auto handler>
 Outcome OnCurrent(Edit& edit, const KeywordCall& call) {
-    const ScopedValue current(edit.scene.multiSelectMode, false);
-    return KeywordHandler(handler)(edit, call);
+    return RunOnCurrent(handler, edit, call);
 }
 
 struct Keyword {

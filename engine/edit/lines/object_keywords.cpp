@@ -1,4 +1,5 @@
 // Keywords that create, copy, delete, link and select objects and lamps.
+
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
@@ -11,6 +12,7 @@
 #include "engine/edit/objects/membership.h"
 #include "engine/edit/objects/merging.h"
 #include "engine/edit/objects/object_selection.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/clouds.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include "engine/edit/remodelling/shape_fitting.h"
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/textures/reflections.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

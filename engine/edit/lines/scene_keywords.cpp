@@ -3,6 +3,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lighting/scene_colours.h"
 #include "engine/edit/lines/keyword.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 
 namespace {

@@ -9,7 +9,9 @@
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/meshes/selection_shapes.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/selecting/vertex_rules.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/shaping/break_down.h"
 #include "engine/edit/shaping/impostor_textures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -1,4 +1,5 @@
 // Keywords that move, turn and scale objects, their pivots and whole scenes.
+
 #include <algorithm>
 
 #include "engine/edit/core/workbench.h"
@@ -11,6 +12,7 @@
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
 #include "engine/edit/objects/transforming.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

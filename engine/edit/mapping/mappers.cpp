@@ -23,6 +23,7 @@
 #include "engine/modeller/mapping/region_mapping.h"
 #include "engine/modeller/mapping/texture_islands.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

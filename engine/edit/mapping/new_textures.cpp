@@ -4,6 +4,8 @@
 #include <functional>
 
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

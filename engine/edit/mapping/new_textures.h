@@ -7,6 +7,9 @@
 #include "engine/edit/core/edit.h"
 #include "engine/modeller/mapping/texture_atlas.h"
 
+struct Object3D;
+struct SceneRecord;
+
 // A number for a new texture. Nothing: all are used.
 std::optional<int> FindFreeTexture(const SceneRecord& scene);
 Outcome NoFreeTexture();

@@ -5,9 +5,11 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/clouds/registration.h"
 #include "engine/modeller/mapping/group_pictures.h"
 #include "engine/modeller/selecting/face_groups.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

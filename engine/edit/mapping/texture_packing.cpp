@@ -9,10 +9,12 @@
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/mapping/texture_atlas.h"
 #include "engine/modeller/mapping/texture_islands.h"
 #include "engine/modeller/mapping/view_baking.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

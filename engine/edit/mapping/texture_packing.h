@@ -6,6 +6,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 // The whole textures of all selected objects.
 Outcome PackTexturesToSingle(Edit& edit);
 

@@ -12,6 +12,8 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/mapping/region_atlas.h"
 #include "engine/modeller/mapping/unwrapping.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 #include "platform/files/free_folders.h"
 #include "platform/files/path_names.h"

@@ -6,9 +6,12 @@
 
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 enum class WeldedFaces { All, WithoutTransparent, WithoutDoubles };
 
 // Long work, also on their versions of lower detail. Instances, navigation markers and objects with

@@ -11,6 +11,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/joining/border_bands.h"
 #include "engine/modeller/selecting/selection_queries.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

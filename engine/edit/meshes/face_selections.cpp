@@ -16,6 +16,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/selecting/face_groups.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

@@ -8,6 +8,8 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

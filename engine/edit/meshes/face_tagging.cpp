@@ -10,6 +10,7 @@
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/selecting/face_groups.h"
 #include "engine/modeller/selecting/face_rules.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

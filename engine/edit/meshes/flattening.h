@@ -4,7 +4,9 @@
 
 #include <optional>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // The largest y at which a face is met within this length above or below the point.
 std::optional<float> HighestHitOnVerticalSegment(const Object3D& object, const Vec3& point,

@@ -7,6 +7,7 @@
 #include "engine/modeller/joining/fusion.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

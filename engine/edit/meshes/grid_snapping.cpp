@@ -9,6 +9,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/spatial_sort.h"
 #include "engine/mesh/weld.h"
 

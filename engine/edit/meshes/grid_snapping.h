@@ -2,7 +2,7 @@
 
 // Draws the vertices of a mesh onto a grid, so that its open edges meet.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // The grid is as fine as the edges are on average along their shortest way. Each vertex of an open
 // edge meets the nearest one. The faces that turned over, doubled or lost an edge are selected.

@@ -9,6 +9,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/modeller/cutting/local_cuts.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

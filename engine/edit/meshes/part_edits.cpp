@@ -7,6 +7,7 @@
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/vertex_helpers.h"
@@ -14,6 +15,7 @@
 #include "engine/modeller/joining/border_bands.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/modelling/part_copies.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

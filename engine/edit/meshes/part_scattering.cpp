@@ -12,6 +12,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/random.h"
 #include "platform/basics/random_table.h"
 

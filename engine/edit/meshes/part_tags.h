@@ -8,6 +8,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 // Those that exist; the others keep their marks. Only faces can be taken away.
 Outcome TagParts(Edit& edit, std::span<const int> parts);
 Outcome UntagParts(Edit& edit, std::span<const int> parts);

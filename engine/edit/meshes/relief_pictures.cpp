@@ -4,6 +4,8 @@
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/image/png.h"
 #include "engine/modeller/mapping/relief_difference.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "platform/files/files.h"
 
 namespace {

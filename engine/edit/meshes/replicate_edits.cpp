@@ -7,6 +7,8 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/modelling/border_flattening.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

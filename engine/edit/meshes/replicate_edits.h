@@ -5,6 +5,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 enum class ReplicateChange { Flatten, ShortFlatten, Lower, Raise, Negate, Turn, FlipX, FlipZ };
 
 struct ReplicateOptions {

@@ -10,7 +10,9 @@
 #include "engine/geometry/rigid_fit.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -17,6 +17,7 @@
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -5,6 +5,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct SceneRecord;
+
 enum class VolumeBoolean {
     Add, // each object keeps what lies outside the other; of a room and a solid, the room what lies
          // outside the solid, and that what stands in the room

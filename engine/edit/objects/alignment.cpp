@@ -6,9 +6,11 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -8,8 +8,10 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

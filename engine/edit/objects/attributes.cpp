@@ -4,8 +4,10 @@
 
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_kinds.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/dynamic_objects.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,6 +4,9 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct SceneRecord;
+
 Outcome SetObjectAttribute(Edit& edit, int status);
 Outcome SetObjectEnvMapping(Edit& edit, bool isOn);
 

@@ -5,6 +5,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/duplication.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

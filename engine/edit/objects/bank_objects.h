@@ -5,6 +5,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 enum class Stock { Bank1, Bank2, Bank3, Bank4, Replicate };
 
 // The replicate may be an instance of an added object, whose mesh it is then. Null: there is none.

@@ -18,6 +18,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/plants/vegetation_generator.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/primitives.h"
 

@@ -4,6 +4,9 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct SceneRecord;
+
 // A share of the workbench.
 struct PlacingSettings {
     int placingYaw = 0;         // degrees

@@ -7,6 +7,8 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

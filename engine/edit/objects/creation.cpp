@@ -12,6 +12,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/bevel.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/architecture.h"
 #include "engine/shapes/clouds.h"
 #include "engine/shapes/mesh_building.h"

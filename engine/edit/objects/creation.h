@@ -1,11 +1,14 @@
 #pragma once
 // New objects: primitives, copies of the banks and of the replicate, and markers.
+
 #include <array>
 
 #include "engine/edit/core/edit.h"
 
 struct CloudOptions; // engine/shapes
 struct GenerateParameters;
+struct Object3D;
+struct SceneRecord;
 
 constexpr int positiveBallStatus = 666, negativeBallStatus = 667; // of the balls of metaballs
 constexpr float newObjectOrbitDistance = 10;

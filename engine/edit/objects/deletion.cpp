@@ -16,6 +16,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/script_textures.h"
 #include "engine/scene/texture_use.h"

@@ -14,6 +14,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -1,6 +1,9 @@
 #pragma once
 // Copies of what is selected: in the scene, as the replicate, and as the keys of a morph.
+
 #include "engine/edit/core/edit.h"
+
+struct Object3D;
 
 struct DuplicateOptions {
     bool stays = false;     // the copy of a single object stands on it, not a unit further in y

@@ -10,6 +10,8 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

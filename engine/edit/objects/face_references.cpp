@@ -1,6 +1,8 @@
 #include "engine/edit/objects/face_references.h"
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

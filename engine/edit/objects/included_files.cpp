@@ -4,6 +4,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/scene/packed_files.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"

@@ -7,8 +7,10 @@
 #include "engine/geometry/junction.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "engine/scene/derived_data.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -1,6 +1,9 @@
 #pragma once
 // What objects belong to: their table, their group, and the added objects that they follow.
+
 #include "engine/edit/core/edit.h"
+
+struct ObjectLink;
 
 // The selected added objects become exterior world objects, and stay selected. They are what is
 // edited afterwards, whichever table was before.

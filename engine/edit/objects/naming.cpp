@@ -4,8 +4,10 @@
 #include <unordered_map>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

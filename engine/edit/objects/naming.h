@@ -1,6 +1,9 @@
 #pragma once
 // The names of objects and bones, and the objects' numbers in their tables.
+
 #include "engine/edit/core/edit.h"
+
+struct SceneRecord;
 
 constexpr size_t maximumObjectName = 127;
 

@@ -4,6 +4,7 @@
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

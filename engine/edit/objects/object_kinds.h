@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct SceneRecord;
+
 // What a world object is. Those that are no rooms are stored inside out, so the faces turn round
 // with the kind, and are seen as before. Of an added object it says what light it gets.
 enum class ObjectKind { Empty, Plain, Exterior };

@@ -8,6 +8,7 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -1,7 +1,13 @@
 #pragma once
 // One motion applied to an object. Every move, turn, scale, flip and change of a pivot is one of
 // these three, so that nothing that belongs to the object stays behind.
+
 #include "engine/edit/core/edit.h"
+
+struct Object3D;
+struct ObjectPlace;
+struct SceneRecord;
+struct Skeleton;
 
 // ---- Matrices
 

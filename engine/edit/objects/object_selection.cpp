@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "engine/edit/objects/line_words.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

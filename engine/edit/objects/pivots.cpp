@@ -11,6 +11,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

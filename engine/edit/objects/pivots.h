@@ -1,6 +1,9 @@
 #pragma once
 // Gives objects another origin or no rotation, while their shapes stay where they are in the world.
+
 #include "engine/edit/core/edit.h"
+
+struct SceneRecord;
 
 enum class Centre {
     Mean,          // of the vertices

@@ -12,6 +12,7 @@
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -5,8 +5,10 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/plants/vegetation_generator.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -1,6 +1,8 @@
 #include "engine/edit/objects/script_lines.h"
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_scan.h"
 
 namespace {

@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Workbench;
+
 // A level circle with a radius of 8; its last point is its first.
 std::vector<Vec3> DefaultShapePath();
 void ResetShapePath(Workbench& bench);

@@ -16,6 +16,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/collisions/collision_move.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/vegetation_object.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"

@@ -1,9 +1,12 @@
 #pragma once
 // Moves, turns and scales the selected vertices of a mesh, in its vertex keys too. Where a key is
 // given, only this one changes.
+
 #include <optional>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // In the object's space; nothing: none is selected.
 std::optional<Vec3> SelectedVerticesCentroid(const Object3D& mesh);

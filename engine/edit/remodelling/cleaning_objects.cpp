@@ -10,6 +10,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/mesh_cleaning.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

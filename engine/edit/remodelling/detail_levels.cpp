@@ -7,6 +7,7 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

@@ -5,6 +5,9 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct SceneRecord;
+
 struct DetailOptions {
     int percent = 50; // of the faces that it keeps
     bool keepsBorders = false;

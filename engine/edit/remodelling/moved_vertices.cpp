@@ -8,10 +8,13 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/random_table.h"
 

@@ -5,9 +5,11 @@
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/deforming/orienting.h"
 #include "engine/modeller/modelling/unseen_faces.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

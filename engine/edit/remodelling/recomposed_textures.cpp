@@ -8,6 +8,8 @@
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/remeshing/regrouped_textures.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 Outcome CombineWithTexture(Edit& edit, const CombineOptions& options) {
     SceneRecord& scene = edit.scene;

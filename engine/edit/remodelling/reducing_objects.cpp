@@ -9,7 +9,9 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/modelling/reducing.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 
 namespace {

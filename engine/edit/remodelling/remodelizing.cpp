@@ -19,6 +19,8 @@
 #include "engine/modeller/remeshing/cloud_volume.h"
 #include "engine/modeller/remeshing/texture_transfer.h"
 #include "engine/modeller/remeshing/voxel_surface.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

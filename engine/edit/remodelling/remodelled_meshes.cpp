@@ -1,5 +1,6 @@
 #include "engine/edit/remodelling/remodelled_meshes.h"
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 
 std::unique_ptr<Object3D> RemodelSelectedFaces(const Object3D& mesh, const Remodel& remodel) {

@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 // Gets a copy that it may spoil; null: there is no result.
 using Remodel = std::function<std::unique_ptr<Object3D>(Object3D& copy)>;
 

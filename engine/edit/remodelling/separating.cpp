@@ -3,6 +3,9 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

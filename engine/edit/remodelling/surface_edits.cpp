@@ -5,11 +5,13 @@
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/modelling/raccordable_edges.h"
 #include "engine/modeller/modelling/thickness.h"
 #include "engine/modeller/modelling/unseen_faces.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

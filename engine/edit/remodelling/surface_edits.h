@@ -6,6 +6,8 @@
 #include "engine/edit/core/edit.h"
 #include "engine/modeller/modelling/border_flattening.h"
 
+struct SceneRecord;
+
 Outcome FlattenBorder(Edit& edit, const FlattenOptions& options, const char* tip);
 // In the box that lies the way the faces do.
 Outcome FlattenBorderOriented(Edit& edit, bool strict);

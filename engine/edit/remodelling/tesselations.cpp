@@ -6,11 +6,13 @@
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/bevel.h"
 #include "engine/modeller/modelling/mesh_cleaning.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/updating/scene_update.h"
 
 namespace {

@@ -9,6 +9,8 @@
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/clouds/point_normals.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 // Long work that puts a new mesh in the place of an object, with a new texture for it.
 
 #include "engine/edit/core/edit.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/view_baking.h"
 
 struct RemeshWork {

@@ -2,8 +2,10 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/modelling/extrusion.h"
 #include "engine/modeller/modelling/thickness.h"
+#include "engine/scene/scene_record.h"
 
 Outcome ExtrudeSelectedFaces(Edit& edit, bool fromMenu) {
     SceneRecord& scene = edit.scene;

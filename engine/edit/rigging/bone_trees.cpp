@@ -11,6 +11,7 @@
 #include "engine/modeller/rigging/bone_removal.h"
 #include "engine/modeller/rigging/bone_set.h"
 #include "engine/modeller/rigging/bone_weights.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 
 namespace {

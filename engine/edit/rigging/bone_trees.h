@@ -4,6 +4,9 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct Skeleton;
+
 // Ready-made ones in the object's size. Refused if it has a tree.
 Outcome NewBiped(Edit& edit);
 Outcome NewQuadruped(Edit& edit);

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

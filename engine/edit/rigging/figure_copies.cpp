@@ -10,6 +10,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/rigging/near_points.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

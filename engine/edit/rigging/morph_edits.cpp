@@ -12,6 +12,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
 #include "engine/modeller/rigging/morph_bones.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/random_table.h"
 
 namespace {

@@ -8,12 +8,14 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/near_points.h"
 #include "engine/modeller/rigging/node_patterns.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/rigging/bone_weights.h"
@@ -11,6 +12,7 @@
 #include "engine/modeller/rigging/node_patterns.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "engine/modeller/cutting/capped_cuts.h"
 #include "engine/modeller/mapping/map_parts.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/jobs/jobs.h"
 

@@ -1,6 +1,8 @@
 #include "engine/edit/shaping/equation_objects.h"
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

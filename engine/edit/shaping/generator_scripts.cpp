@@ -14,6 +14,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/bevel.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/auxiliary_programs.h"
 #include "engine/script/call.h"
 #include "engine/shapes/primitives.h"

@@ -11,6 +11,7 @@
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -18,6 +18,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

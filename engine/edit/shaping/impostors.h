@@ -5,6 +5,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 // Whether both look the same at the same place.
 bool SameGeometry(const Object3D& object, const Object3D& other);
 

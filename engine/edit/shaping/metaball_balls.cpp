@@ -17,6 +17,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/spheres.h"
 
 namespace {

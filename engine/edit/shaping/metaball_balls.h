@@ -5,6 +5,9 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct SceneRecord;
+
 // Named "BALL +". False: the table is full.
 [[nodiscard]] bool AddMetaballBall(SceneRecord& scene, const Vec3& centre, float radius);
 [[nodiscard]] bool AddLinkedMetaballBallPair(SceneRecord& scene, const Vec3& a, const Vec3& b,

@@ -12,6 +12,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/runtime/volumes/metaball_field.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

@@ -8,9 +8,10 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 
 struct BoundingTreeNode;
+struct Object3D;
 
 // Around these points: along their principal directions or, if that takes less room, along the axes
 // of their space.

@@ -15,6 +15,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/selecting/face_strips.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -8,6 +8,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 // ---- Meshes
 
 // The middle line of a strip of faces, smoothed; of a closed one the last point is the first.

@@ -19,6 +19,8 @@
 #include "engine/modeller/cutting/object_cutters.h"
 #include "engine/modeller/deforming/draping.h"
 #include "engine/modeller/modelling/border_flattening.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

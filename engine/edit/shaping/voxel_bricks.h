@@ -8,6 +8,10 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct ObjectPlace;
+struct SceneRecord;
+
 struct VoxelOccupancyGrid {
     std::array<int, 3> size = {};
     std::vector<uint8_t> cells; // 1: occupied; z runs fastest, then y

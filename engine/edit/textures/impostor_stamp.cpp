@@ -5,11 +5,15 @@
 
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/edit/textures/texture_projection.h"
+#include "engine/image/texture_slots.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -5,6 +5,9 @@
 #include "engine/edit/core/edit.h"
 #include "engine/image/software_raster.h"
 
+struct Object3D;
+struct SceneRecord;
+
 struct ImpostorStamp {
     uint64_t madeFrom = 0; // the object's mesh; 0: none
     float sizeX = 0, sizeZ = 0;

@@ -11,9 +11,11 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/region_atlas.h"
 #include "engine/modeller/painting/paint_dabs.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

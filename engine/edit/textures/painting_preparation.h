@@ -5,6 +5,9 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct SceneRecord;
+
 struct PaintingPreparation {
     bool mapping = false;
     bool newTexture = false; // 1024 x 1024, white where the object didn't show a plain colour

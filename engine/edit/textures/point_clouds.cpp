@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "engine/image/slot_pictures.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

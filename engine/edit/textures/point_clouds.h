@@ -4,6 +4,9 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct SceneTextures;
+
 // Each vertex gets the colour that the texture of its faces has there.
 void BakeVertexTextureColours(const SceneTextures& textures, Object3D& mesh);
 

@@ -8,6 +8,8 @@
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/picture_shapes.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/probe_box.h"
 #include "platform/basics/convert.h"
 

@@ -3,7 +3,10 @@
 // Environments from one picture of the six sides of a cube, laid out as a cross: three squares wide
 // and four high, or four wide and three high.
 
+#include <array>
+
 #include "engine/edit/core/edit.h"
+#include "engine/image/image_buffer.h"
 
 // The squares become textures behind the last used one, and a box shows them.
 Outcome LoadProbeTextures(Edit& edit, const std::string& path);

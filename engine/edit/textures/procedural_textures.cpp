@@ -7,6 +7,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/mapping/charts.h"
@@ -14,6 +15,7 @@
 #include "engine/modeller/modelling/mesh_cleaning.h"
 #include "engine/runtime/formulas/texture_script.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/lent_items.h"
 
 namespace {

@@ -4,7 +4,9 @@
 #include <cmath>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct SceneRecord;
+
 struct ReflectionOptions {
     int texture = 0;   // whose opacity is set: the rest is the mirror's picture
     int opacity = 100; // percent

@@ -5,7 +5,9 @@
 #include <bit>
 
 #include "engine/image/slot_pictures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
 

@@ -14,6 +14,10 @@
 #include "engine/image/texel_filters.h"
 #include "engine/scene/texture_pixels.h"
 
+struct Object3D;
+struct SceneRecord;
+struct SceneTextureSlot;
+
 bool IsSlotUsed(const SceneRecord& scene, PixelMap map);
 // A copy to change. Empty: there is none. Who only reads asks SlotPixels.
 ImageBuffer PictureOf(const SceneRecord& scene, PixelMap map);

@@ -14,6 +14,7 @@
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/bump_maps.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
 #include "platform/files/file_streams.h"

@@ -4,6 +4,9 @@
 // Every change of pixels drops the stored copies, so what is saved is what is seen.
 
 #include "engine/edit/core/edit.h"
+#include "engine/image/texture_slots.h"
+
+struct SceneRecord;
 
 // ---- Slots
 

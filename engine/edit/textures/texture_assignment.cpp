@@ -7,6 +7,7 @@
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct SceneRecord;
+
 enum class TextureTarget {
     Objects,         // all faces of the targets
     Faces,           // their selected faces

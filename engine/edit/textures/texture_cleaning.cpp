@@ -14,6 +14,7 @@
 #include "engine/image/picture_shapes.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/render/effect_set.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/script_textures.h"
 #include "engine/scene/texture_use.h"

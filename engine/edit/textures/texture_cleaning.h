@@ -4,6 +4,8 @@
 
 #include "engine/edit/textures/slot_edits.h"
 
+struct SceneRecord;
+
 // ---- Unused and equal ones
 
 // Deletes the textures and bump maps that nothing shows. Asks first when scripts choose textures by

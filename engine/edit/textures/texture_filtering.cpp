@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/workbench.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

@@ -1,6 +1,8 @@
 #include "engine/edit/textures/texture_lights.h"
 
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/texture_use.h"
 
 Outcome FinetuneTextures(Edit& edit, const LightColours& light) {

@@ -12,8 +12,10 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/texture_pixels.h"
 #include "platform/basics/convert.h"
 

@@ -4,6 +4,9 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+struct SceneTextures;
+
 // The edges of the current object follow the borders between the basic colours of its textures. It
 // is divided so often before.
 Outcome ShapeTextureFromBasicColours(Edit& edit, int divisions);

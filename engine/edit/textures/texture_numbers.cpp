@@ -3,8 +3,10 @@
 #include <numeric>
 #include <utility>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scene/vegetation_object.h"

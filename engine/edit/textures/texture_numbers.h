@@ -4,7 +4,9 @@
 
 #include <array>
 
-#include "engine/scene/scene_record.h"
+#include "engine/image/texture_slots.h"
+
+struct SceneRecord;
 
 // The new number of each slot's texture.
 using TextureNumbers = std::array<int, textureSlotCount>;

@@ -6,10 +6,13 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/image/texture_slots.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

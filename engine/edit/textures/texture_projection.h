@@ -7,6 +7,9 @@
 #include "engine/edit/core/edit.h"
 #include "engine/image/image_buffer.h"
 
+struct Object3D;
+struct SceneRecord;
+
 // The second object is the picture, the current one takes it: each texel gets the colour that lies
 // before it, along the normal of the face there. What lies behind the current object's own faces
 // stays as it is, and so does alpha.

@@ -8,7 +8,9 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/image/picture_shapes.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

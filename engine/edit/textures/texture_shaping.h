@@ -4,6 +4,9 @@
 // changes its bump map, too. A slot without a picture stays so, without a message.
 
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/image/texture_slots.h"
+
+struct SceneRecord;
 
 Outcome FlipTexture(Edit& edit, int slot, bool isVertical);
 Outcome RotateTexture(Edit& edit, int slot);

@@ -4,6 +4,7 @@
 #include "engine/edit/worlds/ground_sampling.h"
 #include "engine/edit/worlds/ground_squares.h"
 #include "engine/mesh/normals.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/mesh_building.h"
 #include "platform/basics/joined_text.h"
 

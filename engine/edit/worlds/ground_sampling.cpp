@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 
 namespace {

@@ -9,6 +9,10 @@
 #include "engine/edit/core/edit.h"
 #include "platform/basics/random_table.h"
 
+struct Object3D;
+struct ObjectFace;
+struct SceneRecord;
+
 // The world object whose number is the current one, with calculated vertices; null: there is none,
 // or it has no faces.
 Object3D* CurrentGround(SceneRecord& scene);

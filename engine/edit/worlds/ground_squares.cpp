@@ -6,6 +6,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,6 +4,8 @@
 
 #include "engine/edit/core/edit.h"
 
+struct Object3D;
+
 constexpr int maximumSquareDepth = 8;
 
 // The mesh becomes added objects named "GRASS": one, or for each depth up to four times as many.

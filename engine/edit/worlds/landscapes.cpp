@@ -2,9 +2,13 @@
 
 #include <algorithm>
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/image/texture_slots.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
 #include "engine/shapes/landscape.h"
 
 namespace {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "engine/edit/core/edit.h"
 #include "engine/image/image_buffer.h"
 

@@ -15,6 +15,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/random_table.h"
 #include "platform/basics/text_numbers.h"

@@ -10,6 +10,7 @@
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/plants/vegetation_generator.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 

@@ -6,6 +6,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_text.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -7,7 +7,8 @@
 #include <vector>
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct ObjectVertex;
 
 struct ModelJoint {
     std::string name;

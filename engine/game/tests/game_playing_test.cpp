@@ -5,6 +5,7 @@
 #include "engine/game/game_camera.h"
 #include "engine/game/glow_pass.h"
 #include "engine/game/run_shares.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/shapes/primitives.h"
 

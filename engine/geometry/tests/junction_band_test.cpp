@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 const TriangleCorners floorTriangle = {Vec3{0, 0, 0}, Vec3{2, 0, 0}, Vec3{0, 0, 2}};

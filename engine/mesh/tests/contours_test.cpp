@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 std::vector<ObjectVertex> MakeVertices(const std::vector<Vec3>& positions) {

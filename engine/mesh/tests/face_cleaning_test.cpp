@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
 #include "engine/shapes/primitives.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

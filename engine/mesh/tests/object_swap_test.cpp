@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/resource.h>
 
+#include "engine/mesh/object3d.h"
 #include "platform/files/files.h"
 #include "platform/files/program_folders.h"
 

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
+#include <numeric>
 #include <random>
 #include <utility>
 
@@ -156,6 +159,29 @@ TEST(FaceTree, FindsWhatAllFacesGive) {
             }
             EXPECT_TRUE(met > 0 || faceCount < 300);
         }
+    }
+}
+
+// Enough of them for all processors to sort at a time.
+TEST(FaceTree, HasEveryOneOfManyFaces) {
+    Object3D mesh = MakeRandomMesh(20000, 70000, 200, 11);
+    TransformObjectVertices(mesh);
+    const FaceTree tree = BuildFaceTree(mesh);
+    std::vector<int> faces;
+    for (const FaceTree::Leaf& leaf : tree.leaves) {
+        std::ranges::copy_if(leaf.face, std::back_inserter(faces),
+                             [&](int face) { return face < FaceCount(mesh); });
+    }
+    std::ranges::sort(faces);
+    std::vector<int> all(mesh.faces.size());
+    std::iota(all.begin(), all.end(), 0);
+    EXPECT_EQ(faces, all);
+    std::mt19937 random(2);
+    const auto number = [&random] { return static_cast<float>(random() % 200); };
+    for (int i = 0; i < 50; i++) {
+        const FaceProbe probe =
+            MakeFaceProbe({number(), number(), number()}, {number(), number(), number()});
+        ASSERT_EQ(FindAllFaces(tree, probe), FindAllFaces(mesh, probe, FacePositions::Calculated));
     }
 }
 

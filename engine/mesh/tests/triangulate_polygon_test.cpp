@@ -6,6 +6,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 Contour AddRing(std::vector<ObjectVertex>& vertices, float radius, int corners, Vec3 centre = {}) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
+
 TEST(VertexHelpers, SharedVerticesAreRemappedOnce) {
     Object3D mesh;
     AllocateVerticesAndFaces(mesh, 4, 2);

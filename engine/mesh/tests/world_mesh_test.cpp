@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/shapes/primitives.h"
 

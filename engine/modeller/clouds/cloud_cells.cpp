@@ -6,6 +6,7 @@
 
 #include "engine/geometry/point_tree.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 

@@ -8,7 +8,9 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 using CloudCell = std::array<int, 3>; // may be negative
 

@@ -4,6 +4,7 @@
 #include <cassert>
 
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 std::array<Vec3, 5> ObjectViewFrustum(const Object3D& object, float scale) {

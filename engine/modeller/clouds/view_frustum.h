@@ -4,7 +4,9 @@
 
 #include <array>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // In the world: the eye, and the four corners of the base, which lies a little behind the middle.
 // The scale widens the base. An object without faces gives five equal points.

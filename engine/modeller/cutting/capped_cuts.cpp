@@ -6,6 +6,7 @@
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 namespace {

@@ -5,6 +5,8 @@
 
 #include "engine/runtime/sculpting/plane_cuts.h"
 
+struct Object3D;
+
 // Through the point, across the direction; a negative scale turns it round. Each part has its
 // origin at its mean vertex.
 CutPieces SplitObjectAtPoint(const Object3D& source, const Vec3& point, const Vec3& direction,

@@ -4,8 +4,9 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // Divides a face by the plane of a face of another object, by calculated positions: three new faces
 // with the tag 1 follow at the end, and the old one gets the tag 0. Corners count as in front of

@@ -6,7 +6,9 @@
 #include <array>
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // ---- In the world. The results stand at the origin, without rotation.
 

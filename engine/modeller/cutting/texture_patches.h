@@ -5,10 +5,14 @@
 // Surface and patches stand in the world, at the origin and without rotation, with their faces
 // turned to the eye. The tags of the surface's faces are working marks.
 
+#include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 struct PatchSpot {
     int face = 0; // of the surface

@@ -12,6 +12,8 @@
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/vertex_grid.h"
 
+struct Object3D;
+
 // What the user sets.
 struct SculptBrushState {
     float force = 0.02f; // -0.2 to 0.2: how far the middle moves in a sixtieth of a second

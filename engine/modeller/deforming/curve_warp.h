@@ -5,7 +5,9 @@
 
 #include <span>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // Axis 0 to 2: x, y, z. False: the line has no length, and the object stays as it is.
 bool WarpAlongCurve(Object3D& object, std::span<const Vec3> points, int axis);

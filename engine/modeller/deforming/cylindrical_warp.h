@@ -3,7 +3,7 @@
 // Bends an object around a cylinder. Its longer horizontal side runs along the arc, or the shorter
 // one, and its height becomes the way from the axis. An object without length there stays.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 struct WarpOptions {
     float angleDegrees = 90; // of the whole arc

@@ -4,7 +4,9 @@
 // surface lies under it, and as much above that as it was above the object's underside. What meets
 // no surface is cut away.
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 struct DrapeSurface {
     const Object3D& object;

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "engine/math/segments.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

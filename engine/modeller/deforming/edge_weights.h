@@ -4,7 +4,9 @@
 
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // Each edge of the rim of the faces with this tag gets a bone, which turns around it; bone 0 stays.
 // A vertex beyond an edge follows its bone more and more up to `bendDistance` from it. Replaces

@@ -5,7 +5,9 @@
 #include <memory>
 #include <optional>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // Tags what such a search looks at: around the selected vertices, else the selected faces, else
 // all. Vertices and faces get the tag 1, the others 0.

@@ -9,6 +9,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 // Makes terrain pieces fit that are laid side by side: in x and z, with y as their height. None
 // recomputes normals.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Vertices at opposite borders get the mean of their heights, and stay where they are in x and z.
 void MakeBordersFit(Object3D& object);

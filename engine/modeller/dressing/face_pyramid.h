@@ -2,8 +2,9 @@
 
 // A thorn or a dent in the middle of a face.
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 
+struct Object3D;
 struct RandomGenerator;
 
 struct FacePyramid {

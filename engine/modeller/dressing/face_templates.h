@@ -8,8 +8,9 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "platform/basics/random_table.h"
+
+struct Object3D;
 
 // One copy for all selected faces. It stands along the longest axis of their box, or along the
 // shortest if the template is flat, with its foot towards the object's origin.

@@ -5,7 +5,7 @@
 #include <memory>
 #include <variant>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 struct ReliefOptions {
     bool keepsMapping = false; // else each flat region takes the whole map

@@ -8,6 +8,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/triangulate_polygon.h"

@@ -3,8 +3,9 @@
 // Closes holes, and joins the borders of holes with bands of new faces.
 
 #include <memory>
+#include <vector>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // The open border between selected vertices, as vertices of the object in the order in which faces
 // that close it have to run; vertices at one place count as one. Empty: the edges don't form closed

@@ -10,6 +10,7 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/charts.h"
 #include "engine/modeller/mapping/map_relaxation.h"
 #include "platform/jobs/jobs.h"

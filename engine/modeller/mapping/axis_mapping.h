@@ -5,8 +5,9 @@
 
 #include <vector>
 
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/prop.h"
+
+struct Object3D;
 
 // ---- Around the object's own longest direction; v runs along it
 

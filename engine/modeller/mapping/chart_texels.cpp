@@ -6,6 +6,8 @@
 #include <limits>
 #include <utility>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 constexpr float mostRepeats = 16;

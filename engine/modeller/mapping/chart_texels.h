@@ -9,7 +9,9 @@
 #include <vector>
 
 #include "engine/image/triangle_texels.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
+struct ObjectFace;
 
 // The map coordinates of a face's vertices.
 MapTriangle VertexMaps(const Object3D& object, const ObjectFace& face);

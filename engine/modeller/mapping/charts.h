@@ -8,7 +8,9 @@
 #include <span>
 
 #include "engine/mesh/item_groups.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
+struct ObjectFace;
 
 // ---- Finding. Charts are numbered from 1 in the faces' tags.
 

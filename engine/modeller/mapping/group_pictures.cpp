@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "platform/basics/convert.h"
 

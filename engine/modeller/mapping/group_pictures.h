@@ -7,7 +7,9 @@
 #include <optional>
 
 #include "engine/image/image_buffer.h"
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 struct GroupPicture {
     ImageBuffer picture;   // cut out of the texture of the group's last face

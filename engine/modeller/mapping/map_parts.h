@@ -3,8 +3,12 @@
 // Changes the map that an object has, part by part. Parts are connected faces, those that only
 // touch through split vertices apart unless it says so; when faces are marked, only these count.
 
-#include "engine/mesh/object3d.h"
+#include <memory>
+
+#include "engine/math/vectors.h"
 #include "platform/basics/random_table.h"
+
+struct Object3D;
 
 // Gives every part the whole map, upright: v runs down along its longest side, or up and down as
 // little as it leans. For cards of fur, leaves and tiles. Returns the next number of a part.

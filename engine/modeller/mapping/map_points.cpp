@@ -8,6 +8,7 @@
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

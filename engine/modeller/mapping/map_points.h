@@ -6,7 +6,9 @@
 #include <optional>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // Whether each vertex belongs to a selected face.
 std::vector<bool> ShownMapPoints(const Object3D& object);

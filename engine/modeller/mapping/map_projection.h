@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // The vertices of the target's selected faces, or of all when none is selected, take the map of the
 // source at the nearest place that lies straight before or behind one of its faces, up to 500 units

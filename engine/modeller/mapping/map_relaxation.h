@@ -4,8 +4,11 @@
 // lays connected parts side by side. What has no extent in u or v goes to the low side of its cell.
 
 #include <map>
+#include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // The whole map, whose mean then lies at (0, 0). Clears the tags.
 void MappingParadize(Object3D& object);

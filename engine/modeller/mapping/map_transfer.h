@@ -4,8 +4,9 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // A copy of the mesh with the map coordinates and textures that the source has under its faces.
 // Faces over a seam of the source are divided; what lies far from it keeps its own.

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/mesh/lightmap_tiles.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/region_mapping.h"
 
 namespace {

@@ -8,8 +8,9 @@
 // tags and marks.
 
 #include "engine/image/image_buffer.h"
-#include "engine/mesh/object3d.h"
 #include "platform/basics/random.h"
+
+struct Object3D;
 
 // Around regions that are painted on a texture of 1024 texels a side: brushes and filters also take
 // texels beside them.

@@ -5,7 +5,9 @@
 
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // ---- Textures: each region takes the whole map from 0 to 1, whatever its proportions
 //

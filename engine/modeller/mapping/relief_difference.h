@@ -1,8 +1,9 @@
 #pragma once
 
 #include "engine/image/image_buffer.h"
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // How far a detailed object rises above a simple one, as a bump map of the simple one: a grey
 // picture with 1,024 x 1,024 pixels, laid out by its map coordinates, which repeat. The highest

@@ -16,7 +16,10 @@
 #include <vector>
 
 #include "engine/image/image_buffer.h"
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
+struct ObjectFace;
 
 constexpr int maximumAtlasSide = 16384; // what graphics cards take
 

@@ -9,6 +9,7 @@
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "platform/jobs/jobs.h"
 

@@ -8,8 +8,9 @@
 #include <vector>
 
 #include "engine/image/image_buffer.h"
-#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/texture_atlas.h"
+
+struct Object3D;
 
 // The picture of a texture number, RGBA; null: it has none.
 using PictureOfTexture = std::function<const ImageBuffer*(int texture)>;

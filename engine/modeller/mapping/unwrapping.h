@@ -7,8 +7,9 @@
 // faces, or there is no room for the picture. The map may be spoilt then, so work on a copy.
 
 #include "engine/image/image_buffer.h"
-#include "engine/mesh/object3d.h"
 #include "platform/basics/random.h"
+
+struct Object3D;
 
 struct UnwarpOptions {
     float threshold = -0.01f; // of TagNormalCharts

@@ -10,9 +10,10 @@
 #include <optional>
 
 #include "engine/image/image_buffer.h"
-#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/texture_islands.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // ---- How the source looks from outside each chart
 

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Regions shrink towards the middle of their outline by the size, or by less where an edge is
 // shorter than twice that. Strips join them along their edges, with fans at the corners; open edges

@@ -2,7 +2,7 @@
 
 // Presses the open border of a mesh flat.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 constexpr float shortFlattenZone = 0.015f; // for replicates that keep most of their shape
 

@@ -10,6 +10,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 

@@ -3,7 +3,7 @@
 // Prepares a part of a mesh for being pulled out. The copies lie where the originals do, and are
 // the selected vertices afterwards.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // The selected faces get vertices of their own, with walls between them and the rest.
 void ExtrudeFaces(Object3D& object);

@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Welds vertices and gives flat parts as few faces as their outlines need.
 std::unique_ptr<Object3D> OptimizeObject(const Object3D& source);

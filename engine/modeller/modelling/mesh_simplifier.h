@@ -8,6 +8,8 @@
 #include "engine/geometry/real3.h"
 #include "engine/mesh/packed_mesh.h"
 
+struct Object3D;
+
 // The sum of squared distances to planes, by their area, as a symmetric matrix.
 struct PlaneQuadric {
     double aa = 0, ab = 0, ac = 0, ad = 0, bb = 0, bc = 0, bd = 0, cc = 0, cd = 0, dd = 0;

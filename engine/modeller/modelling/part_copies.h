@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // ---- Vertices. False: none is selected, and nothing changes.
 

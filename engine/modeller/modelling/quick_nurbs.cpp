@@ -12,6 +12,7 @@
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 enum class NurbsDivision { Four, Nine }; // what becomes of each face
 

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 enum class ReduceProfile {
     KeepBorders, // faces at open edges stay

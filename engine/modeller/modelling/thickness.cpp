@@ -12,6 +12,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/quick_nurbs.h"

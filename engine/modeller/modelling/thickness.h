@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // The surface, a copy of it along the normals, and a rim that joins their open edges. They are the
 // shortest edge apart, times the factor. All faces look inward. Null: the surface has no area.

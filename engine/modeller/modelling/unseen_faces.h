@@ -5,9 +5,10 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 
 struct JobControl; // platform/jobs
+struct Object3D;
 
 // Directions that the object is looked at from: along y, after the matrix.
 // 37 of them, up to 80 degrees around the given one.

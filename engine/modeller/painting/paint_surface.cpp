@@ -11,6 +11,7 @@
 #include "engine/math/segments.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/hash.h"
 

@@ -14,7 +14,9 @@
 
 #include "engine/image/height_maps.h"
 #include "engine/image/slot_picture.h"
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 struct TextureUse {
     float mapArea = 0; // of its faces; 1: all of the texture

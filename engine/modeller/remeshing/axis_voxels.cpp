@@ -6,6 +6,7 @@
 
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
 namespace {

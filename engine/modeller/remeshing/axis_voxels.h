@@ -8,8 +8,10 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // n * n * n points over a box: the first lies at min, the last at the opposite corner. Places on it
 // count in steps from min.

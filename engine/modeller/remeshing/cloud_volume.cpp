@@ -8,6 +8,7 @@
 #include "engine/geometry/iso_surface.h"
 #include "engine/geometry/point_tree.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
 

@@ -5,8 +5,9 @@
 #include <array>
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // Cells along the longest side of the mesh's box, by quality.
 constexpr std::array<int, 6> cloudVolumeCells = {30, 60, 80, 110, 150, 200};

@@ -10,7 +10,6 @@
 
 #include "engine/geometry/point_tree.h"
 #include "engine/mesh/face_tree.h"
-#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/texture_islands.h"
 
 using TexelColour = std::array<uint8_t, 4>; // R, G, B, A

@@ -7,6 +7,8 @@
 
 #include "engine/modeller/mapping/view_baking.h"
 
+struct Object3D;
+
 struct TextureTransfer {
     // Stands in the target's space. Null: only the pictures around the object have colours.
     const Object3D* source = nullptr;

@@ -8,6 +8,8 @@
 #include "engine/modeller/mapping/texture_islands.h"
 #include "engine/modeller/remeshing/axis_voxels.h"
 
+struct Object3D;
+
 struct VoxelSurface {
     int n = 50; // points of the grid along each side of its box
     VoxelVote vote = VoxelVote::TwoAxes;

@@ -4,7 +4,8 @@
 // "L_hand" ... Gaits and animations from files look for these names.
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 enum class LeftSide { Positive, Negative }; // on x, or on z for figures that look along x
 

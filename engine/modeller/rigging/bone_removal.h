@@ -4,7 +4,8 @@
 // one that goes, and the object's vertices follow.
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 enum class ChainCollapse { Done, NoChain, SeveralParents };
 

@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
+struct ObjectVertex;
 
 // The selected faces (mark) with their corners, or the selected vertices (keyFlag).
 enum class PartKind { Faces, Vertices };

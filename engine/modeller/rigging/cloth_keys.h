@@ -5,8 +5,9 @@
 #include <memory>
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 struct ClothOptions {
     int node = 0;      // of the tree, that it hangs from

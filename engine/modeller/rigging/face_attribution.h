@@ -4,7 +4,8 @@
 // surface that has bones to one that was added.
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 // The selected faces go to the first bone. From there the others follow the bones outwards, and
 // what they don't reach goes to the nearest bone.

@@ -8,6 +8,7 @@
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/node_patterns.h"
 

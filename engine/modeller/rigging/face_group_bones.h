@@ -3,7 +3,7 @@
 // Gives whole parts of a mesh to one bone: the one that most of their corners follow first, and of
 // several the one with the lowest number.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 enum class PartJoints { Edges, EdgesAtSamePlaces, EdgesOrVertices };
 void AssignGroupBones(Object3D& object, PartJoints joints);

@@ -6,7 +6,8 @@
 #include <optional>
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 struct FittingGround {
     const Object3D* faces = nullptr; // null: a plane

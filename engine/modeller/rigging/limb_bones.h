@@ -6,6 +6,8 @@
 #include "engine/animation/skeleton.h"
 #include "engine/modeller/rigging/bone_weights.h"
 
+struct Object3D;
+
 struct LimbPart {
     std::vector<char> isInside; // of each face
     int parent = -1;            // bone that the chain hangs on; -1: on none

@@ -10,6 +10,7 @@
 #include "engine/animation/animation_claims.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

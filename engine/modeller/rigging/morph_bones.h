@@ -5,8 +5,9 @@
 #include <memory>
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
 
 // At most 18 bones; the root drives no vertex. The object keeps its keys. Null: it has no keys or
 // vertices, or the work was cancelled.

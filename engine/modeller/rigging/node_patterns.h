@@ -6,7 +6,8 @@
 #include <memory>
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 enum class NodePattern {
     // Across the object's thinnest side. The nodes of the grids may have two parents.

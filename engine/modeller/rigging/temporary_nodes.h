@@ -8,7 +8,8 @@
 #include <string>
 
 #include "engine/animation/skeleton.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 constexpr int maximumNodes = 256; // of an object
 

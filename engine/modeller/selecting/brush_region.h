@@ -7,8 +7,10 @@
 #include <optional>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
 #include "engine/mesh/prop.h"
+
+struct Object3D;
+struct ObjectVertex;
 
 // In the object's space.
 struct BrushRegionOptions {

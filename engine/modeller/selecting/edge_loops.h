@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 enum class LoopStart {
     Flat, // along the edge that stays most nearly at one height in the world

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Numbers the connected groups from 1 in the faces' tags, and returns the next free number. The
 // neighbour slots have to be filled.

@@ -6,9 +6,11 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
 #include "platform/basics/random_table.h"
 #include "platform/jobs/jobs.h"
+
+struct Object3D;
+struct ObjectFace;
 
 enum class KeepSelected { No, Yes };
 // Selects the faces for which the rule holds. KeepSelected::Yes: and those that were selected.

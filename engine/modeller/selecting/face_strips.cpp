@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
+#include "engine/mesh/object3d.h"
+
 FaceStrip WalkFaceStrip(const Object3D& object, int face, std::vector<bool>& visited) {
     assert(object.hasNeighbours && visited.size() == object.faces.size());
     FaceStrip strip;

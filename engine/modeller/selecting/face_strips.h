@@ -4,7 +4,9 @@
 
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 struct StripSample {
     Vec3 position, normal; // the middle of an edge that the line crosses

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"

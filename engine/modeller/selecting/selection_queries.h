@@ -6,7 +6,8 @@
 #include <vector>
 
 #include "engine/mesh/item_groups.h"
-#include "engine/mesh/object3d.h"
+
+struct Object3D;
 
 // No vertex or face is selected or has a tag afterwards.
 void ClearObjectSelection(Object3D& object);

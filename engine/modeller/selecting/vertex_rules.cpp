@@ -8,6 +8,7 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/vertex_grid.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "platform/jobs/jobs.h"

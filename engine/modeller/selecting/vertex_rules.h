@@ -3,7 +3,7 @@
 // Selections of vertices that follow from the object's shape and from what is selected in it. No
 // vertex changes its place in the list.
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // ---- From the selected vertices
 

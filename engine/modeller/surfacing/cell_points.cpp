@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "engine/math/axes.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

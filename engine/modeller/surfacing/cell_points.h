@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 #include "engine/modeller/surfacing/number_table.h"
 #include "platform/jobs/jobs.h"
 

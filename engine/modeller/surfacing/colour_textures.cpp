@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

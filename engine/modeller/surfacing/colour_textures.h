@@ -3,8 +3,12 @@
 // Textures that hold single colours: each face has a block of 2 x 2 texels, for those of its three
 // corners and one between the second and the third.
 
+#include <array>
+
 #include "engine/image/image_buffer.h"
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 using Colour = std::array<uint8_t, 3>; // R, G, B
 

@@ -6,6 +6,7 @@
 
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/surfacing/ball_pivoting.h"
 #include "engine/modeller/surfacing/front_growth.h"

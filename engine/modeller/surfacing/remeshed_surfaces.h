@@ -4,6 +4,8 @@
 
 #include "engine/modeller/surfacing/surface_samples.h"
 
+struct Object3D;
+
 struct DelaunayRemesh {
     // Along the shortest side of the object, at most: they are no smaller than its small faces.
     int cells = 10;

@@ -7,6 +7,7 @@
 
 #include "engine/geometry/point_tree.h"
 #include "engine/mesh/mesh_repair.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 
 namespace {

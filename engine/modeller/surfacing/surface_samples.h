@@ -6,6 +6,9 @@
 
 #include "engine/modeller/surfacing/cell_points.h"
 
+struct Object3D;
+struct ObjectFace;
+
 // The box around points, and how far they lie from its middle. Points that are no numbers don't
 // count.
 struct CloudBounds {

@@ -10,6 +10,8 @@
 #include "engine/modeller/surfacing/cell_points.h"
 #include "engine/modeller/surfacing/number_table.h"
 
+struct Object3D;
+
 // The face's normal, which is that of an ObjectFace, looks the way of the points' normals.
 using Triangle = std::array<int, 3>;
 

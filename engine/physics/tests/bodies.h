@@ -8,6 +8,7 @@
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/collision_shapes.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/physics/props.h"
 #include "engine/shapes/primitives.h"
 

@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "engine/mesh/prop.h"
+
 namespace {
 
 std::unique_ptr<BoundingTreeNode> MakeBox(float x, float y, float z) {

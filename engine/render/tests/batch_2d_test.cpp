@@ -1,5 +1,9 @@
 #include "engine/render/batch_2d.h"
 
+#include <cmath>
+#include <cstring>
+#include <limits>
+
 #include "engine/mesh/object3d.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/render/object_buffers.h"
@@ -101,6 +105,21 @@ TEST_F(Batches, TexturesAndColorsLieTheRightWay) {
         EXPECT_GT(Drawn(0, 0)[0], 250);
         EXPECT_GT(At(63, 63)[2], 250);
         EXPECT_GT(At(63, 0)[horizontal ? 2 : 0], 250);
+    }
+}
+
+// Also where they are out of range, or no numbers.
+TEST_F(Batches, QuadsPackColorsAsVerticesDo) {
+    constexpr float nan = std::numeric_limits<float>::quiet_NaN();
+    for (const Vec4& c : {Vec4{0, 1, 0.5f, 0.998f}, Vec4{-0.1f, 1.5f, -300, 300},
+                          Vec4{nan, 1e9f, -1e30f, INFINITY}, Vec4{8421504, -8421505, 2, 1e-30f}}) {
+        DrawQuad2DAlpha(device, 0, 0, 9, 9, 0, 0, 1, 1, c.x, c.y, c.z, c.w);
+        const VertexBuffer& quads = *device.batch2D.quadBatch;
+        const int last = 4 * device.batch2D.quadCount - 1;
+        uint32_t color = 0;
+        std::memcpy(&color, quads.mappedVertices + last * quads.format.stride + quads.format.color,
+                    sizeof(color));
+        EXPECT_EQ(color, PackVertexColor(c.x, c.y, c.z, c.w)) << c.x;
     }
 }
 

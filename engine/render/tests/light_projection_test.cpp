@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/tests/device_test.h"

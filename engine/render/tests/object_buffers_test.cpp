@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
 #include "engine/shapes/primitives.h"
 #include "platform/basics/random.h"

@@ -1,4 +1,5 @@
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/scene_effects.h"
 #include "engine/render/shadow_volumes.h"
 #include "engine/render/tests/device_test.h"

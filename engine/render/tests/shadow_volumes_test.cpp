@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/tests/device_test.h"
 #include "engine/shapes/primitives.h"
 

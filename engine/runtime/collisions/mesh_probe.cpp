@@ -136,7 +136,13 @@ std::vector<RayHit> FindProbeHits(const ProbedMesh& probed, const Vec3& from, co
         return {};
     }
     std::vector<RayHit> hits;
-    for (const auto& [number, distance] : FindMeetings(probed, probe, to)) {
+    const std::vector<FaceMeeting> meetings = FindMeetings(probed, probe, to);
+    for (const FaceMeeting& meeting : meetings) { // all at once: they are far apart in memory
+        __builtin_prefetch(&probed.mesh->faces[meeting.face]);
+        __builtin_prefetch(&probed.mesh->faces[meeting.face].nt);
+    }
+    hits.reserve(meetings.size());
+    for (const auto& [number, distance] : meetings) {
         const ObjectFace& face = probed.mesh->faces[number];
         const Vec3 normal = NormalOf(probed, face, rules.normalsOfCorners);
         if (TakesPart(probed, face, normal, rules)) {

@@ -6,6 +6,7 @@
 
 #include "engine/mesh/mapping.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/triangulate_polygon.h"
 
 namespace {

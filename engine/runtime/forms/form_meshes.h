@@ -5,8 +5,9 @@
 
 #include <memory>
 
-#include "engine/mesh/object3d.h"
 #include "engine/runtime/forms/forms.h"
+
+struct Object3D;
 
 // A slab from y -1 to 1, at the origin or at the form's position.
 std::unique_ptr<Object3D> ExtrudeForm(const Form2D& form);

@@ -9,6 +9,7 @@
 #include "engine/runtime/formulas/formula_language.h"
 
 struct JobControl;
+struct Object3D;
 
 struct EquationSurface {
     std::string equation = "x*x+y*y+z*z-25";

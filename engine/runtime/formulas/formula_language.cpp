@@ -10,6 +10,7 @@
 #include "engine/scene/instance_places.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/call.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/random.h"

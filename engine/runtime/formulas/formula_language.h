@@ -8,9 +8,10 @@
 #include <string_view>
 
 #include "engine/image/slot_pictures.h"
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
 #include "engine/script/auxiliary_programs.h"
 
+struct Object3D;
 struct SceneObjects;
 struct SceneRecord;
 

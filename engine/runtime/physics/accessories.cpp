@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

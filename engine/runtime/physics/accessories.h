@@ -2,7 +2,8 @@
 
 // Hats, weapons and clothes: objects of their own that move with the bones of a figure.
 
-#include "engine/scene/scene_record.h"
+struct ObjectPlace;
+struct SceneRecord;
 
 struct AccessoryOptions {
     bool allVertices =

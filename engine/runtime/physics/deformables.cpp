@@ -5,10 +5,12 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/links.h"
 #include "engine/physics/props.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/spheres.h"
 
 namespace {

@@ -6,6 +6,9 @@
 
 #include "engine/runtime/physics/object_bodies.h"
 
+struct Clone;
+struct SceneRecord;
+
 constexpr int maximumDeformables = 1024;
 
 struct DeformableRules {

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
 #include "engine/physics/links.h"
 #include "engine/physics/physics_step.h"
 #include "engine/physics/static_meshes.h"
 #include "engine/physics/world_props.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

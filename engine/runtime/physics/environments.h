@@ -10,8 +10,13 @@
 #include <memory>
 #include <vector>
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/physics/physics_world.h"
-#include "engine/scene/scene_record.h"
+#include "engine/scene/object_ref.h"
+
+struct Clone;
+struct Object3D;
+struct SceneRecord;
 
 constexpr int maximumEnvironments = 8192;
 

@@ -9,6 +9,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -4,6 +4,9 @@
 
 #include "engine/runtime/physics/environments.h"
 
+struct Clone;
+struct SceneRecord;
+
 struct BodyRules {
     float mulMass = 1, kMass = 10; // factors of the mass, which grows with the root of the volume
     float restitution = 0.5f;

@@ -4,8 +4,10 @@
 #include <optional>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
 #include "engine/physics/links.h"
 #include "engine/physics/world_props.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 

@@ -14,6 +14,8 @@
 
 #include "engine/runtime/physics/environments.h"
 
+struct SceneRecord;
+
 enum class LinksTextMode { Plain, Ball, Spring }; // what DLINK and SLINK make
 
 struct LinksTextOptions {

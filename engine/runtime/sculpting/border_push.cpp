@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/object3d.h"
 
 void PushBorderVertices(Object3D& object, float offset) {
     if (!(offset >= TINY_EPSILON)) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 // Gives an open surface a rim: of each face with an open edge, the corner across from that edge
 // moves back along the face's normal. Faces without any neighbour stay.

@@ -2,6 +2,8 @@
 
 #include <cassert>
 
+#include "engine/mesh/object3d.h"
+
 std::vector<EdgeLengths> MeasureEdges(const Object3D& object) {
     std::vector<EdgeLengths> lengths;
     lengths.reserve(object.faces.size());

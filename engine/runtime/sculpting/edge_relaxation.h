@@ -2,9 +2,11 @@
 
 // Pulls edges that are too long back to their lengths at rest, as in a cloth.
 
+#include <array>
 #include <span>
+#include <vector>
 
-#include "engine/mesh/object3d.h"
+struct Object3D;
 
 using EdgeLengths = std::array<float, 3>; // of a face
 std::vector<EdgeLengths> MeasureEdges(const Object3D& object);

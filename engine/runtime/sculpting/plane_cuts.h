@@ -5,7 +5,9 @@
 #include <array>
 #include <memory>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 // First the piece behind the plane, then the one that its normal points to. A piece without faces
 // is null. If the plane misses the object, the first is a copy of it.

@@ -4,10 +4,13 @@
 // space, and its neighbours have to be built: BuildFaceNeighbours. Side e of a face runs from
 // corner e to corner e + 1.
 
+#include <cstdint>
 #include <optional>
 #include <span>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 Vec3 NavMeshCentre(const Object3D& mesh, int face);
 Vec3 NavMeshSideMiddle(const Object3D& mesh, int face, int side);

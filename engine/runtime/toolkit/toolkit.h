@@ -20,6 +20,8 @@
 #include "engine/text/text_editing.h"
 #include "platform/input/game_input.h"
 
+struct RenderDevice;
+
 constexpr int dialogLimit = 512;
 constexpr int menuLimit = 512;
 constexpr int dialogItemLimit = 4096;

@@ -8,6 +8,7 @@
 
 #include "engine/geometry/cell_tetrahedra.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/convert.h"
 

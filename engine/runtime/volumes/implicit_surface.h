@@ -6,7 +6,9 @@
 #include <memory>
 #include <span>
 
-#include "engine/mesh/object3d.h"
+#include "engine/math/vectors.h"
+
+struct Object3D;
 
 constexpr int maximumImplicitFaces = 4'000'000;
 

@@ -6,6 +6,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/baking/receivers.h"
 #include "engine/scene/prelit_textures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

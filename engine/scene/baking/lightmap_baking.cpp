@@ -6,6 +6,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/baking/patch_light.h"
 #include "engine/scene/lightmap_textures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -18,9 +18,12 @@
 #include <span>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/region_mapping.h"
 #include "engine/scene/baking/job_part.h"
-#include "engine/scene/scene_record.h"
+#include "engine/scene/scene_objects.h"
+
+struct SceneRecord;
 
 struct LitObject {
     int object = -1; // its number in the scene

@@ -12,6 +12,7 @@
 #include "engine/mesh/own_normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/object_buffers.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/hash.h"
 #include "platform/jobs/jobs.h"
 

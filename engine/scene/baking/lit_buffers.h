@@ -3,9 +3,13 @@
 // The vertex buffers of world objects with baked light, made from their precalculated copies. The
 // device's thread calls this; a scene without device gets none.
 
+#include <cstdint>
+#include <memory>
 #include <span>
 
-#include "engine/scene/scene_record.h"
+struct Object3D;
+struct SceneRecord;
+struct VertexBuffer;
 
 // Of these world objects, on all processors. Also for copies that were loaded with a project.
 void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects);

@@ -6,6 +6,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/baking/shadow_samples.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/convert.h"
 
 namespace {

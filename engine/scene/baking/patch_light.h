@@ -8,7 +8,9 @@
 
 #include "engine/modeller/mapping/region_mapping.h"
 #include "engine/scene/baking/stained_light.h"
-#include "engine/scene/scene_record.h"
+
+struct LightmapSet;
+struct SceneRecord;
 
 constexpr int lightSlotCount = 6;    // of an object's lightSlots
 constexpr int switchedSlotCount = 3; // the first ones, which shadows can switch off

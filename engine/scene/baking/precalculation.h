@@ -25,6 +25,8 @@
 #include "engine/scene/baking/lightmap_baking.h"
 #include "engine/scene/baking/shadowed_copies.h"
 
+struct SceneRecord;
+
 enum class PrecalcPhase { Shadows, Lightmaps, Shadowing }; // in this order
 
 // How much of a phase is done, 0 to 1, at this progress of the whole.

@@ -8,6 +8,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

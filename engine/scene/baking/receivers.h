@@ -8,7 +8,10 @@
 #include <span>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/mesh/object3d.h"
+
+struct SceneRecord;
+struct VertexBuffer;
 
 // A copy with as few faces as its flat parts need. Maps may differ a little where vertices merge.
 std::unique_ptr<Object3D> SimplifyMergedMesh(const Object3D& object);

@@ -13,6 +13,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/lightmap_textures.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -6,8 +6,10 @@
 
 #include <memory>
 
-#include "engine/scene/scene_record.h"
+#include "engine/mesh/object3d.h"
 #include "platform/jobs/jobs.h"
+
+struct SceneRecord;
 
 struct ShadowedCopies {
     std::unique_ptr<Object3D> main;

@@ -3,6 +3,7 @@
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

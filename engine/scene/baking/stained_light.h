@@ -7,7 +7,8 @@
 
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_tree.h"
-#include "engine/scene/scene_record.h"
+
+struct SceneRecord;
 
 // The emitting faces of a world object, as its calculated positions stand.
 struct StainedObject {

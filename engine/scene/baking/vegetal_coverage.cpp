@@ -6,7 +6,9 @@
 
 #include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/vegetation_object.h"
 #include "platform/basics/convert.h"
 

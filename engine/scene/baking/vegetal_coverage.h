@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+struct SceneRecord;
 
 // 0 where light passes, 255 where the plant is. As the sun sees it while vegetalSunShadows is on,
 // else its leaves from above. Nothing: there is no such plant, or it has no mesh.

@@ -11,6 +11,7 @@
 #include "engine/scene/daylight_tests.h"
 #include "engine/scene/prelit_textures.h"
 #include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/vegetal_shadow_textures.h"
 #include "engine/scene/vegetation_object.h"
 

@@ -3,7 +3,8 @@
 // Shadows of plants on the exterior. Each plant with leaves gets a picture of what it covers, which
 // is thrown from the sun onto the world objects outside, but for those named "UNDERWATER".
 
-#include "engine/scene/scene_record.h"
+struct SceneRecord;
+struct VegetationObject;
 
 // After light was baked, and after plants came or changed: fills the plants' coverage maps, their
 // textures, and the vegetalShadowBuffer of world objects.

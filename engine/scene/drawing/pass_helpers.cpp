@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_drawing.h"
 
 namespace {
 

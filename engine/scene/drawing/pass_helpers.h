@@ -17,7 +17,10 @@
 #include <span>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+struct SceneObjectState;
+struct SceneShading;
+struct ShaderContexts;
+struct VertexBuffer;
 
 // Selects the target, the screen or another one, with its viewport and projection.
 void SetDeviceTargetForPass(SceneShading& scene, int targetId);

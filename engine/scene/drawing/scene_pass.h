@@ -28,6 +28,8 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
 
+struct ScriptFunction;
+
 // ---- Light
 
 enum class LightKind : uint8_t { Daylight, Point, Spot, SpotMap };

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/mesh/object3d.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/scene/vegetation_object.h"

@@ -3,7 +3,9 @@
 // The eye that shows the open project: it moves on a sphere around the current object.
 
 #include "engine/scene/drawing/drawing_state.h"
-#include "engine/scene/scene_record.h"
+
+struct OrbitAngles;
+struct SceneRecord;
 
 constexpr float farPlaneOfViews = 10000;
 

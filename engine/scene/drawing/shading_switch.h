@@ -4,7 +4,7 @@
 // get its effects each time, and its methods once it has baked light. Methods are 0 to 3; others
 // change nothing.
 
-#include "engine/scene/scene_record.h"
+struct SceneRecord;
 
 constexpr int shadingMethodCount = 4;
 

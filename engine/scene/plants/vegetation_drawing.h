@@ -7,6 +7,8 @@
 
 #include "engine/scene/vegetation_object.h"
 
+struct RenderDevice;
+
 // Of wood and of leaves, still and in the wind. Each is compiled when it is first needed.
 struct VegetationEffects {
     std::array<std::unique_ptr<VertexBuffer>, 4> buffers;

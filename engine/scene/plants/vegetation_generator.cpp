@@ -9,6 +9,7 @@
 #include "engine/render/object_buffers.h"
 #include "engine/scene/plants/branch_builders.h"
 #include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
 
 namespace {

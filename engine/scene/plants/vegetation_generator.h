@@ -5,8 +5,10 @@
 //     scene.vegetals.push_back(NewVegetal(plant)); // its params, position and options
 //     GrowVegetals(scene, std::ssize(scene.vegetals) - 1);
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/scene_project.h"
 #include "engine/scene/vegetation_object.h"
+
+struct SceneRecord;
 
 // Makes the meshes and boxes of one form from its params, metaballTrunk and windMode, and takes the
 // textures of its params. It has no buffers then. Any thread.

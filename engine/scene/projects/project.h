@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/projects/project_header.h"
 #include "engine/scene/scene_record.h"
 

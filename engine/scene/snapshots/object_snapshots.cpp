@@ -7,6 +7,7 @@
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -8,8 +8,12 @@
 #include <string>
 #include <vector>
 
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
 #include "engine/scene/snapshots/array_pieces.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
+
+struct SceneRecord;
 
 struct VertexKeySnapshot {
     std::string name;

@@ -5,6 +5,7 @@
 
 #include "engine/scene/lightmap_textures.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/snapshots/object_snapshots.h"
 #include "engine/scene/snapshots/texture_snapshots.h"
 #include "engine/scene/snapshots/track_snapshots.h"

@@ -22,8 +22,9 @@
 #include <memory>
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/object_ref.h"
 
+struct SceneRecord;
 struct SnapshotContents;
 
 // Constant, and cheap to copy. A fresh one is that of a fresh scene. It shares the buffers of

@@ -5,7 +5,9 @@
 
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/image/texture_slots.h"
+
+struct SceneRecord;
 
 struct TexturesSnapshot {
     std::vector<KeptTextureSlot> textures = std::vector<KeptTextureSlot>(textureSlotCount);

@@ -4,6 +4,8 @@
 
 #include <map>
 
+#include "engine/scene/scene_record.h"
+
 namespace {
 
 // Sizes of the textures that the device would have.

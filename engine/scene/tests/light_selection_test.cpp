@@ -5,6 +5,7 @@
 
 #include "engine/geometry/tests/random_places.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 
 using testing::ElementsAre;
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/scene/scene_record.h"
+
 // A slope to the right, lit from straight above, from its low and from its high side.
 TEST(PrelitTextures, LightOnRelief) {
     SceneRecord scene;

@@ -2,8 +2,10 @@
 
 #include <string>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 // Objects along the x axis, at their number.

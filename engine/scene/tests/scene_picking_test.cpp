@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

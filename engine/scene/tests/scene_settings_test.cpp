@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/scene/scene_record.h"
+
 TEST(SceneSettings, Options) {
     SceneRecord scene;
     SetSceneOption(scene, 1);

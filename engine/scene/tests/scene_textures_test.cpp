@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <map>
 
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/vegetation_object.h"
 

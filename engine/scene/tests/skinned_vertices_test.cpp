@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 using testing::ElementsAre;

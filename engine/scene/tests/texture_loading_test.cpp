@@ -8,6 +8,7 @@
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
 #include "engine/io/delta_blocks.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 
 namespace {

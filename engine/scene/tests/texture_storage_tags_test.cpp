@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 

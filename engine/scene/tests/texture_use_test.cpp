@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/script_textures.h"
 #include "engine/scene/vegetation_object.h"
 

@@ -5,6 +5,8 @@
 #include <map>
 #include <set>
 
+#include "engine/scene/scene_record.h"
+
 TEST(VegetalShadowTextures, OnesOwnForEachPlant) {
     const SceneRecord scene;
     std::set<int> textures;

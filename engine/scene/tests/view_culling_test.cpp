@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "engine/geometry/tests/random_places.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

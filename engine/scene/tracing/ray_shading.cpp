@@ -5,6 +5,8 @@
 #include <numbers>
 
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_project.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scene/vegetation_object.h"

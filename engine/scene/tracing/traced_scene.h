@@ -9,8 +9,11 @@
 #include <array>
 #include <optional>
 
+#include "engine/image/texture_slots.h"
 #include "engine/mesh/face_tree.h"
-#include "engine/scene/scene_record.h"
+#include "engine/render/lights.h"
+
+struct SceneRecord;
 
 struct TracedVertex {
     Vec3 position, normal;

@@ -11,7 +11,9 @@
 
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/object_ref.h"
+
+struct SceneRecord;
 
 // World objects can show the edges of a smoother version of themselves: their derivedMode is how
 // smooth it is, or 0.

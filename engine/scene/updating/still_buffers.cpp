@@ -8,6 +8,7 @@
 #include "engine/scene/lightmap_textures.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_record.h"
 #include "platform/basics/hash.h"
 #include "platform/jobs/jobs.h"
 

@@ -5,7 +5,9 @@
 
 #include <vector>
 
-#include "engine/scene/scene_record.h"
+#include "engine/scene/object_ref.h"
+
+struct SceneRecord;
 
 // Makes those that are missing or out of date, on all processors, and returns their objects.
 std::vector<ObjectRef> UpdateStillBuffers(SceneRecord& scene);

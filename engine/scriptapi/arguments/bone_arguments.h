@@ -2,6 +2,7 @@
 
 // What the functions on the bones of world objects, of clones and of draws share.
 
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 constexpr std::string_view notABonesTree = "Error not a bones tree.";

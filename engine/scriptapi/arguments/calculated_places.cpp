@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/transforms.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "platform/basics/hash.h"
 #include "platform/jobs/jobs.h"

@@ -3,7 +3,11 @@
 // Calculated vertices of a running game. Frames bring those of moved objects up to date, once a
 // script has asked for any of the scene.
 
+#include "engine/scene/object_ref.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
+
+struct Object3D;
+struct SceneRecord;
 
 // Before a function reads calculated vertices of the scene, which are then as old as the frame.
 void UseCalculatedPlaces(Session& session, SceneRecord& scene);

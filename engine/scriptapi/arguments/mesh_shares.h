@@ -8,6 +8,8 @@
 
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/scene/scene_objects.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 // A thread share: where a ray has last met each object.

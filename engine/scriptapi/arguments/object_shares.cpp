@@ -4,6 +4,7 @@
 
 #include "engine/game/secondary_scenes.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "platform/basics/hash.h"
 

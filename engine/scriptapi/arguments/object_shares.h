@@ -2,7 +2,11 @@
 
 // Shares through which the functions of several subjects hand on objects and hits.
 
+#include "engine/scene/object_ref.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
+
+struct Object3D;
+struct SceneRecord;
 
 // A thread share: where the last test of a placement or a collision has met something; see also
 // LastHit.

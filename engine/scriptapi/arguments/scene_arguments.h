@@ -3,8 +3,17 @@
 // Arguments that number things of a scene. Those that take no scene mean the current one. What they
 // give is good until the handler returns, changes the table, waits or calls a script.
 
-#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/handlers.h"
+
+struct AddedObjectState;
+struct Clone;
+struct Object3D;
+struct SceneRecord;
+struct SceneTextureSlot;
+struct ScriptShader;
+struct SecondaryScene;
+struct Skeleton;
+struct WorldObjectState;
 
 // ---- Scenes
 

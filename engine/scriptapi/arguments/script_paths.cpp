@@ -2,6 +2,7 @@
 
 #include "engine/game/run_settings.h"
 #include "engine/scene/packed_files.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/files.h"

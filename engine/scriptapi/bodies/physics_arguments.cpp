@@ -1,5 +1,7 @@
 #include "engine/scriptapi/bodies/physics_arguments.h"
 
+#include "engine/scene/scene_record.h"
+
 namespace {
 
 Prop* Ready(const ScriptCall& call, Prop* body) {

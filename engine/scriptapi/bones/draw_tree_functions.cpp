@@ -2,6 +2,7 @@
 
 #include "engine/animation/inverse_kinematics.h"
 #include "engine/game/draw_sequence.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/bones/tree_handlers.h"

@@ -4,8 +4,10 @@
 #include "engine/animation/skeleton_tools.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/game_playing.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/morphs.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/bones/tree_handlers.h"
 #include "platform/basics/convert.h"
 

@@ -1,6 +1,7 @@
 // What the camera follows. Each frame settles its place by these rules.
 
 #include "engine/game/game_camera.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {

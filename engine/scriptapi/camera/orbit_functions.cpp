@@ -1,6 +1,7 @@
 // The orbit on which the eye moves around the current object. Angles are 4,096ths of a turn.
 
 #include "engine/game/game_camera.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {

@@ -1,6 +1,7 @@
 // The device's matrices, and where points and boxes are in the view.
 
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scriptapi/camera/view_matrices.h"
 

@@ -2,7 +2,9 @@
 
 #include "engine/game/game_camera.h"
 #include "engine/game/probes.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/camera/view_matrices.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/scene/room_lookups.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/view_culling.h"
 #include "engine/scriptapi/clones/clone_table.h"
 

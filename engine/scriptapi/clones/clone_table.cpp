@@ -1,7 +1,9 @@
 #include "engine/scriptapi/clones/clone_table.h"
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

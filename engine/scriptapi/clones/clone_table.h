@@ -2,7 +2,11 @@
 
 // What the functions on clones share.
 
+#include "engine/scene/object_ref.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
+
+struct Clone;
+struct SceneRecord;
 
 // From 0 to maximumClones. Clones beyond the count keep what they were, for when it grows again.
 void SetCloneCount(SceneRecord& scene, int count);

@@ -1,6 +1,7 @@
 // The table of clones as a whole: giving clones their sources, their number, and banks of tables.
 
 #include "engine/game/clone_banks.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/clones/clone_table.h"
 
 namespace {

@@ -1,5 +1,6 @@
 // Whether a ball touches the faces of objects.
 
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/collisions/probes.h"
 
 namespace {

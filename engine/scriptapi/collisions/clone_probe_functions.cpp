@@ -1,5 +1,6 @@
 // Probes of clones.
 
+#include "engine/scene/clone.h"
 #include "engine/scriptapi/collisions/probes.h"
 
 namespace {

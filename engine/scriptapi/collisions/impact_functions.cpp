@@ -2,6 +2,7 @@
 
 #include "engine/game/thread_shares.h"
 #include "engine/runtime/collisions/collision_move.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/collisions/probes.h"
 
 namespace {

@@ -1,6 +1,7 @@
 // Probes of objects where they stand.
 
 #include "engine/game/thread_shares.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/collisions/probes.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

@@ -7,6 +7,8 @@
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 
+struct SceneRecord;
+
 // ---- The segment: from TEST_UP before the point to TEST_DOWN behind it
 
 struct Probe {

@@ -3,6 +3,7 @@
 #include "engine/game/game_camera.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/session/game_host.h"
 #include "engine/session/game_run.h"

@@ -8,6 +8,7 @@
 #include "engine/render/render_device.h"
 #include "engine/render/thick_lines.h"
 #include "engine/scene/drawing/screen_points.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/view_culling.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"

@@ -15,6 +15,7 @@
 #include "engine/render/render_device.h"
 #include "engine/render/shadow_volumes.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/updating/still_buffers.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 

@@ -3,6 +3,7 @@
 #include "engine/game/thread_shares.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/runtime/collisions/quarter_grid.h"
+#include "engine/scene/scene_drawing.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 

@@ -7,6 +7,7 @@
 #include "engine/render/object_buffers.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/shapes/text_mesh.h"

@@ -8,6 +8,7 @@
 #include "engine/game/game_playing.h"
 #include "engine/game/geometry_generation.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

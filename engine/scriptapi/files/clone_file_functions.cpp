@@ -1,5 +1,6 @@
 // The clones of the current scene in a game's own files: their number, and a record for each.
 
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/files/file_handles.h"
 

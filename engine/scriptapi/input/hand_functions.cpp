@@ -6,6 +6,7 @@
 
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/session/game_host.h"

@@ -5,6 +5,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/light_selection.h"
 #include "engine/scene/light_shadows.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/lights/setting_handlers.h"
 
 namespace {

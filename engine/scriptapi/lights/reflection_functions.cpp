@@ -3,6 +3,7 @@
 #include "engine/game/game_camera.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/thread_shares.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/scriptapi/arguments/object_shares.h"

@@ -4,6 +4,7 @@
 // session's DrawingState. All end with the game: see PrepareSceneForGame.
 
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 template <auto field>

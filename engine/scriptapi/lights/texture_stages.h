@@ -2,6 +2,8 @@
 
 #include "engine/render/draw_selection.h"
 
+struct RenderDevice;
+
 // For the draws that follow. A stage that doesn't exist is ignored.
 inline void UseTexture(RenderDevice& device, int stage, int texture) {
     if (stage == 0) {

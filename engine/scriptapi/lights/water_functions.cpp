@@ -1,6 +1,7 @@
 // What waves do to the reflections in water.
 
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/lights/setting_handlers.h"
 #include "engine/session/game_run.h"
 

@@ -2,6 +2,7 @@
 
 #include "engine/game/object_methods.h"
 #include "engine/game/thread_shares.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 

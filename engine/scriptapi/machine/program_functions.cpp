@@ -1,6 +1,7 @@
 // A script's own functions and variables: calling them by name, numbering them, resetting them.
 
 #include "engine/game/game_device.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/session/game_run.h"

@@ -1,5 +1,6 @@
 // The project that is played: its name, requests for another one, and how it is played.
 
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

@@ -1,7 +1,9 @@
 // Conditions and actions, tested against the lines of an added object's tag text.
 
 #include "engine/game/rule_lines.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "platform/basics/utf8.h"
 

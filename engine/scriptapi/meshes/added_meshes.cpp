@@ -4,6 +4,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 
 bool HasRoomForAdded(const ScriptCall& call, int count) {

@@ -7,6 +7,8 @@
 
 #include "engine/scriptapi/arguments/object_shares.h"
 
+struct Object3D;
+
 constexpr int maximumScriptElements = 4'000'000; // vertices, and faces, of a mesh that scripts make
 
 // Reports a table without room for so many.

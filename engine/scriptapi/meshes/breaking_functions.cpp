@@ -3,6 +3,7 @@
 #include "engine/game/thread_shares.h"
 #include "engine/runtime/sculpting/plane_cuts.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/meshes/added_meshes.h"
 #include "platform/basics/random_table.h"

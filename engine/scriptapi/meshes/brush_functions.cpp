@@ -7,6 +7,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/runtime/sculpting/sculpt_brush.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/meshes/added_meshes.h"
 
 namespace {

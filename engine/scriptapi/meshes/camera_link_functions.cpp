@@ -1,6 +1,8 @@
 // Pointing the camera at an added object.
 
 #include "engine/game/game_camera.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {

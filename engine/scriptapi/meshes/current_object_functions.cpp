@@ -10,6 +10,7 @@
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/sculpting/edge_relaxation.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/meshes/added_meshes.h"
 #include "platform/basics/utf8.h"

@@ -6,6 +6,7 @@
 #include "engine/math/axes.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/instance_places.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/texture_pixels.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"

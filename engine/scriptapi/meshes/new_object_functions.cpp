@@ -5,6 +5,7 @@
 #include "engine/runtime/formulas/equation_surface.h"
 #include "engine/runtime/volumes/implicit_surface.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

@@ -3,6 +3,7 @@
 #include "engine/game/game_device.h"
 #include "engine/game/shared_objects.h"
 #include "engine/game/thread_shares.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {

@@ -1,6 +1,7 @@
 // How large objects are: their boxes, radii and lowest points.
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/objects/shown_meshes.h"

@@ -1,5 +1,6 @@
 // The matrices that place objects, and the further places that added objects store.
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 

@@ -3,6 +3,7 @@
 #include <cctype>
 
 #include "engine/game/thread_shares.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 #include "platform/basics/utf8.h"
 

@@ -4,7 +4,9 @@
 // Reading gives the position and the rotation in both cases.
 
 #include "engine/animation/keyframe_track.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {

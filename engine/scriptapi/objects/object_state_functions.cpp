@@ -1,5 +1,6 @@
 // Tags, visibility and flags of objects, and which one is the current object.
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/view_culling.h"
 #include "engine/scriptapi/arguments/object_shares.h"

@@ -3,6 +3,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/math/axes.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 

@@ -2,7 +2,11 @@
 
 // What the functions on both kinds of objects share. An instance shows the mesh of its source.
 
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/object_shares.h"
+
+struct Object3D;
+struct VertexKey;
 
 enum class Table { World, Added };
 

@@ -6,8 +6,10 @@
 
 #include "engine/game/geometry_generation.h"
 #include "engine/image/slot_pictures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/particles/petal_faces.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/particles/petal_slots.h"
 #include "platform/basics/random_table.h"

@@ -9,6 +9,7 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/daylight_tests.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/particles/petal_slots.h"

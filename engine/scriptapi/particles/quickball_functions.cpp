@@ -2,6 +2,7 @@
 
 #include "engine/game/game_particles.h"
 #include "engine/scene/drawing/drawing_state.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "engine/physics/world_props.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/overbounds.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/shapes/primitives.h"

@@ -10,6 +10,7 @@
 #include "engine/physics/physics_step.h"
 #include "engine/runtime/physics/deformables.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"

@@ -3,6 +3,7 @@
 #include "engine/game/scene_switches.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/planes.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include "engine/physics/links.h"
 #include "engine/physics/props.h"
 #include "engine/runtime/physics/object_links.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/physics/deformable_settings.h"
 

@@ -3,6 +3,7 @@
 #include "engine/geometry/marching_squares.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/physics2d/selection_2d.h"
 #include "platform/basics/convert.h"

@@ -7,6 +7,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/updating/still_buffers.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

@@ -11,6 +11,7 @@
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/updating/still_buffers.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"

@@ -15,6 +15,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scene/updating/still_buffers.h"
 #include "engine/scriptapi/arguments/calculated_places.h"

@@ -1,5 +1,6 @@
 // Calling the functions of secondary scenes, and the values that all scripts share.
 
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/scenes/secondary_handlers.h"
 

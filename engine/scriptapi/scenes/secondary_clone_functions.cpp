@@ -2,7 +2,9 @@
 
 #include "engine/game/draw_sequence.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/scenes/secondary_handlers.h"
 

@@ -7,6 +7,8 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
+struct SecondaryScene;
+
 // The handler of a function whose first argument is a secondary scene. `work` gives the result, or
 // nothing, and may free scenes.
 template <auto work>

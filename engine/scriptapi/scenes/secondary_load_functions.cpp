@@ -7,6 +7,7 @@
 #include "engine/game/shared_objects.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/scene_lifecycle.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/scenes/secondary_handlers.h"

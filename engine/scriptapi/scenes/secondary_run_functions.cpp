@@ -5,6 +5,7 @@
 #include "engine/game/secondary_runs.h"
 #include "engine/game/shared_objects.h"
 #include "engine/game/thread_shares.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/scenes/secondary_handlers.h"
 
 namespace {

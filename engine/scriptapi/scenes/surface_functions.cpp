@@ -3,6 +3,7 @@
 #include "engine/game/probes.h"
 #include "engine/game/scene_switches.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/session/game_host.h"

@@ -1,5 +1,6 @@
 // Effects of single clones, and the script functions that run when they are drawn.
 
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 

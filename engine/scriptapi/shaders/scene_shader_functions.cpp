@@ -4,6 +4,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/lightmap_textures.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 

@@ -2,6 +2,8 @@
 // are drawn with.
 
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_drawing.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {

@@ -9,6 +9,8 @@
 #include "engine/render/object_buffers.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/packed_files.h"
+#include "engine/scene/scene_drawing.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

@@ -9,6 +9,8 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
 #include "engine/render/saved_parameters.h"
+#include "engine/scene/scene_drawing.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/session/game_run.h"
 

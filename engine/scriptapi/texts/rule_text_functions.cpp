@@ -2,6 +2,8 @@
 // that gotoLabel or setLine chose.
 
 #include "engine/game/rule_lines.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "platform/basics/text_scan.h"
 #include "platform/basics/utf8.h"

@@ -5,6 +5,7 @@
 #include "engine/image/gif.h"
 #include "engine/image/image_in_quad.h"
 #include "engine/image/picture_mapping.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/textures/script_videos.h"

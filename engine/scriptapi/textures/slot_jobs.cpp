@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/scene/scene_record.h"
+
 ImageBuffer& PixelsToFill(SceneTextureSlot& slot) {
     ImageBuffer& picture = EditSlotPixels(slot);
     if (picture.pixels.empty()) {

@@ -9,8 +9,11 @@
 #include <vector>
 
 #include "engine/game/run_shares.h"
-#include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
+
+struct ImageBuffer;
+struct SceneRecord;
+struct SceneTextureSlot;
 
 // The slot's pixels to write into: RGBA or heights, of the slot's size. Empty: there is no memory.
 // The caller marks the slot as changed.

@@ -8,6 +8,7 @@
 #include "engine/image/png.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_project.h"
 #include "engine/scene/texture_pixels.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/script_paths.h"

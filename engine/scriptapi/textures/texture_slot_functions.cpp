@@ -5,6 +5,7 @@
 #include "engine/image/png.h"
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/scene_textures.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/texture_loading.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

@@ -8,6 +8,8 @@
 #include "engine/game/game_device.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
+struct SceneRecord;
+
 // For as long as it lives the device has the textures of this scene.
 class TextureSceneScope {
 public:

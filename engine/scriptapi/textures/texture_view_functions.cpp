@@ -4,6 +4,7 @@
 #include "engine/game/object_shots.h"
 #include "engine/game/view_pictures.h"
 #include "engine/image/picture_mapping.h"
+#include "engine/image/texture_slots.h"
 #include "engine/render/render_device.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

@@ -3,11 +3,13 @@
 #include <numbers>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/effect_sources.h"
 #include "engine/render/object_buffers.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/voxels/placed_surfaces.h"
 #include "engine/shapes/spheres.h"

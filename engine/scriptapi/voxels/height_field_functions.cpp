@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

@@ -2,6 +2,7 @@
 
 #include "engine/mesh/transforms.h"
 #include "engine/physics/static_meshes.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/voxels/height_water.h"
 #include "platform/basics/text_numbers.h"

@@ -1,8 +1,10 @@
 // Meshes that follow the outline of a picture in a text's bytes.
 
 #include "engine/geometry/marching_squares.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 #include "engine/runtime/sculpting/border_push.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/meshes/added_meshes.h"

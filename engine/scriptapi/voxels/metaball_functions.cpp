@@ -1,6 +1,7 @@
 // Balls and tubes that melt into each other.
 
 #include "engine/game/draw_sequence.h"
+#include "engine/geometry/surface.h"
 #include "engine/render/drawing.h"
 #include "engine/render/render_device.h"
 #include "engine/runtime/volumes/metaball_field.h"

@@ -1,5 +1,7 @@
 #include "engine/scriptapi/voxels/placed_surfaces.h"
 
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scriptapi/meshes/added_meshes.h"
 
 int AppendShown(const ScriptCall& call, std::unique_ptr<Object3D> mesh) {

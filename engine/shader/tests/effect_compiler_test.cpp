@@ -102,6 +102,22 @@ TEST(EffectCompiler, BuiltinEffectsBecomeShaders) {
     }
 }
 
+TEST(EffectCompiler, ConstantsCanBeDeclaredAgain) {
+    const auto declare = [](std::string_view second, EffectCompilerState& effect) {
+        const std::string source = "[DEFINES] VECTOR A; PSVECTOR B; " + std::string(second) +
+                                   " MATRIX C;\n[TECHNIQUE] Model3\n"
+                                   "[POSITION] oPos = A*4C;\n[SHADER] Out = B;\n";
+        return CompileEffectSource(effect, source, editorEffectFlags);
+    };
+    EffectCompilerState effect;
+    ASSERT_TRUE(declare("VECTOR A; PSVECTOR B;", effect)) << FormatEffectParseError(effect);
+    EXPECT_EQ(ShaderMessages(effect), "");
+    EXPECT_EQ(FindEffectDeclaration(effect, "C")->firstRegister, 1);
+
+    EffectCompilerState other;
+    EXPECT_FALSE(declare("MATRIX A;", other)) << "something else of the same name";
+}
+
 TEST(EffectCompiler, ErrorsNameTheLine) {
     struct Case {
         const char* statement;
@@ -427,7 +443,7 @@ TEST(EffectCompiler, HostileSourcesEndInAMessage) {
              WithStatement(repeated("x", 1 << 20) + " = 1; Out = " + repeated("x", 1 << 20) + "y;"),
              WithStatement(repeated("GetPosition(", 150) + "x" + repeated(")", 150) + ";",
                            "[POSITION]"),
-             repeated("[DEFINES] VECTOR v; ", 100000),
+             repeated("[DEFINES] TEXTURE t; ", 100000),
              "[DEFINES] " + repeated("CONST v; ", 100000),
              repeated("[TECHNIQUE] ", 100000),
              repeated("[", 100000),

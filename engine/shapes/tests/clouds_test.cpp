@@ -7,6 +7,8 @@
 #include <cmath>
 #include <set>
 
+#include "engine/mesh/object3d.h"
+
 TEST(Clouds, AreTheSameForTheSameNumbers) {
     EXPECT_EQ(CloudHeights({}), CloudHeights({}));
     EXPECT_NE(CloudHeights({}), CloudHeights({.seed = 667}));

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <map>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 LandscapeOptions Hills(int width, int height) {

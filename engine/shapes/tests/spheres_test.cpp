@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
+
 // A pole or a seam whose faces have no sure direction would show as a dark spot.
 TEST(Spheres, NormalsPointToTheCentreOrAway) {
     struct Case {

@@ -24,9 +24,21 @@ TEST(Random, KnownSequence) {
 TEST(Memory, RefusesWhatIsTooLarge) {
     for (const size_t size : {~size_t{0} / 4, ~size_t{0} - 100}) {
         EXPECT_THROW(::operator delete(::operator new(size)), std::bad_alloc);
+        constexpr std::align_val_t line{64};
+        EXPECT_THROW(::operator delete(::operator new(size, line), line), std::bad_alloc);
     }
 }
 #endif
+
+TEST(Memory, LiesAsItIsAskedTo) {
+    for (const size_t size : {size_t{0}, size_t{100}, size_t{20} << 20}) {
+        for (const size_t alignment : {size_t{64}, size_t{4096}, size_t{4} << 20}) {
+            void* const block = ::operator new (size, std::align_val_t{alignment});
+            EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % alignment, 0u) << size;
+            ::operator delete (block, std::align_val_t{alignment});
+        }
+    }
+}
 
 TEST(Random, OperationTable) {
     const std::array<int32_t, 1000>& table = OperationRandomTable();

@@ -8,6 +8,7 @@
 
 #include "engine/edit/core/edit.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/scene/scene_record.h"
 
 // Every mesh has selected faces and vertices. All have texture 0, which has a bump map, but the
 // ball, which has texture 1 with transparent pixels.

@@ -3,7 +3,9 @@
 #include "engine/edit/files/vector_frames.h"
 #include "engine/formats/model/byte_reader.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

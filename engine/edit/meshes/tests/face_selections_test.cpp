@@ -9,6 +9,7 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/shapes/primitives.h"
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/clouds/tests/cloud_fixtures.h"
 #include "engine/shapes/spheres.h"
 

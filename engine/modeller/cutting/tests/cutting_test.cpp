@@ -5,6 +5,7 @@
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/cutting/capped_cuts.h"

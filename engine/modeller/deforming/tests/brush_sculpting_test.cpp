@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 

@@ -4,6 +4,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/deforming/curve_warp.h"
 #include "engine/shapes/primitives.h"
 

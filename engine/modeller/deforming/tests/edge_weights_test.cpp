@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
+
 // A square of two faces, and a vertex half the bend distance beyond its edge at x = 2.
 TEST(EdgeWeights, VerticesBeyondTheRimFollowItsEdge) {
     Object3D object;

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/deforming/cylindrical_warp.h"
 #include "engine/shapes/primitives.h"
 

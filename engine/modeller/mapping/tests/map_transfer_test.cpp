@@ -5,6 +5,7 @@
 #include <cmath>
 #include <set>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/modeller/mapping/group_pictures.h"
 

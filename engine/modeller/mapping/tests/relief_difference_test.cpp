@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 // Two triangles over the whole map, turned up (up is -y).

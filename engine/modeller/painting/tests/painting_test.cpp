@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/painting/paint_dabs.h"
 #include "engine/modeller/painting/paint_history.h"
 #include "engine/modeller/painting/spray_colours.h"

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
+
 namespace {
 
 // A chain of five bones, with a vertex for each that names it in all four places.

@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/shapes/primitives.h"
 

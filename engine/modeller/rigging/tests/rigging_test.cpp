@@ -6,6 +6,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/animation/tests/bone_fixtures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/cloth_keys.h"

@@ -7,6 +7,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 #include "engine/modeller/surfacing/ball_pivoting.h"
 #include "engine/modeller/surfacing/colour_textures.h"
 #include "engine/modeller/surfacing/front_growth.h"

@@ -4,7 +4,9 @@
 
 #include <cmath>
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 // A body with few faces moves with all of them, one with many with a simpler mesh.

@@ -2,10 +2,12 @@
 
 #include <cmath>
 
+#include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/formulas/equation_surface.h"
 #include "engine/runtime/formulas/texture_script.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/script/call.h"
 #include "engine/shapes/primitives.h"
 #include "platform/jobs/jobs.h"

@@ -4,7 +4,9 @@
 
 #include <set>
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/mesh/object3d.h"
 #include "engine/runtime/physics/object_bodies.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
 
 namespace {
 

@@ -6,7 +6,9 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/mesh/object3d.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/scene_record.h"
 
 using testing::ElementsAre;
 

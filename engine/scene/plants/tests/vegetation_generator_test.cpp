@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/scene/plants/branch_builders.h"
+#include "engine/scene/scene_record.h"
 
 namespace {
 

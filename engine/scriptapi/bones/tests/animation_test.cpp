@@ -3,6 +3,7 @@
 #include "engine/animation/keyframe_track.h"
 #include "engine/game/draw_sequence.h"
 #include "engine/game/run_shares.h"
+#include "engine/mesh/object3d.h"
 #include "engine/render/effect_object.h"
 #include "engine/render/effect_sources.h"
 #include "engine/scriptapi/testing/tests/test_game.h"

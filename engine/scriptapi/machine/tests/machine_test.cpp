@@ -3,6 +3,7 @@
 
 #include "engine/game/object_pack_jobs.h"
 #include "engine/game/project_scripts.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"

@@ -1,3 +1,4 @@
+#include "engine/mesh/object3d.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
 using testing::ElementsAre;

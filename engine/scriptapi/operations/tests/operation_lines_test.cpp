@@ -1,4 +1,5 @@
 #include "engine/game/object_pack_jobs.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
 // The figure's side is put on that of the room. The refused line is run only once.

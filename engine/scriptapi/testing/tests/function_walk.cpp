@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdlib>
 
+#include "engine/mesh/object3d.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scriptapi/arguments/handlers.h"
 #include "engine/scriptapi/testing/tests/subject_tests.h"

@@ -9,6 +9,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
 
 namespace {

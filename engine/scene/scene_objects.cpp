@@ -1,0 +1,13 @@
+#include "engine/scene/scene_objects.h"
+
+#include "engine/mesh/object3d.h"
+
+int SourceOfInstance(const SceneObjects& scene, int object) {
+    const int source = scene.addedObjects[object]->impostorIndex;
+    return source >= 0 && source < AddedObjectCount(scene) && source != object ? source : -1;
+}
+
+bool IsStoredInsideOut(const SceneObjects& scene, ObjectRef object) {
+    return !object.added &&
+           IsStoredInsideOut(MeshOf(scene, object).status, SkeletonOf(scene, object) != nullptr);
+}
