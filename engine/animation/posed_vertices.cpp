@@ -9,7 +9,6 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
-#include "engine/mesh/object_swap.h"
 
 namespace {
 
