@@ -6,7 +6,7 @@
 
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object_swap.h"
-#include "platform/jobs/jobs.h"
+#include "engine/mesh/packed_mesh.h"
 
 namespace {
 
@@ -114,8 +114,9 @@ void CopyObjectHeader(Object3D& target, const Object3D& source) {
 void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices) {
     assert(&target != &source && HasWholeKeys(source) && AreBelow(vertices, VertexCount(source)));
     const auto copy = [&](auto& to, const auto& from) {
-        to.resize(vertices.size());
-        ParallelFor(static_cast<int>(vertices.size()), 16384, [&](int begin, int end) {
+        to.clear();
+        ResizeLarge(to, vertices.size());
+        ParallelFor(static_cast<int>(vertices.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
                 to[i] = from[vertices[i]];
             }

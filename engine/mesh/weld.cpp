@@ -316,7 +316,7 @@ std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<
     auto result = std::make_unique<Object3D>();
     CopyObjectHeader(*result, source);
     CopyVertices(*result, source, kept);
-    result->faces.resize(faces.size());
+    ResizeLarge(result->faces, faces.size());
     ParallelFor(FaceCount(*result), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             ObjectFace& face = result->faces[i];

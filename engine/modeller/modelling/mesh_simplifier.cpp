@@ -569,7 +569,7 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
     simplifier.centre = bounds.min + size * 0.5f;
     simplifier.scale = longest > 0 ? longest : 1;
 
-    simplifier.vertices.resize(object.vertices.size());
+    ResizeLarge(simplifier.vertices, object.vertices.size());
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             SimplifierVertex& vertex = simplifier.vertices[i];
@@ -580,7 +580,7 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
     });
     const bool takesAll =
         std::ranges::none_of(object.faces, [](const ObjectFace& face) { return face.mark != 0; });
-    simplifier.triangles.resize(object.faces.size());
+    ResizeLarge(simplifier.triangles, object.faces.size());
     PackedArray<WeightedPlane> planes(object.faces.size());
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
@@ -662,7 +662,7 @@ std::unique_ptr<Object3D> BuildObjectFromSimplifier(const MeshSimplifier& simpli
             }
         }
     }
-    result->vertices.resize(used.size());
+    ResizeLarge(result->vertices, used.size());
     ParallelFor(VertexCount(*result), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const SimplifierVertex& vertex = simplifier.vertices[used[i]];
@@ -675,7 +675,7 @@ std::unique_ptr<Object3D> BuildObjectFromSimplifier(const MeshSimplifier& simpli
             }
         }
     });
-    result->faces.resize(simplifier.triangles.size());
+    ResizeLarge(result->faces, simplifier.triangles.size());
     ParallelFor(FaceCount(*result), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const SimplifierTriangle& triangle = simplifier.triangles[i];

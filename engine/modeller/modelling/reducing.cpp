@@ -31,8 +31,9 @@ std::unique_ptr<Object3D> Reduce(const Object3D& source, bool onlySelected, int 
     if (welded == nullptr) {
         return nullptr;
     }
+    const ObjectBasics basics = *welded;
     static_cast<ObjectHeader&>(*welded) = ObjectHeader();
-    static_cast<ObjectBasics&>(*welded) = source;
+    static_cast<ObjectBasics&>(*welded) = basics;
     std::atomic<int> chosen = 0;
     ParallelFor(FaceCount(*welded), parallelGrain, [&](int begin, int end) {
         int chosenHere = 0;
