@@ -202,7 +202,7 @@ int MeshMergerAddObjectTransformed(MeshMerger& merger, const Object3D& object, c
 }
 
 void MeshMergerAddObjectByPlanes(MeshMerger& merger, const Object3D& object) {
-    assert(IsSoundMesh(object));
+    assert(AllCornersExist(object));
     const PlaneIndex planes(object, TINY_EPSILON);
     FaceGroupAdder adder(merger, object);
     std::vector<bool> done(object.faces.size(), false);
