@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 #include <numeric>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "engine/geometry/cell_tetrahedra.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
@@ -268,6 +270,7 @@ std::unique_ptr<Object3D> JoinSlabs(const std::vector<Slab>& slabs) {
             SetFaceIndices(object->faces[face++], first + a, first + b, first + c);
         }
     });
+    assert(AllCornersExist(*object)); // slabs share the vertices of the next one's first layer
     return object;
 }
 
@@ -278,6 +281,7 @@ float SampleIsoField(const IsoSurfacePolygonizer& polygonizer, const Vec3& point
     const size_t last = n - 1;
     const auto x = static_cast<size_t>(point.x), y = static_cast<size_t>(point.y),
                z = static_cast<size_t>(point.z);
+    assert(std::max({x, y, z}) <= last);
     const float fx = point.x - static_cast<float>(x), fy = point.y - static_cast<float>(y),
                 fz = point.z - static_cast<float>(z);
     const uint8_t* voxel = polygonizer.field.data() + x + n * (y + n * z);

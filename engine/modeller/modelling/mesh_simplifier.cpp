@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -12,6 +13,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
@@ -558,6 +560,7 @@ std::vector<int> FindCandidates(const MeshSimplifier& simplifier, int wantedColl
 } // namespace
 
 void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorderFaces) {
+    assert(IsSoundMesh(object));
     BuildFaceNeighbours(object);
     const ObjectBounds bounds = VertexBounds(object);
     const Vec3 size = bounds.max - bounds.min;
@@ -609,6 +612,7 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
 }
 
 void SimplifyMesh(MeshSimplifier& simplifier, int targetCount, float aggressiveness) {
+    assert(targetCount >= 0 && aggressiveness > 0);
     constexpr int mostPasses = 100;
     std::vector<SimplifierTriangle>& triangles = simplifier.triangles;
     // An edge only collapses where its pass has changed nothing yet, so errors hold for a pass.
@@ -650,6 +654,7 @@ std::unique_ptr<Object3D> BuildObjectFromSimplifier(const MeshSimplifier& simpli
     std::vector<int> numbers(simplifier.vertices.size(), -1), used;
     used.reserve(simplifier.triangles.size());
     for (const SimplifierTriangle& triangle : simplifier.triangles) {
+        assert(!triangle.deleted);
         for (const int vertex : triangle.vertices) {
             if (numbers[vertex] < 0) {
                 numbers[vertex] = static_cast<int>(used.size());

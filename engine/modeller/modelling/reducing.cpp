@@ -5,6 +5,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/mesh_simplifier.h"
@@ -78,11 +79,7 @@ void RebuildAddedObjectMesh(Object3D& object, WeldedMaps maps) {
     const std::unique_ptr<Object3D> welded =
         MergeCloseVertices(object, WeldDistance(object), mapDistance, true);
     if (welded != nullptr) {
-        object.vertices = std::move(welded->vertices);
-        object.faces = std::move(welded->faces);
-        object.keys = std::move(welded->keys);
-        object.sortWindow = -1;
-        object.changed = true;
+        TakeGeometry(object, std::move(*welded));
     }
 }
 
