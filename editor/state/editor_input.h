@@ -31,7 +31,7 @@ struct EditorInput {
     float frameStepFactor = 1; // length of the last frame in 60ths of a second
     float framePhase = 0;      // grows by 0.1 with each of these, and wraps at 96 pi
 
-    KeyTable keysWithoutWindow; // see Keys(program)
+    KeyTable keys; // those that were held when this frame began: see Keys(program)
 };
 
 // Where the parts of the window lie in this frame. Pixels.

@@ -7,5 +7,5 @@ SceneRecord& CurrentScene(EditorProgram& program) {
 }
 
 KeyTable& Keys(EditorProgram& program) {
-    return program.input.keysWithoutWindow;
+    return program.input.keys;
 }

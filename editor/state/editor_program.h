@@ -76,5 +76,5 @@ inline EditorState& CurrentEditor(EditorProgram& program) {
 }
 // The one that is edited: the main scene of the shown tab.
 SceneRecord& CurrentScene(EditorProgram& program);
-// Those of the window.
+// As the frame sees them; the window may know of later ones. Whoever takes a key sets it to 0.
 KeyTable& Keys(EditorProgram& program);

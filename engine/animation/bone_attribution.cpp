@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <vector>
 
 #include "engine/mesh/measures.h"
@@ -96,6 +97,7 @@ private:
 } // namespace
 
 void PropagateBoneAttribution(const Object3D& object, std::span<uint16_t> boneOf) {
+    assert(boneOf.size() == object.vertices.size() && object.hasNeighbours);
     std::vector<char> done(object.faces.size()); // has a bone, or belongs to a region
     BoneGrid grid(VertexBounds(object));
     bool anyBone = false;

@@ -1,7 +1,9 @@
 #include "engine/animation/bone_keys.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/animation/skeleton_tools.h"
 
 namespace {
@@ -60,6 +62,7 @@ void FoldKeyQuatsIntoEulers(Skeleton& tree, int key) {
 }
 
 void CopyBonesTreeKeys(Skeleton& dest, int start, const Skeleton& src, int from, int count) {
+    assert(IsSoundSkeleton(dest) && IsSoundSkeleton(src));
     if (!IsBoneKey(start) || !IsBoneKey(from)) {
         return;
     }

@@ -9,6 +9,7 @@
 #include <numbers>
 #include <span>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/math/float4.h"
 
 namespace {
@@ -76,6 +77,7 @@ FourPoses MixKeys(const std::array<int, 4>& bones, const KeyPair& keys) {
 // Calls pose(bones) for four bones at a time; at the end the last one stands for those missing.
 template <typename Pose>
 void PoseBones(Skeleton& skeleton, float key, Pose pose) {
+    assert(IsSoundSkeleton(skeleton));
     const int last = CountBones(skeleton) - 1;
     // Crowds are larger than the processor's cache, and poses wait for nothing as long as for
     // memory.
@@ -145,6 +147,7 @@ void ReadBonesKey(Skeleton& skeleton, int k) {
 }
 
 bool StoreBonesKey(Skeleton& skeleton, int k) {
+    assert(IsSoundSkeleton(skeleton));
     if (!IsBoneKey(k)) {
         return false;
     }

@@ -1,9 +1,11 @@
 #include "engine/animation/bone_tree.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 #include <numeric>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
@@ -171,9 +173,11 @@ bool EditTree(Object3D& object, Skeleton& skeleton, Edit edit) {
     if (!EnsureObjectLoaded(object)) {
         return false;
     }
+    assert(IsSoundSkeleton(skeleton));
     TreeEdit tree(object, skeleton);
     edit(tree);
     tree.Finish();
+    assert(IsSoundSkeleton(skeleton) && HasOnlyBonesOf(object, skeleton));
     return true;
 }
 

@@ -1,7 +1,9 @@
 #include "engine/animation/bones_from_mesh.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_attribution.h"
 #include "engine/animation/skeleton_templates.h"
 #include "engine/animation/skeleton_tools.h"
@@ -162,6 +164,7 @@ public:
         }
         object.changed = true;
         bones = std::move(tree);
+        assert(IsSoundSkeleton(bones) && HasOnlyBonesOf(object, bones));
         Report(1);
         return limitReached ? BoneGrowth::LimitReached : BoneGrowth::Complete;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <span>
@@ -316,6 +317,7 @@ void RotateBoneKeys(Skeleton& skeleton, int firstKey, int count) {
 }
 
 float BoneHeightInKey(Skeleton& skeleton, int bone, int key) {
+    assert(FindBoneById(skeleton, bone) != nullptr);
     std::vector<BonePose> poses(skeleton.bones.begin(), skeleton.bones.end());
     ReadBonesKey(skeleton, key);
     ComputeRestPose(skeleton);

@@ -1,14 +1,17 @@
 #include "engine/animation/inverse_kinematics.h"
 
+#include <cassert>
 #include <cmath>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/mesh/mesh_claims.h"
 
 namespace {
 
 // Each bone's matrix is its own, as localMatrix(bone) gives it, and then its parent's.
 template <typename LocalMatrix>
 void ComputeChain(const Skeleton& skeleton, BoneChain& chain, LocalMatrix localMatrix) {
+    assert(AreBelow(chain.bones, CountBones(skeleton)));
     const int count = static_cast<int>(chain.bones.size());
     chain.matrices.resize(count);
     chain.positions.resize(count);

@@ -1,10 +1,12 @@
 #include "engine/animation/key_adaptation.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -114,6 +116,7 @@ void ApplyGround(Skeleton& tree, int node, int first) {
 }
 
 void RecentreOnNode(Object3D& object, Skeleton& tree, int node) {
+    assert(!IsLeftAsleep(object));
     const Bone* bone = FindBoneById(tree, node);
     if (bone == nullptr) {
         return;

@@ -1,6 +1,7 @@
 #include "engine/animation/key_edits.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
@@ -117,6 +118,7 @@ bool PoseBetweenNeighbours(Skeleton& tree, int key) {
 }
 
 void CopyKeysStretched(Skeleton& tree, KeySpan range, int to, int factor) {
+    assert(factor >= 1);
     const KeyRange run = TakeKeys(tree, range);
     KeyRange stretched;
     for (size_t i = 0; i < run.size(); i++) {
@@ -134,6 +136,7 @@ void CopyKeysStretched(Skeleton& tree, KeySpan range, int to, int factor) {
 }
 
 void CopyKeysMirrored(Skeleton& tree, KeySpan range, int to, int axis) {
+    assert(axis == 0 || axis == 2);
     std::vector<int> counterparts;
     for (int bone = 0; bone < CountBones(tree); bone++) {
         counterparts.push_back(FindCounterpart(tree, bone, axis));
@@ -150,6 +153,7 @@ void CopyKeysMirrored(Skeleton& tree, KeySpan range, int to, int axis) {
 }
 
 void LessenTurns(Skeleton& tree, KeySpan range, float fraction) {
+    assert(fraction >= 0 && fraction <= 1);
     ConvertBonesToQuaternionOnly(tree);
     KeyRange run = TakeKeys(tree, range);
     for (std::vector<BonePose>& poses : run) {

@@ -1,6 +1,7 @@
 #include "engine/animation/key_ranges.h"
 
 #include <algorithm>
+#include <cassert>
 
 KeyRange TakeKeyRange(const Skeleton& skeleton, int from, int count) {
     KeyRange range;
@@ -14,6 +15,9 @@ KeyRange TakeKeyRange(const Skeleton& skeleton, int from, int count) {
 }
 
 void PutKeyRange(Skeleton& skeleton, int to, const KeyRange& range, int bone) {
+    assert(std::ranges::all_of(range, [&](const std::vector<BonePose>& poses) {
+        return poses.size() <= skeleton.bones.size();
+    }));
     if (!IsBoneKey(to) || (bone != allBones && FindBoneById(skeleton, bone) == nullptr)) {
         return;
     }

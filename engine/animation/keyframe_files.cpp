@@ -1,10 +1,12 @@
 #include "engine/animation/keyframe_files.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 #include <utility>
 
+#include "engine/animation/animation_claims.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
@@ -191,6 +193,7 @@ void AddMissingObjects(std::vector<ObjectTrack<Key>>& objects,
 // ---- The whole animation
 
 std::string WriteAnimationPath(const KeyframeTrack& track) {
+    assert(HasKeysForAll(track)); // or the file couldn't be read again
     const int last = AnimationKeyCount(track);
     std::string text;
     WriteInt(text, "KEY", track.currentKey);

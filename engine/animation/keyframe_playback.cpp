@@ -1,8 +1,10 @@
 #include "engine/animation/keyframe_playback.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
 #include "engine/mesh/object3d.h"
@@ -240,6 +242,7 @@ bool PlayUntil(float end, KeyframeTrack& track, AnimatedScene& scene, float& fra
         return false;
     }
     FollowObjects(track, scene);
+    assert(HasKeysForAll(track));
     MoveClock(track, frameDT, frameStep);
     if (singlePlay && frameDT > end) {
         return true;

@@ -1,8 +1,11 @@
 #include "engine/animation/keyframe_retiming.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <utility>
+
+#include "engine/animation/animation_claims.h"
 
 namespace {
 
@@ -87,6 +90,7 @@ void Resample(std::vector<Key>& keys, const KeySamples& samples) {
 // Both lists are equally long.
 bool ResampleTrack(KeyframeTrack& track, const KeySamples& objectSamples,
                    const KeySamples& cameraSamples) {
+    assert(objectSamples.size() == cameraSamples.size() && HasKeysForAll(track));
     if (objectSamples.size() > maximumAnimationKeys) {
         return false;
     }

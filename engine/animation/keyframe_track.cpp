@@ -1,8 +1,10 @@
 #include "engine/animation/keyframe_track.h"
 
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/mesh/object3d.h"
 #include "platform/basics/free_memory.h"
 
@@ -160,6 +162,7 @@ bool ResizeAnimationKeys(KeyframeTrack& track, const AnimatedScene& scene, int c
     }
     track.currentKey = std::clamp(track.currentKey, 0, AnimationKeyCount(track));
     track.previousKey = std::clamp(track.previousKey, 0, AnimationKeyCount(track));
+    assert(HasKeysForAll(track));
     return true;
 }
 

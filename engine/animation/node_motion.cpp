@@ -1,6 +1,7 @@
 #include "engine/animation/node_motion.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 
@@ -101,6 +102,7 @@ void TwistNode(Skeleton& tree, int node, const Vec3& degrees, int firstKey) {
 }
 
 void SwingChain(Skeleton& tree, int node, const SwingOptions& options) {
+    assert(options.axis >= 0 && options.axis <= 2 && options.period > 0);
     const std::vector<int> chain = FirstChildChain(tree, node);
     const int count = static_cast<int>(chain.size());
     const bool isLong = options.swing == Swing::Delay || options.swing == Swing::Second;
@@ -123,6 +125,7 @@ void SwingChain(Skeleton& tree, int node, const SwingOptions& options) {
 }
 
 void SwingTranslation(Skeleton& tree, int node, const SwingOptions& options) {
+    assert(options.axis >= 0 && options.axis <= 2 && options.period > 0);
     int k = 0;
     ChangeNodeKeys(
         tree, node, {options.firstKey, options.firstKey + options.period}, [&](BonePose& pose) {
@@ -133,6 +136,7 @@ void SwingTranslation(Skeleton& tree, int node, const SwingOptions& options) {
 }
 
 void RandomizePose(Skeleton& tree, int node, int degrees, RandomGenerator& random) {
+    assert(degrees > 0);
     if (FindBoneById(tree, node) == nullptr) {
         return;
     }

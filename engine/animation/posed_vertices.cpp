@@ -1,9 +1,12 @@
 #include "engine/animation/posed_vertices.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
@@ -17,6 +20,7 @@ Vec3 Turned(const Vec3& direction, const Mat4& matrix) {
 // Calls take(vertex, blended) for each vertex.
 template <typename Take>
 void BlendKeys(Object3D& object, int key1, int key2, float t, Take take) {
+    assert(HasWholeKeys(object));
     const std::vector<KeyVertex>&a = object.keys[key1].vertices, &b = object.keys[key2].vertices;
     const size_t count = std::min({object.vertices.size(), a.size(), b.size()});
     for (size_t i = 0; i < count; i++) {
@@ -56,6 +60,7 @@ Mat4 BlendedBoneMatrix(const ObjectVertex& vertex, std::span<const Mat4> matrice
 }
 
 void MoveIntoPose(Object3D& object, Skeleton& skeleton) {
+    assert(HasWholeKeys(object) && IsSoundSkeleton(skeleton));
     ComputeRestPose(skeleton);
     for (int i = 0; i < VertexCount(object); i++) {
         ObjectVertex& vertex = object.vertices[i];
@@ -81,6 +86,7 @@ Mat4 FirstBoneMatrix(const Skeleton& skeleton, const ObjectVertex& vertex) {
 }
 
 void CalculateSkinnedVertices(Object3D& object, const Skeleton& skeleton, const Mat4& placement) {
+    assert(!IsLeftAsleep(object) && IsSoundSkeleton(skeleton));
     for (ObjectVertex& vertex : object.vertices) {
         const Mat4 bone = FirstBoneMatrix(skeleton, vertex);
         vertex.calcPosition = Transformed(Transformed(Position(vertex), bone), placement);

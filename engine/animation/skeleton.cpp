@@ -4,6 +4,9 @@
 #include <cassert>
 #include <utility>
 
+#include "engine/animation/animation_claims.h"
+#include "engine/mesh/mesh_claims.h"
+
 namespace {
 
 // Where the list is too short, new values take their place.
@@ -43,6 +46,7 @@ Bone& InitBone(Skeleton& skeleton, int parent, int id) {
 }
 
 bool AddChildBone(Bone& bone, int child) {
+    assert(child >= 0 && child < maximumBones);
     if (bone.children.size() >= maximumBoneChildren || FindChildBoneIndex(bone, child) != -1) {
         return false;
     }
@@ -145,6 +149,7 @@ PivotExtents ComputePivotExtents(const Skeleton& skeleton, int start) {
 // ---- Renumbering
 
 std::vector<int> ReorderBones(Skeleton& skeleton, const std::vector<int>& order) {
+    assert(IsSoundSkeleton(skeleton) && AreDifferentAndBelow(order, CountBones(skeleton)));
     std::vector<int> newIds(skeleton.bones.size(), -1);
     for (size_t i = 0; i < order.size(); i++) {
         newIds[order[i]] = static_cast<int>(i);
@@ -167,6 +172,7 @@ std::vector<int> ReorderBones(Skeleton& skeleton, const std::vector<int>& order)
     }
     skeleton.root = newId(skeleton.root);
     LinkMissingParents(skeleton);
+    assert(IsSoundSkeleton(skeleton));
     return newIds;
 }
 

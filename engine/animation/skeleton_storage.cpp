@@ -1,9 +1,11 @@
 #include "engine/animation/skeleton_storage.h"
 
 #include <algorithm>
+#include <cassert>
 #include <iterator>
 #include <utility>
 
+#include "engine/animation/animation_claims.h"
 #include "platform/basics/utf8.h"
 
 namespace {
@@ -171,6 +173,7 @@ std::string SkeletonStorageProblem(const Skeleton& skeleton) {
 }
 
 bool WriteSkeleton(const Skeleton& skeleton, MemoryWriteStream& stream) {
+    assert(IsSoundSkeleton(skeleton)); // or the file couldn't be read again
     if (!CanStoreSkeleton(skeleton)) {
         return false;
     }
@@ -233,5 +236,6 @@ bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
         }
     }
     skeleton = std::move(read);
+    assert(IsSoundSkeleton(skeleton));
     return true;
 }

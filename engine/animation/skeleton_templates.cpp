@@ -1,7 +1,10 @@
 #include "engine/animation/skeleton_templates.h"
 
 #include <array>
+#include <cassert>
 #include <span>
+
+#include "engine/animation/animation_claims.h"
 
 namespace {
 
@@ -71,6 +74,7 @@ void BuildTemplate(Skeleton& skeleton, std::span<const TemplateBone> bones) {
         }
     }
     skeleton.root = 0;
+    assert(IsSoundSkeleton(skeleton));
 }
 
 } // namespace

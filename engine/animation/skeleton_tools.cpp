@@ -1,5 +1,8 @@
 #include "engine/animation/skeleton_tools.h"
 
+#include <cassert>
+
+#include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
 
 namespace {
@@ -24,6 +27,7 @@ Vec3 EulersOf(const Mat4& rotation) {
 // Calls change(pose) for the current pose of each bone and for all that is stored in keys.
 template <typename Change>
 void ChangePoses(Skeleton& skeleton, Change change) {
+    assert(IsSoundSkeleton(skeleton));
     for (Bone& bone : skeleton.bones) {
         change(bone);
     }
@@ -97,6 +101,7 @@ void ConvertBonesToQuaternionOnly(Skeleton& skeleton) {
 // ---- Keys
 
 void ApplyPoseAsRest(Skeleton& skeleton) {
+    assert(IsSoundSkeleton(skeleton));
     ComputeRestPose(skeleton);
     // How the current pose turns the space that each bone's own rotation and translation are in,
     // which is its parent's.

@@ -1,8 +1,10 @@
 #include "engine/animation/sphere_probe.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/transforms.h"
 #include "engine/shapes/spheres.h"
 
@@ -59,6 +61,7 @@ void ClearFloodMarks(ProbedMesh& mesh, const std::vector<int>& reached) {
 } // namespace
 
 SphereProbe MakeSphereProbe(int segments) {
+    assert(segments >= 3);
     SphereProbe probe;
     CreateSphereMeshClosed(probe.sphere, 1, segments);
     RotateVertexPositions(probe.sphere, 90, 0, 0);
@@ -68,6 +71,7 @@ SphereProbe MakeSphereProbe(int segments) {
 }
 
 ProbedMesh MakeProbedMesh(const Object3D& object) {
+    assert(object.hasNeighbours && IsSoundMesh(object));
     ProbedMesh mesh;
     mesh.object = &object;
     const size_t count = object.faces.size();
@@ -90,6 +94,7 @@ ProbedMesh MakeProbedMesh(const Object3D& object) {
 // ---- Placing
 
 Vec3 ProbeMeshWithSphere(const Vec3& centre, float radius, SphereProbe& probe, ProbedMesh& mesh) {
+    assert(mesh.hits.size() == mesh.object->faces.size());
     for (const int face : mesh.hitFaces) {
         mesh.hits[face] = -1;
     }

@@ -1,6 +1,7 @@
 #include "engine/geometry/boolean_operations.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <utility>
 
@@ -9,12 +10,14 @@
 #include "engine/geometry/surface_pieces.h"
 #include "engine/geometry/touching_faces.h"
 #include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/transforms.h"
 
 namespace {
 
 CrossingRules MakeRules(const Surface& surface, const Surface& cutter, MovedSurface moved,
                         int direction, float scale) {
+    assert(direction == 1 || direction == -1);
     const double rounding = std::max(RoundingTolerance(surface), RoundingTolerance(cutter));
     return {.moved = moved,
             .direction = direction,
@@ -52,6 +55,7 @@ CrossingRules MergeRules(const Surface& surface, const Surface& cutter,
 BooleanOutcome CutObject(FacePartitionTree& tree, const Object3D& object, const Object3D& cutter,
                          const BooleanRequest& request, std::unique_ptr<Object3D>& first,
                          std::unique_ptr<Object3D>* second) {
+    assert(IsSoundMesh(object) && IsSoundMesh(cutter) && request.orientation != 0);
     const Object3D& source = cutter.booleanSource ? *cutter.booleanSource : cutter;
     const Surface surface = MakeSurface(object);
     const Surface cutterSurface = MakeSurface(source);
@@ -119,6 +123,7 @@ BooleanOutcome SplitObjectByObject(FacePartitionTree& tree, const Object3D& obje
 
 void MarkFacesOutsideVolume(FacePartitionTree& tree, Object3D& object, const Object3D& volume,
                             float orientation) {
+    assert(IsSoundMesh(object) && IsSoundMesh(volume));
     TransformObjectVertices(object);
     const auto mark = [&](auto isInside) {
         for (ObjectFace& face : object.faces) {

@@ -1,8 +1,10 @@
 #include "engine/geometry/boundary_loops.h"
 
+#include <cassert>
 #include <unordered_map>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
@@ -135,6 +137,7 @@ Vec3 LoopCentroid(const BoundaryLoop& loop) {
 }
 
 std::vector<char> FindOpenVertices(Object3D& object) {
+    assert(IsSoundMesh(object));
     BuildFaceNeighboursWelded(object);
     std::vector<char> isOpen(object.vertices.size());
     for (const ObjectFace& face : object.faces) {

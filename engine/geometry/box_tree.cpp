@@ -1,10 +1,12 @@
 #include "engine/geometry/box_tree.h"
 
 #include <bit>
+#include <cassert>
 #include <cstdint>
 #include <limits>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/mesh_claims.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -120,5 +122,7 @@ BoxTree BuildBoxTree(std::span<const PositionBox> boxes) {
         });
         tree.levels.push_back(std::move(level));
     }
+    assert(AreDifferentAndBelow(tree.faces, faceCount));
+    assert(tree.levels.size() <= 11); // or the stack of ForEachBoxInBounds would overflow
     return tree;
 }

@@ -1,6 +1,7 @@
 #include "engine/geometry/bsp_solid.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -217,6 +218,7 @@ BspVolume MakeBspVolume(std::span<const ElementGroup> groups) {
 
 void IndexBspVolumes(BspSolid& solid, const Vec3& light, bool isDirection,
                      std::span<const std::vector<Vec3>> casters) {
+    assert(casters.size() == solid.volumes.size());
     solid.view = MakeLightView(light, isDirection);
     solid.view.farthest = std::numeric_limits<float>::max();
     std::vector<PositionBox> boxes;

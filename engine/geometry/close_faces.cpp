@@ -1,6 +1,7 @@
 #include "engine/geometry/close_faces.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/geometry/box_tree.h"
 #include "engine/geometry/cell_mask.h"
@@ -73,6 +74,7 @@ CellMask DrawMask(const Surface& surface, const PositionBox& region, int count, 
 } // namespace
 
 std::vector<FacePair> FindClosePairs(const Surface& surface, const Surface& cutter, float margin) {
+    assert(margin >= 0);
     const PositionBox region = WidenedBox(FindPositionBox(cutter.positions), margin);
     const CellMask cutterMask =
         DrawMask(cutter, region, static_cast<int>(cutter.faces.size()), [](int i) { return i; });

@@ -1,6 +1,7 @@
 #include "engine/geometry/compared_surfaces.h"
 
 #include <algorithm>
+#include <cassert>
 #include <span>
 
 #include "engine/mesh/item_groups.h"
@@ -55,6 +56,7 @@ void GridSurface::Prepare(std::vector<char> wanted) {
     if (moveLength == 0) {
         return;
     }
+    assert(wanted.size() == surface.positions.size());
     for (size_t i = 0; i < wanted.size(); i++) {
         wanted[i] = wanted[i] && !isMoved[i];
     }
@@ -106,4 +108,6 @@ ComparedSurfaces::ComparedSurfaces(const Surface& surface, const Surface& cutter
       cutterGrid(cutter, MakeCommonGrid(surface, cutter), MoveLength(rules, MovedSurface::Cutter)),
       tests(rules.moved),
       tolerance(rules.tolerance),
-      margin(static_cast<float>(farthestMove * rules.distance + 2 * rules.tolerance)) {}
+      margin(static_cast<float>(farthestMove * rules.distance + 2 * rules.tolerance)) {
+    assert(rules.distance >= 0 && rules.tolerance >= 0);
+}

@@ -7,6 +7,7 @@
 // cleanly or keeps clear.
 
 #include <array>
+#include <cassert>
 #include <vector>
 
 #include "engine/geometry/grid_points.h"
@@ -33,6 +34,7 @@ public:
     void Prepare(std::vector<char> wanted);
 
     GridPoint operator[](int place) const {
+        assert(moveLength == 0 || isMoved[place] != 0);
         return moveLength == 0 ? grid.Place(Real3(surface.positions[place])) : moved[place];
     }
     GridFace Face(int face) const {

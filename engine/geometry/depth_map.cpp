@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 
 #include "engine/mesh/measures.h"
@@ -24,6 +25,7 @@ int CellWithin(float coordinate, int size) {
 
 bool RasterizeTriangleDepth(Vec3 a, Vec3 b, Vec3 c, std::span<float> map, int size, DepthMode mode,
                             float cullSign) {
+    assert(size > 0 && map.size() >= size_t{1} * size * size);
     for (Vec3* corner : {&a, &b, &c}) {
         *corner = {std::trunc(corner->x), std::trunc(corner->y), corner->z};
     }
@@ -69,6 +71,7 @@ bool RasterizeTriangleDepth(Vec3 a, Vec3 b, Vec3 c, std::span<float> map, int si
 }
 
 float GridRadialAverageWrapped(std::span<const float> map, int size, int x, int y, int radius) {
+    assert(radius >= 1 && radius <= size && map.size() >= size_t{1} * size * size);
     double sum = 0, weights = 0;
     for (int j = -radius; j <= radius; j++) {
         for (int i = -radius; i <= radius; i++) {
@@ -82,6 +85,8 @@ float GridRadialAverageWrapped(std::span<const float> map, int size, int x, int 
 }
 
 float GridRadialAverageClamped(std::span<const float> map, int size, int x, int y, int radius) {
+    assert(radius >= 1 && radius <= size && map.size() >= size_t{1} * size * size);
+    assert(x >= 0 && x < size && y >= 0 && y < size);
     double sum = 0, weights = 0;
     for (int j = std::max(-radius, -y); j <= std::min(radius, size - 1 - y); j++) {
         for (int i = std::max(-radius, -x); i <= std::min(radius, size - 1 - x); i++) {

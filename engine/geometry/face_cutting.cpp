@@ -1,6 +1,7 @@
 #include "engine/geometry/face_cutting.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <unordered_map>
@@ -8,6 +9,7 @@
 
 #include "engine/geometry/face_pieces.h"
 #include "engine/geometry/plane_split.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 
 namespace {
@@ -138,6 +140,7 @@ void AppendCutVertices(Object3D& result, const FacePartitionTree& tree, const Ob
 } // namespace
 
 void CutFacesByTree(FacePartitionTree& tree, float thresholdScale, const JobControl* control) {
+    assert(std::ranges::all_of(tree.cutFaces, [](const CutFace& face) { return face.tag == 0; }));
     if (tree.nodes.empty()) {
         return;
     }
@@ -221,6 +224,7 @@ void CollectPartitionPlanes(FacePartitionTree& tree) {
 
 void SliceFacesByPlanes(FacePartitionTree& tree, int firstPlane, float thresholdScale,
                         const JobControl* control) {
+    assert(firstPlane >= 0 && firstPlane <= std::ssize(tree.planes));
     for (size_t i = firstPlane; i < tree.planes.size() && !IsCancelled(control); i++) {
         const Vec4& plane = tree.planes[i];
         PlaneCut cut(tree, {plane.x, plane.y, plane.z}, plane.w, thresholdScale);
@@ -243,6 +247,8 @@ bool IsCutFaceInside(const FacePartitionTree& tree, const CutFace& face) {
 
 std::unique_ptr<Object3D> BuildCutObject(const FacePartitionTree& tree, const Object3D& object,
                                          std::span<const int> cutFaces) {
+    assert(HasWholeKeys(object) &&
+           AreDifferentAndBelow(cutFaces, static_cast<int>(tree.cutFaces.size())));
     if (cutFaces.empty()) {
         return nullptr;
     }
@@ -269,5 +275,6 @@ std::unique_ptr<Object3D> BuildCutObject(const FacePartitionTree& tree, const Ob
     result->booleanValue = object.booleanValue;
     AppendCutVertices(*result, tree, object, used);
     ComputeVertexNormals(*result);
+    assert(IsSoundMesh(*result));
     return result;
 }

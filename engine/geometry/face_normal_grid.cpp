@@ -1,6 +1,7 @@
 #include "engine/geometry/face_normal_grid.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
@@ -39,6 +40,7 @@ bool VisitCells(const Object3D& object, const ObjectFace& face, const FaceNormal
 } // namespace
 
 void FaceNormalGridPass(Object3D& object, FaceNormalGrid& grid, bool test) {
+    assert(grid.cells.size() == size_t{1} * grid.nx * grid.ny * grid.nz);
     constexpr float sameWay = 0.2f;
     for (ObjectFace& face : object.faces) {
         const bool isCovered = VisitCells(object, face, grid, [&](size_t cell) {

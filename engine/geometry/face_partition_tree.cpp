@@ -1,11 +1,14 @@
 #include "engine/geometry/face_partition_tree.h"
 
 #include <algorithm>
+#include <cassert>
 #include <iterator>
 #include <utility>
 
 #include "engine/geometry/plane_split.h"
+#include "engine/math/unit_length.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/transforms.h"
 
 namespace {
@@ -21,6 +24,19 @@ struct Fragment {
 struct Sides {
     std::vector<Fragment> front, back;
 };
+
+// For an assert: every way down a tree ends.
+[[maybe_unused]] bool HasChildrenBehindParents(std::span<const PartitionNode> nodes) {
+    const int count = static_cast<int>(nodes.size());
+    for (int i = 0; i < count; i++) {
+        for (const int child : {nodes[i].front, nodes[i].back}) {
+            if (child < insideLeaf || child >= count || (child >= 0 && child <= i)) {
+                return false;
+            }
+        }
+    }
+    return true;
+}
 
 float DistanceFrom(const PartitionNode& plane, const Vec3& point) {
     return Vec3Dot(plane.normal, point) + plane.distance;
@@ -131,6 +147,7 @@ void BuildPartition(FacePartitionTree& tree, std::vector<Fragment> fragments, fl
             (task.isFront ? parent.front : parent.back) = number;
         }
         const Fragment& splitter = task.fragments[task.begin];
+        assert(HasUnitLength(splitter.normal));
         const PartitionNode plane = {.normal = splitter.normal,
                                      .distance = -Vec3Dot(splitter.normal, splitter.corners[0])};
         tree.nodes.push_back(plane);
@@ -164,6 +181,7 @@ void BuildPartition(FacePartitionTree& tree, std::vector<Fragment> fragments, fl
         tasks.push_back({std::move(sides.front), 0, number, true});
         tasks.push_back({std::move(sides.back), 0, number, false});
     }
+    assert(HasChildrenBehindParents(tree.nodes));
 }
 
 // Whether the triangle has three edges and none of its angles is nearly 180 degrees.
@@ -224,6 +242,7 @@ void BuildPrism(FacePartitionTree& tree, const Vec3& direction, std::span<const 
 
 void BuildFacePartitionTree(FacePartitionTree& tree, Object3D& object, float orientation,
                             float buildScale, const JobControl* control) {
+    assert(IsSoundMesh(object) && std::fabs(orientation) == 1);
     TransformObjectVertices(object);
     std::vector<int> candidates;
     for (int i = 0; i < FaceCount(object); i++) {
@@ -254,6 +273,7 @@ void BuildFacePartitionTree(FacePartitionTree& tree, Object3D& object, float ori
 void BuildEdgePlaneTree(FacePartitionTree& tree, const Object3D& object,
                         std::span<const std::vector<int>> polygons, float normalFactor,
                         float buildScale, const Vec3& centre) {
+    assert(std::fabs(normalFactor) == 1);
     std::vector<Fragment> fragments;
     for (const std::vector<int>& polygon : polygons) {
         for (size_t i = 0; i < polygon.size(); i++) {

@@ -1,6 +1,7 @@
 #include "engine/geometry/face_polygons.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdlib>
 #include <limits>
 #include <utility>
@@ -25,6 +26,7 @@ int FacePolygons::NodeOf(int place) const {
     const auto found = std::lower_bound(
         crossing.placePoints.begin(), crossing.placePoints.end(), place,
         [](const SurfaceCrossing::PlacePoint& p, int wanted) { return p.place < wanted; });
+    assert(found != crossing.placePoints.end() && found->place == place);
     return found->point;
 }
 

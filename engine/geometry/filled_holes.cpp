@@ -1,6 +1,9 @@
 #include "engine/geometry/filled_holes.h"
 
+#include <cassert>
+
 #include "engine/geometry/node_loops.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
@@ -8,6 +11,7 @@
 #include "engine/mesh/weld.h"
 
 std::unique_ptr<Object3D> WithFilledHoles(const Object3D& object, float largestPart) {
+    assert(IsSoundMesh(object) && largestPart >= 0);
     WeldRules rules;
     rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
     const std::vector<int> places = FindWeldTargets(object, rules);

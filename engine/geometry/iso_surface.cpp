@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 #include <numeric>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "engine/geometry/cell_tetrahedra.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
@@ -268,6 +270,7 @@ std::unique_ptr<Object3D> JoinSlabs(const std::vector<Slab>& slabs) {
             SetFaceIndices(object->faces[face++], first + a, first + b, first + c);
         }
     });
+    assert(AllCornersExist(*object)); // slabs share the vertices of the next one's first layer
     return object;
 }
 
@@ -278,17 +281,14 @@ float SampleIsoField(const IsoSurfacePolygonizer& polygonizer, const Vec3& point
     const size_t last = n - 1;
     const auto x = static_cast<size_t>(point.x), y = static_cast<size_t>(point.y),
                z = static_cast<size_t>(point.z);
+    assert(std::max({x, y, z}) <= last);
     const float fx = point.x - static_cast<float>(x), fy = point.y - static_cast<float>(y),
                 fz = point.z - static_cast<float>(z);
     const uint8_t* voxel = polygonizer.field.data() + x + n * (y + n * z);
     const size_t nextX = x < last ? 1 : 0, nextY = y < last ? n : 0, nextZ = z < last ? n * n : 0;
     const auto mix = [](float a, float b, float share) { return a + (b - a) * share; };
     const auto row = [&](size_t offset) { return mix(voxel[offset], voxel[offset + nextX], fx); };
-    // Most points lie on edges of the lattice or on its squares.
-    const auto layer = [&](size_t offset) {
-        return fy == 0 ? row(offset) : mix(row(offset), row(offset + nextY), fy);
-    };
-    return fz == 0 ? layer(0) : mix(layer(0), layer(nextZ), fz);
+    return mix(mix(row(0), row(nextY), fy), mix(row(nextZ), row(nextZ + nextY), fy), fz);
 }
 
 std::unique_ptr<Object3D> PolygonizeIsoSurface(const IsoSurfacePolygonizer& polygonizer,

@@ -1,6 +1,7 @@
 #include "engine/geometry/joined_parts.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -11,6 +12,7 @@
 #include "engine/geometry/face_pieces.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object_merge.h"
 
 namespace {
@@ -218,6 +220,7 @@ std::vector<Mesh> TakeApart(const Object3D& object, const std::vector<int>& numb
 
 // Null: rounding left the result open.
 Mesh JoinTwo(Mesh a, Mesh b) {
+    assert(MakeSurface(*a).isClosed && MakeSurface(*b).isClosed);
     const ObjectBounds boundsA = VertexBounds(*a), boundsB = VertexBounds(*b);
     if (!BoxesOverlap(boundsA.min, boundsA.max, boundsB.min, boundsB.max)) {
         MergeObjectInto(*a, b.get());
@@ -250,6 +253,7 @@ Mesh JoinAll(std::span<Mesh> bodies, JobControl* control) {
 
 std::unique_ptr<Object3D> WithJoinedParts(const Object3D& object, const PositionBox& near,
                                           JobControl* control) {
+    assert(IsSoundMesh(object));
     const Surface surface = MakeSurface(object);
     if (!surface.isClosed) {
         return nullptr;
@@ -275,11 +279,7 @@ std::unique_ptr<Object3D> WithJoinedParts(const Object3D& object, const Position
     }
     MergeObjectInto(*joined, pieces.back().get());
     Mesh result = DuplicateObject3D(object);
-    result->vertices = std::move(joined->vertices);
-    result->faces = std::move(joined->faces);
-    result->keys = std::move(joined->keys);
-    result->hasNeighbours = false;
-    result->sortWindow = -1;
-    result->changed = true;
+    TakeGeometry(*result, std::move(*joined));
+    assert(IsSoundMesh(*result));
     return result;
 }

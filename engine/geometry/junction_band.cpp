@@ -1,6 +1,7 @@
 #include "engine/geometry/junction_band.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 
 #include "engine/geometry/real3.h"
@@ -97,6 +98,7 @@ JunctionBand MakeJunctionBand(std::span<const BoundaryLoop> loops, const Object3
     band.control = control;
     std::vector<Vec3> positions;
     for (const BoundaryLoop& loop : loops) {
+        assert(loop.normals.size() == loop.points.size());
         const int count = static_cast<int>(loop.points.size());
         band.loops.push_back({static_cast<int>(band.points.size()), count});
         for (int i = 0; i < count; i++) {
@@ -277,6 +279,7 @@ bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle) {
     if ((band.control != nullptr && band.control->cancelled) || CandidateRejected(band, triangle)) {
         return false;
     }
+    assert(band.boxes.size() == band.triangles.size());
     band.triangles.push_back(triangle);
     band.boxes.push_back(FindPositionBox(CornersOf(band, triangle)));
     for (int i = 0; i < 3; i++) {
@@ -287,6 +290,7 @@ bool AddTriangle(JunctionBand& band, const JunctionTriangle& triangle) {
 }
 
 int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const Vec3& position) {
+    assert(loop.count > 0);
     int nearest = loop.first;
     float least = std::numeric_limits<float>::infinity();
     for (int i = loop.first; i < loop.first + loop.count; i++) {
@@ -302,6 +306,7 @@ int NearestLoopPoint(const JunctionBand& band, const JunctionLoop& loop, const V
 void JoinOppositePoints(JunctionBand& band, const JunctionStretch& edges,
                         const JunctionLoop& others, float reach,
                         const std::function<bool(int p, int q, int r)>& fits) {
+    assert(edges.count <= edges.loop.count && others.count > 0);
     const int middle = edges.first + edges.count / 2;
     for (const int direction : {1, -1}) {
         int last = -1;

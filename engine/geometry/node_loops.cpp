@@ -1,9 +1,26 @@
 #include "engine/geometry/node_loops.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdlib>
 #include <tuple>
 #include <utility>
+
+namespace {
+
+// As many edges leave each node as arrive there.
+[[maybe_unused]] bool IsBalanced(const std::vector<NodeEdge>& edges) {
+    std::vector<int> starts, ends;
+    for (const NodeEdge& edge : edges) {
+        starts.push_back(edge.from);
+        ends.push_back(edge.to);
+    }
+    std::ranges::sort(starts);
+    std::ranges::sort(ends);
+    return starts == ends;
+}
+
+} // namespace
 
 void CancelOpposites(std::vector<NodeEdge>& edges) {
     const auto key = [](const NodeEdge& edge) {
@@ -31,6 +48,7 @@ void CancelOpposites(std::vector<NodeEdge>& edges) {
 }
 
 std::vector<NodeLoop> FollowLoops(std::vector<NodeEdge> edges) {
+    assert(IsBalanced(edges));
     std::sort(edges.begin(), edges.end(), [](const NodeEdge& a, const NodeEdge& b) {
         return std::pair(a.from, a.to) < std::pair(b.from, b.to);
     });

@@ -1,6 +1,7 @@
 #include "engine/geometry/open_cutters.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <utility>
 
@@ -58,6 +59,7 @@ void CloseTouchGaps(Object3D& cutter) {
 
 // A copy with true normals and calculated positions.
 std::unique_ptr<Object3D> PrepareCopy(const Object3D& object, const std::vector<int>& tags) {
+    assert(tags.size() == object.faces.size());
     auto copy = DuplicateObject3D(object);
     copy->booleanValue = object.booleanValue;
     ComputeVertexNormals(*copy);

@@ -9,6 +9,7 @@
 
 #include "engine/geometry/point_tree.h"
 #include "engine/math/axes.h"
+#include "engine/math/unit_length.h"
 
 namespace {
 
@@ -118,5 +119,7 @@ Mat4 FitPointsRigid(std::span<const Vec3> points, std::span<const Vec3> targets)
         partners = std::move(nearest);
         fit = FitPairsRigid(points, places);
     }
+    assert(HasUnitLength(Vec3{fit[0], fit[1], fit[2]}) &&
+           HasUnitLength(Vec3{fit[4], fit[5], fit[6]}));
     return fit;
 }

@@ -1,6 +1,7 @@
 #include "engine/geometry/shadow_splitting.h"
 
 #include <algorithm>
+#include <cassert>
 #include <map>
 #include <tuple>
 #include <unordered_map>
@@ -10,6 +11,7 @@
 #include "engine/geometry/face_pieces.h"
 #include "engine/geometry/seen_boxes.h"
 #include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -273,6 +275,7 @@ bool CastShadow(const BspVolume& volume, Object3D& object, int bit, const std::v
 template <typename FacesLight>
 std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& object, int bit,
                                        const FacesLight& facesLight, JobControl* control) {
+    assert(IsSoundMesh(object) && std::has_single_bit(static_cast<unsigned>(bit)));
     std::unique_ptr<Object3D> result = DuplicateObject3D(object);
     CopyObjectHeader(*result, object);
     for (ObjectFace& face : result->faces) {
@@ -314,6 +317,7 @@ std::unique_ptr<Object3D> ApplyShadows(const BspSolid& solid, const Object3D& ob
             }
         }
         result->faces.resize(kept);
+        result->hasNeighbours = false;
         result = JoinPieces(*result);
         CopyObjectHeader(*result, object);
     }

@@ -1,11 +1,13 @@
 #include "engine/geometry/surface.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <numeric>
 
 #include "engine/geometry/node_loops.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
@@ -155,6 +157,7 @@ double RoundingTolerance(const Surface& surface) {
 }
 
 Surface MakeSurface(const Object3D& object) {
+    assert(IsSoundMesh(object));
     Surface surface;
     const Mat4 placement = ObjectPlacement(object);
     surface.positions.resize(object.vertices.size());
@@ -196,6 +199,7 @@ Surface MakeSurface(const Object3D& object) {
         surface.places = std::move(exactPlaces);
         SetFaces(surface, object);
     }
+    assert(surface.isClosed == FindIsClosed(surface));
     return surface;
 }
 

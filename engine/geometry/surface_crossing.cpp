@@ -1,6 +1,7 @@
 #include "engine/geometry/surface_crossing.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 #include <optional>
@@ -307,6 +308,7 @@ std::span<const EdgePoint> PointsOnEdge(const std::vector<EdgePoint>& sorted, in
 
 SurfaceCrossing FindCrossing(const Surface& surface, const Surface& cutter,
                              const CrossingRules& rules, JobControl* control) {
+    assert(cutter.isClosed);
     SurfaceCrossing crossing;
     ComparedSurfaces compared(surface, cutter, rules);
     const std::vector<FacePair> pairs = FindClosePairs(surface, cutter, compared.margin);

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <map>
 #include <utility>
 
 #include "engine/geometry/face_pieces.h"
 #include "engine/geometry/face_polygons.h"
 #include "engine/geometry/real3.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 
@@ -282,5 +284,7 @@ private:
 
 std::unique_ptr<Object3D> BuildPiece(const Object3D& object, const Surface& surface,
                                      const SurfaceCrossing& crossing, bool behind) {
+    assert(IsSoundMesh(object) && surface.positions.size() == object.vertices.size());
+    assert(crossing.behind.size() == surface.positions.size());
     return PieceBuilder(object, surface, crossing, behind).Build();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <limits>
 #include <numeric>
 #include <utility>
@@ -85,6 +86,10 @@ public:
                 seeds.push_back(group);
             }
         }
+        // Whichever way round: the cutter is closed.
+        assert(std::ranges::all_of(links, [&](const Link& link) {
+            return relative[link.to] == relative[link.from] + link.step;
+        }));
     }
 
     // Places whose sides have to be found, one for each part of the surface.

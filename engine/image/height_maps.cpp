@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstdlib>
 
@@ -109,7 +110,14 @@ void WriteHorizons(const ImageBuffer& softened, const PictureRect& area, uint8_t
 }
 
 size_t PixelBytes(const PictureRect& area) {
+    assert(area.width >= 0 && area.height >= 0);
     return size_t{4} * area.width * area.height;
+}
+
+[[maybe_unused]] bool LiesWithin(const PictureRect& area, const ImageBuffer& picture) {
+    const PictureRect clipped = ClippedToPicture(area, picture);
+    return area.width == 0 || area.height == 0 ||
+           (clipped.width == area.width && clipped.height == area.height);
 }
 
 } // namespace
@@ -126,6 +134,7 @@ PictureRect ClippedToPicture(const PictureRect& rect, const ImageBuffer& picture
 }
 
 void HeightLineSlopes(std::span<const uint8_t> line, std::span<float> slopes) {
+    assert(slopes.size() == line.size());
     const int count = static_cast<int>(line.size());
     if (count == 0) {
         return;
@@ -159,6 +168,7 @@ void HeightLineSlopes(std::span<const uint8_t> line, std::span<float> slopes) {
 }
 
 std::vector<uint8_t> BumpToNormalMap(const ImageBuffer& heights, const PictureRect& area) {
+    assert(LiesWithin(area, heights));
     std::vector<uint8_t> normals(heights.pixels.empty() ? 0 : PixelBytes(area));
     if (normals.empty()) {
         return normals;
@@ -214,6 +224,7 @@ ImageBuffer SoftenedHeights(const ImageBuffer& heights) {
 }
 
 std::vector<uint8_t> DisplaceMap(const ImageBuffer& softened, const PictureRect& area) {
+    assert(LiesWithin(area, softened));
     std::vector<uint8_t> pixels;
     pixels.reserve(PixelBytes(area));
     for (int y = area.y; y < area.y + area.height; y++) {
@@ -226,6 +237,7 @@ std::vector<uint8_t> DisplaceMap(const ImageBuffer& softened, const PictureRect&
 }
 
 std::vector<uint8_t> HorizonMap(const ImageBuffer& softened, const PictureRect& area) {
+    assert(LiesWithin(area, softened));
     std::vector<uint8_t> pixels(PixelBytes(area));
     constexpr int rowGrain = 32;
     ParallelFor(area.height, rowGrain, [&](int begin, int end) {

@@ -1,6 +1,7 @@
 #include "engine/image/picture_limits.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace {
 
@@ -59,6 +60,7 @@ void DownscaleImage(ImageBuffer& picture, unsigned loadFlags) {
 }
 
 void ReduceImage(ImageBuffer& picture, int width, int height) {
+    assert(width <= picture.width && height <= picture.height);
     ImageBuffer reduced;
     if ((width == picture.width && height == picture.height) || width > picture.width ||
         height > picture.height || !CreateImage(reduced, width, height, picture.grey)) {

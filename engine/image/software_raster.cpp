@@ -1,6 +1,7 @@
 #include "engine/image/software_raster.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <tuple>
 
@@ -143,6 +144,8 @@ void ClearRaster(SoftwareRaster& raster, int id, float depth) {
 }
 
 void RasterizeTriangle(SoftwareRaster& raster, const RasterTriangle& triangle, RasterPaint paint) {
+    assert(raster.cells.size() == size_t{1} * raster.width * raster.height);
+    assert(raster.surface == nullptr || raster.surface->cells.size() == raster.cells.size());
     const auto& [a, b, c] = triangle.corners;
     const double abX = double{b.x} - a.x, abY = double{b.y} - a.y;
     const double acX = double{c.x} - a.x, acY = double{c.y} - a.y;

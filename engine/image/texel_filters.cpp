@@ -1,6 +1,7 @@
 #include "engine/image/texel_filters.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <complex>
 #include <cstring>
@@ -25,6 +26,7 @@ uint8_t Byte(int value) {
 // change(pixel, index) for each pixel that takes part.
 template <class Change>
 void ForMaskedPixels(ImageBuffer& picture, PixelMask mask, const Change& change) {
+    assert(mask.empty() || mask.size() == size_t{1} * picture.width * picture.height);
     const size_t size = picture.grey ? 1 : 4;
     const size_t width = static_cast<size_t>(picture.width);
     ParallelFor(picture.height, rowGrain,
@@ -288,6 +290,7 @@ void BlurWithRadius(ImageBuffer& picture, PixelMask mask) {
 } // namespace
 
 void BlurTexels(ImageBuffer& picture, int radius, PixelMask mask) {
+    assert(radius == 2 || radius == 4);
     if (HasPixels(picture, false)) {
         (radius <= 2 ? BlurWithRadius<2> : BlurWithRadius<4>)(picture, mask);
     }
@@ -433,6 +436,7 @@ void SmoothHeights(ImageBuffer& heights, bool isLarge) {
 }
 
 ImageBuffer HeightsOfTexture(const ImageBuffer& picture, int divisor, int base) {
+    assert(divisor > 0);
     ImageBuffer heights;
     if (HasPixels(picture, false) && CreateImage(heights, picture.width, picture.height, true)) {
         ForMaskedPixels(heights, {}, [&](uint8_t* height, size_t i) {

@@ -1,11 +1,13 @@
 #include "engine/image/texture_texels.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdlib>
 
 #include "platform/basics/convert.h"
 
 const uint8_t* TexelAt(const ImageBuffer& texture, Vec2 map) {
+    assert(!texture.grey && !texture.pixels.empty());
     const auto placeAlong = [](float coordinate, int size) {
         const int place = TruncateToInt(coordinate * static_cast<float>(size)) % size;
         return static_cast<size_t>(place < 0 ? place + size : place);

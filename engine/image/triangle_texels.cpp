@@ -1,6 +1,7 @@
 #include "engine/image/triangle_texels.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 
@@ -34,6 +35,7 @@ bool HasPixels(const ImageBuffer& texture) {
 }
 
 TexelCounts CountTexels(const ImageBuffer& texture, const MapTriangle& map) {
+    assert(!texture.grey);
     TexelCounts counts;
     const bool isNumber = std::ranges::all_of(
         map, [](const Vec2& point) { return std::isfinite(point.x) && std::isfinite(point.y); });

@@ -53,6 +53,7 @@ void PointRows(MatrixN& m, int rows, const Vec3& r, float s, float linear) {
 } // namespace
 
 void MatrixNResize(MatrixN& m, int rows, int cols) {
+    assert(rows >= 0 && cols >= 0);
     m.data.assign(static_cast<size_t>(rows) * cols, 0.0f);
     m.rows = rows;
     m.cols = cols;

@@ -1,12 +1,14 @@
 #include "engine/math/vectors.h"
 
 #include <emmintrin.h>
+#include <cassert>
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstdint>
 
+#include "engine/math/unit_length.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/jobs/inherited_values.h"
 
@@ -93,6 +95,7 @@ Mat4& Mat4RotationPart(const Mat4& m, Mat4& out) {
 }
 
 void Mat4Transpose(Mat4& out, const Mat4& m) {
+    assert(&out != &m);
     const Mat4 source = m;
     for (int row = 0; row < 4; row++) {
         for (int column = 0; column < 4; column++) {
@@ -175,6 +178,7 @@ float FastSin(float x) {
 }
 
 Mat4& Mat4Multiply(Mat4& out, const Mat4& a, const Mat4& b) {
+    assert(&out != &a && &out != &b);
     const __m128 rows[4] = {_mm_loadu_ps(&b.m[0]), _mm_loadu_ps(&b.m[4]), _mm_loadu_ps(&b.m[8]),
                             _mm_loadu_ps(&b.m[12])};
     for (int row = 0; row < 4; row++) {
@@ -215,6 +219,7 @@ void Mat4RotateEulerRadiansVec(Mat4& m, const Vec3& v) {
 }
 
 void Mat4RotateAxisRadians(Mat4& m, const Vec3& axis, float angle) {
+    assert(HasUnitLength(axis));
     const float c = std::cos(angle), s = std::sin(angle), t = 1 - c;
     const auto [x, y, z] = axis;
     Mat4 r;
@@ -257,6 +262,7 @@ void Mat4ScaleVec(Mat4& m, const Vec3& v) {
 }
 
 void Mat4Reflect(Mat4& m, float a, float b, float c, float d) {
+    assert(HasUnitLength(Vec3{a, b, c}));
     Mat4Identity(m);
     SetRow(m, 0, {1 - 2 * a * a, -2 * a * b, -2 * a * c});
     SetRow(m, 1, {-2 * a * b, 1 - 2 * b * b, -2 * b * c});
@@ -518,6 +524,7 @@ void QuatToAxisAngle(const Quat& q, Vec3& axis, float& radians) {
 }
 
 void QuatMultiply(const Quat& a, Quat& out, const Quat& b) {
+    assert(&out != &a && &out != &b);
     out = {a.w * b.w - (a.x * b.x + a.y * b.y + a.z * b.z),
            a.w * b.x + a.x * b.w + a.y * b.z - a.z * b.y,
            a.w * b.y + a.y * b.w + a.z * b.x - a.x * b.z,
@@ -552,6 +559,7 @@ float QuatNormalize(Quat& q) {
 // A quaternion and its negative are one rotation: take the nearer of the two, so that the turn is
 // the short way round at an even speed.
 float QuatSlerp(Quat& out, const Quat& q0, const Quat& q1, float t) {
+    assert(&out != &q0 && &out != &q1);
     const float dot = QuatDot(q0, q1);
     const float cosine = std::fabs(dot);
     float w0 = 1 - t;

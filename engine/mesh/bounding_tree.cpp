@@ -1,10 +1,12 @@
 #include "engine/mesh/bounding_tree.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <vector>
 
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -205,6 +207,7 @@ std::unique_ptr<BoundingTreeNode> BuildTree(const Faces& faces, int levels, Divi
 
 std::unique_ptr<BoundingTreeNode> BuildTaggedTree(const Object3D& object, int tag, int levels,
                                                   Division division) {
+    assert(levels >= 0 && AllCornersExist(object));
     int leafCount = 0;
     auto root = BuildTree(ChooseTaggedFaces(object, tag), levels, division, leafCount);
     if (root == nullptr) {
@@ -225,6 +228,7 @@ std::unique_ptr<BoundingTreeNode> ComputeTaggedFacesBox(const Object3D& object, 
 }
 
 std::vector<BoundingTreeNode> PrincipalBoxesOfGroups(const Object3D& object, int count) {
+    assert(AllCornersExist(object));
     std::vector<Faces> groups(std::max(count, 0));
     for (const ObjectFace& face : object.faces) {
         if (face.tag >= 0 && face.tag < count) {

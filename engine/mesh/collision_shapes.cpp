@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 
 #include "engine/mesh/edge_lists.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -37,6 +39,7 @@ void MeasureFace(const Object3D& object, ObjectFace& face) {
 } // namespace
 
 void ComputeFaceBoundingSpheres(Object3D& object) {
+    assert(IsSoundMesh(object));
     TransformObjectVertices(object);
     for (ObjectFace& face : object.faces) {
         MeasureFace(object, face);
@@ -69,6 +72,7 @@ void ComputeFaceBoundingSpheres(Object3D& object) {
 }
 
 std::unique_ptr<CollisionCellGrid> BuildCollisionCells(Object3D& object, int n) {
+    assert(IsSoundMesh(object));
     auto grid = std::make_unique<CollisionCellGrid>();
     const auto [min, max] = object.vertices.empty() ? ObjectBounds() : VertexBounds(object);
     const Vec3 size = max - min;

@@ -1,8 +1,10 @@
 #include "engine/mesh/contours.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -61,6 +63,7 @@ void Simplify(Contour& contour, std::span<const ObjectVertex> vertices, Test can
 std::vector<PlanarPoint> FlattenContour(const Contour& contour,
                                         std::span<const ObjectVertex> vertices,
                                         const Vec3& normal) {
+    assert(AreBelow(contour, static_cast<int>(vertices.size())));
     Vec3 right;
     Vec3PerpendicularBasis(right, normal, 0);
     Vec3 up = Cross(normal, right);
@@ -89,6 +92,7 @@ void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices) {
 
 void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices,
                          const std::vector<bool>& kept) {
+    assert(kept.empty() || kept.size() == vertices.size());
     Simplify(
         contour, vertices,
         [&](const ObjectVertex& previous, const ObjectVertex& point, const ObjectVertex& next) {

@@ -1,7 +1,10 @@
 #include "engine/mesh/corner_maps.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
@@ -15,6 +18,7 @@ bool IsSameMap(const ObjectVertex& vertex, Vec2 map) {
 } // namespace
 
 void CopyVertexMapsToFaces(Object3D& object) {
+    assert(AllCornersExist(object));
     for (ObjectFace& face : object.faces) {
         for (int corner = 0; corner < 3; corner++) {
             const ObjectVertex& vertex = object.vertices[Corner(face, corner)];
@@ -24,6 +28,7 @@ void CopyVertexMapsToFaces(Object3D& object) {
 }
 
 int AppendVertexCopy(Object3D& object, int vertex) {
+    assert(HasWholeKeys(object));
     const ObjectVertex copy = object.vertices[vertex];
     object.vertices.push_back(copy);
     for (VertexKey& key : object.keys) {
@@ -34,6 +39,7 @@ int AppendVertexCopy(Object3D& object, int vertex) {
 }
 
 void SplitVerticesByFaceMaps(Object3D& object) {
+    assert(IsSoundMesh(object));
     std::vector<bool> hasMap(object.vertices.size());
     for (ObjectFace& face : object.faces) {
         for (int corner = 0; corner < 3; corner++) {
@@ -48,11 +54,13 @@ void SplitVerticesByFaceMaps(Object3D& object) {
             object.vertices[number].v = map.y;
         }
     }
+    object.hasNeighbours = false;
     object.sortWindow = -1;
     ComputeVertexNormals(object);
 }
 
 void ShareVerticesByFaceMaps(Object3D& object) {
+    assert(IsSoundMesh(object));
     std::vector<bool> hasMap(object.vertices.size());
     std::vector<int> nextCopy(object.vertices.size(), -1); // of the same vertex, with another map
     for (ObjectFace& face : object.faces) {

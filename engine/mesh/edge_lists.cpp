@@ -1,6 +1,7 @@
 #include "engine/mesh/edge_lists.h"
 
 #include <algorithm>
+#include <cassert>
 
 namespace {
 
@@ -22,6 +23,7 @@ int FindFrom(const EdgeToggleList& list, int a, Test takes) {
 } // namespace
 
 void EdgeToggleListInit(EdgeToggleList& list, int expectedEdges) {
+    assert(expectedEdges >= 0);
     list = EdgeToggleList();
     list.entries.reserve(expectedEdges);
     list.fromVertex.reserve(expectedEdges / 2);
@@ -37,12 +39,14 @@ void EdgeToggle(EdgeToggleList& list, int a, int b) {
 }
 
 void EdgeToggleListRemoveAt(EdgeToggleList& list, int position) {
+    assert(!list.entries[position].removed); // or `count` would be too low
     list.entries[position].removed = true;
     list.removed.push_back(position);
     list.count--;
 }
 
 void EdgeToggleListPush(EdgeToggleList& list, int a, int b, int flag) {
+    assert(a >= 0 && b >= 0);
     const int position = static_cast<int>(list.entries.size());
     list.entries.push_back({.a = a, .b = b, .flag = flag});
     EdgeToggleList::Chain& chain = list.fromVertex[a];

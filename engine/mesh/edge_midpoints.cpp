@@ -1,8 +1,11 @@
 #include "engine/mesh/edge_midpoints.h"
 
 #include <algorithm>
+#include <cassert>
 
 void AddEdgeMidpoint(EdgeMidpointTable& table, int a, int b) {
+    assert(a >= 0 && a <= b && b < table.vertexCount);
+    assert(table.entries.first.empty()); // not finished yet
     table.registeredLow.push_back(a);
     table.registeredHigh.push_back(b);
 }
@@ -55,6 +58,7 @@ void FinishEdgeMidpointTable(EdgeMidpointTable& table) {
 }
 
 int FindEdgeMidpoint(const EdgeMidpointTable& table, int a, int b) {
+    assert(a <= b && table.entries.GroupCount() == table.vertexCount);
     const auto edges = table.entries[a];
     const auto entry = std::lower_bound(
         edges.begin(), edges.end(), b, [](const auto& edge, int high) { return edge.high < high; });

@@ -1,6 +1,7 @@
 #include "engine/mesh/face_cleaning.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -12,6 +13,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/triangulate_polygon.h"
@@ -403,6 +405,7 @@ std::unique_ptr<Object3D> CleanEnlarged(const Object3D& source, Clean clean) {
 }
 
 std::unique_ptr<Object3D> CleanWholeRegions(const Object3D& source) {
+    assert(IsSoundMesh(source));
     RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
     std::vector<int> faces(source.faces.size());
     std::iota(faces.begin(), faces.end(), 0);
@@ -411,6 +414,7 @@ std::unique_ptr<Object3D> CleanWholeRegions(const Object3D& source) {
 }
 
 std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, RegionRules rules) {
+    assert(IsSoundMesh(source));
     rules.minimumDot = 1 - coplanarToleranceScale * TINY_EPSILON;
     RegionBuilder builder(source, rules);
     std::vector<int> tags(source.faces.size());

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <limits>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 
@@ -41,6 +43,8 @@ struct EdgeUse {
 // increasing order.
 template <typename Function>
 void ForEachEdge(std::span<const FaceVertices> faces, int vertexCount, Function use) {
+    assert(std::ranges::all_of(
+        faces, [&](const FaceVertices& face) { return AreBelowOrNone(face, vertexCount); }));
     PackedArray<int> lowerVertices(faces.size() * 3);
     ParallelFor(static_cast<int>(faces.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
@@ -111,6 +115,7 @@ enum class Crossing { LowestFace, Flattest }; // where more than two faces meet
 // Fills the slots of the object for these corners.
 void LinkFaces(Object3D& object, std::span<const FaceVertices> faces,
                Crossing crossing = Crossing::LowestFace) {
+    assert(faces.size() == object.faces.size());
     constexpr size_t mostCompared = 64; // fans of very many faces around one edge take long
     object.hasNeighbours = true;
     std::atomic<bool> anyCollapsed = false;
@@ -243,6 +248,7 @@ int FindByPosition(const Object3D& object, int face, int edge) {
 }
 
 int FindInRange(const Object3D& object, int face, int edge, int first, int end) {
+    assert(first >= 0 && first <= end && end <= FaceCount(object));
     const EdgeEnds ends = EndsOf(object.faces[face], edge);
     const auto touches = [&](int i) {
         return HasEdge(object.faces[i], [&](EdgeEnds other) {
@@ -283,6 +289,7 @@ void BuildFaceNeighboursAlongSurface(Object3D& object, bool acrossSeams) {
 }
 
 void BuildFaceNeighboursByNormal(Object3D& object, float minimumDot) {
+    assert(minimumDot >= -1 && minimumDot <= 1);
     object.hasNeighbours = true;
     ForEachEdge(PackFaceVertices(object), VertexCount(object),
                 [&](std::span<const EdgeUse> uses) { LinkByNormal(object, minimumDot, uses); });

@@ -1,13 +1,17 @@
 #include "engine/mesh/face_probe.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
+#include "engine/math/unit_length.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/jobs/jobs.h"
 
 FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack) {
+    assert(!(endSlack < 0));
     const Vec3 whole = to - from;
     const float length = Vec3Length(whole);
     if (!(length > 0 && length <= std::numeric_limits<float>::max())) {
@@ -96,6 +100,7 @@ bool CountsAsMet(const FaceProbe& probe, const std::array<Vec3, 3>& corners, flo
 }
 
 FaceMeeting FindFirstFace(const Object3D& object, const FaceProbe& probe) {
+    assert(HasUnitLength(probe.direction) && !IsLeftAsleep(object));
     for (int i = 0; i < FaceCount(object); i++) {
         const std::array<Vec3, 3> corners = FaceCalcCorners(object, object.faces[i]);
         float distance;
@@ -108,6 +113,7 @@ FaceMeeting FindFirstFace(const Object3D& object, const FaceProbe& probe) {
 
 std::vector<FaceMeeting> FindAllFaces(const Object3D& object, const FaceProbe& probe,
                                       FacePositions positions) {
+    assert(HasUnitLength(probe.direction) && !IsLeftAsleep(object));
     std::vector<std::vector<FaceMeeting>> found(FaceCount(object) / parallelGrain + 1);
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {

@@ -1,10 +1,12 @@
 #include "engine/mesh/face_tags.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <utility>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/plane_index.h"
 
@@ -44,6 +46,7 @@ template <typename Value, typename Test, typename Next>
 void FloodField(Object3D& object, Value KeptFace::*field, int face, int from, int value, Test test,
                 Next next) {
     const auto stored = static_cast<Value>(value);
+    assert(stored == value); // the field can hold it
     if (stored == 0) {
         return; // would not show which faces are done
     }
@@ -77,6 +80,7 @@ void WithFoundNeighbours(const Object3D& object, const FoundNeighbours* neighbou
         found = FindNeighbourFaces(object);
         neighbours = &found;
     }
+    assert(neighbours->size() == object.faces.size());
     flood([neighbours](int face, int edge) { return (*neighbours)[face][edge]; });
 }
 
@@ -201,6 +205,7 @@ int TagParts(Object3D& object, void (*buildNeighbours)(Object3D&)) {
 
 // A copy with the faces grouped by their tags, from 1 to regionCount. Regions share no vertices.
 std::unique_ptr<Object3D> SplitRegions(const Object3D& source, int regionCount) {
+    assert(IsSoundMesh(source));
     std::vector<int> regionOf(source.faces.size());
     for (size_t i = 0; i < regionOf.size(); i++) {
         regionOf[i] = source.faces[i].tag - 1;
@@ -238,12 +243,14 @@ std::unique_ptr<Object3D> SplitRegions(const Object3D& source, int regionCount) 
 } // namespace
 
 void TagFacesRecursive(Object3D& object, int face, int /*start*/, int tag) {
+    assert(object.hasNeighbours);
     FloodField(
         object, &ObjectFace::tag, face, face, tag,
         [](const ObjectFace&, const ObjectFace&) { return true; }, Slots(object));
 }
 
 int PropagateTagRings(Object3D& object) {
+    assert(object.hasNeighbours && IsSoundMesh(object));
     std::vector<int> ring, next;
     for (int i = 0; i < FaceCount(object); i++) {
         if (object.faces[i].tag == 1) {
@@ -270,11 +277,13 @@ int PropagateTagRings(Object3D& object) {
 }
 
 void TagCoplanarFaces(Object3D& object, int face, int reference, int tag) {
+    assert(object.hasNeighbours);
     FloodField(object, &ObjectFace::tag, face, face, tag,
                IsCoplanarOrDegenerate(object.faces[reference], SMALL_EPSILON), Slots(object));
 }
 
 void FloodTagSmooth(Object3D& object, int face, int from, int tag) {
+    assert(object.hasNeighbours);
     FloodField(
         object, &ObjectFace::tag, face, from, tag,
         [](const ObjectFace& entered, const ObjectFace& previous) {
@@ -284,6 +293,7 @@ void FloodTagSmooth(Object3D& object, int face, int from, int tag) {
 }
 
 void FloodTagMapConnected(Object3D& object, int face, int /*start*/, int tag) {
+    assert(object.hasNeighbours);
     FloodField(
         object, &ObjectFace::tag, face, face, tag,
         [](const ObjectFace&, const ObjectFace&) { return true; },
@@ -299,6 +309,7 @@ void FloodTagMapConnected(Object3D& object, int face, int /*start*/, int tag) {
 
 void FloodMarkCoplanarRegion(Object3D& object, int face, int reference, int mark, int tag,
                              FaceRange& reached) {
+    assert(object.hasNeighbours && reached.low <= reached.high);
     const auto isCoplanar =
         IsCoplanarTo(object.faces[reference], coplanarToleranceScale * TINY_EPSILON);
     FloodField(

@@ -1,12 +1,14 @@
 #include "engine/mesh/face_tree.h"
 
 #include <xmmintrin.h>
+#include <cassert>
 
 #include <algorithm>
 #include <bit>
 #include <limits>
 #include <numeric>
 
+#include "engine/math/unit_length.h"
 #include "platform/jobs/jobs.h"
 
 namespace {
@@ -364,6 +366,7 @@ struct WideProbe {
 };
 
 WideProbe Widen(const FaceProbe& probe) {
+    assert(HasUnitLength(probe.direction));
     const auto [x, y, z] = probe.inverseDirection;
     WideProbe wide = {.from = Spread(probe.from),
                       .direction = Spread(probe.direction),

@@ -1,9 +1,13 @@
 #include "engine/mesh/facing_side.h"
 
+#include <cassert>
+
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 void FloodMarkFacingSide(Object3D& object, int face, int reference, int mark) {
+    assert(IsSoundMesh(object));
     const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(object);
     const Vec3 side = object.faces[reference].normal;
     std::vector<char> isReached(object.faces.size());

@@ -5,6 +5,7 @@
 int lightmapTileSize = 16;
 
 void SetLightmapTileSize(int n) {
+    assert(n > 0);
     lightmapTileSize = n;
 }
 

@@ -1,11 +1,13 @@
 #include "engine/mesh/mapping.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -14,6 +16,7 @@ namespace {
 
 // Tags the faces to map with their mark, or all with 1 when none is marked; the others get 0.
 void TagWorkingFaces(Object3D& object) {
+    assert(IsSoundMesh(object));
     const bool anyMarked = std::any_of(object.faces.begin(), object.faces.end(),
                                        [](const ObjectFace& face) { return face.mark != 0; });
     for (ObjectFace& face : object.faces) {
@@ -23,6 +26,7 @@ void TagWorkingFaces(Object3D& object) {
 
 // Tags their vertices with 1 too, and the other vertices with 0.
 void TagWorkingVertices(Object3D& object) {
+    assert(IsSoundMesh(object));
     TagWorkingFaces(object);
     for (ObjectVertex& vertex : object.vertices) {
         vertex.tag = 0;
@@ -286,6 +290,7 @@ void MapPlanarBoundsBox(Object3D& object, const Vec3& mini, const Vec3& maxi) {
 }
 
 void MapPlanarAxis(Object3D& object, int kind) {
+    assert(kind >= 0 && kind <= 2);
     TagWorkingVertices(object);
     const Box box = BoxOfTagged(object);
     ChangeTaggedVertices(object, [&](ObjectVertex& vertex) {

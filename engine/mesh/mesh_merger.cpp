@@ -1,10 +1,13 @@
 #include "engine/mesh/mesh_merger.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <span>
 
+#include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/plane_index.h"
 
 namespace {
@@ -157,6 +160,7 @@ void ClearMeshMerger(MeshMerger& merger) {
 }
 
 void MeshMergerAddObject(MeshMerger& merger, const Object3D& object) {
+    assert(IsSoundMesh(object));
     const int firstVertex = static_cast<int>(merger.vertices.size());
     MakeRoom(merger, object);
     for (const ObjectVertex& vertex : object.vertices) {
@@ -168,6 +172,7 @@ void MeshMergerAddObject(MeshMerger& merger, const Object3D& object) {
 }
 
 void MeshMergerAddObjectWorld(MeshMerger& merger, const Object3D& object) {
+    assert(IsSoundMesh(object));
     const int firstVertex = static_cast<int>(merger.vertices.size());
     MakeRoom(merger, object);
     for (const ObjectVertex& vertex : object.vertices) {
@@ -180,6 +185,7 @@ void MeshMergerAddObjectWorld(MeshMerger& merger, const Object3D& object) {
 }
 
 int MeshMergerAddObjectTransformed(MeshMerger& merger, const Object3D& object, const Mat4& matrix) {
+    assert(IsSoundMesh(object));
     const int firstVertex = static_cast<int>(merger.vertices.size());
     Mat4 rotation;
     Mat4RotationPart(matrix, rotation);
@@ -196,6 +202,7 @@ int MeshMergerAddObjectTransformed(MeshMerger& merger, const Object3D& object, c
 }
 
 void MeshMergerAddObjectByPlanes(MeshMerger& merger, const Object3D& object) {
+    assert(AllCornersExist(object));
     const PlaneIndex planes(object, TINY_EPSILON);
     FaceGroupAdder adder(merger, object);
     std::vector<bool> done(object.faces.size(), false);
@@ -218,6 +225,7 @@ void MeshMergerAddObjectByPlanes(MeshMerger& merger, const Object3D& object) {
 }
 
 void MeshMergerAddObjectPerFace(MeshMerger& merger, const Object3D& object) {
+    assert(IsSoundMesh(object));
     FaceGroupAdder adder(merger, object);
     for (int face = 0; face < FaceCount(object); face++) {
         const int firstVertex = adder.Add({&face, 1});
@@ -287,5 +295,6 @@ std::unique_ptr<Object3D> MeshMergerToObject(const MeshMerger& merger) {
     auto object = std::make_unique<Object3D>();
     object->vertices = merger.vertices;
     object->faces = merger.faces;
+    assert(AllCornersExist(*object)); // also of the faces that callers have added
     return object;
 }

@@ -1,5 +1,6 @@
 #include "engine/mesh/mesh_reduction.h"
 
+#include <cassert>
 #include <utility>
 
 #include "engine/mesh/face_cleaning.h"
@@ -47,11 +48,13 @@ std::unique_ptr<Object3D> ReduceObjectUntilStable(const Object3D& object) {
         reduced = ReduceOnce(*reduced);
     }
     static_cast<ObjectBasics&>(*reduced) = object;
+    assert(FaceCount(*reduced) <= FaceCount(object));
     return reduced;
 }
 
 std::unique_ptr<Object3D> WeldVerticesWithinGroups(const Object3D& object, float distance,
                                                    float mapDistance) {
+    assert(distance >= 0 && mapDistance >= 0);
     WeldRules rules;
     rules.distanceSquared = distance * distance;
     rules.mapDistanceSquared = mapDistance * mapDistance;
@@ -75,6 +78,7 @@ std::unique_ptr<Object3D> WeldVerticesWithinGroups(const Object3D& object, float
     std::erase_if(welded->faces, [](const ObjectFace& face) {
         return face.n0 == face.n1 || face.n1 == face.n2 || face.n2 == face.n0;
     });
+    welded->hasNeighbours = false;
     CompactObjectVertices(*welded);
     ComputeVertexNormals(*welded);
     return welded;

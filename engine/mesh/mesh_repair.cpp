@@ -1,8 +1,10 @@
 #include "engine/mesh/mesh_repair.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -49,6 +51,7 @@ float WrapMapCoordinate(float value) {
 } // namespace
 
 void KeepVertices(Object3D& object, const std::vector<int>& kept) {
+    assert(AreDifferentAndBelow(kept, VertexCount(object)) && HasWholeKeys(object));
     std::vector<int> newNumbers(object.vertices.size(), -1);
     for (size_t i = 0; i < kept.size(); i++) {
         newNumbers[kept[i]] = static_cast<int>(i);
@@ -112,6 +115,7 @@ void RemoveFacesWithMissingVertices(Object3D& object) {
                   [](const ObjectFace& face) { return face.n0 < 0 || face.n1 < 0 || face.n2 < 0; });
     RemoveUnusedVertices(object);
     object.changed = true;
+    assert(IsSoundMesh(object));
 }
 
 void RemoveUnusedVertices(Object3D& object) {

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
+#include "engine/mesh/mesh_claims.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/shared_places.h"
@@ -230,6 +233,7 @@ void StoreVertexNormal(ObjectVertex& vertex, const NormalSum& sum) {
 }
 
 void ComputeKeyNormals(Object3D& object, bool smooth) {
+    assert(HasWholeKeys(object) && AllCornersExist(object));
     PackedArray<Vec3> positions(object.vertices.size());
     for (VertexKey& key : object.keys) {
         for (size_t i = 0; i < positions.size(); i++) {
@@ -270,6 +274,7 @@ std::vector<int> ListFaceTags(const Object3D& object) {
 // theirs; null: all faces count for all vertices.
 template <NormalFunction normalOf>
 void ComputePlainNormals(Object3D& object, const NormalScopes* scopes = nullptr) {
+    assert(IsSoundMesh(object));
     const int spareSum = VertexCount(object); // for corners at vertices of other scopes
     const auto targetsOf = [&](int i) {
         const ObjectFace& face = object.faces[i];
@@ -299,6 +304,8 @@ void ComputePlainNormals(Object3D& object, const NormalScopes* scopes = nullptr)
 
 // The normals of the present shape, shared at each place. Vertices outside all scopes keep theirs.
 void ComputeSharedNormals(Object3D& object, const NormalScopes& scopes) {
+    assert(IsSoundMesh(object) && scopes.ofFace.size() == object.faces.size() &&
+           scopes.ofVertex.size() == object.vertices.size());
     const PackedArray<NormalSum> sums =
         SumSharedNormals(object, PackPositions(object), scopes, true);
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {

@@ -1,10 +1,12 @@
 #include "engine/mesh/object3d.h"
 
 #include <atomic>
+#include <cassert>
 #include <utility>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object_swap.h"
-#include "platform/jobs/jobs.h"
+#include "engine/mesh/packed_mesh.h"
 
 namespace {
 
@@ -32,6 +34,7 @@ void FlipFace(ObjectFace& face) {
 // Builds the object of the faces that the test takes, with the vertices and keys that they use.
 template <typename Test>
 std::unique_ptr<Object3D> ExtractFaces(const Object3D& object, Test takes) {
+    assert(IsSoundMesh(object));
     std::vector<char> isUsed(object.vertices.size());
     size_t faceCount = 0;
     for (const ObjectFace& face : object.faces) {
@@ -92,6 +95,7 @@ std::array<Vec3, 3> FaceCalcCorners(const Object3D& object, const ObjectFace& fa
 }
 
 void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) {
+    assert(vertexCount >= 0 && faceCount >= 0);
     object.vertices.assign(vertexCount, ObjectVertex());
     object.faces.assign(faceCount, ObjectFace());
     object.keys.clear();
@@ -108,9 +112,11 @@ void CopyObjectHeader(Object3D& target, const Object3D& source) {
 }
 
 void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices) {
+    assert(&target != &source && HasWholeKeys(source) && AreBelow(vertices, VertexCount(source)));
     const auto copy = [&](auto& to, const auto& from) {
-        to.resize(vertices.size());
-        ParallelFor(static_cast<int>(vertices.size()), 16384, [&](int begin, int end) {
+        to.clear();
+        ResizeLarge(to, vertices.size());
+        ParallelFor(static_cast<int>(vertices.size()), parallelGrain, [&](int begin, int end) {
             for (int i = begin; i < end; i++) {
                 to[i] = from[vertices[i]];
             }
@@ -155,6 +161,7 @@ std::unique_ptr<Object3D> DuplicateObjectFlipped(const Object3D& source) {
 }
 
 void InvertFaceOrientation(Object3D& object, bool withNormals) {
+    assert(!IsLeftAsleep(object)); // it would wake up as it was
     for (ObjectFace& face : object.faces) {
         FlipFace(face);
     }

@@ -1,6 +1,7 @@
 #include "engine/mesh/object_bounds.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
@@ -51,6 +52,7 @@ ObjectBounds ComputeFaceCornerCalcBounds(const Object3D& object) {
 }
 
 bool BoxesOverlapScaled(const PositionBox& box, const PositionBox& other, float scale) {
+    assert(scale >= 0);
     const Vec3 centre = (box.min + box.max) * 0.5f;
     return BoxesOverlap(centre + (box.min - centre) * scale, centre + (box.max - centre) * scale,
                         other.min, other.max);

@@ -1,9 +1,11 @@
 #include "engine/mesh/object_merge.h"
 
 #include <algorithm>
+#include <cassert>
 #include <numeric>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
@@ -25,6 +27,7 @@ std::vector<KeyVertex> KeyVertices(const Object3D& object, size_t key) {
 
 // Adds the geometry of another object, which is not the same one.
 void Append(Object3D& object, const Object3D& other) {
+    assert(&object != &other && IsSoundMesh(object) && IsSoundMesh(other));
     for (size_t i = 0; i < std::max(object.keys.size(), other.keys.size()); i++) {
         if (i == object.keys.size()) {
             object.keys.push_back({other.keys[i].name, KeyVertices(object, i)});
@@ -46,14 +49,6 @@ void Append(Object3D& object, const Object3D& other) {
         }
     }
     object.hasNeighbours = object.hasNeighbours && other.hasNeighbours;
-}
-
-// Puts the geometry of another object in place of the object's own.
-void TakeGeometry(Object3D& object, Object3D&& other) {
-    object.vertices = std::move(other.vertices);
-    object.faces = std::move(other.faces);
-    object.keys = std::move(other.keys);
-    object.hasNeighbours = false;
 }
 
 void FinishRebuild(Object3D& object) {
@@ -102,6 +97,16 @@ void MergeObjectInto(Object3D& object, const Object3D* other) {
         Append(object, *other);
     }
     FinishRebuild(object);
+}
+
+void TakeGeometry(Object3D& object, Object3D&& other) {
+    object.vertices = std::move(other.vertices);
+    object.faces = std::move(other.faces);
+    object.keys = std::move(other.keys);
+    object.edgeList.clear();
+    object.hasNeighbours = false;
+    object.sortWindow = -1;
+    object.changed = true;
 }
 
 void ReplaceFacesByObject(Object3D& object, const Object3D& other, int keepTag) {
@@ -179,6 +184,7 @@ void SeparateTaggedFaces(Object3D& object) {
     if (selected != nullptr) {
         Append(*parts, *selected);
     }
+    assert(FaceCount(*parts) == FaceCount(object));
     for (ObjectFace& face : parts->faces) {
         face.tag = 0;
     }

@@ -10,6 +10,9 @@ struct Object3D;
 // Adds the other object's vertices and faces to the object. Null: nothing happens.
 void MergeObjectInto(Object3D& object, const Object3D* other);
 
+// Puts the other object's vertices, faces and keys in place of the object's own.
+void TakeGeometry(Object3D& object, Object3D&& other);
+
 // Keeps the faces with this tag and puts the other object in place of the rest. Its vertices take
 // over the bones and weights of those that stood at their places, so that no seam opens.
 void ReplaceFacesByObject(Object3D& object, const Object3D& other, int keepTag);

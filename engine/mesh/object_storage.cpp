@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
@@ -213,6 +215,7 @@ bool WriteObject3D(const Object3D& object, MemoryWriteStream& stream) {
         const auto copy = CopyWholeObject(object);
         return EnsureObjectLoaded(*copy) && WriteObject3D(*copy, stream);
     }
+    assert(IsSoundMesh(object)); // or nothing could read it again
     WriteHeader(object, stream);
     ReserveBytes(stream, GeometrySize(VertexCount(object), FaceCount(object), KeyCount(object)));
     for (const ObjectVertex& vertex : object.vertices) {

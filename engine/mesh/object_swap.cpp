@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/io/packing.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "platform/basics/free_memory.h"
 #include "platform/files/file_streams.h"
@@ -19,6 +20,7 @@ struct SwappedContents {
     std::vector<std::vector<uint8_t>> arrays; // empty when they stand in the file
     bool packed = false;
     std::string path;
+    mutable std::atomic<bool> isLost = false; // they couldn't be read back
 
     SwappedContents() = default;
     SwappedContents(const SwappedContents&) = delete;
@@ -146,6 +148,10 @@ size_t SwapObjectOutPlain(Object3D& object) {
     return SwapOut(object, false);
 }
 
+bool IsLeftAsleep(const Object3D& object) {
+    return object.swapped && !object.swapBuffer->isLost;
+}
+
 bool EnsureObjectLoaded(Object3D& object) {
     if (!object.swapped) {
         return true;
@@ -158,6 +164,7 @@ bool EnsureObjectLoaded(Object3D& object) {
         key.vertices.resize(loaded.vertices.size());
     }
     if (!ReadBack(*object.swapBuffer, loaded)) {
+        object.swapBuffer->isLost = true;
         return false;
     }
     object.vertices = std::move(loaded.vertices);

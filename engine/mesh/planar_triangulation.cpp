@@ -1,6 +1,7 @@
 #include "engine/mesh/planar_triangulation.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <utility>
@@ -454,6 +455,7 @@ Grid MakeGrid(std::span<const PlanarPoint> points, const std::vector<int>& used)
 
 bool TriangulatePlane(std::span<const PlanarPoint> points, std::span<const PlanarOutline> outlines,
                       double tolerance, std::vector<std::array<int, 3>>& triangles) {
+    assert(tolerance >= 0);
     std::vector<int> used;
     for (const PlanarOutline& outline : outlines) {
         for (const int point : outline) {

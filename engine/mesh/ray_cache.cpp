@@ -1,5 +1,7 @@
 #include "engine/mesh/ray_cache.h"
 
+#include <cassert>
+
 #include "engine/mesh/face_tree.h"
 
 namespace {
@@ -30,6 +32,8 @@ RayCache& RayCache::operator=(const RayCache&) {
 }
 
 const FaceTree* RayCache::TreeOf(const Object3D& object, FacePositions positions) const {
+    assert(this ==
+           (positions == FacePositions::Stored ? &object.storedRayCache : &object.rayCache));
     if (FaceCount(object) < fewestFacesForTree) {
         return nullptr;
     }

@@ -3,6 +3,7 @@
 #include <cassert>
 
 #include "engine/mesh/face_tree.h"
+#include "engine/mesh/mesh_claims.h"
 
 namespace {
 
@@ -36,6 +37,7 @@ FaceMeeting FindFirstFaceCached(const Object3D& object, const FaceProbe& probe) 
 }
 
 std::optional<RayHit> HitsObject(const Object3D& object, FaceProbe probe, const Vec3& beyond) {
+    assert(!IsLeftAsleep(object));
     if (!(probe.length > 0)) {
         return std::nullopt;
     }

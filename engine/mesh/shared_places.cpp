@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <tuple>
@@ -97,6 +98,7 @@ void FindPlaces(std::span<Candidate> candidates, std::span<int> placeOf,
 } // namespace
 
 SharedPlaces FindSharedPlaces(std::span<const Vec3> positions, std::span<const int> scopes) {
+    assert(positions.size() == scopes.size());
     const int pointCount = static_cast<int>(positions.size());
     const StepGrid grid(FindPositionBox(positions));
     const int groupBits = std::bit_width(static_cast<uint32_t>(pointCount) / 2 + 1);

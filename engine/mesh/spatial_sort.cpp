@@ -1,6 +1,7 @@
 #include "engine/mesh/spatial_sort.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -8,6 +9,7 @@
 #include <utility>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
@@ -106,6 +108,7 @@ int FaceWindow(const Object3D& object, std::span<const float> coordinates,
 }
 
 AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
+    assert(IsSoundMesh(object));
     AxisOrder order;
     order.window = VertexCount(object);
     if (order.window < smallestSorted) {
@@ -149,6 +152,7 @@ AxisOrder FindOrder(const Object3D& object, bool windowForFaces) {
 
 template <typename T>
 void Reorder(std::vector<T>& items, std::span<const int> order) {
+    assert(order.size() == items.size());
     std::vector<T> sorted(items.size());
     ParallelFor(static_cast<int>(items.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {

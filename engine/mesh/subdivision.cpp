@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstdint>
 #include <initializer_list>
 #include <numeric>
@@ -11,6 +12,7 @@
 #include "engine/mesh/edge_midpoints.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"
@@ -166,6 +168,7 @@ void MixWeights(ObjectVertex& midpoint, const ObjectVertex& low, const ObjectVer
 template <typename Place, typename SetFields>
 std::unique_ptr<Object3D> Subdivide(const Object3D& source, const Subdivision& subdivision,
                                     Place place, SetFields setFields) {
+    assert(IsSoundMesh(source) && subdivision.faces.size() == source.faces.size());
     const EdgeMidpointTable& midpoints = subdivision.midpoints;
     const int oldCount = VertexCount(source);
     const int count = oldCount + MidpointCount(midpoints);
@@ -201,6 +204,7 @@ std::unique_ptr<Object3D> Subdivide(const Object3D& source, const Subdivision& s
         }
     }
     result->faces = DivideFaces(source, subdivision);
+    assert(IsSoundMesh(*result));
     return result;
 }
 
@@ -218,6 +222,7 @@ std::unique_ptr<Object3D> SplitFlat(const Object3D& source, const Subdivision& s
 std::unique_ptr<Object3D> SplitRound(const Object3D& source, const Subdivision& subdivision,
                                      float amount, const std::vector<int>& normalOf,
                                      bool openEdges) {
+    assert(normalOf.size() == source.vertices.size());
     const EdgeMidpointTable& midpoints = subdivision.midpoints;
     const auto place = [&](int k, auto at) {
         const int low = midpoints.lowEnd[k], high = midpoints.highEnd[k];

@@ -1,8 +1,10 @@
 #include "engine/mesh/transforms.h"
 
+#include <cassert>
 #include <cmath>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
@@ -86,6 +88,7 @@ void ComputeFaceCalcNormals(Object3D& object) {
 }
 
 void BakeMatricesIntoObject(Object3D& object, const Mat4& matrix, const Mat4& normalMatrix) {
+    assert(!IsLeftAsleep(object)); // it would wake up where it was
     Mat4 turn;
     Mat4RotationPart(normalMatrix, turn);
     object.changed = true;

@@ -1,6 +1,7 @@
 #include "engine/mesh/triangulate_polygon.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <unordered_map>
 
@@ -174,6 +175,7 @@ bool TriangulatePolygon(std::span<const ObjectVertex> vertices, const ContourLis
         }
     }
     for (const auto& [a, b, c] : triangles) {
+        assert(newNumbers.contains(a) && newNumbers.contains(b) && newNumbers.contains(c));
         SetFaceIndices(output.faces.emplace_back(face), newNumbers[a], newNumbers[b],
                        newNumbers[c]);
     }

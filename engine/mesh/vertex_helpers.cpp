@@ -1,8 +1,10 @@
 #include "engine/mesh/vertex_helpers.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
@@ -41,6 +43,7 @@ void RemapVToCroppedTexture(Object3D& object, int texture, float firstRow, float
 }
 
 float MaxVertexProjection(const Object3D& object, const Vec3& direction) {
+    assert(!IsLeftAsleep(object));
     float largest = -1e6f;
     for (const ObjectVertex& vertex : object.vertices) {
         largest = std::max(largest, Vec3Dot(direction, vertex.calcPosition));

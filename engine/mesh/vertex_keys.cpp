@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 void ApplyAnimationKey(Object3D& object, int key) {
@@ -19,6 +20,7 @@ void ApplyAnimationKey(Object3D& object, int key) {
 }
 
 int FindShownKey(const Object3D& object) {
+    assert(HasWholeKeys(object));
     const auto isShown = [&](const VertexKey& key) {
         return std::ranges::equal(object.vertices, key.vertices,
                                   [](const ObjectVertex& vertex, const KeyVertex& place) {
@@ -30,6 +32,7 @@ int FindShownKey(const Object3D& object) {
 }
 
 void CarryKeysAlong(Object3D& object, int shownKey) {
+    assert(HasWholeKeys(object));
     if (shownKey < 0 || shownKey >= KeyCount(object)) {
         return;
     }

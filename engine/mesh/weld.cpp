@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <numeric>
@@ -10,6 +11,7 @@
 
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
@@ -294,6 +296,7 @@ template <typename Test>
 std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<int>& targets,
                                       const AxisOrder& order, Test takes,
                                       CornerMaps maps = CornerMaps::Stay) {
+    assert(IsSoundMesh(source) && AreBelow(targets, VertexCount(source)));
     std::vector<int> kept = SelectNumbers(VertexCount(source), [&](int i) {
         const int vertex = VertexAt(&order, i);
         return targets[vertex] == vertex;
@@ -322,7 +325,7 @@ std::unique_ptr<Object3D> BuildWelded(const Object3D& source, const std::vector<
     auto result = std::make_unique<Object3D>();
     CopyObjectHeader(*result, source);
     CopyVertices(*result, source, kept);
-    result->faces.resize(faces.size());
+    ResizeLarge(result->faces, faces.size());
     ParallelFor(FaceCount(*result), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             ObjectFace& face = result->faces[i];
@@ -381,6 +384,10 @@ WeldRules RulesForChosenFaces(const Object3D& source, float distance, float mapD
 } // namespace
 
 std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules) {
+    assert(rules.groups.empty() || rules.groups.size() == object.vertices.size());
+    assert(rules.looks.empty() || rules.looks.size() == object.vertices.size());
+    assert(rules.order == nullptr || rules.order->vertices.empty() ||
+           rules.order->vertices.size() == object.vertices.size());
     const int vertexCount = VertexCount(object);
     std::vector<int> targets(vertexCount);
     std::iota(targets.begin(), targets.end(), 0);
@@ -449,6 +456,7 @@ std::vector<int> FindWeldTargets(const Object3D& object, const WeldRules& rules)
         }
     }
 
+    assert(std::ranges::all_of(targets, [&](int target) { return targets[target] == target; }));
     if (rules.order == nullptr || rules.order->vertices.empty()) {
         return targets;
     }
@@ -559,6 +567,7 @@ std::unique_ptr<Object3D> WeldVerticesKeepFaces(const Object3D& source, float po
 }
 
 std::unique_ptr<Object3D> ClusterVerticesOnGrid(const Object3D& source, float cell) {
+    assert(cell > 0);
     // A whole number of cells per unit, except for cells that are larger than one.
     const float cellsPerUnit = cell > 1 ? 1 / cell : static_cast<float>(TruncateToInt(1 / cell));
     std::unordered_map<std::array<int, 3>, int, CellHash> firstInCell;

@@ -1,7 +1,9 @@
 #include "engine/mesh/world_mesh.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -31,6 +33,7 @@ WorldFace PlaceFace(const Vec3& a, const Vec3& b, const Vec3& c) {
 } // namespace
 
 void PlaceWorldMesh(WorldMesh& mesh, const Object3D& object, const Mat4& matrix, bool blendKeys) {
+    assert(IsSoundMesh(object));
     const int keys = KeyCount(object);
     const bool blend = blendKeys && keys > 0;
     const int key1 = blend ? std::clamp(object.physicsKey1, 0, keys - 1) : 0;

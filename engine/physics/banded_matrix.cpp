@@ -1,6 +1,7 @@
 #include "engine/physics/banded_matrix.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 void LayOutBanded(BandedMatrix& matrix, std::span<const int> firstColumns) {
@@ -38,6 +39,7 @@ void FactoriseBanded(BandedMatrix& matrix) {
 }
 
 void SolveFactorisedBanded(const BandedMatrix& matrix, std::span<double> side) {
+    assert(side.size() == matrix.rows.size());
     const int count = static_cast<int>(matrix.rows.size());
     const double* const data = matrix.data.data();
     for (int row = 0; row < count; row++) {

@@ -1,8 +1,11 @@
 #include "engine/physics/box_overlap.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
+
+#include "engine/math/unit_length.h"
 
 namespace {
 
@@ -150,9 +153,14 @@ void AddFacePoints(const WorldBox& box, int axis, const Vec3& outwards, const Wo
     }
 }
 
+[[maybe_unused]] bool HasUnitAxes(const WorldBox& box) {
+    return std::ranges::all_of(box.axes, [](const Vec3& axis) { return HasUnitLength(axis); });
+}
+
 } // namespace
 
 bool FindBoxOverlap(const WorldBox& a, const WorldBox& b, BoxOverlap* overlap) {
+    assert(HasUnitAxes(a) && HasUnitAxes(b));
     Parting parting;
     if (!PartByFaces(a, b, true, parting) || !PartByFaces(b, a, false, parting) ||
         !PartByEdges(a, b, parting)) {

@@ -1,6 +1,7 @@
 #include "engine/physics/broad_phase.h"
 
 #include <algorithm>
+#include <cassert>
 #include <numeric>
 
 #include "engine/physics/props.h"
@@ -71,6 +72,7 @@ void MarkLinkedPairs(PhysicsWorld& world) {
 } // namespace
 
 void FindPairCandidates(PhysicsWorld& world) {
+    assert(HasNumberedProps(world));
     const int count = static_cast<int>(world.props.size());
     world.propOrder.resize(count);
     std::iota(world.propOrder.begin(), world.propOrder.end(), 0);

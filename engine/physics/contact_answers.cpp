@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numeric>
 #include <tuple>
 
+#include "engine/math/unit_length.h"
 #include "engine/physics/world_props.h"
 
 namespace {
@@ -294,6 +296,7 @@ bool IsCovered(const PhysicsWorld& world, const std::vector<FoundContact>& found
 
 std::vector<Contact> PrepareContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
                                      const std::vector<PairContacts>& pairs) {
+    assert(std::ranges::is_sorted(world.contactPushes, ComesBefore));
     std::vector<Contact> contacts(found.size());
     ForRanges(world, pairs.size(), 128, [&](int begin, int end) {
         for (const PairContacts& pair : std::span(pairs).subspan(begin, end - begin)) {
@@ -316,6 +319,10 @@ void KeepPushes(PhysicsWorld& world, const std::vector<FoundContact>& found,
     std::stable_sort(pairs.begin(), pairs.end(), [](const PairContacts& a, const PairContacts& b) {
         return ComesBefore(a.pair, b.pair);
     });
+    // The contacts of two bodies stood together.
+    assert(std::ranges::adjacent_find(pairs, [](const PairContacts& a, const PairContacts& b) {
+               return PairOf(a.pair) == PairOf(b.pair);
+           }) == pairs.end());
     world.contactPushes.clear();
     for (const PairContacts& pair : pairs) {
         for (int i = pair.begin; i < pair.end; i++) {
@@ -548,6 +555,9 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
         world.contactPushes.clear();
         return;
     }
+    assert(world.subStepTime > 0);
+    assert(std::ranges::all_of(
+        found, [](const FoundContact& contact) { return HasUnitLength(contact.point.normal); }));
     const float time = world.subStepTime;
     std::vector<Body> bodies;
     bodies.reserve(world.props.size());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
@@ -228,6 +229,7 @@ bool MayTouch(const PhysicsWorld& world, int index) {
 
 void CollidePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     Prop& prop = *world.props[index];
+    assert(!prop.resting && world.subStepTime > 0);
     if (!prop.collisionOff) {
         FindPropContacts(world, index, worker);
     }

@@ -62,4 +62,5 @@ struct CollisionWorker {
     std::vector<FoundContact> foundContacts;
     std::vector<int> touchedProps; // sleeping props that a job found touched
     std::vector<int> nearFaces;    // scratch of the tests
+    std::vector<float> distances;  // likewise
 };

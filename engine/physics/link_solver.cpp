@@ -1,11 +1,13 @@
 #include "engine/physics/link_solver.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 #include <unordered_map>
 
 #include "engine/physics/props.h"
+#include "engine/physics/world_props.h"
 
 namespace {
 
@@ -791,6 +793,7 @@ void LayOutMatrix(SolverChain& chain) {
 } // namespace
 
 std::vector<SolverChain> PrepareLinkChains(const PhysicsWorld& world) {
+    assert(HasNumberedProps(world));
     LinkNet net(world);
     // From an end, neighbours stay closest.
     std::vector<int> order(net.props.size());
@@ -809,6 +812,7 @@ std::vector<SolverChain> PrepareLinkChains(const PhysicsWorld& world) {
 }
 
 void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
+    assert(time > 0 && !chain.props.empty());
     chain.subStep++;
     chain.solved = !IsAtRest(chain);
     if (!chain.solved) {
@@ -846,6 +850,7 @@ void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
 }
 
 void FollowLinks(SolverChain& chain, std::span<LinkSpeeds> speeds) {
+    assert(chain.solved && speeds.size() == chain.props.size());
     chain.errors.clear();
     for (const LinkEquation& equation : chain.equations) {
         double error = equation.speed;

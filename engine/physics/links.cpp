@@ -1,6 +1,7 @@
 #include "engine/physics/links.h"
 
 #include <algorithm>
+#include <cassert>
 #include <unordered_set>
 
 #include "engine/physics/props.h"
@@ -15,6 +16,7 @@ void Wake(const PhysicsWorld& world, Prop& prop) {
 
 PhysicsLink& AddLink(LinkChain& chain, LinkKind kind, Prop& propA, Prop* propB,
                      const Vec3& anchorA) {
+    assert(chain.world != nullptr);
     PhysicsLink& link = *chain.links.emplace_back(std::make_unique<PhysicsLink>());
     link.kind = kind;
     link.chain = &chain;

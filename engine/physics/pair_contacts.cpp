@@ -1,5 +1,7 @@
 #include "engine/physics/pair_contacts.h"
 
+#include <cassert>
+
 #include "engine/physics/box_contacts.h"
 #include "engine/physics/mesh_contacts.h"
 
@@ -14,6 +16,7 @@ bool IsTree(const Prop& prop) {
 
 bool DispatchCollisionPair(const PhysicsWorld& world, int a, int b, CollisionMode mode,
                            CollisionWorker& worker) {
+    assert(a != b);
     const Prop &propA = *world.props[a], &propB = *world.props[b];
     const bool sphereA = propA.shapeKind == PropShape::Sphere;
     const bool sphereB = propB.shapeKind == PropShape::Sphere;

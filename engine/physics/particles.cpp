@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 
 #include "engine/mesh/packed_mesh.h"
@@ -324,6 +325,7 @@ void MoveParticle(const PhysicsWorld& world, PhysicsParticle& particle) {
 } // namespace
 
 void BeginParticleStep(PhysicsWorld& world) {
+    assert(world.subStepTime > 0);
     for (std::vector<int>& cell : world.particleGrid) {
         cell.clear();
     }

@@ -1,6 +1,7 @@
 #include "engine/physics/physics_2d.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 namespace {
@@ -14,6 +15,7 @@ std::vector<Joint2D>* CurrentJoints(Physics2DWorld& world) {
 }
 
 int AddToClass(Physics2DWorld& world, Joint2D joint, float x, float y) {
+    assert(joint.bodyA != nullptr);
     std::vector<Joint2D>* const joints = CurrentJoints(world);
     if (!joints) {
         return -1;
@@ -72,6 +74,7 @@ void DeleteBody(Physics2DWorld& world, std::vector<std::unique_ptr<Body2D>>& bod
         return;
     }
     DeleteJointsOf(world, bodies[slot].get());
+    assert(bodies[slot]->index == (bodies[slot]->kind == BodyKind2D::Dynamic ? ~slot : slot));
     bodies.erase(bodies.begin() + slot);
     for (int i = slot; i < count - 1; i++) {
         bodies[i]->index = bodies[i]->kind == BodyKind2D::Dynamic ? ~i : i;

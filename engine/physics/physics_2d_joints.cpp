@@ -1,6 +1,7 @@
 #include "engine/physics/physics_2d_joints.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <span>
 
@@ -232,6 +233,7 @@ void ApplyBendLimit(const Joint2D& joint) {
 } // namespace
 
 void JointJacobian2D(MatrixN& jacobian, const Joint2D& joint) {
+    assert(joint.fixed == (joint.bodyB == nullptr));
     const auto setSide = [&](MatrixN& rows, const Body2D& body, Vec2 anchor, float sign) {
         const Vec2 arm = BodyVectorInWorld2D(body, anchor);
         if (joint.fixed) {

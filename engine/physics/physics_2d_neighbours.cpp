@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numeric>
@@ -278,6 +279,7 @@ void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world) {
 }
 
 void UpdateNeighbours2D(Neighbours2D& neighbours) {
+    assert(neighbours.room.size() == neighbours.bodies.size());
     const size_t firstDynamic = neighbours.staticCount;
     float largestRadius = 0;
     for (size_t i = firstDynamic; i < neighbours.bodies.size(); i++) {

@@ -1,6 +1,7 @@
 #include "engine/physics/physics_step.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <tuple>
 
@@ -14,6 +15,7 @@
 #include "engine/physics/planes.h"
 #include "engine/physics/props.h"
 #include "engine/physics/static_meshes.h"
+#include "engine/physics/world_props.h"
 
 namespace {
 
@@ -435,6 +437,7 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
 
 void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
     WaitPhysicsStep(world);
+    assert(HasNumberedProps(world));
     world.rules = rules;
     world.subSteps = std::max(0, world.iterations);
     world.subStepTime = world.subSteps > 0 ? world.timeStep / world.subSteps : 0;

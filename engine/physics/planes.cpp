@@ -1,8 +1,10 @@
 #include "engine/physics/planes.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
+#include "engine/math/unit_length.h"
 #include "engine/mesh/object3d.h"
 #include "engine/physics/box_corners.h"
 #include "engine/physics/props.h"
@@ -107,6 +109,7 @@ bool AddWaterPlaneToWorld(PhysicsWorld& world, float a, float b, float c, float 
 bool CollidePropWithPlane(const PhysicsWorld& world, int prop, int plane, CollisionMode mode,
                           CollisionWorker& worker) {
     const PlaneTest test = {*world.props[prop], world.planes[plane], plane, mode, worker};
+    assert(HasUnitLength(NormalOf(test.plane)));
     const Prop& body = test.prop;
     const float distance = PlaneDistance(test.plane.equation, body.position);
     const bool near = distance < PropReach(body) + test.Margin();

@@ -1,8 +1,10 @@
 #include "engine/physics/props.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
+#include "engine/math/unit_length.h"
 #include "engine/mesh/prop.h"
 
 namespace {
@@ -114,6 +116,7 @@ void StorePropDisplayMatrices(Prop& prop) {
 }
 
 void RefreshPropWorldState(Prop& prop) {
+    assert(HasUnitLength(prop.orientation));
     const Mat4 before = prop.collisionMatrix;
     GetPropOrientationMatrix(prop, prop.rotationMatrix);
     prop.collisionMatrix = prop.rotationMatrix;
@@ -133,6 +136,7 @@ Quat QuaternionTimesVector(const Vec3& v, const Quat& q) {
 }
 
 void TurnOrientation(Quat& orientation, const Vec3& angularVelocity, float time) {
+    assert(HasUnitLength(orientation));
     const Quat turn = QuaternionTimesVector(angularVelocity, orientation);
     const float half = 0.5f * time;
     orientation = {orientation.w + half * turn.w, orientation.x + half * turn.x,

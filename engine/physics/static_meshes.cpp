@@ -1,8 +1,10 @@
 #include "engine/physics/static_meshes.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/geometry/box_tree.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/box_corners.h"
@@ -156,11 +158,18 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     if (!BoxesOverlap(mesh.boxMin - around, mesh.boxMax + around, face.boxMin, face.boxMax)) {
         return false;
     }
+    std::vector<float>& distances = test.worker.distances;
+    distances.clear();
+    for (const Vec3& vertex : mesh.vertices) {
+        distances.push_back(FaceDistance(face, vertex) - margin);
+    }
     bool touches = false;
     for (const ObjectEdge& edge : test.prop.reducedMesh->edgeList) {
-        const Vec3 &from = mesh.vertices[edge.a], &to = mesh.vertices[edge.b];
-        touches |= EdgeTouchesFace(test, face, {edge.a, from, FaceDistance(face, from) - margin},
-                                   {edge.b, to, FaceDistance(face, to) - margin});
+        const float from = distances[edge.a], to = distances[edge.b];
+        if ((from < 0) != (to < 0)) {
+            touches |= EdgeTouchesFace(test, face, {edge.a, mesh.vertices[edge.a], from},
+                                       {edge.b, mesh.vertices[edge.b], to});
+        }
     }
     return touches;
 }
@@ -230,6 +239,7 @@ bool SweptThroughFace(const MeshTest& test) {
 
 StaticMeshCollider* AddStaticMeshToWorld(PhysicsWorld& world, Object3D& object, float restitution,
                                          float friction) {
+    assert(IsSoundMesh(object));
     WaitPhysicsStep(world);
     constexpr int tagsPerMesh = 16384;
     const int index = static_cast<int>(world.staticMeshes.size());
@@ -268,6 +278,7 @@ void RefreshStaticMeshCollider(StaticMeshCollider& collider) {
 
 void CollectFacesNearSphere(const StaticMeshCollider& collider, const Vec3& centre, float radius,
                             std::vector<int>& faces) {
+    assert(collider.refreshed);
     faces.clear();
     ForEachFaceInBounds(*collider.tree, BoxAround(collider, centre, radius),
                         [&](int face) { faces.push_back(face); });
@@ -275,6 +286,7 @@ void CollectFacesNearSphere(const StaticMeshCollider& collider, const Vec3& cent
 
 void CollectFacesNearLine(const StaticMeshCollider& collider, const Vec3& from, const Vec3& to,
                           std::vector<int>& faces) {
+    assert(collider.refreshed);
     faces.clear();
     const std::array line = {Transformed(from, collider.toObject),
                              Transformed(to, collider.toObject)};
@@ -319,6 +331,7 @@ void ForgetNearFaces(PhysicsWorld& world) {
 bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
                                const StaticMeshCollider& collider, CollisionMode mode,
                                CollisionWorker& worker) {
+    assert(collider.refreshed && !(worker.envelope < 0));
     const MeshTest test = {*world.props[prop], collider, mode, worker};
     const Prop& body = test.prop;
     const float radius = PropReach(body) + worker.envelope;

@@ -1,6 +1,7 @@
 #include "engine/physics/world_props.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/physics/contact_response.h"
 #include "engine/physics/links.h"
@@ -98,4 +99,12 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
             other->support = removed;
         }
     }
+    assert(HasNumberedProps(world));
+}
+
+bool HasNumberedProps(const PhysicsWorld& world) {
+    return std::ranges::all_of(world.props, [&](const Prop* prop) {
+        return IsPropInWorld(world, *prop) && prop->support >= -1 &&
+               prop->support < std::ssize(world.props);
+    });
 }

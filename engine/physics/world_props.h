@@ -11,3 +11,6 @@ int FindPropIndexInWorld(const PhysicsWorld& world, const Prop& prop); // -1: it
 bool IsPropInWorld(const PhysicsWorld& world, const Prop& prop);
 // The last prop takes its number. Its links go, and what slept on it wakes.
 void RemovePropFromWorld(PhysicsWorld& world, Prop& prop);
+
+// For asserts: every prop knows its number, and what they rest on is there.
+bool HasNumberedProps(const PhysicsWorld& world);

@@ -56,15 +56,25 @@ struct BufferMesh {
     PackedArray<FaceVertices> corners; // of every face, among those
 };
 
-BufferMesh ShareVertices(const Object3D& object) {
-    BufferMesh mesh{std::vector<int>(object.vertices.size()), DrawnCorners(object)};
+// What a face draws. See DrawnCorners.
+FaceVertices CornersOf(const ObjectFace& face, size_t vertexCount) {
+    const auto exists = [vertexCount](int vertex) {
+        return static_cast<unsigned>(vertex) < vertexCount;
+    };
+    const bool isWhole = exists(face.n0) && exists(face.n1) && exists(face.n2);
+    return isWhole ? FaceVertices{face.n0, face.n1, face.n2} : FaceVertices{0, 0, 0};
+}
+
+BufferMesh ShareVertices(const Object3D& object, PackedArray<FaceVertices> corners) {
+    BufferMesh mesh{std::vector<int>(object.vertices.size()), std::move(corners)};
     std::iota(mesh.vertices.begin(), mesh.vertices.end(), 0);
     return mesh;
 }
 
 // Each layer of faces gets vertices of its own; the corners of faces without layer mean nothing.
-BufferMesh SplitIntoLayers(const Object3D& object, std::span<const int8_t> layers) {
-    BufferMesh mesh{{}, DrawnCorners(object)};
+BufferMesh SplitIntoLayers(const Object3D& object, PackedArray<FaceVertices> corners,
+                           std::span<const int8_t> layers) {
+    BufferMesh mesh{{}, std::move(corners)};
     std::vector<uint8_t> usedBy(object.vertices.size()); // a bit for each layer
     int usedLayers = 0;
     for (size_t i = 0; i < layers.size(); i++) {
@@ -354,14 +364,7 @@ struct FaceRanges {
     int Count() const { return static_cast<int>(groups.size()) * layerLimit; }
 };
 
-FaceRanges FindRanges(const Object3D& object, std::span<const int8_t> layers, int flags,
-                      const AtlasTiles& tiles) {
-    PackedArray<RangeKey> keys(object.faces.size());
-    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            keys[i] = KeyOfFace(object.faces[i], flags, tiles);
-        }
-    });
+FaceRanges FindRanges(std::span<const RangeKey> keys, std::span<const int8_t> layers) {
     FaceRanges ranges = {PackedArray<int>(keys.size()), {}};
     RangeGroups groups;
     int place = 0;
@@ -410,11 +413,10 @@ std::vector<int> FillSortedTriangles(VertexBuffer& buffer, std::span<const FaceV
     return starts;
 }
 
-void FillRanges(VertexBuffer& buffer, const Object3D& object, const BufferMesh& mesh,
-                std::span<const int8_t> layers, const AtlasTiles& tiles) {
-    const FaceRanges ranges = FindRanges(object, layers, buffer.flags, tiles);
+void FillRanges(VertexBuffer& buffer, std::span<const FaceVertices> corners,
+                const FaceRanges& ranges) {
     VertexBufferCreateIndexResource(buffer);
-    const std::vector<int> starts = FillSortedTriangles(buffer, mesh.corners, ranges);
+    const std::vector<int> starts = FillSortedTriangles(buffer, corners, ranges);
     buffer.drawRanges.clear();
     buffer.hasTransparentRanges = false;
     for (int i = 0; i < ranges.Count(); i++) {
@@ -483,20 +485,30 @@ bool FillRangedBuffer(VertexBuffer& buffer, const Object3D& object, int flags,
                       std::span<const LightmapTile> tiles, bool isLoaded) {
     const bool hasKeys = (flags & bufferObjectKeys) && !isLoaded;
     const bool isShared = (flags & bufferSharedVertices) || hasKeys;
-    std::vector<int8_t> layers;
-    if (!isShared) {
-        for (const ObjectFace& face : object.faces) {
-            layers.push_back(static_cast<int8_t>(std::clamp(face.tag, 0, layerLimit - 1)));
+    const AtlasTiles atlas = {tiles, buffer.device->lightmapAtlas.blockSize};
+
+    // Faces take much memory, so all that counts here is read at once.
+    PackedArray<FaceVertices> corners(object.faces.size());
+    PackedArray<RangeKey> keys(object.faces.size());
+    PackedArray<int8_t> layers(isShared ? 0 : object.faces.size());
+    ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
+        for (int i = begin; i < end; i++) {
+            const ObjectFace& face = object.faces[i];
+            corners[i] = CornersOf(face, object.vertices.size());
+            keys[i] = KeyOfFace(face, flags, atlas);
+            if (!isShared) {
+                layers[i] = static_cast<int8_t>(std::clamp(face.tag, 0, layerLimit - 1));
+            }
         }
-    }
-    const BufferMesh mesh = isShared ? ShareVertices(object) : SplitIntoLayers(object, layers);
+    });
+    const BufferMesh mesh = isShared ? ShareVertices(object, std::move(corners))
+                                     : SplitIntoLayers(object, std::move(corners), layers);
     buffer.flags = flags & ~bufferSharedVertices;
     if (!VertexBufferAllocateKeys(buffer, static_cast<int>(mesh.vertices.size()),
                                   3 * FaceCount(object), hasKeys ? KeyCount(object) : 0)) {
         return false;
     }
 
-    const AtlasTiles atlas = {tiles, buffer.device->lightmapAtlas.blockSize};
     VertexFields fields = FieldsOfFlags(flags);
     fields.opaque = (flags & bufferVectors) && !(flags & bufferWindingSign);
     fields.color = fields.color && !(isShared && (isLoaded || fields.opaque));
@@ -505,7 +517,7 @@ bool FillRangedBuffer(VertexBuffer& buffer, const Object3D& object, int flags,
         FillLitMaps(buffer, object, mesh, atlas);
     }
     FillKeys(buffer, object);
-    FillRanges(buffer, object, mesh, layers, atlas);
+    FillRanges(buffer, mesh.corners, FindRanges(keys, layers));
     return true;
 }
 
@@ -519,15 +531,10 @@ void VertexBufferSetBones(VertexBuffer& buffer, int vertex, const ObjectVertex& 
 }
 
 PackedArray<FaceVertices> DrawnCorners(const Object3D& object) {
-    PackedArray<FaceVertices> corners = PackFaceVertices(object);
-    const auto exists = [count = static_cast<unsigned>(VertexCount(object))](int vertex) {
-        return static_cast<unsigned>(vertex) < count;
-    };
+    PackedArray<FaceVertices> corners(object.faces.size());
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            if (!std::ranges::all_of(corners[i], exists)) {
-                corners[i] = {0, 0, 0};
-            }
+            corners[i] = CornersOf(object.faces[i], object.vertices.size());
         }
     });
     return corners;
@@ -563,7 +570,8 @@ bool FillVertexBuffer(VertexBuffer& buffer, const Object3D& object, int flags) {
     }
     std::vector<int> faces(faceCount);
     std::iota(faces.begin(), faces.end(), 0);
-    FillPlainly(buffer, object, ShareVertices(object), faces, PlainFieldsOfFlags(flags));
+    FillPlainly(buffer, object, ShareVertices(object, DrawnCorners(object)), faces,
+                PlainFieldsOfFlags(flags));
     return true;
 }
 
@@ -577,7 +585,7 @@ bool FillVertexBufferFaceGroup(VertexBuffer& buffer, const Object3D& object, int
     for (const int face : faces) {
         layers[face] = 0;
     }
-    const BufferMesh mesh = SplitIntoLayers(object, layers);
+    const BufferMesh mesh = SplitIntoLayers(object, DrawnCorners(object), layers);
     buffer.flags = flags;
     if (!VertexBufferAllocate(buffer, static_cast<int>(mesh.vertices.size()),
                               3 * static_cast<int>(faces.size()))) {

@@ -59,7 +59,7 @@ void Peekwell::Draw() {
     const double seconds = window.input.seconds;
     const PixelBox area = window.Area();
     FillBox(window.canvas, area, background);
-    const HeldKeys held = HeldKeysOf(window.input.keysWithoutWindow);
+    const HeldKeys held = HeldKeysOf(window.input.keys);
     view.pane.isShiftHeld = held.shift;
     ZoomText(window.zoom, view.pane, window.input, held.ctrl);
     ShowScriptText(view, outline, editor, problems);

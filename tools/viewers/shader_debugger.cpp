@@ -157,7 +157,7 @@ void ShaderDebugger::Draw() {
     const PixelBox area = window.Area();
     const float scale = window.PixelsPerPoint();
     FillBox(canvas, area, background);
-    ZoomText(window.zoom, sourcePane, input, HeldKeysOf(input.keysWithoutWindow).ctrl);
+    ZoomText(window.zoom, sourcePane, input, HeldKeysOf(input.keys).ctrl);
     ShowShaderText(sourcePane.content, source, errorLine, ShaderWordOrder::Debuggers);
     ShowShaderText(messagePane.content, message, -1);
 

@@ -96,7 +96,7 @@ bool ToolWindow::DrawFrame(int width, int height) {
         return false;
     }
     input.seconds = ClockSeconds();
-    input.keysWithoutWindow = window.Keys();
+    input.keys = window.Keys();
     BeginFrame(device);
     SetViewport(device, 0, 0, width, height);
     ClearTargetBlack(device);

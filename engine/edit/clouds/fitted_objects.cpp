@@ -46,6 +46,7 @@ std::vector<Vec3> FittedPoints(const Object3D& mesh, const Object3D& other, bool
     std::unique_ptr<Object3D> finer = DuplicateObject3D(mesh);
     if (onlySelected) {
         std::erase_if(finer->faces, [](const ObjectFace& face) { return face.mark == 0; });
+        finer->hasNeighbours = false;
     }
     for (int round = 0; round < rounds; round++) {
         finer = Tesselate(*finer);

@@ -70,12 +70,3 @@ void PackHeights(SceneRecord& scene, int texture, const AtlasLayout& layout,
     }
     (void)PutPicture(scene, {texture, true}, std::move(atlas));
 }
-
-void TakeGeometry(Object3D& mesh, Object3D& copy) {
-    mesh.vertices = std::move(copy.vertices);
-    mesh.faces = std::move(copy.faces);
-    mesh.keys = std::move(copy.keys);
-    mesh.sortWindow = copy.sortWindow;
-    mesh.hasNeighbours = false;
-    mesh.changed = true;
-}

@@ -25,6 +25,3 @@ struct TexturePart {
 // rectangle.
 void PackHeights(SceneRecord& scene, int texture, const AtlasLayout& layout,
                  std::span<const TexturePart> parts);
-
-// The mesh takes the vertices, faces and keys of its changed copy, and keeps all else.
-void TakeGeometry(Object3D& mesh, Object3D& copy);

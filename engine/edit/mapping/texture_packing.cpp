@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <array>
 #include <set>
+#include <utility>
 
 #include "engine/edit/core/instances.h"
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/modeller/mapping/texture_atlas.h"
 #include "engine/modeller/mapping/texture_islands.h"
 #include "engine/modeller/mapping/view_baking.h"
@@ -58,7 +60,7 @@ Outcome GiveOwnTextures(Edit& edit, ObjectRef object, Object3D& copy, TextureIsl
         }
     }
     ShareVerticesByFaceMaps(copy);
-    TakeGeometry(MeshOf(scene, object), copy);
+    TakeGeometry(MeshOf(scene, object), std::move(copy));
     return Done();
 }
 
@@ -130,7 +132,7 @@ Outcome PackTexturesToSingle(Edit& edit) {
             }
         }
         RemapUvsToPackedAtlas(copy, *layout, pictures, *slot);
-        TakeGeometry(MeshOf(scene, objects[k]), copy);
+        TakeGeometry(MeshOf(scene, objects[k]), std::move(copy));
     }
     return Done("PACK TEXTURES TO SINGLE");
 }
@@ -195,7 +197,7 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
     }
     PackHeights(scene, *slot, *layout, parts);
     RemapUvsToPackedAtlas(*copy, *layout, found->ofFaces, *slot);
-    TakeGeometry(MeshOf(scene, target[0]), *copy);
+    TakeGeometry(MeshOf(scene, target[0]), std::move(*copy));
     return Done();
 }
 
@@ -233,6 +235,6 @@ Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, const Object3D& source,
     if (IsStoredInsideOut(scene, object)) {
         TurnFacesRound(*target);
     }
-    TakeGeometry(MeshOf(scene, object), *target);
+    TakeGeometry(MeshOf(scene, object), std::move(*target));
     return Done();
 }

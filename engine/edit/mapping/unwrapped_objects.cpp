@@ -2,12 +2,14 @@
 
 #include <cmath>
 #include <map>
+#include <utility>
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/image/png.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/modeller/mapping/region_atlas.h"
 #include "engine/modeller/mapping/unwrapping.h"
 #include "engine/scene/scene_objects.h"
@@ -41,7 +43,7 @@ Outcome UnwrapIntoTexture(Edit& edit, std::string_view tip, Unwrap unwrap) {
     if (!FillTexture(edit.scene, *texture, picture)) {
         return Refused("The object has too many parts for one texture.");
     }
-    TakeGeometry(MeshOf(edit.scene, target[0]), *copy);
+    TakeGeometry(MeshOf(edit.scene, target[0]), std::move(*copy));
     return Done(tip);
 }
 

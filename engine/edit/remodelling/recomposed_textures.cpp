@@ -1,10 +1,12 @@
 #include "engine/edit/remodelling/recomposed_textures.h"
 
 #include <functional>
+#include <utility>
 
 #include "engine/edit/mapping/new_textures.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/mapping.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/modeller/remeshing/regrouped_textures.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
@@ -43,7 +45,7 @@ Outcome CombineWithTexture(Edit& edit, const CombineOptions& options) {
     for (ObjectFace& face : copy->faces) {
         face.nt = static_cast<int16_t>(*slot);
     }
-    TakeGeometry(mesh, *copy);
+    TakeGeometry(mesh, std::move(*copy));
     return Done();
 }
 

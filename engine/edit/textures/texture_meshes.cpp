@@ -172,6 +172,7 @@ std::unique_ptr<Object3D> ShapeByColourClasses(const SceneTextures& textures,
         add(face, q, rp, p);
     }
     shaped->keys.clear();
+    shaped->hasNeighbours = false;
     shaped->changed = true;
     return shaped;
 }

@@ -1,9 +1,11 @@
 #include "engine/modeller/clouds/cloud_cells.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "engine/geometry/point_tree.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "platform/basics/convert.h"
@@ -87,6 +89,7 @@ CloudCell CloudGrid::CellAt(const Vec3& place) const {
 }
 
 CloudGrid MakeCloudGrid(std::span<const Vec3> points, int cellsOfShortestSide, int pointsOfCell) {
+    assert(cellsOfShortestSide > 0 && pointsOfCell > 0);
     constexpr float margin = 0.1f;
     if (points.empty()) {
         return {};
@@ -132,6 +135,7 @@ std::vector<uint8_t> FindNormalsAgainstSurface(std::span<const Vec3> points,
                                                std::span<const Vec3> normals,
                                                const Object3D& surface, int cellsOfShortestSide,
                                                float limit) {
+    assert(normals.size() == points.size());
     const CloudGrid grid = MakeCloudGrid(points, cellsOfShortestSide);
     const CloudCellMap<Vec3> ofFaces = FaceNormalsOfCells(surface, grid);
     CloudCellMap<Vec3> directions;

@@ -174,6 +174,7 @@ bool GrowSurfaces(GrowingSurfaces& surfaces, std::span<const Vec3> points,
 
 std::vector<Vec3> EstimateNormals(std::span<const Vec3> points, int neighbours,
                                   JobControl* control) {
+    assert(neighbours > 0);
     const CloudPlaces places = FindPlaces(points);
     const NearestPointTree tree(places.positions);
     std::vector<Vec3> ofPlaces(places.positions.size());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 
 #include "engine/geometry/point_tree.h"
@@ -187,6 +188,7 @@ bool AreEnough(std::span<const Vec3> points, std::span<const Vec3> target) {
 
 std::optional<CloudFit> FitToSurface(std::span<const Vec3> points, std::span<const Vec3> target,
                                      const CloudFitOptions& options) {
+    assert(options.mostRounds > 0 && !(options.inlierDistance < 0));
     constexpr int neighboursOfNormal = 10;
     if (!AreEnough(points, target)) {
         return std::nullopt;
@@ -266,6 +268,7 @@ std::optional<CloudFit> FitToSurface(std::span<const Vec3> points, std::span<con
 
 std::optional<CloudFit> FitByTranslation(std::span<const Vec3> points, std::span<const Vec3> target,
                                          const CloudFitOptions& options) {
+    assert(options.mostRounds > 0 && !(options.inlierDistance < 0));
     if (!AreEnough(points, target)) {
         return std::nullopt;
     }
@@ -321,6 +324,8 @@ std::optional<CloudFit> FitByTranslation(std::span<const Vec3> points, std::span
 
 std::optional<CloudFit> FitByColours(const ColouredCloud& cloud, const ColouredCloud& target,
                                      const CloudFitOptions& options) {
+    assert(cloud.intensities.size() == cloud.points.size() &&
+           target.intensities.size() == target.points.size());
     constexpr int neighboursOfNormal = 10, neighboursOfColour = 24;
     constexpr float evenColour = 0.01f; // change of intensity within reach; less is noise
     if (!AreEnough(cloud.points, target.points)) {

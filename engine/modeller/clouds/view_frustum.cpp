@@ -1,11 +1,14 @@
 #include "engine/modeller/clouds/view_frustum.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 std::array<Vec3, 5> ObjectViewFrustum(const Object3D& object, float scale) {
+    assert(IsSoundMesh(object));
     constexpr float baseBehindMiddle = 0.3f; // of the radius
     const Mat4 placement = ObjectPlacement(object);
     Mat4 turn;

@@ -1,8 +1,11 @@
 #include "engine/modeller/cutting/capped_cuts.h"
 
+#include <cassert>
+
 #include "engine/geometry/filled_holes.h"
 #include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
@@ -18,6 +21,7 @@ bool PointsInward(const Object3D& object) {
 
 CutPieces SplitObjectAtPoint(const Object3D& source, const Vec3& point, const Vec3& direction,
                              float scale) {
+    assert(IsSoundMesh(source));
     const bool isInward = PointsInward(source);
     const auto outward = isInward ? DuplicateObjectFlipped(source) : DuplicateObject3D(source);
     CutPieces pieces = SplitPlacedObject(*outward, point, direction, scale);

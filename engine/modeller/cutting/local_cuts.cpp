@@ -1,10 +1,12 @@
 #include "engine/modeller/cutting/local_cuts.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/geometry/close_faces.h"
 #include "engine/geometry/touching_faces.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
@@ -74,6 +76,7 @@ Mesh TakeTagged(const Object3D& mesh) {
 
 bool SplitFaceByPlane(Object3D& object, int faceNumber, const Object3D& other, int otherFace,
                       float tolerance) {
+    assert(HasWholeKeys(object));
     const ObjectFace face = object.faces[faceNumber];
     const float least = TINY_EPSILON * tolerance;
     std::array<float, 3> distances;
@@ -114,6 +117,7 @@ bool SplitFaceByPlane(Object3D& object, int faceNumber, const Object3D& other, i
 }
 
 Mesh CutObjectLocally(const Object3D& object, const Object3D& cutter, const JobControl* control) {
+    assert(IsSoundMesh(object) && IsSoundMesh(cutter));
     const Mesh cut = CopyInPlace(object), planes = CopyInPlace(cutter);
     BuildFaceNeighboursWelded(*planes);
     std::vector<FacePair> pairs = FindPiercedPairs(*cut, *planes);
@@ -167,6 +171,7 @@ Mesh CutObjectLocally(const Object3D& object, const Object3D& cutter, const JobC
 Mesh RemoveCrossedFaces(const Object3D& object) {
     const Mesh copy = CopyInPlace(object);
     const Surface surface = MakeSurface(*copy);
+    assert(surface.faces.size() >= copy->faces.size());
     for (ObjectFace& face : copy->faces) {
         face.tag = 1;
     }

@@ -1,12 +1,14 @@
 #include "engine/modeller/cutting/object_cutters.h"
 
 #include <algorithm>
+#include <cassert>
 #include <optional>
 #include <utility>
 
 #include "engine/geometry/face_cutting.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
@@ -63,6 +65,7 @@ Mesh TakeSide(const Object3D& placed, const Plane& plane, PlaneSide side) {
 
 // In the object's own space.
 Mesh ClipObject(const Object3D& object, const Plane& plane, PlaneSide side) {
+    assert(IsSoundMesh(object));
     const Mesh copy = DuplicateObject3D(object);
     ClearPlace(*copy);
     TransformObjectVertices(*copy);
@@ -115,6 +118,7 @@ Mesh JoinPieces(std::vector<Mesh> pieces) {
 }
 
 Mesh CutByFaces(const Object3D& object, const Object3D& other, bool joinsPairs) {
+    assert(IsSoundMesh(object) && IsSoundMesh(other));
     if (object.faces.empty()) {
         return nullptr;
     }

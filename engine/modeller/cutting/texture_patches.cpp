@@ -1,12 +1,15 @@
 #include "engine/modeller/cutting/texture_patches.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <optional>
 
+#include "engine/math/unit_length.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/cutting/object_cutters.h"
@@ -99,6 +102,7 @@ std::optional<Square> ProjectOntoPlane(const Square& corners, const Vec3& direct
 } // namespace
 
 Mesh MakeSpongePatch(Object3D& surface, const PatchSpot& spot, const PatchBrush& brush) {
+    assert(IsSoundMesh(surface) && !(brush.size < 0));
     const float reach = 2 * brush.size;
     const auto isNear = [&](int vertex) {
         return Vec3Length(Position(surface.vertices[vertex]) - spot.point) <= reach;
@@ -154,7 +158,9 @@ std::vector<int> LabelSurfaceParts(Object3D& surface) {
 
 Mesh MakeFlatPatch(Object3D& surface, const PatchSpot& spot, const PatchBrush& brush,
                    const FlatPatchLimits& limits) {
+    assert(limits.parts.empty() || limits.parts.size() == surface.faces.size());
     const Vec3 normal = surface.faces[spot.face].normal;
+    assert(HasUnitLength(normal));
     Mat4 turn;
     Mat4RotateAxisDegrees(turn, normal, brush.angleDegrees);
     Vec3 across, along;

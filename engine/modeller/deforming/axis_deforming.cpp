@@ -1,9 +1,11 @@
 #include "engine/modeller/deforming/axis_deforming.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 
 namespace {
@@ -47,6 +49,7 @@ Mat4 WholeDeformation(int axis, const AxisDeformation& deformation) {
 } // namespace
 
 AxisShape KeepAxisShape(const Object3D& object, int axis, bool onlySelected) {
+    assert(axis >= 0 && axis <= 2 && HasWholeKeys(object));
     AxisShape shape = {.axis = axis, .onlySelected = onlySelected, .keys = object.keys};
     float low = std::numeric_limits<float>::infinity(), high = -low;
     for (const ObjectVertex& vertex : object.vertices) {

@@ -1,12 +1,15 @@
 #include "engine/modeller/deforming/brush_sculpting.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numbers>
 #include <numeric>
 
+#include "engine/math/unit_length.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/subdivision.h"
@@ -360,6 +363,7 @@ private:
 } // namespace
 
 float SampleBrushShape(const BrushShape& shape, float u, float v) {
+    assert(shape.grey.empty() || (shape.width > 0 && shape.height > 0));
     const auto pixelAt = [](float part, int count) {
         return static_cast<int>(static_cast<float>(count - 1) * std::clamp(part, 0.0f, 1.0f));
     };
@@ -370,6 +374,7 @@ float SampleBrushShape(const BrushShape& shape, float u, float v) {
 
 SculptSurface MakeSculptSurface(const Object3D& mesh, const SculptBrushState& brush,
                                 SculptSelection selection) {
+    assert(IsSoundMesh(mesh));
     SculptSurface surface = {
         .stamp = mesh.changed.Stamp(), .isJoined = brush.joinedFaces, .selection = selection};
     JoinVertices(surface, mesh, brush.joinedFaces);
@@ -440,6 +445,7 @@ void FillFootprint(const SculptSurface& surface, const Object3D& mesh,
 
 SculptFootprint FindFootprint(const SculptSurface& surface, const Object3D& mesh,
                               const SculptBrushState& brush, const BrushTouch& touch) {
+    assert(surface.nodeOf.size() == mesh.vertices.size() && HasUnitLength(touch.normal));
     SculptFootprint footprint = {.radius =
                                      surface.objectRadius * brush.size * SizeFade(brush, touch)};
     Vec3PerpendicularBasis(footprint.up, touch.normal, 0);
@@ -466,6 +472,7 @@ std::unique_ptr<Object3D> SculptNodes(SculptSurface& surface, Object3D& mesh,
                                       const SculptFootprint& footprint,
                                       const SculptBrushState& brush, const BrushTouch& touch,
                                       float meanPerimeter) {
+    assert(surface.nodeOf.size() == mesh.vertices.size());
     constexpr float collapseOfForce = 0.2f, thicknessOfForce = 1.25f, degreesOfTwist = 0.002f;
     if (footprint.nodes.empty()) {
         return nullptr;

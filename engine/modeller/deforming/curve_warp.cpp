@@ -1,9 +1,11 @@
 #include "engine/modeller/deforming/curve_warp.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 #include <vector>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
@@ -42,6 +44,7 @@ float OnAxis(const Vec3& point, int axis) {
 } // namespace
 
 bool WarpAlongCurve(Object3D& object, std::span<const Vec3> points, int axis) {
+    assert(axis >= 0 && axis <= 2 && IsSoundMesh(object));
     const std::vector<CurvePiece> pieces = DivideCurve(points);
     if (pieces.empty() || object.vertices.empty()) {
         return false;

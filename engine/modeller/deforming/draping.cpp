@@ -1,12 +1,14 @@
 #include "engine/modeller/deforming/draping.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
@@ -82,6 +84,8 @@ private:
 
 Drape FindDrape(const Object3D& object, const Mat4& placement, const Vec3& away,
                 const DrapeSurface& surface) {
+    assert(object.keys.empty() && IsSoundMesh(object));
+    assert(std::fabs(surface.side) == 1);
     constexpr float sizesInBand = 12;
     const float reachOfRadius = std::sqrt(1.7f);
     Drape drape = {.away = away};

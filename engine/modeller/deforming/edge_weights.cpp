@@ -1,6 +1,7 @@
 #include "engine/modeller/deforming/edge_weights.h"
 
 #include <algorithm>
+#include <cassert>
 #include <map>
 
 #include "engine/math/segments.h"
@@ -99,5 +100,6 @@ std::vector<Mat4> WeightOnEdgesOf(Object3D& bent, const Object3D& surface, int g
     for (const RimEdge& edge : rim) {
         bones.push_back(FoldAround(edge));
     }
+    assert(bones.size() <= 128);
     return bones;
 }

@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <array>
 #include <bitset>
+#include <cassert>
 #include <cmath>
 #include <limits>
 
 #include "engine/math/axes.h"
+#include "engine/math/unit_length.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "platform/basics/convert.h"
 #include "platform/jobs/jobs.h"
@@ -140,6 +143,7 @@ Mat4 TurnLevel(const BoundingTreeNode& box) {
 } // namespace
 
 void TagWorkingSet(Object3D& object) {
+    assert(IsSoundMesh(object));
     const auto isSelected = [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; };
     const bool byVertices = std::ranges::any_of(object.vertices, isSelected);
     const bool byFaces = !byVertices && std::ranges::any_of(object.faces, [](const ObjectFace& f) {
@@ -219,6 +223,7 @@ std::optional<FittedPlane> FitPlane(const Object3D& object) {
 }
 
 Mat4 TurnTowardsY(const Vec3& direction) {
+    assert(HasUnitLength(direction));
     Vec3 side;
     Vec3PerpendicularBasis(side, direction, 1);
     Mat4 turn;
@@ -256,6 +261,7 @@ Mat4 FindLeastOverlapTurn(const Object3D& object) {
 }
 
 Vec3 ThinnestDirection(const Object3D& object, float sign) {
+    assert(std::fabs(sign) == 1);
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
     for (ObjectFace& face : copy->faces) {
         face.tag = 0;

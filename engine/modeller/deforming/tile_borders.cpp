@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <vector>
 
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -205,6 +207,7 @@ void FitBordersToBoundsPass(Object3D& object, bool keepEdges) {
 } // namespace
 
 void MakeBordersFit(Object3D& object) {
+    assert(IsSoundMesh(object));
     const ObjectBounds box = VertexBounds(object);
     BorderStrip inX = FindStrip(object, &KeptVertex::x, box.min.x, box.max.x);
     BorderStrip inZ = FindStrip(object, &KeptVertex::z, box.min.z, box.max.z);

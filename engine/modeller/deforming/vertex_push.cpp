@@ -1,12 +1,15 @@
 #include "engine/modeller/deforming/vertex_push.h"
 
 #include <algorithm>
+#include <cassert>
 #include <vector>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 
 PushStroke BeginPushStroke(const Object3D& object) {
+    assert(!IsLeftAsleep(object));
     std::vector<Vec3> positions(object.vertices.size());
     std::ranges::transform(object.vertices, positions.begin(), Position);
     const std::vector<int> scopes(positions.size());

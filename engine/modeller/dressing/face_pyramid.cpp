@@ -1,9 +1,11 @@
 #include "engine/modeller/dressing/face_pyramid.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "platform/basics/random.h"
@@ -28,6 +30,7 @@ int AddBetween(Object3D& object, int corner, const Vec3& point, Vec2 map, float 
 } // namespace
 
 void SplitFaceIntoPyramid(Object3D& object, const FacePyramid& options) {
+    assert(IsSoundMesh(object) && options.face >= 0 && options.face < FaceCount(object));
     constexpr int chances = 17, leastPercent = 100;
     constexpr float footOfRadius = 0.125f;
     const ObjectFace face = object.faces[options.face];
@@ -56,6 +59,7 @@ void SplitFaceIntoPyramid(Object3D& object, const FacePyramid& options) {
         parts.push_back({apex, base[i], base[next]});
     }
     object.faces.erase(object.faces.begin() + options.face);
+    object.hasNeighbours = false;
     for (const auto& [a, b, c] : parts) {
         ObjectFace part;
         part.nt = face.nt;

@@ -1,6 +1,7 @@
 #include "engine/modeller/dressing/face_templates.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <optional>
@@ -10,6 +11,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
@@ -67,6 +69,7 @@ void TagFaces(Object3D& mesh, const std::vector<int>& faces, int tag) {
 // The copy follows the bones that moved the group.
 void AddCopy(MeshMerger& merger, const Object3D& shape, const Mat4& matrix,
              const ObjectVertex& skin) {
+    assert(!shape.vertices.empty());
     const size_t before = merger.vertices.size();
     MeshMergerAddObjectTransformed(merger, shape, matrix);
     for (size_t i = before; i < merger.vertices.size(); i++) {
@@ -88,6 +91,7 @@ void Select(Object3D& mesh, bool isSelected) {
 
 // The faces with the tag 0, and the copies.
 Mesh Joined(const Object3D& target, const MeshMerger& copies, bool selectsCopies) {
+    assert(IsSoundMesh(target));
     if (copies.faces.empty()) {
         return nullptr;
     }

@@ -1,11 +1,13 @@
 #include "engine/modeller/dressing/relief_mesh.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <map>
 
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/mapping/region_mapping.h"
@@ -249,6 +251,7 @@ bool IsWithinLimits(const Object3D& target, float linesPerUnit) {
 
 std::variant<std::unique_ptr<Object3D>, ReliefProblem> AddBankDetails(
     const Object3D& target, const Object3D& relief, const ReliefOptions& options) {
+    assert(IsSoundMesh(target) && IsSoundMesh(relief));
     if (target.faces.size() > mostFaces) {
         return ReliefProblem::TooManyFaces;
     }

@@ -1,10 +1,12 @@
 #include "engine/modeller/joining/border_bands.h"
 
 #include <algorithm>
+#include <cassert>
 #include <map>
 
 #include "engine/geometry/node_loops.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
@@ -54,6 +56,7 @@ float LengthOf(const Ring& ring) {
 // Joins two rings, whose edges the new faces have, by the shortest sides across. Every face has its
 // own vertices, with the maps of the first ring.
 Mesh BuildBand(const Ring& a, const Ring& b, int texture) {
+    assert(a.Count() > 0 && b.Count() > 0);
     // Seen along both from their middles, so that rings of different sizes meet evenly.
     const auto centred = [](const Ring& ring) {
         Vec3 middle;
@@ -121,6 +124,7 @@ std::vector<int> PlacesOf(const Object3D& object) {
 
 // Of a copy, so that the object keeps its neighbours and tags. Sets the last border face's texture.
 BorderLoops FindLoops(const Object3D& object, bool onlySelected, int& texture) {
+    assert(IsSoundMesh(object));
     const Mesh copy = DuplicateObject3D(object);
     BuildFaceNeighboursWelded(*copy);
     const std::vector<int> places = PlacesOf(object);

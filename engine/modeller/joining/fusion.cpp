@@ -1,6 +1,7 @@
 #include "engine/modeller/joining/fusion.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <initializer_list>
 
@@ -14,6 +15,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
@@ -179,6 +181,7 @@ void CollapseBorderNotches(Object3D& mesh) {
         face.tag = removedTag; // it takes part once
     }
     std::erase_if(mesh.faces, [](const ObjectFace& face) { return face.tag == absorbedTag; });
+    mesh.hasNeighbours = false;
     TagObjectFaces(mesh, tagFaces);
     CompactObjectVertices(mesh);
     ComputeVertexNormals(mesh);
@@ -244,6 +247,7 @@ void RefineParts(Fusion& fusion) {
 
 Fusion FuseObjects(const Object3D& first, const Object3D& second, bool refines,
                    const JobControl* control) {
+    assert(IsSoundMesh(first) && IsSoundMesh(second));
     Fusion fusion;
     const Mesh a = PrepareCopy(first);
     Mesh b = PrepareCopy(second);

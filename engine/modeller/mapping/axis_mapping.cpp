@@ -1,12 +1,14 @@
 #include "engine/modeller/mapping/axis_mapping.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <vector>
 
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/charts.h"
@@ -18,6 +20,7 @@ namespace {
 constexpr float pi = 3.1415927f;
 
 std::vector<int> WorkingFaces(const Object3D& object) {
+    assert(IsSoundMesh(object));
     std::vector<int> marked, all;
     for (int i = 0; i < FaceCount(object); i++) {
         all.push_back(i);
@@ -357,6 +360,7 @@ std::vector<BoundingTreeNode> MapOrientedCylindricalDepth(Object3D& object, bool
 }
 
 void SphericalMapCoord(Object3D& object, int axis, bool organic) {
+    assert(axis >= 0 && axis <= 2);
     for (ObjectFace& face : object.faces) {
         // The axis takes the place of the last coordinate, and the two others go round it.
         const std::array<Vec3, 3> corners = FaceCorners(object, face);

@@ -1,6 +1,7 @@
 #include "engine/modeller/mapping/chart_texels.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -117,6 +118,7 @@ TexelMask MakeTexelMask(int width, int height) {
 }
 
 void FillUvTriangleMask(TexelMask& mask, const MapTriangle& map) {
+    assert(mask.texels.size() == size_t{1} * mask.width * mask.height);
     MapTriangle triangle;
     if (!PlaceOnTexture(map, mask.width, mask.height, triangle)) {
         return;
@@ -164,6 +166,7 @@ void FillChartGaps(ImageBuffer& picture, TexelMask& mask, int distance) {
         }
     };
 
+    assert(picture.pixels.size() == 4 * mask.texels.size());
     // Each round takes the texels beside the last one's.
     std::vector<int> last, next;
     for (int texel = 0; texel < width * height; texel++) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -259,6 +260,7 @@ void PrepareFlood(Object3D& object, bool continuous) {
 // Adds untagged neighbours of the faces, and theirs, for which joins(from, next) holds.
 template <typename Joins>
 void SpreadChart(Object3D& object, std::vector<int>& faces, int chart, Joins joins) {
+    assert(object.hasNeighbours && chart != 0);
     for (const int face : faces) {
         object.faces[face].tag = chart;
     }
@@ -310,6 +312,7 @@ void FloodNormalChart(Object3D& object, int face, int chart, float threshold) {
 }
 
 GroupedNumbers FacesByTag(const Object3D& object, int end) {
+    assert(end > 0);
     std::vector<int> tags(object.faces.size());
     std::ranges::transform(object.faces, tags.begin(), &ObjectFace::tag);
     return GroupNumbers(tags, end);
@@ -380,6 +383,7 @@ int ChartBox::ShortestAxis() const {
 }
 
 ChartBox FitChartBox(const Object3D& object, std::span<const int> faces) {
+    assert(!faces.empty());
     double area = 0;
     std::array<double, 3> mean = {};
     std::array<std::array<double, 3>, 3> products = {};

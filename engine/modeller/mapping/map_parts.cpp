@@ -8,6 +8,7 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
@@ -34,6 +35,7 @@ void ClearSelection(Object3D& object) {
 
 // The part of each vertex: that of the last face that uses it; 0: none.
 std::vector<int> PartsOfVertices(const Object3D& object) {
+    assert(IsSoundMesh(object));
     std::vector<int> parts(object.vertices.size());
     for (const ObjectFace& face : object.faces) {
         parts[face.n0] = parts[face.n1] = parts[face.n2] = face.tag;
@@ -237,6 +239,7 @@ void MapRingDistance(Object3D& object) {
 }
 
 void DetachMarkedFaces(Object3D& object) {
+    assert(IsSoundMesh(object));
     const auto marked =
         std::ranges::count_if(object.faces, [](const ObjectFace& face) { return face.mark != 0; });
     if (marked == 0 || marked == FaceCount(object)) {
@@ -270,6 +273,7 @@ void DetachMarkedFaces(Object3D& object) {
 }
 
 int ChooseBreakFace(const Object3D& object, const Vec3& degrees, float side) {
+    assert(std::fabs(side) == 1);
     Mat4 turn;
     Mat4Identity(turn);
     Mat4RotateEulerDegreesVec(turn, degrees);

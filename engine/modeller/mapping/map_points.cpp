@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 
@@ -179,6 +180,7 @@ void MapPointsCylindrical(Object3D& object, const Vec3& direction) {
 }
 
 void AlignMapPoints(Object3D& object, int width, int height, int texels) {
+    assert(width > 0 && height > 0 && texels > 0);
     const auto aligned = [texels](float value, int size) {
         const int texel = TruncateToInt((value - std::floor(value)) * static_cast<float>(size));
         return value - static_cast<float>(texel % texels) / static_cast<float>(size);
@@ -189,6 +191,7 @@ void AlignMapPoints(Object3D& object, int width, int height, int texels) {
 }
 
 void DetachMapPoints(Object3D& object) {
+    assert(IsSoundMesh(object));
     std::vector<bool> isShared(object.vertices.size());
     for (const ObjectFace& face : object.faces) {
         for (const int corner : {face.n0, face.n1, face.n2}) {

@@ -1,11 +1,13 @@
 #include "engine/modeller/mapping/map_projection.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 #include <vector>
 
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 
@@ -69,6 +71,7 @@ FoundMap FindMap(const Object3D& source, const Vec3& p, std::span<const Vec3> no
 } // namespace
 
 void ProjectMappingFromObject(Object3D& target, Object3D& source) {
+    assert(IsSoundMesh(target) && IsSoundMesh(source));
     TransformObjectVertices(target);
     TransformObjectVertices(source);
     const bool anyMarked =

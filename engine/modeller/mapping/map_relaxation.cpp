@@ -1,6 +1,7 @@
 #include "engine/modeller/mapping/map_relaxation.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 
@@ -173,6 +174,7 @@ void MappingParadize(Object3D& object) {
 void MappingParadizeSelection(Object3D& object) {
     TagObjectFaces(object, tagFaces | tagVertices);
     const AutoMapPart part = LoadAutoMapStateSelection(object)[1];
+    assert(std::ranges::is_sorted(part.vertices)); // for the search below
     const std::vector<ObjectVertex> before = object.vertices;
     RelaxPartMapping(object, part, 16, usualShrinkPasses);
     FitPartToRect(object, part, {0, 0}, {1, 1});
@@ -230,6 +232,7 @@ void RelaxPartMapping(Object3D& object, const AutoMapPart& part, int iterations,
 }
 
 void FitPartToRect(Object3D& object, const AutoMapPart& part, Vec2 low, Vec2 size) {
+    assert(size.x >= 0 && size.y >= 0);
     const auto fit = [&](float ObjectVertex::*axis, float start, float length) {
         float least = INFINITY, most = -INFINITY;
         for (const int vertex : part.vertices) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <vector>
@@ -114,6 +115,7 @@ std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobC
 // The map of the nearest face goes on beyond its border.
 void ContinueMaps(const Transfer& transfer, Object3D& mesh, const std::vector<uint8_t>& isDone,
                   JobControl* control) {
+    assert(isDone.size() == mesh.faces.size());
     ParallelFor(FaceCount(mesh), faceGrain, [&](int begin, int end) {
         for (int i = begin; i < end && !IsCancelled(control); i++) {
             if (isDone[i] != 0) {

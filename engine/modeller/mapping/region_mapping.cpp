@@ -1,12 +1,14 @@
 #include "engine/modeller/mapping/region_mapping.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 
 #include "engine/mesh/contours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/mapping/charts.h"
 
@@ -359,6 +361,7 @@ Axes AxesAwayFromCentre(const Object3D& object, const std::vector<int>& vertices
 enum class Regions { Flat, Connected };
 
 void MapRegions(Object3D& object, Regions kind, bool radial) {
+    assert(IsSoundMesh(object));
     constexpr int leftOut = -666;
     const bool anyMarked = std::any_of(object.faces.begin(), object.faces.end(),
                                        [](const ObjectFace& face) { return face.mark != 0; });
@@ -475,6 +478,7 @@ RegionFrame MakeFrame(const Object3D& object, std::span<const int> faces,
 // Each region is seen along its normal, and lies along an edge of its outline or upright.
 RegionFrames BuildFrames(Object3D& object, const GroupedNumbers& regions,
                          const std::vector<Vec3>& normals, const FoundNeighbours* neighbours) {
+    assert(std::ssize(normals) == regions.GroupCount());
     SeparateRegions(object, regions);
     RegionFrames result;
     result.frames.resize(normals.size());

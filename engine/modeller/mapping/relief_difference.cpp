@@ -1,8 +1,10 @@
 #include "engine/modeller/mapping/relief_difference.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 
@@ -57,6 +59,7 @@ void DrawFace(const Object3D& object, int number, std::vector<Sample>& samples) 
 
 ImageBuffer RenderReliefDifference(const Object3D& detailed, const Object3D& simple, float outward,
                                    const JobControl* control) {
+    assert(std::fabs(outward) == 1 && IsSoundMesh(detailed) && IsSoundMesh(simple));
     ImageBuffer picture;
     if (!CreateImage(picture, size, size, true)) {
         return picture;

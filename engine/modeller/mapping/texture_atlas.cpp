@@ -1,11 +1,13 @@
 #include "engine/modeller/mapping/texture_atlas.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <numeric>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -139,6 +141,7 @@ int Wrapped(int place, int size) {
 
 std::optional<AtlasLayout> PackRectangles(std::span<const PictureSize> sizes,
                                           const PackOptions& options) {
+    assert(options.border >= 0 && options.alignment > 0 && options.maximumSide <= maximumAtlasSide);
     if (sizes.empty()) {
         return std::nullopt;
     }
@@ -221,6 +224,7 @@ void CopyIntoAtlas(const ImageBuffer& picture, const AtlasLayout& layout, int re
         atlas.pixels.empty()) {
         return;
     }
+    assert(atlas.width == layout.width && atlas.height == layout.height);
     const int channels = picture.grey ? 1 : 4;
     // The picture as it is repeated over its place.
     const int width = place.turned ? place.height : place.width;
@@ -254,6 +258,8 @@ Vec2 MapInAtlas(const AtlasLayout& layout, int rectangle, Vec2 map) {
 
 void RemapUvsToPackedAtlas(Object3D& object, const AtlasLayout& layout,
                            std::span<const int> pictureOfFace, int texture) {
+    assert(pictureOfFace.size() == object.faces.size());
+    assert(AreBelowOrNone(pictureOfFace, static_cast<int>(layout.rectangles.size())));
     for (int i = 0; i < FaceCount(object); i++) {
         ObjectFace& face = object.faces[i];
         if (pictureOfFace[i] < 0) {

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <map>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "platform/jobs/jobs.h"
@@ -252,6 +254,7 @@ std::optional<TextureIslands> FindTextureIslands(Object3D& object,
         AddIslands(object, sheet, texture, found);
         sheet.mask = {};
     }
+    assert(AreBelowOrNone(found.ofFaces, static_cast<int>(found.islands.size())));
     return found;
 }
 

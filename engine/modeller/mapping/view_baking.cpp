@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <vector>
@@ -10,6 +11,7 @@
 #include "engine/image/software_raster.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/mapping/charts.h"
 #include "engine/modeller/mapping/texture_atlas.h"
@@ -325,6 +327,7 @@ ImageBuffer GreyHeights(const SurfaceChart& chart, float low, float high) {
 ImageBuffer BakeProjectedTexture(Object3D& target, const Object3D& source,
                                  const PictureOfTexture& pictureOf, const ProjectedBake& options,
                                  int texture) {
+    assert(options.size > 0 && IsSoundMesh(target) && IsSoundMesh(source));
     const int end = TagFlatCharts(target);
     if (end == 1) {
         return {};
@@ -365,6 +368,8 @@ ImageBuffer BakeProjectedTexture(Object3D& target, const Object3D& source,
 }
 
 BakedSurface BakeSurface(Object3D& target, const SurfaceBake& bake, int texture) {
+    assert(bake.size > 0 && IsSoundMesh(target));
+    assert(bake.previous == nullptr || bake.previousPicture != nullptr);
     const int end = TagFlatCharts(target);
     if (end == 1) {
         return {};

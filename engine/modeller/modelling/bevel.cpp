@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/bevel.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <numeric>
@@ -12,6 +13,7 @@
 #include "engine/mesh/edge_lists.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"
@@ -190,6 +192,7 @@ void ShrinkRegions(Object3D& regions, const std::vector<OutlineEdge>& outlines, 
 } // namespace
 
 std::unique_ptr<Object3D> Bevel(const Object3D& source, float size) {
+    assert(IsSoundMesh(source));
     const std::unique_ptr<Object3D> regions = SplitIntoRegions(source);
     if (regions->faces.empty() || !std::isfinite(size)) {
         return CopyWholeObject(source);
@@ -230,5 +233,6 @@ std::unique_ptr<Object3D> Bevel(const Object3D& source, float size) {
     }
     CopyVertices(*result, *regions, vertices);
     ComputeVertexNormals(*result);
+    assert(IsSoundMesh(*result));
     return result;
 }

@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/border_flattening.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
@@ -79,6 +81,7 @@ private:
 } // namespace
 
 bool FlattenEdges(Object3D& object, const FlattenOptions& options) {
+    assert(IsSoundMesh(object) && options.fraction >= 0 && options.fraction <= 1);
     const ObjectBounds bounds = VertexBounds(object);
     const int axis = ThinnestAxis(bounds.max - bounds.min);
     const float zone = Vec3Length(bounds.max - bounds.min) * options.zone;

@@ -1,11 +1,13 @@
 #include "engine/modeller/modelling/extrusion.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdint>
 #include <numeric>
 #include <unordered_set>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
@@ -37,6 +39,7 @@ std::vector<int> FindPlaces(const Object3D& object) {
 
 // The edges around the selected faces. Seams inside don't count.
 std::vector<DirectedEdge> FindOutline(const Object3D& object) {
+    assert(IsSoundMesh(object));
     const std::vector<int> places = FindPlaces(object);
     std::unordered_set<uint64_t> sides;
     for (const ObjectFace& face : object.faces) {

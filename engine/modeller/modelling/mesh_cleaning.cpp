@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/mesh_cleaning.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <unordered_set>
@@ -9,7 +10,9 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
@@ -73,6 +76,7 @@ float WorkingScale(const Object3D& object) {
 // Cleans an enlarged copy, and gives the result its size back.
 template <typename Clean>
 std::unique_ptr<Object3D> CleanAtWorkingSize(const Object3D& source, Clean clean) {
+    assert(IsSoundMesh(source));
     const float scale = WorkingScale(source);
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
     ClearMarks(*copy);
@@ -171,6 +175,7 @@ std::unique_ptr<Object3D> RemoveBadFaces(const Object3D& source, bool thorough) 
 }
 
 std::unique_ptr<Object3D> CleanBuggyFaces(const Object3D& source) {
+    assert(IsSoundMesh(source));
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
     std::unordered_set<uint64_t> edges;
     for (ObjectFace& face : copy->faces) {
@@ -293,11 +298,7 @@ bool RemoveDoubleFaceArtefacts(Object3D& object) {
     if (kept == nullptr || FaceCount(*kept) == FaceCount(object)) {
         return false;
     }
-    object.vertices = std::move(kept->vertices);
-    object.faces = std::move(kept->faces);
-    object.keys = std::move(kept->keys);
-    object.sortWindow = -1;
+    TakeGeometry(object, std::move(*kept));
     ComputeVertexNormals(object);
-    object.changed = true;
     return true;
 }

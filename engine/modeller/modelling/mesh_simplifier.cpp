@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <cstdint>
 #include <limits>
@@ -12,6 +13,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
@@ -558,6 +560,7 @@ std::vector<int> FindCandidates(const MeshSimplifier& simplifier, int wantedColl
 } // namespace
 
 void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorderFaces) {
+    assert(IsSoundMesh(object));
     BuildFaceNeighbours(object);
     const ObjectBounds bounds = VertexBounds(object);
     const Vec3 size = bounds.max - bounds.min;
@@ -566,7 +569,7 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
     simplifier.centre = bounds.min + size * 0.5f;
     simplifier.scale = longest > 0 ? longest : 1;
 
-    simplifier.vertices.resize(object.vertices.size());
+    ResizeLarge(simplifier.vertices, object.vertices.size());
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             SimplifierVertex& vertex = simplifier.vertices[i];
@@ -577,7 +580,7 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
     });
     const bool takesAll =
         std::ranges::none_of(object.faces, [](const ObjectFace& face) { return face.mark != 0; });
-    simplifier.triangles.resize(object.faces.size());
+    ResizeLarge(simplifier.triangles, object.faces.size());
     PackedArray<WeightedPlane> planes(object.faces.size());
     ParallelFor(FaceCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
@@ -609,6 +612,7 @@ void LoadSimplifier(MeshSimplifier& simplifier, Object3D& object, bool lockBorde
 }
 
 void SimplifyMesh(MeshSimplifier& simplifier, int targetCount, float aggressiveness) {
+    assert(targetCount >= 0 && aggressiveness > 0);
     constexpr int mostPasses = 100;
     std::vector<SimplifierTriangle>& triangles = simplifier.triangles;
     // An edge only collapses where its pass has changed nothing yet, so errors hold for a pass.
@@ -650,6 +654,7 @@ std::unique_ptr<Object3D> BuildObjectFromSimplifier(const MeshSimplifier& simpli
     std::vector<int> numbers(simplifier.vertices.size(), -1), used;
     used.reserve(simplifier.triangles.size());
     for (const SimplifierTriangle& triangle : simplifier.triangles) {
+        assert(!triangle.deleted);
         for (const int vertex : triangle.vertices) {
             if (numbers[vertex] < 0) {
                 numbers[vertex] = static_cast<int>(used.size());
@@ -657,7 +662,7 @@ std::unique_ptr<Object3D> BuildObjectFromSimplifier(const MeshSimplifier& simpli
             }
         }
     }
-    result->vertices.resize(used.size());
+    ResizeLarge(result->vertices, used.size());
     ParallelFor(VertexCount(*result), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const SimplifierVertex& vertex = simplifier.vertices[used[i]];
@@ -670,7 +675,7 @@ std::unique_ptr<Object3D> BuildObjectFromSimplifier(const MeshSimplifier& simpli
             }
         }
     });
-    result->faces.resize(simplifier.triangles.size());
+    ResizeLarge(result->faces, simplifier.triangles.size());
     ParallelFor(FaceCount(*result), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
             const SimplifierTriangle& triangle = simplifier.triangles[i];

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <map>
 #include <numeric>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
@@ -13,6 +15,7 @@ namespace {
 
 // Adds copies of these vertices, the first of them selected, and returns the first one's number.
 int AddVertexCopies(Object3D& object, const std::vector<int>& copied) {
+    assert(HasWholeKeys(object) && AreBelow(copied, VertexCount(object)));
     const int count = VertexCount(object);
     std::vector<int> vertices(count);
     std::iota(vertices.begin(), vertices.end(), 0);
@@ -61,6 +64,7 @@ bool CopyVerticesOfFaces(Object3D& object, std::vector<int>& copyOf) {
 }
 
 void AddFaceCopies(Object3D& object, const std::vector<int>& copyOf, bool turned) {
+    assert(AreBelowOrNone(copyOf, VertexCount(object)));
     const int count = FaceCount(object);
     for (int i = 0; i < count; i++) {
         if (object.faces[i].mark == 0) {
@@ -77,6 +81,7 @@ void AddFaceCopies(Object3D& object, const std::vector<int>& copyOf, bool turned
         SetFaceIndices(copy, copyOf[copy.n0], copyOf[copy.n1], copyOf[copy.n2]);
         object.faces.push_back(copy);
     }
+    object.hasNeighbours = false;
     ComputeVertexNormals(object);
     object.changed = true;
 }
@@ -287,6 +292,7 @@ bool RemoveDanglingFaces(Object3D& object) {
         return false;
     }
     object.faces = std::move(kept);
+    object.hasNeighbours = false;
     CompactObjectVertices(object);
     ComputeVertexNormals(object);
     object.changed = true;
@@ -332,5 +338,6 @@ std::unique_ptr<Object3D> BridgeSelectedBorderChains(const Object3D& object) {
         vertex.keyFlag = 0;
     }
     ComputeVertexNormals(*bridge);
+    assert(IsSoundMesh(*bridge));
     return bridge;
 }

@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/quick_nurbs.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdint>
 #include <span>
 #include <unordered_map>
@@ -9,6 +10,7 @@
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
@@ -127,6 +129,7 @@ std::unique_ptr<Object3D> DivideFaces(const Object3D& source, const Division& di
 
 // Moves each vertex to the mean of its neighbours, one after the other; in each key, too.
 void SmoothInnerVertices(Object3D& object, int passes) {
+    assert(HasWholeKeys(object));
     BuildFaceNeighbours(object);
     std::vector<char> isFixed(object.vertices.size());
     std::vector<int> vertexOfCorner;

@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/raccordable_edges.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/ray_tests.h"
@@ -162,6 +164,7 @@ const Vec3& EndTowards(const std::vector<Vec3>& points, bool high) {
 } // namespace
 
 const char* MakeEdgesRaccordable(Object3D& object) {
+    assert(IsSoundMesh(object));
     const ObjectBounds bounds = VertexBounds(object);
     if (object.faces.empty() || !CoversItsBox(object, bounds)) {
         return otherMesh;

@@ -5,6 +5,7 @@
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/mesh_simplifier.h"
@@ -30,8 +31,9 @@ std::unique_ptr<Object3D> Reduce(const Object3D& source, bool onlySelected, int 
     if (welded == nullptr) {
         return nullptr;
     }
+    const ObjectBasics basics = *welded;
     static_cast<ObjectHeader&>(*welded) = ObjectHeader();
-    static_cast<ObjectBasics&>(*welded) = source;
+    static_cast<ObjectBasics&>(*welded) = basics;
     std::atomic<int> chosen = 0;
     ParallelFor(FaceCount(*welded), parallelGrain, [&](int begin, int end) {
         int chosenHere = 0;
@@ -77,11 +79,7 @@ void RebuildAddedObjectMesh(Object3D& object, WeldedMaps maps) {
     const std::unique_ptr<Object3D> welded =
         MergeCloseVertices(object, WeldDistance(object), mapDistance, true);
     if (welded != nullptr) {
-        object.vertices = std::move(welded->vertices);
-        object.faces = std::move(welded->faces);
-        object.keys = std::move(welded->keys);
-        object.sortWindow = -1;
-        object.changed = true;
+        TakeGeometry(object, std::move(*welded));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/thickness.h"
 
 #include <algorithm>
+#include <cassert>
 #include <functional>
 #include <limits>
 
@@ -9,6 +10,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
@@ -44,6 +46,7 @@ void MoveAlongNormal(Object3D& object, int vertex, float distance) {
 } // namespace
 
 std::unique_ptr<Object3D> AddThickness(const Object3D& source, float factor) {
+    assert(IsSoundMesh(source));
     constexpr float anyMapDistance = 100;
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
     for (ObjectFace& face : copy->faces) {
@@ -216,6 +219,7 @@ Ring ReachNextRing(const Object3D& object, const Places& places, std::vector<int
 } // namespace
 
 bool VolumThickness(Object3D& object, const VolumOptions& options) {
+    assert(IsSoundMesh(object) && options.axis >= 0 && options.axis <= 2);
     constexpr float startPart = 0.3f, firstRise = 0.8f, nextRise = 0.9f, cap = 0.8f;
     const std::unique_ptr<Object3D> back = DuplicateObjectFlipped(object);
     BuildFaceNeighboursWelded(*back);
@@ -321,6 +325,7 @@ std::vector<float> FindHeights(const Object3D& object, const Places& places, int
 } // namespace
 
 std::unique_ptr<Object3D> CompleteThickness(const Object3D& source, int axis, bool isRounded) {
+    assert(IsSoundMesh(source) && axis >= 0 && axis <= 2);
     constexpr float anyMapDistance = 100, rise = 1.75f;
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(source);
     for (ObjectFace& face : copy->faces) {

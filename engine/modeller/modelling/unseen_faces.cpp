@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -10,6 +11,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/convert.h"
@@ -150,6 +152,7 @@ std::vector<Mat4> ViewsFromEverywhere() {
 
 bool DeleteUnseenFaces(Object3D& object, std::span<const Mat4> views, float cullSign,
                        JobControl* control) {
+    assert(!views.empty() && (cullSign == 0 || std::fabs(cullSign) == 1));
     if (object.faces.empty()) {
         return false;
     }
@@ -172,12 +175,8 @@ bool DeleteUnseenFaces(Object3D& object, std::span<const Mat4> views, float cull
     if (seen == nullptr || FaceCount(*seen) == FaceCount(object)) {
         return false;
     }
-    object.vertices = std::move(seen->vertices);
-    object.faces = std::move(seen->faces);
-    object.keys = std::move(seen->keys);
-    object.sortWindow = -1;
+    TakeGeometry(object, std::move(*seen));
     ComputeVertexNormals(object);
-    object.changed = true;
     return true;
 }
 
@@ -310,6 +309,7 @@ void SpreadInPlanes(Object3D& object) {
 } // namespace
 
 void MarkExteriorFaces(Object3D& object, float frontSign) {
+    assert(std::fabs(frontSign) == 1);
     if (object.faces.empty()) {
         return;
     }

@@ -1,6 +1,7 @@
 #include "engine/modeller/painting/paint_dabs.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "platform/basics/convert.h"
@@ -53,10 +54,20 @@ void PaintTexel(uint8_t* texel, const Paint& paint, float nearness) {
     }
 }
 
+[[maybe_unused]] bool IsMaskOf(const PaintMask& mask, const ImageBuffer& picture) {
+    const PictureRect& area = mask.area;
+    const size_t texels = size_t{1} * std::max(area.width, 0) * std::max(area.height, 0);
+    return mask.isOpen.size() == texels &&
+           (mask.nearness.empty() || mask.nearness.size() == texels) && area.x >= 0 &&
+           area.y >= 0 && area.x + area.width <= picture.width &&
+           area.y + area.height <= picture.height;
+}
+
 // paint(pixel, nearness) for each open texel within the radius.
 template <typename Function>
 void ForEachTexel(const ImageBuffer& picture, const PaintMask& mask, Texel middle, int radius,
                   Function paint) {
+    assert(IsMaskOf(mask, picture));
     const PictureRect& area = mask.area;
     for (int y = 0; y < area.height; y++) {
         const auto dy = static_cast<float>(area.y + y - middle.y);
@@ -85,6 +96,7 @@ void PaintColourDab(ImageBuffer& picture, const PaintMask& mask, Texel middle,
 }
 
 void PaintMaskedTexels(ImageBuffer& picture, const PaintMask& mask, const PaintBrush& brush) {
+    assert(IsMaskOf(mask, picture));
     const Paint paint = MakePaint(brush);
     for (int y = 0; y < mask.area.height; y++) {
         for (int x = 0; x < mask.area.width; x++) {
@@ -109,6 +121,7 @@ void PaintBumpDab(ImageBuffer& heights, const PaintMask& mask, Texel middle,
 }
 
 void SmoothHeightMap(ImageBuffer& heights) {
+    assert(heights.pixels.size() == size_t{1} * heights.width * heights.height);
     constexpr int reach = 3, side = 2 * reach + 1;
     constexpr int weights[side][side] = {
         {0, 1, 1, 2, 1, 1, 0}, {1, 2, 3, 5, 3, 2, 1}, {1, 3, 5, 6, 5, 3, 1}, {2, 5, 6, 8, 6, 5, 2},

@@ -53,6 +53,7 @@ void KeepPaintedRect(PaintUndoHistory& history, PaintedPicture picture, const Im
 
 void DropOldestPaintUndo(PaintUndoHistory& history) {
     if (!history.strokes.empty()) {
+        assert(history.byteCount >= history.strokes.front().byteCount);
         history.byteCount -= history.strokes.front().byteCount;
         history.strokes.pop_front();
     }
@@ -68,6 +69,8 @@ PaintStroke TakeNewestPaintStroke(PaintUndoHistory& history) {
 }
 
 std::vector<uint8_t> CopyImageRect(const ImageBuffer& picture, const PictureRect& rect) {
+    assert(rect.x >= 0 && rect.y >= 0 && rect.x + rect.width <= picture.width &&
+           rect.y + rect.height <= picture.height);
     const size_t bytes = BytesOfPixel(picture);
     std::vector<uint8_t> pixels;
     pixels.reserve(bytes * rect.width * rect.height);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <unordered_map>
@@ -9,6 +10,7 @@
 
 #include "engine/math/segments.h"
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "platform/basics/convert.h"
 #include "platform/basics/hash.h"
@@ -411,6 +413,7 @@ bool IsSurfaceOf(const PaintSurface& surface, const Object3D& mesh) {
 }
 
 PaintSurface MakePaintSurface(const Object3D& mesh) {
+    assert(IsSoundMesh(mesh));
     PaintSurface surface = {
         .stamp = mesh.changed.Stamp(),
         .mapNeighbours = NeighboursByVertex(mesh, true),
@@ -439,6 +442,7 @@ PaintSurface MakePaintSurface(const Object3D& mesh) {
 }
 
 std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& mesh, int face) {
+    assert(IsSurfaceOf(surface, mesh));
     const ObjectFace& first = mesh.faces[face];
     std::vector<int> found;
     if (!TakesPaint(surface, first, first.nt)) {
@@ -458,6 +462,7 @@ std::vector<int> FindCoplanarFaces(const PaintSurface& surface, const Object3D& 
 }
 
 Texel TexelOfMap(Vec2 map, int width, int height) {
+    assert(width > 0 && height > 0);
     const auto texel = [](float value, int size) {
         const float part = value - std::floor(value); // NaN gives 0
         return std::clamp(TruncateToInt(part * static_cast<float>(size)), 0, size - 1);
@@ -468,6 +473,7 @@ Texel TexelOfMap(Vec2 map, int width, int height) {
 std::vector<PaintMask> FindPaintMasks(const PaintSurface& surface, const Object3D& mesh,
                                       const PaintCentre& centre, const PictureShape& picture,
                                       int radius, bool onlyCoplanar) {
+    assert(IsSurfaceOf(surface, mesh) && picture.width > 0 && picture.height > 0);
     const ObjectFace& first = mesh.faces[centre.face];
     if (!TakesPaint(surface, first, first.nt)) {
         return {};

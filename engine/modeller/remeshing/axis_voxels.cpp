@@ -1,6 +1,7 @@
 #include "engine/modeller/remeshing/axis_voxels.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "engine/math/axes.h"
@@ -289,6 +290,7 @@ uint8_t CoverOfCell(std::span<const RaySpan> spans, int cell) {
 } // namespace
 
 VoxelGrid GridAround(const Object3D& object, int n, float margin) {
+    assert(n >= 2 && margin >= 0);
     const ObjectBounds box = object.vertices.empty() ? ObjectBounds() : VertexBounds(object);
     const Vec3 size = box.max - box.min;
     const float room = std::max(Vec3Length(size) / 2 * margin, 1e-9f);
@@ -315,6 +317,9 @@ std::vector<uint8_t> CountInside(const VoxelisedMesh& voxels, const VoxelGrid& g
     const size_t layerSize = static_cast<size_t>(n) * n;
     std::vector<uint8_t> inside(layerSize * n);
     const auto& [alongX, alongY, alongZ] = voxels.rays;
+    assert(IsCancelled(control) || std::ranges::all_of(voxels.rays, [&](const AxisRays& rays) {
+               return rays.firstSpan.size() == layerSize + 1;
+           }));
     ParallelFor(n, 1, [&](int z, int) {
         if (IsCancelled(control)) {
             return;

@@ -1,8 +1,10 @@
 #include "engine/modeller/remeshing/regrouped_textures.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "platform/basics/convert.h"
 
@@ -21,6 +23,7 @@ std::vector<CornerColours> FindCornerColours(const Object3D& object,
 
 ImageBuffer PaintCornerColours(const Object3D& object, std::span<const CornerColours> colours,
                                const ImageBuffer& texture, ColourMixing mixing) {
+    assert(colours.size() == object.faces.size() && !texture.grey);
     ImageBuffer painted = texture;
     for (int i = 0; i < FaceCount(object); i++) {
         const auto paint = [&](int x, int y, const std::array<float, 3>& weights) {
@@ -48,6 +51,7 @@ ImageBuffer PaintCornerColours(const Object3D& object, std::span<const CornerCol
 }
 
 std::unique_ptr<Object3D> RegroupFacesByTexture(const Object3D& object) {
+    assert(IsSoundMesh(object));
     if (object.faces.empty()) {
         return nullptr;
     }

@@ -1,10 +1,12 @@
 #include "engine/modeller/remeshing/surface_colours.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 
 #include "engine/geometry/face_pieces.h"
+#include "engine/math/unit_length.h"
 #include "engine/mesh/face_probe.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/modeller/mapping/chart_texels.h"
@@ -114,6 +116,7 @@ std::vector<TakenPicture> FindTakenPictures(std::span<const Object3D* const> obj
 
 std::optional<TexelColour> SampleTakenPictures(std::span<const TakenPicture> pictures,
                                                const Vec3& point, const Vec3& outward) {
+    assert(HasUnitLength(outward));
     constexpr int mostMixed = 5;
     constexpr float leastFacing = 0.3f; // cosine between the picture and the surface
     struct Hit {

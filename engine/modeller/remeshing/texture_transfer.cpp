@@ -1,9 +1,11 @@
 #include "engine/modeller/remeshing/texture_transfer.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <set>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/modeller/remeshing/surface_colours.h"
 
 namespace {
@@ -49,6 +51,7 @@ int SizeFor(const TextureTransfer& transfer) {
 
 BakedSurface TransferTexturesAfterRemesh(Object3D& target, const TextureTransfer& transfer,
                                          int texture) {
+    assert(IsSoundMesh(target) && (transfer.source == nullptr || IsSoundMesh(*transfer.source)));
     const std::vector<TakenPicture> taken =
         FindTakenPictures(transfer.takenPictures, transfer.pictureOf);
     std::optional<CloudColours> cloud;

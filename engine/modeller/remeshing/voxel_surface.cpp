@@ -1,12 +1,14 @@
 #include "engine/modeller/remeshing/voxel_surface.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numbers>
 
 #include "engine/geometry/iso_surface.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/remeshing/surface_colours.h"
@@ -191,6 +193,7 @@ void ShrinkOntoMesh(Object3D& surface, const Object3D& mesh, const VoxelGrid& gr
 
 std::unique_ptr<Object3D> BuildVoxelSurface(const Object3D& mesh, const VoxelSurface& options,
                                             JobControl* control) {
+    assert(options.n > 2 && IsSoundMesh(mesh));
     constexpr float margin = 0.2f, latticeCell = 2;
     const VoxelGrid grid = GridAround(mesh, options.n, margin);
     const VoxelisedMesh voxels = VoxeliseByAxisRays(mesh, grid, control);

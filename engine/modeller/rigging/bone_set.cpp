@@ -1,10 +1,13 @@
 #include "engine/modeller/rigging/bone_set.h"
 
 #include <algorithm>
+#include <cassert>
 #include <numeric>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/modeller/rigging/bone_removal.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 
@@ -142,6 +145,7 @@ void RebuildBoneParents(Skeleton& bones) {
 }
 
 void RemapVertexBones(Object3D& object, const std::vector<int>& newIds) {
+    assert(newIds.size() <= maximumBones);
     for (ObjectVertex& vertex : object.vertices) {
         for (uint16_t& bone : vertex.bones) {
             bone = bone < newIds.size() ? static_cast<uint16_t>(std::max(newIds[bone], 0)) : bone;
@@ -152,6 +156,7 @@ void RemapVertexBones(Object3D& object, const std::vector<int>& newIds) {
 
 void RemoveBones(Object3D& object, Skeleton& bones, const std::vector<int>& heirs,
                  GapFilling filling) {
+    assert(heirs.size() == bones.bones.size() && AreBelowOrNone(heirs, CountBones(bones)));
     std::vector<int> order = AllStay(bones);
     if (filling == GapFilling::NextBones) {
         std::erase_if(order, [&](int bone) { return heirs[bone] != bone; });
@@ -311,10 +316,12 @@ bool SplitBoneJoints(Skeleton& bones) {
         all[bone].children = {added};
     }
     RebuildBoneParents(bones);
+    assert(IsSoundSkeleton(bones));
     return true;
 }
 
 void MakeBaseBone(Object3D& object, Skeleton& bones, int bone) {
+    assert(IsSoundSkeleton(bones));
     if (FindBoneById(bones, bone) == nullptr) {
         return;
     }
@@ -334,6 +341,7 @@ void MakeBaseBone(Object3D& object, Skeleton& bones, int bone) {
 
 BoneSeparation SeparateBoneSubtree(const Object3D& object, const Skeleton& bones, int bone,
                                    SeparatedBones& separated) {
+    assert(IsSoundMesh(object) && IsSoundSkeleton(bones));
     constexpr int ringsOfFaces = 8;
     const std::vector<int> ancestors = CollectBoneAncestors(bones, bone);
     if (ancestors.size() < 2) {

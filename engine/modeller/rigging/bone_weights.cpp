@@ -1,10 +1,12 @@
 #include "engine/modeller/rigging/bone_weights.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 #include <numeric>
 #include <span>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/math/segments.h"
@@ -26,6 +28,7 @@ void NormalizeWeights(ObjectVertex& vertex) {
 }
 
 void SetTwoBones(ObjectVertex& vertex, int first, int second, float firstWeight) {
+    assert(!(firstWeight < 0 || firstWeight > 1));
     vertex.bones = {static_cast<uint16_t>(first), static_cast<uint16_t>(second), 0, 0};
     vertex.weights = {firstWeight, 1 - firstWeight, 0, 0};
 }
@@ -67,6 +70,8 @@ int OnlyChildOf(const Skeleton& skeleton, int bone) {
 
 void BlendJoints(Object3D& object, const Skeleton& skeleton, const JointPlaces& places,
                  const std::vector<char>& isInScope) {
+    assert(places.vertices.size() == object.vertices.size() &&
+           isInScope.size() == object.vertices.size());
     constexpr float atPivot = 0.25f;
     for (int bone = 0; bone < CountBones(skeleton); bone++) {
         const int parent = ParentOf(skeleton, bone), child = OnlyChildOf(skeleton, bone);
@@ -220,6 +225,8 @@ void SmoothPlaces(const WeldedSurface& surface, std::vector<PlaceBones>& bones,
 
 void SmoothVertices(Object3D& object, const std::vector<char>& isSelected,
                     const std::vector<char>& isFaceInScope) {
+    assert(isSelected.size() == object.vertices.size() &&
+           isFaceInScope.size() == object.faces.size());
     const WeldedSurface surface(object);
     std::vector<char> isInScope(object.vertices.size());
     std::vector<PlaceBones> bones(object.vertices.size());
@@ -276,6 +283,7 @@ std::vector<char> SelectedVertices(const Object3D& object, PartKind kind) {
 // ---- To one bone
 
 void BindVertexToBone(ObjectVertex& vertex, int bone) {
+    assert(bone >= 0 && bone <= std::numeric_limits<uint16_t>::max());
     vertex.bones = {static_cast<uint16_t>(bone), 0, 0, 0};
     vertex.weights = {1, 0, 0, 0};
 }
@@ -361,6 +369,7 @@ void BindVerticesToNearestNodes(Object3D& object, const Skeleton& bones) {
 }
 
 void WeightVerticesByDistance(Object3D& object, const Skeleton& skeleton) {
+    assert(IsSoundSkeleton(skeleton));
     constexpr float leastShare = 0.02f;
     const std::vector<int> tree = CollectSkeletonBones(skeleton, skeleton.root);
     if (tree.empty()) {
@@ -420,6 +429,7 @@ void BlendPosedJointWeights(Object3D& object, Skeleton& skeleton, WeightScope sc
 }
 
 void WeightVerticesBySkeleton(Object3D& object, const Skeleton& skeleton, WeightScope scope) {
+    assert(IsSoundSkeleton(skeleton));
     constexpr float ownShare = 5, parentShare = 3;
     const std::vector<char> isInScope = TakeScope(object, scope);
     for (int i = 0; i < VertexCount(object); i++) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 #include <limits>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
@@ -253,6 +255,7 @@ void AddWaves(Object3D& cloth, const ClothRun& run) {
 
 std::unique_ptr<Object3D> AnimateCloth(const Object3D& body, Skeleton tree, const Object3D& cloth,
                                        const ClothOptions& options, JobControl* control) {
+    assert(options.poseCount > 0 && options.passes > 0 && IsSoundMesh(body) && IsSoundMesh(cloth));
     if (FindBoneById(tree, options.node) == nullptr ||
         std::ranges::none_of(cloth.vertices, [](const auto& v) { return v.keyFlag != 0; })) {
         return nullptr;
@@ -281,5 +284,6 @@ std::unique_ptr<Object3D> AnimateCloth(const Object3D& body, Skeleton tree, cons
     }
     ComputeVertexNormals(*animated);
     animated->changed = true;
+    assert(HasWholeKeys(*animated));
     return animated;
 }

@@ -1,10 +1,13 @@
 #include "engine/modeller/rigging/face_attribution.h"
 
 #include <algorithm>
+#include <cassert>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_attribution.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
@@ -175,6 +178,7 @@ void EvenOutFaces(Object3D& object, int boneCount) {
 } // namespace
 
 void AttributeFacesToBones(Object3D& object, Skeleton& bones) {
+    assert(IsSoundMesh(object) && IsSoundSkeleton(bones));
     if (bones.bones.empty() || object.faces.empty()) {
         return;
     }
@@ -217,6 +221,7 @@ void AttributeFacesToBones(Object3D& object, Skeleton& bones) {
 }
 
 bool AttachSpouseToBonesObject(Object3D& object, const Skeleton& bones, const Object3D& other) {
+    assert(IsSoundMesh(object) && IsSoundMesh(other));
     const int boneCount = CountBones(bones);
     const auto hasBone = [&](const ObjectVertex& vertex) { return vertex.bones[0] < boneCount; };
     if (std::ranges::none_of(object.vertices, hasBone)) {

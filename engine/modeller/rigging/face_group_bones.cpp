@@ -1,11 +1,13 @@
 #include "engine/modeller/rigging/face_group_bones.h"
 
 #include <algorithm>
+#include <cassert>
 #include <map>
 #include <numeric>
 #include <vector>
 
 #include "engine/mesh/face_neighbours.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/node_patterns.h"
@@ -44,6 +46,7 @@ struct FaceSets {
 } // namespace
 
 void AssignGroupBones(Object3D& object, PartJoints joints) {
+    assert(IsSoundMesh(object));
     if (joints == PartJoints::Edges) {
         BuildFaceNeighbours(object);
     } else {

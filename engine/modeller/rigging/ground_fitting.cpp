@@ -1,13 +1,16 @@
 #include "engine/modeller/rigging/ground_fitting.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 #include <optional>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/inverse_kinematics.h"
 #include "engine/animation/posed_vertices.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 
@@ -20,6 +23,7 @@ struct PosedPart {
 
 // In the world.
 std::optional<PosedPart> FindPart(const Object3D& mesh, Skeleton& tree, int bone) {
+    assert(IsSoundMesh(mesh) && IsSoundSkeleton(tree));
     if (FindBoneById(tree, bone) == nullptr || bone == tree.root) {
         return std::nullopt;
     }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/modeller/rigging/bone_set.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
@@ -195,6 +197,7 @@ LimbPart SelectedPart(const Object3D& object, PartKind kind) {
 }
 
 bool AddLimbBones(Object3D& object, Skeleton& bones, const LimbPart& part, LimbShape shape) {
+    assert(part.isInside.size() == object.faces.size() && IsSoundSkeleton(bones));
     constexpr float planeShare = 0.95f; // how near to its joint a bone begins
     if (std::ranges::count(part.isInside, true) == 0) {
         return false;

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <limits>
 #include <numeric>
 #include <vector>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -189,6 +192,7 @@ void LinkBones(const Object3D& object, Skeleton& skeleton) {
 } // namespace
 
 std::unique_ptr<Skeleton> ConvertMorphToBones(Object3D& object, JobControl* control) {
+    assert(IsSoundMesh(object));
     if (object.keys.empty() || object.vertices.empty()) {
         return nullptr;
     }
@@ -218,5 +222,6 @@ std::unique_ptr<Skeleton> ConvertMorphToBones(Object3D& object, JobControl* cont
         vertex.weights = {1};
     }
     object.changed = true;
+    assert(IsSoundSkeleton(*skeleton) && HasOnlyBonesOf(object, *skeleton));
     return skeleton;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cstdlib>
 #include <limits>
 #include <span>
@@ -10,6 +11,7 @@
 #include "engine/mesh/edge_lists.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/rigging/bone_weights.h"
@@ -145,6 +147,7 @@ std::unique_ptr<Skeleton> MakePlanePattern(const ObjectBounds& bounds, NodePatte
 
 std::unique_ptr<Skeleton> MakeChain(Object3D& object, const ObjectBounds& bounds,
                                     NodePattern pattern, int segments) {
+    assert(segments > 0);
     const Vec3 size = bounds.max - bounds.min;
     int axis = 1;
     if (pattern == NodePattern::Linic) {
@@ -242,6 +245,7 @@ void BindToNearestNodes(Object3D& object, const Skeleton& nodes) {
 }
 
 std::unique_ptr<Skeleton> MakeNodePattern(Object3D& object, NodePattern pattern, int segments) {
+    assert(!IsLeftAsleep(object));
     const ObjectBounds bounds = object.vertices.empty() ? ObjectBounds{} : VertexBounds(object);
     object.changed = true;
     if (pattern >= NodePattern::Vertical) {

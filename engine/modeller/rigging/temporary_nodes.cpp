@@ -1,8 +1,10 @@
 #include "engine/modeller/rigging/temporary_nodes.h"
 
 #include <algorithm>
+#include <cassert>
 #include <numeric>
 
+#include "engine/animation/animation_claims.h"
 #include "engine/modeller/rigging/bone_set.h"
 
 namespace {
@@ -119,6 +121,7 @@ std::unique_ptr<Skeleton> MakeTreeOfNodes(const Skeleton& nodes, const Object3D&
     tree->originExtra = {};
     tree->skinned = 1;
     tree->poseCursor = -1;
+    assert(IsSoundSkeleton(*tree));
     return tree;
 }
 
@@ -134,5 +137,6 @@ std::unique_ptr<Skeleton> MakeNodesOfTree(const Skeleton& tree, Object3D& object
         RemapVertexBones(object, ReorderBones(*nodes, order));
         nodes->root = 0;
     }
+    assert(IsSoundSkeleton(*nodes));
     return nodes;
 }

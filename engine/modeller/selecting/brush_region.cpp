@@ -1,9 +1,11 @@
 #include "engine/modeller/selecting/brush_region.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "engine/mesh/bounding_tree.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 
 namespace {
@@ -72,6 +74,7 @@ void AddCornersOfFacesAround(const Object3D& object, std::vector<int>& vertices)
 
 std::vector<int> FindBrushVertices(const Object3D& object, int face,
                                    const BrushRegionOptions& options) {
+    assert(object.hasNeighbours && IsSoundMesh(object) && std::fabs(options.side) == 1);
     const BrushFlood flood = {object, options};
     std::vector<bool> isTaken(object.faces.size());
     std::vector<int> faces = {face}, vertices;
@@ -115,6 +118,7 @@ std::unique_ptr<BoundingTreeNode> BoxOfSelectedVertices(const Object3D& object) 
 }
 
 void PaintBoneWeight(ObjectVertex& vertex, int bone, float amount) {
+    assert(amount >= 0 && amount <= 1);
     constexpr float nothing = 1e-5f;
     if (vertex.bones[0] == bone) {
         vertex.bones[1] = vertex.weights[1] < nothing ? 0 : vertex.bones[1];

@@ -1,9 +1,11 @@
 #include "engine/modeller/selecting/edge_loops.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
 
@@ -64,6 +66,7 @@ Vec3 BendingNormal(const Object3D& object, const EdgeGraph& graph, int from, int
 } // namespace
 
 bool SelectEdgeLoop(Object3D& object, int vertex, LoopStart start) {
+    assert(IsSoundMesh(object));
     constexpr float leastCosine = 0.9f;
     const EdgeGraph graph = MakeEdgeGraph(object);
     const int first = graph.placeOf[vertex];

@@ -92,6 +92,7 @@ bool AlwaysJoins(const ObjectFace&, const ObjectFace&) {
 } // namespace
 
 int LabelFaceGroupsRecursive(Object3D& object) {
+    assert(object.hasNeighbours);
     for (ObjectFace& face : object.faces) {
         face.tag = 0;
     }
@@ -109,6 +110,7 @@ void GrowSelectionBySmoothness(Object3D& object, bool welded) {
 
 std::vector<char> FindSmoothRegion(Object3D& object, int face, int side,
                                    const std::vector<char>& among) {
+    assert(among.size() == object.faces.size() && std::abs(side) == 1);
     BuildNeighbours(object, true);
     std::vector<char> isReached(object.faces.size());
     isReached[face] = 1;

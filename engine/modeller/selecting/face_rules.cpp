@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <numeric>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 
@@ -29,6 +31,7 @@ bool IsInsideVolume(const Object3D& volume, const Vec3& point, float side) {
 }
 
 std::vector<char> VerticesInside(Object3D& object, Object3D& volume, float side) {
+    assert(std::fabs(side) == 1 && IsSoundMesh(object) && IsSoundMesh(volume));
     TransformObjectVertices(object);
     TransformObjectVertices(volume);
     std::vector<char> isInside;
@@ -135,6 +138,7 @@ void SelectStretchedFaces(Object3D& object) {
 
 std::vector<char> ChooseAtRandom(int count, int divisor, RandomCursor& cursor,
                                  JobControl* control) {
+    assert(count >= 0 && divisor > 0);
     std::vector<int> order, pool(count);
     std::iota(pool.begin(), pool.end(), 0);
     while (!pool.empty()) {
@@ -152,6 +156,7 @@ std::vector<char> ChooseAtRandom(int count, int divisor, RandomCursor& cursor,
 }
 
 void SelectPattern(Object3D& object, std::span<const char> isChosen) {
+    assert(!isChosen.empty());
     for (int i = 0; i < FaceCount(object); i++) {
         object.faces[i].mark = isChosen[i % isChosen.size()];
     }

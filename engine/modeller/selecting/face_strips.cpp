@@ -1,10 +1,12 @@
 #include "engine/modeller/selecting/face_strips.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "engine/mesh/object3d.h"
 
 FaceStrip WalkFaceStrip(const Object3D& object, int face, std::vector<bool>& visited) {
+    assert(object.hasNeighbours && visited.size() == object.faces.size());
     FaceStrip strip;
     int previous = face;
     while (!visited[face]) {

@@ -1,9 +1,11 @@
 #include "engine/modeller/selecting/selection_queries.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <numeric>
 
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
@@ -74,6 +76,7 @@ bool IsBorderEdge(const Object3D& object, const Vec3& a, const Vec3& b, int face
 }
 
 FacesAtPlaces::FacesAtPlaces(const Object3D& object, float placeSize) {
+    assert(placeSize > 0 && AllCornersExist(object));
     WeldRules rules;
     rules.distanceSquared = placeSize * placeSize;
     places = FindWeldTargets(object, rules);

@@ -1,6 +1,7 @@
 #include "engine/modeller/selecting/vertex_rules.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <optional>
 
@@ -121,6 +122,7 @@ Flags FindCloseVertices(const Object3D& object) {
 }
 
 void SelectVertices(Object3D& object, const Flags& isChosen) {
+    assert(isChosen.size() == object.vertices.size());
     for (int i = 0; i < VertexCount(object); i++) {
         object.vertices[i].keyFlag = isChosen[i];
     }
@@ -155,6 +157,7 @@ Flags FindBorderVertices(const Object3D& object, Takes takes) {
 } // namespace
 
 void SelectSymmetricVertices(Object3D& object, int axis) {
+    assert(axis == 0 || axis == 2);
     constexpr float partOfRadius = 0.01f / 4;
     std::vector<Vec3> images = SelectedPlaces(object);
     for (Vec3& image : images) {
@@ -218,6 +221,7 @@ void SelectUnclosed(Object3D& object, const OpenEdgeOptions& options) {
 }
 
 void CloseSelectedFaces(Object3D& object, float factor) {
+    assert(factor >= 0);
     std::vector<Vec3> centres, selectedCentres;
     double distances = 0;
     for (const ObjectFace& face : object.faces) {

@@ -1,6 +1,7 @@
 #include "engine/modeller/surfacing/cell_points.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -18,6 +19,8 @@ int DominantAxis(const Vec3& v) {
 } // namespace
 
 void SortByCells(CellPoints& points) {
+    assert(points.cells.size() == points.points.size() &&
+           points.counts.size() == points.points.size());
     std::vector<int> order(points.cells.size());
     std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, {}, [&](int i) { return CellKey(points.cells[i]); });
@@ -33,6 +36,7 @@ void SortByCells(CellPoints& points) {
 }
 
 Cell CellGrid::CellOf(const Vec3& point) const {
+    assert(cellSize > 0);
     Cell cell;
     for (int axis = 0; axis < 3; axis++) {
         const float place = (AxisValue(point, axis) - AxisValue(min, axis)) / cellSize;
@@ -69,6 +73,7 @@ CellSampler::Sum& CellSampler::SumFor(const SurfacePoint& point) {
 }
 
 void CellSampler::Add(const SurfaceSample& sample) {
+    assert(!(sample.weight < 0));
     Sum& sum = SumFor(sample.point);
     // From the first sample, so that distant clouds keep their precision.
     sum.position += (sample.point.position - sum.first.position) * sample.weight;

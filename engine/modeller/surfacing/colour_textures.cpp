@@ -1,6 +1,7 @@
 #include "engine/modeller/surfacing/colour_textures.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "engine/mesh/corner_maps.h"
@@ -33,6 +34,7 @@ ColourBlocks::ColourBlocks(int faceCount, int spare)
 }
 
 void ColourBlocks::Paint(int face, const std::array<Colour, 3>& corners, const Colour& fourth) {
+    assert(face >= 0 && face < blocksPerRow * blocksPerRow && HasPicture());
     const int x = blockSide * (face % blocksPerRow), y = blockSide * (face / blocksPerRow);
     PaintTexel(x, y, corners[0]);
     PaintTexel(x + 1, y, corners[1]);

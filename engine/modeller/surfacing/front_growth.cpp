@@ -1,6 +1,7 @@
 #include "engine/modeller/surfacing/front_growth.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 
 namespace {
@@ -184,6 +185,7 @@ private:
 } // namespace
 
 SurfaceTriangles GrowFront(const CellPoints& cells, const FrontRules& rules, JobControl* control) {
+    assert(rules.reach > 0 && rules.longestEdge > 0);
     constexpr float longestOfCell = 3;
     SurfaceTriangles surface = Front(cells, rules, control).Grow();
     FillSmallHoles(cells.points, surface, longestOfCell * cells.grid.cellSize);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 #include <utility>
 
 NumberTable::NumberTable(size_t expected)
@@ -12,6 +13,7 @@ int NumberTable::Find(uint64_t key) const {
 }
 
 int& NumberTable::operator[](uint64_t key) {
+    assert(key != noKey);
     size_t place = PlaceOf(key);
     if (entries[place].key == noKey) {
         if (3 * (count + 1) > 2 * entries.size()) {

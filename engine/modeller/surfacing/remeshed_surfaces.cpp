@@ -1,8 +1,10 @@
 #include "engine/modeller/surfacing/remeshed_surfaces.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
@@ -166,6 +168,7 @@ std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
 }
 
 void MakeDoubleSided(Object3D& object) {
+    assert(object.keys.empty() && AllCornersExist(object)); // they would lack the copies
     const int count = VertexCount(object), faceCount = FaceCount(object);
     object.vertices.reserve(2 * object.vertices.size());
     object.faces.reserve(2 * object.faces.size());

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cassert>
 #include <cmath>
 
 #include "engine/geometry/point_tree.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
 
@@ -129,6 +131,7 @@ CellGrid GridOver(const CloudBounds& bounds, int cells) {
 
 CellPoints SampleFaces(const Object3D& object, CellGrid grid, const ColourOfFace& colourOf,
                        JobControl* control) {
+    assert(grid.cellSize > 0 && AllCornersExist(object));
     constexpr size_t facesBetweenLooks = 256;
     double area = 0;
     for (const ObjectFace& face : object.faces) {
@@ -190,6 +193,7 @@ float SpacingOf(const CellPoints& points) {
 }
 
 CellPoints RegridPoints(const CellPoints& points, float cellSize) {
+    assert(cellSize > 0);
     CellPoints moved = points;
     moved.grid.cellSize = cellSize;
     for (size_t i = 0; i < moved.points.size(); i++) {

@@ -1,8 +1,10 @@
 #include "engine/modeller/surfacing/surface_triangles.h"
 
 #include <algorithm>
+#include <cassert>
 #include <limits>
 
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 
@@ -73,6 +75,7 @@ struct HoleFiller {
 
 bool SurfaceTriangles::Add(const Triangle& triangle) {
     const auto [a, b, c] = triangle;
+    assert(a != b && b != c && c != a);
     if (HasEdge(a, b) || HasEdge(b, c) || HasEdge(c, a)) {
         return false;
     }
@@ -143,6 +146,7 @@ void FillSmallHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surf
 
 std::unique_ptr<Object3D> ObjectOfSurface(std::span<const SurfacePoint> points,
                                           std::span<const Triangle> triangles) {
+    assert(AreBelow(triangles, static_cast<int>(points.size())));
     auto object = std::make_unique<Object3D>();
     std::vector<int> vertexOf(points.size(), -1);
     for (const Triangle& triangle : triangles) {

@@ -1,10 +1,12 @@
 #include "engine/modeller/surfacing/vertex_snapping.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <set>
 
 #include "engine/mesh/corner_maps.h"
+#include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/modeller/remeshing/surface_colours.h"
@@ -44,6 +46,7 @@ Colour Between(const Colour& a, const Colour& b) {
 } // namespace
 
 ImageBuffer TopologizeObject(Object3D& object, const PictureOfTexture& pictureOf, int texture) {
+    assert(IsSoundMesh(object));
     const std::vector<int> representatives = FindRepresentatives(object);
     const auto isSnapped = [&](const ObjectFace& face) {
         return representatives[face.n0] != face.n0 || representatives[face.n1] != face.n1 ||

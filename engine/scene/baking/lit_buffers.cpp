@@ -154,6 +154,7 @@ std::unique_ptr<Object3D> ClippedPart(const SceneRecord& scene, const Object3D& 
             return Vec3Dot({plane.x, plane.y, plane.z}, corner) + plane.w > 0;
         });
     });
+    part->hasNeighbours = false;
     return part->faces.empty() ? nullptr : std::move(part);
 }
 

@@ -1,7 +1,10 @@
 #include "engine/modeller/modelling/mesh_cleaning.h"
 
+#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
+#include "engine/modeller/modelling/part_copies.h"
+#include "engine/modeller/modelling/reducing.h"
 
 namespace {
 
@@ -13,6 +16,11 @@ Object3D Mesh(const std::vector<Vec3>& positions, const std::vector<std::array<i
 
 int CountFaces(const std::unique_ptr<Object3D>& object) {
     return object != nullptr ? FaceCount(*object) : 0;
+}
+
+bool Rebuild(Object3D& object) {
+    RebuildAddedObjectMesh(object);
+    return true;
 }
 
 const std::vector<Vec3> corners = {{0, 0, 0},     {1, 0, 0}, {0, 0, 1},
@@ -77,4 +85,32 @@ TEST(MeshCleaning, AFinThatPiercesABoxIsDropped) {
         EXPECT_GE(FaceCount(box), 12);
     }
     EXPECT_EQ(dropped, 1); // the one that looks against the side which it pierces
+}
+
+// A box with a side twice and a loose face. Scripts build neighbours only where there are none.
+TEST(MeshCleaning, NeighboursGoWithTheFacesThatTheyName) {
+    Object3D box = MakeSplitCube();
+    box.faces.push_back(box.faces[0]);
+    std::swap(box.faces.back().n1, box.faces.back().n2);
+    for (const float x : {5.0f, 6.0f, 7.0f}) {
+        SetPosition(box.vertices.emplace_back(), {x, x * x, 0});
+    }
+    const int count = VertexCount(box);
+    SetFaceIndices(box.faces.emplace_back(), count - 3, count - 2, count - 1);
+    ComputeVertexNormals(box);
+    BuildFaceNeighbours(box);
+    box.faces[0].mark = 1;
+    struct Case {
+        const char* name;
+        bool (*edit)(Object3D&);
+    };
+    for (const Case& c : {Case{"dangling faces", RemoveDanglingFaces},
+                          Case{"double faces", RemoveDoubleFaceArtefacts},
+                          Case{"copied faces", DuplicateSelectedFaces}, Case{"rebuilt", Rebuild}}) {
+        SCOPED_TRACE(c.name);
+        const std::unique_ptr<Object3D> edited = CopyWholeObject(box);
+        ASSERT_TRUE(edited->hasNeighbours);
+        EXPECT_TRUE(c.edit(*edited));
+        EXPECT_FALSE(edited->hasNeighbours);
+    }
 }

@@ -6,6 +6,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "platform/jobs/one_thread.h"
 
 namespace {
 
@@ -44,6 +45,27 @@ TEST(Reducing, ClosedMeshesStayClosedAtAnySize) {
             EXPECT_LT(VertexCount(*reduced), FaceCount(*reduced) * 0.5 + 160);
         }
     }
+}
+
+// Edges that collapse at the same time give what they give one after the other.
+TEST(Reducing, SameOnOneThread) {
+    Object3D torus = MakeTorus(150, 1);
+    for (ObjectVertex& vertex : torus.vertices) {
+        vertex.y += 0.01f * std::sin(90 * vertex.u) * std::sin(70 * vertex.v);
+    }
+    ComputeVertexNormals(torus);
+    const auto placesOf = [](const Object3D& object) {
+        std::vector<Vec3> places;
+        for (const ObjectFace& face : object.faces) {
+            std::ranges::copy(FaceCorners(object, face), std::back_inserter(places));
+        }
+        return places;
+    };
+    const auto onAll = ReduceFaces(torus, 30, ReduceProfile::KeepBorders);
+    const OneThread alone(true);
+    const auto onOne = ReduceFaces(torus, 30, ReduceProfile::KeepBorders);
+    EXPECT_EQ(FaceCount(*onOne), 2 * 150 * 150 * 30 / 100);
+    EXPECT_TRUE(placesOf(*onAll) == placesOf(*onOne));
 }
 
 TEST(Reducing, AFlatSheetKeepsItsOutlineAndMap) {
