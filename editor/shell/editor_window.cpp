@@ -196,6 +196,9 @@ void EditorWindow::RunPass() {
         canDraw = false;
         ShowMessageText(program, program.device.error);
     }
+    if (!canDraw) {
+        FinishFrameInput(program); // commands wait behind clicks, which no frame takes any more
+    }
     // Only now has the window its place, over which dialogs are centred.
     if (const std::optional<StartOptions> options = std::exchange(start, std::nullopt)) {
         if (!options->quiet) {

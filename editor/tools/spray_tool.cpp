@@ -102,6 +102,9 @@ void SprayDabAt(MousePass& pass, ObjectRef object, Vec2 place) {
         MakeRoomForHeights(pass.scene, slot);
         spray.lastPaintedBumpSlot = slot;
     }
+    if (!IsSlotUsed(pass.scene, {slot, picture.isBump})) {
+        return;
+    }
     const SceneTextureSlot& painted =
         (picture.isBump ? pass.scene.bumpSlots : pass.scene.textureSlots)[slot];
     const bool fills = IsKeyDown(pass, Key::Space) && !picture.isBump;

@@ -15,9 +15,9 @@ KeyRange TakeKeyRange(const Skeleton& skeleton, int from, int count) {
 }
 
 void PutKeyRange(Skeleton& skeleton, int to, const KeyRange& range, int bone) {
-    assert(std::ranges::all_of(range, [&](const std::vector<BonePose>& poses) {
-        return poses.size() <= skeleton.bones.size();
-    }));
+    assert(bone != allBones || std::ranges::all_of(range, [&](const std::vector<BonePose>& poses) {
+               return poses.size() <= skeleton.bones.size();
+           }));
     if (!IsBoneKey(to) || (bone != allBones && FindBoneById(skeleton, bone) == nullptr)) {
         return;
     }

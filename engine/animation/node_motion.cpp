@@ -102,7 +102,7 @@ void TwistNode(Skeleton& tree, int node, const Vec3& degrees, int firstKey) {
 }
 
 void SwingChain(Skeleton& tree, int node, const SwingOptions& options) {
-    assert(options.axis >= 0 && options.axis <= 2 && options.period > 0);
+    assert(options.axis >= 0 && options.axis <= 2 && options.period >= 0);
     const std::vector<int> chain = FirstChildChain(tree, node);
     const int count = static_cast<int>(chain.size());
     const bool isLong = options.swing == Swing::Delay || options.swing == Swing::Second;
@@ -125,7 +125,7 @@ void SwingChain(Skeleton& tree, int node, const SwingOptions& options) {
 }
 
 void SwingTranslation(Skeleton& tree, int node, const SwingOptions& options) {
-    assert(options.axis >= 0 && options.axis <= 2 && options.period > 0);
+    assert(options.axis >= 0 && options.axis <= 2 && options.period >= 0);
     int k = 0;
     ChangeNodeKeys(
         tree, node, {options.firstKey, options.firstKey + options.period}, [&](BonePose& pose) {

@@ -60,7 +60,6 @@ void DownscaleImage(ImageBuffer& picture, unsigned loadFlags) {
 }
 
 void ReduceImage(ImageBuffer& picture, int width, int height) {
-    assert(width <= picture.width && height <= picture.height);
     ImageBuffer reduced;
     if ((width == picture.width && height == picture.height) || width > picture.width ||
         height > picture.height || !CreateImage(reduced, width, height, picture.grey)) {

@@ -41,8 +41,10 @@ void TextureImageStorePng(SceneTextures& textures, SceneTextureSlot& slot) {
     }
     const auto encoding = std::make_shared<PngEncoding>();
     encoding->picture = slot.picture.Held();
-    encoding->job = StartJob([&encoding = *encoding](JobControl&) {
-        encoding.png = EncodeStoredPicture(*encoding.picture);
+    encoding->job = StartLaterJob([&encoding = *encoding](JobControl& control) {
+        if (!control.cancelled) { // nobody is left who wants it
+            encoding.png = EncodeStoredPicture(*encoding.picture);
+        }
     });
     slot.pngEncoding = encoding;
     textures.pngEncodings.push_back(encoding);
@@ -203,7 +205,11 @@ bool TextureImageBlank(SceneTextures& textures, int slot, int size) {
 }
 
 ImageBuffer& EditSlotPixels(SceneTextureSlot& slot) {
-    FinishPngEncoding(slot);
+    if (slot.picture.HoldsPixels()) {
+        slot.pngEncoding = nullptr; // its copy would be out of date
+    } else {
+        FinishPngEncoding(slot);
+    }
     if (const CopyOnWrite<ImageBuffer> picture = SlotPixels(slot); !picture->pixels.empty()) {
         slot.picture = picture;
         slot.encodedData.clear();
@@ -400,13 +406,13 @@ void TakePngCopies(SceneTextures& textures) {
     if (textures.pngEncodings.empty()) {
         return;
     }
+    // First: what ends in between stays listed until the next frame.
+    std::erase_if(textures.pngEncodings, [](const auto& encoding) { return encoding->job.Done(); });
     for (SceneTextureSlot& slot : textures.textureSlots) {
         if (slot.pngEncoding != nullptr && slot.pngEncoding->job.Done()) {
             FinishPngEncoding(slot);
         }
     }
-    std::erase_if(textures.pngEncodings,
-                  [](const auto& encoding) { return encoding->job.Done(); });
 }
 
 void FinishPngEncoding(SceneTextureSlot& slot) {

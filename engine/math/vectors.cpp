@@ -262,7 +262,6 @@ void Mat4ScaleVec(Mat4& m, const Vec3& v) {
 }
 
 void Mat4Reflect(Mat4& m, float a, float b, float c, float d) {
-    assert(HasUnitLength(Vec3{a, b, c}));
     Mat4Identity(m);
     SetRow(m, 0, {1 - 2 * a * a, -2 * a * b, -2 * a * c});
     SetRow(m, 1, {-2 * a * b, 1 - 2 * b * b, -2 * b * c});

@@ -163,6 +163,14 @@ bool HasAreaInKey(const Object3D& object, const ObjectFace& face) {
     });
 }
 
+// A seam that it closes would open when the bones move.
+bool IsBentByBones(const Object3D& object, const ObjectFace& face) {
+    const ObjectVertex& first = object.vertices[face.n0];
+    return face.n0 != face.n1 && face.n1 != face.n2 && face.n2 != face.n0 &&
+           !(FollowSameBones(first, object.vertices[face.n1]) &&
+             FollowSameBones(first, object.vertices[face.n2]));
+}
+
 struct RegionRules {
     float minimumDot = 0;     // between the normals of a region's first face and the others
     bool keepsArea = false;   // also of narrow faces and of tiny holes
@@ -204,7 +212,8 @@ public:
         // Those that are too narrow to have a normal, and that no region swallowed.
         for (const int face : faces) {
             if (regionOf[face] == 0 &&
-                (rules.keepsArea || HasAreaInKey(source, source.faces[face]))) {
+                (rules.keepsArea || HasAreaInKey(source, source.faces[face]) ||
+                 IsBentByBones(source, source.faces[face]))) {
                 region.assign(1, face);
                 RebuildRegion(source.faces[face]);
             }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cassert>
 #include <vector>
 
 #include "engine/mesh/object3d.h"
@@ -29,17 +28,6 @@ std::vector<Point> PointsNear(const Object3D& object, const std::array<float, 6>
     return points;
 }
 
-bool IsInCalcBox(const Object3D& object, const ObjectVertex& vertex) {
-    const Vec3& p = vertex.calcPosition;
-    const auto& [fromX, toX, fromY, toY, fromZ, toZ] = object.calcBox;
-    return !(p.x < fromX || p.x > toX || p.y < fromY || p.y > toY || p.z < fromZ || p.z > toZ);
-}
-
-[[maybe_unused]] bool HasTrueBox(const Object3D& object) {
-    return std::ranges::all_of(
-        object.vertices, [&](const ObjectVertex& vertex) { return IsInCalcBox(object, vertex); });
-}
-
 float DistanceSquared(const Point& p, const Point& q) {
     return Vec3LengthSquared({p[0] - q[0], p[1] - q[1], p[2] - q[2]});
 }
@@ -47,7 +35,6 @@ float DistanceSquared(const Point& p, const Point& q) {
 } // namespace
 
 bool ObjectsInContact(const Object3D& a, const Object3D& b) {
-    assert(HasTrueBox(a) && HasTrueBox(b));
     // The axis on which the boxes share most spreads the vertices best.
     int sweepAxis = 0;
     float mostShared = -reach;

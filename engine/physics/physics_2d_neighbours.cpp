@@ -253,7 +253,7 @@ void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world) {
     for (const auto* const list : {&world.staticBodies, &world.dynamicBodies}) {
         for (const std::unique_ptr<Body2D>& body : *list) {
             bodies.push_back(body.get());
-            segmentCounts.push_back(body->shape == BodyShape2D::Ball ? 0 : body->segments.size());
+            segmentCounts.push_back(body->segments.size());
         }
     }
     for (const std::unique_ptr<Body2D>& body : world.staticBodies) {

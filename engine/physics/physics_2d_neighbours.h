@@ -23,7 +23,7 @@ struct Neighbour2D {
 // Static bodies come first, then the dynamic ones, each kind by its slots.
 struct Neighbours2D {
     std::vector<Body2D*> bodies;
-    std::vector<size_t> segmentCounts; // of each body; a ball counts as one without
+    std::vector<size_t> segmentCounts; // of each body
     std::vector<Vec2> staticEnds;      // of all segments of static bodies
     int staticCount = 0;
     std::vector<Bounds2D> reach;      // all that the body can touch in this sub-step

@@ -103,7 +103,7 @@ void BeginStaticMeshes(PhysicsWorld& world) {
         const bool changed = !collider.refreshed || StaticMeshChangesShape(collider);
         collider.position = ObjectPosition(*collider.object);
         collider.rotation = ObjectRotation(*collider.object);
-        collider.moving = changed || SlidesAlong(collider);
+        collider.moving |= changed || SlidesAlong(collider);
         if (changed) {
             RefreshStaticMeshCollider(collider);
         }

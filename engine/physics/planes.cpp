@@ -14,7 +14,8 @@ namespace {
 bool AddPlane(PhysicsWorld& world, Vec4 equation, float response, float friction) {
     WaitPhysicsStep(world);
     const float length = Vec3Length({equation.x, equation.y, equation.z});
-    if (!(length > 0) || !std::isfinite(length) || !std::isfinite(equation.w / length)) {
+    constexpr float shortest = 1e-18f; // below it squares are too coarse
+    if (!(length > shortest) || !std::isfinite(length) || !std::isfinite(equation.w / length)) {
         return false;
     }
     Vec3NormalizeFast(equation);

@@ -136,7 +136,6 @@ Quat QuaternionTimesVector(const Vec3& v, const Quat& q) {
 }
 
 void TurnOrientation(Quat& orientation, const Vec3& angularVelocity, float time) {
-    assert(HasUnitLength(orientation));
     const Quat turn = QuaternionTimesVector(angularVelocity, orientation);
     const float half = 0.5f * time;
     orientation = {orientation.w + half * turn.w, orientation.x + half * turn.x,

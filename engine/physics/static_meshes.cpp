@@ -303,13 +303,20 @@ void FindNearFaces(PhysicsWorld& world) {
             const Prop& prop = *world.props[i];
             const Vec3 way = prop.velocity * world.timeStep;
             const float radius = 1.1f * PropReach(prop);
+            if (!(Vec3Length(way) < 2 * radius)) {
+                continue; // along a long way lie too many
+            }
+            const Vec3 around = {radius, radius, radius};
+            const PositionBox passed =
+                FindPositionBox(std::array{prop.position, prop.position + way});
             for (const StaticMeshCollider& collider : world.staticMeshes) {
-                NearFaces& near = world.nearFaces[i * meshes + collider.index];
-                // Along a long way lie too many.
-                near.found = (!prop.resting || collider.moving) && Vec3Length(way) < 2 * radius;
-                if (!near.found) {
+                if ((prop.resting && !collider.moving) ||
+                    !BoxesOverlap(passed.min - around, passed.max + around,
+                                  collider.worldMesh.boxMin, collider.worldMesh.boxMax)) {
                     continue;
                 }
+                NearFaces& near = world.nearFaces[i * meshes + collider.index];
+                near.found = true;
                 near.room = WidenBox(BoxAround(collider, prop.position, radius),
                                      BoxAround(collider, prop.position + way, radius));
                 near.faces.clear();

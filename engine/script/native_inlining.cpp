@@ -63,20 +63,27 @@ bool CanMove(const ScriptFunction& function, const ScriptInstruction& i) {
                            (!isStore || isGlobal) && (!isJump || i.x >= 0));
 }
 
-// Its variables become temporaries, which nobody writes again once they were read.
+// Its variables become temporaries, which nobody writes again once they were read, and whose last
+// write no jump passes over.
 bool WritesBeforeItReads(const ScriptFunction& function) {
     std::vector<bool> isRead(static_cast<size_t>(function.frameCells + argumentCells));
     const int firstTemporary =
         ParameterCells(function) + static_cast<int>(function.initialCells.size());
-    for (const ScriptInstruction& i : function.code) {
+    int furthestTarget = 0; // of the jumps so far, which all go forwards
+    for (int k = 0; k < static_cast<int>(function.code.size()); k++) {
+        const ScriptInstruction& i = function.code[k];
         const DecodedInstruction d = DecodeInstruction(i);
         for (const int cell : {d.left.cell, d.right.cell}) {
             if (cell >= 0) {
                 isRead[cell] = true;
             }
         }
-        if (d.result.cell >= 0 && d.result.cell < firstTemporary && isRead[d.result.cell]) {
+        if (d.result.cell >= 0 && d.result.cell < firstTemporary &&
+            (isRead[d.result.cell] || k < furthestTarget)) {
             return false;
+        }
+        if (IsJump(i)) {
+            furthestTarget = std::max(furthestTarget, k + 1 + i.x);
         }
     }
     return true;

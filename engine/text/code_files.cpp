@@ -13,7 +13,8 @@ std::optional<CodeFile> ReadCodeFile(std::string_view path) {
     const bool isMarked = text.starts_with(utf8Mark);
     text.remove_prefix(isMarked ? utf8Mark.size() : 0);
     CodeFile file = {ToScriptText(text)};
-    file.isUtf8 = isMarked || file.text != text;
+    // What the code page can't hold is still UTF-8 in the editor, and is saved as it is.
+    file.isUtf8 = (isMarked || file.text != text) && Utf8FromWindows1252(file.text) == text;
     return file;
 }
 

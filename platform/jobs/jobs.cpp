@@ -92,10 +92,10 @@ public:
         }
     }
 
-    void Add(std::shared_ptr<JobState> job) {
+    void Add(std::shared_ptr<JobState> job, bool isLater) {
         {
             const std::lock_guard lock(mutex);
-            jobs.push_back(std::move(job));
+            (isLater ? laterJobs : jobs).push_back(std::move(job));
         }
         wake.notify_one();
     }
@@ -137,9 +137,9 @@ private:
                 if (--loop->helpers == 0) {
                     helperLeft.notify_all();
                 }
-            } else if (!jobs.empty()) {
-                const std::shared_ptr<JobState> job = std::move(jobs.front());
-                jobs.pop_front();
+            } else if (auto& waiting = jobs.empty() ? laterJobs : jobs; !waiting.empty()) {
+                const std::shared_ptr<JobState> job = std::move(waiting.front());
+                waiting.pop_front();
                 lock.unlock();
                 RunJob(*job);
                 lock.lock();
@@ -153,6 +153,7 @@ private:
     std::condition_variable wake;
     std::condition_variable helperLeft;
     std::deque<std::shared_ptr<JobState>> jobs;
+    std::deque<std::shared_ptr<JobState>> laterJobs; // taken when no others wait
     std::vector<ParallelLoop*> loops;
     bool ending = false;
     std::vector<std::thread> threads;
@@ -161,6 +162,13 @@ private:
 JobPool& Pool() {
     static JobPool pool;
     return pool;
+}
+
+Job AddJob(std::function<void(JobControl&)> work, bool isLater) {
+    auto state = std::make_shared<JobState>();
+    state->work = std::move(work);
+    Pool().Add(state, isLater);
+    return Job(std::move(state));
 }
 
 } // namespace
@@ -208,10 +216,11 @@ float Job::Progress() const {
 }
 
 Job StartJob(std::function<void(JobControl&)> work) {
-    auto state = std::make_shared<JobState>();
-    state->work = std::move(work);
-    Pool().Add(state);
-    return Job(std::move(state));
+    return AddJob(std::move(work), false);
+}
+
+Job StartLaterJob(std::function<void(JobControl&)> work) {
+    return AddJob(std::move(work), true);
 }
 
 Job StartThread(std::function<void(JobControl&)> work) {

@@ -49,6 +49,8 @@ private:
 // Runs the work on the pool, which has a thread less than there are processors. For work that
 // computes; it must not throw.
 [[nodiscard]] Job StartJob(std::function<void(JobControl&)> work);
+// The same for work that nobody waits for yet: all other jobs go before it.
+[[nodiscard]] Job StartLaterJob(std::function<void(JobControl&)> work);
 
 // Runs the work on a thread of its own. For work that mostly waits (network, sound) or lasts as
 // long as its owner: on the pool it would keep others from starting.

@@ -260,7 +260,12 @@ std::shared_ptr<Dialog> TopDialog() {
 }
 
 bool IsModalDialogOpen() {
-    return applicationState != nullptr && QApplication::activeModalWidget() != nullptr;
+    // Qt calls it active only when the other windows have heard of it and said so.
+    return applicationState != nullptr &&
+           std::ranges::any_of(applicationState->dialogs,
+                               [](const std::shared_ptr<Dialog>& dialog) {
+                                   return dialog->state->window->isModal();
+                               });
 }
 
 bool Dialog::Open() const {

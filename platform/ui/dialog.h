@@ -190,6 +190,7 @@ public:
 
 private:
     friend std::shared_ptr<Dialog> OpenDialog(const DialogDescription&, DialogEvents);
+    friend bool IsModalDialogOpen();
     std::unique_ptr<DialogState> state;
 };
 

@@ -404,10 +404,7 @@ private:
 class Pass {
 public:
     Pass(MeshSimplifier& simplifier, const References& references, float limit)
-        : simplifier(simplifier),
-          references(references),
-          limit(limit),
-          claims(simplifier.vertices.size(), ~uint64_t{0}) {}
+        : simplifier(simplifier), references(references), limit(limit) {}
 
     // Returns how many triangles went: as many as wanted, or one or two more.
     int TryEdgesOf(std::span<const int> candidates, int wanted) {
@@ -463,6 +460,9 @@ private:
     }
 
     int TryUnclaimed() {
+        if (claims.empty()) {
+            claims.assign(simplifier.vertices.size(), ~uint64_t{0});
+        }
         const auto count = static_cast<int>(waiting.size());
         // Later rounds have lower numbers, which overrule old claims.
         const uint64_t round = uint64_t{--roundsLeft} << 32;

@@ -20,6 +20,9 @@
 namespace {
 
 void NormalizeWeights(ObjectVertex& vertex) {
+    for (float& weight : vertex.weights) {
+        weight = std::max(weight, 0.0f);
+    }
     const float sum = std::accumulate(vertex.weights.begin(), vertex.weights.end(), 0.0f);
     for (float& weight : vertex.weights) {
         weight = sum > 0 ? weight / sum : 0;

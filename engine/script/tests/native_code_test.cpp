@@ -253,6 +253,15 @@ TEST_F(NativeCodeTest, CopiesOfCallsAreTheirOwn) {
         {"int g(char *t) { free(t); alloc(t, 900); t[899] = 7; return t[899]; }"
          "int f() { return g(\"x\") + g(\"y\"); }",
          14},
+        // What a condition may leave as it was.
+        {"int g(char *a, int n) { int c; c = strlen(a); if (n > 9) c = n; return c; }"
+         "int f() { return g(\"abcd\", 5); }",
+         4},
+        {"int g(float x) { int a = 3, b = 4, c = 5, d = 6, e = 7; float y = tan(x);"
+         "if (y > 99) { a = 1; b = 1; c = 1; d = 1; e = 1; }"
+         "return a + b * 10 + c * 100 + d * 1000 + e * 10000; }"
+         "int f() { return g(1.5) + g(1.5); }",
+         2 * 76543},
         // Who gets nothing has an empty text of its own.
         {"int f(char *t) { if (t[0] == 0) t = \"none\"; return strlen(t); }", 4},
         // A call of itself begins with the caller's values and leaves them alone.

@@ -352,9 +352,12 @@ private:
         text += Pick({"int small", "float small"}) + std::to_string(number) +
                 "(int a, float b) { " + Pick({"int c = 3;", "float c;"});
         for (int i = Random(3); i > 0; i--) {
+            const std::string change =
+                Pick({"c=", "c=", "a=", "b=", "g0=", "h0="}) + SmallExpression() + ";";
             text += Random(2) == 0
-                        ? Pick({"c=", "c=", "a=", "b=", "g0=", "h0="}) + SmallExpression() + ";"
-                        : "if(" + SmallExpression() + ") return " + SmallExpression() + ";";
+                        ? change
+                        : "if(" + SmallExpression() + ") " +
+                              (Random(2) == 0 ? change : "return " + SmallExpression() + ";");
         }
         text += "return " + SmallExpression() + "; }\n";
     }

@@ -22,7 +22,8 @@ public:
             const std::string number = std::to_string(i);
             text += "int look" + number + "(char *a, char *b) { if (strcmp(a," + Literal() +
                     ") == 0) return 5; " + Pick({"", "title = b; ", "if (a) sum++; "}) +
-                    "return strlen(b) * 3 + strcmp(b," + Literal() + "); }\n";
+                    "int n; n = strlen(b); " + Pick({"", "if (sum > 3) n = sum; "}) +
+                    "return n * 3 + strcmp(b," + Literal() + "); }\n";
             text += "int change" + number + "(char *a) { if (a[0] == " + Pick({"0", "'a'"}) + ") " +
                     Pick({"a = ", "a[0] = 'x'; else a = "}) + Literal() + "; " +
                     (Random(2) == 0 ? "" : "strcpy(a," + Literal() + "); ") +

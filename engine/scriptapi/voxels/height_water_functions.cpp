@@ -22,8 +22,8 @@ void UpdateHeightWater(const ScriptCall& call) {
     for (const auto& [number, environment] : PhysicsOf(call).environments) {
         for (StaticMeshCollider& collider : environment->world.staticMeshes) {
             if (collider.object == water.get()) {
-                collider.tree.reset();
-                collider.refreshed = false;
+                RefreshStaticMeshCollider(collider);
+                collider.moving = true; // wakes in the next step what it touches
             }
         }
     }

@@ -121,7 +121,6 @@ TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
     EXPECT_TRUE(other.multiSelectMode);
 }
 
-// The file names the project's texture slots, and has no pictures.
 // The third as the replay of a project's lines adds it: slots then have let go of their pixels.
 TEST_F(ModelFiles, PicturesThatTheSceneHasAreShared) {
     SceneRecord project;
@@ -145,6 +144,7 @@ TEST_F(ModelFiles, PicturesThatTheSceneHasAreShared) {
     EXPECT_EQ(slots(true), (std::array{1, 2, 1}));
 }
 
+// The file names the project's texture slots, and has no pictures.
 TEST_F(ModelFiles, OwnMeshesKeepTheirTexturesInTheirProject) {
     const auto facesWithPicture = [&] {
         ptrdiff_t count = 0;
