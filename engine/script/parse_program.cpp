@@ -294,6 +294,7 @@ void ParseActionStatement(ScriptParser& parser, std::vector<ScriptStatement>& st
     }
     if (!isAction) {
         if (!IsNext(parser, "~")) { // an old hint to the compiler
+            parser.position = start;
             ReportHerePlain(parser, "definition syntax error...", StatementText(parser, start));
         }
         SkipStatement(parser);
@@ -357,7 +358,7 @@ size_t FindFunctionName(const ScriptParser& parser) {
     size_t count = 0;
     while ((Ahead(parser, count).kind == ScriptTokenKind::Name ||
             (count > 0 && Ahead(parser, count).text == "*")) &&
-           (count < 2 || !Ahead(parser, count).startsLine ||
+           (count == 0 || !Ahead(parser, count).startsLine ||
             IsResultType(Ahead(parser, count - 1).text))) {
         count++;
     }
