@@ -221,6 +221,14 @@ TEST_F(ScriptCompilerTest, ReplacesAFunctionWhileTheProgramLives) {
         RecompileScriptFunction(compiler, *program, "g", "int g(int a)\n{\nreturn b;\n}", 3));
     EXPECT_THAT(compiler.scriptCompileErrors, ElementsAre(HasSubstr("In line 2, In function g")));
     EXPECT_EQ(RunScriptFunction(context, f), 16);
+
+    // Its parameters can get other names, but no other types.
+    compiler.scriptCompileErrors.clear();
+    EXPECT_TRUE(RecompileScriptFunction(compiler, *program, "g", "int g(int b) { return b; }", 3));
+    EXPECT_EQ(RunScriptFunction(context, f), 1);
+    EXPECT_FALSE(
+        RecompileScriptFunction(compiler, *program, "g", "int g(float a) { return 5; }", 3));
+    EXPECT_EQ(RunScriptFunction(context, f), 1);
 }
 
 TEST_F(ScriptCompilerTest, ErrorsOfAReplacedFunctionNameTheLineOfTheScript) {
