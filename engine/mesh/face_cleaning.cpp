@@ -232,19 +232,16 @@ private:
         regionOf[first] = regionCount;
         region.assign(1, first);
         motions.clear();
-        for (const VertexKey& key : source.keys) {
-            motions.emplace_back(source, key, source.faces[first]);
-        }
         for (size_t i = 0; i < region.size(); i++) {
             for (const int next : neighbours[region[i]]) {
-                if (next < 0 || regionOf[next] != 0 || !takes(source.faces[next]) ||
-                    !MovesWith(source.faces[first], source.faces[next])) {
+                if (next < 0 || regionOf[next] != 0 || !takes(source.faces[next])) {
                     continue;
                 }
                 const Vec3& normal = source.faces[next].normal;
-                if ((Vec3Dot(normal, source.faces[first].normal) > rules.minimumDot &&
-                     LookAlike(source.faces[next], source.faces[first])) ||
-                    Vec3LengthSquared(normal) < 0.01f) {
+                if (((Vec3Dot(normal, source.faces[first].normal) > rules.minimumDot &&
+                      LookAlike(source.faces[next], source.faces[first])) ||
+                     Vec3LengthSquared(normal) < 0.01f) &&
+                    MovesWith(source.faces[first], source.faces[next])) {
                     regionOf[next] = regionCount;
                     region.push_back(next);
                 }
@@ -253,7 +250,12 @@ private:
     }
 
     // With bones and in all keys, whose motions are those of the first face.
-    bool MovesWith(const ObjectFace& first, const ObjectFace& next) const {
+    bool MovesWith(const ObjectFace& first, const ObjectFace& next) {
+        if (motions.empty()) { // most faces have no neighbour in their plane
+            for (const VertexKey& key : source.keys) {
+                motions.emplace_back(source, key, first);
+            }
+        }
         const ObjectVertex& start = source.vertices[first.n0];
         const auto followsStart = [&](int vertex) {
             return FollowSameBones(source.vertices[vertex], start);
