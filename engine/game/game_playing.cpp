@@ -16,6 +16,7 @@
 #include "engine/game/sky_dome.h"
 #include "engine/game/thread_shares.h"
 #include "engine/render/quad_states.h"
+#include "engine/render/render_states.h"
 #include "engine/scene/drawing/daylight_glow.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/drawing/script_shaders.h"
@@ -339,6 +340,8 @@ void EndScriptRun(Session& session) {
     Flush2DBatch(device); // a script may have been stopped in the middle of its drawing
     Set2DBatchEffect(device, nullptr);
     SetScreenTarget(device);
+    SetRenderState(device, renderTarget, passRender);
+    SetRenderState(device, renderStencil, stencilOff);
     SetVertexBufferRedirect(device, false);
     device.autoCloneShaders = false;
     ChooseMainScene(session);

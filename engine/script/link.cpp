@@ -196,6 +196,7 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     function.name = target->name;
     function.parameters = target->parameters;
     function.isParallel = target->isParallel;
+    function.isEntry = target->isEntry;
     function.keptArguments = target->keptArguments;
     function.program = &program;
     ParseFunctionText(compiler, function, stream);

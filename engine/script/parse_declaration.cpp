@@ -452,9 +452,13 @@ bool ParseVariable(Scope& scope, const TypeName& type, size_t start) {
     return true;
 }
 
-// Words before a type, like static, const or unsigned, say nothing to us.
+// Words before a type, like static, const or unsigned, say nothing to us. One that stands alone on
+// its line is a mistake.
 size_t CountWordsBeforeType(const std::vector<ScriptToken>& tokens, size_t start) {
     for (size_t i = start; tokens[i].kind == ScriptTokenKind::Name; i++) {
+        if (i > start && tokens[i].startsLine) {
+            return 0;
+        }
         if (FindTypeName(tokens[i].text) != nullptr || tokens[i].text == "struct") {
             return i - start;
         }

@@ -294,6 +294,7 @@ void ParseActionStatement(ScriptParser& parser, std::vector<ScriptStatement>& st
     }
     if (!isAction) {
         if (!IsNext(parser, "~")) { // an old hint to the compiler
+            parser.position = start;
             ReportHerePlain(parser, "definition syntax error...", StatementText(parser, start));
         }
         SkipStatement(parser);
@@ -357,7 +358,7 @@ size_t FindFunctionName(const ScriptParser& parser) {
     size_t count = 0;
     while ((Ahead(parser, count).kind == ScriptTokenKind::Name ||
             (count > 0 && Ahead(parser, count).text == "*")) &&
-           (count < 2 || !Ahead(parser, count).startsLine ||
+           (count == 0 || !Ahead(parser, count).startsLine ||
             IsResultType(Ahead(parser, count - 1).text))) {
         count++;
     }
@@ -556,12 +557,28 @@ bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,
 void ParseFunctionText(ScriptCompiler& compiler, ScriptFunction& function,
                        ScriptSourceStream& stream) {
     ScriptParser parser = {compiler, *function.program, *stream.source, stream.position};
-    while (!IsAtEnd(parser) && !IsNext(parser, "{")) {
-        parser.position++;
-    }
     function.syntax = std::make_unique<ScriptFunctionSyntax>();
     parser.function = &function;
     compiler.compileFunctionName = function.name;
+    while (!IsAtEnd(parser) && !IsNext(parser, "{") && !Accept(parser, "(")) {
+        parser.position++;
+    }
+    if (!function.isEntry && !IsNext(parser, "{")) {
+        // Callers were compiled for the old parameters, so only their names can change.
+        auto parameters =
+            ParseParameterList(parser.source.tokens, parser.position, parser.program.structs);
+        const auto isSameType = [](const ScriptParameter& a, const ScriptParameter& b) {
+            return a.kind == b.kind && a.structIndex == b.structIndex;
+        };
+        if (!parameters || !std::ranges::equal(*parameters, function.parameters, isSameType)) {
+            StopParsing(parser, "error defining function...", function.name);
+            return;
+        }
+        function.parameters = std::move(*parameters);
+    }
+    while (!IsAtEnd(parser) && !IsNext(parser, "{")) {
+        parser.position++;
+    }
     ParseFunctionBody(parser);
     stream.position = parser.position;
 }

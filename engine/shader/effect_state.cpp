@@ -26,8 +26,9 @@ constexpr ErrorMessage messages[] = {
     {EffectErrorKind::Modifiers, "Syntax error on modifiers in line : %d : \"%s\""},
 };
 
-// "Blend(...)" of "Blend(float a,float b)".
+// "Blend(...)" of "Blend(float a,float b)" and of "(Blend(a,b))".
 std::string ShortFunctionSignature(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of('('), text.size()));
     const size_t parenthesis = text.find('(');
     return std::string(text.substr(0, parenthesis)) + (parenthesis == text.npos ? "" : "(...)");
 }

@@ -149,7 +149,14 @@ std::optional<HlslProblem> ReadOutline(const std::vector<HlslToken>& tokens,
 }
 
 // Mistakes on which glslang crashes instead of reporting them.
-std::optional<HlslProblem> FindFatalMistake(const std::vector<HlslToken>& tokens) {
+std::optional<HlslProblem> FindFatalMistake(const std::vector<HlslToken>& tokens,
+                                            std::string_view entryPoint) {
+    for (size_t k = 0; k + 1 < tokens.size(); ++k) {
+        if (tokens[k].text == entryPoint && tokens[k + 1].text != "(") {
+            return HlslProblem{tokens[k].offset,
+                               "'" + std::string(entryPoint) + "' : the entry point's name"};
+        }
+    }
     std::map<std::string_view, bool> matrices; // true: an array of them
     std::set<std::string_view> others;
     for (size_t k = 0; k + 2 < tokens.size(); ++k) {
@@ -286,7 +293,7 @@ PreparedHlsl PrepareHlsl(const HlslSource& source) {
         problem = ReadOutline(tokens, source.entryPoint, outline);
     }
     if (!problem) {
-        problem = FindFatalMistake(tokens);
+        problem = FindFatalMistake(tokens, source.entryPoint);
     }
     if (!problem && outline.entryBody == 0) {
         problem = {0, "'" + source.entryPoint + "' : no such function"};

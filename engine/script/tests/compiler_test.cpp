@@ -58,6 +58,9 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"void f() { vector v; v++; }",
          "In line 1, In function f, \"v\" -> [invalid operator...structure used as numerical]"},
         {"void f() { int a; a + 1; }", "In line 1, \"a+1\" -> [definition syntax error...]"},
+        {"void f() {\nlost\nint a; }", "In line 2, \"lost\" -> [definition syntax error...]"},
+        {"lost\nint a;", "In line 1, \"lost\" -> [definition syntax error...]"},
+        {"lost\nvoid f() { }", "In line 1, \"lost\" -> [definition syntax error...]"},
         {"void f() { while (1) { continue; } }",
          "In line 1, \"continue\" -> [definition syntax error...]"},
         {"void f() { else LOGi(1); }",
@@ -218,6 +221,14 @@ TEST_F(ScriptCompilerTest, ReplacesAFunctionWhileTheProgramLives) {
         RecompileScriptFunction(compiler, *program, "g", "int g(int a)\n{\nreturn b;\n}", 3));
     EXPECT_THAT(compiler.scriptCompileErrors, ElementsAre(HasSubstr("In line 2, In function g")));
     EXPECT_EQ(RunScriptFunction(context, f), 16);
+
+    // Its parameters can get other names, but no other types.
+    compiler.scriptCompileErrors.clear();
+    EXPECT_TRUE(RecompileScriptFunction(compiler, *program, "g", "int g(int b) { return b; }", 3));
+    EXPECT_EQ(RunScriptFunction(context, f), 1);
+    EXPECT_FALSE(
+        RecompileScriptFunction(compiler, *program, "g", "int g(float a) { return 5; }", 3));
+    EXPECT_EQ(RunScriptFunction(context, f), 1);
 }
 
 TEST_F(ScriptCompilerTest, ErrorsOfAReplacedFunctionNameTheLineOfTheScript) {

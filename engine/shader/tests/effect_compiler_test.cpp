@@ -127,6 +127,8 @@ TEST(EffectCompiler, ErrorsNameTheLine) {
              Case{"Out = foo;", "Variable undefined in line : 5 : 'Out=foo' unknown 'foo'"},
              Case{"Out = foo( Tex0, 1 );",
                   "Undefined function in line : 5 : 'Out=foo(Tex0,1)' unknown 'foo(...)'"},
+             Case{"Out = Tex0 / (foo(Tex0));",
+                  "Undefined function in line : 5 : 'Out=Tex0/(foo(Tex0))' unknown 'foo(...)'"},
              Case{"Out = max(Tex0,Tex0,1.0);",
                   "Problem with parameters in line : 5 : 'Out=max(Tex0,Tex0,1.0)' unknown "
                   "'Tex0,1.0'"},

@@ -149,6 +149,10 @@ TEST(Hlsl, MessagesNameThePlace) {
                   "float4 RenderPassPS0(float4 t : TEXCOORD0) : SV_Target\n{\n  float4 r0;\n"
                   "  r0 = f(-t);\n  return r0;\n}",
                   "(7,1): "},
+             Case{"cbuffer C { float4 RenderPassPS0; };\nfloat4 RenderPassPS0(float4 t : "
+                  "TEXCOORD0) : "
+                  "SV_Target\n{\n  return t;\n}",
+                  "(3,20): 'RenderPassPS0' : the entry point's name\n"},
              Case{"float4 RenderPassPS0(float4 t : FOG) : SV_Target\n{\n  return t;\n}",
                   "(3,29): 't' : unknown semantic\n"},
              Case{"Texture2D A;\nfloat4 RenderPassPS0(float4 t : TEXCOORD0) : SV_Target\n{\n"
