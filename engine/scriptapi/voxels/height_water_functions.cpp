@@ -22,6 +22,7 @@ void UpdateHeightWater(const ScriptCall& call) {
     for (const auto& [number, environment] : PhysicsOf(call).environments) {
         for (StaticMeshCollider& collider : environment->world.staticMeshes) {
             if (collider.object == water.get()) {
+                collider.tree.reset(); // its faces lie elsewhere now
                 RefreshStaticMeshCollider(collider);
                 collider.moving = true; // wakes in the next step what it touches
             }
