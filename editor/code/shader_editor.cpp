@@ -11,6 +11,7 @@
 #include "editor/projects/effect_files.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/scene_services.h"
+#include "engine/scene/packed_files.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "engine/text/code_files.h"
@@ -70,15 +71,11 @@ void SyncText(EditorProgram& program) {
         editor.fileRevision = editor.source.document.revision;
     }
     editor.savedRevision = editor.source.document.revision;
+    file.hasUnsavedText = editor.savedRevision != editor.fileRevision;
     if (editor.shownMessage != file.shaderMessageText) {
         editor.shownMessage = file.shaderMessageText;
         SetEditorText(editor.message, editor.shownMessage);
     }
-}
-
-bool HasUnsavedText(EditorProgram& program) {
-    const ShaderEditor& editor = Shader(program);
-    return editor.source.document.revision != editor.fileRevision;
 }
 
 Awaited<bool> AskToDropText() {
@@ -219,7 +216,7 @@ void ToggleShaderEditor(EditorProgram& program) {
 
 DialogFlow OpenShader(EditorProgram& program, std::string name) {
     SyncText(program);
-    if (HasUnsavedText(program) && !co_await AskToDropText()) {
+    if (File(program).hasUnsavedText && !co_await AskToDropText()) {
         co_return;
     }
     Session& session = CurrentSession(program);
@@ -251,8 +248,9 @@ void SaveShownShader(EditorProgram& program) {
         return;
     }
     Shader(program).fileRevision = Shader(program).source.document.revision;
+    file.hasUnsavedText = false;
     Session& session = CurrentSession(program);
-    RefreshWatchedPackedFiles(session);
+    session.project.hasChanges |= TakeBackExtractedFiles(CurrentScene(program));
     if (session.game->gameRunActive) {
         ReloadShader(session, path);
     }
@@ -260,7 +258,7 @@ void SaveShownShader(EditorProgram& program) {
 
 DialogFlow StepShownShader(EditorProgram& program, int direction) {
     SyncText(program);
-    if (!HasUnsavedText(program) || co_await AskToDropText()) {
+    if (!File(program).hasUnsavedText || co_await AskToDropText()) {
         StepEffectFile(CurrentSession(program), ShownScript(program).document.text, direction);
         RequestFrame(program);
     }

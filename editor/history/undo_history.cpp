@@ -180,7 +180,11 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     if (!slot.changesProject && !slot.changesShapePath && keep != KeepStep::Always) {
         return false;
     }
-    slot.restore = ChangedByStep(changes);
+    slot.restore = ChangedByStep(changes, history.last);
+    // While he paints or has a dialog open, the user may write scripts.
+    if (!slot.isCommand) {
+        slot.restore.scripts = slot.restore.files = false;
+    }
     const bool changesProject = slot.changesProject;
     const bool isVertexNudge =
         slot.isCommand && !slot.changesShapePath && IsVertexNudge(scene, slot.id);
@@ -195,7 +199,8 @@ void RevokeUndoStep(EditorProgram& program) {
         return;
     }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
-    slot.restore.camera = false; // the user may have looked around meanwhile
+    // The user may have looked around and gone on with a script meanwhile.
+    slot.restore.camera = slot.restore.scripts = false;
     GoBackTo(program, slot);
 }
 

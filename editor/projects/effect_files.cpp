@@ -46,7 +46,8 @@ std::string FindEffectFile(Session& session, std::string_view name) {
     if (editor.extractedFiles == nullptr) {
         editor.extractedFiles = std::make_shared<TemporaryFolder>(session.folders.cache);
     }
-    TakeBackExtractedFiles(scene); // before one of them is written anew
+    // Before one of them is written anew.
+    session.project.hasChanges |= TakeBackExtractedFiles(scene);
     return ExtractPackedFile(scene, name, editor.extractedFiles->Path());
 }
 
@@ -127,7 +128,7 @@ std::vector<std::string> FindEffectFileNames(std::string_view script) {
 
 void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {
     editor.text = text;
-    editor.isUtf8 = false;
+    editor.isUtf8 = editor.hasUnsavedText = false;
     editor.errorLine = -1;
     editor.shaderMessageText.clear();
     editor.shaderMessageFrames = 0;

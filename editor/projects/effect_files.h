@@ -18,7 +18,8 @@ struct EffectEditor {
     std::string currentEffectFilePath;
     std::string text;
     bool isUtf8 = false; // the file; see ReadCodeFile
-    int errorLine = -1;  // of the text, counted from 0; -1: none
+    bool hasUnsavedText = false;
+    int errorLine = -1; // of the text, counted from 0; -1: none
 
     std::string shaderMessageText;
     int shaderMessageFrames = 0; // that it is still shown for

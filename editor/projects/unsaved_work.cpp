@@ -2,6 +2,7 @@
 
 #include "editor/dialog_kit/dialog_flow.h"
 #include "editor/history/run_edit.h"
+#include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/project_opening.h"
@@ -40,9 +41,18 @@ Awaited<bool> SaveTab(EditorProgram& program, int tab) {
     });
 }
 
+bool HasUnsavedEffect(const EditorProgram& program, int tab) {
+    return program.tabs.tabs[tab]->session->editor->effects->hasUnsavedText;
+}
+
 DialogFlow SettleTabs(EditorProgram& program, std::vector<int> tabs, std::string action,
                       std::function<void()> goOn) {
     for (const int tab : tabs) {
+        if (HasUnsavedEffect(program, tab) &&
+            !co_await AskQuestion("Shaders Edit", "The shader has changes that aren't saved.",
+                                  action + " without saving")) {
+            co_return;
+        }
         if (!program.tabs.tabs[tab]->session->project.hasChanges) {
             continue;
         }
@@ -72,7 +82,7 @@ void AskAboutUnsavedWork(EditorProgram& program, std::string action, std::functi
 std::vector<int> TabsWithChanges(const EditorProgram& program) {
     std::vector<int> tabs;
     for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {
-        if (program.tabs.tabs[i]->session->project.hasChanges) {
+        if (program.tabs.tabs[i]->session->project.hasChanges || HasUnsavedEffect(program, i)) {
             tabs.push_back(i);
         }
     }

@@ -91,7 +91,7 @@ void RefreshWatchedPackedFiles(Session& session) {
     double& lastLook = SessionShare<PackedFileWatch>(session).lastLook;
     if (const double now = ClockSeconds(); lastLook == 0 || now - lastLook >= pauseSeconds) {
         lastLook = now;
-        TakeBackExtractedFiles(*session.scenes->mainScene);
+        session.project.hasChanges |= TakeBackExtractedFiles(*session.scenes->mainScene);
     }
 }
 
@@ -126,7 +126,7 @@ bool ReloadShaderInScene(SceneRecord& scene, std::string_view path) {
 }
 
 void ReloadShader(Session& session, std::string_view path) {
-    TakeBackExtractedFiles(*session.scenes->mainScene);
+    session.project.hasChanges |= TakeBackExtractedFiles(*session.scenes->mainScene);
     bool isSound = ReloadShaderInScene(*session.scenes->mainScene, path);
     for (const auto& secondary : session.scenes->secondaryScenes) {
         if (secondary != nullptr && secondary->scene != nullptr) {

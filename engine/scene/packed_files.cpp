@@ -32,13 +32,16 @@ std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::s
     return path;
 }
 
-void TakeBackExtractedFiles(SceneProject& scene) {
+bool TakeBackExtractedFiles(SceneProject& scene) {
+    bool isAnyChanged = false;
     for (PackedFile& file : scene.packedFiles) {
         auto data = file.extractedPath.empty() ? std::nullopt : ReadWholeFile(file.extractedPath);
         if (data && !std::ranges::equal(*data, file.data)) {
             file.data = std::move(*data);
+            isAnyChanged = true;
         }
     }
+    return isAnyChanged;
 }
 
 int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder) {

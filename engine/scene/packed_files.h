@@ -14,8 +14,8 @@ const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view nam
 // Writes the packed file of this name into the folder, for programs and people that need it there,
 // and returns its path. Empty: there is none, or it can't be written.
 std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::string_view folder);
-// The files that were changed there since are packed as they are now.
-void TakeBackExtractedFiles(SceneProject& scene);
+// The files that were changed there since are packed as they are now. False: there are none.
+bool TakeBackExtractedFiles(SceneProject& scene);
 
 // Packs the files that a script names between double quotes, as far as they lie in the project's
 // folder and none of the name is packed already. Returns how many there were.

@@ -66,6 +66,7 @@ TEST_F(EffectFilesTest, PackedFilesStayInAFolderOfTheirOwn) {
     ASSERT_TRUE(SaveTextFile(Editor().currentEffectFilePath, "edited"));
     ASSERT_TRUE(OpenEffectFile(session, "a.fx"));
     EXPECT_EQ(Editor().text, "edited");
+    EXPECT_TRUE(session.project.hasChanges);
 }
 
 TEST_F(DeviceTest, EffectEditorTellsWhatIsWrong) {

@@ -63,6 +63,37 @@ bool AreSameFiles(const PackedFile& a, const PackedFile& b) {
     return a.path == b.path && AreSameBytes(a.data, b.data);
 }
 
+const PackedFile* FindFile(const std::vector<PackedFile>& files, const std::string& path) {
+    const auto found = std::ranges::find(files, path, &PackedFile::path);
+    return found != files.end() ? &*found : nullptr;
+}
+
+// Those of `before`, but for what was packed, removed or changed since the step left `left`.
+std::vector<PackedFile> FilesBefore(const std::vector<PackedFile>& before,
+                                    const std::vector<PackedFile>& left,
+                                    const std::vector<PackedFile>& present) {
+    std::vector<PackedFile> files;
+    for (const PackedFile& file : before) {
+        const PackedFile* then = FindFile(left, file.path);
+        const PackedFile* now = FindFile(present, file.path);
+        if (now == nullptr && then != nullptr) {
+            continue;
+        }
+        // The present record also knows where the user edits the file.
+        const bool isPresent = now != nullptr && (then == nullptr || !AreSameFiles(*now, *then) ||
+                                                  AreSameFiles(*now, file));
+        files.push_back(isPresent ? *now : file);
+    }
+    for (const PackedFile& file : present) {
+        const PackedFile* then = FindFile(left, file.path);
+        if (FindFile(before, file.path) == nullptr &&
+            (then == nullptr || !AreSameFiles(file, *then))) {
+            files.push_back(file);
+        }
+    }
+    return files;
+}
+
 // ---- Plants
 
 bool AreSameForms(const KeptVegetation* a, const KeptVegetation* b) {
@@ -132,19 +163,31 @@ void RestoreLightmaps(SceneRecord& scene, const SnapshotContents& wanted) {
 
 // ---- Scenes
 
-void RestoreProject(SceneRecord& scene, const SnapshotContents& wanted,
-                    const SceneChanges& changes) {
+void RestoreProject(SceneRecord& scene, const SnapshotContents& wanted, const SceneChanges& changes,
+                    const RestoreOptions& options) {
+    const SnapshotContents* left = options.left.contents.get();
     static_cast<SceneLinks&>(scene) = wanted.links;
+    const std::array<int, 16> parameters = scene.scriptParameters;
     static_cast<KeptProject&>(scene) = wanted.project;
+    for (size_t i = 0; i < parameters.size(); i++) {
+        if (!options.files ||
+            (left != nullptr && parameters[i] != left->project.scriptParameters[i])) {
+            scene.scriptParameters[i] = parameters[i];
+        }
+    }
     static_cast<KeptDrawing&>(scene) = wanted.drawing;
     if (changes.keyframes || changes.tables) {
         RestoreTrack(scene.keyframeTrack, wanted.track);
     }
     if (changes.packedFiles) {
-        scene.packedFiles = wanted.packedFiles;
+        scene.packedFiles =
+            left == nullptr ? wanted.packedFiles
+                            : FilesBefore(wanted.packedFiles, left->packedFiles, scene.packedFiles);
     }
     for (size_t i = 0; changes.scripts && i < scene.scripts.size(); i++) {
-        scene.scripts[i] = *wanted.scripts[i];
+        if (left == nullptr || scene.scripts[i] == *left->scripts[i]) {
+            scene.scripts[i] = *wanted.scripts[i];
+        }
     }
     if (changes.thumbnail) {
         scene.thumbnailPng = *wanted.thumbnailPng;
@@ -247,11 +290,12 @@ SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
     SceneChanges changes = CompareSnapshots(present, snapshot);
     changes.camera &= options.camera;
     changes.scripts &= options.scripts;
+    changes.packedFiles &= options.files;
     changes.thumbnail &= options.thumbnail;
 
     // The tables come first: they renumber what the others put right.
     RestoreTables(scene, wanted.tables, present.contents->tables);
-    RestoreProject(scene, wanted, changes);
+    RestoreProject(scene, wanted, changes, options);
     RestoreEditing(scene, wanted, changes);
     if (changes.plants) {
         RestorePlants(scene, wanted.plants);

@@ -20,6 +20,7 @@
 // not part of it. It shares with the last one all that is the same, large arrays piece by piece.
 
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "engine/scene/object_ref.h"
@@ -75,10 +76,15 @@ struct RestoreOptions {
     bool camera = true;
     bool scripts = true;
     bool thumbnail = true;
+    bool files = true; // packed ones, and the parameters of scripts: games write both
+    // The scene as the step left it: scripts and files that were changed since then stay as they
+    // are. Fresh: nobody knows, and all come back.
+    SceneSnapshot left = {};
 };
 // These come back only if the step changed them.
-inline RestoreOptions ChangedByStep(const SceneChanges& step) {
-    return {step.camera, step.scripts, step.thumbnail};
+inline RestoreOptions ChangedByStep(const SceneChanges& step, SceneSnapshot left = {}) {
+    return {step.camera, step.scripts, step.thumbnail, step.packedFiles || step.settings,
+            std::move(left)};
 }
 
 // Makes the scene as it was, and returns what that changed. Objects that it still has stay where

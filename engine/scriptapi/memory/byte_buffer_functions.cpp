@@ -143,11 +143,19 @@ int32_t PassBuffer(ScriptCall& call) {
 
 // ---- Structures
 
+// The floats of one structure: behind an element or a member, those of its variable go on.
+std::span<float> StructureFloats(const ScriptCall& call, int argument) {
+    const std::span<float> floats = call.Floats(argument);
+    const int type = call.StructIndex(argument);
+    const size_t count = type < 0 ? 0 : call.Program().structs[type].byteSize / sizeof(float);
+    return floats.first(std::min(floats.size(), count));
+}
+
 int32_t MoveStruct(ScriptCall& call) {
     if (call.StructIndex(0) < 0 || call.StructIndex(0) != call.StructIndex(1)) {
         return call.Fail("Those must be same type.");
     }
-    CopyAtMost(call.Floats(0), call.Floats(1));
+    CopyAtMost(StructureFloats(call, 0), StructureFloats(call, 1));
     return 0;
 }
 
@@ -158,7 +166,8 @@ int32_t MoveStructOrText(ScriptCall& call) {
     }
     const ScriptText text = call.Bytes(toText ? 0 : 1);
     const std::span<char> bytes(text.data, static_cast<size_t>(text.size));
-    const std::span<std::byte> structure = std::as_writable_bytes(call.Floats(toText ? 1 : 0));
+    const std::span<std::byte> structure =
+        std::as_writable_bytes(StructureFloats(call, toText ? 1 : 0));
     if (!toText) {
         CopyAtMost(structure, bytes);
     } else if (text.writable) {

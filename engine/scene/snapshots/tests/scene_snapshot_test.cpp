@@ -274,6 +274,28 @@ TEST(SceneSnapshot, UndoLeavesTheOthersAlone) {
     EXPECT_EQ(Described(ChangesSince(before, scene)), "scripts camera");
 }
 
+TEST(SceneSnapshot, WhatWasWrittenSinceTheStepStays) {
+    OpenScene open;
+    SceneRecord& scene = open.scene;
+    scene.scripts = {"own", "second"};
+    scene.packedFiles = {{"a.shd", {'1'}}, {"b.shd", {'1'}}};
+    const SceneSnapshot before = TakeSnapshot(scene, {});
+    scene.scripts[0] = "template";
+    scene.packedFiles[1].data = {'2'};
+    const SceneSnapshot left = TakeSnapshot(scene, before);
+    const SceneChanges step = CompareSnapshots(before, left);
+
+    scene.scripts[1] = "typed later";
+    scene.packedFiles[0].data = {'3'};
+    scene.scriptParameters[2] = 42;
+    RestoreSnapshot(scene, before, ChangedByStep(step, left));
+    EXPECT_EQ(scene.scripts[0], "own");
+    EXPECT_EQ(scene.scripts[1], "typed later");
+    EXPECT_EQ(scene.packedFiles[0].data[0], '3');
+    EXPECT_EQ(scene.packedFiles[1].data[0], '1');
+    EXPECT_EQ(scene.scriptParameters[2], 42);
+}
+
 TEST(SceneSnapshot, WhatIsNoChange) {
     OpenScene open(decodeTexturesLater);
     SceneRecord& scene = open.scene;
