@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/texture_loading.h"
@@ -33,6 +34,18 @@ DetailsRequest RequestOf(const std::string& text) {
         request.bump += isForbidden ? 2 : 0;
     }
     return request;
+}
+
+// Pixels that were let go are there meanwhile. Slots that still wait for theirs are shown later.
+void ShowSlotAnew(SceneRecord& scene, int slot) {
+    if (IsSlotDeferred(scene, slot)) {
+        return;
+    }
+    SceneTextureSlot& texture = scene.textureSlots[slot];
+    SceneTextureSlot& bump = scene.bumpSlots[slot];
+    const ScopedValue picture(texture.picture, SlotPicture(SlotPixels(texture)));
+    const ScopedValue heights(bump.picture, SlotPicture(SlotPixels(bump)));
+    ShowDecodedSlot(scene, slot, 0);
 }
 
 } // namespace
@@ -78,7 +91,7 @@ void ApplyAddedTextureStorageModes(SceneRecord& scene) {
         const bool isUsed = scene.textureSlots[slot].used || scene.bumpSlots[slot].used;
         if (isUsed && (extra.textureDetailsRequest != before[slot].textureDetailsRequest ||
                        extra.bumpDetailsRequest != before[slot].bumpDetailsRequest)) {
-            ShowDecodedSlot(scene, slot, 0);
+            ShowSlotAnew(scene, slot);
         }
     }
 }

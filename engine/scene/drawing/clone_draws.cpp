@@ -391,8 +391,8 @@ bool DrawClones(ScenePass& pass, SceneRecord& scene) {
         std::array<int, textureStageCount>& stages = pass.device.selection.textureStages;
         const std::array<int, textureStageCount> before = stages;
         const bool isInFront = !ModeOf(clone).depthTest && pass.light == nullptr;
-        if (isInFront) {
-            SetRenderState(pass.device, renderDepth, depthOff);
+        if (isInFront) { // and the light of what is behind it stays there
+            SetRenderState(pass.device, renderDepth, depthAlways);
         }
         isAnyDrawn |= DrawClone(drawing, scene, i, skeletons);
         if (isInFront) {

@@ -5,6 +5,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/scene_textures.h"
 
 TEST(TextureStorageTags, DetailsThatTextsAskFor) {
     struct Case {
@@ -44,6 +45,7 @@ TEST(TextureStorageTags, ANewTextShowsLargeTexturesByPreviews) {
         object->faces[0].nt = static_cast<int16_t>(slot);
         AddAddedObject(scene, std::move(object));
     }
+    ReleaseLoadData(scene); // as after opening a project
     for (const char* text : {"TEXTURE COMPRESSED", ""}) {
         for (const auto& object : scene.addedObjects) {
             object->objectText = text;

@@ -146,8 +146,9 @@ int32_t GetLampOfWorldObject(ScriptCall& call) {
 }
 
 int32_t GetLampOfAddedObject(ScriptCall& call) {
-    const AddedObjectState* object = FindAddedState(call, 0);
-    return object != nullptr ? LampOfRoom(call, CurrentScene(call), object->room) : daylightNumber;
+    const Object3D* object = FindAddedObject(call, 0);
+    return object != nullptr ? LampOfRoom(call, CurrentScene(call), object->worldIndex)
+                             : daylightNumber;
 }
 
 int32_t GetLampOfClone(ScriptCall& call) {
