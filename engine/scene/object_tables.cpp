@@ -204,10 +204,10 @@ int NearestOther(const std::vector<std::unique_ptr<Object3D>>& objects, int obje
     return nearest == static_cast<int>(objects.size()) - 1 ? object : nearest;
 }
 
-void LimitSelection(SceneRecord& scene, int count) {
-    for (int& selected : scene.selectedObjectIndex) {
-        selected = std::min(selected, count - 1);
-    }
+// The second object stays the same one.
+void SelectAfterCurrent(SceneRecord& scene, int removed, int last, int nearest) {
+    scene.selectedObjectIndex[0] = nearest;
+    ObjectRemoval{removed, last}(scene.selectedObjectIndex[1]);
 }
 
 void SelectWithoutWorldObject(SceneRecord& scene, int object) {
@@ -502,8 +502,7 @@ void DeleteCurrentWorldObject(SceneRecord& scene) {
     }
     const int nearest = NearestOther(scene.worldObjects, object);
     RemoveWorldObject(scene, object);
-    scene.selectedObjectIndex[0] = nearest;
-    LimitSelection(scene, WorldObjectCount(scene));
+    SelectAfterCurrent(scene, object, WorldObjectCount(scene), nearest);
 }
 
 void DeleteCurrentAddedObject(SceneRecord& scene) {
@@ -514,8 +513,7 @@ void DeleteCurrentAddedObject(SceneRecord& scene) {
     const int nearest = NearestOther(scene.addedObjects, object);
     KeepShownShapes(scene, {scene.addedStates[object].id});
     RemoveAddedObject(scene, object);
-    scene.selectedObjectIndex[0] = nearest;
-    LimitSelection(scene, AddedObjectCount(scene));
+    SelectAfterCurrent(scene, object, AddedObjectCount(scene), nearest);
 }
 
 void DeleteObjects(SceneRecord& scene, std::span<const ObjectRef> objects) {

@@ -96,6 +96,7 @@ TEST(ObjectTables, SelectionAfterDeleting) {
              Case{deleteOther, false, 3, 4, 3, 4},
              // The nearest object is the last one, which moves into the free place.
              Case{DeleteCurrentWorldObject, false, 0, -1, 0, -1},
+             Case{DeleteCurrentWorldObject, false, 2, 4, 1, 2}, // the second object has moved
              Case{DeleteCurrentAddedObject, true, 3, -1, 2, -1},
              Case{DeleteCurrentAddedObject, true, 5, -1, 5, -1},
          }) {
