@@ -125,6 +125,17 @@ Vec3 CurrentPlace(const SceneRecord& scene) {
     return {objects[current]->x, objects[current]->y, objects[current]->z};
 }
 
+// Animated objects, from this one on, have all their places moved.
+template <typename Key>
+void MoveTracks(std::vector<ObjectTrack<Key>>& tracks, int first, const Vec3& offset) {
+    for (size_t i = first; i < tracks.size(); i++) {
+        tracks[i].start.position += offset;
+        for (Key& key : tracks[i].keys) {
+            key.position += offset;
+        }
+    }
+}
+
 // Objects that joined the scene stand beside the one that was current, and are selected now: the
 // added ones if there are any.
 void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
@@ -143,6 +154,8 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
     };
     move(scene.worldObjects, placement.worldObjects);
     move(scene.addedObjects, placement.addedObjects);
+    MoveTracks(scene.keyframeTrack.worldObjects, placement.worldObjects, offset);
+    MoveTracks(scene.keyframeTrack.addedObjects, placement.addedObjects, offset);
     // Their environment maps stayed in the file.
     for (int i = placement.addedObjects;
          placement.options.objectsOnly && i < AddedObjectCount(scene); i++) {
@@ -243,8 +256,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
 bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned flags) {
     Session& session = CurrentSession(program);
     SceneRecord& scene = *session.scenes->mainScene;
-    const bool merge = opening.options.merge && scene.sceneLoaded;
-    const Vec3 offset = merge ? CurrentPlace(scene) : Vec3{};
+    const bool merge = opening.options.merge;
     flags |= opening.options.textureDowngrade ? halvePictures : 0;
     const ProjectLoadOptions options = {.flags = flags,
                                         .merge = merge,
@@ -253,6 +265,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
                                             ShowLoadProgress(opening, text, fraction);
                                         }};
     StopPlaying(program);
+    const Vec3 offset = merge ? CurrentPlace(scene) : Vec3{}; // not where a game had it
     if (merge) {
         RecordUndoStep(program, CommandId::Load);
     } else {

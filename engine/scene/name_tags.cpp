@@ -127,6 +127,20 @@ std::string_view SourceNumberText(const TagLine& line) {
     return line.key.starts_with("IMPOSTOR") ? Behind(line.key, "IMPOSTOR") : "";
 }
 
+// Lines such as "[4] DLINK (MIDDLE)" join the object to another one.
+constexpr std::string_view linkWords[] = {"DLINK", "DPIVOT", "DBALL", "DSPRING"};
+
+bool HasLinkWord(std::string_view text) {
+    return std::ranges::any_of(linkWords,
+                               [text](std::string_view word) { return Has(text, word); });
+}
+
+// The part of the line that begins with the number of another object; empty: it names none.
+std::string_view ObjectNumberText(const TagLine& line) {
+    return HasLinkWord(line.whole) ? TextInsideBrackets(line.whole).value_or(std::string_view())
+                                   : SourceNumberText(line);
+}
+
 // What instances ask about all added objects. Found once for a scene full of them, whose tags
 // would else take time by the square of their number.
 struct PossibleSources {
@@ -349,13 +363,13 @@ void ParseAllNameTags(SceneRecord& scene) {
 }
 
 void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renumber) {
-    if (!Has(text, "IMPOSTOR")) {
+    if (!Has(text, "IMPOSTOR") && !HasLinkWord(text)) {
         return;
     }
     std::string renumbered;
     size_t copied = 0;
     ForEachTag(text, [&](const TagLine& line) {
-        const std::string_view rest = SourceNumberText(line);
+        const std::string_view rest = ObjectNumberText(line);
         const int source = ParseInt(rest, -1);
         const size_t digits = rest.find_first_of(allDigits);
         if (source < 0 || source >= maximumSceneObjects || digits == rest.npos) {

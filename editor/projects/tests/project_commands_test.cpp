@@ -131,6 +131,26 @@ TEST_F(ProjectOpeningTest, MergedObjectsStandBesideTheCurrentOne) {
     EXPECT_EQ(MarkedObjects(Scene()), (std::vector<ObjectRef>{{true, 1}, {true, 2}}));
 }
 
+TEST_F(ProjectOpeningTest, MergedObjectsMoveBesideTheCurrentOne) {
+    ASSERT_TRUE(Show(MakeProject({"table"})));
+    Scene().selectedObjectIndex[0] = 0;
+    Scene().worldObjects[0]->x = 10;
+    Project project = MakeProject({"bird"});
+    KeyframeTrack& track = project.scene->keyframeTrack;
+    ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(*project.scene), 1));
+    track.addedObjects[0].keys[1].position.x = 3;
+    ASSERT_TRUE(Show(std::move(project), {.merge = true}));
+    EXPECT_EQ(Scene().keyframeTrack.addedObjects[1].keys[1].position.x, 13);
+}
+
+// Nothing was drawn yet, but there is work to lose.
+TEST_F(ProjectOpeningTest, MergesKeepWhatANewProjectHas) {
+    Scene().scripts[0] = "void OPEN() {}";
+    ASSERT_TRUE(Show(MakeProject({"chair"}), {.merge = true}));
+    EXPECT_EQ(Scene().scripts[0], "void OPEN() {}");
+    EXPECT_EQ(CurrentSession(program).project.path, "");
+}
+
 // Without a current object they stay where their file has them, and are joined to the rooms there.
 TEST_F(ProjectOpeningTest, MergedRoomsAreJoinedToThoseBesideThem) {
     const auto projectAt = [](float x) {
