@@ -37,7 +37,7 @@ bool IsExterior(const Object3D& object) {
 }
 
 void Measure(Object3D& object) {
-    object.calcBox = CalculatedBox(object);
+    MeasureCalculatedBox(object);
     object.radius = ObjectRadius(object);
     ComputeBoxCentreAndHalfDiagonal(object);
 }
@@ -113,6 +113,10 @@ void ConnectNeighbours(SceneRecord& scene, const std::vector<bool>& isNew) {
 }
 
 } // namespace
+
+void MeasureCalculatedBox(Object3D& object) {
+    object.calcBox = CalculatedBox(object);
+}
 
 void ComputeObjectBounds(SceneRecord& scene) {
     ComputeWorldObjectBoxes(scene);

@@ -40,6 +40,9 @@ void ComputeWorldObjectBoxes(SceneRecord& scene);
 void UpdateWorldObjectBounds(SceneRecord& scene, std::span<const int> objects);
 void UpdateAddedObjectBounds(SceneRecord& scene, std::span<const int> objects);
 
+// The box of its calculated vertices as they are now.
+void MeasureCalculatedBox(Object3D& object);
+
 // Makes worldBoxes of the boxes as they are.
 void IndexWorldObjectBoxes(SceneRecord& scene);
 

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/transforms.h"
+#include "engine/scene/scene_bounds.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "platform/basics/hash.h"
@@ -44,6 +45,7 @@ bool IsCalculatedByPlace(SceneRecord& scene, ObjectRef object) {
 void UpdateMoved(SceneRecord& scene) {
     CalculatedPlaces& places = SceneRunShare<CalculatedPlaces>(scene);
     std::vector<Object3D*> moved;
+    bool haveRoomsMoved = false;
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
             Object3D& mesh = *(added ? scene.addedObjects : scene.worldObjects)[object.index];
@@ -53,6 +55,7 @@ void UpdateMoved(SceneRecord& scene) {
             const uint64_t origin = OriginOfCalculated(mesh);
             if (std::exchange(places.madeFrom[StateOf(scene, object).id], origin) != origin) {
                 moved.push_back(&mesh);
+                haveRoomsMoved |= !added && mesh.status != solidStatus;
             }
         }
     }
@@ -60,7 +63,14 @@ void UpdateMoved(SceneRecord& scene) {
         const Mat4 placement = StandingPlacement(*moved[i]);
         Mat4 rotation;
         TransformObjectByMatrices(*moved[i], placement, Mat4RotationPart(placement, rotation));
+        MeasureCalculatedBox(*moved[i]);
     });
+    if (haveRoomsMoved) {
+        IndexWorldObjectBoxes(scene);
+    }
+    if (!moved.empty()) {
+        UpdateAddedObjectBounds(scene, {}); // instances have the boxes of their sources
+    }
 }
 
 } // namespace

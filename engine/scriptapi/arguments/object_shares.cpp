@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "engine/game/secondary_scenes.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -74,7 +75,13 @@ std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
     const int source = SourceOfInstance(scene, object);
     auto copy = DuplicateObject3D(MeshOf(scene, {true, source >= 0 ? source : object}));
     const Object3D& placed = *scene.addedObjects[object];
-    PutObject(*copy, {{placed.x, placed.y, placed.z}, {placed.rx, placed.ry, placed.rz}});
+    ObjectPlace place = PlaceOf(placed);
+    if (placed.placedByMatrix) { // as physics leaves it
+        place.position = TranslationOf(placed.placementMatrix);
+        Mat4ToEulerDegrees(placed.placementMatrix, place.rotation.x, place.rotation.y,
+                           place.rotation.z);
+    }
+    PutObject(*copy, place);
     if (placed.name != "TAG") { // as all instances are named that scripts make
         copy->name = placed.name;
     }

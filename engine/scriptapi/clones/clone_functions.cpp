@@ -1,5 +1,7 @@
 // One clone: its place, its values, and how it is drawn.
 
+#include <unordered_map>
+
 #include "engine/mesh/measures.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_record.h"
@@ -83,13 +85,36 @@ void PlaceWithHeading(const ScriptCall& call, Clone& clone) {
     }
 }
 
+// A run share of each scene: how far down sources reach, each with the stamp of its shape.
+struct SourceDepths {
+    struct Depth {
+        uint64_t stamp = 0;
+        float lowestY = 0;
+    };
+    std::unordered_map<ObjectId, Depth> ofObject;
+};
+
+// Its box is as old as the last calculateAll.
+float LowestY(SceneRecord& scene, int object) {
+    const int source = SourceOfInstance(scene, object);
+    const ObjectRef shown = {true, source >= 0 ? source : object};
+    const uint64_t stamp = scene.addedObjects[shown.index]->changed.Stamp();
+    SourceDepths::Depth& depth =
+        SceneRunShare<SourceDepths>(scene).ofObject[StateOf(scene, shown).id];
+    if (depth.stamp != stamp) {
+        const Object3D& mesh = MeshOf(scene, shown);
+        depth = {stamp, mesh.vertices.empty() ? 0 : MaxVertexY(mesh)};
+    }
+    return depth.lowestY;
+}
+
 // Only the clones of added objects without keys are lifted onto the point.
 void PlaceOnGround(const ScriptCall& call, Clone& clone) {
-    const SceneRecord& scene = CurrentScene(call);
+    SceneRecord& scene = CurrentScene(call);
     if (clone.kind != CloneKind::AddedObject) {
         clone.position = GivenVector(call);
     } else if (IsAddedObject(scene, clone.source)) {
-        clone.position = GivenVector(call) - Vec3{0, scene.addedObjects[clone.source]->boxMax.y, 0};
+        clone.position = GivenVector(call) - Vec3{0, LowestY(scene, clone.source), 0};
     } else {
         call.Fail(noSuchAddedObject);
     }

@@ -4,6 +4,7 @@
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 
 namespace {
@@ -65,6 +66,7 @@ int32_t NearestShown(ScriptCall& call) {
 
 template <const Search& search>
 int32_t NearestToPoint(ScriptCall& call) {
+    UseCalculatedPlaces(*call.session, CurrentScene(call)); // for the boxes
     return FindNearest(CurrentScene(call), search, call.Vector(0));
 }
 
@@ -82,6 +84,7 @@ int32_t NearestToObject(ScriptCall& call) {
 
 template <int (*find)(const SceneRecord&, const Vec3&)>
 int32_t FindRoom(ScriptCall& call) {
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
     return find(CurrentScene(call), call.Vector(0));
 }
 
@@ -98,6 +101,7 @@ float DistanceBetween(ScriptCall& call) {
 
 template <ObjectFinder inner, ObjectFinder outer>
 int32_t IsInside(ScriptCall& call) {
+    UseCalculatedPlaces(*call.session, CurrentScene(call));
     const Object3D *a = inner(call, 0), *b = outer(call, 1);
     return a != nullptr && b != nullptr && IsObjectInsideBounds(*a, *b, 1);
 }
