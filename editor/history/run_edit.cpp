@@ -74,6 +74,7 @@ void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome)
                             [&program, shown = edit.get()] { ShowProgress(program, *shown); });
     }
     program.shares.Get<LongEdits>().running = std::move(edit);
+    NoteLongStep(program);
     program.workerDone = false;
 }
 

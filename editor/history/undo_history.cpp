@@ -181,7 +181,7 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
         return false;
     }
     slot.restore = ChangedByStep(changes, history.last);
-    // While he paints or has a dialog open, the user may write scripts.
+    // While he paints, has a dialog open or waits for long work, the user may write scripts.
     if (!slot.isCommand) {
         slot.restore.scripts = slot.restore.files = false;
     }
@@ -193,6 +193,12 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     return true;
 }
 
+void NoteLongStep(EditorProgram& program) {
+    if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
+        open->isCommand = false;
+    }
+}
+
 void RevokeUndoStep(EditorProgram& program) {
     UndoHistory& history = HistoryOf(program);
     if (!history.open || !CanRecordUndoStep(program)) {
@@ -200,7 +206,7 @@ void RevokeUndoStep(EditorProgram& program) {
     }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     // The user may have looked around and gone on with a script meanwhile.
-    slot.restore.camera = slot.restore.scripts = false;
+    slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
     GoBackTo(program, slot);
 }
 

@@ -31,6 +31,8 @@ enum class KeepStep { IfChanged, Always };
 // Brings what is computed from the scene up to date. False: nothing but the selection or the camera
 // has changed, so there is no step, unless it is always kept.
 bool CloseUndoStep(EditorProgram& program, KeepStep keep = KeepStep::IfChanged);
+// The open step's work goes on while the user writes: undo leaves his scripts and files alone.
+void NoteLongStep(EditorProgram& program);
 // The project is as it was when the step was opened.
 void RevokeUndoStep(EditorProgram& program);
 // Does so if only instances are selected and the step changed their own meshes, which nobody sees.

@@ -205,12 +205,17 @@ TEST_F(RunEditTest, LongWorkIsOneStepAndCancellingFreesTheEditorAtOnce) {
     EXPECT_THAT(Journal(), IsEmpty());
 
     RunEdit(program, 3, halve, options);
+    Scene().scripts[0] = "written meanwhile";
     *released = true;
     WaitForLongEdit(program);
     EXPECT_THAT(ends, ElementsAre(OutcomeKind::Refused, OutcomeKind::Cancelled, OutcomeKind::Done));
     EXPECT_EQ(FaceCount(Mesh(Sample::ball)), faces / 2);
     EXPECT_THAT(UndoStepIds(program), ElementsAre(3));
     EXPECT_THAT(Journal(), ElementsAre("HALVED"));
+
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(FaceCount(Mesh(Sample::ball)), faces);
+    EXPECT_EQ(Scene().scripts[0], "written meanwhile");
 }
 
 TEST_F(RunEditTest, TheUserAnswersQuestionsAndStopsLongWork) {
