@@ -16,8 +16,7 @@ struct PlayerWindow::State {
     uint32_t number = 0;
     GamePadReader pads;
     int pictureWidth = 0, pictureHeight = 0;
-    // Where MovePointer has put it, in the window and in the picture.
-    std::array<int, 2> movedTo = {-1, -1}, wanted = {};
+    std::array<int, 2> wanted = {}; // where MovePointer has put it last, in the picture
     bool endsByCtrlQ = false;
 
     bool EndsGame(const SDL_KeyboardEvent& event) const {
@@ -25,10 +24,17 @@ struct PlayerWindow::State {
         return event.repeat == 0 && (event.keysym.sym == SDLK_ESCAPE || (endsByCtrlQ && isCtrlQ));
     }
 
+    std::array<int, 2> WantedInWindow() const {
+        int width = 0, height = 0;
+        SDL_GetWindowSize(window, &width, &height);
+        return {wanted[0] * width / std::max(pictureWidth, 1),
+                wanted[1] * height / std::max(pictureHeight, 1)};
+    }
+
     // Games see the very place that they have chosen, though the window may be smaller than the
     // picture: else a view that follows the pointer's way from there would drift.
     void TakePointer(const SDL_MouseMotionEvent& event, GameInput& input) const {
-        if (movedTo == std::array{event.x, event.y}) {
+        if (WantedInWindow() == std::array{event.x, event.y}) {
             input.mouseX = wanted[0];
             input.mouseY = wanted[1];
             return;
@@ -167,12 +173,9 @@ void PlayerWindow::MovePointer(int x, int y, GameInput& input) {
     // The next frame may come before the window has heard of the move.
     input.mouseX = x;
     input.mouseY = y;
-    int width = 0, height = 0;
-    SDL_GetWindowSize(state->window, &width, &height);
     state->wanted = {x, y};
-    state->movedTo = {x * width / std::max(state->pictureWidth, 1),
-                      y * height / std::max(state->pictureHeight, 1)};
-    SDL_WarpMouseInWindow(state->window, state->movedTo[0], state->movedTo[1]);
+    const auto [left, top] = state->WantedInWindow();
+    SDL_WarpMouseInWindow(state->window, left, top);
 }
 
 bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {

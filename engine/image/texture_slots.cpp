@@ -407,7 +407,12 @@ void TakePngCopies(SceneTextures& textures) {
         return;
     }
     // First: what ends in between stays listed until the next frame.
-    std::erase_if(textures.pngEncodings, [](const auto& encoding) { return encoding->job.Done(); });
+    std::erase_if(textures.pngEncodings, [](const auto& encoding) {
+        if (encoding.use_count() == 1) {
+            encoding->job.Cancel(); // its slot got another picture
+        }
+        return encoding->job.Done();
+    });
     for (SceneTextureSlot& slot : textures.textureSlots) {
         if (slot.pngEncoding != nullptr && slot.pngEncoding->job.Done()) {
             FinishPngEncoding(slot);

@@ -24,8 +24,9 @@ std::unique_ptr<Object3D> TesselateRound(const Object3D& source, float amount);
 std::unique_ptr<Object3D> TesselateRoundSelected(const Object3D& source, float amount);
 
 // ---- Curved patches: each midpoint moves along the normal there, by as much as the edge leaves
-// the plane across its lower vertex, times the amount and divided by the object's radius. A
-// negative amount moves them outward, and a coarse mesh grows round when that is repeated.
+// the plane across its lower vertex, times the amount and divided by the object's radius, or by 1
+// if that is larger. A negative amount moves them outward, and a coarse mesh grows round when that
+// is repeated.
 
 // All faces, or with another mode than -1 those with this tag. Seams stay closed. Tags and marks
 // are cleared.

@@ -526,11 +526,9 @@ std::unique_ptr<Object3D> MergeVerticesByPlace(const Object3D& source, float dis
         RemoveInvalidGeometry(*prepared);
         return MergeVerticesByPlace(*prepared, distance);
     }
-    constexpr float anyMapDistance = 100;
     const AxisOrder order = FindOrderAlongLongestAxis(source);
     WeldRules rules;
     rules.distanceSquared = distance * distance;
-    rules.mapDistanceSquared = anyMapDistance * anyMapDistance;
     rules.order = &order;
     auto result = BuildWelded(source, FindWeldTargets(source, rules), order, HasThreeCorners,
                               CornerMaps::OfVertices);

@@ -380,6 +380,12 @@ void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renu
         if (newSource == source) {
             return;
         }
+        if (newSource < 0 && HasLinkWord(line.whole)) { // it would end all links behind it
+            const size_t lineStart = line.whole.data() - text.data();
+            renumbered += text.substr(copied, lineStart - copied);
+            copied = lineStart + line.whole.size();
+            return;
+        }
         const size_t start = rest.data() - text.data() + digits;
         renumbered += text.substr(copied, start - copied) + std::to_string(newSource);
         copied = std::min(text.find_first_not_of(allDigits, start), text.size());

@@ -25,8 +25,8 @@ void ParseObjectNameTags(SceneRecord& scene, int object);
 // ones.
 void ParseAllNameTags(SceneRecord& scene);
 
-// When added objects get other numbers: "IMPOSTOR 5" and "[5] DLINK" go on naming the same one, or
-// -1.
+// When added objects get other numbers: "IMPOSTOR 5" and "[5] DLINK" go on naming the same one. If
+// that is gone, the first names -1, and the second goes, too.
 void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renumber);
 
 // Whether a line of the object's text contains this one.

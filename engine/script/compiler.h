@@ -56,7 +56,7 @@ std::unique_ptr<ScriptProgram> CompileScript(ScriptCompiler& compiler, ScriptSta
                                              std::string_view text);
 
 // Replaces the code of a function while the game runs, but not during a call of it. The text holds
-// its header and its body; the parameters stay as they are. It starts in line `firstLine` of the
+// its header and its body; the parameters keep their types. It starts in line `firstLine` of the
 // script, from which run-time errors count; the compiler's messages count from 0. False: there were
 // errors, or there is no such function, and the old code stays.
 bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,

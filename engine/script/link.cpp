@@ -91,6 +91,7 @@ ScriptFunction* FindOwnFunction(ScriptProgram& program, std::string_view name) {
 }
 
 void SwapCode(ScriptFunction& a, ScriptFunction& b) {
+    std::swap(a.parameters, b.parameters); // they may have other names
     std::swap(a.variables, b.variables);
     std::swap(a.code, b.code);
     std::swap(a.lines, b.lines);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/animation/skeleton_storage.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
@@ -431,6 +432,9 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
             scene.worldSkeletons[placed.index] = std::move(object.skeleton);
         }
         firstPasted = firstPasted.value_or(placed);
+    }
+    if (pasted.added) {
+        KeepSourcesOfInstances(scene); // the new ones may have the name of a source
     }
     if (areSeveral) {
         scene.selectedObjectIndex.fill(

@@ -113,6 +113,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
     const ObjectId currentId = ObjectExists(scene, current) ? StateOf(scene, current).id : 0;
 
     ResetLightmapsAndBsp(scene);
+    ParseAllNameTags(scene); // instances have just forgotten their sources
     ClearObjectMarks(scene);
     std::array<int, 2> selected = {-1, 0};
     // The last object takes the place of a converted one, and comes next.

@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_objects.h"
@@ -41,6 +42,9 @@ Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
         return TooManyObjects(added);
     }
     MeshOf(edit.scene, *part).sceneId = group;
+    if (part->added) {
+        KeepSourcesOfInstances(edit.scene); // the part has the object's name
+    }
     return Done(line);
 }
 

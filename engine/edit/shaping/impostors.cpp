@@ -336,7 +336,7 @@ Outcome RestoreImpostors(Edit& edit) {
     if (!isAnyRestored) {
         return NothingToDo();
     }
-    ParseAllNameTags(scene);
+    KeepSourcesOfInstances(scene);
     return Done("RESTORE ALL IMPOSTORS");
 }
 

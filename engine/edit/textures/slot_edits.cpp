@@ -53,7 +53,6 @@ bool PutPicture(SceneRecord& scene, PixelMap map, ImageBuffer picture) {
     }
     SaveTextureSlotUndo(scene, map.slot);
     SceneTextureSlot& slot = SlotOf(scene, map);
-    FinishPngEncoding(slot);
     slot.picture = std::move(picture);
     slot.used = true;
     slot.generated = false;

@@ -135,11 +135,13 @@ TEST(NameTags, SourcesKeepTheirInstancesWhenNumbersChange) {
     text(2) = "IMPOSTORNAME \"added11\"";
     text(3) = "IMPOSTOR :  11 NOIMPOSTORBASED";
     text(4) = "INIT : [11] DPIVOTZ (THIS)\r\nSLINK ( 11)";
+    text(6) = "[5] DLINK (THIS)\nSLINK (THIS)";
 
     DeleteAddedObject(scene, 5);
     ParseAllNameTags(scene);
     EXPECT_EQ(text(0), "LOD 11\nIMPOSTOR 5\nDRAWLAST");
     EXPECT_EQ(text(4), "INIT : [5] DPIVOTZ (THIS)\r\nSLINK ( 11)") << "vertex 11";
+    EXPECT_THAT(text(6), testing::StartsWith("SLINK (THIS)"));
     for (const int object : {0, 1, 2, 3}) {
         EXPECT_EQ(scene.addedObjects[object]->impostorIndex, object == 1 ? -1 : 5) << object;
     }

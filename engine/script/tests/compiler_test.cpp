@@ -225,6 +225,7 @@ TEST_F(ScriptCompilerTest, ReplacesAFunctionWhileTheProgramLives) {
     // Its parameters can get other names, but no other types.
     compiler.scriptCompileErrors.clear();
     EXPECT_TRUE(RecompileScriptFunction(compiler, *program, "g", "int g(int b) { return b; }", 3));
+    EXPECT_EQ(program->functions[FindScriptFunction(*program, "g")]->parameters[0].name, "b");
     EXPECT_EQ(RunScriptFunction(context, f), 1);
     EXPECT_FALSE(
         RecompileScriptFunction(compiler, *program, "g", "int g(float a) { return 5; }", 3));

@@ -45,7 +45,7 @@ bool IsCalculatedByPlace(SceneRecord& scene, ObjectRef object) {
 void UpdateMoved(SceneRecord& scene) {
     CalculatedPlaces& places = SceneRunShare<CalculatedPlaces>(scene);
     std::vector<Object3D*> moved;
-    bool haveRoomsMoved = false;
+    bool hasWorldMoved = false;
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
             Object3D& mesh = *(added ? scene.addedObjects : scene.worldObjects)[object.index];
@@ -55,7 +55,7 @@ void UpdateMoved(SceneRecord& scene) {
             const uint64_t origin = OriginOfCalculated(mesh);
             if (std::exchange(places.madeFrom[StateOf(scene, object).id], origin) != origin) {
                 moved.push_back(&mesh);
-                haveRoomsMoved |= !added && mesh.status != solidStatus;
+                hasWorldMoved |= !added;
             }
         }
     }
@@ -65,7 +65,7 @@ void UpdateMoved(SceneRecord& scene) {
         TransformObjectByMatrices(*moved[i], placement, Mat4RotationPart(placement, rotation));
         MeasureCalculatedBox(*moved[i]);
     });
-    if (haveRoomsMoved) {
+    if (hasWorldMoved) {
         IndexWorldObjectBoxes(scene);
     }
     if (!moved.empty()) {

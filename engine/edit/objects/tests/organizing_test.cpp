@@ -111,6 +111,8 @@ TEST_F(Organizing, InstancesKeepTheShapeOfASourceThatGoes) {
         EXPECT_EQ(VertexBounds(mesh).min, VertexBounds(source).min);
     };
     const ObjectId ofCrate = StateOf(scene, Sample::instance).id;
+    Mesh(Sample::instance).name = "MINE";
+    Mesh(Sample::instance).objectText += "DRAWLAST";
     const ObjectId ofFlag = StateOf(scene, Sample::follower).id;
     const auto crate = DuplicateObject3D(Mesh(Sample::crate));
     const auto flag = DuplicateObject3D(Mesh(Sample::flag));
@@ -121,6 +123,18 @@ TEST_F(Organizing, InstancesKeepTheShapeOfASourceThatGoes) {
     MakeCurrent(scene, Sample::crate);
     ASSERT_TRUE(IsDone(DeleteSelection(edit, {.fromMenu = true})));
     check(ofCrate, *crate);
+    const Object3D& mine = Mesh(FindObjectById(scene, ofCrate).value());
+    EXPECT_EQ(mine.name, "MINE");
+    EXPECT_THAT(mine.objectText, testing::StartsWith("DRAWLAST"));
+}
+
+TEST_F(Organizing, InstancesStayWhenANamesakeIsConverted) {
+    Mesh(Sample::instance).objectText = "IMPOSTORNAME \"" + Mesh(Sample::crate).name + "\"";
+    ParseAllNameTags(scene);
+    Mesh(Sample::ball).name = Mesh(Sample::crate).name;
+    MakeCurrent(scene, Sample::ball);
+    ASSERT_TRUE(IsDone(ConvertToAdded(edit, false)));
+    EXPECT_EQ(Mesh(Sample::instance).impostorIndex, Sample::crate.index);
 }
 
 // Also where another object has the same name, or the selected one is an instance itself.
