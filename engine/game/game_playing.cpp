@@ -168,6 +168,11 @@ void RunEntry(Session& session, std::unique_ptr<ScriptFunction> ScriptProgram::*
     }
 }
 
+bool KeysMoveCamera(Session& session, SceneRecord& scene) {
+    return session.game->options.cameraAnimation && HasKeys(scene.keyframeTrack) &&
+           !SceneRunShare<AnimationSwitch>(scene).keyframeAnimationOff;
+}
+
 } // namespace
 
 void InitGameSession(Session& session, GameHost& host) {
@@ -241,19 +246,27 @@ bool RunGameFrame(Session& session) {
         left--;
         SetFrameStep(session, std::min(game.frameStepFactor, 1.0f));
     }
-    if (std::exchange(game.runStopRequest, goOn) == stopGame ||
-        StepSceneAnimation(session, *session.scenes->mainScene)) {
+    if (std::exchange(game.runStopRequest, goOn) == stopGame) {
         return StopGameRun(session);
     }
+    SceneRecord& scene = *session.scenes->mainScene;
+    if (!KeysMoveCamera(session, scene)) {
+        RunShare<CameraRules>(session).animated.reset(); // a secondary scene's, in the last frame
+    }
     TellAnimationKey(session);
-    CopyObjectRadii(*session.scenes->mainScene);
+    CopyObjectRadii(scene);
     RunGameHooks(session, GameMoment::BeforeLoop);
     if (game.options.executeScript || !session.host->isPlayer) {
         RunEntry(session, &ScriptProgram::LOOP);
     }
-    RunObjectMethods(session, *session.scenes->mainScene);
+    RunObjectMethods(session, scene);
+    // After LOOP, so that the moment that it chooses is seen in this frame.
+    const bool isOver = !HasFailed(session) && StepSceneAnimation(session, scene);
     FinishScriptFrame(session);
-    return !StopGameOnScriptError(session);
+    if (StopGameOnScriptError(session)) {
+        return false;
+    }
+    return !isOver || StopGameRun(session);
 }
 
 void DrawGameView(Session& session) {
@@ -367,19 +380,16 @@ bool StepSceneAnimation(Session& session, SceneRecord& scene) {
     animated.cameraAnimationOption = game.options.cameraAnimation;
     animated.animationDisabled = SceneRunShare<AnimationSwitch>(scene).keyframeAnimationOff;
     animated.gameRunActive = true;
-    const bool isMain = &scene == session.scenes->mainScene.get();
-    const auto play = isMain ? PlayAnimationFrame : PlaySceneAnimationFrame;
+    const auto play =
+        &scene == session.scenes->mainScene.get() ? PlayAnimationFrame : PlaySceneAnimationFrame;
     if (play(scene.keyframeTrack, animated, game.frameDT, game.frameStepFactor,
              game.options.singlePlay)) {
         return true;
     }
     ForgetSetMorphs(scene);
     ShowAnimatedMorphs(scene, animated.morphs);
-    const bool movesCamera = animated.cameraAnimationOption && !animated.animationDisabled &&
-                             HasKeys(scene.keyframeTrack);
-    if (movesCamera || isMain) {
-        RunShare<CameraRules>(session).animated =
-            movesCamera ? std::optional(animated.camera) : std::nullopt;
+    if (KeysMoveCamera(session, scene)) {
+        RunShare<CameraRules>(session).animated = animated.camera;
     }
     return false;
 }

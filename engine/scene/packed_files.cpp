@@ -28,16 +28,17 @@ std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::s
     if (path.empty() || !SaveWholeFile(path, file.data, Durability::Scratch)) {
         return {};
     }
-    file.extractedPath = path;
+    file.extracted = {path, file.data};
     return path;
 }
 
 bool TakeBackExtractedFiles(SceneProject& scene) {
     bool isAnyChanged = false;
     for (PackedFile& file : scene.packedFiles) {
-        auto data = file.extractedPath.empty() ? std::nullopt : ReadWholeFile(file.extractedPath);
-        if (data && !std::ranges::equal(*data, file.data)) {
-            file.data = std::move(*data);
+        ExtractedCopy& copy = file.extracted;
+        auto bytes = copy.path.empty() ? std::nullopt : ReadWholeFile(copy.path);
+        if (bytes && !std::ranges::equal(*bytes, copy.bytes)) {
+            file.data = copy.bytes = std::move(*bytes);
             isAnyChanged = true;
         }
     }

@@ -68,10 +68,16 @@ struct Vegetal {
 
 // ---- Files stored in the project
 
+// The copy outside the project that the user edits.
+struct ExtractedCopy {
+    std::string path;  // empty: there is none
+    SharedBytes bytes; // as it was last written or read; else it was edited since
+};
+
 struct PackedFile {
     std::string path; // as the project names it
     SharedBytes data;
-    std::string extractedPath = {}; // where the user edits it; empty: nowhere
+    ExtractedCopy extracted = {};
 };
 
 // ---- Shares

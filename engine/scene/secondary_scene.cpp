@@ -58,7 +58,11 @@ void RemoveSecondaryScene(Scenes& scenes, int slot) {
 }
 
 void RegisterSecondaryScene(SceneDrawing& scene, SecondaryScene& secondary) {
-    scene.registeredSecondaryScenes.push_back(&secondary);
+    // Scripts may do it in each frame.
+    if (std::ranges::find(scene.registeredSecondaryScenes, &secondary) ==
+        scene.registeredSecondaryScenes.end()) {
+        scene.registeredSecondaryScenes.push_back(&secondary);
+    }
 }
 
 void UnregisterSecondaryScene(SceneDrawing& scene, const SecondaryScene& secondary) {

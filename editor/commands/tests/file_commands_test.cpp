@@ -190,11 +190,13 @@ TEST_F(FileCommands, DataFilesAreRenewedAndNoneIsLost) {
     ASSERT_TRUE(SaveTextFile(Path("a.txt"), "new") && SaveTextFile(Path("unnamed.txt"), ""));
     const auto old = [] { return SharedBytes(std::vector<uint8_t>(1)); };
     Scene().packedFiles = {{"a.txt", old()}, {"gone.txt", old()}, {"unnamed.txt", old()}};
+    Scene().packedFiles[0].extracted.path = "open in the effect editor";
     Scene().scripts[0] = R"(f("a.txt", "missing.txt", "/etc/passwd");)";
     RunCommand(16015);
     EXPECT_EQ(TakeMessages(), "2 Files Included in OVQ File.");
     EXPECT_EQ(Scene().packedFiles.at(0).path, "gone.txt");
     EXPECT_EQ(Scene().packedFiles.at(1).data.size(), 3U);
+    EXPECT_EQ(Scene().packedFiles.at(1).extracted.path, "open in the effect editor");
     RunCommand(16014);
     EXPECT_TRUE(Scene().packedFiles.empty());
 }

@@ -59,7 +59,7 @@ TEST_F(EffectFilesTest, PackedFilesStayInAFolderOfTheirOwn) {
     ASSERT_TRUE(OpenEffectFile(session, "a.fx"));
     EXPECT_EQ(Editor().text, "pack");
     EXPECT_EQ(ReadTextFile(folder + "/a.fx"), "a.fx");
-    EXPECT_EQ(Editor().currentEffectFilePath, scene.packedFiles[0].extractedPath);
+    EXPECT_EQ(Editor().currentEffectFilePath, scene.packedFiles[0].extracted.path);
     EXPECT_TRUE(Editor().currentEffectFilePath.starts_with(Editor().extractedFiles->Path()));
     EXPECT_FALSE(OpenEffectFile(session, ".."));
 

@@ -11,8 +11,12 @@
 
 namespace {
 
+std::string NameOf(const PackedFile& file) {
+    return FileNameOfPath(file.path);
+}
+
 bool IsAmong(const std::vector<std::string>& names, const PackedFile& file) {
-    return std::ranges::find(names, FileNameOfPath(file.path)) != names.end();
+    return std::ranges::find(names, NameOf(file)) != names.end();
 }
 
 } // namespace
@@ -38,10 +42,17 @@ Outcome ClearIncludedFiles(Edit& edit) {
 Outcome IncludeScriptDataFiles(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::string& folder = edit.bench.projectFolder;
+    const std::vector<PackedFile> earlier = scene.packedFiles;
     std::erase_if(scene.packedFiles, [&](const PackedFile& file) {
         return FileExists(ResolvePathInside(folder, file.path));
     });
     PackQuotedFiles(scene, scene.scripts[0], folder);
+    for (PackedFile& file : scene.packedFiles) {
+        const auto old = std::ranges::find(earlier, FileNameOfPath(file.path), NameOf);
+        if (old != earlier.end()) {
+            file.extracted = old->extracted; // still open in the effect editor
+        }
+    }
     return DoneWithMessage(std::to_string(scene.packedFiles.size()) +
                            " Files Included in OVQ File.");
 }

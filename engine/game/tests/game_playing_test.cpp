@@ -66,7 +66,7 @@ TEST(GamePlaying, ScriptsSeeTheEnginesNumbers) {
     // The user's choices.
     RunShare<PanelLevels>(game.session).highlight = 4;
     EXPECT_TRUE(StopGameRun(game.session));
-    EXPECT_THAT(game.logged, ElementsAre("16", "4", "2", "0", "1", "2"));
+    EXPECT_THAT(game.logged, ElementsAre("16", "4", "2", "0", "0", "1"));
     EXPECT_EQ(glow.glowLevel, 2);
     EXPECT_EQ(glow.highlightLevel, 4);
     EXPECT_EQ(scene.keyframeTrack.animationSpeed, KeyframeTrack().animationSpeed);

@@ -172,7 +172,7 @@ void DrawGlows(const SceneRecord& scene, const EnvironmentView& view,
                           .depthOffset = glowDepthOffset,
                           .color = (color + Vec3{1, 1, 1}) * 0.5f});
     };
-    for (int i = 0; i < std::min(device.lightCount, deviceLightCount); i++) {
+    for (int i = 0; i < std::min(scene.lightCount, deviceLightCount); i++) {
         drawLamp(device.lights[i].position, device.lights[i].color);
     }
     for (const PassLight& lamp : lamps) {
@@ -193,6 +193,7 @@ void DrawView(const ScenePass& outer, const EnvironmentView& view) {
     SceneRecord& scene = outer.scene;
     const FramesScope frames(scene);
     const ScopedValue noViewsWithin(scene.drawEachEnviro, false);
+    const ScopedValue lampsOn(scene.lightCount, scene.renderDrawLights ? scene.lightCount : 0);
     const ScopedValue textures(outer.device.textures, outer.textures);
     const ScopedValue lightmaps(outer.device.lightmaps, outer.lightmaps);
     ScenePass pass = PassOfView(outer);

@@ -156,7 +156,7 @@ void DrawLampGlows(ScenePass& pass, const Mirror& mirror, int lampCount) {
         glowSize * glowScreenWidth / static_cast<float>(std::max(device.screenWidth, 1));
     for (int lamp = 0; lamp < std::min(lampCount, deviceLightCount); lamp++) {
         const Vec3 place = device.lights[lamp].position;
-        const bool isLamp = lamp >= device.lightCount || IsSceneLight(pass.scene, lamp);
+        const bool isLamp = lamp >= device.lightCount || LightOfScene(pass, lamp).attenuation >= 0;
         if (isLamp && IsBefore(mirror, place)) {
             DrawGlow(device, {.place = place, .size = size, .depthOffset = 0});
         }

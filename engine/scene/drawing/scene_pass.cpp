@@ -122,7 +122,8 @@ PassLight LightOfScene(const ScenePass& pass, int number) {
     if (number == daylightNumber) {
         return DaylightOfScene(pass);
     }
-    if (!IsSceneLight(pass.scene, number)) {
+    const bool isOff = pass.isMirrored && !pass.scene.renderDrawLights;
+    if (isOff || !IsSceneLight(pass.scene, number)) {
         return {.attenuation = -1};
     }
     const DeviceLight& light = pass.device.lights[number];

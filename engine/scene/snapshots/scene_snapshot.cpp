@@ -79,10 +79,11 @@ std::vector<PackedFile> FilesBefore(const std::vector<PackedFile>& before,
         if (now == nullptr && then != nullptr) {
             continue;
         }
-        // The present record also knows where the user edits the file.
-        const bool isPresent = now != nullptr && (then == nullptr || !AreSameFiles(*now, *then) ||
-                                                  AreSameFiles(*now, file));
+        const bool isPresent = now != nullptr && (then == nullptr || !AreSameFiles(*now, *then));
         files.push_back(isPresent ? *now : file);
+        if (now != nullptr) {
+            files.back().extracted = now->extracted; // not undone
+        }
     }
     for (const PackedFile& file : present) {
         const PackedFile* then = FindFile(left, file.path);

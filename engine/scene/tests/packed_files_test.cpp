@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/files/files.h"
+#include "platform/files/program_folders.h"
 
 TEST(PackedFiles, FoundByName) {
     SceneProject scene;
@@ -14,6 +15,22 @@ TEST(PackedFiles, FoundByName) {
     EXPECT_EQ(FindPackedFile(scene, "c.png"), &files[2]);
     EXPECT_EQ(FindPackedFile(scene, "x/c.png"), &files[3]);
     EXPECT_EQ(FindPackedFile(scene, "A.png"), nullptr);
+}
+
+// What is packed anew stays, until somebody edits the copy again.
+TEST(PackedFiles, OnlyEditedCopiesComeBack) {
+    const TemporaryFolder folder(testing::TempDir());
+    SceneProject scene;
+    scene.packedFiles = {{"a.fx", {'o', 'l', 'd'}}};
+    const std::string path = ExtractPackedFile(scene, "a.fx", folder.Path());
+    const SharedBytes updated = {'n', 'e', 'w'};
+    scene.packedFiles[0].data = updated;
+    EXPECT_FALSE(TakeBackExtractedFiles(scene));
+    EXPECT_EQ(scene.packedFiles[0].data, updated);
+    ASSERT_TRUE(SaveTextFile(path, "mine"));
+    EXPECT_TRUE(TakeBackExtractedFiles(scene));
+    EXPECT_EQ(scene.packedFiles[0].data, (SharedBytes{'m', 'i', 'n', 'e'}));
+    EXPECT_FALSE(TakeBackExtractedFiles(scene));
 }
 
 // Whoever opens a project of others must not send off his own files with it.

@@ -37,8 +37,7 @@ TEST(SecondaryScene, Registration) {
     RegisterSecondaryScene(scene, a);
     RegisterSecondaryScene(scene, b);
     RegisterSecondaryScene(scene, a);
-    UnregisterSecondaryScene(scene, a);
-    EXPECT_EQ(scene.registeredSecondaryScenes, (std::vector<SecondaryScene*>{&b, &a}));
+    EXPECT_EQ(scene.registeredSecondaryScenes, (std::vector<SecondaryScene*>{&a, &b}));
     UnregisterSecondaryScene(scene, a);
     UnregisterSecondaryScene(scene, a);
     EXPECT_EQ(scene.registeredSecondaryScenes, (std::vector<SecondaryScene*>{&b}));

@@ -104,6 +104,15 @@ TEST_F(ScenePasses, ScenesInsideTheScene) {
     EXPECT_EQ(device.textures, table);
 }
 
+TEST_F(ScenePasses, LampsThatAreOffAreDarkInMirrors) {
+    AddLamp({0, 0, 0}, {1, 1, 1}, 1, 100);
+    ScenePass pass(state, scene);
+    pass.isMirrored = true;
+    EXPECT_GT(LightOfScene(pass, 0).attenuation, 0);
+    scene.renderDrawLights = false;
+    EXPECT_LT(LightOfScene(pass, 0).attenuation, 0);
+}
+
 TEST_F(ScenePasses, LightsReachObjects) {
     AddLamp({0, 0, 0}, {1, 1, 1}, 0.7f, 12);
     ScenePass pass(state, scene);

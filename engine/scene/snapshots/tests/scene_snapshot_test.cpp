@@ -287,12 +287,14 @@ TEST(SceneSnapshot, WhatWasWrittenSinceTheStepStays) {
 
     scene.scripts[1] = "typed later";
     scene.packedFiles[0].data = {'3'};
+    scene.packedFiles[1].extracted.path = "copy of b.shd";
     scene.scriptParameters[2] = 42;
     RestoreSnapshot(scene, before, ChangedByStep(step, left));
     EXPECT_EQ(scene.scripts[0], "own");
     EXPECT_EQ(scene.scripts[1], "typed later");
     EXPECT_EQ(scene.packedFiles[0].data[0], '3');
     EXPECT_EQ(scene.packedFiles[1].data[0], '1');
+    EXPECT_EQ(scene.packedFiles[1].extracted.path, "copy of b.shd");
     EXPECT_EQ(scene.scriptParameters[2], 42);
 }
 

@@ -47,6 +47,16 @@ TEST(KeyframeFunctions, InterpolateUntilAWrittenKeyHolds) {
     EXPECT_EQ(StaticKeyFlag(game.scene.keyframeTrack, 3), 0);
 }
 
+TEST(KeyframeFunctions, LoopChoosesTheMomentOfItsFrame) {
+    TestGame game;
+    GiveAnimation(game.scene);
+    game.session.game->fixedFrameStep = 1;
+    game.Compile("void OPEN() { } void LOOP() { setDT(5); } void CLOSE() { }");
+    game.Start();
+    game.Frames(1);
+    EXPECT_NEAR(game.scene.addedObjects[1]->x, 5.01f, 0.001f);
+}
+
 TEST(BoneNames, MeetTheTextsOfScripts) {
     TestGame game;
     game.scene.worldSkeletons[1]->bones[1].name = "t\u00eate";
