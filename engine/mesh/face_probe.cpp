@@ -54,16 +54,14 @@ bool MeetsTriangle(const FaceProbe& probe, const std::array<Vec3, 3>& corners, f
     if (!(std::fabs(determinant) >= TINY_EPSILON * size)) {
         return false;
     }
-    // The edges reach a little farther, as rounding may leave a gap between two triangles.
-    constexpr float edgeSlack = 1e-5f; // of the triangle's size
     const Vec3 offset = probe.from - corners[0];
     const float u = Vec3Dot(offset, p) / determinant;
-    if (!(u >= -edgeSlack && u <= 1 + edgeSlack)) {
+    if (!(u >= -triangleSlack && u <= 1 + triangleSlack)) {
         return false;
     }
     const Vec3 q = Cross(offset, edge1);
     const float v = Vec3Dot(probe.direction, q) / determinant;
-    if (!(v >= -edgeSlack && u + v <= 1 + edgeSlack)) {
+    if (!(v >= -triangleSlack && u + v <= 1 + triangleSlack)) {
         return false;
     }
     distance = Vec3Dot(edge2, q) / determinant;

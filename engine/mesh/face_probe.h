@@ -20,6 +20,10 @@ struct FaceProbe {
 };
 FaceProbe MakeFaceProbe(const Vec3& from, const Vec3& to, float endSlack = 0);
 
+// How much farther than its edges a triangle reaches, of its size: rounding may leave a gap between
+// two of them.
+constexpr float triangleSlack = 1e-5f;
+
 // The Moeller-Trumbore test: whether the segment meets the triangle, from either side, and at
 // which distance from its start. Edges and corners belong to the triangle, which may be as small as
 // it likes. One that the segment nearly runs along isn't met.

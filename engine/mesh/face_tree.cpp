@@ -404,8 +404,6 @@ unsigned ChildrenMet(const FaceTree::Node& node, const WideProbe& probe) {
     return ChildrenMet(node, probe, entry);
 }
 
-constexpr float edgeSlack = 1e-5f; // as MeetsTriangle has it
-
 // One bit for each triangle that the segment meets.
 unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
                       std::array<float, FaceTree::width>& distances) {
@@ -414,7 +412,7 @@ unsigned TrianglesMet(const FaceTree::Leaf& leaf, const WideProbe& probe,
                       Load(leaf.corners[first + 2])};
     };
     const Lanes zero = Spread(0.0f), one = Spread(1.0f);
-    const Lanes least = Spread(-edgeSlack), most = Spread(1 + edgeSlack);
+    const Lanes least = Spread(-triangleSlack), most = Spread(1 + triangleSlack);
     const Lanes3 corner0 = corner(0);
     const Lanes3 edge1 = corner(3) - corner0;
     const Lanes3 edge2 = corner(6) - corner0;
@@ -453,8 +451,8 @@ inline unsigned TrianglesSeen(const FaceTree::Leaf& leaf, const WideProbe& probe
     const Lanes distance = Dot(edge2, q) * inverse;
     _mm_storeu_ps(distances.data(), distance.low);
     _mm_storeu_ps(distances.data() + 4, distance.high);
-    const Lanes least = Spread(-edgeSlack);
-    return NotAbove(least, Min(u, v)) & NotAbove(u + v, Spread(1 + edgeSlack)) &
+    const Lanes least = Spread(-triangleSlack);
+    return NotAbove(least, Min(u, v)) & NotAbove(u + v, Spread(1 + triangleSlack)) &
            NotAbove(Spread(0.0f), distance) & NotAbove(distance, probe.length);
 }
 

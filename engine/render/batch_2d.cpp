@@ -1,7 +1,5 @@
 #include "engine/render/batch_2d.h"
 
-#include <emmintrin.h>
-
 #include <algorithm>
 #include <cassert>
 #include <cmath>
@@ -188,16 +186,8 @@ std::array<TexturedVertex, 4> QuadVertices(const RenderDevice& device, const Cor
     return {vertex(0), vertex(1), vertex(2), vertex(3)};
 }
 
-// As PackVertexColor, which takes a quarter of the time that a quad needs.
-PackedColor PackColor(float r, float g, float b, float a) {
-    const __m128 scaled = _mm_mul_ps(_mm_setr_ps(r, g, b, a), _mm_set1_ps(255));
-    const __m128i bytes = _mm_and_si128(_mm_cvttps_epi32(scaled), _mm_set1_epi32(255));
-    const __m128i shorts = _mm_packs_epi32(bytes, bytes);
-    return static_cast<PackedColor>(_mm_cvtsi128_si32(_mm_packus_epi16(shorts, shorts)));
-}
-
 std::array<PackedColor, 4> OneColor(float r, float g, float b, float a) {
-    const PackedColor color = PackColor(r, g, b, a);
+    const PackedColor color = PackVertexColor(r, g, b, a);
     return {color, color, color, color};
 }
 

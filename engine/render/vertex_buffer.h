@@ -18,6 +18,8 @@
 // Nothing here waits for the GPU or talks to it: the next draw uploads what changed. So buffers can
 // be filled on any thread, as long as each is used by one at a time.
 
+#include <emmintrin.h>
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -77,10 +79,11 @@ VertexFormat VertexFormatOfCode(int code);
 // A colour as vertices hold it, with red in the lowest byte. Numbers above 1 start again at 0, as
 // in stored objects.
 inline uint32_t PackVertexColor(float r, float g, float b, float a) {
-    const auto byte = [](float value) {
-        return static_cast<uint32_t>(TruncateToInt(value * 255)) & 0xFF;
-    };
-    return byte(r) | byte(g) << 8 | byte(b) << 16 | byte(a) << 24;
+    // All at once: else it takes a quarter of the time that a quad needs.
+    const __m128 scaled = _mm_mul_ps(_mm_setr_ps(r, g, b, a), _mm_set1_ps(255));
+    const __m128i bytes = _mm_and_si128(_mm_cvttps_epi32(scaled), _mm_set1_epi32(255));
+    const __m128i shorts = _mm_packs_epi32(bytes, bytes);
+    return static_cast<uint32_t>(_mm_cvtsi128_si32(_mm_packus_epi16(shorts, shorts)));
 }
 
 // Triangles that are drawn with the same textures.

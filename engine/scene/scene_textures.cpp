@@ -57,8 +57,7 @@ void ClearUndo(std::vector<SceneTextureSlot>& undo, int slot) {
     }
 }
 
-void SaveUndo(std::vector<SceneTextureSlot>& undo, SceneTextureSlot& slot, int index) {
-    FinishPngEncoding(slot);
+void SaveUndo(std::vector<SceneTextureSlot>& undo, const SceneTextureSlot& slot, int index) {
     undo.resize(textureSlotCount);
     undo[index] = slot.used ? slot : SceneTextureSlot();
 }

@@ -219,7 +219,9 @@ Outcome UndoTextureChange(Edit& edit, int slot) {
     for (const bool isBump : {false, true}) {
         auto& undo = isBump ? scene.bumpSlotUndo : scene.textureSlotUndo;
         if (IsTextureSlot(slot) && !undo.empty() && undo[slot].used) {
-            (isBump ? scene.bumpSlots : scene.textureSlots)[slot] = std::exchange(undo[slot], {});
+            SceneTextureSlot& back = (isBump ? scene.bumpSlots : scene.textureSlots)[slot];
+            back = std::exchange(undo[slot], {});
+            FinishPngEncoding(back); // the scene may wait for none any more
             ShowPicture(scene, {slot, isBump});
             isBack = true;
         }
