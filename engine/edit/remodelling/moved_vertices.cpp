@@ -10,8 +10,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
-#include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
@@ -28,9 +27,7 @@ void RandomizeVertices(Object3D& mesh, float strength, RandomCursor& random) {
     const Vec3 size = bounds.max - bounds.min;
     const auto [smallest, largest] = std::minmax({size.x, size.y, size.z});
     const float reach = (2 * smallest + largest) * partOfSize * strength;
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(mesh) * WeldDistance(mesh);
-    const std::vector<int> places = FindWeldTargets(mesh, rules);
+    const std::vector<int> places = FindVertexPlaces(mesh);
     std::vector<Vec3> shifts;
     for (const ObjectVertex& vertex : mesh.vertices) {
         const auto part = static_cast<float>(NextTableRandom(random) % steps) / steps;
