@@ -83,12 +83,30 @@ void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
     SwapDevice(program, tab);
 }
 
+// Its own scene is the user's again, so others let go of it, too.
 void ReturnTabsAfterGame(Session& session) {
-    for (const auto& tab : session.editor->program->tabs.tabs) {
+    SceneTabs& tabs = session.editor->program->tabs;
+    for (const auto& tab : tabs.tabs) {
         if (tab->session.get() == &session) {
-            ReturnBorrowedTabs(*tab);
+            EndBorrowing(tabs, *tab);
         }
     }
+}
+
+// Null: nobody has borrowed it.
+BorrowedTab* FindLoan(const SceneTabs& tabs, const SceneTab& tab) {
+    for (const auto& borrower : tabs.tabs) {
+        const auto loan = std::ranges::find(borrower->borrowedTabs, &tab, &BorrowedTab::tab);
+        if (loan != borrower->borrowedTabs.end()) {
+            return &*loan;
+        }
+    }
+    return nullptr;
+}
+
+bool Owns(const Session& session, const SecondaryScene* secondary) {
+    return std::ranges::any_of(session.scenes->secondaryScenes,
+                               [&](const auto& own) { return own.get() == secondary; });
 }
 
 } // namespace
@@ -191,8 +209,9 @@ TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_
         return TabLoan::None;
     }
     if (!IsBorrowed(tab, borrower)) {
-        // A game of its own has kept how it was already.
-        const bool isKept = !tab.session->game->gameRunActive;
+        // A game of its own, or another borrower, has kept how it was already.
+        const bool isKept =
+            !tab.session->game->gameRunActive && FindLoan(program.tabs, tab) == nullptr;
         if (isKept) {
             WithDeviceDataOf(tab, [&] { PrepareSceneForGame(*tab.session); });
         }
@@ -219,11 +238,16 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by) {
                                [&](const BorrowedTab& borrowed) { return borrowed.tab == &tab; });
 }
 
+bool IsLent(const SceneTabs& tabs, const SceneTab& tab) {
+    return FindLoan(tabs, tab) != nullptr;
+}
+
 void ReturnBorrowedTabs(SceneTab& tab) {
     if (tab.borrowedTabs.empty()) {
         return;
     }
     Session& session = *tab.session;
+    const SceneTabs& tabs = session.editor->program->tabs;
     for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
         Session& lender = *borrowed.tab->session;
         SceneRecord& scene = *lender.scenes->mainScene;
@@ -232,14 +256,20 @@ void ReturnBorrowedTabs(SceneTab& tab) {
                 FreeSecondaryScene(session, slot);
             }
         }
-        // A game that runs there keeps its own.
+        // Games that still use it keep their own.
         std::erase_if(scene.registeredSecondaryScenes, [&](const SecondaryScene* registered) {
-            return std::ranges::none_of(lender.scenes->secondaryScenes,
-                                        [&](const auto& own) { return own.get() == registered; });
+            return std::ranges::none_of(tabs.tabs, [&](const auto& other) {
+                return other.get() != &tab && Owns(*other->session, registered);
+            });
         });
-        ForgetScriptFunctions(lender,
-                              borrowed.isKept ? nullptr : session.game->scripts.programs[0].get());
-        if (borrowed.isKept) {
+        // The last borrower brings back how it was.
+        BorrowedTab* next = borrowed.isKept ? FindLoan(tabs, *borrowed.tab) : nullptr;
+        const bool isOver = borrowed.isKept && next == nullptr;
+        if (next != nullptr) {
+            next->isKept = true;
+        }
+        ForgetScriptFunctions(lender, isOver ? nullptr : session.game->scripts.programs[0].get());
+        if (isOver) {
             scene.runShares.Reset();
             WithDeviceDataOf(*borrowed.tab, [&] { RestoreAfterGameRun(lender, true); });
         }

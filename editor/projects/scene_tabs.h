@@ -29,6 +29,9 @@ void StepBackgroundGames(EditorProgram& program, const std::function<void(Sessio
 // shown one. None: there is no such tab, or the slot is taken.
 TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_view path);
 bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
+// To any game, also one that waits behind another tab: it can't be shown then, since all that the
+// user did there would be gone after the game.
+bool IsLent(const SceneTabs& tabs, const SceneTab& tab);
 // After the game: the borrowed scenes leave their slots, and are as they were before.
 void ReturnBorrowedTabs(SceneTab& tab);
 // The tab returns what it borrowed, and so do those that borrowed it.

@@ -10,6 +10,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/weld.h"
 
 namespace {
 
@@ -21,12 +22,17 @@ struct BorderStrip {
     std::vector<int> low, high; // vertices near the lower and the upper side
 };
 
-BorderStrip FindStrip(const Object3D& object, Coordinate across, float low, float high) {
+// Of vertices that share a place, only the one that the others go to.
+BorderStrip FindStrip(const Object3D& object, const std::vector<int>& places, Coordinate across,
+                      float low, float high) {
     // A small tile isn't all border.
     constexpr float usualWidth = 0.15f, largestPart = 0.25f;
     const float width = std::min(usualWidth, (high - low) * largestPart);
     BorderStrip strip;
     for (int i = 0; i < VertexCount(object); i++) {
+        if (places[i] != i) {
+            continue;
+        }
         if (object.vertices[i].*across < low + width) {
             strip.low.push_back(i);
         }
@@ -209,8 +215,11 @@ void FitBordersToBoundsPass(Object3D& object, bool keepEdges) {
 void MakeBordersFit(Object3D& object) {
     assert(IsSoundMesh(object));
     const ObjectBounds box = VertexBounds(object);
-    BorderStrip inX = FindStrip(object, &KeptVertex::x, box.min.x, box.max.x);
-    BorderStrip inZ = FindStrip(object, &KeptVertex::z, box.min.z, box.max.z);
+    WeldRules rules;
+    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
+    const std::vector<int> places = FindWeldTargets(object, rules);
+    BorderStrip inX = FindStrip(object, places, &KeptVertex::x, box.min.x, box.max.x);
+    BorderStrip inZ = FindStrip(object, places, &KeptVertex::z, box.min.z, box.max.z);
     const auto share = [&](const std::vector<int>& vertices, std::vector<int> others,
                            Coordinate along) {
         for (const int vertex : vertices) {
@@ -221,6 +230,9 @@ void MakeBordersFit(Object3D& object) {
     share(inZ.high, inZ.low, &KeptVertex::x);
     share(inX.low, inX.high, &KeptVertex::z);
     share(inZ.low, inZ.high, &KeptVertex::x);
+    for (int i = 0; i < VertexCount(object); i++) {
+        object.vertices[i].y = object.vertices[places[i]].y;
+    }
     object.changed = true;
 }
 

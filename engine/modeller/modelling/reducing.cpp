@@ -89,3 +89,9 @@ float WeldDistance(const Object3D& object) {
     const float size = Vec3Length(bounds.max - bounds.min);
     return std::max({std::min(TINY_EPSILON, size * TINY_EPSILON), size * rounding, least});
 }
+
+std::vector<int> FindVertexPlaces(const Object3D& object) {
+    WeldRules rules;
+    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
+    return FindWeldTargets(object, rules);
+}

@@ -3,6 +3,7 @@
 // Copies of objects with fewer faces.
 
 #include <memory>
+#include <vector>
 
 struct Object3D;
 
@@ -35,3 +36,5 @@ void RebuildAddedObjectMesh(Object3D& object, WeldedMaps maps = WeldedMaps::Same
 // Within which vertices count as being at one place: TINY_EPSILON, but smaller for tiny objects,
 // and larger where huge ones have no such small steps.
 float WeldDistance(const Object3D& object);
+// For each vertex the first one at its place.
+std::vector<int> FindVertexPlaces(const Object3D& object);

@@ -121,9 +121,7 @@ struct Places {
 };
 
 Places FindPlaces(const Object3D& object) {
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
-    Places places = {.of = FindWeldTargets(object, rules)};
+    Places places = {.of = FindVertexPlaces(object)};
     std::vector<int> placeOfCorner;
     for (const ObjectFace& face : object.faces) {
         for (int corner = 0; corner < 3; corner++) {

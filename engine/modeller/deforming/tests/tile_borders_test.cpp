@@ -82,6 +82,24 @@ TEST(TileBorders, ShareTheirMeanHeights) {
     }
 }
 
+// Where textures have seams, several vertices share a place.
+TEST(TileBorders, SeamsStayClosed) {
+    Object3D tile = MakeTile();
+    const int count = VertexCount(tile);
+    for (int i = 0; i < count; i++) {
+        const ObjectVertex copy = tile.vertices[i];
+        tile.vertices.push_back(copy);
+    }
+    for (int i = 0; i < FaceCount(tile); i += 2) {
+        ObjectFace& face = tile.faces[i];
+        SetFaceIndices(face, face.n0 + count, face.n1 + count, face.n2 + count);
+    }
+    MakeBordersFit(tile);
+    for (int i = 0; i < count; i++) {
+        EXPECT_EQ(tile.vertices[i].y, tile.vertices[i + count].y) << i;
+    }
+}
+
 TEST(CylindricalWarp, BendsTheLongerSideOrTheShorter) {
     for (const bool shorter : {false, true}) {
         Object3D strip;
