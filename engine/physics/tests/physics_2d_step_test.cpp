@@ -98,6 +98,22 @@ TEST(Step2D, BodiesRestOnTheGround) {
 }
 
 // Neither the length of the ground, nor a body's weight for its size, nor its spin may count.
+// Only the post's corners reach into the wide body, whose own are beside it.
+TEST(Step2D, WideBodiesStayOnPosts) {
+    for (const float x : {0.0f, 0.05f}) {
+        SCOPED_TRACE(x);
+        Physics2DWorld world = MakeWorld(9.81f, 10);
+        AddBox(AddStaticBody2D(world), 0.2f);
+        Body2D& wide = AddDynamicBody2D(world);
+        AddBox(wide, 0.5f);
+        wide.position = {x, 0.9f};
+        for (int i = 0; i < 200; i++) {
+            Process2DPhysics(world, 0.035f);
+        }
+        EXPECT_NEAR(wide.position.y, 0.7f, 0.03f);
+    }
+}
+
 TEST(Step2D, BallsStayOnTheGround) {
     struct Case {
         float halfWidth, radius, mass, spin;
