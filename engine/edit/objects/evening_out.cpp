@@ -9,8 +9,8 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 

@@ -82,21 +82,25 @@ TEST(TileBorders, ShareTheirMeanHeights) {
     }
 }
 
-// Where textures have seams, several vertices share a place.
-TEST(TileBorders, SeamsStayClosed) {
-    Object3D tile = MakeTile();
-    const int count = VertexCount(tile);
-    for (int i = 0; i < count; i++) {
-        const ObjectVertex copy = tile.vertices[i];
-        tile.vertices.push_back(copy);
-    }
-    for (int i = 0; i < FaceCount(tile); i += 2) {
-        ObjectFace& face = tile.faces[i];
-        SetFaceIndices(face, face.n0 + count, face.n1 + count, face.n2 + count);
-    }
-    MakeBordersFit(tile);
-    for (int i = 0; i < count; i++) {
-        EXPECT_EQ(tile.vertices[i].y, tile.vertices[i + count].y) << i;
+// Faces on both sides of a seam have vertices of their own there.
+TEST(TileBorders, KeepSeamsClosed) {
+    using Fit = void (*)(Object3D&);
+    for (const Fit fit :
+         {Fit(MakeBordersFit), Fit([](Object3D& tile) { FitBordersToBounds(tile, false); })}) {
+        Object3D tile = MakeTile();
+        const int whole = VertexCount(tile);
+        for (int i = 0; i < whole; i++) {
+            tile.vertices.push_back(tile.vertices[i]);
+        }
+        for (int i = 0; i < FaceCount(tile); i += 3) {
+            tile.faces[i].n0 += whole;
+            tile.faces[i].n1 += whole;
+            tile.faces[i].n2 += whole;
+        }
+        fit(tile);
+        for (int i = 0; i < whole; i++) {
+            EXPECT_EQ(Position(tile.vertices[i]), Position(tile.vertices[i + whole])) << i;
+        }
     }
 }
 
