@@ -70,6 +70,25 @@ void FreeEditorSceneContent(EditorProgram& program) {
     EndBorrowing(program.tabs, CurrentTab(program));
 }
 
+// The nearest one before it, or behind it, that no game has borrowed.
+int TabBeside(EditorProgram& program, int tab) {
+    SceneTabs& tabs = program.tabs;
+    std::vector<int> others;
+    for (int other = tab - 1; other >= 0; other--) {
+        others.push_back(other);
+    }
+    for (int other = tab + 1; other < static_cast<int>(tabs.tabs.size()); other++) {
+        others.push_back(other);
+    }
+    const auto found =
+        std::ranges::find_if(others, [&](int other) { return !IsLent(tabs, *tabs.tabs[other]); });
+    if (found != others.end()) {
+        return *found;
+    }
+    EndBorrowing(tabs, *tabs.tabs[others[0]]);
+    return others[0];
+}
+
 // The device has the tab's textures and lamps meanwhile, whether it is the shown one or not.
 void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
     EditorProgram& program = *tab.session->editor->program;
@@ -175,7 +194,7 @@ void CloseSceneTab(EditorProgram& program, int tab) {
     const int shown = tabs.current;
     ShowSceneTab(program, tab);
     FreeEditorSceneContent(program);
-    ShowSceneTab(program, shown != tab ? shown : tab > 0 ? tab - 1 : 1);
+    ShowSceneTab(program, shown != tab ? shown : TabBeside(program, tab));
     tabs.current -= tabs.current > tab ? 1 : 0;
     tabs.tabs.erase(tabs.tabs.begin() + tab);
 }

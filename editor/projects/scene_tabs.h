@@ -16,7 +16,7 @@
 bool CreateScene(EditorProgram& program);
 // Does nothing for the one that is shown, and those that don't exist.
 void ShowSceneTab(EditorProgram& program, int tab);
-// With all that is in it; the last one stays. If it is shown, the one before it is shown then.
+// With all that is in it; the last one stays. If it is shown, one beside it is shown then.
 void CloseSceneTab(EditorProgram& program, int tab);
 
 // The games of all tabs that aren't shown run for a frame: `step` does it for the session that is

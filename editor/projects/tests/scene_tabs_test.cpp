@@ -125,7 +125,7 @@ TEST_F(SceneTabsTest, ASceneIsLentUntilAllGamesHaveReturnedIt) {
         ShowSceneTab(program, borrower);
         ASSERT_EQ(UseEditorSceneAsSecondary(program, 3, "/games/b.ovq"), TabLoan::Lent);
         lent.addedObjects[1]->x += 50;
-        lent.superRender = true;
+        lent.superRender = lent.glowTextures = true;
     }
     for (const int borrower : {0, 2}) {
         SlideSceneTabs(program, -1);
@@ -134,8 +134,15 @@ TEST_F(SceneTabsTest, ASceneIsLentUntilAllGamesHaveReturnedIt) {
     }
     EXPECT_EQ(lent.addedObjects[1]->x, 1);
     EXPECT_TRUE(lent.superRender);
+    EXPECT_FALSE(lent.glowTextures);
     SlideSceneTabs(program, -1);
     EXPECT_EQ(program.tabs.current, 1);
+
+    ShowSceneTab(program, 0);
+    ASSERT_EQ(UseEditorSceneAsSecondary(program, 3, "/games/b.ovq"), TabLoan::Lent);
+    ShowSceneTab(program, 2);
+    CloseSceneTab(program, 2);
+    EXPECT_EQ(program.tabs.current, 0);
 }
 
 TEST_F(SceneTabsTest, BorrowedScenesReturnToTheirStart) {

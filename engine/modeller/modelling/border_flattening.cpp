@@ -14,8 +14,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
-#include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/modeller/selecting/selection_queries.h"
 
 namespace {

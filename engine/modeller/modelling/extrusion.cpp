@@ -11,7 +11,7 @@
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 

@@ -16,8 +16,8 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/ray_tests.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/mesh/object3d.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
 #include "engine/modeller/modelling/reducing.h"

@@ -155,6 +155,28 @@ TEST(RestingLoads, SlideOverTiles) {
     }
 }
 
+TEST(RestingLoads, GoAlongWithTheGround) {
+    const auto ferry = MakeBlock(0, 4, 4);
+    TestWorld test;
+    AddStaticMeshToWorld(test.world, *ferry, 0.3f, 0.3f);
+    const Prop& body = test.Add(MakeBoxBody({0, -0.51f, 1}, unitBox));
+    test.Run(60);
+    EXPECT_TRUE(body.resting);
+    for (int i = 0; i < 90; i++) {
+        ferry->x += 0.03f;
+        test.Run(1);
+    }
+    EXPECT_NEAR(body.position.x, 2.6f, 0.15f); // it slips at first
+    for (int i = 0; i < 90; i++) {
+        ferry->ry += 1;
+        test.Run(1);
+    }
+    EXPECT_NEAR(std::abs(body.position.x - ferry->x), 1, 0.15f);
+    ferry->y += 20; // put elsewhere, it pulls nothing along
+    test.Run(1);
+    EXPECT_LT(body.velocity.y, 1);
+}
+
 TEST(RestingLoads, RagdollsFallAsleep) {
     for (int variant = 0; variant < 30; variant++) {
         SCOPED_TRACE(variant);
