@@ -115,6 +115,20 @@ void KeepGap(const PhysicsWorld& world, const FoundContact& found, Contact& cont
     }
 }
 
+// Lifts and ferries take along what lies on them.
+Vec3 GroundVelocity(const PhysicsWorld& world, const FoundContact& found) {
+    const StaticMeshCollider& ground = world.staticMeshes[found.point.other];
+    if (!ground.moving) {
+        return {};
+    }
+    const Vec3 inObject = Transformed(found.point.point, ground.toObject);
+    const Vec3 way =
+        Transformed(inObject, ground.endPlace) - Transformed(inObject, ground.startPlace);
+    // What goes farther was put elsewhere.
+    const bool slides = Vec3Length(way) < world.props[found.prop]->radius;
+    return slides ? way * (1 / world.timeStep) : Vec3{};
+}
+
 Contact PrepareContact(const PhysicsWorld& world, const FoundContact& found) {
     const ContactPoint& point = found.point;
     const Prop& prop = *world.props[found.prop];
@@ -129,6 +143,8 @@ Contact PrepareContact(const PhysicsWorld& world, const FoundContact& found) {
         } else {
             contact.obstacleVelocity = otherVelocity;
         }
+    } else if (point.kind == ContactKind::StaticMesh) {
+        contact.obstacleVelocity = otherVelocity = GroundVelocity(world, found);
     }
     const Vec3 speed =
         prop.velocity + Cross(prop.angularVelocity, point.point - PlaceOf(prop)) - otherVelocity;
@@ -183,6 +199,10 @@ void NoteContact(PhysicsWorld& world, const ContactPoint& contact, int index, in
     }
     if (contact.kind != ContactKind::Prop) {
         prop.touchesGround = true;
+        if (contact.kind == ContactKind::StaticMesh && world.staticMeshes[other].moving) {
+            // Slow as it is at first, it would fall asleep before it goes along.
+            prop.restCountdown = std::max(prop.restCountdown, world.staticIterations + 1);
+        }
     } else {
         prop.touchesProp = true;
         if (prop.position.y < world.props[other]->position.y) {

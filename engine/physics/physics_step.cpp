@@ -98,12 +98,23 @@ bool SlidesAlong(const StaticMeshCollider& collider) {
            !(collider.rotation == collider.previousRotation);
 }
 
+Mat4 PlaceBy(const Vec3& position, const Vec3& rotation) {
+    Mat4 place;
+    Mat4RotateEulerDegreesVec(place, rotation);
+    Mat4TranslateVec(place, position);
+    return place;
+}
+
 void BeginStaticMeshes(PhysicsWorld& world) {
     for (StaticMeshCollider& collider : world.staticMeshes) {
         const bool changed = !collider.refreshed || StaticMeshChangesShape(collider);
         collider.position = ObjectPosition(*collider.object);
         collider.rotation = ObjectRotation(*collider.object);
         collider.moving |= changed || SlidesAlong(collider);
+        if (collider.moving) {
+            collider.startPlace = PlaceBy(collider.previousPosition, collider.previousRotation);
+            collider.endPlace = PlaceBy(collider.position, collider.rotation);
+        }
         if (changed) {
             RefreshStaticMeshCollider(collider);
         }
