@@ -148,6 +148,29 @@ TEST(Step2D, GroundMovesBetweenSteps) {
     }
 }
 
+TEST(Step2D, LiftsCarryBodies) {
+    for (const float speed : {0.01f, 0.05f}) {
+        SCOPED_TRACE(speed);
+        Physics2DWorld world = MakeWorld(9.81f, 8);
+        Body2D& lift = AddFloor(world, 4, 0);
+        Body2D& ball = AddDynamicBall2D(world, 0.5f);
+        ball.position = {-2, 0.6f};
+        Body2D& lower = AddDynamicBody2D(world);
+        AddBox(lower, 0.5f);
+        lower.position = {1, 0.6f};
+        Body2D& upper = AddDynamicBody2D(world);
+        AddBox(upper, 0.4f);
+        upper.position = {1, 1.6f};
+        for (int i = 0; i < 400; i++) {
+            lift.position.y += i < 100 ? 0 : speed;
+            Process2DPhysics(world, 1 / 60.0f);
+        }
+        EXPECT_NEAR(ball.position.y - lift.position.y, 0.5f, 0.06f);
+        EXPECT_NEAR(lower.position.y - lift.position.y, 0.5f, 0.06f);
+        EXPECT_NEAR(upper.position.y - lift.position.y, 1.4f, 0.1f);
+    }
+}
+
 // Without care, the weight above would press the lowest bodies through the floor.
 TEST(Step2D, APileStaysUp) {
     Physics2DWorld world = MakeWorld(9.81f, 5);
