@@ -57,16 +57,33 @@ std::unique_ptr<Object3D> TakeUpperHalf(Object3D& object, int axis) {
 
 } // namespace
 
+bool ChangeMeshAsSeen(SceneRecord& scene, const std::function<bool(Object3D&)>& change) {
+    Object3D* const mesh = SingleMesh(scene);
+    if (mesh == nullptr) {
+        return false;
+    }
+    const bool isInsideOut = CullSignOf(scene) < 0;
+    if (isInsideOut) {
+        TurnFacesRound(*mesh);
+    }
+    const bool isChanged = change(*mesh);
+    if (isInsideOut) {
+        TurnFacesRound(*mesh);
+    }
+    return isChanged;
+}
+
 Outcome FlattenBorder(Edit& edit, const FlattenOptions& options, const char* tip) {
-    Object3D* const mesh = SingleMesh(edit.scene);
-    return mesh != nullptr && FlattenEdges(*mesh, options) ? Done(tip) : NothingToDo();
+    const auto flatten = [&](Object3D& mesh) { return FlattenEdges(mesh, options); };
+    return ChangeMeshAsSeen(edit.scene, flatten) ? Done(tip) : NothingToDo();
 }
 
 Outcome FlattenBorderOriented(Edit& edit, bool strict) {
-    Object3D* const mesh = SingleMesh(edit.scene);
-    return mesh != nullptr && FlattenEdgesOriented(*mesh, {.strict = strict})
-               ? Done("APPLY FLATTEN ORIENTATION")
-               : NothingToDo();
+    const auto flatten = [&](Object3D& mesh) {
+        return FlattenEdgesOriented(mesh, {.strict = strict});
+    };
+    return ChangeMeshAsSeen(edit.scene, flatten) ? Done("APPLY FLATTEN ORIENTATION")
+                                                 : NothingToDo();
 }
 
 Outcome MakeBordersRaccordable(Edit& edit) {
@@ -104,8 +121,16 @@ Outcome SymetrizeObject(Edit& edit, int axis) {
 Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {
     const std::string letter(1, "XYZ"[axis]);
     JournalLine(edit, "COMPLETE " + letter + (isRounded ? "" : " PLAIN"));
-    const Remodel complete = [axis, isRounded](Object3D& copy) {
-        return CompleteThickness(copy, axis, isRounded);
+    const bool isInsideOut = CullSignOf(edit.scene) < 0;
+    const Remodel complete = [=](Object3D& copy) {
+        if (isInsideOut) {
+            TurnFacesRound(copy);
+        }
+        std::unique_ptr<Object3D> body = CompleteThickness(copy, axis, isRounded);
+        if (body != nullptr && isInsideOut) {
+            TurnFacesRound(*body);
+        }
+        return body;
     };
     return RemodelObjects(edit, SingleTarget(edit.scene), complete, "COMPLETE THICKNESS /" + letter,
                           "Thickness...");
