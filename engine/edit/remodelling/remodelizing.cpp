@@ -13,6 +13,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/map_transfer.h"
 #include "engine/modeller/modelling/reducing.h"
