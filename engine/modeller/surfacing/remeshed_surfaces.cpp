@@ -10,6 +10,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/remeshing/cloud_volume.h"
 #include "engine/modeller/surfacing/ball_pivoting.h"
 #include "engine/modeller/surfacing/front_growth.h"
 
@@ -207,6 +208,32 @@ std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
         triangles = GrowFront(points, {}, surface.control).triangles;
     }
     return triangles.empty() ? nullptr : ObjectOfSurface(points.points, triangles);
+}
+
+std::unique_ptr<Object3D> RemeshSurfaceByVolume(const Object3D& source, int quality,
+                                                JobControl* control) {
+    const CloudBounds bounds = BoundsOf(source);
+    if (!IsSurface(source) || !(bounds.radius > 0)) {
+        return RemeshByVolume(source, quality, control);
+    }
+    const Vec3 size = bounds.max - bounds.min;
+    const int last = static_cast<int>(cloudVolumeCells.size()) - 1;
+    const int cells = cloudVolumeCells[std::clamp(quality, 0, last)];
+    CellGrid grid = GridOver(bounds, 1);
+    grid.cellSize = std::max({size.x, size.y, size.z}) / static_cast<float>(cells);
+    const CellPoints points = SampleSurface(source, grid, control);
+    const bool isRoom = IsRoom(source);
+    Object3D cloud;
+    for (const SurfacePoint& point : points.points) {
+        ObjectVertex& vertex = cloud.vertices.emplace_back();
+        SetPosition(vertex, point.position);
+        vertex.normal = isRoom ? -point.normal : point.normal;
+    }
+    std::unique_ptr<Object3D> mesh = RemeshByVolume(cloud, quality, control);
+    if (mesh != nullptr && isRoom) {
+        InvertFaceOrientationAndNormals(*mesh);
+    }
+    return mesh;
 }
 
 void MakeDoubleSided(Object3D& object) {

@@ -182,7 +182,7 @@ TEST(SurfaceRemesh, BoxesKeepTheirShape) {
         }
         const double volume = EnclosedVolume(MakeSurface(box));
         for (const auto& remeshed :
-             {RemodelizeDelaunay(box, {.cells = 20}),
+             {RemodelizeDelaunay(box, {.cells = 20}), RemeshSurfaceByVolume(box, 0),
               ReconstructPointCloudSurface(box,
                                            {.cells = 15, .growth = SurfaceGrowth::BallPivoting})}) {
             ASSERT_NE(remeshed, nullptr);
