@@ -1,6 +1,8 @@
 // Conversions and merging of objects, and the loose items and accessories of the popup
 // "Miscellaneous".
 
+#include <utility>
+
 #include "editor/commands/selecting.h"
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
@@ -54,9 +56,10 @@ void MakeDirty(EditorProgram& program, const CommandCall& call) {
 }
 
 void FixDecalage(EditorProgram& program, const CommandCall& call) {
-    Vec3& offset = CurrentEditor(program).camera.cameraFocusOffset;
-    RunEdit(program, call.id, [offset](Edit& edit) { return FixPlacementOffset(edit, offset); });
-    offset = {};
+    RunEdit(program, call.id, [&program](Edit& edit) {
+        const Vec3 offset = std::exchange(CurrentEditor(program).camera.cameraFocusOffset, Vec3());
+        return FixPlacementOffset(edit, offset);
+    });
 }
 
 // With Shift the selected faces are parted from the others first.

@@ -76,10 +76,10 @@ DialogFlow AskForClouds(EditorProgram& program, int id) {
     }
     program.shares.Get<CloudSeed>().cloudSeed = edited.seed;
     if (shown) {
-        RunEdit(program, id, [clouds = *shown](Edit& edit) {
+        RunEdit(program, id, [&program, clouds = *shown](Edit& edit) {
+            CurrentEditor(program).camera.cameraFocusOffset = {};
             return CreateClouds(edit, clouds, GetPrimitivePlacementPoint(edit));
         });
-        CurrentEditor(program).camera.cameraFocusOffset = {};
     }
 }
 

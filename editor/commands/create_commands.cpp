@@ -63,14 +63,14 @@ DialogFlow AskAndCreate(EditorProgram& program, int id, Primitive kind) {
         }
         UseParameters(program, parameters);
     }
-    EditorState& editor = CurrentEditor(program);
     const bool isSilent =
-        std::exchange(editor.modes.createStatusSuppressed, false) && !IsAlwaysTold(kind);
-    RunEdit(program, id, [kind, isSilent](Edit& edit) {
+        std::exchange(CurrentEditor(program).modes.createStatusSuppressed, false) &&
+        !IsAlwaysTold(kind);
+    RunEdit(program, id, [&program, kind, isSilent](Edit& edit) {
+        CurrentEditor(program).camera.cameraFocusOffset = {};
         Outcome outcome = CreatePrimitive(edit, PrimitiveOfMenu(edit, kind));
         return isSilent && IsDone(outcome) ? Done() : outcome;
     });
-    editor.camera.cameraFocusOffset = {};
 }
 
 template <Primitive kind>

@@ -17,16 +17,18 @@ void Create(EditorProgram& program, const CommandCall& call) {
         ShowMessageText(program, "The socket in \"data/elements/[item]\" is empty...");
         return;
     }
-    EditorState& editor = CurrentEditor(program);
-    const bool mayLeaveAdded = std::exchange(editor.modes.createStatusSuppressed, false);
+    const bool mayLeaveAdded =
+        std::exchange(CurrentEditor(program).modes.createStatusSuppressed, false);
     if (CurrentScene(program).editTargetAdded && !mayLeaveAdded) {
         ShowMessageText(program, notWithAddedMessage);
         return;
     }
     const std::string path =
         JoinPath(program.folders.program, "elements/" + names[call.level] + ".3d");
-    RunEdit(program, call.id, [path](Edit& edit) { return CreateElement(edit, path); });
-    editor.camera.cameraFocusOffset = {};
+    RunEdit(program, call.id, [&program, path](Edit& edit) {
+        CurrentEditor(program).camera.cameraFocusOffset = {};
+        return CreateElement(edit, path);
+    });
 }
 
 } // namespace

@@ -48,6 +48,7 @@ void OpenProgressDialog(ProgressDialog& progress, const ProgressOptions& options
     progress.dialog =
         OpenDialog({.title = options.caption, .controls = controls, .modal = options.modal},
                    std::move(events));
+    progress.dialog->Focus(bar); // Escape ends the work, but no Return that was one too many
     if (options.picture != nullptr) {
         int width = 0, height = 0;
         progress.dialog->PixelSize(pictureFrame, width, height);

@@ -104,6 +104,7 @@ void WriteObjectSelection(EditorProgram& program) {
     if (!replayed.isKnown) {
         replayed = wanted;
         replayed.group = 0;
+        replayed.lamp = -1;
         if (!edit.journal->empty()) { // nobody knows what those lines select last
             JournalLine(edit, wanted.isAdded ? "SETSEL ADDED" : "SETSEL WORLD");
             JournalCommandInt(edit, "SELECTION GROUP", wanted.group);

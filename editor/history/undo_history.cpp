@@ -28,8 +28,9 @@ struct UndoSlot {
     size_t journalLength = 0;
     ReplayedSelection replayed; // by the journal of this length
     std::vector<Vec3> shapePath;
+    Vec3 focusOffset; // of the view; commands that put something there set it back
     RestoreOptions restore = {};
-    bool changesProject = true, changesShapePath = true;
+    bool changesProject = true, changesShapePath = true, changesFocusOffset = false;
     bool isCommand = false; // else a drag, or what a dialog does at once
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
 };
@@ -78,6 +79,9 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     RestoreSnapshot(scene, slot.before, slot.restore);
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
+    }
+    if (slot.changesFocusOffset) {
+        CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;
     }
     UpdateEditedScene(program);
     HistoryOf(program).last = slot.before;
@@ -134,8 +138,13 @@ void RecordUndoStep(EditorProgram& program, int id) {
     }
     UndoHistory& history = HistoryOf(program);
     history.last = TakeSnapshot(CurrentScene(program), history.last);
-    history.open = {id, history.last, CurrentEditor(program).operationJournal.size(),
-                    ReplayedSelectionOf(program), BenchOf(program).shapePath};
+    const EditorState& editor = CurrentEditor(program);
+    history.open = {id,
+                    history.last,
+                    editor.operationJournal.size(),
+                    ReplayedSelectionOf(program),
+                    BenchOf(program).shapePath,
+                    editor.camera.cameraFocusOffset};
     history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
 }
 
@@ -177,6 +186,8 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     }
     slot.changesProject = ChangesProject(changes);
     slot.changesShapePath = slot.shapePath != BenchOf(program).shapePath;
+    slot.changesFocusOffset =
+        slot.isCommand && slot.focusOffset != CurrentEditor(program).camera.cameraFocusOffset;
     if (!slot.changesProject && !slot.changesShapePath && keep != KeepStep::Always) {
         return false;
     }

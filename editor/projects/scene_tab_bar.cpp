@@ -33,7 +33,7 @@ RgbColour TabColour(EditorProgram& program, int tab, bool isHovered) {
         return MixColours(Look::frame, MixColours(AccentColour(), loading, pulse),
                           isHovered ? 0.8f : 0.64f);
     }
-    if (IsBorrowed(*program.tabs.tabs[tab], CurrentTab(program))) {
+    if (IsLent(program.tabs, *program.tabs.tabs[tab])) {
         return MixColours(Look::frame, borrowed, isHovered ? 0.7f : 0.6f);
     }
     return isHovered ? Look::menuChosen : Look::frameRaised;
@@ -83,7 +83,7 @@ void ClickTabBar(EditorProgram& program, const TabBarHit& hit) {
         DoCloseSceneTab(program, hit.tab);
     } else if (hit.part == TabBarPart::NewTab) {
         DoNewSceneTab(program);
-    } else if (!IsBorrowed(*program.tabs.tabs[hit.tab], CurrentTab(program))) {
+    } else if (!IsLent(program.tabs, *program.tabs.tabs[hit.tab])) {
         Show(program, hit.tab);
     }
 }
@@ -157,7 +157,7 @@ void SlideSceneTabs(EditorProgram& program, int step) {
     const int next = (program.tabs.current + step + count) % count;
     const bool isDragging = program.input.mouseButtons != std::array<bool, 3>{};
     if (!isDragging && program.workerDone && program.opening == nullptr &&
-        !IsBorrowed(*program.tabs.tabs[next], CurrentTab(program))) {
+        !IsLent(program.tabs, *program.tabs.tabs[next])) {
         Show(program, next);
     }
 }

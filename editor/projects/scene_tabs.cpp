@@ -70,6 +70,25 @@ void FreeEditorSceneContent(EditorProgram& program) {
     EndBorrowing(program.tabs, CurrentTab(program));
 }
 
+// The nearest one before it, or behind it, that no game has borrowed.
+int TabBeside(EditorProgram& program, int tab) {
+    SceneTabs& tabs = program.tabs;
+    std::vector<int> others;
+    for (int other = tab - 1; other >= 0; other--) {
+        others.push_back(other);
+    }
+    for (int other = tab + 1; other < static_cast<int>(tabs.tabs.size()); other++) {
+        others.push_back(other);
+    }
+    const auto found =
+        std::ranges::find_if(others, [&](int other) { return !IsLent(tabs, *tabs.tabs[other]); });
+    if (found != others.end()) {
+        return *found;
+    }
+    EndBorrowing(tabs, *tabs.tabs[others[0]]);
+    return others[0];
+}
+
 // The device has the tab's textures and lamps meanwhile, whether it is the shown one or not.
 void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
     EditorProgram& program = *tab.session->editor->program;
@@ -83,12 +102,30 @@ void WithDeviceDataOf(SceneTab& tab, const std::function<void()>& work) {
     SwapDevice(program, tab);
 }
 
+// Its own scene is the user's again, so others let go of it, too.
 void ReturnTabsAfterGame(Session& session) {
-    for (const auto& tab : session.editor->program->tabs.tabs) {
+    SceneTabs& tabs = session.editor->program->tabs;
+    for (const auto& tab : tabs.tabs) {
         if (tab->session.get() == &session) {
-            ReturnBorrowedTabs(*tab);
+            EndBorrowing(tabs, *tab);
         }
     }
+}
+
+// Null: nobody has borrowed it.
+BorrowedTab* FindLoan(const SceneTabs& tabs, const SceneTab& tab) {
+    for (const auto& borrower : tabs.tabs) {
+        const auto loan = std::ranges::find(borrower->borrowedTabs, &tab, &BorrowedTab::tab);
+        if (loan != borrower->borrowedTabs.end()) {
+            return &*loan;
+        }
+    }
+    return nullptr;
+}
+
+bool Owns(const Session& session, const SecondaryScene* secondary) {
+    return std::ranges::any_of(session.scenes->secondaryScenes,
+                               [&](const auto& own) { return own.get() == secondary; });
 }
 
 } // namespace
@@ -157,7 +194,7 @@ void CloseSceneTab(EditorProgram& program, int tab) {
     const int shown = tabs.current;
     ShowSceneTab(program, tab);
     FreeEditorSceneContent(program);
-    ShowSceneTab(program, shown != tab ? shown : tab > 0 ? tab - 1 : 1);
+    ShowSceneTab(program, shown != tab ? shown : TabBeside(program, tab));
     tabs.current -= tabs.current > tab ? 1 : 0;
     tabs.tabs.erase(tabs.tabs.begin() + tab);
 }
@@ -191,8 +228,9 @@ TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_
         return TabLoan::None;
     }
     if (!IsBorrowed(tab, borrower)) {
-        // A game of its own has kept how it was already.
-        const bool isKept = !tab.session->game->gameRunActive;
+        // A game of its own, or another borrower, has kept how it was already.
+        const bool isKept =
+            !tab.session->game->gameRunActive && FindLoan(program.tabs, tab) == nullptr;
         if (isKept) {
             WithDeviceDataOf(tab, [&] { PrepareSceneForGame(*tab.session); });
         }
@@ -219,11 +257,16 @@ bool IsBorrowed(const SceneTab& tab, const SceneTab& by) {
                                [&](const BorrowedTab& borrowed) { return borrowed.tab == &tab; });
 }
 
+bool IsLent(const SceneTabs& tabs, const SceneTab& tab) {
+    return FindLoan(tabs, tab) != nullptr;
+}
+
 void ReturnBorrowedTabs(SceneTab& tab) {
     if (tab.borrowedTabs.empty()) {
         return;
     }
     Session& session = *tab.session;
+    const SceneTabs& tabs = session.editor->program->tabs;
     for (const BorrowedTab& borrowed : std::exchange(tab.borrowedTabs, {})) {
         Session& lender = *borrowed.tab->session;
         SceneRecord& scene = *lender.scenes->mainScene;
@@ -232,14 +275,20 @@ void ReturnBorrowedTabs(SceneTab& tab) {
                 FreeSecondaryScene(session, slot);
             }
         }
-        // A game that runs there keeps its own.
+        // Games that still use it keep their own.
         std::erase_if(scene.registeredSecondaryScenes, [&](const SecondaryScene* registered) {
-            return std::ranges::none_of(lender.scenes->secondaryScenes,
-                                        [&](const auto& own) { return own.get() == registered; });
+            return std::ranges::none_of(tabs.tabs, [&](const auto& other) {
+                return other.get() != &tab && Owns(*other->session, registered);
+            });
         });
-        ForgetScriptFunctions(lender,
-                              borrowed.isKept ? nullptr : session.game->scripts.programs[0].get());
-        if (borrowed.isKept) {
+        // The last borrower brings back how it was.
+        BorrowedTab* next = borrowed.isKept ? FindLoan(tabs, *borrowed.tab) : nullptr;
+        const bool isOver = borrowed.isKept && next == nullptr;
+        if (next != nullptr) {
+            next->isKept = true;
+        }
+        ForgetScriptFunctions(lender, isOver ? nullptr : session.game->scripts.programs[0].get());
+        if (isOver) {
             scene.runShares.Reset();
             WithDeviceDataOf(*borrowed.tab, [&] { RestoreAfterGameRun(lender, true); });
         }

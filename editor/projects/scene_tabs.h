@@ -16,7 +16,7 @@
 bool CreateScene(EditorProgram& program);
 // Does nothing for the one that is shown, and those that don't exist.
 void ShowSceneTab(EditorProgram& program, int tab);
-// With all that is in it; the last one stays. If it is shown, the one before it is shown then.
+// With all that is in it; the last one stays. If it is shown, one beside it is shown then.
 void CloseSceneTab(EditorProgram& program, int tab);
 
 // The games of all tabs that aren't shown run for a frame: `step` does it for the session that is
@@ -29,6 +29,9 @@ void StepBackgroundGames(EditorProgram& program, const std::function<void(Sessio
 // shown one. None: there is no such tab, or the slot is taken.
 TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_view path);
 bool IsBorrowed(const SceneTab& tab, const SceneTab& by);
+// To any game, also one that waits behind another tab: it can't be shown then, since all that the
+// user did there would be gone after the game.
+bool IsLent(const SceneTabs& tabs, const SceneTab& tab);
 // After the game: the borrowed scenes leave their slots, and are as they were before.
 void ReturnBorrowedTabs(SceneTab& tab);
 // The tab returns what it borrowed, and so do those that borrowed it.

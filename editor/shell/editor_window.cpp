@@ -30,6 +30,7 @@
 #include "platform/basics/version.h"
 #include "platform/settings/settings.h"
 #include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
 #include "platform/ui/splash.h"
 
 namespace {
@@ -201,10 +202,13 @@ void EditorWindow::RunPass() {
     }
     // Only now has the window its place, over which dialogs are centred.
     if (const std::optional<StartOptions> options = std::exchange(start, std::nullopt)) {
-        if (!options->quiet) {
-            Greet(program);
-        }
-        ProcessPendingFiles(program, options->files); // they open behind the advices
+        ProcessPendingFiles(program, options->files);
+        greets = !options->quiet;
+    }
+    // The advices wait until a project has opened, or has told why it can't.
+    if (greets && !IsModalDialogOpen()) {
+        greets = false;
+        Greet(program);
     }
     RunPostedCommands(program);
     if (!IsSceneBusy(program)) {

@@ -18,7 +18,7 @@ PassGoes RotateObjectWithMouse(MousePass& pass) {
     const std::optional<ObjectRef> current = CurrentObject(pass.scene);
     if (!IsUndoStepOpen(program)) {
         // The pointer comes from a menu: its way from there is no turn.
-        RecordUndoStep(program, CommandId::RotateXPlus);
+        RecordUndoStep(program, CommandId::QuickTransformStep);
     } else if (current) {
         ObjectPlace place = PlaceOf(MeshOf(pass.scene, *current));
         place.rotation.x +=

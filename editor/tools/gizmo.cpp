@@ -23,13 +23,11 @@ constexpr float stepLength = 0.05f; // units or degrees; drags go by whole steps
 struct Gizmo {
     StepKind kind;
     int key;
-    int undoStep;
     float stepsOfPoint; // of the pointer's way
 };
 
-constexpr Gizmo gizmos[] = {{StepKind::Move, 'T', CommandId::MoveXPlus, 0.625f},
-                            {StepKind::Scale, 'S', CommandId::QuickTransformStep, 0.625f},
-                            {StepKind::Rotate, 'R', CommandId::RotateXPlus, 5}};
+constexpr Gizmo gizmos[] = {
+    {StepKind::Move, 'T', 0.625f}, {StepKind::Scale, 'S', 0.625f}, {StepKind::Rotate, 'R', 5}};
 
 struct Grip {
     int handle = 0;
@@ -162,10 +160,12 @@ float SpeedFactor(const SceneRecord& scene) {
 
 Outcome Move(EditorProgram& program, Edit& edit, Vec3 offset) {
     const KeyTable& keys = Keys(program);
+    const std::optional<ObjectRef> object = CurrentObject(edit.scene);
     const bool isLocal =
-        edit.scene.vertexSelectMode && (HeldKeysOf(keys).alt || keys.keyStates['N'] != 0);
-    if (isLocal) {
-        offset.y = -offset.y; // up on the screen is out of the surface
+        object && edit.scene.vertexSelectMode && (HeldKeysOf(keys).alt || keys.keyStates['N'] != 0);
+    // Up on the screen is out of the surface, wherever its stored normals point.
+    if (isLocal && !IsStoredInsideOut(edit.scene, *object)) {
+        offset.y = -offset.y;
     }
     return MoveSelection(edit, offset, {.ctrl = isLocal});
 }
@@ -261,7 +261,7 @@ void ApplyGizmo(EditorProgram& program) {
     const std::optional<Grip> grip =
         drag.gizmo != nullptr ? drag.grip : GripUnderCursor(program, gizmo->kind);
     if (drag.gizmo == nullptr && grip && input.pressed[leftButton]) {
-        RecordUndoStep(program, gizmo->undoStep);
+        RecordUndoStep(program, CommandId::QuickTransformStep);
         drag = {gizmo, *grip, PointerOf(input), 0, SpeedFactor(CurrentScene(program))};
     }
     DrawGizmo(program, gizmo->kind, grip, drag.gizmo != nullptr);

@@ -13,7 +13,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_swap.h"
-#include "engine/mesh/weld.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 
@@ -67,7 +67,7 @@ public:
                 JobControl* control)
         : object(object),
           control(control),
-          places(FindPlaces(object)),
+          places(FindVertexPlaces(object)),
           corners(PackFaceVertices(object)),
           boneOf(object.vertices.size(), unattributedBone),
           probe(MakeSphereProbe(probeSegments)) {
@@ -170,13 +170,6 @@ public:
     }
 
 private:
-    // Vertices at the same place move together.
-    static std::vector<int> FindPlaces(const Object3D& object) {
-        WeldRules rules;
-        rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-        return FindWeldTargets(object, rules);
-    }
-
     void SetBone(const FaceVertices& face, int bone) {
         for (const int place : face) {
             boneOf[place] = static_cast<uint16_t>(bone);

@@ -19,6 +19,7 @@
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/scene/texture_loading.h"
@@ -36,7 +37,7 @@ struct EditedScene {
     SceneReflections reflections;
     std::array<int, 3> shadersMethod = {};
     std::array<int, 2> selection = {-1, -1};
-    bool editTargetAdded = false;
+    bool editTargetAdded = false, glowTextures = false;
     OrbitAngles orbit;
     std::optional<SceneSnapshot> snapshot; // none: no game has been prepared
 
@@ -57,6 +58,7 @@ void KeepSettings(Session& session, const SceneRecord& scene) {
                                           .shadersMethod = scene.shadersMethod,
                                           .selection = scene.selectedObjectIndex,
                                           .editTargetAdded = scene.editTargetAdded,
+                                          .glowTextures = scene.glowTextures,
                                           .orbit = scene.orbitAngles,
                                           .drawingState = *session.drawing,
                                           .lights = device.lights,
@@ -79,6 +81,9 @@ void RestoreSettings(Session& session, SceneRecord& scene, EditedScene& edited) 
     scene.placedFor = nullptr;
     SetShadersMethod(scene, edited.shadersMethod[0]);
     scene.shadersMethod = edited.shadersMethod;
+    if (scene.glowTextures != edited.glowTextures) {
+        SetGlowTextures(scene, edited.glowTextures);
+    }
 
     edited.drawingState.scriptRunCount = session.drawing->scriptRunCount + 1;
     *session.drawing = std::move(edited.drawingState);

@@ -3,7 +3,9 @@
 // An object that others collide with and that no force moves.
 
 #include <array>
+#include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "engine/mesh/world_mesh.h"
 
@@ -24,12 +26,14 @@ struct StaticMeshCollider {
     // are Euler degrees.
     Vec3 previousPosition, previousRotation;
     Vec3 position, rotation;
-    bool moving = false; // in the running step
+    bool moving = false;       // in the running step
+    Mat4 startPlace, endPlace; // of the object in that step, if it moves
     // By RefreshStaticMeshCollider. Set `refreshed` back and reset the tree after changing the
     // object.
     bool refreshed = false;
     WorldMesh worldMesh;
     Mat4 toObject;                      // from the world
     std::shared_ptr<BoxTree> tree;      // over the faces, in the object's space
+    std::vector<uint8_t> rims;          // of the faces (ground_rims.h); empty: of water
     std::array<float, 3> treeKeys = {}; // the physics keys of its object and their blend, for it
 };

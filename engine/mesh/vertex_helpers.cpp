@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
@@ -28,13 +29,21 @@ void RemapVToCroppedTexture(Object3D& object, int texture, float firstRow, float
     if (!(rowCount > firstRow && rowCount > 0)) {
         return;
     }
+    std::vector<float> before;
+    for (const ObjectVertex& vertex : object.vertices) {
+        before.push_back(vertex.v);
+    }
     std::vector<bool> isDone(object.vertices.size());
     for (const ObjectFace& face : object.faces) {
+        if (face.nt != texture) {
+            continue;
+        }
+        // A texture repeats along v, and the face lies in one of the copies.
+        const float copy = std::floor((before[face.n0] + before[face.n1] + before[face.n2]) / 3);
         for (const int vertex : {face.n0, face.n1, face.n2}) {
-            if (face.nt == texture && !isDone[vertex]) {
-                float& v = object.vertices[vertex].v;
-                v = std::max(std::fmod(rowCount * v, rowCount) - firstRow, 0.0f) /
-                    (rowCount - firstRow);
+            if (!isDone[vertex]) {
+                const float row = std::clamp(before[vertex] - copy, 0.0f, 1.0f) * rowCount;
+                object.vertices[vertex].v = std::max(row - firstRow, 0.0f) / (rowCount - firstRow);
                 isDone[vertex] = true;
             }
         }

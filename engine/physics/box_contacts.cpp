@@ -5,21 +5,10 @@
 #include <cmath>
 
 #include "engine/physics/box_corners.h"
-#include "engine/physics/box_overlap.h"
 
 namespace {
 
 // ---- A box in the world
-
-WorldBox PlaceBox(const Prop& prop, const BoundingTreeNode& node, float margin) {
-    WorldBox box;
-    box.centre = Transformed(node.centre, prop.collisionMatrix);
-    for (int i = 0; i < 3; i++) {
-        box.axes[i] = Transformed(node.axes[i], prop.rotationMatrix);
-        box.halfSize[i] = node.maxExtent[i] + margin;
-    }
-    return box;
-}
 
 // Coordinates along the box's axes, from its centre.
 std::array<float, 3> InBox(const WorldBox& box, const Vec3& point) {

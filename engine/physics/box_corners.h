@@ -1,10 +1,22 @@
 #pragma once
 
-// The corners of a body's box in the world.
+// A body's box in the world, and its corners.
 
 #include <array>
 
 #include "engine/mesh/prop.h"
+#include "engine/physics/box_overlap.h"
+
+// The margin makes it larger on all sides.
+inline WorldBox PlaceBox(const Prop& prop, const BoundingTreeNode& node, float margin) {
+    WorldBox box;
+    box.centre = Transformed(node.centre, prop.collisionMatrix);
+    for (int i = 0; i < 3; i++) {
+        box.axes[i] = Transformed(node.axes[i], prop.rotationMatrix);
+        box.halfSize[i] = node.maxExtent[i] + margin;
+    }
+    return box;
+}
 
 // Signs along the box's axes: 0 (-,+,+), 1 (+,+,+), 2 (+,-,+), 3 (-,-,+), and 4 to 7 the same at
 // the other end of the third axis. The margin makes the box larger on all sides.

@@ -56,6 +56,8 @@ struct Body2D {
     int jointClass = -1;  // of the joint added last
     bool noCollisionWithinClass = false;
 
+    bool stood = false; // static: it was there in the last step, at its start position and angle
+
     // Kept by each sub-step for itself.
     Vec2 startPosition;
     float startAngle = 0;

@@ -72,6 +72,24 @@ bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& cont
     return true;
 }
 
+bool IsHeldByCorner2D(const Body2D& body, const Segment2D& p, const Segment2D& q,
+                      const Contact2D& contact, Contact2D& held) {
+    constexpr float muchLess = 0.25f;
+    Vec2 inward = {p.world1.y - p.world2.y, p.world2.x - p.world1.x};
+    if (Vec2Dot(inward, body.position - contact.point) < 0) {
+        inward = inward * -1;
+    }
+    Vec2Normalize(inward);
+    const float first = Vec2Dot(inward, q.world1 - p.world1);
+    const float second = Vec2Dot(inward, q.world2 - p.world1);
+    held = contact;
+    held.normal = inward;
+    held.depth = std::max(std::fabs(first), std::fabs(second));
+    const float behind = -std::min(Vec2Dot(contact.normal, p.world1 - q.world1),
+                                   Vec2Dot(contact.normal, p.world2 - q.world1));
+    return std::max(first, second) < muchLess * behind;
+}
+
 bool CollideBalls2D(Physics2DWorld& world, const Body2D& a, const Body2D& b) {
     const Vec2 across = b.position - a.position;
     const float distance = Vec2Length(across);

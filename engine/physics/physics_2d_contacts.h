@@ -30,3 +30,9 @@ bool CollideSegmentsBall2D(Physics2DWorld& world, const Body2D& a, const Body2D&
 
 // Where p crosses q; the normal is that of q. False: they don't cross.
 bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& contact);
+
+// For a contact of segment p of this body with segment q of another. True if a corner of the other
+// one reaches into the body, which then can't give way along q: `held` pushes it back along its own
+// side.
+bool IsHeldByCorner2D(const Body2D& body, const Segment2D& p, const Segment2D& q,
+                      const Contact2D& contact, Contact2D& held);

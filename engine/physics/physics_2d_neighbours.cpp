@@ -170,6 +170,26 @@ void BuildList(Neighbours2D& neighbours) {
     }
 }
 
+// A plank on a post: only the post reaches into the other. The normals of the post's sides, between
+// which the plank would fall, give way to those of the plank. `segmentsOf` gives those of a
+// contact.
+template <typename SegmentsOf>
+void HoldByCorners(const Body2D& body, std::span<Contact2D> contacts,
+                   const SegmentsOf& segmentsOf) {
+    Contact2D held;
+    for (size_t i = 0; i < contacts.size(); i++) {
+        const auto [own, other] = segmentsOf(i);
+        if (!IsHeldByCorner2D(body, *own, *other, contacts[i], held)) {
+            return;
+        }
+    }
+    for (size_t i = 0; i < contacts.size(); i++) {
+        const auto [own, other] = segmentsOf(i);
+        IsHeldByCorner2D(body, *own, *other, contacts[i], held);
+        contacts[i] = held;
+    }
+}
+
 // Sets the crossings of two segment bodies, as both see them.
 void CrossSegments(Neighbours2D& neighbours, int body, Neighbour2D& neighbour) {
     const std::vector<Segment2D>& a = neighbours.bodies[body]->segments;
@@ -204,6 +224,11 @@ void CrossSegments(Neighbours2D& neighbours, int body, Neighbour2D& neighbour) {
         }
     }
     neighbour.endCrossing = static_cast<int>(crossings.size());
+    HoldByCorners(*neighbours.bodies[body], std::span(crossings).subspan(neighbour.firstCrossing),
+                  [&](size_t number) {
+                      const auto& [k, i] = neighbours.crossed[number];
+                      return std::pair(&a[i], &b[k]);
+                  });
     if (neighbour.mirror < 0) {
         return;
     }
@@ -216,6 +241,11 @@ void CrossSegments(Neighbours2D& neighbours, int body, Neighbour2D& neighbour) {
     Neighbour2D& mirror = neighbours.list[neighbour.mirror];
     mirror.firstCrossing = neighbour.endCrossing;
     mirror.endCrossing = static_cast<int>(crossings.size());
+    HoldByCorners(*neighbours.bodies[neighbour.body],
+                  std::span(crossings).subspan(mirror.firstCrossing), [&](size_t number) {
+                      const auto& [k, i] = neighbours.crossed[number];
+                      return std::pair(&b[k], &a[i]);
+                  });
 }
 
 void FindCrossings(Neighbours2D& neighbours) {

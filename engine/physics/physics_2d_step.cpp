@@ -237,6 +237,73 @@ void PushOut(Physics2DWorld& world, const Neighbours2D& neighbours, int number) 
     }
 }
 
+// ---- Ground that was moved since the last step
+
+bool HasMoved(const Body2D& ground) {
+    return ground.stood &&
+           (ground.position != ground.startPosition || ground.angle != ground.startAngle);
+}
+
+Vec2 WayOfGround(const Body2D& ground, Vec2 point) {
+    const Vec2 inGround = WorldPointInBody2D(ground, point);
+    return point - ground.startPosition - Turned(inGround, TurnOf(ground.startAngle));
+}
+
+// How far those push the body that have moved and reach into it now.
+Vec2 FindPush(Physics2DWorld& world, const Neighbours2D& neighbours, int number) {
+    const float longest = neighbours.bodies[number]->radius; // what went farther was put elsewhere
+    FindContacts(world, neighbours, number, [](bool) {});
+    Vec2 normal, sum;
+    float count = 0;
+    for (const Contact2D& contact : world.contacts) {
+        Vec2 way;
+        if (contact.other < 0) {
+            way = world.dynamicBodies[~contact.other]->displacement;
+        } else if (HasMoved(*world.staticBodies[contact.other])) {
+            way = WayOfGround(*world.staticBodies[contact.other], contact.point);
+        }
+        const float length = Vec2Length(way);
+        if (length < longest && Vec2Dot(way, contact.normal) > 0.1f * length) {
+            normal += contact.normal;
+            sum += way;
+            count++;
+        }
+    }
+    if (count == 0) {
+        return {};
+    }
+    Vec2Normalize(normal);
+    std::erase_if(world.contacts, [](const Contact2D& contact) { return contact.other < 0; });
+    return ClearedWay(world.contacts, normal * std::max(Vec2Dot(sum, normal) / count, 0.0f));
+}
+
+// Without this, lifts would sink into what they carry.
+void PushByGround(Physics2DWorld& world, Neighbours2D& neighbours) {
+    for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
+        UpdateBodyFrame2D(*body);
+        body->displacement = {};
+    }
+    const int end = static_cast<int>(neighbours.bodies.size());
+    for (bool pushed = true; pushed;) { // each body once
+        pushed = false;
+        UpdateNeighbours2D(neighbours);
+        for (int i = neighbours.staticCount; i < end; i++) {
+            Body2D& body = *neighbours.bodies[i];
+            if (body.displacement != Vec2{}) {
+                continue;
+            }
+            body.displacement = FindPush(world, neighbours, i);
+            if (body.displacement != Vec2{}) {
+                body.position += body.displacement;
+                UpdateBodyFrame2D(body);
+                body.resting = false;
+                body.restCountdown = std::max(body.restCountdown, 1);
+                pushed = true;
+            }
+        }
+    }
+}
+
 void SubStep(Physics2DWorld& world, Neighbours2D& neighbours, float dt) {
     const float subStep = dt / static_cast<float>(world.iterations);
     bool anyJointed = false;
@@ -320,7 +387,16 @@ void Process2DPhysics(Physics2DWorld& world, float dt) {
         world.neighbours = std::make_shared<Neighbours2D>();
     }
     StartNeighbours2D(*world.neighbours, world);
+    if (std::any_of(world.staticBodies.begin(), world.staticBodies.end(),
+                    [](const std::unique_ptr<Body2D>& body) { return HasMoved(*body); })) {
+        PushByGround(world, *world.neighbours);
+    }
     for (int i = 0; i < world.iterations; i++) {
         SubStep(world, *world.neighbours, dt);
+    }
+    for (const std::unique_ptr<Body2D>& body : world.staticBodies) {
+        body->stood = true;
+        body->startPosition = body->position;
+        body->startAngle = body->angle;
     }
 }

@@ -8,6 +8,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/box_corners.h"
+#include "engine/physics/ground_rims.h"
 #include "engine/physics/props.h"
 
 namespace {
@@ -73,6 +74,8 @@ struct MeshTest {
     const StaticMeshCollider& collider;
     CollisionMode mode;
     CollisionWorker& worker;
+    Vec3 middle;  // of the body
+    int face = 0; // the number of the one that is tested
 
     void Append(float depth, const Vec3& normal, const Vec3& point, int corner = -1) const {
         if (mode == CollisionMode::Contacts) {
@@ -105,7 +108,8 @@ bool EdgeTouchesFace(const MeshTest& test, const WorldFace& face, const EdgeEnd&
     }
     const Vec3 point =
         from.point + (to.point - from.point) * (from.distance / (from.distance - to.distance));
-    if (!FaceHolds(face, point, insideTolerance)) {
+    if (!FaceHolds(face, point, insideTolerance) ||
+        GrazesRim(test.collider, test.face, test.prop, test.middle, point)) {
         return false;
     }
     const EdgeEnd& behind = from.distance < 0 ? from : to;
@@ -140,7 +144,8 @@ bool TreeTouchesFace(const MeshTest& test, const WorldFace& face, const Bounding
     if (!node.front && !node.back) {
         return BoxTouchesFace(test, face, corners);
     }
-    const MeshTest quick = {test.prop, test.collider, CollisionMode::Test, test.worker};
+    MeshTest quick = test;
+    quick.mode = CollisionMode::Test;
     if (!BoxTouchesFace(quick, face, corners)) {
         return false;
     }
@@ -176,13 +181,12 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
 
 // A thin body that falls flat is before a face at the start of a sub-step, and all behind it at the
 // end. It comes back to where its corners, with their margin, reach through the face.
-bool FellThroughFace(const MeshTest& test, const WorldFace& face, const Vec3& middle,
-                     float distance) {
+bool FellThroughFace(const MeshTest& test, const WorldFace& face, float distance) {
     Prop& prop = test.prop;
     const Vec3 way = prop.position - prop.stepStartPosition;
     const float start = distance - Vec3Dot(way, face.normal);
     if (test.mode != CollisionMode::Contacts || prop.swept || !(start > 0 && distance <= 0) ||
-        !FaceHolds(face, middle - way * (distance / (distance - start)), insideTolerance)) {
+        !FaceHolds(face, test.middle - way * (distance / (distance - start)), insideTolerance)) {
         return false;
     }
     const float back = 0.5f * test.worker.envelope - distance;
@@ -267,12 +271,16 @@ bool StaticMeshChangesShape(const StaticMeshCollider& collider) {
 
 void RefreshStaticMeshCollider(StaticMeshCollider& collider) {
     collider.matrix = ObjectPlacement(*collider.object);
-    if (!collider.tree || StaticMeshChangesShape(collider)) {
+    const bool isNew = !collider.tree;
+    if (isNew || StaticMeshChangesShape(collider)) {
         collider.tree = BuildTree(*collider.object);
         collider.treeKeys = KeysOf(*collider.object);
     }
     Mat4Inverse(collider.toObject, collider.matrix);
     PlaceWorldMesh(collider.worldMesh, *collider.object, collider.matrix, true);
+    if (isNew && collider.restitution >= 0) {
+        collider.rims = FindRims(*collider.object, collider.worldMesh);
+    }
     collider.refreshed = true;
 }
 
@@ -339,7 +347,7 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
                                const StaticMeshCollider& collider, CollisionMode mode,
                                CollisionWorker& worker) {
     assert(collider.refreshed && !(worker.envelope < 0));
-    const MeshTest test = {*world.props[prop], collider, mode, worker};
+    MeshTest test = {*world.props[prop], collider, mode, worker, {}};
     const Prop& body = test.prop;
     const float radius = PropReach(body) + worker.envelope;
     const Vec3 reach = {radius, radius, radius};
@@ -353,17 +361,18 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
     const bool isBox = body.shapeKind == PropShape::TreeBox && body.boundingTree;
     const auto corners = isBox ? CornersOf(test, *body.boundingTree) : std::array<Vec3, 8>{};
     // The position may lie at the feet of a body, and so behind the floor that it stands on.
-    const Vec3 middle = body.shapeKind != PropShape::Sphere && body.boundingTree
-                            ? Transformed(body.boundingTree->centre, body.collisionMatrix)
-                            : body.position;
+    test.middle = body.shapeKind != PropShape::Sphere && body.boundingTree
+                      ? Transformed(body.boundingTree->centre, body.collisionMatrix)
+                      : body.position;
     // Figures have their lowest joint, and so the middle of a body, on the floor.
     const float sunk = 0.1f * body.radius;
     bool touches = false;
     for (const int number : worker.nearFaces) {
         const WorldFace& face = collider.worldMesh.faces[number];
-        const float distance = FaceDistance(face, middle);
+        const float distance = FaceDistance(face, test.middle);
+        test.face = number;
         if (body.shapeKind != PropShape::Sphere && body.boundingTree &&
-            FellThroughFace(test, face, middle, distance)) {
+            FellThroughFace(test, face, distance)) {
             touches = true;
             continue;
         }
@@ -376,6 +385,9 @@ bool CollidePropWithStaticMesh(const PhysicsWorld& world, int prop,
             touches |= TreeTouchesFace(test, face, *body.boundingTree, corners);
         } else if (body.shapeKind == PropShape::Mesh && body.reducedMesh) {
             touches |= MeshTouchesFace(test, face);
+        }
+        if (!collider.rims.empty() && collider.rims[number] != 0) {
+            touches |= RimsTouchProp(collider, number, body, mode, worker);
         }
     }
     return touches || (fast && SweptThroughFace(test));

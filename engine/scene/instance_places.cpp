@@ -2,6 +2,7 @@
 
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 
@@ -27,4 +28,20 @@ void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
     PutObject(*copy, PlaceOf(*scene.addedObjects[instance.index]));
     copy->changed = true;
     ReplaceAddedObject(scene, instance.index, std::move(copy));
+}
+
+void KeepShownShape(SceneRecord& scene, ObjectRef instance) {
+    if (!instance.added || SourceOfInstance(scene, instance.index) < 0) {
+        return;
+    }
+    ObjectBasics own = MeshOf(scene, instance);
+    GiveOwnShape(scene, instance);
+    Object3D& mesh = MeshOf(scene, instance);
+    WriteSourceTag(own.objectText, ""); // it has no source any more
+    mesh.name = own.name;
+    mesh.objectText = RemoveEmptyLines(own.objectText);
+    mesh.sceneId = own.sceneId;
+    mesh.status = own.status;
+    mesh.status2 = own.status2;
+    mesh.status3 = own.status3;
 }

@@ -15,3 +15,5 @@ Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point
 
 // The instance becomes a copy of its source, in its own place.
 void GiveOwnShape(SceneRecord& scene, ObjectRef instance);
+// The same, but its name, text, group and attributes stay.
+void KeepShownShape(SceneRecord& scene, ObjectRef instance);

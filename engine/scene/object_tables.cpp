@@ -178,27 +178,13 @@ void RemoveAddedObject(SceneRecord& scene, int object) {
     scene.editTargetAdded = scene.editTargetAdded && last > 0;
 }
 
-// Takes the shape that it shows for its own, and leaves the rest as it is.
-void KeepShownShape(SceneRecord& scene, int object) {
-    ObjectBasics own = *scene.addedObjects[object];
-    GiveOwnShape(scene, {true, object});
-    Object3D& mesh = *scene.addedObjects[object];
-    WriteSourceTag(own.objectText, ""); // it has no source any more
-    mesh.name = own.name;
-    mesh.objectText = RemoveEmptyLines(own.objectText);
-    mesh.sceneId = own.sceneId;
-    mesh.status = own.status;
-    mesh.status2 = own.status2;
-    mesh.status3 = own.status3;
-}
-
 // Instances of what is deleted go on showing its shape, unless they are deleted as well.
 void KeepShownShapes(SceneRecord& scene, const std::set<ObjectId>& deleted) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const int source = SourceOfInstance(scene, i);
         if (source >= 0 && deleted.contains(scene.addedStates[source].id) &&
             !deleted.contains(scene.addedStates[i].id)) {
-            KeepShownShape(scene, i);
+            KeepShownShape(scene, {true, i});
         }
     }
 }

@@ -60,5 +60,6 @@ std::vector<Vec2> MakeCircle(int segments, float offset) {
         const float angle = (static_cast<float>(i) * fullTurn + offset) * step;
         circle[i] = {std::cos(angle), std::sin(angle)};
     }
+    circle.back() = circle.front(); // rounding would leave a gap at the seam
     return circle;
 }

@@ -60,6 +60,8 @@ TEST_F(CommandTest, TheWholeOffsetOfTheTargetCounts) {
     RunCommand(fixDecalage);
     ExpectNear(Position(Mesh(Sample::block).vertices[1]), first - offset);
     EXPECT_EQ(focus, Vec3());
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(focus, offset);
 }
 
 TEST_F(CommandTest, BoxesOfAnOperationGoWithTheNextCommand) {

@@ -114,6 +114,37 @@ TEST_F(SceneTabsTest, GamesGoOnInTheBackground) {
     EXPECT_EQ(program.tabs.tabs[2]->device.lightCount, 4);
 }
 
+// Whoever edited it between two games would lose that work.
+TEST_F(SceneTabsTest, ASceneIsLentUntilAllGamesHaveReturnedIt) {
+    SceneTab& lender = *program.tabs.tabs[1];
+    SceneRecord& lent = *lender.session->scenes->mainScene;
+    AddNumberedObjects(lent, 1, 2);
+    lent.superRender = true;
+    lender.session->project.path = "/games/b.ovq";
+    for (const int borrower : {0, 2}) {
+        ShowSceneTab(program, borrower);
+        ASSERT_EQ(UseEditorSceneAsSecondary(program, 3, "/games/b.ovq"), TabLoan::Lent);
+        lent.addedObjects[1]->x += 50;
+        lent.superRender = lent.glowTextures = true;
+    }
+    for (const int borrower : {0, 2}) {
+        SlideSceneTabs(program, -1);
+        EXPECT_EQ(program.tabs.current, 2);
+        ReturnBorrowedTabs(*program.tabs.tabs[borrower]);
+    }
+    EXPECT_EQ(lent.addedObjects[1]->x, 1);
+    EXPECT_TRUE(lent.superRender);
+    EXPECT_FALSE(lent.glowTextures);
+    SlideSceneTabs(program, -1);
+    EXPECT_EQ(program.tabs.current, 1);
+
+    ShowSceneTab(program, 0);
+    ASSERT_EQ(UseEditorSceneAsSecondary(program, 3, "/games/b.ovq"), TabLoan::Lent);
+    ShowSceneTab(program, 2);
+    CloseSceneTab(program, 2);
+    EXPECT_EQ(program.tabs.current, 0);
+}
+
 TEST_F(SceneTabsTest, BorrowedScenesReturnToTheirStart) {
     SceneRecord& other = *program.tabs.tabs[1]->session->scenes->mainScene;
     AddNumberedObjects(other, 1, 2);

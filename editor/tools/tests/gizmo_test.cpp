@@ -34,7 +34,7 @@ TEST_F(GizmoTest, ASlowDragMovesAsFarAsAQuickOne) {
     for (const int moves : {1, 20}) {
         DragHandle('T', {1, 0, 0}, {20 * Rightwards(), 0}, moves);
         EXPECT_NEAR(Mesh(left).x, 0.6f, 1e-4f);
-        EXPECT_EQ(UndoStepIds(program), std::vector<int>{CommandId::MoveXPlus});
+        EXPECT_EQ(UndoStepIds(program), std::vector<int>{CommandId::QuickTransformStep});
         ASSERT_TRUE(UndoLastStep(program));
         Frame();
     }
@@ -55,6 +55,26 @@ TEST_F(GizmoTest, EachDragOfVerticesIsAStep) {
     ASSERT_NE(Mesh(left).vertices[0].x, moved);
     ASSERT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Mesh(left).vertices[0].x, moved);
+}
+
+// Most world objects are stored inside out.
+TEST_F(GizmoTest, WithNAnUpwardDragPullsVerticesOutOfTheSurface) {
+    for (const bool isInsideOut : {false, true}) {
+        StartWithBoxes();
+        Object3D& box = Mesh(left);
+        if (isInsideOut) {
+            box.status = solidStatus;
+            TurnFacesRound(box);
+        }
+        Scene().vertexSelectMode = true;
+        for (ObjectVertex& vertex : box.vertices) {
+            vertex.keyFlag = 1;
+        }
+        Hold({'N'});
+        DragHandle('T', {0, 1, 0}, {0, -20}, 2);
+        ReleaseKeys(Keys(program));
+        EXPECT_GT(Reach(&ObjectVertex::y), 1) << isInsideOut;
+    }
 }
 
 TEST_F(GizmoTest, ScalingNeverTurnsAnObjectInsideOut) {

@@ -8,9 +8,8 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
-#include "engine/mesh/packed_mesh.h"
-#include "engine/mesh/shared_places.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
@@ -69,15 +68,14 @@ struct FinEdge {
 // Faces that touch share an edge, whether they share its vertices or not.
 std::vector<FinEdge> EdgesOfSelected(const Object3D& mesh) {
     const bool selectsAll = !HasSelectedFaces(mesh);
-    const PackedArray<Vec3> positions = PackPositions(mesh);
-    const SharedPlaces places = FindSharedPlaces(positions, std::vector<int>(positions.size()));
+    const std::vector<int> places = FindVertexPlaces(mesh);
     std::map<std::pair<int, int>, FinEdge> edges;
     for (int i = 0; i < FaceCount(mesh); i++) {
         const ObjectFace& face = mesh.faces[i];
         for (int corner = 0; corner < 3 && (selectsAll || face.mark == 1); corner++) {
             const int a = Corner(face, corner), b = Corner(face, (corner + 1) % 3);
-            const auto [found, isNew] = edges.try_emplace(
-                std::minmax(places.placeOf[a], places.placeOf[b]), FinEdge{a, b, i, -1});
+            const auto [found, isNew] =
+                edges.try_emplace(std::minmax(places[a], places[b]), FinEdge{a, b, i, -1});
             if (!isNew) {
                 found->second.otherFace = i;
             }

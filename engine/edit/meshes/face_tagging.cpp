@@ -5,6 +5,7 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/part_tags.h"
+#include "engine/edit/meshes/volume_booleans.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/math/axes.h"
 #include "engine/modeller/mapping/chart_texels.h"
@@ -149,7 +150,7 @@ Outcome SelectByVolume(Edit& edit, bool exterior, VolumeSelection select) {
     }
     const std::unique_ptr<Object3D> shown = CopyOfShown(edit.scene, *volume);
     select(MeshOf(edit.scene, target.front()), *shown,
-           IsStoredInsideOut(edit.scene, *volume) ? -1.0f : 1.0f, exterior);
+           IsTurnedInward(edit.scene, *volume) ? -1.0f : 1.0f, exterior);
     return Done();
 }
 

@@ -170,9 +170,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     std::vector<ObjectRef> replaced;
     std::vector<Part> parts;
     for (const ObjectRef object : objects) {
-        if (IsInstance(scene, object)) {
-            GiveOwnShape(scene, object);
-        }
+        KeepShownShape(scene, object);
         const Skeleton* skeleton = added ? nullptr : scene.worldSkeletons[object.index].get();
         for (Mesh& mesh : PartsOf(MeshOf(scene, object), number)) {
             parts.push_back(
@@ -295,12 +293,8 @@ Outcome DetachAllClose(Edit& edit) {
 Outcome SplitIntoQuarters(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
-        if (IsInstance(edit.scene, object)) {
-            // Others find the source by its name, which the parts must not have.
-            const std::string ownName = MeshOf(edit.scene, object).name;
-            GiveOwnShape(edit.scene, object);
-            MeshOf(edit.scene, object).name = ownName;
-        }
+        // Others find the source by its name, which the parts must not have.
+        KeepShownShape(edit.scene, object);
         if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
             MovePivot(edit, object, {*centre, {}});
         }

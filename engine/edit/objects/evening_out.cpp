@@ -9,6 +9,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
@@ -19,7 +20,7 @@ namespace {
 struct HeightMap {
     int side = 0;
     ObjectBounds box;
-    std::vector<bool> isUsed;   // vertices
+    std::vector<bool> isUsed;   // vertices, with all others at their places
     std::vector<float> heights; // the least y in each cell; the largest of all where nothing is
 };
 
@@ -41,6 +42,14 @@ std::optional<HeightMap> DrawHeightMap(const Object3D& mesh, int side, float cul
             map.isUsed[Corner(face, corner)] = true;
             used.vertices.push_back(mesh.vertices[Corner(face, corner)]);
         }
+    }
+    const std::vector<int> places = FindVertexPlaces(mesh);
+    std::vector<bool> isPlaceUsed(mesh.vertices.size());
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        isPlaceUsed[places[i]] = isPlaceUsed[places[i]] || map.isUsed[i];
+    }
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        map.isUsed[i] = isPlaceUsed[places[i]];
     }
     map.box = VertexBounds(used);
     const Vec3 size = map.box.max - map.box.min;

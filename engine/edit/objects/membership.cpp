@@ -71,7 +71,7 @@ Outcome ConvertToWorld(Edit& edit) {
         const int source = SourceOfInstance(scene, i);
         if (source >= 0 && (leaving.contains(scene.addedStates[i].id) ||
                             leaving.contains(scene.addedStates[source].id))) {
-            GiveOwnShape(scene, {true, i});
+            KeepShownShape(scene, {true, i});
         }
     }
     ResetLightmapsAndBsp(scene);

@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/image/slot_pictures.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/reducing.h"
 #include "engine/scene/scene_record.h"

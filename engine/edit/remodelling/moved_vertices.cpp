@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/math/axes.h"
@@ -10,8 +11,8 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
-#include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
+#include "engine/modeller/modelling/raised_vertices.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
@@ -28,9 +29,7 @@ void RandomizeVertices(Object3D& mesh, float strength, RandomCursor& random) {
     const Vec3 size = bounds.max - bounds.min;
     const auto [smallest, largest] = std::minmax({size.x, size.y, size.z});
     const float reach = (2 * smallest + largest) * partOfSize * strength;
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(mesh) * WeldDistance(mesh);
-    const std::vector<int> places = FindWeldTargets(mesh, rules);
+    const std::vector<int> places = FindVertexPlaces(mesh);
     std::vector<Vec3> shifts;
     for (const ObjectVertex& vertex : mesh.vertices) {
         const auto part = static_cast<float>(NextTableRandom(random) % steps) / steps;
@@ -157,17 +156,14 @@ Outcome RaiseByPicture(Edit& edit, const ImageBuffer& heights, float strength) {
         return std::clamp(TruncateToInt(part * static_cast<float>(size)), 0, size - 1);
     };
     return ChangeMeshes(edit, SingleTarget(edit.scene), [&](Object3D& mesh) {
-        for (int i = 0; i < VertexCount(mesh); i++) {
-            ObjectVertex& vertex = mesh.vertices[i];
+        std::vector<std::optional<float>> raises;
+        for (const ObjectVertex& vertex : mesh.vertices) {
             const int x = cell(vertex.u, heights.width), y = cell(vertex.v, heights.height);
             const float height =
                 static_cast<float>(heights.pixels[size_t{1} * y * heights.width + x]) / 255;
-            const Vec3 shift = vertex.normal * (strength * (height - 0.5f));
-            SetPosition(vertex, Position(vertex) + shift);
-            for (VertexKey& key : mesh.keys) {
-                key.vertices[i].position += shift;
-            }
+            raises.emplace_back(strength * (height - 0.5f));
         }
+        MoveAlongNormals(mesh, raises);
         ComputeVertexNormals(mesh);
     });
 }

@@ -3,10 +3,17 @@
 // Edits of the current object's surface as a whole: its open border, and what can be seen of it.
 // All refuse in a multiple selection.
 
+#include <functional>
+
 #include "engine/edit/core/edit.h"
 #include "engine/modeller/modelling/border_flattening.h"
 
+struct Object3D;
 struct SceneRecord;
+
+// Most world objects are stored inside out. The change gets the mesh with its faces the way they
+// are seen, so that it knows front and back. False: there is none, or it changed nothing.
+bool ChangeMeshAsSeen(SceneRecord& scene, const std::function<bool(Object3D&)>& change);
 
 Outcome FlattenBorder(Edit& edit, const FlattenOptions& options, const char* tip);
 // In the box that lies the way the faces do.

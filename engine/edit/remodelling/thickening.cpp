@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/objects/line_words.h"
+#include "engine/edit/remodelling/surface_edits.h"
 #include "engine/mesh/object3d.h"
 #include "engine/modeller/modelling/extrusion.h"
 #include "engine/modeller/modelling/thickness.h"
@@ -56,10 +57,10 @@ Outcome AddThicknessToObject(Edit& edit, float factor) {
 }
 
 Outcome ThickenAlongAxis(Edit& edit, const ThicknessOptions& options) {
-    const std::vector<ObjectRef> objects = SingleTarget(edit.scene);
-    if (objects.empty() || !VolumThickness(MeshOf(edit.scene, objects.front()),
-                                           {options.axis, options.alongAxis, options.atBorder})) {
-        return NothingToDo();
-    }
-    return Done(std::string("THICKNESS /") + "XYZ"[options.axis]);
+    const auto thicken = [&](Object3D& mesh) {
+        return VolumThickness(mesh, {options.axis, options.alongAxis, options.atBorder});
+    };
+    return ChangeMeshAsSeen(edit.scene, thicken)
+               ? Done(std::string("THICKNESS /") + "XYZ"[options.axis])
+               : NothingToDo();
 }

@@ -6,8 +6,8 @@
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
 #include "engine/scene/scene_record.h"
 
 namespace {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
+#include <vector>
 
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/edit/textures/texture_projection.h"
@@ -11,7 +13,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
-#include "engine/mesh/vertex_keys.h"
+#include "engine/modeller/modelling/raised_vertices.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 
@@ -31,8 +33,9 @@ void RaiseVertices(Object3D& mesh, const ImpostorStamp& stamp, const Mat4& place
     Mat4 toStamp;
     Mat4Inverse(toStamp, placement);
     const float scale = Vec3Length(Vec3{placement[4], placement[5], placement[6]});
-    const int shownKey = FindShownKey(mesh);
-    for (ObjectVertex& vertex : mesh.vertices) {
+    std::vector<std::optional<float>> heights(mesh.vertices.size());
+    for (size_t i = 0; i < heights.size(); i++) {
+        const ObjectVertex& vertex = mesh.vertices[i];
         const Vec2 place = PlaceOnStamp(stamp, Transformed(vertex.calcPosition, toStamp));
         const bool isBefore = place.x >= 0 && place.x < 1 && place.y >= 0 && place.y < 1;
         if (!isBefore || !(Vec3Dot(vertex.calcNormal, outward) * side > leastCosine)) {
@@ -43,10 +46,10 @@ void RaiseVertices(Object3D& mesh, const ImpostorStamp& stamp, const Mat4& place
         const auto colour = static_cast<uint32_t>(RasterCellId(raster, column, row));
         if (colour >> 24 > clearAlpha) {
             const float height = (2 - RasterCellDepth(raster, column, row)) * stamp.impostorHeight;
-            SetPosition(vertex, Position(vertex) + vertex.normal * (side * scale * height));
+            heights[i] = side * scale * height;
         }
     }
-    CarryKeysAlong(mesh, shownKey);
+    MoveAlongNormals(mesh, heights);
     ComputeVertexNormals(mesh);
     mesh.changed = true;
 }

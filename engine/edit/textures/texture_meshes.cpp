@@ -4,17 +4,20 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <optional>
 
 #include "engine/edit/textures/point_clouds.h"
+#include "engine/geometry/boundary_loops.h"
 #include "engine/image/colour_classes.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/corner_maps.h"
-#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/subdivision.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/modeller/modelling/raised_vertices.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/texture_pixels.h"
 #include "platform/basics/convert.h"
@@ -73,41 +76,49 @@ HeightMaps HeightsOf(const SceneRecord& scene, const Object3D& mesh) {
     return maps;
 }
 
-// Of the faces with tag 1.
-void RaiseVertices(Object3D& mesh, const HeightMaps& maps, float depth, bool keepsBorder) {
+// Into four each, `times` times. The faces beside them are divided at the same points, so that no
+// holes open.
+std::unique_ptr<Object3D> DivideMarkedFaces(std::unique_ptr<Object3D> mesh, int times) {
+    for (int i = 0; i < times; i++) {
+        const std::vector<int> places = FindVertexPlaces(*mesh);
+        std::vector<char> isMarked(places.size());
+        for (const ObjectFace& face : mesh->faces) {
+            for (int corner = 0; corner < 3 && face.mark != 0; corner++) {
+                isMarked[places[Corner(face, corner)]] = 1;
+            }
+        }
+        for (size_t vertex = 0; vertex < places.size(); vertex++) {
+            mesh->vertices[vertex].tag = isMarked[places[vertex]];
+        }
+        mesh = TesselateTaggedVertices(*mesh);
+    }
+    return mesh;
+}
+
+// Of the marked faces.
+void RaiseFaces(Object3D& mesh, const HeightMaps& maps, float depth, bool keepsBorder) {
     std::vector<int> textures(mesh.vertices.size(), -1);
     for (const ObjectFace& face : mesh.faces) {
-        if (face.tag != 0) {
+        if (face.mark != 0) {
             textures[face.n0] = textures[face.n1] = textures[face.n2] = face.nt;
         }
     }
-    if (keepsBorder) {
-        BuildFaceNeighbours(mesh);
-        for (const ObjectFace& face : mesh.faces) {
-            for (int edge = 0; edge < 3; edge++) {
-                if (face.neighbour[edge] < 0) {
-                    textures[Corner(face, edge)] = textures[Corner(face, (edge + 1) % 3)] = -1;
-                }
-            }
-        }
-    }
+    const std::vector<char> isHeld =
+        keepsBorder ? FindOpenVertices(mesh) : std::vector<char>(mesh.vertices.size());
+    std::vector<std::optional<float>> heights(mesh.vertices.size());
     for (size_t i = 0; i < mesh.vertices.size(); i++) {
-        ObjectVertex& vertex = mesh.vertices[i];
+        const ObjectVertex& vertex = mesh.vertices[i];
         const auto found = maps.find(textures[i]);
-        if (found == maps.end() || !std::isfinite(vertex.u) || !std::isfinite(vertex.v)) {
+        if (found == maps.end() || isHeld[i] || !std::isfinite(vertex.u) ||
+            !std::isfinite(vertex.v)) {
             continue;
         }
-        const ImageBuffer& heights = found->second;
-        const size_t pixel =
-            static_cast<size_t>(Wrapped(vertex.v, heights.height)) * heights.width +
-            Wrapped(vertex.u, heights.width);
-        const float height = static_cast<float>(heights.pixels[pixel]) / 255;
-        const Vec3 way = vertex.normal * (depth * height);
-        SetPosition(vertex, Position(vertex) + way);
-        for (VertexKey& key : mesh.keys) {
-            key.vertices[i].position = key.vertices[i].position + way;
-        }
+        const ImageBuffer& map = found->second;
+        const size_t pixel = static_cast<size_t>(Wrapped(vertex.v, map.height)) * map.width +
+                             Wrapped(vertex.u, map.width);
+        heights[i] = depth * static_cast<float>(map.pixels[pixel]) / 255;
     }
+    MoveAlongNormals(mesh, heights);
 }
 
 } // namespace
@@ -214,14 +225,13 @@ Outcome TesselateBump(Edit& edit, const BumpTesselation& options) {
         std::unique_ptr<Object3D> raised = DuplicateObject3D(mesh);
         const bool takesSome = !takesAll && HasSelectedFaces(mesh);
         for (ObjectFace& face : raised->faces) {
-            face.tag = !takesSome || face.mark != 0 ? 1 : 0;
+            face.mark = !takesSome || face.mark != 0 ? 1 : 0;
         }
         const float depth = ObjectRadius(mesh) * depthOfRadius * options.scale / 100 *
                             (IsStoredInsideOut(scene, object) ? -1.0f : 1.0f);
-        for (int i = 1; i < std::min(options.iterations, mostBumpIterations); i++) {
-            raised = TesselateSelected(*raised, 1);
-        }
-        RaiseVertices(*raised, HeightsOf(scene, *raised), depth, options.keepsBorder);
+        raised = DivideMarkedFaces(std::move(raised),
+                                   std::min(options.iterations, mostBumpIterations) - 1);
+        RaiseFaces(*raised, HeightsOf(scene, *raised), depth, options.keepsBorder);
         for (ObjectFace& face : raised->faces) {
             face.tag = face.mark = 0;
         }

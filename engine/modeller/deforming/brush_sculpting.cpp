@@ -13,6 +13,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/subdivision.h"
+#include "engine/mesh/vertex_places.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -39,13 +40,11 @@ void MakeGrid(SculptSurface& surface, const Object3D& mesh, float radius) {
 }
 
 void JoinVertices(SculptSurface& surface, const Object3D& mesh, bool isJoined) {
-    surface.nodeOf.resize(mesh.vertices.size());
-    std::iota(surface.nodeOf.begin(), surface.nodeOf.end(), 0);
     if (isJoined) {
-        std::vector<Vec3> positions(mesh.vertices.size());
-        std::ranges::transform(mesh.vertices, positions.begin(), Position);
-        const std::vector<int> scopes(positions.size());
-        std::ranges::copy(FindSharedPlaces(positions, scopes).placeOf, surface.nodeOf.begin());
+        surface.nodeOf = FindVertexPlaces(mesh);
+    } else {
+        surface.nodeOf.resize(mesh.vertices.size());
+        std::iota(surface.nodeOf.begin(), surface.nodeOf.end(), 0);
     }
     surface.verticesOf = GroupNumbers(surface.nodeOf, VertexCount(mesh));
 }

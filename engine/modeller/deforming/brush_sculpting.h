@@ -9,7 +9,7 @@
 
 #include <span>
 
-#include "engine/mesh/shared_places.h"
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/vertex_grid.h"
 
 struct Object3D;

@@ -278,7 +278,7 @@ Vec3 ThinnestDirection(const Object3D& object, float sign) {
 void InsideOrientationVertical(Object3D& object) {
     const bool takesAll =
         std::ranges::none_of(object.faces, [](const ObjectFace& face) { return face.mark != 0; });
-    BuildFaceNeighbours(object);
+    BuildFaceNeighboursWelded(object); // the sides of boxes share no vertices
     for (ObjectFace& face : object.faces) {
         face.tag = takesAll || face.mark != 0 ? 0 : -1;
     }

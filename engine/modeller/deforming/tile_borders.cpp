@@ -10,6 +10,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 
@@ -18,15 +19,19 @@ using Coordinate = float KeptVertex::*;
 // ---- Mean heights
 
 struct BorderStrip {
-    std::vector<int> low, high; // vertices near the lower and the upper side
+    std::vector<int> low, high; // the first vertex at each place near the lower and the upper side
 };
 
-BorderStrip FindStrip(const Object3D& object, Coordinate across, float low, float high) {
+BorderStrip FindStrip(const Object3D& object, const std::vector<int>& places, Coordinate across,
+                      float low, float high) {
     // A small tile isn't all border.
     constexpr float usualWidth = 0.15f, largestPart = 0.25f;
     const float width = std::min(usualWidth, (high - low) * largestPart);
     BorderStrip strip;
     for (int i = 0; i < VertexCount(object); i++) {
+        if (places[i] != i) {
+            continue;
+        }
         if (object.vertices[i].*across < low + width) {
             strip.low.push_back(i);
         }
@@ -101,25 +106,26 @@ float LongestLevelEdge(const Object3D& object) {
 }
 
 // The vertices at open edges, and whatever else lies close to a side.
-std::vector<char> FindBorderVertices(const Object3D& object, const ObjectBounds& box, float reach) {
+std::vector<char> FindBorderVertices(const Object3D& object, const std::vector<int>& places,
+                                     const ObjectBounds& box, float reach) {
     const auto isNearSide = [&](const ObjectVertex& vertex, float distance) {
         return vertex.x < box.min.x + distance || vertex.x > box.max.x - distance ||
                vertex.z < box.min.z + distance || vertex.z > box.max.z - distance;
     };
-    std::vector<char> isBorder(object.vertices.size());
+    std::vector<char> isOpenPlace(object.vertices.size()), isBorder(object.vertices.size());
     for (const ObjectFace& face : object.faces) {
         const auto openEdges = std::ranges::count_if(face.neighbour, [](int n) { return n < 0; });
         for (int edge = 0; edge < 3; edge++) {
             if (face.neighbour[edge] < 0 || openEdges == 1) {
-                isBorder[Corner(face, edge)] = 1;
-                isBorder[Corner(face, (edge + 1) % 3)] = 1;
+                isOpenPlace[places[Corner(face, edge)]] = 1;
+                isOpenPlace[places[Corner(face, (edge + 1) % 3)]] = 1;
             }
         }
     }
     for (int i = 0; i < VertexCount(object); i++) {
         const ObjectVertex& vertex = object.vertices[i];
-        isBorder[i] =
-            (isBorder[i] != 0 && isNearSide(vertex, reach)) || isNearSide(vertex, reach / 2);
+        isBorder[i] = (isOpenPlace[places[i]] != 0 && isNearSide(vertex, reach)) ||
+                      isNearSide(vertex, reach / 2);
     }
     return isBorder;
 }
@@ -173,12 +179,12 @@ std::vector<char> LevelCorners(Object3D& object, const ObjectBounds& box, float 
     return isCorner;
 }
 
-void FitBordersToBoundsPass(Object3D& object, bool keepEdges) {
+void FitBordersToBoundsPass(Object3D& object, const std::vector<int>& places, bool keepEdges) {
     constexpr float partOfEdge = 0.25f;
     const float reach = LongestLevelEdge(object) * partOfEdge;
     if (!keepEdges) {
         const ObjectBounds box = VertexBounds(object);
-        MoveOntoSides(object, box, FindBorderVertices(object, box, reach));
+        MoveOntoSides(object, box, FindBorderVertices(object, places, box, reach));
     }
 
     const ObjectBounds box = VertexBounds(object);
@@ -209,8 +215,9 @@ void FitBordersToBoundsPass(Object3D& object, bool keepEdges) {
 void MakeBordersFit(Object3D& object) {
     assert(IsSoundMesh(object));
     const ObjectBounds box = VertexBounds(object);
-    BorderStrip inX = FindStrip(object, &KeptVertex::x, box.min.x, box.max.x);
-    BorderStrip inZ = FindStrip(object, &KeptVertex::z, box.min.z, box.max.z);
+    const std::vector<int> places = FindVertexPlaces(object);
+    const BorderStrip inX = FindStrip(object, places, &KeptVertex::x, box.min.x, box.max.x);
+    const BorderStrip inZ = FindStrip(object, places, &KeptVertex::z, box.min.z, box.max.z);
     const auto share = [&](const std::vector<int>& vertices, std::vector<int> others,
                            Coordinate along) {
         for (const int vertex : vertices) {
@@ -221,6 +228,9 @@ void MakeBordersFit(Object3D& object) {
     share(inZ.high, inZ.low, &KeptVertex::x);
     share(inX.low, inX.high, &KeptVertex::z);
     share(inZ.low, inZ.high, &KeptVertex::x);
+    for (int i = 0; i < VertexCount(object); i++) {
+        object.vertices[i].y = object.vertices[places[i]].y;
+    }
     object.changed = true;
 }
 
@@ -230,8 +240,9 @@ void FitBordersToBounds(Object3D& object, bool keepEdges) {
         return;
     }
     BuildFaceNeighboursWelded(object);
+    const std::vector<int> seams = FindVertexPlaces(object);
     for (int i = 0; i < passes; i++) {
-        FitBordersToBoundsPass(object, keepEdges);
+        FitBordersToBoundsPass(object, seams, keepEdges);
     }
     for (ObjectFace& face : object.faces) {
         face.mark = 0;

@@ -47,32 +47,44 @@ struct ReliefBuilder {
     const Object3D& target;
     const HeightField& field;
     float linesPerUnit = 1, outwards = 1;
-    Object3D mesh;
+    Object3D mesh;           // flat: the vertices rise when all are there
+    std::vector<Vec3> lifts; // one for each vertex
     std::map<std::pair<int, int>, int> edgeUses;
     std::map<std::pair<int, int>, std::vector<int>> edgeLines; // vertices in the order of v
 };
 
-struct MapPoint {
-    Vec3 position;
-    Vec2 map;
-};
-
-MapPoint Blend(const ObjectVertex& a, const ObjectVertex& b, float t) {
-    return {Position(a) + (Position(b) - Position(a)) * t,
-            {a.u + (b.u - a.u) * t, a.v + (b.v - a.v) * t}};
+// Makes a vertex between two others, with their bones and in all vertex keys. Those on open borders
+// have no normal and don't rise.
+int AddVertex(ReliefBuilder& builder, int from, int to, float t, const Vec3* normal) {
+    const auto between = [t](const auto& a, const auto& b) { return a + (b - a) * t; };
+    const ObjectVertex a = builder.mesh.vertices[from], b = builder.mesh.vertices[to];
+    ObjectVertex vertex = t < 0.5f ? a : b;
+    SetPosition(vertex, between(Position(a), Position(b)));
+    vertex.u = between(a.u, b.u);
+    vertex.v = between(a.v, b.v);
+    if (a.bones == b.bones) {
+        std::ranges::transform(a.weights, b.weights, vertex.weights.begin(), between);
+    }
+    builder.mesh.vertices.push_back(vertex);
+    for (VertexKey& key : builder.mesh.keys) {
+        const KeyVertex one = key.vertices[from], other = key.vertices[to];
+        key.vertices.push_back(
+            {between(one.position, other.position), between(one.normal, other.normal)});
+    }
+    const float height =
+        normal != nullptr ? BankDetailHeight(builder.field, {vertex.u, vertex.v}) : 0;
+    builder.lifts.push_back(normal != nullptr ? *normal * (builder.outwards * height) : Vec3());
+    return VertexCount(builder.mesh) - 1;
 }
 
-int AddVertex(ReliefBuilder& builder, const MapPoint& point, const Vec3* normal) {
-    ObjectVertex vertex;
-    const Vec3 lift =
-        normal != nullptr
-            ? *normal * (builder.outwards * BankDetailHeight(builder.field, point.map))
-            : Vec3();
-    SetPosition(vertex, point.position + lift);
-    vertex.u = point.map.x;
-    vertex.v = point.map.y;
-    builder.mesh.vertices.push_back(vertex);
-    return VertexCount(builder.mesh) - 1;
+void RaiseVertices(ReliefBuilder& builder) {
+    for (size_t i = 0; i < builder.lifts.size(); i++) {
+        ObjectVertex& vertex = builder.mesh.vertices[i];
+        SetPosition(vertex, Position(vertex) + builder.lifts[i]);
+        for (VertexKey& key : builder.mesh.keys) {
+            key.vertices[i].position += builder.lifts[i];
+        }
+    }
 }
 
 // The grid lines strictly between two values, which are in lines.
@@ -90,17 +102,16 @@ const std::vector<int>& CrossingsOf(ReliefBuilder& builder, int a, int b, const 
     const std::pair<int, int> key = std::minmax(a, b);
     const auto [place, isNew] = builder.edgeLines.try_emplace(key);
     if (isNew) {
-        const ObjectVertex &one = builder.mesh.vertices[key.first],
-                           &other = builder.mesh.vertices[key.second];
-        const ObjectVertex low = one.v <= other.v ? one : other,
-                           high = one.v <= other.v ? other : one;
+        const auto mapHeight = [&](int vertex) { return builder.mesh.vertices[vertex].v; };
+        const auto [low, high] =
+            mapHeight(key.first) <= mapHeight(key.second) ? key : std::pair(key.second, key.first);
         const bool isBorder = builder.edgeUses[key] < 2;
-        const float from = low.v * builder.linesPerUnit, to = high.v * builder.linesPerUnit;
+        const float from = mapHeight(low) * builder.linesPerUnit,
+                    to = mapHeight(high) * builder.linesPerUnit;
         const Lines lines = LinesBetween(from, to);
         for (int k = lines.first; k < lines.end; k++) {
             const float t = (static_cast<float>(k) - from) / (to - from);
-            place->second.push_back(
-                AddVertex(builder, Blend(low, high, t), isBorder ? nullptr : &normal));
+            place->second.push_back(AddVertex(builder, low, high, t, isBorder ? nullptr : &normal));
         }
     }
     return place->second;
@@ -108,21 +119,16 @@ const std::vector<int>& CrossingsOf(ReliefBuilder& builder, int a, int b, const 
 
 using Row = std::vector<int>; // from the long side of the face to the side with two edges
 
-// Without the ends, whose vertices are there.
-Row MakeRow(ReliefBuilder& builder, int left, int right, const MapPoint& leftFlat,
-            const MapPoint& rightFlat, const Vec3& normal) {
+Row MakeRow(ReliefBuilder& builder, int left, int right, const Vec3& normal) {
     Row row = {left};
-    const float from = leftFlat.map.x * builder.linesPerUnit,
-                to = rightFlat.map.x * builder.linesPerUnit;
+    const float from = builder.mesh.vertices[left].u * builder.linesPerUnit,
+                to = builder.mesh.vertices[right].u * builder.linesPerUnit;
     const Lines lines = LinesBetween(std::min(from, to), std::max(from, to));
     const int count = lines.end - lines.first;
     for (int i = 0; i < count; i++) {
         const int k = from < to ? lines.first + i : lines.end - 1 - i;
         const float t = (static_cast<float>(k) - from) / (to - from);
-        row.push_back(AddVertex(builder,
-                                {leftFlat.position + (rightFlat.position - leftFlat.position) * t,
-                                 leftFlat.map + (rightFlat.map - leftFlat.map) * t},
-                                &normal));
+        row.push_back(AddVertex(builder, left, right, t, &normal));
     }
     row.push_back(right);
     return row;
@@ -163,18 +169,11 @@ void StitchRows(ReliefBuilder& builder, const Row& lower, const Row& upper, cons
     }
 }
 
-MapPoint PointAtLine(const ObjectVertex& low, const ObjectVertex& high, float v) {
-    return Blend(low, high, high.v > low.v ? (v - low.v) / (high.v - low.v) : 0);
-}
-
 void AddFace(ReliefBuilder& builder, const ObjectFace& face) {
     std::array<int, 3> corners = {face.n0, face.n1, face.n2};
     std::ranges::stable_sort(corners, {},
                              [&](int vertex) { return builder.target.vertices[vertex].v; });
     const auto [low, middle, high] = corners;
-    const ObjectVertex &lowest = builder.target.vertices[low],
-                       &between = builder.target.vertices[middle],
-                       &highest = builder.target.vertices[high];
     // Whether low, middle, high run as the face does.
     const bool isMirrored =
         !((low == face.n0 && middle == face.n1) || (low == face.n1 && middle == face.n2) ||
@@ -186,27 +185,20 @@ void AddFace(ReliefBuilder& builder, const ObjectFace& face) {
     Row before = {low};
     size_t onFirst = 0, onSecond = 0;
     bool passedMiddle = false;
-    const int firstLine =
-        LinesBetween(lowest.v * builder.linesPerUnit, highest.v * builder.linesPerUnit).first;
     for (size_t i = 0; i < longEdge.size(); i++) {
-        const float v = static_cast<float>(firstLine + static_cast<int>(i)) / builder.linesPerUnit;
-        const MapPoint left = PointAtLine(lowest, highest, v);
-        Row row;
+        int right = middle; // the line goes through the corner
         if (onFirst < first.size()) {
-            row = MakeRow(builder, longEdge[i], first[onFirst++], left,
-                          PointAtLine(lowest, between, v), face.normal);
+            right = first[onFirst++];
         } else if (second.size() - onSecond == longEdge.size() - i) {
             if (!passedMiddle) {
                 passedMiddle = true;
                 before.push_back(middle);
             }
-            row = MakeRow(builder, longEdge[i], second[onSecond++], left,
-                          PointAtLine(between, highest, v), face.normal);
-        } else { // the line goes through the corner
+            right = second[onSecond++];
+        } else {
             passedMiddle = true;
-            row = MakeRow(builder, longEdge[i], middle, left,
-                          {Position(between), {between.u, between.v}}, face.normal);
         }
+        Row row = MakeRow(builder, longEdge[i], right, face.normal);
         StitchRows(builder, before, row, face, isMirrored);
         before = std::move(row);
     }
@@ -278,9 +270,13 @@ std::variant<std::unique_ptr<Object3D>, ReliefProblem> AddBankDetails(
         return ReliefProblem::TooFineGrid;
     }
 
-    ReliefBuilder builder = {*source, field, linesPerUnit, options.isInward ? -1.0f : 1.0f, {},
-                             {},      {}};
+    ReliefBuilder builder = {.target = *source,
+                             .field = field,
+                             .linesPerUnit = linesPerUnit,
+                             .outwards = options.isInward ? -1.0f : 1.0f};
     builder.mesh.vertices = source->vertices;
+    builder.mesh.keys = source->keys;
+    builder.lifts.resize(source->vertices.size());
     for (const ObjectFace& face : source->faces) {
         for (int i = 0; i < 3; i++) {
             builder.edgeUses[std::minmax(Corner(face, i), Corner(face, (i + 1) % 3))]++;
@@ -289,6 +285,7 @@ std::variant<std::unique_ptr<Object3D>, ReliefProblem> AddBankDetails(
     for (const ObjectFace& face : source->faces) {
         AddFace(builder, face);
     }
+    RaiseVertices(builder);
     auto result = std::make_unique<Object3D>(std::move(builder.mesh));
     for (ObjectVertex& vertex : result->vertices) {
         vertex.tag = vertex.keyFlag = 0;

@@ -12,7 +12,7 @@
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/triangulate_polygon.h"
-#include "engine/mesh/weld.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 
@@ -116,18 +116,12 @@ Mesh BuildBand(const Ring& a, const Ring& b, int texture) {
     return band;
 }
 
-std::vector<int> PlacesOf(const Object3D& object) {
-    WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-    return FindWeldTargets(object, rules);
-}
-
 // Of a copy, so that the object keeps its neighbours and tags. Sets the last border face's texture.
 BorderLoops FindLoops(const Object3D& object, bool onlySelected, int& texture) {
     assert(IsSoundMesh(object));
     const Mesh copy = DuplicateObject3D(object);
     BuildFaceNeighboursWelded(*copy);
-    const std::vector<int> places = PlacesOf(object);
+    const std::vector<int> places = FindVertexPlaces(object);
     std::vector<char> isSelected(places.size(), onlySelected ? 0 : 1);
     for (int i = 0; i < VertexCount(object) && onlySelected; i++) {
         isSelected[places[i]] |= object.vertices[i].keyFlag != 0 ? 1 : 0;
@@ -200,7 +194,7 @@ HoleResult CloseSelectedHole(Object3D& object, bool staysFlat) {
     }
     if (staysFlat) {
         // With all vertices at their places: seams stay closed.
-        const std::vector<int> places = PlacesOf(object);
+        const std::vector<int> places = FindVertexPlaces(object);
         std::vector<char> moves(places.size());
         for (int i = 0; i < VertexCount(object); i++) {
             moves[places[i]] |= isSelected(object.vertices[i]) ? 1 : 0;

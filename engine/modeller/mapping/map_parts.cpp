@@ -296,6 +296,9 @@ std::unique_ptr<Object3D> TessellateMapCoordinates(const Object3D& object) {
     constexpr float longestEdge = 2;
     constexpr int mostFaces = 4'000'000;
     std::unique_ptr<Object3D> finer = DuplicateObject3D(object);
+    if (finer->faces.empty()) {
+        return finer; // a point cloud
+    }
     for (int round = 0; round < 3; round++) {
         if (FaceCount(*finer) > mostFaces / 4) {
             return nullptr;

@@ -14,8 +14,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
-#include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/modeller/selecting/selection_queries.h"
 
 namespace {
@@ -85,7 +84,7 @@ bool FlattenEdges(Object3D& object, const FlattenOptions& options) {
     const ObjectBounds bounds = VertexBounds(object);
     const int axis = ThinnestAxis(bounds.max - bounds.min);
     const float zone = Vec3Length(bounds.max - bounds.min) * options.zone;
-    if (axis < 0 || !(zone > 0)) {
+    if (!(zone > 0)) {
         return false;
     }
 
@@ -106,8 +105,17 @@ bool FlattenEdges(Object3D& object, const FlattenOptions& options) {
                 isBorder[places[a]] = isBorder[places[b]] = 1;
             }
         }
-        facing += counts ? AxisValue(face.normal, axis) : 0;
+        facing += counts && axis >= 0 ? AxisValue(face.normal, axis) : 0;
         index++;
+    }
+    if (std::ranges::find(isBorder, 1) == isBorder.end()) {
+        return false;
+    }
+    for (int i = 0; i < VertexCount(object); i++) {
+        object.vertices[i].keyFlag = isBorder[places[i]];
+    }
+    if (axis < 0) {
+        return true;
     }
 
     const float middle = AxisValue(bounds.min + bounds.max, axis) / 2;
@@ -121,9 +129,6 @@ bool FlattenEdges(Object3D& object, const FlattenOptions& options) {
             height += (level - height) * options.fraction;
         }
     }
-    if (border.empty()) {
-        return false;
-    }
 
     const BorderMap map(border, axis, zone);
     for (int i = 0; i < VertexCount(object); i++) {
@@ -131,7 +136,6 @@ bool FlattenEdges(Object3D& object, const FlattenOptions& options) {
         Vec3 position = Position(vertex);
         float& height = AxisValue(position, axis);
         const float before = height;
-        vertex.keyFlag = isBorder[places[i]];
         if (vertex.keyFlag != 0) {
             height += (level - height) * options.fraction;
         } else if (const auto [nearest, nearness] = map.Nearest(position); nearest != nullptr) {

@@ -13,8 +13,8 @@ struct FlattenOptions {
     bool toMiddle = false; // of the box, not to the side that the faces turn their backs to
     bool onlyCut = false;  // only faces whose vertices all follow their first bone
 };
-// Moves the border across the thinnest axis of the object's box, and selects its vertices. Keys
-// follow. False: the object has no border, or no axis is thinner than both others.
+// Selects the vertices of the border, and moves them across the thinnest axis of the object's box,
+// if one is thinner than both others. Keys follow. False: the object has no border.
 bool FlattenEdges(Object3D& object, const FlattenOptions& options);
 
 // The same within the box that lies the way the faces do.

@@ -11,8 +11,7 @@
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
-#include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 
@@ -31,16 +30,10 @@ Vec2 AcrossOnMap(const DirectedEdge& edge) {
     return {-way.y, way.x};
 }
 
-std::vector<int> FindPlaces(const Object3D& object) {
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
-    return FindWeldTargets(object, rules);
-}
-
 // The edges around the selected faces. Seams inside don't count.
 std::vector<DirectedEdge> FindOutline(const Object3D& object) {
     assert(IsSoundMesh(object));
-    const std::vector<int> places = FindPlaces(object);
+    const std::vector<int> places = FindVertexPlaces(object);
     std::unordered_set<uint64_t> sides;
     for (const ObjectFace& face : object.faces) {
         for (int edge = 0; edge < 3 && face.mark != 0; edge++) {
@@ -136,7 +129,7 @@ void ExtrudeFaces(Object3D& object) {
 bool ExtrudeEdges(Object3D& object) {
     RemoveFacesWithMissingVertices(object);
     const auto isSelected = [&](int vertex) { return object.vertices[vertex].keyFlag != 0; };
-    const std::vector<int> places = FindPlaces(object);
+    const std::vector<int> places = FindVertexPlaces(object);
     std::vector<DirectedEdge> edges;
     std::unordered_set<uint64_t> taken; // by places: a seam gets one strip, too
     for (const ObjectFace& face : object.faces) {

@@ -16,8 +16,8 @@
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
 
 namespace {
 
@@ -122,9 +122,7 @@ std::unique_ptr<Object3D> DropBadFaces(const Object3D& copy, bool thorough) {
     const float smallest =
         thorough ? std::min(COARSE_EPSILON, MeanEdgeLength(*cleaned) * tinyPart) : 0;
     BuildFaceNeighboursWelded(*cleaned);
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(*cleaned) * WeldDistance(*cleaned);
-    const std::vector<int> places = FindWeldTargets(*cleaned, rules);
+    const std::vector<int> places = FindVertexPlaces(*cleaned);
     bool foundAny = false;
     const auto isTooSmall = [=](const std::array<Vec3, 3>& corners) {
         const auto& [p0, p1, p2] = corners;

@@ -13,8 +13,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/ray_tests.h"
-#include "engine/mesh/weld.h"
-#include "engine/modeller/modelling/reducing.h"
+#include "engine/mesh/vertex_places.h"
 
 namespace {
 
@@ -170,9 +169,7 @@ const char* MakeEdgesRaccordable(Object3D& object) {
         return otherMesh;
     }
     BuildFaceNeighboursWelded(object);
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
-    const std::vector<int> places = FindWeldTargets(object, rules);
+    const std::vector<int> places = FindVertexPlaces(object);
 
     // Each border edge belongs to the side along which it runs.
     std::vector<BorderEdge> border;

@@ -7,6 +7,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/mesh_simplifier.h"
 
@@ -81,11 +82,4 @@ void RebuildAddedObjectMesh(Object3D& object, WeldedMaps maps) {
     if (welded != nullptr) {
         TakeGeometry(object, std::move(*welded));
     }
-}
-
-float WeldDistance(const Object3D& object) {
-    constexpr float rounding = 2e-7f, least = 1e-12f;
-    const ObjectBounds bounds = VertexBounds(object);
-    const float size = Vec3Length(bounds.max - bounds.min);
-    return std::max({std::min(TINY_EPSILON, size * TINY_EPSILON), size * rounding, least});
 }

@@ -31,7 +31,3 @@ std::unique_ptr<Object3D> ReduceFacesInSelection(const Object3D& source, int per
 
 // Welds what a reduction has left apart: vertices at one place with these map coordinates.
 void RebuildAddedObjectMesh(Object3D& object, WeldedMaps maps = WeldedMaps::Same);
-
-// Within which vertices count as being at one place: TINY_EPSILON, but smaller for tiny objects,
-// and larger where huge ones have no such small steps.
-float WeldDistance(const Object3D& object);

@@ -14,6 +14,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
 #include "engine/modeller/modelling/reducing.h"
@@ -121,9 +122,7 @@ struct Places {
 };
 
 Places FindPlaces(const Object3D& object) {
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
-    Places places = {.of = FindWeldTargets(object, rules)};
+    Places places = {.of = FindVertexPlaces(object)};
     std::vector<int> placeOfCorner;
     for (const ObjectFace& face : object.faces) {
         for (int corner = 0; corner < 3; corner++) {

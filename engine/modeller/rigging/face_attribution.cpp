@@ -156,25 +156,6 @@ void SpreadBoneWeights(Object3D& object, const Object3D& rings, const Skeleton& 
     }
 }
 
-// All corners get the bone that most of them have.
-void EvenOutFaces(Object3D& object, int boneCount) {
-    for (const ObjectFace& face : object.faces) {
-        const uint16_t bones[] = {object.vertices[face.n0].bones[0],
-                                  object.vertices[face.n1].bones[0],
-                                  object.vertices[face.n2].bones[0]};
-        int common = bones[1] == bones[2] ? bones[1] : bones[0];
-        if (std::ranges::any_of(bones, [&](int bone) { return bone >= boneCount; })) {
-            common = 0;
-            for (const int bone : bones) {
-                common = bone < boneCount ? bone : common;
-            }
-        }
-        for (int corner = 0; corner < 3; corner++) {
-            object.vertices[Corner(face, corner)].bones[0] = static_cast<uint16_t>(common);
-        }
-    }
-}
-
 } // namespace
 
 void AttributeFacesToBones(Object3D& object, Skeleton& bones) {
@@ -254,10 +235,12 @@ bool AttachSpouseToBonesObject(Object3D& object, const Skeleton& bones, const Ob
         boneOf.push_back(hasBone(vertex) ? vertex.bones[0] : unattributedBone);
     }
     PropagateBoneAttribution(*connected, boneOf);
+    // The figure's own surface stays as it is.
     for (int i = 0; i < VertexCount(object); i++) {
-        object.vertices[i].bones[0] = boneOf[i];
+        if (!hasBone(object.vertices[i])) {
+            object.vertices[i].bones[0] = boneOf[i] < boneCount ? boneOf[i] : 0;
+        }
     }
-    EvenOutFaces(object, boneCount);
     object.changed = true;
     return true;
 }

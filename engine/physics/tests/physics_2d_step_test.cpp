@@ -98,6 +98,22 @@ TEST(Step2D, BodiesRestOnTheGround) {
 }
 
 // Neither the length of the ground, nor a body's weight for its size, nor its spin may count.
+// Only the post's corners reach into the wide body, whose own are beside it.
+TEST(Step2D, WideBodiesStayOnPosts) {
+    for (const float x : {0.0f, 0.05f}) {
+        SCOPED_TRACE(x);
+        Physics2DWorld world = MakeWorld(9.81f, 10);
+        AddBox(AddStaticBody2D(world), 0.2f);
+        Body2D& wide = AddDynamicBody2D(world);
+        AddBox(wide, 0.5f);
+        wide.position = {x, 0.9f};
+        for (int i = 0; i < 200; i++) {
+            Process2DPhysics(world, 0.035f);
+        }
+        EXPECT_NEAR(wide.position.y, 0.7f, 0.03f);
+    }
+}
+
 TEST(Step2D, BallsStayOnTheGround) {
     struct Case {
         float halfWidth, radius, mass, spin;
@@ -129,6 +145,29 @@ TEST(Step2D, GroundMovesBetweenSteps) {
             Process2DPhysics(world, 1 / 60.0f);
         }
         EXPECT_NEAR(ball.position.y, y + 1, 0.05f);
+    }
+}
+
+TEST(Step2D, LiftsCarryBodies) {
+    for (const float speed : {0.01f, 0.05f}) {
+        SCOPED_TRACE(speed);
+        Physics2DWorld world = MakeWorld(9.81f, 8);
+        Body2D& lift = AddFloor(world, 4, 0);
+        Body2D& ball = AddDynamicBall2D(world, 0.5f);
+        ball.position = {-2, 0.6f};
+        Body2D& lower = AddDynamicBody2D(world);
+        AddBox(lower, 0.5f);
+        lower.position = {1, 0.6f};
+        Body2D& upper = AddDynamicBody2D(world);
+        AddBox(upper, 0.4f);
+        upper.position = {1, 1.6f};
+        for (int i = 0; i < 400; i++) {
+            lift.position.y += i < 100 ? 0 : speed;
+            Process2DPhysics(world, 1 / 60.0f);
+        }
+        EXPECT_NEAR(ball.position.y - lift.position.y, 0.5f, 0.06f);
+        EXPECT_NEAR(lower.position.y - lift.position.y, 0.5f, 0.06f);
+        EXPECT_NEAR(upper.position.y - lift.position.y, 1.4f, 0.1f);
     }
 }
 

@@ -93,6 +93,147 @@ TEST(RestingLoads, AreCarriedAwakeAndAsleep) {
     }
 }
 
+// A box of the ground, with its top at y = 0.
+std::unique_ptr<Object3D> MakeBlock(float x, float width, float depth) {
+    auto block = std::make_unique<Object3D>();
+    CreateBoxMesh(*block, width, 1, depth);
+    ComputeFaceBoundingSpheres(*block);
+    block->x = x;
+    block->y = 0.5f;
+    return block;
+}
+
+// Ground that no edge of the body meets, or only some.
+TEST(RestingLoads, LieOnWhatIsSmallerThanThey) {
+    struct Case {
+        const char* name;
+        float width, depth; // of each block
+        float x1, x2;       // of the blocks
+        float bodyX;
+    };
+    for (const Case& c : {Case{"rails", 0.2f, 8, -0.3f, 0.3f, 0}, Case{"post", 0.4f, 0.4f, 0, 9, 0},
+                          Case{"block of its size", 1, 1, 0, 9, 0},
+                          Case{"over the end of a table", 2, 2, 0, 9, 0.9f}}) {
+        for (const PropShape shape : {PropShape::TreeBox, PropShape::Mesh, PropShape::Sphere}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", shape " << static_cast<int>(shape));
+            const auto first = MakeBlock(c.x1, c.width, c.depth);
+            const auto second = MakeBlock(c.x2, c.width, c.depth);
+            TestWorld test;
+            AddStaticMeshToWorld(test.world, *first, 0.3f, 0.3f);
+            AddStaticMeshToWorld(test.world, *second, 0.3f, 0.3f);
+            const Vec3 place = {c.bodyX, -0.6f, 0};
+            const Prop& body =
+                test.Add(shape == PropShape::Sphere ? MakeSphereBody(place, 0.5f)
+                                                    : MakeBoxBody(place, unitBox, shape));
+            test.Run(200);
+            const bool sinksIn = shape == PropShape::Sphere && c.x2 < 1;
+            EXPECT_NEAR(body.position.y, sinksIn ? -0.458f : -0.5f, 0.01f);
+            EXPECT_NEAR(body.position.x, c.bodyX, 0.02f);
+        }
+    }
+}
+
+// Their sides, a hair's breadth below the top, don't stop it.
+TEST(RestingLoads, SlideOverTiles) {
+    for (const PropShape shape : {PropShape::TreeBox, PropShape::Mesh}) {
+        SCOPED_TRACE(static_cast<int>(shape));
+        std::vector<std::unique_ptr<Object3D>> tiles;
+        TestWorld test;
+        for (int i = 0; i < 6; i++) {
+            tiles.push_back(MakeBlock(2.0f * i, 2, 4));
+            AddStaticMeshToWorld(test.world, *tiles.back(), 0.3f, 0.02f);
+        }
+        Prop& body = test.Add(MakeBoxBody({0, -0.51f, 0}, unitBox, shape));
+        body.velocity = {4, 0, 0};
+        float highest = 0;
+        for (int i = 0; i < 60; i++) {
+            test.Run(1);
+            highest = std::min(highest, body.position.y);
+        }
+        EXPECT_GT(body.position.x, 6);
+        EXPECT_GT(highest, -0.53f);
+    }
+}
+
+TEST(RestingLoads, GoAlongWithTheGround) {
+    const auto ferry = MakeBlock(0, 4, 4);
+    TestWorld test;
+    AddStaticMeshToWorld(test.world, *ferry, 0.3f, 0.3f);
+    const Prop& body = test.Add(MakeBoxBody({0, -0.51f, 1}, unitBox));
+    test.Run(60);
+    EXPECT_TRUE(body.resting);
+    for (int i = 0; i < 90; i++) {
+        ferry->x += 0.03f;
+        test.Run(1);
+    }
+    EXPECT_NEAR(body.position.x, 2.6f, 0.15f); // it slips at first
+    for (int i = 0; i < 90; i++) {
+        ferry->ry += 1;
+        test.Run(1);
+    }
+    EXPECT_NEAR(std::abs(body.position.x - ferry->x), 1, 0.15f);
+    ferry->y += 20; // put elsewhere, it pulls nothing along
+    test.Run(1);
+    EXPECT_LT(body.velocity.y, 1);
+}
+
+// The load sleeps when the wheels begin to turn.
+TEST(RestingLoads, GoAlongWithLorries) {
+    TestWorld test;
+    AddFloor(test, false);
+    AddCar(test, 0);
+    Prop& lorry = *test.bodies[0];
+    SetPropMass(lorry, 10);
+    ComputePropInertia(lorry);
+    const Prop& load = test.Add(MakeBoxBody({0, -1.6f, 0.5f}, unitBox));
+    test.Run(200);
+    EXPECT_TRUE(load.resting);
+    for (int i = 0; i < 150; i++) {
+        for (int wheel = 1; wheel <= 4; wheel++) {
+            test.bodies[wheel]->angularVelocity.x = 2;
+        }
+        test.Run(1);
+    }
+    EXPECT_GT(std::abs(lorry.position.z), 2);
+    EXPECT_NEAR(load.position.z - lorry.position.z, 0.5f, 0.1f);
+}
+
+// The planks of a taut bridge get a speed from the load, and the links only pull them back.
+TEST(RestingLoads, StayOnBridges) {
+    TestWorld test;
+    for (int i = 0; i < 9; i++) {
+        test.Add(MakeBoxBody({1.1f * static_cast<float>(i - 4), -10, 0}, {1, 0.2f, 2},
+                             PropShape::TreeBox, 6));
+    }
+    for (const float z : {-0.9f, 0.9f}) {
+        const Vec3 end = {0.55f, 0, z}, start = {-0.55f, 0, z};
+        for (int i = 0; i < 8; i++) {
+            NewJointLink(test.world, *test.bodies[i], *test.bodies[i + 1], end, start);
+        }
+        NewFixedLink(test.world, {-4.95f, -10, z}, *test.bodies[0], start);
+        NewFixedLink(test.world, {4.95f, -10, z}, *test.bodies[8], end);
+    }
+    const Prop& crate = test.Add(MakeBoxBody({0, -11, 0}, unitBox, PropShape::TreeBox, 10));
+    test.Run(300);
+    EXPECT_NEAR(crate.position.y, -10.6f, 0.15f);
+}
+
+// A load that fell asleep where the swing turns round would hold it there.
+TEST(RestingLoads, SwingOn) {
+    TestWorld test;
+    Prop& seat = test.Add(MakeBoxBody({0, -7, 0}, {2, 0.2f, 2}));
+    NewFixedHingeLink(test.world, {0, -10, 0}, seat, {0, -3, 0}, {0, 0, 1});
+    test.Add(MakeBoxBody({0, -7.6f, 0}, unitBox));
+    test.Run(20);
+    seat.velocity.x = 2;
+    float least = 0;
+    for (int i = 0; i < 200; i++) {
+        test.Run(1);
+        least = std::min(least, seat.position.x);
+    }
+    EXPECT_LT(least, -0.2f);
+}
+
 TEST(RestingLoads, RagdollsFallAsleep) {
     for (int variant = 0; variant < 30; variant++) {
         SCOPED_TRACE(variant);

@@ -132,7 +132,8 @@ std::vector<int> FindFacesNearBall(const ProbedMesh& probed, const Vec3& centre,
 std::vector<RayHit> FindProbeHits(const ProbedMesh& probed, const Vec3& from, const Vec3& to,
                                   const FaceRules& rules) {
     const FaceProbe probe = MakeFaceProbe(from, to);
-    if (!(probe.length > 0) || !std::isfinite(probe.length)) {
+    const bool isAsleep = probed.mesh->faces.empty();
+    if (isAsleep || !(probe.length > 0) || !std::isfinite(probe.length)) {
         return {};
     }
     std::vector<RayHit> hits;

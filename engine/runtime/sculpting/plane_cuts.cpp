@@ -43,6 +43,16 @@ Object3D MakeCutter(const Object3D& object, const Vec3& centre, const Vec3& norm
     return cutter;
 }
 
+// An open sheet has no inside that could be closed: the cut runs on beyond it.
+bool ReachesBeyond(const Object3D& cap, const Object3D& object) {
+    constexpr float tolerance = 0.01f;
+    const auto [low, high] = VertexBounds(object);
+    const auto [capLow, capHigh] = VertexBounds(cap);
+    const float margin = tolerance * Vec3Length(high - low);
+    const Vec3 below = low - capLow, above = capHigh - high;
+    return std::max({below.x, below.y, below.z, above.x, above.y, above.z}) > margin;
+}
+
 // Its origin moves to its mean vertex, which the placement takes into the world.
 void FinishPiece(std::unique_ptr<Object3D>& piece, const Mat4& placement) {
     piece = ReduceAndWeldObject(*piece);
@@ -82,12 +92,13 @@ CutPieces SplitObjectByPlane(const Object3D& object, const Vec3& point, const Ve
         return {DuplicateObject3D(object), nullptr};
     }
     ClearFacePartitionTree(tree);
+    const bool isOpen = ReachesBeyond(*cap, *copy);
     CutPieces pieces;
     SplitObjectByObject(tree, *copy, cutter, 1, 1, 0, pieces[0], pieces[1]);
     for (int side = 0; side < 2; side++) {
         if (std::unique_ptr<Object3D>& piece = pieces[side]) {
             const auto join = side == 0 ? JoinTwoObjects : JoinTwoObjectsFlipFirst;
-            piece = ReduceObjectUntilStable(*join(*cap, *piece));
+            piece = ReduceObjectUntilStable(isOpen ? *piece : *join(*cap, *piece));
             static_cast<ObjectBasics&>(*piece) = object;
         }
     }

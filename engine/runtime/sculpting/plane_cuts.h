@@ -1,6 +1,7 @@
 #pragma once
 
-// Cuts a closed object, whose normals point outward, in two and closes both pieces.
+// Cuts a closed object, whose normals point outward, in two and closes both pieces. Those of open
+// sheets stay open.
 
 #include <array>
 #include <memory>

@@ -6,18 +6,10 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/mesh/transforms.h"
-#include "engine/mesh/weld.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/runtime/sculpting/edge_relaxation.h"
 
 namespace {
-
-// For each vertex the first one at its place. Those at one place move and are divided as one, so
-// that seams stay closed.
-std::vector<int> FindPlaces(const Object3D& object) {
-    WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-    return FindWeldTargets(object, rules);
-}
 
 bool PushVertices(Object3D& object, const std::vector<int>& places, const BrushStroke& stroke) {
     const Vec3 axis = object.faces[stroke.face].calcNormal;
@@ -77,7 +69,7 @@ StrokeResult ApplySculptBrush(Object3D& object, const BrushStroke& stroke) {
     TransformObjectVertices(object);
     const float meanPerimeter = 3 * MeanEdgeLength(object);
     StrokeResult result;
-    const std::vector<int> places = FindPlaces(object);
+    const std::vector<int> places = FindVertexPlaces(object);
     result.hasMoved = PushVertices(object, places, stroke);
     if (!result.hasMoved) {
         return result;

@@ -77,25 +77,9 @@ int32_t UseGlowTextures(ScriptCall& call) {
     return 0;
 }
 
-// A run share: whether the main scene had copies of its textures for the glow.
-struct GlowTexturesBeforeRun {
-    std::optional<bool> glowTextures;
-};
-
 int32_t MakeGlowTextures(ScriptCall& call) {
-    SceneRecord& scene = CurrentScene(call);
-    if (&scene == call.session->scenes->mainScene.get()) {
-        std::optional<bool>& before = RunShare<GlowTexturesBeforeRun>(call).glowTextures;
-        before = before.value_or(scene.glowTextures);
-    }
-    SetGlowTextures(scene, call.Int(0) == 1);
+    SetGlowTextures(CurrentScene(call), call.Int(0) == 1);
     return UseGlowTextures(call);
-}
-
-void RestoreGlowTextures(Session& session) {
-    if (const auto before = RunShare<GlowTexturesBeforeRun>(session).glowTextures) {
-        SetGlowTextures(*session.scenes->mainScene, *before);
-    }
 }
 
 // ---- Glow that scripts draw. Their result is a target, to be drawn as they like.
@@ -156,5 +140,4 @@ void BindLightsFogFunctions(Session& session) {
     BindHandlers(session, handlers);
     AddGameHook(session, GameMoment::Stop,
                 RestoreSwitch<GlowOptions, &GlowOptions::glowTextureShift>);
-    AddGameHook(session, GameMoment::Stop, RestoreGlowTextures);
 }

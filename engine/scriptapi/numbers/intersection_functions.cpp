@@ -33,26 +33,25 @@ std::optional<RayHit> Intersect(const ScriptCall& call, int first, const Object3
     return hit;
 }
 
-// An instance is met where it shows its source.
+// An instance is met where it shows its source. Sleeping objects wake up.
 std::optional<RayHit> IntersectAdded(const ScriptCall& call, int first, int object) {
-    const SceneRecord& scene = CurrentScene(call);
+    SceneRecord& scene = CurrentScene(call);
     const int source = SourceOfInstance(scene, object);
     if (source < 0) {
-        return Intersect(call, first, *scene.addedObjects[object]);
+        return Intersect(call, first, MeshOf(scene, {true, object}));
     }
     const Mat4 toSource = MotionToSource(scene, object);
-    return Intersect(call, first, *scene.addedObjects[source], &toSource);
+    return Intersect(call, first, MeshOf(scene, {true, source}), &toSource);
 }
 
 template <bool isAdded>
 int32_t IntersectAll(ScriptCall& call) {
-    const SceneRecord& scene = CurrentScene(call);
+    SceneRecord& scene = CurrentScene(call);
     RayHit nearest = {.distance = 100000};
     int found = -1;
     for (ObjectRef object = {isAdded, 0}; ObjectExists(scene, object); object.index++) {
-        const std::optional<RayHit> hit =
-            isAdded ? IntersectAdded(call, 0, object.index)
-                    : Intersect(call, 0, *scene.worldObjects[object.index]);
+        const std::optional<RayHit> hit = isAdded ? IntersectAdded(call, 0, object.index)
+                                                  : Intersect(call, 0, MeshOf(scene, object));
         RememberHit(call, object, hit);
         if (hit && hit->distance < nearest.distance) {
             nearest = *hit;

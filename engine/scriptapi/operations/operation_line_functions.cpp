@@ -1,5 +1,8 @@
 // Lines of the editor's operation language, which a script collects and runs on the current scene.
 
+#include <optional>
+#include <tuple>
+
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/game/game_playing.h"
@@ -13,9 +16,19 @@ namespace {
 
 constexpr size_t maximumLines = 512;
 
-// A run share.
+// What lines change beside the scene and the banks.
+auto BenchOptions(Workbench& bench) {
+    return std::tie(bench.shapePath, bench.shapePathSelection, bench.shapeBackup, bench.ghostOption,
+                    bench.fullBooleanOption);
+}
+using KeptOptions =
+    std::tuple<std::vector<Vec3>, std::vector<uint8_t>, std::vector<Vec3>, bool, bool>;
+
+// A run share. The game's lines go on with its own options as long as the editor's, which stay,
+// are those that they began with.
 struct GeneratedScript {
     std::vector<std::string> lines;
+    std::optional<KeptOptions> editorOptions, gameOptions;
 };
 
 int32_t AddLines(ScriptCall& call) {
@@ -45,11 +58,19 @@ int32_t RunLines(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     session.workbench->projectFolder = ProjectFolder(session.project);
     AwakeAllObjects(scene); // operations change any object
+    GeneratedScript& script = RunShare<GeneratedScript>(call);
+    auto options = BenchOptions(*session.workbench);
+    const KeptOptions editorOptions = options;
+    if (script.editorOptions == editorOptions) {
+        options = *script.gameOptions;
+    }
     Edit edit = {scene, *session.workbench};
-    for (const std::string& refusal :
-         RunOperationLines(edit, RunShare<GeneratedScript>(call).lines)) {
+    for (const std::string& refusal : RunOperationLines(edit, script.lines)) {
         PrintScriptDebug(call.context.state, refusal);
     }
+    script.editorOptions = editorOptions;
+    script.gameOptions = options;
+    options = editorOptions;
     UpdateScene(scene);
     RestartFrameTimer(session);
     return 0;

@@ -112,16 +112,16 @@ int32_t CreateClouds(ScriptCall& call) {
 // ---- Grass and fur
 
 // Whether another surface lies there, on which nothing grows.
-bool PointCoveredByOtherObject(const SceneRecord& scene, int skip, const Vec3& point, int texture) {
+bool PointCoveredByOtherObject(SceneRecord& scene, int skip, const Vec3& point, int texture) {
     constexpr Vec3 reach = {0, 2, 0};
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const Object3D& object = *scene.worldObjects[i];
-        const std::array<float, 6>& box = object.calcBox;
+        const std::array<float, 6>& box = scene.worldObjects[i]->calcBox;
         const bool isOver =
             point.x > box[0] && point.x < box[1] && point.z > box[4] && point.z < box[5];
         if (i == skip || !isOver) {
             continue;
         }
+        const Object3D& object = MeshOf(scene, {false, i});
         const Vec3 from = point - reach;
         const auto hit = RayHitsObject(object, from, point + reach, from);
         if (hit && point.y > hit->point.y && object.faces[hit->face].nt != texture) {

@@ -52,6 +52,27 @@ TEST_F(SelectionEdits, FullAlphaSelectsWhatNobodySees) {
     EXPECT_EQ(mesh.faces[1].mark, 0);
 }
 
+TEST_F(SelectionEdits, RoomsHoldWhatLiesInThemAsSolidsDo) {
+    for (const bool isRoom : {false, true}) {
+        Object3D box = MakeSplitCube();
+        for (ObjectVertex& vertex : box.vertices) {
+            SetPosition(vertex, Position(vertex) * 2.5f);
+        }
+        if (isRoom) {
+            InvertFaceOrientation(box, false);
+        }
+        Add(std::move(box));
+        const Object3D& grid = Add(MakeGrid(8));
+        const int last = AddedObjectCount(scene) - 1;
+        scene.selectedObjectIndex = {last, last - 1};
+        ASSERT_TRUE(IsDone(SetVertexTagVolume(edit, false)));
+        for (const ObjectVertex& vertex : grid.vertices) {
+            EXPECT_EQ(vertex.keyFlag != 0, vertex.x < 2.5f && vertex.z < 2.5f)
+                << isRoom << " " << vertex.x << " " << vertex.z;
+        }
+    }
+}
+
 TEST_F(SelectionEdits, StretchGrowsAwayFromTheSelection) {
     std::vector<Vec3> places;
     for (int i = 0; i <= 10; i++) {

@@ -1,9 +1,24 @@
 #include "engine/edit/objects/evening_out.h"
 
+#include <map>
+
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/shapes/primitives.h"
 
 using EveningOut = EditTest;
+
+// As textured meshes have at their seams.
+static void GiveFacesOwnVertices(Object3D& mesh) {
+    std::vector<ObjectVertex> vertices;
+    for (ObjectFace& face : mesh.faces) {
+        const int first = static_cast<int>(vertices.size());
+        for (const int corner : {face.n0, face.n1, face.n2}) {
+            vertices.push_back(mesh.vertices[corner]);
+        }
+        SetFaceIndices(face, first, first + 1, first + 2);
+    }
+    mesh.vertices = std::move(vertices);
+}
 
 TEST_F(EveningOut, BordersOfASlopeComeTogether) {
     MakeCurrent(scene, Sample::ground);
@@ -18,6 +33,28 @@ TEST_F(EveningOut, BordersOfASlopeComeTogether) {
         if (std::abs(vertex.z) < 7) {
             const bool isBorder = std::abs(vertex.x) > 7;
             EXPECT_NEAR(vertex.y, isBorder ? 0 : vertex.x, isBorder ? 2 : 0) << vertex.x;
+        }
+    }
+}
+
+TEST_F(EveningOut, SelectedFacesStayJoinedToTheOthers) {
+    MakeCurrent(scene, Sample::ground);
+    for (const auto& evenOut : {MakeBordersFitAverage, SmoothVerticalMesh}) {
+        Object3D& ground = Mesh(Sample::ground);
+        CreateGridMesh(ground, 16, 16, 8);
+        ground.status = exteriorStatus;
+        GiveFacesOwnVertices(ground);
+        for (ObjectVertex& vertex : ground.vertices) {
+            vertex.y = vertex.x * vertex.x / 8;
+        }
+        for (int i = 0; i < FaceCount(ground); i++) {
+            ground.faces[i].mark = i % 3 == 0 ? 1 : 0;
+        }
+        ASSERT_TRUE(IsDone(evenOut(edit)));
+        std::map<std::pair<float, float>, float> heights;
+        for (const ObjectVertex& vertex : ground.vertices) {
+            const auto [other, isNew] = heights.insert({{vertex.x, vertex.z}, vertex.y});
+            EXPECT_EQ(vertex.y, other->second) << vertex.x << " " << vertex.z;
         }
     }
 }

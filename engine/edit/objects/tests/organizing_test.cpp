@@ -97,6 +97,7 @@ TEST_F(Organizing, InstancesAreTakenAsTheyAreSeen) {
     EXPECT_EQ(FaceCount(*bench.banks->replicateObject), faces);
     ASSERT_TRUE(IsDone(ConvertToWorld(edit)));
     const Object3D& converted = Mesh(*CurrentObject(scene));
+    EXPECT_EQ(converted.name, "INSTANCE");
     EXPECT_EQ(FaceCount(converted), faces);
     EXPECT_EQ(PlaceOf(converted).position, place.position);
 }

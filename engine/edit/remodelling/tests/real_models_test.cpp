@@ -15,7 +15,7 @@
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_helpers.h"
-#include "engine/mesh/weld.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/modeller/deforming/cylindrical_warp.h"
 #include "engine/modeller/deforming/orienting.h"
 #include "engine/modeller/deforming/tile_borders.h"
@@ -161,9 +161,7 @@ constexpr MeshOperation operations[] = {
 
 // Edges with more faces on one side than on the other.
 int CountOpenEdges(const Object3D& object) {
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
-    const std::vector<int> places = FindWeldTargets(object, rules);
+    const std::vector<int> places = FindVertexPlaces(object);
     std::map<std::pair<int, int>, int> balance;
     for (const ObjectFace& face : object.faces) {
         for (int edge = 0; edge < 3; edge++) {

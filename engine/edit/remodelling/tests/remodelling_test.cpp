@@ -11,6 +11,7 @@
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/edit/remodelling/surface_remeshing.h"
 #include "engine/edit/remodelling/tesselations.h"
+#include "engine/edit/remodelling/thickening.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -65,6 +66,39 @@ TEST_F(RemodellingTest, ReducingTakesTheSelectionOnlyFromTheMenu) {
         RunToEnd(edit, [](Edit& run) { return ReduceObjects(run, {.fromMenu = true}); });
     EXPECT_EQ(refused.message, "You must select faces in this edition mode.");
     EXPECT_EQ(journal.size(), 2);
+}
+
+// Of a dome over y = 0, which most world objects hold inside out.
+TEST_F(RemodellingTest, BordersAndBacksGoBehindTheSurface) {
+    struct Case {
+        const char* name;
+        Operation run;
+        float lowest; // at most
+    };
+    const Case cases[] = {
+        {"flatten", [](Edit& run) { return FlattenBorder(run, {}, ""); }, 0},
+        {"thickness", [](Edit& run) { return ThickenAlongAxis(run, {.axis = 1}); }, -1},
+        {"complete thickness", [](Edit& run) { return CompleteThicknessOf(run, 1, false); }, -1}};
+    for (const Case& c : cases) {
+        for (const bool isAdded : {false, true}) {
+            SCOPED_TRACE(std::string(c.name) + (isAdded ? ", added" : ", world"));
+            auto dome = std::make_unique<Object3D>(MakeGrid(8));
+            for (ObjectVertex& vertex : dome->vertices) {
+                vertex.y = vertex.x * (8 - vertex.x) * vertex.z * (8 - vertex.z) / 128;
+            }
+            ComputeVertexNormals(*dome);
+            if (!isAdded) {
+                dome->status = solidStatus;
+                TurnFacesRound(*dome);
+            }
+            const ObjectRef object = AddNewObject(scene, isAdded, std::move(dome)).value();
+            MakeCurrent(scene, object);
+            const Outcome outcome = RunToEnd(edit, c.run);
+            ASSERT_TRUE(IsDone(outcome)) << outcome.message;
+            EXPECT_LE(MinVertexY(Mesh(object)), c.lowest);
+            EXPECT_FLOAT_EQ(MaxVertexY(Mesh(object)), 2);
+        }
+    }
 }
 
 // All are stored inside out afterwards: the cloud's normals point out, or are missing as in many
@@ -366,6 +400,14 @@ TEST_F(RemodellingTest, CloudsAreThinnedEvenly) {
     }
     MakeCurrent(scene, Sample::ball);
     EXPECT_EQ(ReduceCloud(edit, 0.1f).kind, OutcomeKind::Refused); // it would lose its surface
+}
+
+// Faces that cross the middle don't lie over their mirror images.
+TEST_F(RemodellingTest, ASymmetricBoxStaysAsItIs) {
+    MakeCurrent(scene, Sample::block);
+    const double volume = EnclosedVolume(Mesh(Sample::block));
+    ASSERT_TRUE(IsDone(SymetrizeObject(edit, 1)));
+    EXPECT_NEAR(EnclosedVolume(Mesh(Sample::block)), volume, 1e-3);
 }
 
 TEST_F(RemodellingTest, AnObjectBecomesSymmetric) {

@@ -10,6 +10,7 @@
 #include "engine/edit/textures/texture_meshes.h"
 #include "engine/edit/textures/texture_selections.h"
 #include "engine/edit/textures/texture_shaping.h"
+#include "engine/geometry/boundary_loops.h"
 #include "engine/scene/texture_use.h"
 #include "engine/shapes/primitives.h"
 
@@ -271,6 +272,23 @@ TEST_F(TextureEdits, BumpsBecomeShapes) {
     EXPECT_EQ(Mesh(Sample::crate).faces.size(), 4 * faces);
     const Vec3 moved = Position(Mesh(Sample::crate).vertices[0]);
     EXPECT_GT(moved.x * moved.x, radius) << "It grows outwards.";
+}
+
+// The sides of the block share no vertices, and only some of its faces are divided.
+TEST_F(TextureEdits, BumpsOpenNoHoles) {
+    Fill(1, 8, 8, {1, 2, 3});
+    FillHeights(1, 8, 8, 255);
+    scene.editTargetAdded = false;
+    scene.selectedObjectIndex = {Sample::block.index, -1};
+    for (const bool keepsBorder : {true, false}) {
+        for (ObjectFace& face : Mesh(Sample::block).faces) {
+            face.nt = 1;
+            face.mark = &face - Mesh(Sample::block).faces.data() < 3;
+        }
+        EXPECT_TRUE(IsDone(
+            TesselateBump(edit, {.iterations = 3, .scale = 10, .keepsBorder = keepsBorder})));
+        EXPECT_EQ(std::ranges::count(FindOpenVertices(Mesh(Sample::block)), 1), 0);
+    }
 }
 
 TEST_F(TextureEdits, FacesOfTheSameColour) {

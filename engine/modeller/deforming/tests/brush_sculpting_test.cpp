@@ -7,6 +7,7 @@
 
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
 
@@ -253,4 +254,23 @@ TEST_F(Sculpting, BothSidesOfASymmetricStrokeAreEqual) {
             EXPECT_GT(moved, 4);
         }
     }
+}
+
+// Also where rounding has left the vertices on both sides a little apart.
+TEST_F(Sculpting, KeepsSeamsClosed) {
+    ball = {};
+    CreateSphereMesh(ball, 2, 24);
+    ComputeVertexNormals(ball);
+    const std::vector<int> places = FindVertexPlaces(ball);
+    for (int i = 0; i < VertexCount(ball); i++) {
+        ball.vertices[i].y += places[i] != i ? 1e-7f : 0;
+    }
+    touch.point = {0, 0, 2};
+    touch.normal = {0, 0, 1};
+    Step();
+    for (int i = 0; i < VertexCount(ball); i++) {
+        const Vec3 place = Position(ball.vertices[i]);
+        EXPECT_LT(Vec3Length(place - Position(ball.vertices[places[i]])), 1e-5f) << i;
+    }
+    EXPECT_GT(std::abs(ball.vertices[1].z - 2), 0.05f) << "the pole under the brush moves";
 }

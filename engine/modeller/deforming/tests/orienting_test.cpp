@@ -7,6 +7,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/shapes/primitives.h"
 
@@ -46,7 +47,7 @@ TEST(InsideOrientation, LaysEachGroupLevel) {
     Object3D bars;
     for (int i = 0; i < 3; i++) {
         Object3D bar;
-        CreateBoxMeshShared(bar, 1, 1, 6);
+        CreateBoxMesh(bar, 1, 1, 6);
         const Mat4 turn = Turn(25.0f * static_cast<float>(i), 40, 0);
         BakeMatricesIntoObject(bar, turn, turn);
         for (ObjectVertex& vertex : bar.vertices) {
@@ -55,7 +56,8 @@ TEST(InsideOrientation, LaysEachGroupLevel) {
         MergeObjectInto(bars, &bar);
     }
     InsideOrientationVertical(bars);
-    TagConnectedParts(bars);
+    EXPECT_TRUE(IsClosed(bars));
+    TagConnectedPartsWelded(bars);
     for (int part = 1; part <= 3; part++) {
         const auto bar = ExtractTaggedFaces(bars, part);
         ASSERT_NE(bar, nullptr);

@@ -82,6 +82,28 @@ TEST(TileBorders, ShareTheirMeanHeights) {
     }
 }
 
+// Faces on both sides of a seam have vertices of their own there.
+TEST(TileBorders, KeepSeamsClosed) {
+    using Fit = void (*)(Object3D&);
+    for (const Fit fit :
+         {Fit(MakeBordersFit), Fit([](Object3D& tile) { FitBordersToBounds(tile, false); })}) {
+        Object3D tile = MakeTile();
+        const int whole = VertexCount(tile);
+        for (int i = 0; i < whole; i++) {
+            tile.vertices.push_back(tile.vertices[i]);
+        }
+        for (int i = 0; i < FaceCount(tile); i += 3) {
+            tile.faces[i].n0 += whole;
+            tile.faces[i].n1 += whole;
+            tile.faces[i].n2 += whole;
+        }
+        fit(tile);
+        for (int i = 0; i < whole; i++) {
+            EXPECT_EQ(Position(tile.vertices[i]), Position(tile.vertices[i + whole])) << i;
+        }
+    }
+}
+
 TEST(CylindricalWarp, BendsTheLongerSideOrTheShorter) {
     for (const bool shorter : {false, true}) {
         Object3D strip;

@@ -142,6 +142,28 @@ TEST(ReliefMesh, CarvesTilesWithoutHoles) {
     EXPECT_EQ(std::get<1>(refused), ReliefProblem::TooFineGrid);
 }
 
+TEST(ReliefMesh, NewVerticesFollowBonesAndKeys) {
+    Object3D target = Box(10, 10, 10);
+    VertexKey& key = target.keys.emplace_back();
+    for (ObjectVertex& vertex : target.vertices) {
+        vertex.bones = {3, 4, 0, 0};
+        vertex.weights = {0.5f + vertex.x * 0.1f, 0.5f - vertex.x * 0.1f, 0, 0};
+        key.vertices.push_back({Position(vertex) * 2, {}});
+    }
+    const auto made = AddBankDetails(target, Box(4, 1, 4), {.scale = 500, .grid = 20});
+    ASSERT_EQ(made.index(), 0u);
+    const Object3D& result = *std::get<0>(made);
+    EXPECT_GT(VertexCount(result), 1000);
+    ASSERT_EQ(result.keys.size(), 1u);
+    ASSERT_EQ(result.keys[0].vertices.size(), result.vertices.size());
+    for (size_t i = 0; i < result.vertices.size(); i++) {
+        const ObjectVertex& vertex = result.vertices[i];
+        ASSERT_EQ(vertex.bones[0], 3);
+        ASSERT_NEAR(vertex.weights[0], 0.5f + vertex.x * 0.1f, 1e-4f);
+        ASSERT_LT(Vec3Length(result.keys[0].vertices[i].position - Position(vertex) * 2), 1e-3f);
+    }
+}
+
 TEST(FacePyramid, KeepsTheMeshClosed) {
     for (const float height : {1.0f, -1.0f}) {
         Object3D mesh = Box(10, 10, 10);

@@ -170,6 +170,12 @@ TEST(MapParts, DetachedFacesAreAlone) {
     }
 }
 
+TEST(MapParts, PointCloudsKeepTheirPoints) {
+    Object3D cloud;
+    AllocateVerticesAndFaces(cloud, 3, 0);
+    EXPECT_EQ(VertexCount(*TessellateMapCoordinates(cloud)), 3);
+}
+
 // A box around a smaller one of two colours shows them, each side its own, the right way round.
 TEST(ViewBaking, TargetShowsTheSource) {
     Object3D target = Build(shapes[1]), source = Build(shapes[1]);

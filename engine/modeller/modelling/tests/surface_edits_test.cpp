@@ -159,6 +159,12 @@ TEST(BorderFlattening, TheBorderGoesToOneSide) {
     }
     Object3D cube = WithNormals(MakeSplitCube());
     EXPECT_FALSE(FlattenEdges(cube, {}));
+    Object3D openCube = MakeSplitCube(); // no axis is the thinnest
+    openCube.faces.pop_back();
+    ComputeVertexNormals(openCube);
+    EXPECT_TRUE(FlattenEdges(openCube, {}));
+    EXPECT_FLOAT_EQ(ObjectExtentAlongAxis(openCube, 0), ObjectExtentAlongAxis(openCube, 1));
+    EXPECT_GT(CountSelected(openCube), 0);
 }
 
 TEST(FlattenEdges, EndsForSmallThingsFarAway) {

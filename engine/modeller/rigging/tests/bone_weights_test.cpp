@@ -159,10 +159,14 @@ TEST(BoneWeights, AddedPartsFollowTheSurface) {
     button.y = 4;
     button.z = 0.3f;
     const int before = VertexCount(column);
+    const std::vector<ObjectVertex> own = column.vertices;
     ASSERT_TRUE(AttachSpouseToBonesObject(column, bones, button));
     ASSERT_EQ(VertexCount(column), before + VertexCount(button));
     for (int i = before; i < VertexCount(column); i++) {
         EXPECT_NEAR(column.vertices[i].x, 0, 0.1f);
         EXPECT_EQ(column.vertices[i].bones[0], 2);
+    }
+    for (int i = 0; i < before; i++) {
+        EXPECT_EQ(column.vertices[i].bones, own[i].bones);
     }
 }

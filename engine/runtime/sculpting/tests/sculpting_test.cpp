@@ -47,6 +47,30 @@ TEST(PlaneCuts, CutLiesInThePlaneOfTheWorld) {
     ExpectNear({halves[0]->x, std::abs(halves[0]->y), halves[0]->z}, {5, 1, 0}, 1e-4f);
 }
 
+// They have no inside that a cut could close.
+TEST(PlaneCuts, SheetsStayOpen) {
+    Object3D hills = MakeGrid(8);
+    for (ObjectVertex& vertex : hills.vertices) {
+        vertex.y = std::sin(vertex.x);
+    }
+    ComputeVertexNormals(hills);
+    Object3D plate = MakeGrid(8);
+    ComputeVertexNormals(plate);
+    for (const Object3D* sheet : {&plate, &hills}) {
+        const auto [low, high] = VertexBounds(*sheet);
+        const CutPieces pieces = SplitPlacedObject(*sheet, (low + high) * 0.5f, {1, 0.3f, 0.2f}, 1);
+        ASSERT_TRUE(pieces[0] && pieces[1]);
+        for (const std::unique_ptr<Object3D>& piece : pieces) {
+            BakeObjectTransform(*piece);
+            const auto [pieceLow, pieceHigh] = VertexBounds(*piece);
+            EXPECT_GT(std::min({pieceLow.x - low.x, pieceLow.y - low.y, pieceLow.z - low.z}),
+                      -0.01f);
+            EXPECT_LT(std::max({pieceHigh.x - high.x, pieceHigh.y - high.y, pieceHigh.z - high.z}),
+                      0.01f);
+        }
+    }
+}
+
 TEST(MeshReduction, WeldsOnlyWithinGroups) {
     Object3D cube = MakeSplitCube();
     EXPECT_EQ(VertexCount(*WeldVerticesWithinGroups(cube, 1e-5f, 0.001f)), 8);

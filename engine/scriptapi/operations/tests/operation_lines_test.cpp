@@ -1,3 +1,4 @@
+#include "engine/edit/core/workbench.h"
 #include "engine/game/object_pack_jobs.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
@@ -14,6 +15,18 @@ TEST(OperationLines, RunOnTheSceneAndAreUndoneAtTheStop) {
     EXPECT_THAT(game.debugLines, testing::SizeIs(1));
     game.Stop();
     EXPECT_EQ(figureX(), before);
+}
+
+// The second list goes on with the path of the first.
+TEST(OperationLines, LeaveTheEditorsShapePathAlone) {
+    TestGame game;
+    const std::vector<Vec3> path = {{1, 2, 3}};
+    game.session.workbench->shapePath = path;
+    const size_t before = game.scene.worldObjects.size();
+    game.Run(R"(GenScriptAdd("ADD CUBE 1 1 1\nRESETSHAPE\nSHAPE 0 0 0\nSHAPE 9 0 0"); GenScriptDo();
+                GenScriptClean(); GenScriptAdd("SHAPED -1 50 0"); GenScriptDo();)");
+    EXPECT_GT(game.scene.worldObjects.size(), before + 2);
+    EXPECT_EQ(game.session.workbench->shapePath, path);
 }
 
 TEST(OperationLines, WakeObjects) {

@@ -1,0 +1,20 @@
+#include "engine/mesh/vertex_places.h"
+
+#include <algorithm>
+
+#include "engine/mesh/measures.h"
+#include "engine/mesh/weld.h"
+
+float WeldDistance(const Object3D& object) {
+    constexpr float rounding = 2e-7f, least = 1e-12f;
+    const ObjectBounds bounds = VertexBounds(object);
+    const float size = Vec3Length(bounds.max - bounds.min);
+    return std::max({std::min(TINY_EPSILON, size * TINY_EPSILON), size * rounding, least});
+}
+
+std::vector<int> FindVertexPlaces(const Object3D& object) {
+    const float distance = WeldDistance(object);
+    WeldRules rules;
+    rules.distanceSquared = distance * distance;
+    return FindWeldTargets(object, rules);
+}
