@@ -30,5 +30,9 @@ struct CloudSurface {
 std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
                                                        const CloudSurface& surface);
 
+// RemeshByVolume for a cloud, or for a mesh as the points of its faces.
+std::unique_ptr<Object3D> RemeshSurfaceByVolume(const Object3D& source, int quality,
+                                                JobControl* control = nullptr);
+
 // A copy of each vertex and face that looks the other way.
 void MakeDoubleSided(Object3D& object);
