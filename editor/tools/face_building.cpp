@@ -384,6 +384,23 @@ void EndFaceBuilding(EditorProgram& program) {
     RequestFrame(program);
 }
 
+void StoreBuiltFaces(EditorProgram& program) {
+    SculptTool& tool = ToolOf(program);
+    if (!CurrentEditor(program).modes.sculptMode || tool.sculptMesh == nullptr ||
+        tool.sculptMesh->faces.empty() || !IsSculptObjectChanged(tool)) {
+        return;
+    }
+    const SculptPlane plane = tool;
+    const ObjectId source = tool.sculptSource;
+    EndFaceBuilding(program);
+    const SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> target = FindObjectById(scene, source);
+    if (StartSculptObject(tool, scene, target ? target->index : WorldObjectCount(scene) - 1)) {
+        static_cast<SculptPlane&>(tool) = plane;
+        CurrentEditor(program).modes.sculptMode = true;
+    }
+}
+
 bool IsBuildingFaces(const MousePass& pass) {
     return pass.modes.sculptMode;
 }
@@ -418,6 +435,7 @@ PassGoes ApplySculptTool(MousePass& pass) {
         AddSculptFaces(tool, plane.normal, findVertex);
     }
     ApplyKeys(pass, tool, plane);
+    CurrentSession(program).project.hasChanges |= IsSculptObjectChanged(tool);
     pass.mouse.toolConsumed |= isPress;
     pass.mouse.clickReleased = false;
     return PassGoes::NoFurther;

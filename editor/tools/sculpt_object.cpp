@@ -57,7 +57,8 @@ bool EnclosesVolume(const Object3D& mesh) {
 } // namespace
 
 bool StartSculptObject(SculptTool& tool, const SceneObjects& scene, int worldObject) {
-    SculptTool started = {.sculptMesh = std::make_unique<Object3D>()};
+    SculptTool started;
+    started.sculptMesh = std::make_unique<Object3D>();
     if (worldObject >= 0) {
         if (!IsWorldObject(scene, worldObject) ||
             !EnsureObjectLoaded(*scene.worldObjects[worldObject]) ||

@@ -19,25 +19,27 @@ struct SculptStep {
     std::unique_ptr<Object3D> uncutMesh; // null: it only grew
 };
 
+// The points that were clicked since the last face, and the work plane, which follows them.
+struct SculptPlane {
+    std::vector<Vec3> sculptPoints;
+    bool sculptPolygonPending = false; // they become a polygon, not a triangle
+
+    Vec3 sculptStoredCentre; // while there are no points
+    Vec3 sculptPlaneOffset;
+    Vec3 sculptPlaneAngles = {0, -30, 0}; // Euler degrees
+    Vec3 sculptPlaneCentre;
+    float sculptPlaneHalfSize = 5;
+    bool sculptTexturedPlane = false;
+};
+
 // A tab's share. The mesh lies in the world's own space.
-struct SculptTool {
+struct SculptTool : SculptPlane {
     std::unique_ptr<Object3D> sculptMesh; // null: the tool was never used
     std::vector<SculptStep> steps;
     bool hasTurnedFaces = false;
     ObjectId sculptSource = 0;    // world object that it was copied from; 0: none
     bool sculptFlipFaces = false; // its faces are seen from their other side
     int sculptFaceTexture = 0;    // of new faces
-
-    std::vector<Vec3> sculptPoints;    // clicked since the last face
-    bool sculptPolygonPending = false; // they become a polygon, not a triangle
-
-    // The plane follows the points.
-    Vec3 sculptStoredCentre; // while there are none
-    Vec3 sculptPlaneOffset;
-    Vec3 sculptPlaneAngles = {0, -30, 0}; // Euler degrees
-    Vec3 sculptPlaneCentre;
-    float sculptPlaneHalfSize = 5;
-    bool sculptTexturedPlane = false;
 };
 
 // Starts with a copy of this world object, or with nothing for -1. False: it has too many faces or

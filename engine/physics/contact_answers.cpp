@@ -197,17 +197,24 @@ void NoteContact(PhysicsWorld& world, const ContactPoint& contact, int index, in
     if (!prop.touchesGround && !prop.touchesProp) {
         prop.support = -1;
     }
+    bool otherMoves = false;
     if (contact.kind != ContactKind::Prop) {
         prop.touchesGround = true;
-        if (contact.kind == ContactKind::StaticMesh && world.staticMeshes[other].moving) {
-            // Slow as it is at first, it would fall asleep before it goes along.
-            prop.restCountdown = std::max(prop.restCountdown, world.staticIterations + 1);
-        }
+        otherMoves = contact.kind == ContactKind::StaticMesh && world.staticMeshes[other].moving;
     } else {
+        const float slow = world.rules.sleepLinearThreshold;
+        const Prop& mover = *world.props[other];
+        // A swing is slow where it turns round.
+        otherMoves =
+            Vec3LengthSquared(mover.velocity) > slow * slow || (mover.linked && !mover.resting);
         prop.touchesProp = true;
         if (prop.position.y < world.props[other]->position.y) {
             prop.support = other;
         }
+    }
+    if (otherMoves) {
+        // Slow as it is at first, it would fall asleep before it goes along.
+        prop.restCountdown = std::max(prop.restCountdown, world.staticIterations + 1);
     }
     const float into = Vec3Dot(prop.displacement, normal);
     if (into < 0 && !contact.gap) {
@@ -376,6 +383,26 @@ struct Islands {
 bool IsInWorld(const PhysicsWorld& world, const SolverChain& chain) {
     return std::all_of(chain.props.begin(), chain.props.end(),
                        [&](const Prop* prop) { return IsPropInWorld(world, *prop); });
+}
+
+// Bodies that links pull back go there at no speed. What lies on them must not sink in meanwhile.
+void CountPullsOfLinks(const PhysicsWorld& world, const std::vector<FoundContact>& found,
+                       std::span<const SolverChain> chains, std::vector<Contact>& contacts) {
+    std::vector<Vec3> speeds(world.props.size());
+    for (const SolverChain& chain : chains) {
+        if (chain.solved && IsInWorld(world, chain)) {
+            for (size_t i = 0; i < chain.props.size(); i++) {
+                const Prop& prop = *chain.props[i];
+                const Vec3 way = prop.stepEndPosition - prop.stepStartPosition;
+                speeds[prop.listIndex] = way * (1 / world.subStepTime) - chain.startVelocities[i];
+            }
+        }
+    }
+    for (size_t i = 0; i < contacts.size(); i++) {
+        if (found[i].point.kind == ContactKind::Prop) {
+            contacts[i].obstacleVelocity += speeds[found[i].point.other] - speeds[contacts[i].a];
+        }
+    }
 }
 
 Islands FindIslands(const PhysicsWorld& world, const std::vector<Contact>& contacts,
@@ -590,6 +617,7 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
     }
     std::vector<PairContacts> pairs = FindPairs(found);
     std::vector<Contact> contacts = PrepareContacts(world, found, pairs);
+    CountPullsOfLinks(world, found, chains, contacts);
     const Islands islands = FindIslands(world, contacts, chains);
     // Enough contacts in a range to outweigh the hand-over to another thread.
     const size_t islandsInRange = 1 + 64 * islands.list.size() / (contacts.size() + 1);

@@ -257,14 +257,34 @@ void SolveLinks(PhysicsWorld& world, std::vector<SolverChain>& chains) {
 
 // ---- Waking
 
-bool MayWakeProps(const PhysicsWorld& world, int index) {
+// Which props wake what they touch. The whole of a machine does when a part of it moves: a lorry
+// whose wheels turn would never start under a load that sleeps.
+std::vector<char> FindWakers(const PhysicsWorld& world, const std::vector<SolverChain>& chains) {
+    std::vector<char> wakers;
+    for (const Prop* prop : world.props) {
+        wakers.push_back(IsFast(world, *prop));
+    }
+    for (const SolverChain& chain : chains) {
+        if (std::any_of(chain.props.begin(), chain.props.end(),
+                        [&](const Prop* prop) { return IsFast(world, *prop); })) {
+            for (const Prop* prop : chain.props) {
+                if (IsPropInWorld(world, *prop)) {
+                    wakers[prop->listIndex] = true;
+                }
+            }
+        }
+    }
+    return wakers;
+}
+
+bool MayWakeProps(const PhysicsWorld& world, int index, bool waker) {
     const Prop& prop = *world.props[index];
     if (prop.resting) { // it may wake itself
         return std::any_of(world.staticMeshes.begin(), world.staticMeshes.end(),
                            [](const StaticMeshCollider& collider) { return collider.moving; });
     }
     const auto& candidates = world.pairCandidates[index];
-    return IsFast(world, prop) &&
+    return waker &&
            std::any_of(candidates.begin(), candidates.end(), [&](const PairCandidate& candidate) {
                return world.props[candidate.prop]->resting;
            });
@@ -426,7 +446,8 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
     };
 
     if (world.staticIterations >= 0) {
-        runJobs([&](int prop) { return MayWakeProps(world, prop); },
+        const std::vector<char> wakers = FindWakers(world, chains);
+        runJobs([&](int prop) { return MayWakeProps(world, prop, wakers[prop]); },
                 [&](int prop, CollisionWorker& worker) { WakePropJob(world, prop, worker); });
     }
     ResetForces(world);

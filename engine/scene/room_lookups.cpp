@@ -74,6 +74,9 @@ struct LowestValue {
 };
 
 float HitDistance(const Object3D& object, const Vec3& from, const Vec3& to) {
+    if (object.swapped) {
+        return noHitDistance;
+    }
     const std::optional<RayHit> hit = RayHitsObject(object, from, to, from);
     return hit ? Vec3Length(hit->point - from) : noHitDistance;
 }
@@ -126,11 +129,16 @@ float FootprintArea(const Object3D& object) {
     return (box[1] - box[0]) * (box[5] - box[4]);
 }
 
+// Sleeping objects are rooms and ground as before: their boxes stay.
+bool HasFaces(const Object3D& object) {
+    return !object.faces.empty() || object.swapped;
+}
+
 PlaceInWorld PlaceInWorldOf(const SceneRecord& scene, int i) {
-    if (!IsStillWorldObject(scene, i)) {
+    const Object3D& object = *scene.worldObjects[i];
+    if (!HasFaces(object) || !object.keys.empty() || scene.worldSkeletons[i] != nullptr) {
         return {};
     }
-    const Object3D& object = *scene.worldObjects[i];
     return {object.status == exteriorStatus ? PlaceInWorld::Exterior : PlaceInWorld::Room,
             PositionOf(object), CalculatedBoxOf(object)};
 }
@@ -419,7 +427,7 @@ std::vector<int> FindRoomsOfLight(const SceneRecord& scene, const Vec3& place) {
     const auto isEarlier = [](int object, int found) { return found < 0 || object < found; };
     ForEachWorldObjectNear(scene, {place, place}, [&](int i) {
         const Object3D& object = *scene.worldObjects[i];
-        if (object.faces.empty() || scene.worldSkeletons[i] != nullptr ||
+        if (!HasFaces(object) || scene.worldSkeletons[i] != nullptr ||
             !IsInsideBox(place, object.calcBox)) {
             return;
         }
@@ -441,7 +449,7 @@ std::vector<int> FindRoomsOfLight(const SceneRecord& scene, const Vec3& place) {
     LowestValue nearest, nearestStill, nearestBelow;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& object = *scene.worldObjects[i];
-        if (object.faces.empty()) {
+        if (!HasFaces(object)) {
             continue;
         }
         const float distance = Vec3LengthSquared(PositionOf(object) - place);

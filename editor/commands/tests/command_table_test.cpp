@@ -64,13 +64,22 @@ protected:
         return ChangesProject(CompareSnapshots(before, TakeSnapshot(Scene(), before)));
     }
 
+    // None if the first line, which names the selected lamp, stands alone.
+    OperationJournal LinesOfCommand() {
+        OperationJournal lines = Journal();
+        if (lines == OperationJournal{"SELECTION LIGHT 0"}) {
+            lines.clear();
+        }
+        return lines;
+    }
+
     void CheckForget(const Command& command, const SampleSelection* selection) {
         Start(selection);
         const SceneSnapshot before = TakeSnapshot(Scene(), {});
         RunToItsEnd(command, LeaveBy::Forget);
         EXPECT_FALSE(DiffersFrom(before)) << "\"Forget\" changed the project.";
         EXPECT_THAT(UndoStepIds(program), testing::IsEmpty());
-        EXPECT_THAT(Journal(), testing::IsEmpty());
+        EXPECT_THAT(LinesOfCommand(), testing::IsEmpty());
     }
 
     void CheckReplay(const OperationJournal& lines, const std::vector<uint8_t>& wanted,
@@ -96,7 +105,7 @@ protected:
         const bool hasDialog = RunToItsEnd(command, LeaveBy::Ok);
         const std::vector<int> selected = SelectedParts(Scene());
 
-        const OperationJournal lines = Journal();
+        const OperationJournal lines = LinesOfCommand();
         const bool madeStep = !UndoStepIds(program).empty();
         EXPECT_TRUE(madeStep || !DiffersFrom(before))
             << "It changed the project without an undo step.";

@@ -43,9 +43,7 @@ std::optional<HeightMap> DrawHeightMap(const Object3D& mesh, int side, float cul
             used.vertices.push_back(mesh.vertices[Corner(face, corner)]);
         }
     }
-    WeldRules rules;
-    rules.distanceSquared = WeldDistance(mesh) * WeldDistance(mesh);
-    const std::vector<int> places = FindWeldTargets(mesh, rules);
+    const std::vector<int> places = FindVertexPlaces(mesh);
     std::vector<bool> isPlaceUsed(mesh.vertices.size());
     for (int i = 0; i < VertexCount(mesh); i++) {
         isPlaceUsed[places[i]] = isPlaceUsed[places[i]] || map.isUsed[i];

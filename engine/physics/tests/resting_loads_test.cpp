@@ -177,6 +177,63 @@ TEST(RestingLoads, GoAlongWithTheGround) {
     EXPECT_LT(body.velocity.y, 1);
 }
 
+// The load sleeps when the wheels begin to turn.
+TEST(RestingLoads, GoAlongWithLorries) {
+    TestWorld test;
+    AddFloor(test, false);
+    AddCar(test, 0);
+    Prop& lorry = *test.bodies[0];
+    SetPropMass(lorry, 10);
+    ComputePropInertia(lorry);
+    const Prop& load = test.Add(MakeBoxBody({0, -1.6f, 0.5f}, unitBox));
+    test.Run(200);
+    EXPECT_TRUE(load.resting);
+    for (int i = 0; i < 150; i++) {
+        for (int wheel = 1; wheel <= 4; wheel++) {
+            test.bodies[wheel]->angularVelocity.x = 2;
+        }
+        test.Run(1);
+    }
+    EXPECT_GT(std::abs(lorry.position.z), 2);
+    EXPECT_NEAR(load.position.z - lorry.position.z, 0.5f, 0.1f);
+}
+
+// The planks of a taut bridge get a speed from the load, and the links only pull them back.
+TEST(RestingLoads, StayOnBridges) {
+    TestWorld test;
+    for (int i = 0; i < 9; i++) {
+        test.Add(MakeBoxBody({1.1f * static_cast<float>(i - 4), -10, 0}, {1, 0.2f, 2},
+                             PropShape::TreeBox, 6));
+    }
+    for (const float z : {-0.9f, 0.9f}) {
+        const Vec3 end = {0.55f, 0, z}, start = {-0.55f, 0, z};
+        for (int i = 0; i < 8; i++) {
+            NewJointLink(test.world, *test.bodies[i], *test.bodies[i + 1], end, start);
+        }
+        NewFixedLink(test.world, {-4.95f, -10, z}, *test.bodies[0], start);
+        NewFixedLink(test.world, {4.95f, -10, z}, *test.bodies[8], end);
+    }
+    const Prop& crate = test.Add(MakeBoxBody({0, -11, 0}, unitBox, PropShape::TreeBox, 10));
+    test.Run(300);
+    EXPECT_NEAR(crate.position.y, -10.6f, 0.15f);
+}
+
+// A load that fell asleep where the swing turns round would hold it there.
+TEST(RestingLoads, SwingOn) {
+    TestWorld test;
+    Prop& seat = test.Add(MakeBoxBody({0, -7, 0}, {2, 0.2f, 2}));
+    NewFixedHingeLink(test.world, {0, -10, 0}, seat, {0, -3, 0}, {0, 0, 1});
+    test.Add(MakeBoxBody({0, -7.6f, 0}, unitBox));
+    test.Run(20);
+    seat.velocity.x = 2;
+    float least = 0;
+    for (int i = 0; i < 200; i++) {
+        test.Run(1);
+        least = std::min(least, seat.position.x);
+    }
+    EXPECT_LT(least, -0.2f);
+}
+
 TEST(RestingLoads, RagdollsFallAsleep) {
     for (int variant = 0; variant < 30; variant++) {
         SCOPED_TRACE(variant);

@@ -75,7 +75,7 @@ int32_t RenewReflection(ScriptCall& call) {
 // ---- One object, and all
 
 int32_t RenderAdded(ScriptCall& call) {
-    if (!CheckAddedObject(call, 0, CurrentScene(call))) {
+    if (FindAddedMesh(call, 0) == nullptr) { // wakes it
         return 0;
     }
     ImageBuffer picture;
