@@ -8,6 +8,7 @@
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -147,7 +148,8 @@ void LinkFaces(Object3D& object, std::span<const FaceVertices> faces,
 // Vertices at the same place count as one.
 PackedArray<FaceVertices> WeldedFaceVertices(const Object3D& object) {
     WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
+    const float distance = std::max(TINY_EPSILON, WeldDistance(object)); // of large objects
+    rules.distanceSquared = distance * distance;
     const std::vector<int> targets = FindWeldTargets(object, rules);
     PackedArray<FaceVertices> faces = PackFaceVertices(object);
     for (FaceVertices& face : faces) {

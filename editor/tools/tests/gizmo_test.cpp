@@ -2,6 +2,7 @@
 
 #include "editor/tools/tests/view_fixture.h"
 #include "editor/viewport/view_handles.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 
 namespace {
 
@@ -74,6 +75,7 @@ TEST_F(GizmoTest, WithNAnUpwardDragPullsVerticesOutOfTheSurface) {
         DragHandle('T', {0, 1, 0}, {0, -20}, 2);
         ReleaseKeys(Keys(program));
         EXPECT_GT(Reach(&ObjectVertex::y), 1) << isInsideOut;
+        EXPECT_TRUE(IsClosed(box));
     }
 }
 

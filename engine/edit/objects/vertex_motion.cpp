@@ -8,6 +8,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/mesh/weld.h"
 
 namespace {
@@ -85,6 +86,28 @@ std::vector<Vec3> NormalsOfSelectedFaces(const Object3D& mesh) {
     return normals;
 }
 
+// For each selected vertex that shares its place with others their normals' sum, so that seams and
+// hard edges don't open. Zeros: it goes its own way.
+std::vector<Vec3> NormalsOfSharedPlaces(const Object3D& mesh) {
+    constexpr float opposed = 0.1f; // as those of cards with two sides
+    const std::vector<int> places = FindVertexPlaces(mesh);
+    std::vector<Vec3> sums(places.size()), normals(places.size());
+    std::vector<int> counts(places.size());
+    for (size_t i = 0; i < places.size(); i++) {
+        if (mesh.vertices[i].keyFlag != 0) {
+            sums[places[i]] += mesh.vertices[i].normal;
+            counts[places[i]]++;
+        }
+    }
+    for (size_t i = 0; i < places.size(); i++) {
+        const int count = counts[places[i]];
+        if (count > 1 && Vec3Length(sums[places[i]]) > opposed * static_cast<float>(count)) {
+            normals[i] = sums[places[i]];
+        }
+    }
+    return normals;
+}
+
 template <typename Change>
 void ChangeKeys(Object3D& mesh, int onlyKey, Change change) {
     for (int i = 0; i < KeyCount(mesh); i++) {
@@ -153,14 +176,18 @@ void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey) {
 
 void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, int onlyKey) {
     const std::vector<float> shares = SharesOfMove(mesh, onlyKey != everyKey);
-    const std::vector<Vec3> ofFaces = NormalsOfSelectedFaces(mesh);
+    std::vector<Vec3> normals = NormalsOfSelectedFaces(mesh);
+    const bool byFaces = !normals.empty();
+    if (!byFaces) {
+        normals = NormalsOfSharedPlaces(mesh);
+    }
     for (int i = 0; i < VertexCount(mesh); i++) {
         if (shares[i] == 0) {
             continue;
         }
         const auto move = [&](const Vec3& ownNormal) {
             return OutOfFrame(offset * (vertexStepShare * shares[i]),
-                              ofFaces.empty() ? ownNormal : ofFaces[i]);
+                              byFaces || normals[i] != Vec3() ? normals[i] : ownNormal);
         };
         ObjectVertex& vertex = mesh.vertices[i];
         SetPosition(vertex, Position(vertex) + move(vertex.normal));

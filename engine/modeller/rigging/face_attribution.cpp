@@ -229,7 +229,7 @@ bool AttachSpouseToBonesObject(Object3D& object, const Skeleton& bones, const Ob
     MergeObjectInto(object, added.get());
 
     const std::unique_ptr<Object3D> connected = DuplicateObject3D(object);
-    BuildFaceNeighbours(*connected);
+    BuildFaceNeighboursWelded(*connected);
     std::vector<uint16_t> boneOf;
     for (const ObjectVertex& vertex : object.vertices) {
         boneOf.push_back(hasBone(vertex) ? vertex.bones[0] : unattributedBone);

@@ -164,6 +164,20 @@ TEST(ReliefMesh, NewVerticesFollowBonesAndKeys) {
     }
 }
 
+TEST(ReliefMesh, BendsBetweenTwoBones) {
+    Object3D target = Box(10, 10, 10);
+    for (ObjectVertex& vertex : target.vertices) {
+        vertex.bones = {static_cast<uint16_t>(vertex.x < 0 ? 3 : 5), 0, 0, 0};
+        vertex.weights = {1, 0, 0, 0};
+    }
+    const auto made = AddBankDetails(target, Box(4, 1, 4), {.scale = 500, .grid = 20});
+    ASSERT_EQ(made.index(), 0u);
+    for (const ObjectVertex& vertex : std::get<0>(made)->vertices) {
+        const float share = vertex.bones[0] == 5 ? vertex.weights[0] : 1 - vertex.weights[0];
+        ASSERT_NEAR(share, 0.5f + vertex.x * 0.1f, 1e-4f);
+    }
+}
+
 TEST(FacePyramid, KeepsTheMeshClosed) {
     for (const float height : {1.0f, -1.0f}) {
         Object3D mesh = Box(10, 10, 10);

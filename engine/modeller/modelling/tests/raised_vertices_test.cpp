@@ -17,6 +17,28 @@ TEST(RaisedVertices, BoxesGrowAndStayClosed) {
     EXPECT_TRUE(IsClosed(box));
 }
 
+// Corners then have more normals of one side than of another.
+TEST(RaisedVertices, TrianglesOfTheirOwnRiseEvenly) {
+    Object3D box, triangles;
+    CreateBoxMesh(box, 2, 4, 6);
+    AllocateVerticesAndFaces(triangles, 3 * FaceCount(box), FaceCount(box));
+    for (int i = 0; i < FaceCount(box); i++) {
+        ObjectFace& face = triangles.faces[i];
+        face.n0 = 3 * i;
+        face.n1 = 3 * i + 1;
+        face.n2 = 3 * i + 2;
+        triangles.vertices[face.n0] = box.vertices[box.faces[i].n0];
+        triangles.vertices[face.n1] = box.vertices[box.faces[i].n1];
+        triangles.vertices[face.n2] = box.vertices[box.faces[i].n2];
+    }
+    const std::vector<std::optional<float>> heights(triangles.vertices.size(), 0.5f);
+    MoveAlongNormals(triangles, heights);
+    for (const ObjectVertex& vertex : triangles.vertices) {
+        ExpectNear({std::abs(vertex.x), std::abs(vertex.y), std::abs(vertex.z)}, {1.5f, 2.5f, 3.5f},
+                   0.01f);
+    }
+}
+
 TEST(RaisedVertices, SidesOfCardsPart) {
     Object3D card = MakeGrid(1);
     ComputeVertexNormals(card);

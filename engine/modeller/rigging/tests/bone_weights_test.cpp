@@ -150,6 +150,20 @@ TEST(BoneWeights, MapIslandsIgnoreTags) {
     }
 }
 
+// Though its sides lie nearest to several.
+TEST(BoneWeights, AnAttachedBoxFollowsOneBone) {
+    const Skeleton bones = MakeChain(3, 2);
+    Object3D column = MakeColumn(bones), box;
+    CreateBoxMesh(box, 0.5f, 1.5f, 0.5f);
+    box.y = 3;
+    box.z = 0.4f;
+    const int before = VertexCount(column);
+    ASSERT_TRUE(AttachSpouseToBonesObject(column, bones, box));
+    for (int i = before; i < VertexCount(column); i++) {
+        EXPECT_EQ(column.vertices[i].bones[0], column.vertices[before].bones[0]) << i;
+    }
+}
+
 TEST(BoneWeights, AddedPartsFollowTheSurface) {
     const Skeleton bones = MakeChain(3, 2);
     Object3D column = MakeColumn(bones), button;
