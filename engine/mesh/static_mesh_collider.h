@@ -26,6 +26,7 @@ struct StaticMeshCollider {
     // are Euler degrees.
     Vec3 previousPosition, previousRotation;
     Vec3 position, rotation;
+    bool movedBefore = false;  // in the last step
     bool moving = false;       // in the running step
     Mat4 startPlace, endPlace; // of the object in that step, if it moves
     // By RefreshStaticMeshCollider. Set `refreshed` back and reset the tree after changing the

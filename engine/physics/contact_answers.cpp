@@ -122,11 +122,14 @@ Vec3 GroundVelocity(const PhysicsWorld& world, const FoundContact& found) {
         return {};
     }
     const Vec3 inObject = Transformed(found.point.point, ground.toObject);
-    const Vec3 way =
-        Transformed(inObject, ground.endPlace) - Transformed(inObject, ground.startPlace);
-    // What goes farther was put elsewhere.
-    const bool slides = Vec3Length(way) < world.props[found.prop]->radius;
-    return slides ? way * (1 / world.timeStep) : Vec3{};
+    Vec3 way = Transformed(inObject, ground.endPlace) - Transformed(inObject, ground.startPlace);
+    if (!(Vec3Length(way) < world.props[found.prop]->radius)) {
+        return {}; // it was put elsewhere
+    }
+    if (!ground.movedBefore) { // a single jump would throw what lies there high into the air
+        way -= found.point.normal * Vec3Dot(way, found.point.normal);
+    }
+    return way * (1 / world.timeStep);
 }
 
 Contact PrepareContact(const PhysicsWorld& world, const FoundContact& found) {
@@ -204,9 +207,10 @@ void NoteContact(PhysicsWorld& world, const ContactPoint& contact, int index, in
     } else {
         const float slow = world.rules.sleepLinearThreshold;
         const Prop& mover = *world.props[other];
-        // A swing is slow where it turns round.
-        otherMoves =
-            Vec3LengthSquared(mover.velocity) > slow * slow || (mover.linked && !mover.resting);
+        // A swing is slow where it turns round. Linked props wait for that themselves, and two
+        // machines that touch would keep each other awake.
+        otherMoves = Vec3LengthSquared(mover.velocity) > slow * slow ||
+                     (mover.linked && !mover.resting && !prop.linked);
         prop.touchesProp = true;
         if (prop.position.y < world.props[other]->position.y) {
             prop.support = other;

@@ -9,7 +9,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
-#include "engine/mesh/weld.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/physics/box_corners.h"
 
 namespace {
@@ -41,18 +41,30 @@ WayPart PartInBox(const WorldBox& box, const Vec3& from, const Vec3& way, WayPar
     return part;
 }
 
-// From the first to the last face that the line goes through.
+// From where the way is first in the mesh to where it is last. Between are holes: rings fall over
+// posts.
 WayPart PartInMesh(const WorldMesh& mesh, const Vec3& from, const Vec3& way, WayPart part) {
     WayPart inside = {ahead.to, -ahead.to};
+    float next = ahead.to, last = -ahead.to; // faces after the part's beginning, before its end
+    bool beginsInside = false, endsInside = false;
     for (const WorldFace& face : mesh.faces) {
         const float slope = Vec3Dot(face.normal, way);
         const float share = slope != 0 ? -FaceDistance(face, from) / slope : 0;
-        if (slope != 0 && FaceHolds(face, from + way * share, 0)) {
-            inside.from = std::min(inside.from, share);
-            inside.to = std::max(inside.to, share);
+        if (slope == 0 || !FaceHolds(face, from + way * share, 0)) {
+            continue;
+        }
+        inside = {std::min(inside.from, share), std::max(inside.to, share)};
+        if (share >= part.from && share < next) {
+            next = share;
+            beginsInside = slope > 0;
+        }
+        if (share <= part.to && share > last) {
+            last = share;
+            endsInside = slope < 0;
         }
     }
-    return {std::max(part.from, inside.from), std::min(part.to, inside.to)};
+    return {std::max(beginsInside ? part.from : next, inside.from),
+            std::min(endsInside ? part.to : last, inside.to)};
 }
 
 // ---- Bodies on a rim
@@ -85,8 +97,12 @@ bool IsBeyond(const Rim& rim, const Vec3& point) {
 WayPart PartInProp(const Prop& prop, const WorldBox& box, const WorldFace& face, const Rim& rim,
                    float margin) {
     const WayPart part = PartInBox(box, rim.from, rim.way, {});
-    if (part.IsEmpty()) {
-        return part;
+    // Where the corners of tiles meet, the edges between their sides end just below the body.
+    const float length = Vec3Length(rim.way);
+    const float centre = Vec3Dot(box.centre - rim.from, rim.way) / (length * length);
+    const bool isEnd = (part.to < 1 && centre < 0) || (part.from > 0 && centre > 1);
+    if (part.IsEmpty() || (isEnd && (part.to - part.from) * length < LittleOf(prop))) {
+        return {1, 0};
     }
     // What only grazes the side below the rim has a shorter way out than over the face.
     const Vec3 middle = rim.from + rim.way * ((part.from + part.to) / 2);
@@ -130,9 +146,7 @@ Vec3 WayToSphere(const Prop& prop, const WorldFace& face, const Rim& rim) {
 std::vector<uint8_t> FindRims(const Object3D& object, const WorldMesh& mesh) {
     constexpr float sharpBend = 0.7f; // cosine between the faces
     assert(mesh.faces.size() == object.faces.size());
-    WeldRules samePlace;
-    samePlace.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-    const std::vector<int> places = FindWeldTargets(object, samePlace);
+    const std::vector<int> places = FindVertexPlaces(object);
     std::vector<FaceVertices> corners;
     corners.reserve(object.faces.size());
     for (const ObjectFace& face : object.faces) {

@@ -147,6 +147,7 @@ void EndStaticMeshes(PhysicsWorld& world) {
         }
         collider.previousPosition = collider.position;
         collider.previousRotation = collider.rotation;
+        collider.movedBefore = collider.moving;
         collider.moving = false;
     }
 }

@@ -97,7 +97,6 @@ TEST(Step2D, BodiesRestOnTheGround) {
     }
 }
 
-// Neither the length of the ground, nor a body's weight for its size, nor its spin may count.
 // Only the post's corners reach into the wide body, whose own are beside it.
 TEST(Step2D, WideBodiesStayOnPosts) {
     for (const float x : {0.0f, 0.05f}) {
@@ -114,6 +113,7 @@ TEST(Step2D, WideBodiesStayOnPosts) {
     }
 }
 
+// Neither the length of the ground, nor a body's weight for its size, nor its spin may count.
 TEST(Step2D, BallsStayOnTheGround) {
     struct Case {
         float halfWidth, radius, mass, spin;

@@ -139,8 +139,9 @@ TEST(RestingLoads, SlideOverTiles) {
         SCOPED_TRACE(static_cast<int>(shape));
         std::vector<std::unique_ptr<Object3D>> tiles;
         TestWorld test;
-        for (int i = 0; i < 6; i++) {
-            tiles.push_back(MakeBlock(2.0f * i, 2, 4));
+        for (int i = 0; i < 12; i++) { // in two rows, which meet below the body
+            tiles.push_back(MakeBlock(2.0f * (i / 2), 2, 2));
+            tiles.back()->z = i % 2 == 0 ? -0.7f : 1.3f;
             AddStaticMeshToWorld(test.world, *tiles.back(), 0.3f, 0.02f);
         }
         Prop& body = test.Add(MakeBoxBody({0, -0.51f, 0}, unitBox, shape));
@@ -153,6 +154,35 @@ TEST(RestingLoads, SlideOverTiles) {
         EXPECT_GT(body.position.x, 6);
         EXPECT_GT(highest, -0.53f);
     }
+}
+
+// The post is between two parts of the body.
+TEST(RestingLoads, StandOverPosts) {
+    const auto floor = MakeBlock(0, 9, 9), post = MakeBlock(0, 0.4f, 0.4f);
+    post->y = 0;
+    TestWorld test;
+    AddStaticMeshToWorld(test.world, *floor, 0.3f, 0.3f);
+    AddStaticMeshToWorld(test.world, *post, 0.3f, 0.3f);
+    Object3D part;
+    CreateBoxMesh(part, 0.4f, 1, 2);
+    const int vertices = VertexCount(part), faces = FaceCount(part);
+    auto both = std::make_shared<Object3D>();
+    AllocateVerticesAndFaces(*both, 2 * vertices, 2 * faces);
+    for (int i = 0; i < 2 * vertices; i++) {
+        const float aside = i < vertices ? -0.8f : 0.8f;
+        SetPosition(both->vertices[i], Position(part.vertices[i % vertices]) + Vec3{aside, 0, 0});
+    }
+    for (int i = 0; i < 2 * faces; i++) {
+        const ObjectFace& face = part.faces[i % faces];
+        const int first = i < faces ? 0 : vertices;
+        SetFaceIndices(both->faces[i], first + face.n0, first + face.n1, first + face.n2);
+    }
+    Prop& body = test.Add(MakeBoxBody({0, -1.1f, 0}, {2, 1, 2}, PropShape::Mesh));
+    ComputeFaceBoundingSpheres(*both);
+    body.meshCells = BuildCollisionCells(*both, 3);
+    body.reducedMesh = both;
+    test.Run(100);
+    EXPECT_NEAR(body.position.y, -0.5f, 0.01f);
 }
 
 TEST(RestingLoads, GoAlongWithTheGround) {
@@ -175,6 +205,34 @@ TEST(RestingLoads, GoAlongWithTheGround) {
     ferry->y += 20; // put elsewhere, it pulls nothing along
     test.Run(1);
     EXPECT_LT(body.velocity.y, 1);
+}
+
+TEST(RestingLoads, AreNotThrownByGroundThatJumps) {
+    const auto ground = MakeBlock(0, 4, 4);
+    TestWorld test;
+    AddStaticMeshToWorld(test.world, *ground, 0.3f, 0.3f);
+    const Prop& body = test.Add(MakeBoxBody({0, -0.51f, 0}, unitBox));
+    test.Run(60);
+    ground->y -= 0.3f;
+    for (int i = 0; i < 30; i++) {
+        test.Run(1);
+        EXPECT_GT(body.position.y, -0.85f);
+    }
+}
+
+// Each would wait for the other.
+TEST(RestingLoads, MachinesFallAsleepOnEachOther) {
+    TestWorld test;
+    AddFloor(test, false);
+    for (int i = 0; i < 2; i++) {
+        const float y = -0.52f - 1.02f * static_cast<float>(i);
+        Prop& a = test.Add(MakeBoxBody({0, y, 0}, unitBox));
+        Prop& b = test.Add(MakeBoxBody({1.1f, y, 0}, unitBox));
+        a.linkGroup = b.linkGroup = i;
+        NewJointLink(test.world, a, b, {0.55f, 0, 0}, {-0.55f, 0, 0});
+    }
+    test.Run(200);
+    EXPECT_TRUE(test.bodies[0]->resting && test.bodies[2]->resting);
 }
 
 // The load sleeps when the wheels begin to turn.

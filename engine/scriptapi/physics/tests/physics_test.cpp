@@ -45,10 +45,12 @@ TEST(Environments, GroundFollowsKeyframes) {
         "void OPEN() { createEnvPhysicWOParams(0, 1, 0, 0); setEnvTransformationWO(0, 1); }"
         "void LOOP() { calculateEnvPhysic(0, 1); }");
     game.Start();
-    game.Frames(51);
+    game.Frames(50);
+    const float seen = scene.worldObjects[1]->y; // in the next LOOP
+    EXPECT_NEAR(seen, -3, 0.1f);                 // from y = 4
+    game.Frames(1);
     const Object3D& ground = *SceneRunShare<ScenePhysics>(scene).environments[0]->meshes[0];
-    EXPECT_NEAR(ground.y, -3, 0.1f); // from y = 4
-    EXPECT_EQ(ground.y, scene.worldObjects[1]->y);
+    EXPECT_EQ(ground.y, seen);
 
     // Backwards it comes round to the last key.
     scene.keyframeTrack.animationSpeed = -1300;
