@@ -225,6 +225,7 @@ void LOOP()
     if (n == 1) { setRenderTarget(SECONDARY1, 0); setAddedXYZ(4444, 0, 0, 0); }
     if (n == 2) setRenderTarget(SECONDARY1, 0);
     if (n == 3) setViewportRenderTarget(0, 0, 9, 9);
+    if (n == 4) setStencil(29); // only where there are marks
 }
 void CLOSE() {}
 )");
@@ -236,6 +237,9 @@ void CLOSE() {}
             ASSERT_NE(player->PlayerRenderEye({}, eye), nullptr);
             EXPECT_EQ(player->device.activeViewport.width, 320);
             EXPECT_EQ(player->device.activeViewport.height, 200);
+            ImageBuffer seen;
+            ASSERT_TRUE(ReadBackBuffer(player->device, seen));
+            EXPECT_GT(seen.pixels[2], 50) << "the upper left corner is sky";
         }
     }
 }

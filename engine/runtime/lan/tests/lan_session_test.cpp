@@ -31,7 +31,8 @@ struct FourPlayers {
     explicit FourPlayers(bool meshMode) {
         for (int i = 0; i < 4; i++) {
             Add(meshMode);
-            EXPECT_TRUE(Eventually([&] { return AreTogether(i + 1); })) << i;
+            EXPECT_TRUE(Eventually([&] { return AreReady(i + 1); })) << i;
+            EXPECT_TRUE(AreTogether(i + 1)) << i;
         }
     }
 
@@ -46,14 +47,18 @@ struct FourPlayers {
         EXPECT_TRUE(Eventually([&] { return LanAnnounceName(node, "P" + std::to_string(i)); }));
     }
 
-    bool AreTogether(int count) const {
+    bool AreReady(int count) const {
         return std::ranges::all_of(nodes, [&](const auto& node) {
-            return !node || (IsLanReady(*node) && LanPlayerCount(*node) == count &&
-                             IsConnected(*node, count));
+            return !node || (IsLanReady(*node) && LanPlayerCount(*node) == count);
         });
     }
+    bool AreTogether(int count) const {
+        return AreReady(count) && std::ranges::all_of(nodes, [&](const auto& node) {
+                   return !node || IsConnected(*node, count);
+               });
+    }
 
-    // With who sends to it: a mesh is ready a little before all have found each other.
+    // With who sends to it.
     static bool IsConnected(LanSession& node, int count) {
         const std::lock_guard guard(node.lock);
         std::set<int> players;
