@@ -31,8 +31,7 @@ struct FourPlayers {
     explicit FourPlayers(bool meshMode) {
         for (int i = 0; i < 4; i++) {
             Add(meshMode);
-            EXPECT_TRUE(Eventually([&] { return AreReady(i + 1); })) << i;
-            EXPECT_TRUE(AreTogether(i + 1)) << i;
+            EXPECT_TRUE(Eventually([&] { return AreTogether(i + 1); })) << i;
         }
     }
 
@@ -47,15 +46,11 @@ struct FourPlayers {
         EXPECT_TRUE(Eventually([&] { return LanAnnounceName(node, "P" + std::to_string(i)); }));
     }
 
-    bool AreReady(int count) const {
-        return std::ranges::all_of(nodes, [&](const auto& node) {
-            return !node || (IsLanReady(*node) && LanPlayerCount(*node) == count);
-        });
-    }
     bool AreTogether(int count) const {
-        return AreReady(count) && std::ranges::all_of(nodes, [&](const auto& node) {
-                   return !node || IsConnected(*node, count);
-               });
+        return std::ranges::all_of(nodes, [&](const auto& node) {
+            return !node || (IsLanReady(*node) && LanPlayerCount(*node) == count &&
+                             IsConnected(*node, count));
+        });
     }
 
     // With who sends to it.
@@ -165,6 +160,26 @@ TEST_P(LanTopologies, GoOnWhenSomebodyDiesWhileJoining) {
     dying = Socket();
     EXPECT_TRUE(Eventually([&] { return players.AreTogether(5); }));
     players.ExpectDataArrives();
+}
+
+// What they send each other would be lost before. This one is known to the server only.
+TEST(LanSessions, AMeshWaitsUntilAllHaveMet) {
+    const FourPlayers players(true);
+    Socket socket;
+    const NetAddress server = {thisMachine, players.Node(0).port};
+    ASSERT_EQ(ConnectStream(socket, server, {}, thisMachine + 99), NetResult::Done);
+    std::vector<uint8_t> bytes;
+    for (const LanType type : {LanType::Join, LanType::PlayerName, LanType::NameRequest}) {
+        AppendLanFrame(bytes, {type, LanNameOf("late"), {}});
+    }
+    ASSERT_EQ(Send(socket, bytes), NetResult::Done);
+    LanSession& node = players.Node(1);
+    EXPECT_TRUE(Eventually([&] {
+        const std::lock_guard guard(node.lock);
+        return node.playerCount == 5 && node.ready;
+    }));
+    EXPECT_TRUE(IsLanReady(players.Node(0)));
+    EXPECT_FALSE(IsLanReady(node));
 }
 
 // Without a word of goodbye.
