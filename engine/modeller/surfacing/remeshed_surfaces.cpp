@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
-#include <limits>
 
 #include "engine/geometry/surface.h"
 #include "engine/mesh/mesh_repair.h"
@@ -35,11 +34,11 @@ float SizeOfSmallFaces(const Object3D& object) {
     return sizes.empty() ? 0 : *small;
 }
 
-// The cells are no smaller than the small faces, which have no more to tell. What has only large
-// ones, such as a box, would lose its corners in cells of that size.
+// The cells are no smaller than a quarter of the small faces, which have no more to tell. What has
+// only large ones, such as a box, would lose its corners in cells of that size.
 CellGrid GridOverFaces(const Object3D& object, const CloudBounds& bounds, int cells) {
-    constexpr float fewestAlong = 16;
-    const float most = GridOver(bounds, 1).cellSize / SizeOfSmallFaces(object) + 1;
+    constexpr float fewestAlong = 16, fewestInFace = 4;
+    const float most = GridOver(bounds, 1).cellSize / SizeOfSmallFaces(object) * fewestInFace + 1;
     const CellGrid finest = GridOver(bounds, cells);
     CellGrid grid =
         most < static_cast<float>(cells) ? GridOver(bounds, static_cast<int>(most)) : finest;
@@ -166,10 +165,13 @@ std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const Delau
         surface = GrowFront(points, {.longestEdge = longestOfCell}, remesh.control);
         if (MakeSurface(source).isClosed) {
             // Along sharp edges the normals of both sides agree with no triangle between them.
+            std::vector<SurfacePoint> middles;
             FillHoles(points.points, surface,
                       {.longestEdge = longestOfCell * points.grid.cellSize,
-                       .mostEdges = std::numeric_limits<int>::max(),
-                       .followsNormals = false});
+                       .mostEdges = 2000, // the time grows by the square
+                       .followsNormals = false,
+                       .middles = &middles});
+            points.points.insert(points.points.end(), middles.begin(), middles.end());
         }
     }
     constexpr float samePlace = 1e-5f, anyMap = 100;

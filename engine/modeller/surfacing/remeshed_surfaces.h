@@ -7,7 +7,7 @@
 struct Object3D;
 
 struct DelaunayRemesh {
-    // Along the shortest side of the object, at most: they are no smaller than its small faces.
+    // Along the shortest side of the object, at most: its small faces decide, too.
     int cells = 10;
     ColourOfFace colourOf; // for the vertices; empty: they are white
     JobControl* control = nullptr;

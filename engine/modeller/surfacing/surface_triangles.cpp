@@ -53,6 +53,28 @@ struct HoleFiller {
                agreement / 2 + (disagrees ? lastChoice : 0);
     }
 
+    void FillAroundMiddle(const std::vector<int>& loop) {
+        if (rules.middles == nullptr ||
+            (loop.size() == 3 && IsTriangle(loop[0], loop[1], loop[2]))) {
+            return;
+        }
+        SurfacePoint middle = points[loop[0]];
+        middle.position = {};
+        for (const int point : loop) {
+            middle.position += points[point].position * (1 / static_cast<float>(loop.size()));
+        }
+        for (const int point : loop) {
+            if (Vec3Length(points[point].position - middle.position) > rules.longestEdge) {
+                return;
+            }
+        }
+        const int number = static_cast<int>(points.size() + rules.middles->size());
+        rules.middles->push_back(middle);
+        for (size_t i = 0; i < loop.size(); i++) {
+            surface.Add({loop[(i + 1) % loop.size()], loop[i], number});
+        }
+    }
+
     // The loop runs as the edges of the triangles around the hole do not: from border to border.
     void Fill(std::vector<int>& loop) {
         while (loop.size() >= 3) {
@@ -68,6 +90,7 @@ struct HoleFiller {
                 }
             }
             if (best == count) {
+                FillAroundMiddle(loop);
                 return;
             }
             const int a = loop[(best + count - 1) % count], c = loop[(best + 1) % count];

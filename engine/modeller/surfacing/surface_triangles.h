@@ -30,6 +30,9 @@ struct HoleRules {
     float longestEdge = 0;      // that may be added
     int mostEdges = 12;         // around a hole
     bool followsNormals = true; // what fills a hole looks the way of its points
+    // Gets a point for the middle of each hole that can't be closed without; null: it stays open.
+    // They are numbered behind the others.
+    std::vector<SurfacePoint>* middles = nullptr;
 };
 
 void FillHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surface,

@@ -193,6 +193,14 @@ TEST(SurfaceRemesh, BoxesKeepTheirShape) {
     }
 }
 
+TEST(DelaunayRemesh, RodsStayAsThick) {
+    Object3D rod;
+    AddBox(rod, {0, 0, 0}, {10, 0.5f, 0.5f});
+    const double volume = EnclosedVolume(MakeSurface(rod));
+    EXPECT_NEAR(EnclosedVolume(MakeSurface(*RemodelizeDelaunay(rod, {.cells = 20}))) / volume, 1,
+                0.05);
+}
+
 // Its few faces are large, but its legs are thin.
 TEST(DelaunayRemesh, KeepsThinLegs) {
     Object3D table;
