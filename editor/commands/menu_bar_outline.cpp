@@ -112,6 +112,7 @@ Viewing
   603 Solid
   __Options________
   57017 Details
+  70000 Action List
 World Objects
   __General_____
   301 Set Names

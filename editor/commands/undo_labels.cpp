@@ -26,6 +26,7 @@ constexpr StepLabel steps[] = {
     {CommandId::AddObjectStep, "add object"},
     {CommandId::ArtistMeshStep, "artist mesh"},
     {6666667, "add clouds"},
+    {CommandId::PanelStep, "panel"},
 };
 
 } // namespace

@@ -96,6 +96,11 @@ void ToggleDetails(EditorProgram& program, const CommandCall&) {
     }
 }
 
+void ToggleActionList(EditorProgram& program, const CommandCall&) {
+    bool& isShown = CurrentEditor(program).modes.actionListShown;
+    isShown = !isShown;
+}
+
 constexpr int above = static_cast<int>(HeightCut::Above);
 constexpr int behind = static_cast<int>(HeightCut::Behind);
 
@@ -109,6 +114,7 @@ constexpr Command rows[] = {
     {604, "Wireframe", Needs::NoModule, SetWireframe, 1},
     {603, "Solid", Needs::NoModule, SetWireframe, 0},
     {57017, "Details", Needs::NoModule, ToggleDetails},
+    {70000, "Action List", Needs::NoModule, ToggleActionList},
 };
 
 } // namespace

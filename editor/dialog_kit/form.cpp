@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -44,10 +45,10 @@ namespace {
 std::vector<std::weak_ptr<OpenedForm>> openForms;
 
 int Rounded(double number) {
-    constexpr double largest = 2e9;
-    return std::isnan(number)
-               ? 0
-               : static_cast<int>(std::lround(std::clamp(number, -largest, largest)));
+    using Limits = std::numeric_limits<int>;
+    return std::isnan(number) ? 0
+                              : static_cast<int>(std::lround(
+                                    std::clamp<double>(number, Limits::min(), Limits::max())));
 }
 
 bool HasWholeSteps(const Field& field) {
@@ -377,9 +378,13 @@ int ButtonOfControl(const OpenedForm& opened, int id) {
 }
 
 void HandleControl(OpenedForm& opened, Dialog& dialog, const ControlEvent& event) {
-    if (const int button = ButtonOfControl(opened, event.id); button >= 0) {
+    int button = ButtonOfControl(opened, event.id);
+    if (event.id == forgetControl && button < 0 && opened.form.escapeAccepts) {
+        button = 0;
+    }
+    if (button >= 0) {
         if (!opened.form.accepts || opened.form.accepts(button)) {
-            dialog.Close(event.id);
+            dialog.Close(opened.buttonIds[button]);
         }
         dialog.KeepOpen();
     }
@@ -435,13 +440,8 @@ std::shared_ptr<Dialog> OpenForm(Form& form, std::function<void(FormAnswer)> ans
         HandleControl(*opened, dialog, event);
     };
     events.closed = [opened, answered](Dialog&, int result) {
-        FormAnswer answer = {ButtonOfControl(*opened, result)};
-        if (!answer && opened->form.escapeAccepts) {
-            answer.button = 0;
-            if (opened->form.accepts) {
-                opened->form.accepts(answer.button);
-            }
-        } else if (!answer && opened->touched) {
+        const FormAnswer answer = {ButtonOfControl(*opened, result)};
+        if (!answer && opened->touched) {
             PutValuesBack(*opened);
         }
         if (answered) {

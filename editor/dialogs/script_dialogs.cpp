@@ -1,11 +1,14 @@
 #include "editor/dialogs/script_dialogs.h"
 
+#include <limits>
+
 #include "editor/dialog_kit/form.h"
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/objects/script_lines.h"
 #include "engine/scene/scene_record.h"
+#include "platform/basics/joined_text.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -54,12 +57,15 @@ DialogFlow JournalDialog(EditorProgram& program) {
 }
 
 DialogFlow ScriptParametersDialog(EditorProgram& program, int id) {
+    using Limits = std::numeric_limits<int>;
     std::array<int, 16> values = CurrentScene(program).scriptParameters;
-    Form form = {
-        .title = "Script parameters",
-        .rows = {FieldGroup("Integer Parameters",
-                            {WholeField("1:", values[0]).Focused(), WholeField("2:", values[1]),
-                             WholeField("3:", values[2]), WholeField("4:", values[3])})}};
+    std::vector<Field> fields;
+    for (int i = 0; i < 4; i++) {
+        fields.push_back(
+            WholeField(Joined(i + 1, ":"), values[i]).Range(Limits::min(), Limits::max()));
+    }
+    Form form = {.title = "Script parameters",
+                 .rows = {FieldGroup("Integer Parameters", std::move(fields))}};
     if (co_await Ask(form)) {
         RunEdit(program, id, [values](Edit& edit) {
             edit.scene.scriptParameters = values;

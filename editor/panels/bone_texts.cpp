@@ -48,10 +48,19 @@ void SyncSonSlider(EditorProgram& program, const Skeleton* bones, int& selected)
     slider.value = 0;
 }
 
-int LastPosedKey(const Skeleton& tree) {
+// After it the figure stands still: at rest, or in a pose that was stored into all keys.
+int LastMovingKey(const Skeleton& tree) {
+    const std::span<const BonePose> stillness = KeyPoses(tree, boneKeyCount - 1);
+    const auto isStill = [&](int key) {
+        for (int bone = 0; bone < CountBones(tree); bone++) {
+            if (KeyPose(tree, key, bone) != PoseOf(stillness, bone)) {
+                return false;
+            }
+        }
+        return true;
+    };
     int key = static_cast<int>(tree.keys.size()) - 1;
-    while (key > 0 &&
-           std::ranges::count(tree.keys[key], BonePose()) == std::ssize(tree.keys[key])) {
+    while (key > 0 && isStill(key)) {
         key--;
     }
     return std::max(key, 0);
@@ -66,7 +75,7 @@ void SyncEndSlider(EditorProgram& program, const Skeleton* tree) {
     PanelItem& slider = ItemOf(program, bonesEditTitle, endSlider);
     int& proposed = program.shares.Get<ProposedEnd>().key;
     if (tree != nullptr && slider.value == proposed) {
-        slider.value = proposed = LastPosedKey(*tree);
+        slider.value = proposed = LastMovingKey(*tree);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "editor/projects/unsaved_work.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/settings_file.h"
+#include "editor/tools/face_building.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/placed_projects.h"
@@ -116,6 +117,7 @@ DialogFlow NewSceneDialog(EditorProgram& program) {
 void StartNewProject(EditorProgram& program, const NewProjectOptions& options) {
     Session& session = CurrentSession(program);
     StopPlaying(program);
+    StoreBuiltFaces(program); // they may be among what is preserved
     RemoveSecondaryScenes(*session.scenes);
     FreeProjectScripts(session);
     ResetScene(CurrentScene(program), options);

@@ -13,6 +13,7 @@
 #include "editor/state/editor_camera.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
+#include "editor/tools/face_building.h"
 #include "editor/viewport/view_guides.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
@@ -254,6 +255,7 @@ void SaveShownProject(EditorProgram& program, SavingEnded ended) {
 bool SaveProjectNow(EditorProgram& program, std::string_view path,
                     const ProjectSaveOptions& options, std::string& error,
                     std::optional<std::vector<uint8_t>> thumbnail) {
+    StoreBuiltFaces(program);
     SceneRecord& scene = CurrentScene(program);
     // The thumbnail belongs to this one file.
     std::vector<uint8_t> picture =

@@ -168,7 +168,8 @@ bool CutSculptObject(SculptTool& tool, const Vec3& planeNormal) {
 }
 
 bool IsSculptObjectChanged(const SculptTool& tool) {
-    return !tool.steps.empty() || tool.hasTurnedFaces;
+    return tool.storedStamp != 0 ? tool.storedStamp != tool.sculptMesh->changed.Stamp()
+                                 : !tool.steps.empty() || tool.hasTurnedFaces;
 }
 
 std::unique_ptr<Object3D> FinishedSculptObject(const SculptTool& tool) {

@@ -24,6 +24,7 @@ struct SculptTool {
     std::unique_ptr<Object3D> sculptMesh; // null: the tool was never used
     std::vector<SculptStep> steps;
     bool hasTurnedFaces = false;
+    uint64_t storedStamp = 0;     // of the mesh when it was last stored; 0: never
     ObjectId sculptSource = 0;    // world object that it was copied from; 0: none
     bool sculptFlipFaces = false; // its faces are seen from their other side
     int sculptFaceTexture = 0;    // of new faces
@@ -57,7 +58,7 @@ void TurnLastSculptFace(SculptTool& tool);
 // it changes nothing.
 [[nodiscard]] bool CutSculptObject(SculptTool& tool, const Vec3& planeNormal);
 
-// Whether anything was done to the source object's mesh.
+// Whether anything was done to the mesh since it was taken from its source or stored.
 bool IsSculptObjectChanged(const SculptTool& tool);
 // What becomes a world object: with its origin in its middle.
 std::unique_ptr<Object3D> FinishedSculptObject(const SculptTool& tool);

@@ -229,12 +229,12 @@ void DrawDenseWireframe(EditorProgram& program, ObjectRef object, const LineStyl
 
 template <typename ColourOfFace>
 void DrawEdges(EditorProgram& program, KeptBuffer& edges, const Object3D& shape, uint64_t stamp,
-               const LineStyle& style, ColourOfFace colourOf) {
+               const LineStyle& style, ColourOfFace colourOf, LineDepth depth = LineDepth::Tested) {
     if (std::exchange(edges.madeFrom, stamp) != stamp) {
         edges.buffer = MakeEdges(program.device, shape, colourOf);
     }
     if (edges.buffer != nullptr) {
-        DrawLineBuffer(program, *edges.buffer, style);
+        DrawLineBuffer(program, *edges.buffer, style, depth);
     }
 }
 
@@ -382,7 +382,8 @@ void DrawBoneColouredEdges(EditorProgram& program, int worldObject) {
 void DrawPreviewWireframe(EditorProgram& program, int worldObject) {
     const Object3D& mesh = MeshOf(CurrentScene(program), {false, worldObject});
     if (mesh.derivedMode != 0 && mesh.derivedMesh != nullptr) {
+        // It lies inside the object.
         DrawEdges(program, BuffersOf(program, {false, worldObject}).previewEdges, *mesh.derivedMesh,
-                  mesh.derivedMesh->changed.Stamp(), {.colour = {}}, White);
+                  mesh.derivedMesh->changed.Stamp(), {.colour = {}}, White, LineDepth::Ignored);
     }
 }

@@ -96,6 +96,8 @@ TEST_F(LightingDialogsTest, LightIsBakedBesideTheDialogAndShownAtItsEnd) {
     MakeCurrent(Scene(), Sample::room);
     SingleObjectLightingDialog(program);
     Press("Calculate");
+    TopDialog()->PressEscape();
+    ASSERT_NE(TopDialog(), nullptr) << "the work goes on";
     WaitForLight();
     TopDialog()->Press(1);
     EXPECT_EQ(FindSceneFaults(Scene()), "");

@@ -186,6 +186,9 @@ TEST_F(BonePanels, MiniPlayEndsWithTheFiguresLastKeyUntilTheUserChoosesAnother) 
         SyncEditorPanels(program);
         EXPECT_EQ(end.value, key);
     }
+    constexpr int storeRow = 28, intoAllKeys = 3;
+    Click(bonesEditTitle, PanelButtonCode(storeRow, intoAllKeys));
+    EXPECT_EQ(end.value, 0) << "it stands still";
     end.value = 12;
     SyncEditorPanels(program);
     EXPECT_EQ(end.value, 12);

@@ -6,6 +6,8 @@
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/face_building.h"
+#include "editor/tools/sculpt_object.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/mesh/face_tags.h"
@@ -221,6 +223,26 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_EQ(Scene().scripts[0], script);
     EXPECT_EQ(Scene().orbitAngles.distance, 30);
     EXPECT_FALSE(Scene().thumbnailPng.empty());
+}
+
+// The Sculpt mode goes on, and can still take them back.
+TEST_F(ProjectOpeningTest, FacesThatAreBeingBuiltAreSaved) {
+    ASSERT_TRUE(Show(MakeProject({})));
+    StartFaceBuilding(program, -1);
+    SculptTool& tool = CurrentEditor(program).shares.Get<SculptTool>();
+    const std::string path = JoinPath(cache.Path(), "built.ovq");
+    std::string error;
+    for (const int faces : {1, 2}) {
+        tool.sculptPoints = {{0, 0, 0}, {1, 0, 0}, {1, static_cast<float>(faces), 0}};
+        AddSculptFaces(tool, {0, 0, 1}, [](const Vec3&) { return -1; });
+        ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+        ASSERT_EQ(WorldObjectCount(Scene()), 2);
+        EXPECT_EQ(FaceCount(*Scene().worldObjects[1]), faces);
+    }
+    UndoSculptStep(tool);
+    EndFaceBuilding(program);
+    ASSERT_EQ(WorldObjectCount(Scene()), 2);
+    EXPECT_EQ(FaceCount(*Scene().worldObjects[1]), 1);
 }
 
 TEST_F(ProjectOpeningTest, ThumbnailsHaveNothingOfTheLastFrame) {

@@ -312,6 +312,22 @@ TEST_F(ViewportTest, EdgesShowOnBakedScenesAndDenseMeshes) {
     EXPECT_LT(ColourAt({-1, 0, 1})[1], 20);
 }
 
+TEST_F(ViewportTest, SmoothPreviewsAreSeenThroughTheirObjects) {
+    StartWithBoxes();
+    const auto countDark = [this] {
+        int count = 0;
+        for (float x = -0.8f; x < 0.8f; x += 0.02f) {
+            count += ColourAt({x, 0.1f, 1})[1] < 60 ? 1 : 0;
+        }
+        return count;
+    };
+    EXPECT_EQ(countDark(), 0);
+    Mesh(left).derivedMode = 1;
+    Mesh(left).changed = true;
+    Frame();
+    EXPECT_GT(countDark(), 3);
+}
+
 // With BRACKFEN_PICTURES set to a folder, the pictures are saved there.
 TEST_F(ViewportTest, DrawingLeavesTheProjectAsItIs) {
     const char* pictures = std::getenv("BRACKFEN_PICTURES");

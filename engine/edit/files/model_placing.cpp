@@ -1,5 +1,6 @@
 #include "engine/edit/files/model_placing.h"
 
+#include <map>
 #include <numeric>
 #include <set>
 
@@ -11,6 +12,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
@@ -33,6 +35,7 @@ struct LoadedModel {
 // An import at work.
 struct Placing {
     SceneRecord& scene;
+    const ModelScene* model;
     const ModelImportOptions& options;
     std::string ending;  // of the file
     Vec3 placementPoint; // where the model's origin goes
@@ -40,7 +43,8 @@ struct Placing {
     // Faces name slots of the scene where the model lists no material: files of the system's own
     // formats may leave out the list.
     bool keepsNumbers = false;
-    std::vector<ObjectRef> made; // new or replaced
+    std::vector<ObjectRef> made;    // new or replaced
+    std::map<int, int> addedOfNode; // the new added objects, by the places of their nodes
 };
 
 // ---- Before the scene is touched
@@ -108,15 +112,31 @@ void FitToScene(const Placing& placing, Object3D& mesh) {
     mesh.changed = true;
 }
 
+// Instances get a shape of their own.
 std::unique_ptr<Object3D> CopyNodeMesh(const Placing& placing, const ModelNode& node) {
-    std::unique_ptr<Object3D> mesh = DuplicateObject3D(*node.object);
+    const Object3D& shown = ShownMesh(*placing.model, node);
+    std::unique_ptr<Object3D> mesh = DuplicateObject3D(shown);
     mesh->name = node.name;
+    if (&shown != node.object.get()) {
+        PutObject(*mesh, PlaceOf(*node.object));
+        mesh->objectText = node.object->objectText;
+        WriteSourceTag(mesh->objectText, "");
+        mesh->objectText = RemoveEmptyLines(mesh->objectText);
+    }
     FitToScene(placing, *mesh);
-    if (node.object->lod != nullptr) {
-        mesh->lod = DuplicateObject3D(*node.object->lod);
+    if (shown.lod != nullptr) {
+        mesh->lod = DuplicateObject3D(*shown.lod);
         FitToScene(placing, *mesh->lod);
     }
     return mesh;
+}
+
+// For one whose source has come before it. Its text names it.
+std::unique_ptr<Object3D> CopyInstance(const Placing& placing, const ModelNode& node) {
+    std::unique_ptr<Object3D> instance = DuplicateObject3D(*node.object);
+    instance->impostorIndex = -1;
+    FitToScene(placing, *instance);
+    return instance;
 }
 
 // The object stays where it is.
@@ -241,8 +261,11 @@ void PlaceAddedNode(Placing& placing, const ModelNode& node) {
     if (placing.options.nameMatching && ReplaceMatchingObjects(placing, node)) {
         return;
     }
-    std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, node);
+    std::unique_ptr<Object3D> mesh = placing.addedOfNode.contains(node.object->impostorIndex)
+                                         ? CopyInstance(placing, node)
+                                         : CopyNodeMesh(placing, node);
     const int number = AddedObjectCount(placing.scene);
+    placing.addedOfNode[node.id] = number;
     mesh->name =
         placing.options.style == ImportStyle::Fetched ? "WOA " + std::to_string(number) : "ADDED";
     MoveBy(*mesh, placing.placementPoint);
@@ -285,9 +308,20 @@ void PlaceAsOneObject(Placing& placing, const ModelImport& model) {
     }
 }
 
+// The texts of a project's objects name others, which have new numbers, or none.
+void RenumberTexts(const Placing& placing) {
+    for (const ObjectRef object : placing.made) {
+        RenumberSourceTags(MeshOf(placing.scene, object).objectText, [&](int& number) {
+            const auto found = placing.addedOfNode.find(number);
+            number = found != placing.addedOfNode.end() ? found->second : -1;
+        });
+    }
+}
+
 // The meshes beside a scan stand where it does. They are not selected.
 void PlaceLinkedModel(Placing placing, const ModelImport& linked) {
     constexpr int groupOfLinkedMeshes = 1;
+    placing.model = &linked.scene;
     placing.textures = AddModelTextures(placing.scene, linked.scene, placing.options.shareOldSlots);
     for (const ModelNode* node : SelectedNodes(linked)) {
         std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, *node);
@@ -380,7 +414,7 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     }
 
     JournalImport(edit, loaded);
-    Placing placing = {scene, options, FileExtensionUpper(loaded.path),
+    Placing placing = {scene, &model.scene, options, FileExtensionUpper(loaded.path),
                        CurrentWorldPosition(scene)};
     if (options.importTextures) {
         placing.textures = AddModelTextures(scene, model.scene, options.shareOldSlots);
@@ -390,9 +424,12 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
         PlaceAsOneObject(placing, model);
     }
     for (const ModelNode* node : nodes) {
-        if (!isOneObject && !node->object->vertices.empty()) {
+        if (!isOneObject && !ShownMesh(model.scene, *node).vertices.empty()) {
             (options.importToAdded ? PlaceAddedNode : PlaceWorldNode)(placing, *node);
         }
+    }
+    if (placing.ending == "OVQ") {
+        RenumberTexts(placing);
     }
     if (loaded.linked != nullptr) {
         PlaceLinkedModel(placing, *loaded.linked);
@@ -465,7 +502,8 @@ std::unique_ptr<Object3D> MergeSelectedNodes(const ModelImport& model) {
     }
     MeshMerger merger;
     for (const ModelNode* node : nodes) {
-        MeshMergerAddObjectTransformed(merger, *node->object, ModelNodePlacement(*node));
+        MeshMergerAddObjectTransformed(merger, ShownMesh(model.scene, *node),
+                                       ModelNodePlacement(*node));
     }
     return MeshMergerToObject(merger);
 }

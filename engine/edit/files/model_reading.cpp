@@ -4,6 +4,7 @@
 
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/formats/all/model_disk.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_reader.h"
 #include "platform/files/path_names.h"
 
@@ -24,8 +25,18 @@ void AddProjectObject(ModelImport& model, SceneRecord& project, ObjectRef object
     const int place = static_cast<int>(model.scene.nodes.size());
     ModelNode& node = ModelNodeAppend(model.scene, place);
     node.flags = modelNodeMesh;
-    node.object = CopyOuterMesh(project, object);
+    const int source = object.added ? SourceOfInstance(project, object.index) : -1;
+    node.object =
+        source < 0 ? CopyOuterMesh(project, object) : DuplicateObject3D(MeshOf(project, object));
     if (object.added) {
+        // From here on nodes are named, by their places.
+        const int firstAdded = WorldObjectCount(project);
+        std::string& text = node.object->objectText;
+        RenumberSourceTags(text, [&](int& number) { number += firstAdded; });
+        node.object->impostorIndex = source < 0 ? -1 : firstAdded + source;
+        if (source >= 0) {
+            WriteSourceTag(text, "IMPOSTOR " + std::to_string(firstAdded + source));
+        }
         node.object->status = exteriorStatus;
         node.object->lod = std::move(MeshOf(project, object).lod);
     } else {
@@ -43,6 +54,7 @@ ModelImport ImportProjectObjects(std::string_view path) {
         return {.error = "Error: File invalid.\n" + error};
     }
     SceneRecord& scene = *project->scene;
+    ParseAllNameTags(scene); // finds the sources of instances
     ModelImport model;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         AddProjectObject(model, scene, {false, i});
@@ -66,7 +78,8 @@ ModelImport ImportProjectObjects(std::string_view path) {
 void MarkUsedTextures(ModelImport& model) {
     std::set<int> materials, textures;
     for (const ModelNode* node : SelectedNodes(model)) {
-        for (const Object3D* mesh = node->object.get(); mesh != nullptr; mesh = mesh->lod.get()) {
+        for (const Object3D* mesh = &ShownMesh(model.scene, *node); mesh != nullptr;
+             mesh = mesh->lod.get()) {
             for (const ObjectFace& face : mesh->faces) {
                 materials.insert({face.nt, mesh->envMapped ? face.nt2 : face.nt});
             }
@@ -136,6 +149,11 @@ std::vector<const ModelNode*> SelectedNodes(const ModelImport& model) {
         }
     }
     return nodes;
+}
+
+const Object3D& ShownMesh(const ModelScene& scene, const ModelNode& node) {
+    const int source = node.object->impostorIndex;
+    return source < 0 ? *node.object : *scene.nodes[source].object;
 }
 
 void LoadSelectedPictures(ModelImport& model) {

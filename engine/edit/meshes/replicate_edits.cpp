@@ -4,6 +4,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/duplication.h"
+#include "engine/geometry/surface.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/modelling/border_flattening.h"
@@ -43,6 +44,9 @@ void Change(Object3D& mesh, const ReplicateOptions& options) {
         case ReplicateChange::Negate:
             matrix[scaleY] = -1;
             matrix[moveY] = VertexBounds(mesh).max.y;
+            if (MakeSurface(mesh).isClosed) { // open reliefs still face upwards
+                InvertFaceOrientationAndNormals(mesh);
+            }
             break;
         case ReplicateChange::Turn:
             Mat4RotateEulerDegreesVec(matrix, options.turnDegrees);

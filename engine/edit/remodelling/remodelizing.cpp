@@ -17,9 +17,9 @@
 #include "engine/mesh/weld.h"
 #include "engine/modeller/mapping/map_transfer.h"
 #include "engine/modeller/modelling/reducing.h"
-#include "engine/modeller/remeshing/cloud_volume.h"
 #include "engine/modeller/remeshing/texture_transfer.h"
 #include "engine/modeller/remeshing/voxel_surface.h"
+#include "engine/modeller/surfacing/remeshed_surfaces.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 
@@ -244,10 +244,10 @@ Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
         return NothingToDo();
     }
     const auto build = [options](RemeshWork& work) {
-        TextureTransfer transfer = {.source = &work.copy, .fromPoints = true};
+        TextureTransfer transfer = {.source = &work.copy, .fromPoints = work.copy.faces.empty()};
         transfer.takenPictures = Pointers(work.quads);
-        return WithTexture(RemeshByVolume(work.copy, options.quality, &work.control), transfer,
-                           work);
+        return WithTexture(RemeshSurfaceByVolume(work.copy, options.quality, &work.control),
+                           transfer, work);
     };
     return RemeshTexturedLater(
         edit, target[0], build,

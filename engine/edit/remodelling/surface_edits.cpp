@@ -1,5 +1,6 @@
 #include "engine/edit/remodelling/surface_edits.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/edit/remodelling/remodelled_meshes.h"
@@ -8,6 +9,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/modeller/cutting/object_cutters.h"
 #include "engine/modeller/modelling/raccordable_edges.h"
 #include "engine/modeller/modelling/thickness.h"
 #include "engine/modeller/modelling/unseen_faces.h"
@@ -19,6 +21,38 @@ namespace {
 Object3D* SingleMesh(SceneRecord& scene) {
     const std::vector<ObjectRef> objects = SingleTarget(scene);
     return objects.empty() ? nullptr : &MeshOf(scene, objects.front());
+}
+
+// Gives the faces that reach above the middle the tag 1. True: some of them cross it.
+bool TagUpperFaces(Object3D& object, int axis) {
+    bool crosses = false;
+    for (ObjectFace& face : object.faces) {
+        float lowest = 0, highest = 0;
+        for (int corner = 0; corner < 3; corner++) {
+            const Vec3 position = Position(object.vertices[Corner(face, corner)]);
+            lowest = std::min(lowest, AxisValue(position, axis));
+            highest = std::max(highest, AxisValue(position, axis));
+        }
+        face.tag = highest > TINY_EPSILON ? 1 : 0;
+        crosses |= face.tag == 1 && lowest < -TINY_EPSILON;
+    }
+    return crosses;
+}
+
+// Null: nothing lies above the middle. Faces that cross it are cut there, or they would lie over
+// their mirror images.
+std::unique_ptr<Object3D> TakeUpperHalf(Object3D& object, int axis) {
+    if (!TagUpperFaces(object, axis)) {
+        return ExtractTaggedFaces(object, 1);
+    }
+    Vec3 downwards;
+    AxisValue(downwards, axis) = -1;
+    const std::unique_ptr<Object3D> half = ClipObjectByPlane(object, downwards, 0);
+    if (half == nullptr) {
+        return nullptr;
+    }
+    TagUpperFaces(*half, axis);
+    return ExtractTaggedFaces(*half, 1);
 }
 
 } // namespace
@@ -62,33 +96,26 @@ Outcome MakeBordersRaccordable(Edit& edit) {
 }
 
 Outcome SymetrizeObject(Edit& edit, int axis) {
-    return RebuildMeshes(
-        edit, CurrentTarget(edit.scene), [axis](Object3D& copy) -> std::unique_ptr<Object3D> {
-            const auto isAbove = [&](int vertex) {
-                const Vec3 position = Position(copy.vertices[vertex]);
-                return AxisValue(position, axis) > TINY_EPSILON;
-            };
-            for (ObjectFace& face : copy.faces) {
-                face.tag = isAbove(face.n0) || isAbove(face.n1) || isAbove(face.n2) ? 1 : 0;
-            }
-            std::unique_ptr<Object3D> half = ExtractTaggedFaces(copy, 1);
-            if (half == nullptr) {
-                return nullptr;
-            }
-            Vec3 scale = {1, 1, 1};
-            AxisValue(scale, axis) = -1;
-            Mat4 mirror;
-            Mat4ScaleVec(mirror, scale);
-            const std::unique_ptr<Object3D> mirrored = DuplicateObject3D(*half);
-            BakeMatricesIntoObject(*mirrored, mirror, mirror);
-            InvertFaceOrientation(*mirrored, false);
-            for (ObjectFace& face : mirrored->faces) {
-                std::swap(face.map[1], face.map[2]);
-            }
-            MergeObjectInto(*half, mirrored.get());
-            ComputeVertexNormals(*half);
-            return half;
-        });
+    return RebuildMeshes(edit, CurrentTarget(edit.scene),
+                         [axis](Object3D& copy) -> std::unique_ptr<Object3D> {
+                             std::unique_ptr<Object3D> half = TakeUpperHalf(copy, axis);
+                             if (half == nullptr) {
+                                 return nullptr;
+                             }
+                             Vec3 scale = {1, 1, 1};
+                             AxisValue(scale, axis) = -1;
+                             Mat4 mirror;
+                             Mat4ScaleVec(mirror, scale);
+                             const std::unique_ptr<Object3D> mirrored = DuplicateObject3D(*half);
+                             BakeMatricesIntoObject(*mirrored, mirror, mirror);
+                             InvertFaceOrientation(*mirrored, false);
+                             for (ObjectFace& face : mirrored->faces) {
+                                 std::swap(face.map[1], face.map[2]);
+                             }
+                             MergeObjectInto(*half, mirrored.get());
+                             ComputeVertexNormals(*half);
+                             return half;
+                         });
 }
 
 Outcome CompleteThicknessOf(Edit& edit, int axis, bool isRounded) {

@@ -179,8 +179,8 @@ Outcome ReplaceSkinByBank(Edit& edit, int bank) {
     for (const ObjectVertex& vertex : skin.vertices) {
         places.push_back(Position(vertex));
     }
-    // Figures are stored inside out, and banks hold their objects as rooms are.
-    std::unique_ptr<Object3D> puppet = DuplicateObjectFlipped(*source);
+    // Stored as in the bank, since it is a room until it has a tree.
+    std::unique_ptr<Object3D> puppet = DuplicateObject3D(*source);
     const NearPoints points(places);
     for (ObjectVertex& vertex : puppet->vertices) {
         const int nearest = points.FindNearest(Position(vertex));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/transforms.h"
@@ -121,6 +122,9 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
     if (!IsTextureSlot(assignment.texture) || objects.empty() ||
         (ofFaces && ofMany && !assignment.fromMenu)) {
         return NothingToDo();
+    }
+    if (AreAllInstances(scene, objects)) {
+        return Refused(instanceMessage); // they show the textures of their source
     }
     if (ofGround && TakesSelectedFaces(scene, assignment) &&
         !HasSelectedFaces(MeshOf(scene, objects.front()))) {

@@ -7,6 +7,7 @@
 
 #include "engine/geometry/iso_surface.h"
 #include "engine/geometry/point_tree.h"
+#include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/packed_mesh.h"
@@ -255,6 +256,36 @@ void FillUnknown(DistanceField& field, JobControl* control) {
     }
 }
 
+// The parts of the faces with tags 1 and 2 that look away from the points, as tag 2 says. Other
+// parts only span the gaps between points.
+void DropFarParts(Object3D& surface) {
+    constexpr size_t leastShare = 5; // one face in so many looks away
+    const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(surface);
+    std::vector<char> isSeen(surface.faces.size());
+    std::vector<int> part;
+    for (int first = 0; first < FaceCount(surface); first++) {
+        if (surface.faces[first].tag == 0 || isSeen[first] != 0) {
+            continue;
+        }
+        part = {first};
+        isSeen[first] = 1;
+        size_t backs = 0;
+        for (size_t next = 0; next < part.size(); next++) {
+            backs += surface.faces[part[next]].tag == 2 ? 1 : 0;
+            for (const int other : neighbours[part[next]]) {
+                if (other >= 0 && surface.faces[other].tag != 0 && isSeen[other] == 0) {
+                    isSeen[other] = 1;
+                    part.push_back(other);
+                }
+            }
+        }
+        for (const int face : part) {
+            surface.faces[face].tag = backs * leastShare > part.size() ? 2 : 0;
+        }
+    }
+    std::erase_if(surface.faces, [](const ObjectFace& face) { return face.tag == 2; });
+}
+
 // Behind the points of an open scan there is a second surface, which meets the first one beyond the
 // border. Closed clouds have none, and keep the faces over gaps between their points.
 void DropBacks(Object3D& surface, const OrientedPoints& points, const NearestPointTree& tree,
@@ -274,7 +305,7 @@ void DropBacks(Object3D& surface, const OrientedPoints& points, const NearestPoi
     constexpr int leastShare = 20; // one face in so many: there is a second surface
     const auto backs = std::ranges::count(surface.faces, 2, &ObjectFace::tag);
     if (backs * leastShare > FaceCount(surface)) {
-        std::erase_if(surface.faces, [](const ObjectFace& face) { return face.tag != 0; });
+        DropFarParts(surface);
     }
     for (ObjectFace& face : surface.faces) {
         face.tag = 0;

@@ -40,12 +40,36 @@ void CollectLeafCentres(const BoundingTreeNode* node, std::vector<Vec3>& centres
     CollectLeafCentres(node->back.get(), centres);
 }
 
-// Empty: the part can't be divided so often.
+// The middles of four slices across the longest axis. Empty: the part has no length.
+std::vector<Vec3> SliceInFour(const Object3D& tagged) {
+    const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(tagged, 1);
+    const int longest = LongestAxis(*box);
+    const Vec3& axis = box->axes[longest];
+    const float start = box->minExtent[longest], length = box->maxExtent[longest] - start;
+    std::vector<Vec3> sums(4);
+    std::array<int, 4> counts = {};
+    for (const ObjectFace& face : tagged.faces) {
+        for (int corner = 0; corner < 3 && face.tag != 0 && length > 0; corner++) {
+            const Vec3 point = Position(tagged.vertices[Corner(face, corner)]);
+            const float place = (Vec3Dot(point - box->centre, axis) - start) / length;
+            const int slice = std::clamp(static_cast<int>(place * 4), 0, 3);
+            sums[slice] += point;
+            counts[slice]++;
+        }
+    }
+    for (int slice = 0; slice < 4; slice++) {
+        const float place = start + length * (static_cast<float>(slice) + 0.5f) / 4;
+        sums[slice] = counts[slice] > 0 ? sums[slice] * (1 / static_cast<float>(counts[slice]))
+                                        : box->centre + axis * place;
+    }
+    return length > 0 ? sums : std::vector<Vec3>();
+}
+
 std::vector<Vec3> FindQuarters(const Object3D& tagged) {
     std::vector<Vec3> centres;
     CollectLeafCentres(BuildBoundingTree(tagged, 1, 2).get(), centres);
-    if (centres.size() != 4) {
-        centres.clear();
+    if (centres.size() != 4) { // boxes of few faces stay whole
+        centres = SliceInFour(tagged);
     }
     std::ranges::stable_sort(centres, {}, &Vec3::y);
     return centres;

@@ -188,6 +188,6 @@ SurfaceTriangles GrowFront(const CellPoints& cells, const FrontRules& rules, Job
     assert(rules.reach > 0 && rules.longestEdge > 0);
     constexpr float longestOfCell = 3;
     SurfaceTriangles surface = Front(cells, rules, control).Grow();
-    FillSmallHoles(cells.points, surface, longestOfCell * cells.grid.cellSize);
+    FillHoles(cells.points, surface, {.longestEdge = longestOfCell * cells.grid.cellSize});
     return surface;
 }

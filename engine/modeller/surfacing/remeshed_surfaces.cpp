@@ -4,10 +4,12 @@
 #include <cassert>
 #include <cmath>
 
+#include "engine/geometry/surface.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/weld.h"
+#include "engine/modeller/remeshing/cloud_volume.h"
 #include "engine/modeller/surfacing/ball_pivoting.h"
 #include "engine/modeller/surfacing/front_growth.h"
 
@@ -32,10 +34,18 @@ float SizeOfSmallFaces(const Object3D& object) {
     return sizes.empty() ? 0 : *small;
 }
 
-// The cells are no smaller than the small faces, which have no more to tell.
+// The cells are no smaller than a quarter of the small faces, which have no more to tell. What has
+// only large ones, such as a box, would lose its corners in cells of that size.
 CellGrid GridOverFaces(const Object3D& object, const CloudBounds& bounds, int cells) {
-    const float most = GridOver(bounds, 1).cellSize / SizeOfSmallFaces(object) + 1;
-    return GridOver(bounds, most < static_cast<float>(cells) ? static_cast<int>(most) : cells);
+    constexpr float fewestAlong = 16, fewestInFace = 4;
+    const float most = GridOver(bounds, 1).cellSize / SizeOfSmallFaces(object) * fewestInFace + 1;
+    const CellGrid finest = GridOver(bounds, cells);
+    CellGrid grid =
+        most < static_cast<float>(cells) ? GridOver(bounds, static_cast<int>(most)) : finest;
+    const Vec3 size = bounds.max - bounds.min;
+    const float largest = std::max({size.x, size.y, size.z}) / fewestAlong;
+    grid.cellSize = std::max(std::min(grid.cellSize, largest), finest.cellSize);
+    return grid;
 }
 
 // The ball doesn't fall through between neighbours, but into what is wider.
@@ -50,7 +60,7 @@ std::vector<Triangle> PivotOver(std::span<const SurfacePoint> points, float spac
          BallPivotSurface(points, ofSpacing * spacing, rules, surface.control)) {
         grown.Add(triangle);
     }
-    FillSmallHoles(points, grown, longestOfSpacing * spacing);
+    FillHoles(points, grown, {.longestEdge = longestOfSpacing * spacing});
     return std::move(grown.triangles);
 }
 
@@ -113,6 +123,28 @@ CellPoints SampleSurface(const Object3D& source, const CellGrid& grid, JobContro
     return SampleFaces(*normals, grid, {}, control);
 }
 
+bool IsRoom(const Object3D& object) {
+    const Surface surface = MakeSurface(object);
+    return surface.isClosed && EnclosedVolume(surface) < 0;
+}
+
+// The ball rolls around a room as well: inside of a thin one it would have no space.
+std::vector<Triangle> PivotAroundRoom(std::span<SurfacePoint> points, float spacing,
+                                      const CloudSurface& surface) {
+    const auto turnRound = [&] {
+        for (SurfacePoint& point : points) {
+            point.normal = -point.normal;
+        }
+    };
+    turnRound();
+    std::vector<Triangle> triangles = PivotOver(points, spacing, surface, true);
+    turnRound();
+    for (auto& [a, b, c] : triangles) {
+        std::swap(b, c);
+    }
+    return triangles;
+}
+
 } // namespace
 
 std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const DelaunayRemesh& remesh) {
@@ -129,7 +161,18 @@ std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const Delau
         const ColourOfFace white = [](const ObjectFace&, Vec2) { return Vec4{1, 1, 1, 1}; };
         points = JoinStackedCells(
             SampleFaces(*normals, grid, remesh.colourOf ? remesh.colourOf : white, remesh.control));
-        surface = GrowFront(points, {.longestEdge = 3}, remesh.control);
+        constexpr float longestOfCell = 3;
+        surface = GrowFront(points, {.longestEdge = longestOfCell}, remesh.control);
+        if (MakeSurface(source).isClosed) {
+            // Along sharp edges the normals of both sides agree with no triangle between them.
+            std::vector<SurfacePoint> middles;
+            FillHoles(points.points, surface,
+                      {.longestEdge = longestOfCell * points.grid.cellSize,
+                       .mostEdges = 2000, // the time grows by the square
+                       .followsNormals = false,
+                       .middles = &middles});
+            points.points.insert(points.points.end(), middles.begin(), middles.end());
+        }
     }
     constexpr float samePlace = 1e-5f, anyMap = 100;
     std::unique_ptr<Object3D> result = surface.triangles.empty()
@@ -159,12 +202,40 @@ std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
     const float spacing = SpacingOf(points);
     std::vector<Triangle> triangles;
     if (surface.growth == SurfaceGrowth::BallPivoting) {
-        triangles = PivotOver(points.points, spacing, surface, IsSurface(source));
+        const bool isMesh = IsSurface(source);
+        triangles = isMesh && IsRoom(source) ? PivotAroundRoom(points.points, spacing, surface)
+                                             : PivotOver(points.points, spacing, surface, isMesh);
     } else {
         points = RegridPoints(points, spacing);
         triangles = GrowFront(points, {}, surface.control).triangles;
     }
     return triangles.empty() ? nullptr : ObjectOfSurface(points.points, triangles);
+}
+
+std::unique_ptr<Object3D> RemeshSurfaceByVolume(const Object3D& source, int quality,
+                                                JobControl* control) {
+    const CloudBounds bounds = BoundsOf(source);
+    if (!IsSurface(source) || !(bounds.radius > 0)) {
+        return RemeshByVolume(source, quality, control);
+    }
+    const Vec3 size = bounds.max - bounds.min;
+    const int last = static_cast<int>(cloudVolumeCells.size()) - 1;
+    const int cells = cloudVolumeCells[std::clamp(quality, 0, last)];
+    CellGrid grid = GridOver(bounds, 1);
+    grid.cellSize = std::max({size.x, size.y, size.z}) / static_cast<float>(cells);
+    const CellPoints points = SampleSurface(source, grid, control);
+    const bool isRoom = IsRoom(source);
+    Object3D cloud;
+    for (const SurfacePoint& point : points.points) {
+        ObjectVertex& vertex = cloud.vertices.emplace_back();
+        SetPosition(vertex, point.position);
+        vertex.normal = isRoom ? -point.normal : point.normal;
+    }
+    std::unique_ptr<Object3D> mesh = RemeshByVolume(cloud, quality, control);
+    if (mesh != nullptr && isRoom) {
+        InvertFaceOrientationAndNormals(*mesh);
+    }
+    return mesh;
 }
 
 void MakeDoubleSided(Object3D& object) {

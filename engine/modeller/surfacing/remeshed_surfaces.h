@@ -7,7 +7,7 @@
 struct Object3D;
 
 struct DelaunayRemesh {
-    // Along the shortest side of the object, at most: they are no smaller than its small faces.
+    // Along the shortest side of the object, at most: its small faces decide, too.
     int cells = 10;
     ColourOfFace colourOf; // for the vertices; empty: they are white
     JobControl* control = nullptr;
@@ -29,6 +29,10 @@ struct CloudSurface {
 // points of its faces. Null: the cloud is not enough defined.
 std::unique_ptr<Object3D> ReconstructPointCloudSurface(const Object3D& source,
                                                        const CloudSurface& surface);
+
+// RemeshByVolume for a cloud, or for a mesh as the points of its faces.
+std::unique_ptr<Object3D> RemeshSurfaceByVolume(const Object3D& source, int quality,
+                                                JobControl* control = nullptr);
 
 // A copy of each vertex and face that looks the other way.
 void MakeDoubleSided(Object3D& object);

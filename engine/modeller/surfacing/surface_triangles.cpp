@@ -21,27 +21,58 @@ float CornerCosine(const Vec3& a, const Vec3& b, const Vec3& c) {
 struct HoleFiller {
     std::span<const SurfacePoint> points;
     SurfaceTriangles& surface;
-    float longestSquared; // edge
+    const HoleRules& rules;
+
+    // Its other side is no hole.
+    bool IsTriangle(int a, int b, int c) const {
+        const int face = surface.faceOfEdge.Find(EdgeKey(a, b));
+        return face >= 0 && face == surface.faceOfEdge.Find(EdgeKey(b, c)) &&
+               face == surface.faceOfEdge.Find(EdgeKey(c, a));
+    }
 
     // How bad it is to close the corner b between a and c; the triangle a, c, b then runs against
     // the edges of the border. Infinite: it can't be.
     float CornerCost(int a, int b, int c) const {
         constexpr float never = std::numeric_limits<float>::infinity();
         if (a == c || surface.HasEdge(b, a) || surface.HasEdge(c, b) || surface.HasEdge(a, c) ||
-            !(Vec3LengthSquared(points[a].position - points[c].position) <= longestSquared)) {
+            !(Vec3Length(points[a].position - points[c].position) <= rules.longestEdge) ||
+            IsTriangle(a, b, c)) {
             return never;
         }
         const Vec3 normal = TriangleNormal(points, {a, c, b});
         Vec3 outward = points[a].normal + points[b].normal + points[c].normal;
         Vec3Normalize(outward);
         const float agreement = Vec3Dot(normal, outward);
-        const bool hasNormals = Vec3Dot(outward, outward) > 0;
-        if (!(Vec3Dot(normal, normal) > 0) || (hasNormals && agreement < 0)) {
+        const bool disagrees = Vec3Dot(outward, outward) > 0 && agreement < 0;
+        if (!(Vec3Dot(normal, normal) > 0) || (disagrees && rules.followsNormals)) {
             return never;
         }
         // A wide open corner makes a narrow triangle.
+        constexpr float lastChoice = 10;
         return -CornerCosine(points[a].position, points[b].position, points[c].position) -
-               agreement / 2;
+               agreement / 2 + (disagrees ? lastChoice : 0);
+    }
+
+    void FillAroundMiddle(const std::vector<int>& loop) {
+        if (rules.middles == nullptr ||
+            (loop.size() == 3 && IsTriangle(loop[0], loop[1], loop[2]))) {
+            return;
+        }
+        SurfacePoint middle = points[loop[0]];
+        middle.position = {};
+        for (const int point : loop) {
+            middle.position += points[point].position * (1 / static_cast<float>(loop.size()));
+        }
+        for (const int point : loop) {
+            if (Vec3Length(points[point].position - middle.position) > rules.longestEdge) {
+                return;
+            }
+        }
+        const int number = static_cast<int>(points.size() + rules.middles->size());
+        rules.middles->push_back(middle);
+        for (size_t i = 0; i < loop.size(); i++) {
+            surface.Add({loop[(i + 1) % loop.size()], loop[i], number});
+        }
     }
 
     // The loop runs as the edges of the triangles around the hole do not: from border to border.
@@ -59,6 +90,7 @@ struct HoleFiller {
                 }
             }
             if (best == count) {
+                FillAroundMiddle(loop);
                 return;
             }
             const int a = loop[(best + count - 1) % count], c = loop[(best + 1) % count];
@@ -93,9 +125,8 @@ Vec3 TriangleNormal(std::span<const SurfacePoint> points, const Triangle& triang
     return normal;
 }
 
-void FillSmallHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surface,
-                    float longestEdge) {
-    constexpr int mostEdges = 12;
+void FillHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surface,
+               const HoleRules& rules) {
     // The edges that have a triangle on one side only, chained by the point where they start.
     struct BorderEdge {
         int to, next;
@@ -114,7 +145,7 @@ void FillSmallHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surf
         }
     }
 
-    HoleFiller filler = {points, surface, longestEdge * longestEdge};
+    HoleFiller filler = {points, surface, rules};
     std::vector<int> path;
     for (const int start : starts) {
         for (int point = start; firstEdge[point] >= 0;) {
@@ -133,7 +164,7 @@ void FillSmallHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surf
             for (const int passed : loop) {
                 placeInPath[passed] = -1;
             }
-            if (std::ssize(loop) <= mostEdges) {
+            if (std::ssize(loop) <= rules.mostEdges) {
                 filler.Fill(loop);
             }
         }

@@ -26,10 +26,17 @@ struct SurfaceTriangles {
 
 Vec3 TriangleNormal(std::span<const SurfacePoint> points, const Triangle& triangle);
 
-// Fills the holes with up to twelve edges, where what fills them looks the way of its points and
-// has no longer edges than this.
-void FillSmallHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surface,
-                    float longestEdge);
+struct HoleRules {
+    float longestEdge = 0;      // that may be added
+    int mostEdges = 12;         // around a hole
+    bool followsNormals = true; // what fills a hole looks the way of its points
+    // Gets a point for the middle of each hole that can't be closed without; null: it stays open.
+    // They are numbered behind the others.
+    std::vector<SurfacePoint>* middles = nullptr;
+};
+
+void FillHoles(std::span<const SurfacePoint> points, SurfaceTriangles& surface,
+               const HoleRules& rules);
 
 // The points as vertices, with their colours; those without triangles are left out.
 std::unique_ptr<Object3D> ObjectOfSurface(std::span<const SurfacePoint> points,

@@ -8,7 +8,6 @@
 #include "engine/geometry/shared_edges.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
-#include "engine/mesh/mesh_reduction.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"
@@ -67,6 +66,20 @@ void ChooseTile(ObjectFace& face, int lights) {
     face.index = lights == 0 ? 0 : face.index + tileOfLights[lights];
 }
 
+// Numbers the parts in the faces' index, from 1. They end where the map breaks: the corners of two
+// sides may still meet on the map, and would be shaded as one.
+void LabelSmoothParts(Object3D& object) {
+    constexpr float samePlace = 0.003f, sameMap = 0.001f; // as WeldVertices has them
+    const std::unique_ptr<Object3D> joined = WeldVerticesKeepFaces(object, samePlace, sameMap);
+    if (joined == nullptr) {
+        return; // it has no faces
+    }
+    TagConnectedParts(*joined);
+    for (int i = 0; i < FaceCount(object); i++) {
+        object.faces[i].index = joined->faces[i].tag;
+    }
+}
+
 void MakeWhite(Object3D& object) {
     for (ObjectVertex& vertex : object.vertices) {
         SetVertexColour(vertex, {1, 1, 1, 1});
@@ -99,12 +112,12 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
     ShadowedCopies copies;
     copies.main = DuplicateObject3D(mesh);
     copies.main->keys.clear(); // baked light is that of a still shape
-    if (smoothing == smoothAcrossParts) {
-        LabelConnectedFaceGroups(*copies.main);
-    }
     for (ObjectFace& face : copies.main->faces) {
         face.tag = 0;
         face.mark = 0;
+    }
+    if (smoothing == smoothAcrossParts) {
+        LabelSmoothParts(*copies.main);
     }
     if (isSplit) {
         const std::unique_ptr<Object3D> split = SplitByLights(scene, *copies.main, control);

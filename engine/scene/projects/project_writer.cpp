@@ -187,6 +187,15 @@ void FillExtras(ProjectHeader& header, const SceneRecord& scene) {
     header.extrasVersion = header.skeletonsVersion != 0 || header.boneLinksVersion != 0 ? 2 : 0;
 }
 
+// Of a bone list only the places and the links of its bones are stored.
+bool HasNamesOrPoses(const Skeleton& bones) {
+    const auto isNamed = [](const Bone& bone) { return !bone.name.starts_with("node"); };
+    const auto hasPoses = [](const std::vector<BonePose>& key) {
+        return std::ranges::count(key, BonePose()) < std::ssize(key);
+    };
+    return std::ranges::any_of(bones.bones, isNamed) || std::ranges::any_of(bones.keys, hasPoses);
+}
+
 void PackBlock(const ProjectWriter& writer, MemoryWriteStream& block) {
     block.compressFlag = writer.header.rawStoredBlocks == 0;
     if (writer.options.smaller) {
@@ -251,6 +260,11 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
             problems.push_back("World object " + std::to_string(i) + ": it lists " +
                                std::to_string(CountBones(*bones)) + " bones; " +
                                std::to_string(maximumListedBones) + " can be stored.");
+        }
+        if (bones != nullptr && HasNamesOrPoses(*bones)) {
+            problems.push_back("World object " + std::to_string(i) +
+                               ": the names and poses of its temporary nodes. \"Convert to Tree\""
+                               " keeps them.");
         }
     }
     constexpr size_t longestName = 127;

@@ -1,5 +1,6 @@
 // What throws shadows, and the baked light of the world.
 
+#include "engine/game/object_pack_jobs.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 #include "engine/scriptapi/lights/setting_handlers.h"
@@ -70,6 +71,7 @@ int32_t SwitchBakedLight(ScriptCall& call) {
     scene.shadersMethod.fill(scene.shadersMethod[0]);
     scene.superRender = wanted != 0;
     if (before == 0) {
+        AwakeAllObjects(scene);
         if (std::optional<BakedWorld> baked = BakeWorld(scene)) {
             ShowBakedWorld(scene, *baked);
         }

@@ -8,7 +8,9 @@
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/image/png.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_textures.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -196,6 +198,28 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
     EXPECT_EQ(AddedObjectCount(scene), count + 1);
     EXPECT_EQ(FaceCount(Mesh(Sample::flag)), 1);
     EXPECT_EQ(FaceCount(Mesh(Sample::follower)), 1);
+}
+
+// Their own meshes are boxes that nobody sees.
+TEST_F(ModelFiles, InstancesInProjectsShowTheirSource) {
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;
+    const int firstAdded = WorldObjectCount(scene), crate = firstAdded + Sample::crate.index,
+              instance = firstAdded + Sample::instance.index;
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"))));
+    EXPECT_EQ(FaceCount(*other.worldObjects[instance]), FaceCount(Mesh(Sample::crate)));
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"), {.importToAdded = true})));
+    ParseAllNameTags(other);
+    EXPECT_EQ(SourceOfInstance(other, instance), crate);
+}
+
+TEST_F(ModelFiles, PointCloudsHaveTheColoursOfTextures) {
+    MakeCurrent(scene, Sample::ball);
+    ASSERT_TRUE(IsDone(Export(ExportType::PlyPointCloud, "a.ply")));
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ply"))));
+    EXPECT_TRUE(std::ranges::any_of(other.worldObjects[0]->vertices, [](const ObjectVertex& point) {
+        return VertexColour(point).x > 0;
+    }));
 }
 
 TEST_F(ModelFiles, FailuresAreTold) {

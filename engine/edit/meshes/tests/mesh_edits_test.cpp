@@ -10,6 +10,7 @@
 #include "engine/edit/meshes/replicate_edits.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
@@ -90,6 +91,18 @@ TEST(ReplicateEdits, TheHistoryHoldsTheThreeVersionsBefore) {
     }
     EXPECT_FLOAT_EQ(MaxVertexY(*bench.banks->replicateHistory.back()), 0.75f);
     EXPECT_FLOAT_EQ(MaxVertexY(*bench.banks->replicateObject), std::pow(0.75f, 5.0f));
+}
+
+// A relief turns its hills to valleys; a solid keeps its outside.
+TEST(ReplicateEdits, NegatedSolidsKeepTheirOutside) {
+    SceneRecord scene;
+    Workbench bench;
+    Edit edit = {scene, bench};
+    bench.banks->replicateObject = std::make_unique<Object3D>();
+    CreateBoxMesh(*bench.banks->replicateObject, 1, 2, 3);
+    const double volume = EnclosedVolume(*bench.banks->replicateObject);
+    ASSERT_TRUE(IsDone(ChangeReplicate(edit, {ReplicateChange::Negate})));
+    EXPECT_NEAR(EnclosedVolume(*bench.banks->replicateObject), volume, 1e-4);
 }
 
 // Two squares that nearly meet: afterwards they do, and no sound face is selected.

@@ -402,6 +402,14 @@ TEST_F(RemodellingTest, CloudsAreThinnedEvenly) {
     EXPECT_EQ(ReduceCloud(edit, 0.1f).kind, OutcomeKind::Refused); // it would lose its surface
 }
 
+// Faces that cross the middle don't lie over their mirror images.
+TEST_F(RemodellingTest, ASymmetricBoxStaysAsItIs) {
+    MakeCurrent(scene, Sample::block);
+    const double volume = EnclosedVolume(Mesh(Sample::block));
+    ASSERT_TRUE(IsDone(SymetrizeObject(edit, 1)));
+    EXPECT_NEAR(EnclosedVolume(Mesh(Sample::block)), volume, 1e-3);
+}
+
 TEST_F(RemodellingTest, AnObjectBecomesSymmetric) {
     Object3D& ball = Mesh(Sample::ball);
     const int faceCount = FaceCount(ball);

@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/edit/rigging/cloth_objects.h"
 #include "engine/edit/rigging/figure_copies.h"
 #include "engine/edit/rigging/prop_trees.h"
 #include "engine/edit/rigging/second_figures.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
 #include "engine/scene/object_tables.h"
@@ -150,6 +152,17 @@ TEST_F(Rigging, AStickStandsForEachLink) {
     EXPECT_EQ(WorldObjectCount(scene), count + 1);
     const Object3D& first = *scene.worldObjects[count];
     EXPECT_NEAR(first.x, 5, 1e-4f);
+}
+
+// From the bank through nodes to a tree: a solid is seen from outside all the way.
+TEST_F(Rigging, ReplacedSkinsKeepTheirOutside) {
+    MakeCurrent(scene, Sample::block);
+    ASSERT_TRUE(IsDone(StoreIntoBank(edit, 0)));
+    const ObjectRef skin = AddBox({5, 0, 0});
+    AddNode(scene.worldStates[skin.index].boneList, {});
+    ASSERT_TRUE(IsDone(ReplaceSkinByBank(edit, 0)));
+    EXPECT_FALSE(IsStoredInsideOut(scene, skin));
+    EXPECT_GT(EnclosedVolume(Mesh(skin)), 0);
 }
 
 TEST_F(Rigging, NewBipedsStandInFiguresThatWereSetUpright) {

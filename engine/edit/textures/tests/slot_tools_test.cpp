@@ -218,6 +218,11 @@ TEST_F(SlotToolsTest, TexturesShowOnBakedLight) {
     EXPECT_EQ(count(*baked), 4 * count(Mesh(Sample::block)));
 }
 
+TEST_F(SlotToolsTest, InstancesGetNoTexture) {
+    MakeCurrent(scene, Sample::instance);
+    EXPECT_EQ(ApplyTextureToSelection(edit, {.texture = 5}).kind, OutcomeKind::Refused);
+}
+
 TEST_F(SlotToolsTest, WithoutMarksObjectsOfTheSameNameGetTheTexture) {
     scene.multiSelectMode = true;
     ClearObjectMarks(scene);

@@ -55,6 +55,17 @@ bool IsWatertight(const Object3D& object) {
            std::ranges::all_of(balance, [](const auto& edge) { return edge.second == 0; });
 }
 
+// 100 x 100 points that were seen from above.
+Object3D MakeFlatScan() {
+    Object3D cloud;
+    for (int i = 0; i < 100 * 100; i++) {
+        ObjectVertex& vertex = cloud.vertices.emplace_back();
+        SetPosition(vertex, {static_cast<float>(i % 100), 0, static_cast<float>(i / 100)});
+        vertex.normal = {0, -1, 0};
+    }
+    return cloud;
+}
+
 // Points on a sphere with outward normals, that colours follow.
 Object3D MakeSphereCloud(int count, float radius, const Vec3& centre, float noise = 0) {
     std::mt19937 random(5);
@@ -226,13 +237,7 @@ TEST(CloudVolume, RunsThroughThePoints) {
 }
 
 TEST(CloudVolume, ScanOfOneSideStaysOneSheet) {
-    Object3D cloud;
-    for (int i = 0; i < 100 * 100; i++) {
-        ObjectVertex& vertex = cloud.vertices.emplace_back();
-        SetPosition(vertex, {static_cast<float>(i % 100), 0, static_cast<float>(i / 100)});
-        vertex.normal = {0, -1, 0};
-    }
-    const auto surface = RemeshByVolume(cloud, 1);
+    const auto surface = RemeshByVolume(MakeFlatScan(), 1);
     ASSERT_NE(surface, nullptr);
     double area = 0;
     for (const ObjectFace& face : surface->faces) {
@@ -242,6 +247,18 @@ TEST(CloudVolume, ScanOfOneSideStaysOneSheet) {
         EXPECT_LT(std::fabs(a.y), 0.5f);
     }
     EXPECT_NEAR(area, 99 * 99, 700);
+}
+
+// Its points lie farther apart than those of the scan beside it.
+TEST(CloudVolume, CoarseBallBesideAScanHasNoHoles) {
+    Object3D cloud = MakeFlatScan();
+    const Object3D ball = MakeSphereCloud(800, 20, {50, -40, 50});
+    cloud.vertices.insert(cloud.vertices.end(), ball.vertices.begin(), ball.vertices.end());
+    const auto surface = RemeshByVolume(cloud, 1);
+    ASSERT_NE(surface, nullptr);
+    std::erase_if(surface->faces,
+                  [&](const ObjectFace& face) { return FaceCorners(*surface, face)[0].y > -10; });
+    EXPECT_TRUE(IsWatertight(*surface));
 }
 
 // Stopped work gives nothing, never half a mesh.

@@ -10,9 +10,9 @@
 namespace {
 
 // A ball drawn out along an axis.
-Object3D MakeLimb(const Vec3& factors) {
+Object3D MakeLimb(const Vec3& factors, int segments) {
     Object3D limb;
-    CreateSphereMeshClosed(limb, 1, 24);
+    CreateSphereMeshClosed(limb, 1, segments);
     for (ObjectVertex& vertex : limb.vertices) {
         SetPosition(vertex, {vertex.x * factors.x, vertex.y * factors.y, vertex.z * factors.z});
     }
@@ -28,7 +28,8 @@ TEST(LimbBones, StandInsideTheLimb) {
                                       LimbShape::FourJoints, LimbShape::ArmOrLeg}) {
             SCOPED_TRACE(static_cast<int>(shape));
             SCOPED_TRACE(factors.x);
-            Object3D limb = MakeLimb(factors);
+            const int segments = factors.x > 1 ? 24 : 4; // a limb may have few faces
+            Object3D limb = MakeLimb(factors, segments);
             Skeleton bones;
             InitBone(bones, -1, 0).pivot = factors * -1;
             LimbPart part = WholeMesh(limb);

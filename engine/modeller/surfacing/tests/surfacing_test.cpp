@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "engine/geometry/surface.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -63,6 +64,23 @@ double AreaOf(const Object3D& object) {
         area += Vec3Length(Cross(b - a, c - a)) / 2;
     }
     return area;
+}
+
+void AddBox(Object3D& object, const Vec3& corner, const Vec3& size) {
+    const int first = VertexCount(object);
+    for (int i = 0; i < 8; i++) {
+        SetPosition(object.vertices.emplace_back(),
+                    corner + Vec3{i % 2 * size.x, i / 2 % 2 * size.y, i / 4 * size.z});
+    }
+    for (const auto& [a, b, c, d] : std::array<std::array<int, 4>, 6>{{{0, 1, 3, 2},
+                                                                       {4, 6, 7, 5},
+                                                                       {0, 4, 5, 1},
+                                                                       {2, 3, 7, 6},
+                                                                       {0, 2, 6, 4},
+                                                                       {1, 5, 7, 3}}}) {
+        SetFaceIndices(object.faces.emplace_back(), first + a, first + b, first + c);
+        SetFaceIndices(object.faces.emplace_back(), first + a, first + c, first + d);
+    }
 }
 
 } // namespace
@@ -147,28 +165,48 @@ TEST(DelaunayRemesh, KeepsAClosedShape) {
     EXPECT_EQ(RemodelizeDelaunay(Object3D(), {}), nullptr);
 }
 
+// A box has only faces as large as itself. A thin room has no space for the ball.
+TEST(SurfaceRemesh, BoxesKeepTheirShape) {
+    struct Case {
+        const char* name;
+        Vec3 size;
+        bool isRoom;
+    };
+    for (const Case& c : {Case{"box", {1, 1, 1}, false}, Case{"room", {3, 5, 4}, true},
+                          Case{"thin room", {8, 3, 0.3f}, true}}) {
+        SCOPED_TRACE(c.name);
+        Object3D box;
+        AddBox(box, {2, 2, 2}, c.size);
+        if ((EnclosedVolume(MakeSurface(box)) < 0) != c.isRoom) {
+            InvertFaceOrientationAndNormals(box);
+        }
+        const double volume = EnclosedVolume(MakeSurface(box));
+        for (const auto& remeshed :
+             {RemodelizeDelaunay(box, {.cells = 20}), RemeshSurfaceByVolume(box, 0),
+              ReconstructPointCloudSurface(box,
+                                           {.cells = 15, .growth = SurfaceGrowth::BallPivoting})}) {
+            ASSERT_NE(remeshed, nullptr);
+            const Surface surface = MakeSurface(*remeshed);
+            EXPECT_TRUE(surface.isClosed);
+            EXPECT_NEAR(EnclosedVolume(surface) / volume, 1, 0.1);
+        }
+    }
+}
+
+TEST(DelaunayRemesh, RodsStayAsThick) {
+    Object3D rod;
+    AddBox(rod, {0, 0, 0}, {10, 0.5f, 0.5f});
+    const double volume = EnclosedVolume(MakeSurface(rod));
+    EXPECT_NEAR(EnclosedVolume(MakeSurface(*RemodelizeDelaunay(rod, {.cells = 20}))) / volume, 1,
+                0.05);
+}
+
 // Its few faces are large, but its legs are thin.
 TEST(DelaunayRemesh, KeepsThinLegs) {
     Object3D table;
-    const auto addBox = [&](const Vec3& corner, const Vec3& size) {
-        const int first = VertexCount(table);
-        for (int i = 0; i < 8; i++) {
-            SetPosition(table.vertices.emplace_back(),
-                        corner + Vec3{i % 2 * size.x, i / 2 % 2 * size.y, i / 4 * size.z});
-        }
-        for (const auto& [a, b, c, d] : std::array<std::array<int, 4>, 6>{{{0, 1, 3, 2},
-                                                                           {4, 6, 7, 5},
-                                                                           {0, 4, 5, 1},
-                                                                           {2, 3, 7, 6},
-                                                                           {0, 2, 6, 4},
-                                                                           {1, 5, 7, 3}}}) {
-            SetFaceIndices(table.faces.emplace_back(), first + a, first + b, first + c);
-            SetFaceIndices(table.faces.emplace_back(), first + a, first + c, first + d);
-        }
-    };
-    addBox({0, 0, 0}, {20, 2, 20});
+    AddBox(table, {0, 0, 0}, {20, 2, 20});
     for (const Vec3& corner : {Vec3{0, 2, 0}, {19, 2, 0}, {0, 2, 19}, {19, 2, 19}}) {
-        addBox(corner, {1, 20, 1});
+        AddBox(table, corner, {1, 20, 1});
     }
     const auto check = [&](const std::unique_ptr<Object3D>& remeshed) {
         ASSERT_NE(remeshed, nullptr);

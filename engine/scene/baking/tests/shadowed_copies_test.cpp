@@ -122,6 +122,17 @@ TEST_F(ShadowedCopiesTest, SmoothObjects) {
     }
 }
 
+// Some corners of a new box lie at the same place of the map, too.
+TEST_F(ShadowedCopiesTest, SidesThatTheMapPartsStaySharp) {
+    for (const bool baked : {false, true}) {
+        scene.shadowsInLightmaps = baked;
+        const int box = AddBox(scene, {}, {2, 2, 2});
+        scene.worldStates[box].smoothing = 1;
+        PrecalcObjectBump(scene, box);
+        EXPECT_EQ(scene.worldStates[box].precalculated->vertices.size(), 24u) << baked;
+    }
+}
+
 TEST_F(ShadowedCopiesTest, ConnectedGroups) {
     Object3D boxes;
     CreateBoxMesh(boxes, 1, 1, 1);

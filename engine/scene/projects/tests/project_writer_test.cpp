@@ -73,6 +73,12 @@ TEST(ProjectWriter, TellsWhatHasNoRoom) {
         scene.worldLinks.push_back({{i, 200, {}}, 1});
     }
     EXPECT_EQ(ProjectStorageProblems(scene).size(), 4u);
+    std::unique_ptr<Skeleton>& nodes = scene.worldStates[0].boneList;
+    nodes = std::make_unique<Skeleton>();
+    InitBone(*nodes, -1, 0);
+    EXPECT_EQ(ProjectStorageProblems(scene).size(), 4u);
+    EditKeyPose(*nodes, 3, 0).euler.y = 20;
+    EXPECT_EQ(ProjectStorageProblems(scene).size(), 5u);
 }
 
 // Objects that sleep while a game runs are stored with their geometry.
