@@ -324,7 +324,7 @@ void Player::TurnOrbit() {
 // Each has its picture, as the window shows the left one after both are drawn. Scripts may have
 // left the device with another target or with a part of the screen.
 void Player::DrawOnEye(int number) {
-    SetScreenTarget(device);
+    TakeScreenBack(device);
     if (std::exchange(shownEye, number) != number) {
         std::swap(device.screen, otherEye);
     }

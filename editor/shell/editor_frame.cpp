@@ -65,15 +65,8 @@
 
 namespace {
 
-// Whatever a scene or a script has left.
 void PrepareFlatDrawing(EditorProgram& program) {
-    RenderDevice& device = program.device;
-    Flush2DBatch(device);
-    SetScreenTarget(device);
-    SetRenderState(device, renderTarget, passRender);
-    SetRenderState(device, renderStencil, stencilOff);
-    SetRenderState(device, renderMultiTextureA, 0);
-    SetRenderState(device, renderMultiTextureB, 0);
+    TakeScreenBack(program.device);
     SetFullViewport(program);
 }
 

@@ -57,8 +57,7 @@ bool EnclosesVolume(const Object3D& mesh) {
 } // namespace
 
 bool StartSculptObject(SculptTool& tool, const SceneObjects& scene, int worldObject) {
-    SculptTool started;
-    started.sculptMesh = std::make_unique<Object3D>();
+    SculptTool started = {.sculptMesh = std::make_unique<Object3D>()};
     if (worldObject >= 0) {
         if (!IsWorldObject(scene, worldObject) ||
             !EnsureObjectLoaded(*scene.worldObjects[worldObject]) ||
@@ -169,7 +168,8 @@ bool CutSculptObject(SculptTool& tool, const Vec3& planeNormal) {
 }
 
 bool IsSculptObjectChanged(const SculptTool& tool) {
-    return !tool.steps.empty() || tool.hasTurnedFaces;
+    return tool.storedStamp != 0 ? tool.storedStamp != tool.sculptMesh->changed.Stamp()
+                                 : !tool.steps.empty() || tool.hasTurnedFaces;
 }
 
 std::unique_ptr<Object3D> FinishedSculptObject(const SculptTool& tool) {

@@ -19,27 +19,26 @@ struct SculptStep {
     std::unique_ptr<Object3D> uncutMesh; // null: it only grew
 };
 
-// The points that were clicked since the last face, and the work plane, which follows them.
-struct SculptPlane {
-    std::vector<Vec3> sculptPoints;
+// A tab's share. The mesh lies in the world's own space.
+struct SculptTool {
+    std::unique_ptr<Object3D> sculptMesh; // null: the tool was never used
+    std::vector<SculptStep> steps;
+    bool hasTurnedFaces = false;
+    uint64_t storedStamp = 0;     // of the mesh when it was last stored; 0: never
+    ObjectId sculptSource = 0;    // world object that it was copied from; 0: none
+    bool sculptFlipFaces = false; // its faces are seen from their other side
+    int sculptFaceTexture = 0;    // of new faces
+
+    std::vector<Vec3> sculptPoints;    // clicked since the last face
     bool sculptPolygonPending = false; // they become a polygon, not a triangle
 
-    Vec3 sculptStoredCentre; // while there are no points
+    // The plane follows the points.
+    Vec3 sculptStoredCentre; // while there are none
     Vec3 sculptPlaneOffset;
     Vec3 sculptPlaneAngles = {0, -30, 0}; // Euler degrees
     Vec3 sculptPlaneCentre;
     float sculptPlaneHalfSize = 5;
     bool sculptTexturedPlane = false;
-};
-
-// A tab's share. The mesh lies in the world's own space.
-struct SculptTool : SculptPlane {
-    std::unique_ptr<Object3D> sculptMesh; // null: the tool was never used
-    std::vector<SculptStep> steps;
-    bool hasTurnedFaces = false;
-    ObjectId sculptSource = 0;    // world object that it was copied from; 0: none
-    bool sculptFlipFaces = false; // its faces are seen from their other side
-    int sculptFaceTexture = 0;    // of new faces
 };
 
 // Starts with a copy of this world object, or with nothing for -1. False: it has too many faces or
@@ -59,7 +58,7 @@ void TurnLastSculptFace(SculptTool& tool);
 // it changes nothing.
 [[nodiscard]] bool CutSculptObject(SculptTool& tool, const Vec3& planeNormal);
 
-// Whether anything was done to the source object's mesh.
+// Whether anything was done to the mesh since it was taken from its source or stored.
 bool IsSculptObjectChanged(const SculptTool& tool);
 // What becomes a world object: with its origin in its middle.
 std::unique_ptr<Object3D> FinishedSculptObject(const SculptTool& tool);

@@ -77,6 +77,15 @@ bool CreateGameDevice(RenderDevice& device, int width, int height) {
     return true;
 }
 
+void TakeScreenBack(RenderDevice& device) {
+    Flush2DBatch(device);
+    SetScreenTarget(device);
+    SetRenderState(device, renderTarget, passRender);
+    SetRenderState(device, renderStencil, stencilOff);
+    SetRenderState(device, renderMultiTextureA, 0);
+    SetRenderState(device, renderMultiTextureB, 0);
+}
+
 int MainTargetSide(float needed) {
     constexpr int smallest = 1024, largest = 6144, step = 512;
     int side = smallest;

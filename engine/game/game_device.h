@@ -19,6 +19,10 @@ struct Session;
 // Gives a view of this width the usual field of view.
 void ResetProjectionDistance(RenderDevice& device, int width);
 
+// Draws go to the whole screen again, whatever pass, marks and textures a scene or a script has
+// left.
+void TakeScreenBack(RenderDevice& device);
+
 // A side of the target that pictures of the whole view are drawn into: the first of a row of sizes
 // that is larger, or the last.
 int MainTargetSide(float needed);

@@ -352,9 +352,7 @@ void EndScriptRun(Session& session) {
     RenderDevice& device = *session.host->device;
     Flush2DBatch(device); // a script may have been stopped in the middle of its drawing
     Set2DBatchEffect(device, nullptr);
-    SetScreenTarget(device);
-    SetRenderState(device, renderTarget, passRender);
-    SetRenderState(device, renderStencil, stencilOff);
+    TakeScreenBack(device);
     SetVertexBufferRedirect(device, false);
     device.autoCloneShaders = false;
     ChooseMainScene(session);

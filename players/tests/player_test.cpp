@@ -218,6 +218,7 @@ TEST_F(Players, EyesAreWholeWhateverTheScriptLeaves) {
     std::string error;
     const std::string game = SaveGame("targets.ovq", R"(
 int n;
+void Draw() { Quad(TEXTURE_WHITE, 0, 0, 320, 200, 0, 0, 1, 1); }
 void OPEN() {}
 void LOOP()
 {
@@ -225,6 +226,7 @@ void LOOP()
     if (n == 1) { setRenderTarget(SECONDARY1, 0); setAddedXYZ(4444, 0, 0, 0); }
     if (n == 2) setRenderTarget(SECONDARY1, 0);
     if (n == 3) setViewportRenderTarget(0, 0, 9, 9);
+    if (n == 4) { setVRSingleEyeDraw("Draw"); setStencil(29); } // only where there are marks
 }
 void CLOSE() {}
 )");
@@ -236,6 +238,9 @@ void CLOSE() {}
             ASSERT_NE(player->PlayerRenderEye({}, eye), nullptr);
             EXPECT_EQ(player->device.activeViewport.width, 320);
             EXPECT_EQ(player->device.activeViewport.height, 200);
+            ImageBuffer seen;
+            ASSERT_TRUE(ReadBackBuffer(player->device, seen));
+            EXPECT_GT(seen.pixels[2], 50) << "the upper left corner is sky or white";
         }
     }
 }

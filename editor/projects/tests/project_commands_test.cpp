@@ -225,7 +225,7 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_FALSE(Scene().thumbnailPng.empty());
 }
 
-// The Sculpt mode goes on with them.
+// The Sculpt mode goes on, and can still take them back.
 TEST_F(ProjectOpeningTest, FacesThatAreBeingBuiltAreSaved) {
     ASSERT_TRUE(Show(MakeProject({})));
     StartFaceBuilding(program, -1);
@@ -238,8 +238,11 @@ TEST_F(ProjectOpeningTest, FacesThatAreBeingBuiltAreSaved) {
         ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
         ASSERT_EQ(WorldObjectCount(Scene()), 2);
         EXPECT_EQ(FaceCount(*Scene().worldObjects[1]), faces);
-        EXPECT_EQ(FaceCount(*tool.sculptMesh), faces);
     }
+    UndoSculptStep(tool);
+    EndFaceBuilding(program);
+    ASSERT_EQ(WorldObjectCount(Scene()), 2);
+    EXPECT_EQ(FaceCount(*Scene().worldObjects[1]), 1);
 }
 
 TEST_F(ProjectOpeningTest, ThumbnailsHaveNothingOfTheLastFrame) {

@@ -5,6 +5,7 @@
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/files/scene_dumps.h"
+#include "engine/edit/textures/point_clouds.h"
 #include "engine/formats/all/model_disk.h"
 #include "engine/formats/erl/erl_files.h"
 #include "engine/formats/fbx/fbx_export.h"
@@ -158,6 +159,9 @@ void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
     if (const Skeleton* skeleton = SkeletonOf(scene, object)) {
         node.skeleton = std::make_unique<Skeleton>(*skeleton);
         exchange.lastKey = std::max(exchange.lastKey, static_cast<int>(skeleton->keys.size()) - 1);
+    }
+    if (options.exportFormatType == ExportType::PlyPointCloud) {
+        BakeVertexTextureColours(scene, *node.object); // its vertices hold weights of bones instead
     }
     const unsigned needs = FormatOf(options.exportFormatType).needs;
     if (options.exportKeepMapping && (needs & mappingChoice) != 0) {

@@ -81,6 +81,11 @@ void FinishRejoining(LanSession& session) {
     }
 }
 
+// In a mesh they find each other, while the server already tells all to go on.
+void AwaitNewPlayers(LanSession& session) {
+    session.meetingEndTime = session.meshMode ? ClockSeconds() + lanPatience : 0;
+}
+
 bool HaveAllNames(const LanSession& session) {
     return std::all_of(session.players.begin(), session.players.begin() + session.playerCount,
                        [](const LanPlayerEntry& player) { return player.hasName; });
@@ -343,6 +348,7 @@ void HandleServerMessage(LanSession& session, const LanMessage& message) {
             break;
         case LanType::AssignIndex:
             if (value > 0 && value < mostLanPlayers) {
+                AwaitNewPlayers(session);
                 session.myIndex = value;
                 session.indexAssigned = true;
                 session.state = LanState::Open;
@@ -356,7 +362,10 @@ void HandleServerMessage(LanSession& session, const LanMessage& message) {
         case LanType::PlayerCount:
             if (value > 0 && value <= mostLanPlayers) {
                 // Somebody new has yet to be named. When one has gone all others can go on.
-                session.ready = session.ready && value <= session.playerCount;
+                if (value > session.playerCount) {
+                    session.ready = false;
+                    AwaitNewPlayers(session);
+                }
                 session.playerCount = value;
             }
             break;

@@ -246,6 +246,15 @@ bool SendData(LanSession& session, LanConnection* connection, LanType type,
     return true;
 }
 
+bool HasMetAll(LanSession& session) {
+    for (int i = 0; i < session.playerCount; i++) {
+        if (i != session.myIndex && ConnectionOfPlayer(session, i) == nullptr) {
+            return false;
+        }
+    }
+    return true;
+}
+
 } // namespace
 
 LanSession::~LanSession() {
@@ -397,7 +406,7 @@ LanState StateOfLan(LanSession& session) {
 
 bool IsLanReady(LanSession& session) {
     const std::lock_guard guard(session.lock);
-    return session.ready;
+    return session.ready && (ClockSeconds() > session.meetingEndTime || HasMetAll(session));
 }
 
 bool HasLanOutput(LanSession& session) {

@@ -213,6 +213,15 @@ TEST_F(ModelFiles, InstancesInProjectsShowTheirSource) {
     EXPECT_EQ(SourceOfInstance(other, instance), crate);
 }
 
+TEST_F(ModelFiles, PointCloudsHaveTheColoursOfTextures) {
+    MakeCurrent(scene, Sample::ball);
+    ASSERT_TRUE(IsDone(Export(ExportType::PlyPointCloud, "a.ply")));
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ply"))));
+    EXPECT_TRUE(std::ranges::any_of(other.worldObjects[0]->vertices, [](const ObjectVertex& point) {
+        return VertexColour(point).x > 0;
+    }));
+}
+
 TEST_F(ModelFiles, FailuresAreTold) {
     EXPECT_THAT(Import(edit, Write("bad.fbx", "nonsense")).message,
                 HasSubstr("Error: File invalid."));

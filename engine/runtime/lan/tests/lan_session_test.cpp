@@ -53,7 +53,7 @@ struct FourPlayers {
         });
     }
 
-    // With who sends to it: a mesh is ready a little before all have found each other.
+    // With who sends to it.
     static bool IsConnected(LanSession& node, int count) {
         const std::lock_guard guard(node.lock);
         std::set<int> players;
@@ -160,6 +160,26 @@ TEST_P(LanTopologies, GoOnWhenSomebodyDiesWhileJoining) {
     dying = Socket();
     EXPECT_TRUE(Eventually([&] { return players.AreTogether(5); }));
     players.ExpectDataArrives();
+}
+
+// What they send each other would be lost before. This one is known to the server only.
+TEST(LanSessions, AMeshWaitsUntilAllHaveMet) {
+    const FourPlayers players(true);
+    Socket socket;
+    const NetAddress server = {thisMachine, players.Node(0).port};
+    ASSERT_EQ(ConnectStream(socket, server, {}, thisMachine + 99), NetResult::Done);
+    std::vector<uint8_t> bytes;
+    for (const LanType type : {LanType::Join, LanType::PlayerName, LanType::NameRequest}) {
+        AppendLanFrame(bytes, {type, LanNameOf("late"), {}});
+    }
+    ASSERT_EQ(Send(socket, bytes), NetResult::Done);
+    LanSession& node = players.Node(1);
+    EXPECT_TRUE(Eventually([&] {
+        const std::lock_guard guard(node.lock);
+        return node.playerCount == 5 && node.ready;
+    }));
+    EXPECT_TRUE(IsLanReady(players.Node(0)));
+    EXPECT_FALSE(IsLanReady(node));
 }
 
 // Without a word of goodbye.
