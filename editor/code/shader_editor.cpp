@@ -249,6 +249,14 @@ void SaveShownShader(EditorProgram& program) {
     }
     Shader(program).fileRevision = Shader(program).source.document.revision;
     file.hasUnsavedText = false;
+    // A packed file takes what is saved here, whatever was packed since its copy was made.
+    if (file.extractedFiles != nullptr && FolderOfPath(path) == file.extractedFiles->Path()) {
+        for (PackedFile& packed : CurrentScene(program).packedFiles) {
+            if (FileNameOfPath(packed.path) == FileNameOfPath(path)) {
+                packed.extracted = {path, packed.data};
+            }
+        }
+    }
     Session& session = CurrentSession(program);
     session.project.hasChanges |= TakeBackExtractedFiles(CurrentScene(program));
     if (session.game->gameRunActive) {

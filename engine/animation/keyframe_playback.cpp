@@ -229,7 +229,7 @@ void ShowMoment(KeyframeTrack& track, AnimatedScene& scene, float& frameDT) {
         }
         if (AnimationOf(scene.addedAnimated, i) != 0) {
             InterpolateAddedObjectKeys(scene, track, i, k1, k2, t);
-        } else {
+        } else if (!scene.addedObjects[i]->placedByMatrix) { // else a script has placed it
             SetPlacementMatrix(*scene.addedObjects[i], ObjectPlacement(*scene.addedObjects[i]));
         }
     }

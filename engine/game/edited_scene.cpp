@@ -1,5 +1,6 @@
 #include "engine/game/edited_scene.h"
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -120,6 +121,8 @@ void ResetScriptValues(SceneRecord& scene) {
         reset(state);
         state.diffuseBuffer.reset();
     }
+    std::ranges::fill(scene.worldAnimated, 1);
+    std::ranges::fill(scene.addedAnimated, 1);
 }
 
 // Games rely on these, whatever the editor or the project's file have set.

@@ -253,6 +253,7 @@ bool RunGameFrame(Session& session) {
     if (!KeysMoveCamera(session, scene)) {
         RunShare<CameraRules>(session).animated.reset(); // a secondary scene's, in the last frame
     }
+    ForgetSetMorphs(scene); // those that LOOP sets win over the keys
     TellAnimationKey(session);
     CopyObjectRadii(scene);
     RunGameHooks(session, GameMoment::BeforeLoop);
@@ -261,7 +262,8 @@ bool RunGameFrame(Session& session) {
     }
     RunObjectMethods(session, scene);
     // After LOOP, so that the moment that it chooses is seen in this frame.
-    const bool isOver = !HasFailed(session) && StepSceneAnimation(session, scene);
+    const bool goesOn = session.host->isPlayer || !HasFailed(session);
+    const bool isOver = goesOn && StepSceneAnimation(session, scene);
     FinishScriptFrame(session);
     if (StopGameOnScriptError(session)) {
         return false;
@@ -384,7 +386,9 @@ bool StepSceneAnimation(Session& session, SceneRecord& scene) {
              game.options.singlePlay)) {
         return true;
     }
-    ForgetSetMorphs(scene);
+    if (&scene != session.scenes->mainScene.get()) {
+        ForgetSetMorphs(scene);
+    }
     ShowAnimatedMorphs(scene, animated.morphs);
     if (KeysMoveCamera(session, scene)) {
         RunShare<CameraRules>(session).animated = animated.camera;

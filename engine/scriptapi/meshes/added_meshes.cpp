@@ -19,6 +19,7 @@ int AppendAdded(const ScriptCall& call, std::unique_ptr<Object3D> mesh) {
     SceneRecord& scene = CurrentScene(call);
     const int object = AddAddedObject(scene, std::move(mesh));
     scene.addedStates[object].createdInRun = true;
+    scene.addedAnimated[object] = 0; // it has no keys
     return object;
 }
 

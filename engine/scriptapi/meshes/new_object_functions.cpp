@@ -40,7 +40,11 @@ int32_t NewEmpty(ScriptCall& call) {
         return AppendAdded(call, std::move(object));
     }
     const int number = AddWorldObject(CurrentScene(call), std::move(object));
-    return number >= 0 ? number : call.Fail(noSuchWorldObject);
+    if (number < 0) {
+        return call.Fail(noSuchWorldObject);
+    }
+    CurrentScene(call).worldAnimated[number] = 0; // it has no keys
+    return number;
 }
 
 int32_t ModifyObject(ScriptCall& call) {

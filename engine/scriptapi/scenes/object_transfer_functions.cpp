@@ -35,6 +35,7 @@ int PutObject(const ScriptCall& call, SceneRecord& scene, Table table, int place
     if (number < 0) {
         return call.Fail(table == added ? noSuchAddedObject : noSuchWorldObject);
     }
+    (table == added ? scene.addedAnimated : scene.worldAnimated)[number] = 0; // it has no keys
     if (table == added) {
         scene.addedStates[number].createdInRun = true;
     }

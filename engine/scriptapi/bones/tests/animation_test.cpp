@@ -57,6 +57,30 @@ TEST(KeyframeFunctions, LoopChoosesTheMomentOfItsFrame) {
     EXPECT_NEAR(game.scene.addedObjects[1]->x, 5.01f, 0.001f);
 }
 
+TEST(KeyframeFunctions, LeaveAloneWhatLoopHasChosen) {
+    TestGame game;
+    GiveAnimation(game.scene);
+    GiveVertexKeys(game.scene);
+    game.Compile(
+        "matrix m; void OPEN() { toggleAddedAnim(2, 0); m.Id(); m.a41 = 7; }"
+        "void LOOP() { setAddedMorph(0, 0, 2, 0.5);"
+        "setAddedMatrix(2, m); toggleAddedMatrices(2, 1); }");
+    game.Start();
+    game.Frames(2);
+    EXPECT_EQ(game.scene.addedStates[0].morphKey2, 2);
+    EXPECT_EQ(game.scene.addedObjects[2]->placementMatrix[12], 7);
+}
+
+TEST(KeyframeFunctions, GoOnInPlayersAfterAnError) {
+    TestGame game;
+    GiveAnimation(game.scene);
+    game.host.isPlayer = true;
+    game.Compile("vector v; void LOOP() { getAnimCamera(99, v); }");
+    game.Start();
+    game.Frames(3);
+    EXPECT_NEAR(game.scene.addedObjects[1]->x, 0.03f, 0.001f);
+}
+
 TEST(BoneNames, MeetTheTextsOfScripts) {
     TestGame game;
     game.scene.worldSkeletons[1]->bones[1].name = "t\u00eate";
