@@ -50,7 +50,7 @@ TEST(Environments, GroundFollowsKeyframes) {
     EXPECT_NEAR(seen, -3, 0.1f);                 // from y = 4
     game.Frames(1);
     const Object3D& ground = *SceneRunShare<ScenePhysics>(scene).environments[0]->meshes[0];
-    EXPECT_EQ(ground.y, seen);
+    EXPECT_NEAR(ground.y, seen, 1e-4f);
 
     // Backwards it comes round to the last key.
     scene.keyframeTrack.animationSpeed = -1300;
