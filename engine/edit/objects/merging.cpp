@@ -69,7 +69,7 @@ int CommonStatus(const SceneRecord& scene, const std::vector<ObjectRef>& objects
 }
 
 void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int status,
-                     std::string_view name) {
+                     std::string_view name, decltype(CenterObjectOnBounds)& center) {
     SceneRecord& scene = edit.scene;
     const bool added = objects.front().added;
     std::vector<Mesh> shapes;
@@ -90,7 +90,7 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
     merged->status = status;
     ResetFaceMarks(*merged);
     Vec3 middle;
-    PutObject(*merged, {CenterObjectOnCentroid(*merged, middle), {}});
+    PutObject(*merged, {center(*merged, middle), {}});
 
     DeleteObjects(scene, objects); // as long as instances know their sources
     ResetLightmapsAndBsp(scene);
@@ -152,7 +152,8 @@ Outcome MergeObjects(Edit& edit, bool added) {
     if (objects.empty() || scene.editTargetAdded != added) {
         return NothingToDo();
     }
-    ReplaceByJoined(edit, objects, added ? exteriorStatus : CommonStatus(scene, objects), "MERGED");
+    ReplaceByJoined(edit, objects, added ? exteriorStatus : CommonStatus(scene, objects), "MERGED",
+                    CenterObjectOnCentroid);
     JournalLine(edit, added ? "MERGEADDED" : "MERGE");
     return Done("MERGE");
 }
@@ -170,7 +171,7 @@ Outcome JoinToRoom(Edit& edit) {
     if (edit.scene.editTargetAdded || objects.empty()) {
         return NothingToDo();
     }
-    ReplaceByJoined(edit, objects, roomStatus, "OBJ");
+    ReplaceByJoined(edit, objects, roomStatus, "OBJ", CenterObjectOnBounds);
     return Done();
 }
 
