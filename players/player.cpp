@@ -372,6 +372,7 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
         SetProjectionForSize(device, device.screenWidth, device.screenHeight);
         SetViewMatrix(device, scene.viewMatrix);
         RunCallback(session, draw);
+        DrawOnEye(number); // whatever it has left
     } else {
         DrawGameView(session);
     }

@@ -63,7 +63,9 @@ int LastMovingKey(const Skeleton& tree) {
     while (key > 0 && isStill(key)) {
         key--;
     }
-    return std::max(key, 0);
+    // A pose that it keeps from a key on is shown, too.
+    const bool staysPosed = std::ranges::count(stillness, BonePose()) < std::ssize(stillness);
+    return std::max(key, 0) + (staysPosed && !isStill(key) ? 1 : 0);
 }
 
 // The program's share: the value that the slider "End" has while the user leaves it alone.

@@ -282,6 +282,8 @@ std::vector<uint8_t> CaptureViewThumbnail(EditorProgram& program) {
         return {};
     }
     const ScopedValue withoutTexts(ViewOf(program).isCapturing, true);
+    // The object that faces are built on has been stored, and is hidden in this mode.
+    const ScopedValue asObject(CurrentEditor(program).modes.sculptMode, false);
     BeginFrame(device);
     UpdateFrameCamera(program); // the last frame may have been a game's
     ClearTarget(device, 0, 0, 0, 1);

@@ -345,6 +345,12 @@ void DrawCursorLines(EditorProgram& program, const SculptTool& tool, const WorkP
 Outcome StoreSculptObject(Edit& edit, ObjectId source, std::unique_ptr<Object3D> object) {
     const ObjectPlace place = {PlaceOf(*object).position, {}};
     const std::optional<ObjectRef> target = FindObjectById(edit.scene, source);
+    if (object->vertices.empty()) { // what was stored before has been taken back
+        if (target) {
+            DeleteWorldObject(edit.scene, target->index);
+        }
+        return Done();
+    }
     if (!target) {
         object->status = 0;
         return AddNewObject(edit.scene, false, std::move(object)) ? Done() : TooManyObjects(false);
@@ -374,25 +380,34 @@ void StoreBuiltFaces(EditorProgram& program) {
     SculptTool& tool = ToolOf(program);
     const SceneRecord& scene = CurrentScene(program);
     if (!CurrentEditor(program).modes.sculptMode || tool.sculptMesh == nullptr ||
-        tool.sculptMesh->faces.empty()) {
+        (tool.sculptMesh->faces.empty() && tool.storedStamp == 0)) {
         return;
     }
-    const bool hasSource = FindObjectById(scene, tool.sculptSource).has_value();
-    const bool wasTakenBack = tool.storedStamp != 0 && !hasSource; // by an undo
-    if (!IsSculptObjectChanged(tool) && !wasTakenBack) {
+    const auto stampOfObject = [&]() -> uint64_t {
+        const std::optional<ObjectRef> object = FindObjectById(scene, tool.sculptSource);
+        return object ? MeshOf(scene, *object).changed.Stamp() : 0;
+    };
+    // By an undo, for example.
+    const bool isObjectAnother = tool.storedStamp != 0 && tool.objectStamp != stampOfObject();
+    if (!IsSculptObjectChanged(tool) && !isObjectAnother) {
         return;
     }
     const int objectsBefore = WorldObjectCount(scene);
     const std::shared_ptr<const Object3D> object = FinishedSculptObject(tool);
-    RunEdit(program, CommandId::AddObjectStep, [object, source = tool.sculptSource](Edit& edit) {
-        return StoreSculptObject(edit, source, CopyWholeObject(*object));
-    });
+    bool isStored = false;
+    RunEdit(program, CommandId::AddObjectStep,
+            [object, source = tool.sculptSource](Edit& edit) {
+                return StoreSculptObject(edit, source, CopyWholeObject(*object));
+            },
+            {.ended = [&](const Outcome& outcome) { isStored = IsDone(outcome); }});
+    if (!isStored) {
+        return;
+    }
     if (WorldObjectCount(scene) > objectsBefore) {
         tool.sculptSource = scene.worldStates[objectsBefore].id;
-    } else if (!hasSource) {
-        return; // the table is full
     }
     tool.storedStamp = tool.sculptMesh->changed.Stamp();
+    tool.objectStamp = stampOfObject();
 }
 
 void EndFaceBuilding(EditorProgram& program) {

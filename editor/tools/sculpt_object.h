@@ -25,6 +25,7 @@ struct SculptTool {
     std::vector<SculptStep> steps;
     bool hasTurnedFaces = false;
     uint64_t storedStamp = 0;     // of the mesh when it was last stored; 0: never
+    uint64_t objectStamp = 0;     // of the world object then
     ObjectId sculptSource = 0;    // world object that it was copied from; 0: none
     bool sculptFlipFaces = false; // its faces are seen from their other side
     int sculptFaceTexture = 0;    // of new faces

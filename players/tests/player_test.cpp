@@ -245,7 +245,8 @@ void CLOSE() {}
     }
 }
 
-// Each eye sees a dialog elsewhere, with its frame and its letters. The mouse is over the left one.
+// Each eye sees a dialog elsewhere, with its frame and its letters, whatever was drawn before it.
+// The mouse is over the left one.
 TEST_F(Players, DialogsAreUsedWhereTheyAreSeen) {
     std::string error;
     const std::string game = SaveGame("dialog.ovq", R"(
@@ -255,7 +256,9 @@ void OPEN()
     newDialog("Hi", 220, 120, 200, 160);
     newButton(0, 1, "Go", 10, 10, 60, 20);
     setEvent(0, 1, "Go");
+    setVRSingleEyeDraw("Draw");
 }
+void Draw() { setStencil(29); }
 void LOOP() { if (keyState(300)) drawAndManageWindowing(); }
 void Go() { keyboardSet(400, 1); }
 void CLOSE() {}

@@ -189,6 +189,11 @@ TEST_F(BonePanels, MiniPlayEndsWithTheFiguresLastKeyUntilTheUserChoosesAnother) 
     constexpr int storeRow = 28, intoAllKeys = 3;
     Click(bonesEditTitle, PanelButtonCode(storeRow, intoAllKeys));
     EXPECT_EQ(end.value, 0) << "it stands still";
+    for (int key = 30; key < boneKeyCount; key++) {
+        EditKeyPose(tree, key, 0).euler.y += 20;
+    }
+    SyncEditorPanels(program);
+    EXPECT_EQ(end.value, 30) << "it takes a pose and keeps it";
     end.value = 12;
     SyncEditorPanels(program);
     EXPECT_EQ(end.value, 12);

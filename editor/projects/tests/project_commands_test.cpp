@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "editor/dialog_kit/file_browser.h"
+#include "editor/history/undo_history.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
@@ -243,6 +244,22 @@ TEST_F(ProjectOpeningTest, FacesThatAreBeingBuiltAreSaved) {
     EndFaceBuilding(program);
     ASSERT_EQ(WorldObjectCount(Scene()), 2);
     EXPECT_EQ(FaceCount(*Scene().worldObjects[1]), 1);
+
+    // The object is what the mode shows at its end, whatever was saved or undone before.
+    for (const bool isTakenBack : {false, true}) {
+        StartFaceBuilding(program, isTakenBack ? -1 : 1);
+        tool.sculptPoints = {{5, 0, 0}, {6, 0, 0}, {6, 1, 0}};
+        AddSculptFaces(tool, {0, 0, 1}, [](const Vec3&) { return -1; });
+        ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+        if (isTakenBack) {
+            UndoSculptStep(tool);
+        } else {
+            ASSERT_TRUE(UndoLastStep(program));
+        }
+        EndFaceBuilding(program);
+        ASSERT_EQ(WorldObjectCount(Scene()), 2);
+        EXPECT_EQ(FaceCount(*Scene().worldObjects[1]), 2);
+    }
 }
 
 TEST_F(ProjectOpeningTest, ThumbnailsHaveNothingOfTheLastFrame) {
@@ -254,6 +271,10 @@ TEST_F(ProjectOpeningTest, ThumbnailsHaveNothingOfTheLastFrame) {
     const std::vector<uint8_t> far = capture(30);
     EXPECT_NE(capture(4), far);
     EXPECT_EQ(capture(30), far);
+    MakeCurrent(Scene(), {false, 0});
+    const std::vector<uint8_t> room = capture(30);
+    CurrentEditor(program).modes.sculptMode = true; // which hides it in the view
+    EXPECT_EQ(capture(30), room);
 }
 
 TEST_F(ProjectOpeningTest, BakedLightIsSavedUntilAMergeEndsIt) {

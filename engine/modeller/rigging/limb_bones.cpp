@@ -40,7 +40,8 @@ void CollectLeafCentres(const BoundingTreeNode* node, std::vector<Vec3>& centres
     CollectLeafCentres(node->back.get(), centres);
 }
 
-// The middles of four slices across the longest axis. Empty: the part has no length.
+// The middles of four slices across the longest axis, from the lower end on. Empty: the part has no
+// length.
 std::vector<Vec3> SliceInFour(const Object3D& tagged) {
     const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(tagged, 1);
     const int longest = LongestAxis(*box);
@@ -62,6 +63,9 @@ std::vector<Vec3> SliceInFour(const Object3D& tagged) {
         sums[slice] = counts[slice] > 0 ? sums[slice] * (1 / static_cast<float>(counts[slice]))
                                         : box->centre + axis * place;
     }
+    if (sums.front().y > sums.back().y) {
+        std::ranges::reverse(sums);
+    }
     return length > 0 ? sums : std::vector<Vec3>();
 }
 
@@ -69,7 +73,7 @@ std::vector<Vec3> FindQuarters(const Object3D& tagged) {
     std::vector<Vec3> centres;
     CollectLeafCentres(BuildBoundingTree(tagged, 1, 2).get(), centres);
     if (centres.size() != 4) { // boxes of few faces stay whole
-        centres = SliceInFour(tagged);
+        return SliceInFour(tagged);
     }
     std::ranges::stable_sort(centres, {}, &Vec3::y);
     return centres;

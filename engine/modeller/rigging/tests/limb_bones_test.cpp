@@ -23,12 +23,15 @@ Object3D MakeLimb(const Vec3& factors, int segments) {
 } // namespace
 
 TEST(LimbBones, StandInsideTheLimb) {
-    for (const Vec3& factors : {Vec3{1, 8, 1}, Vec3{8, 1, 1}}) {
+    struct Case {
+        Vec3 factors;
+        int segments; // a limb may have few faces
+    };
+    for (const auto& [factors, segments] : {Case{{1, 8, 1}, 4}, {{8, 1, 1}, 4}, {{8, 1, 1}, 24}}) {
         for (const LimbShape shape : {LimbShape::TwoJoints, LimbShape::HipShoulder,
                                       LimbShape::FourJoints, LimbShape::ArmOrLeg}) {
             SCOPED_TRACE(static_cast<int>(shape));
             SCOPED_TRACE(factors.x);
-            const int segments = factors.x > 1 ? 24 : 4; // a limb may have few faces
             Object3D limb = MakeLimb(factors, segments);
             Skeleton bones;
             InitBone(bones, -1, 0).pivot = factors * -1;
@@ -42,6 +45,7 @@ TEST(LimbBones, StandInsideTheLimb) {
                 EXPECT_LT(std::abs(pivot.x), factors.x * 1.3f);
                 EXPECT_LT(std::abs(pivot.y), factors.y * 1.3f);
                 EXPECT_LT(std::abs(pivot.z), 0.7f);
+                EXPECT_GT(Vec3Length(pivot - bones.bones[i - 1].pivot), 0.5f);
             }
         }
     }
