@@ -44,7 +44,7 @@ struct Placing {
     // formats may leave out the list.
     bool keepsNumbers = false;
     std::vector<ObjectRef> made;    // new or replaced
-    std::map<int, int> addedOfNode; // the new added objects, by the places of their nodes
+    std::map<int, int> addedOfNode; // the added objects among them, by the places of their nodes
 };
 
 // ---- Before the scene is touched
@@ -131,8 +131,13 @@ std::unique_ptr<Object3D> CopyNodeMesh(const Placing& placing, const ModelNode& 
     return mesh;
 }
 
-// For one whose source has come before it. Its text names it.
-std::unique_ptr<Object3D> CopyInstance(const Placing& placing, const ModelNode& node) {
+// For the added object with this number. It stays an instance if its source has come before it: its
+// text names it.
+std::unique_ptr<Object3D> CopyAddedNode(const Placing& placing, const ModelNode& node, int number) {
+    const auto source = placing.addedOfNode.find(node.object->impostorIndex);
+    if (source == placing.addedOfNode.end() || source->second == number) {
+        return CopyNodeMesh(placing, node);
+    }
     std::unique_ptr<Object3D> instance = DuplicateObject3D(*node.object);
     instance->impostorIndex = -1;
     FitToScene(placing, *instance);
@@ -230,12 +235,13 @@ bool ReplaceMatchingObjects(Placing& placing, const ModelNode& node) {
     for (const ObjectRef object : AllObjects(placing.scene, true)) {
         const std::string name = MeshOf(placing.scene, object).name;
         if (name == node.name.substr(0, underscore)) {
-            std::unique_ptr<Object3D> mesh = CopyNodeMesh(placing, node);
+            std::unique_ptr<Object3D> mesh = CopyAddedNode(placing, node, object.index);
             mesh->name = name;
             mesh->keys.clear();
             mesh->status = 0;
             ReplaceAddedObject(placing.scene, object.index, std::move(mesh));
             placing.made.push_back(object);
+            placing.addedOfNode[node.id] = object.index;
         }
     }
     return placing.made.size() > madeBefore;
@@ -261,10 +267,8 @@ void PlaceAddedNode(Placing& placing, const ModelNode& node) {
     if (placing.options.nameMatching && ReplaceMatchingObjects(placing, node)) {
         return;
     }
-    std::unique_ptr<Object3D> mesh = placing.addedOfNode.contains(node.object->impostorIndex)
-                                         ? CopyInstance(placing, node)
-                                         : CopyNodeMesh(placing, node);
     const int number = AddedObjectCount(placing.scene);
+    std::unique_ptr<Object3D> mesh = CopyAddedNode(placing, node, number);
     placing.addedOfNode[node.id] = number;
     mesh->name =
         placing.options.style == ImportStyle::Fetched ? "WOA " + std::to_string(number) : "ADDED";
@@ -310,8 +314,13 @@ void PlaceAsOneObject(Placing& placing, const ModelImport& model) {
 
 // The texts of a project's objects name others, which have new numbers, or none.
 void RenumberTexts(const Placing& placing) {
+    std::set<const Object3D*> renumbered; // several nodes may have replaced the same object
     for (const ObjectRef object : placing.made) {
-        RenumberSourceTags(MeshOf(placing.scene, object).objectText, [&](int& number) {
+        Object3D& mesh = MeshOf(placing.scene, object);
+        if (!renumbered.insert(&mesh).second) {
+            continue;
+        }
+        RenumberSourceTags(mesh.objectText, [&](int& number) {
             const auto found = placing.addedOfNode.find(number);
             number = found != placing.addedOfNode.end() ? found->second : -1;
         });

@@ -145,6 +145,37 @@ std::vector<Triangle> PivotAroundRoom(std::span<SurfacePoint> points, float spac
     return triangles;
 }
 
+// Without the triangles that hang on others by one edge, or by their corners only: what closes a
+// hole would lie behind them.
+SurfaceTriangles WithoutFlaps(const SurfaceTriangles& surface) {
+    SurfaceTriangles kept;
+    for (const Triangle& triangle : surface.triangles) {
+        const auto [a, b, c] = triangle;
+        const int neighbours =
+            surface.HasEdge(b, a) + surface.HasEdge(c, b) + surface.HasEdge(a, c);
+        if (neighbours > 1) {
+            kept.Add(triangle);
+        }
+    }
+    return kept;
+}
+
+// Along sharp edges the normals of both sides agree with no triangle between them.
+void CloseSurface(std::vector<SurfacePoint>& points, SurfaceTriangles& surface, float cellSize) {
+    constexpr int passes = 2; // holes that touch are seen as one at first
+    constexpr float longestOfCell = 6;
+    for (int pass = 0; pass < passes; pass++) {
+        surface = WithoutFlaps(surface);
+        std::vector<SurfacePoint> middles;
+        FillHoles(points, surface,
+                  {.longestEdge = longestOfCell * cellSize,
+                   .mostEdges = 2000, // the time grows by the square
+                   .followsNormals = false,
+                   .middles = &middles});
+        points.insert(points.end(), middles.begin(), middles.end());
+    }
+}
+
 } // namespace
 
 std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const DelaunayRemesh& remesh) {
@@ -164,14 +195,7 @@ std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const Delau
         constexpr float longestOfCell = 3;
         surface = GrowFront(points, {.longestEdge = longestOfCell}, remesh.control);
         if (MakeSurface(source).isClosed) {
-            // Along sharp edges the normals of both sides agree with no triangle between them.
-            std::vector<SurfacePoint> middles;
-            FillHoles(points.points, surface,
-                      {.longestEdge = longestOfCell * points.grid.cellSize,
-                       .mostEdges = 2000, // the time grows by the square
-                       .followsNormals = false,
-                       .middles = &middles});
-            points.points.insert(points.points.end(), middles.begin(), middles.end());
+            CloseSurface(points.points, surface, points.grid.cellSize);
         }
     }
     constexpr float samePlace = 1e-5f, anyMap = 100;

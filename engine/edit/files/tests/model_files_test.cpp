@@ -213,6 +213,17 @@ TEST_F(ModelFiles, InstancesInProjectsShowTheirSource) {
     EXPECT_EQ(SourceOfInstance(other, instance), crate);
 }
 
+TEST_F(ModelFiles, ObjectsThatReplaceOthersStayLinked) {
+    Mesh(Sample::flag).objectText = "[" + std::to_string(Sample::crate.index) + "] DLINK (0,0,0)";
+    const std::string text = Mesh(Sample::flag).objectText;
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;
+    ASSERT_TRUE(IsDone(Import(edit, Path("a.ovq"), {.importToAdded = true, .nameMatching = true})));
+    EXPECT_EQ(Mesh(Sample::flag).objectText, text);
+    ParseAllNameTags(scene);
+    EXPECT_EQ(SourceOfInstance(scene, Sample::instance.index), Sample::crate.index);
+}
+
 TEST_F(ModelFiles, PointCloudsHaveTheColoursOfTextures) {
     MakeCurrent(scene, Sample::ball);
     ASSERT_TRUE(IsDone(Export(ExportType::PlyPointCloud, "a.ply")));

@@ -201,6 +201,39 @@ TEST(DelaunayRemesh, RodsStayAsThick) {
                 0.05);
 }
 
+TEST(DelaunayRemesh, CornersHaveNoFolds) {
+    Object3D box;
+    AddBox(box, {0, 0, 0}, {1, 1, 1});
+    const auto remeshed = RemodelizeDelaunay(box, {.cells = 10});
+    const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(*remeshed);
+    for (int i = 0; i < FaceCount(*remeshed); i++) {
+        for (const int other : neighbours[i]) {
+            ASSERT_GE(other, 0);
+            EXPECT_GT(Vec3Dot(remeshed->faces[i].normal, remeshed->faces[other].normal), -0.5f);
+        }
+    }
+}
+
+// The sharp rim and the tip tear the surface.
+TEST(DelaunayRemesh, ConesStayClosed) {
+    for (const int sides : {18, 20, 34, 36}) {
+        Object3D cone;
+        SetPosition(cone.vertices.emplace_back(), {0, 0, 0});
+        SetPosition(cone.vertices.emplace_back(), {0, 3, 0});
+        for (int i = 0; i < sides; i++) {
+            const float angle = 6.2831853f * static_cast<float>(i) / static_cast<float>(sides);
+            SetPosition(cone.vertices.emplace_back(), {std::cos(angle), 0, std::sin(angle)});
+            const int corner = 2 + i, next = 2 + (i + 1) % sides;
+            SetFaceIndices(cone.faces.emplace_back(), 0, corner, next);
+            SetFaceIndices(cone.faces.emplace_back(), 1, next, corner);
+        }
+        for (const int cells : {10, 20}) {
+            EXPECT_TRUE(MakeSurface(*RemodelizeDelaunay(cone, {.cells = cells})).isClosed)
+                << sides << " sides, " << cells << " cells";
+        }
+    }
+}
+
 // Its few faces are large, but its legs are thin.
 TEST(DelaunayRemesh, KeepsThinLegs) {
     Object3D table;
