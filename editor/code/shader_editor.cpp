@@ -251,10 +251,15 @@ void SaveShownShader(EditorProgram& program) {
     file.hasUnsavedText = false;
     // A packed file takes what is saved here, whatever was packed since its copy was made.
     if (file.extractedFiles != nullptr && FolderOfPath(path) == file.extractedFiles->Path()) {
-        for (PackedFile& packed : CurrentScene(program).packedFiles) {
-            if (FileNameOfPath(packed.path) == FileNameOfPath(path)) {
-                packed.extracted = {path, packed.data};
-            }
+        std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
+        auto packed =
+            std::ranges::find(files, path, [](const PackedFile& f) { return f.extracted.path; });
+        if (packed == files.end()) {
+            packed = std::ranges::find(files, FileNameOfPath(path),
+                                       [](const PackedFile& f) { return FileNameOfPath(f.path); });
+        }
+        if (packed != files.end()) {
+            packed->extracted = {path, packed->data};
         }
     }
     Session& session = CurrentSession(program);

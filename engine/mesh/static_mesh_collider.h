@@ -29,6 +29,7 @@ struct StaticMeshCollider {
     bool movedBefore = false;  // in the last step
     bool moving = false;       // in the running step
     Mat4 startPlace, endPlace; // of the object in that step, if it moves
+    Mat4 earlierPlace;         // where it came from to startPlace
     // By RefreshStaticMeshCollider. Set `refreshed` back and reset the tree after changing the
     // object.
     bool refreshed = false;

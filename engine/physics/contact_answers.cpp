@@ -126,9 +126,14 @@ Vec3 GroundVelocity(const PhysicsWorld& world, const FoundContact& found) {
     if (!(Vec3Length(way) < world.props[found.prop]->radius)) {
         return {}; // it was put elsewhere
     }
-    if (!ground.movedBefore) { // a single jump would throw what lies there high into the air
-        way -= found.point.normal * Vec3Dot(way, found.point.normal);
-    }
+    // It pushes no faster than in the last step: a jump would throw what lies there high into the
+    // air.
+    const Vec3 before =
+        Transformed(inObject, ground.startPlace) - Transformed(inObject, ground.earlierPlace);
+    const Vec3& normal = found.point.normal;
+    const float push = Vec3Dot(way, normal), pushBefore = Vec3Dot(before, normal);
+    const float held = std::clamp(push, std::min(pushBefore, 0.0f), std::max(pushBefore, 0.0f));
+    way += normal * (held - push);
     return way * (1 / world.timeStep);
 }
 

@@ -46,23 +46,26 @@ WayPart PartInBox(const WorldBox& box, const Vec3& from, const Vec3& way, WayPar
 WayPart PartInMesh(const WorldMesh& mesh, const Vec3& from, const Vec3& way, WayPart part) {
     WayPart inside = {ahead.to, -ahead.to};
     float next = ahead.to, last = -ahead.to; // faces after the part's beginning, before its end
-    bool beginsInside = false, endsInside = false;
+    float first = 0, atNext = 0, atLast = 0; // slopes; all faces may show their backs
     for (const WorldFace& face : mesh.faces) {
         const float slope = Vec3Dot(face.normal, way);
         const float share = slope != 0 ? -FaceDistance(face, from) / slope : 0;
         if (slope == 0 || !FaceHolds(face, from + way * share, 0)) {
             continue;
         }
+        first = share < inside.from ? slope : first;
         inside = {std::min(inside.from, share), std::max(inside.to, share)};
         if (share >= part.from && share < next) {
             next = share;
-            beginsInside = slope > 0;
+            atNext = slope;
         }
         if (share <= part.to && share > last) {
             last = share;
-            endsInside = slope < 0;
+            atLast = slope;
         }
     }
+    const bool beginsInside = atNext * first < 0;
+    const bool endsInside = atLast * first > 0;
     return {std::max(beginsInside ? part.from : next, inside.from),
             std::min(endsInside ? part.to : last, inside.to)};
 }

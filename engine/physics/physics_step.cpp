@@ -112,7 +112,9 @@ void BeginStaticMeshes(PhysicsWorld& world) {
         collider.rotation = ObjectRotation(*collider.object);
         collider.moving |= changed || SlidesAlong(collider);
         if (collider.moving) {
-            collider.startPlace = PlaceBy(collider.previousPosition, collider.previousRotation);
+            const Mat4 start = PlaceBy(collider.previousPosition, collider.previousRotation);
+            collider.earlierPlace = collider.movedBefore ? collider.startPlace : start;
+            collider.startPlace = start;
             collider.endPlace = PlaceBy(collider.position, collider.rotation);
         }
         if (changed) {

@@ -28,6 +28,11 @@ std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::s
     if (path.empty() || !SaveWholeFile(path, file.data, Durability::Scratch)) {
         return {};
     }
+    for (PackedFile& other : scene.packedFiles) {
+        if (other.extracted.path == path) { // it had the same name, in another folder
+            other.extracted = {};
+        }
+    }
     file.extracted = {path, file.data};
     return path;
 }

@@ -86,24 +86,25 @@ std::vector<Vec3> NormalsOfSelectedFaces(const Object3D& mesh) {
     return normals;
 }
 
-// For each selected vertex that shares its place with others their normals' sum, so that seams and
-// hard edges don't open. Zeros: it goes its own way.
-std::vector<Vec3> NormalsOfSharedPlaces(const Object3D& mesh) {
+// The ways of all vertices of the mesh or of one of its keys. Selected ones that share a place have
+// their normals' sum, so that seams and hard edges don't open; the others have their own normals.
+template <typename Vertices>
+std::vector<Vec3> NormalsOfSharedPlaces(const Object3D& mesh, const std::vector<int>& places,
+                                        const Vertices& vertices) {
     constexpr float opposed = 0.1f; // as those of cards with two sides
-    const std::vector<int> places = FindVertexPlaces(mesh);
     std::vector<Vec3> sums(places.size()), normals(places.size());
     std::vector<int> counts(places.size());
     for (size_t i = 0; i < places.size(); i++) {
         if (mesh.vertices[i].keyFlag != 0) {
-            sums[places[i]] += mesh.vertices[i].normal;
+            sums[places[i]] += vertices[i].normal;
             counts[places[i]]++;
         }
     }
     for (size_t i = 0; i < places.size(); i++) {
-        const int count = counts[places[i]];
-        if (count > 1 && Vec3Length(sums[places[i]]) > opposed * static_cast<float>(count)) {
-            normals[i] = sums[places[i]];
-        }
+        const Vec3& sum = sums[places[i]];
+        const bool isShared = mesh.vertices[i].keyFlag != 0 && counts[places[i]] > 1 &&
+                              Vec3Length(sum) > opposed * static_cast<float>(counts[places[i]]);
+        normals[i] = isShared ? sum : vertices[i].normal;
     }
     return normals;
 }
@@ -176,25 +177,27 @@ void MoveSelectedVertices(Object3D& mesh, const Vec3& offset, int onlyKey) {
 
 void OffsetSelectedFacesLocal(Object3D& mesh, const Vec3& offset, int onlyKey) {
     const std::vector<float> shares = SharesOfMove(mesh, onlyKey != everyKey);
-    std::vector<Vec3> normals = NormalsOfSelectedFaces(mesh);
-    const bool byFaces = !normals.empty();
-    if (!byFaces) {
-        normals = NormalsOfSharedPlaces(mesh);
-    }
-    for (int i = 0; i < VertexCount(mesh); i++) {
-        if (shares[i] == 0) {
-            continue;
+    const std::vector<Vec3> ofFaces = NormalsOfSelectedFaces(mesh);
+    const std::vector<int> places = ofFaces.empty() ? FindVertexPlaces(mesh) : std::vector<int>();
+    const auto movesOf = [&](const auto& vertices) {
+        std::vector<Vec3> moves =
+            ofFaces.empty() ? NormalsOfSharedPlaces(mesh, places, vertices) : ofFaces;
+        for (size_t i = 0; i < moves.size(); i++) {
+            moves[i] = shares[i] != 0 ? OutOfFrame(offset * (vertexStepShare * shares[i]), moves[i])
+                                      : Vec3();
         }
-        const auto move = [&](const Vec3& ownNormal) {
-            return OutOfFrame(offset * (vertexStepShare * shares[i]),
-                              byFaces || normals[i] != Vec3() ? normals[i] : ownNormal);
-        };
-        ObjectVertex& vertex = mesh.vertices[i];
-        SetPosition(vertex, Position(vertex) + move(vertex.normal));
-        ChangeKeys(mesh, onlyKey, [&](VertexKey& key) {
-            key.vertices[i].position += move(key.vertices[i].normal);
-        });
+        return moves;
+    };
+    const std::vector<Vec3> moves = movesOf(mesh.vertices);
+    for (int i = 0; i < VertexCount(mesh); i++) {
+        SetPosition(mesh.vertices[i], Position(mesh.vertices[i]) + moves[i]);
     }
+    ChangeKeys(mesh, onlyKey, [&](VertexKey& key) { // its shape may be turned
+        const std::vector<Vec3> ofKey = movesOf(key.vertices);
+        for (int i = 0; i < VertexCount(mesh); i++) {
+            key.vertices[i].position += ofKey[i];
+        }
+    });
     FinishMove(mesh);
 }
 

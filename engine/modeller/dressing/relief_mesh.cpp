@@ -66,10 +66,15 @@ void BlendBones(ObjectVertex& vertex, const ObjectVertex& a, const ObjectVertex&
     }
     std::vector<std::pair<uint16_t, float>> strongest(shares.begin(), shares.end());
     std::ranges::stable_sort(strongest, std::greater(), &std::pair<uint16_t, float>::second);
+    float whole = 0, kept = 0;
+    for (size_t i = 0; i < strongest.size(); i++) {
+        whole += strongest[i].second;
+        kept += i < vertex.bones.size() ? strongest[i].second : 0;
+    }
     for (size_t i = 0; i < vertex.bones.size(); i++) {
         const bool isThere = i < strongest.size() && strongest[i].second > 0;
         vertex.bones[i] = isThere ? strongest[i].first : uint16_t{0};
-        vertex.weights[i] = isThere ? strongest[i].second : 0;
+        vertex.weights[i] = isThere ? strongest[i].second * (whole / kept) : 0;
     }
 }
 

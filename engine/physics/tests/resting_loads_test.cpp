@@ -103,6 +103,23 @@ std::unique_ptr<Object3D> MakeBlock(float x, float width, float depth) {
     return block;
 }
 
+// Some shapes show their faces' backs.
+TEST(RestingLoads, LieOnPostsWhateverTheirShape) {
+    for (const auto create : {CreateBoxMesh, CreateCubeMesh}) {
+        const auto post = MakeBlock(0, 0.2f, 0.2f);
+        TestWorld test;
+        AddStaticMeshToWorld(test.world, *post, 0.3f, 0.3f);
+        auto mesh = std::make_shared<Object3D>();
+        create(*mesh, 1, 1, 1);
+        ComputeFaceBoundingSpheres(*mesh);
+        Prop& body = test.Add(MakeBoxBody({0, -0.6f, 0}, unitBox, PropShape::Mesh));
+        body.meshCells = BuildCollisionCells(*mesh, 3);
+        body.reducedMesh = mesh;
+        test.Run(100);
+        EXPECT_NEAR(body.position.y, -0.5f, 0.01f);
+    }
+}
+
 // Ground that no edge of the body meets, or only some.
 TEST(RestingLoads, LieOnWhatIsSmallerThanThey) {
     struct Case {
@@ -208,15 +225,22 @@ TEST(RestingLoads, GoAlongWithTheGround) {
 }
 
 TEST(RestingLoads, AreNotThrownByGroundThatJumps) {
-    const auto ground = MakeBlock(0, 4, 4);
-    TestWorld test;
-    AddStaticMeshToWorld(test.world, *ground, 0.3f, 0.3f);
-    const Prop& body = test.Add(MakeBoxBody({0, -0.51f, 0}, unitBox));
-    test.Run(60);
-    ground->y -= 0.3f;
-    for (int i = 0; i < 30; i++) {
-        test.Run(1);
-        EXPECT_GT(body.position.y, -0.85f);
+    for (const int stepsOfLift : {0, 20}) {
+        const auto ground = MakeBlock(0, 4, 4);
+        TestWorld test;
+        AddStaticMeshToWorld(test.world, *ground, 0.3f, 0.3f);
+        const Prop& body = test.Add(MakeBoxBody({0, -0.51f, 0}, unitBox));
+        test.Run(60);
+        for (int i = 0; i < stepsOfLift; i++) {
+            ground->y -= 0.02f;
+            test.Run(1);
+        }
+        ground->y -= 0.3f;
+        for (int i = 0; i < 30; i++) {
+            test.Run(1);
+            EXPECT_GT(body.position.y, ground->y - 1.05f) << stepsOfLift;
+        }
+        EXPECT_LT(body.position.y, ground->y - 0.95f) << stepsOfLift;
     }
 }
 

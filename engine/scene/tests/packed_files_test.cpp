@@ -33,6 +33,16 @@ TEST(PackedFiles, OnlyEditedCopiesComeBack) {
     EXPECT_FALSE(TakeBackExtractedFiles(scene));
 }
 
+TEST(PackedFiles, OfOneNameStayApart) {
+    const TemporaryFolder folder(testing::TempDir());
+    SceneProject scene;
+    scene.packedFiles = {{"one/a.fx", {'1'}}, {"two/a.fx", {'2'}}};
+    EXPECT_FALSE(ExtractPackedFile(scene, "one/a.fx", folder.Path()).empty());
+    EXPECT_FALSE(ExtractPackedFile(scene, "two/a.fx", folder.Path()).empty());
+    EXPECT_FALSE(TakeBackExtractedFiles(scene));
+    EXPECT_EQ(scene.packedFiles[0].data, (SharedBytes{'1'}));
+}
+
 // Whoever opens a project of others must not send off his own files with it.
 TEST(PackedFiles, OnlyThoseOfTheProject) {
     const std::string folder = testing::TempDir() + "packed_files_test";

@@ -26,6 +26,7 @@ int32_t AddToScene(const ScriptCall& call, std::unique_ptr<Object3D> mesh) {
     SceneRecord& scene = *call.session->scenes->mainScene;
     const int object = mesh != nullptr ? AddWorldObject(scene, std::move(mesh)) : -1;
     if (object >= 0) {
+        scene.worldAnimated[object] = 0; // it has no keys
         UpdateScene(scene);
     }
     return object;

@@ -8,11 +8,13 @@
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/positioning.h"
 #include "engine/edit/objects/scene_scaling.h"
+#include "engine/edit/objects/vertex_motion.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/transforms.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 
@@ -311,6 +313,29 @@ TEST_F(Transforming, WithShiftOnlyTheShownKeyFollowsTheVertices) {
 }
 
 // The follower comes along, and the instance, a ball of the same size, is in the way.
+TEST_F(Transforming, TurnedKeysGrowAsTheirMesh) {
+    Object3D box;
+    CreateBoxMesh(box, 2, 2, 2);
+    ComputeVertexNormals(box);
+    VertexKey turned;
+    for (ObjectVertex& vertex : box.vertices) {
+        const Vec3& normal = vertex.normal;
+        vertex.keyFlag = 1;
+        turned.vertices.push_back(
+            {{-vertex.x, -vertex.y, vertex.z}, {-normal.x, -normal.y, normal.z}});
+    }
+    for (ObjectFace& face : box.faces) {
+        face.mark = 0;
+    }
+    box.keys = {turned};
+    OffsetSelectedFacesLocal(box, {0, 1, 0});
+    for (int i = 0; i < VertexCount(box); i++) {
+        const float radius = Vec3Length(Position(box.vertices[i]));
+        EXPECT_GT(radius, 1.8f);
+        EXPECT_NEAR(Vec3Length(box.keys[0].vertices[i].position), radius, 1e-4f);
+    }
+}
+
 TEST_F(Transforming, ArrowsWithShiftStopAtObstacles) {
     MakeCurrent(scene, Sample::crate);
     PutObject(Mesh(Sample::crate), {{500, 0, 0}, {}});

@@ -178,6 +178,22 @@ TEST(ReliefMesh, BendsBetweenTwoBones) {
     }
 }
 
+// Only four have room.
+TEST(ReliefMesh, BonesLeaveNoWeightBehind) {
+    Object3D target = Box(10, 10, 10);
+    for (ObjectVertex& vertex : target.vertices) {
+        const uint16_t first = vertex.x < 0 ? 3 : 13;
+        vertex.bones = {first, static_cast<uint16_t>(first + 1), static_cast<uint16_t>(first + 2)};
+        vertex.weights = {0.6f, 0.3f, 0.1f};
+    }
+    const auto made = AddBankDetails(target, Box(4, 1, 4), {.scale = 500, .grid = 20});
+    ASSERT_EQ(made.index(), 0u);
+    for (const ObjectVertex& vertex : std::get<0>(made)->vertices) {
+        const auto& weights = vertex.weights;
+        ASSERT_NEAR(weights[0] + weights[1] + weights[2] + weights[3], 1, 1e-4f);
+    }
+}
+
 TEST(FacePyramid, KeepsTheMeshClosed) {
     for (const float height : {1.0f, -1.0f}) {
         Object3D mesh = Box(10, 10, 10);
