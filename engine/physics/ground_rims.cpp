@@ -120,13 +120,18 @@ WayPart PartInProp(const Prop& prop, const WorldBox& box, const WorldFace& face,
 }
 
 // How far a body reaches behind the face at both ends of what it holds of a rim.
-std::array<float, 2> DepthsAtEnds(const WorldBox& box, const WorldFace& face, const Rim& rim,
-                                  const WayPart& part) {
+std::array<float, 2> DepthsAtEnds(const Prop& prop, const WorldBox& box, const WorldFace& face,
+                                  const Rim& rim, const WayPart& part, float margin) {
     // The ends themselves lie on the body's sides.
     const float within = 0.01f * (part.to - part.from);
     const auto depthAt = [&](float share) {
-        const WayPart behind = PartInBox(box, rim.from + rim.way * share, -face.normal, ahead);
-        return std::max(0.0f, behind.to);
+        const Vec3 place = rim.from + rim.way * share;
+        float depth = PartInBox(box, place, -face.normal, ahead).to;
+        if (prop.shapeKind == PropShape::Mesh) { // round ones reach less deep than their box
+            const Vec3 above = place + face.normal * margin;
+            depth = std::min(depth, PartInMesh(prop.worldMesh, above, -face.normal, ahead).to);
+        }
+        return std::max(0.0f, depth);
     };
     return {depthAt(part.from + within), depthAt(part.to - within)};
 }
@@ -211,7 +216,8 @@ bool RimsTouchProp(const StaticMeshCollider& collider, int face, const Prop& pro
             // Where a tilted body begins to reach in, it may still fall flat.
             constexpr float leastShare = 0.3f;
             const std::array ends = {rim.from + rim.way * part.from, rim.from + rim.way * part.to};
-            const std::array<float, 2> depths = DepthsAtEnds(box, ground, rim, part);
+            const std::array<float, 2> depths =
+                DepthsAtEnds(prop, box, ground, rim, part, worker.envelope);
             for (int i = 0; i < 2; i++) {
                 if (depths[i] >= leastShare * depths[1 - i]) {
                     append(ground.normal, ends[i], depths[i]);

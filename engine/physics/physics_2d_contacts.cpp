@@ -84,7 +84,7 @@ bool IsHeldByCorner2D(const Body2D& body, const Segment2D& p, const Segment2D& q
     const float second = Vec2Dot(inward, q.world2 - p.world1);
     held = contact;
     held.normal = inward;
-    held.depth = std::max(std::fabs(first), std::fabs(second));
+    held.depth = std::max(first, second);
     const float behind = -std::min(Vec2Dot(contact.normal, p.world1 - q.world1),
                                    Vec2Dot(contact.normal, p.world2 - q.world1));
     return std::max(first, second) < muchLess * behind;

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 namespace {
 
@@ -111,6 +112,32 @@ TEST(Step2D, WideBodiesStayOnPosts) {
         }
         EXPECT_NEAR(wide.position.y, 0.7f, 0.03f);
     }
+}
+
+// Its slanting sides lie on the posts' corners.
+TEST(Step2D, RoundBodiesComeToRestBetweenPosts) {
+    Physics2DWorld world = MakeWorld(9.81f, 10);
+    for (const float x : {0.0f, 0.8f}) {
+        Body2D& post = AddStaticBody2D(world);
+        AddBox(post, 0.15f);
+        post.position = {x, -0.15f};
+    }
+    Body2D& body = AddDynamicBody2D(world);
+    const auto corner = [](int i) {
+        const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / 4;
+        return Vec2{0.6f * std::cos(angle), 0.6f * std::sin(angle)};
+    };
+    for (int i = 0; i < 8; i++) {
+        const Vec2 from = corner(i), to = corner(i + 1);
+        Add2DSegment(body, from.x, from.y, to.x, to.y);
+    }
+    body.position = {0.45f, 1};
+    body.angle = 0.2f;
+    for (int i = 0; i < 200; i++) {
+        Process2DPhysics(world, 0.035f);
+    }
+    EXPECT_GT(body.position.y, 0.4f);
+    EXPECT_LT(Vec2Length(body.velocity), 0.05f);
 }
 
 // Neither the length of the ground, nor a body's weight for its size, nor its spin may count.

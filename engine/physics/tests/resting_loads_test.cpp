@@ -5,6 +5,7 @@
 #include "engine/physics/links.h"
 #include "engine/physics/planes.h"
 #include "engine/physics/tests/test_world.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -117,6 +118,26 @@ TEST(RestingLoads, LieOnPostsWhateverTheirShape) {
         body.reducedMesh = mesh;
         test.Run(100);
         EXPECT_NEAR(body.position.y, -0.5f, 0.01f);
+    }
+}
+
+TEST(RestingLoads, RoundMeshesComeToRestOnRails) {
+    for (const float x : {0.25f, 0.3f}) {
+        const auto left = MakeBlock(-x, 0.15f, 8), right = MakeBlock(x, 0.15f, 8);
+        TestWorld test;
+        AddStaticMeshToWorld(test.world, *left, 0.3f, 0.3f);
+        AddStaticMeshToWorld(test.world, *right, 0.3f, 0.3f);
+        auto mesh = std::make_shared<Object3D>();
+        CreateSphereMeshClosed(*mesh, 0.5f, 8);
+        ComputeFaceBoundingSpheres(*mesh);
+        Prop& body = test.Add(MakeBoxBody({0, -1.2f, 0}, unitBox, PropShape::Mesh));
+        SetPropRadius(body, 0.5f);
+        ComputePropInertia(body);
+        body.meshCells = BuildCollisionCells(*mesh, 3);
+        body.reducedMesh = mesh;
+        test.Run(300);
+        EXPECT_TRUE(body.resting);
+        EXPECT_NEAR(body.position.y, -0.42f, 0.03f);
     }
 }
 

@@ -312,7 +312,6 @@ TEST_F(Transforming, WithShiftOnlyTheShownKeyFollowsTheVertices) {
     EXPECT_NE(mesh.keys[0].vertices[0].position, mesh.keys[1].vertices[0].position);
 }
 
-// The follower comes along, and the instance, a ball of the same size, is in the way.
 TEST_F(Transforming, TurnedKeysGrowAsTheirMesh) {
     Object3D box;
     CreateBoxMesh(box, 2, 2, 2);
@@ -336,6 +335,7 @@ TEST_F(Transforming, TurnedKeysGrowAsTheirMesh) {
     }
 }
 
+// The follower comes along, and the instance, a ball of the same size, is in the way.
 TEST_F(Transforming, ArrowsWithShiftStopAtObstacles) {
     MakeCurrent(scene, Sample::crate);
     PutObject(Mesh(Sample::crate), {{500, 0, 0}, {}});
