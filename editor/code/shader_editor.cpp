@@ -258,9 +258,10 @@ void SaveShownShader(EditorProgram& program) {
             packed = std::ranges::find(files, FileNameOfPath(path),
                                        [](const PackedFile& f) { return FileNameOfPath(f.path); });
         }
-        if (packed != files.end()) {
-            packed->extracted = {path, packed->data};
+        if (packed == files.end()) { // it has a new name; the folder goes with the session
+            packed = files.insert(packed, PackedFile{FileNameOfPath(path), {}});
         }
+        packed->extracted = {path, packed->data};
     }
     Session& session = CurrentSession(program);
     session.project.hasChanges |= TakeBackExtractedFiles(CurrentScene(program));

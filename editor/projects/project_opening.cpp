@@ -156,6 +156,13 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
     move(scene.addedObjects, placement.addedObjects);
     MoveTracks(scene.keyframeTrack.worldObjects, placement.worldObjects, offset);
     MoveTracks(scene.keyframeTrack.addedObjects, placement.addedObjects, offset);
+    for (int i = placement.addedObjects; i < AddedObjectCount(scene); i++) {
+        for (std::optional<AddedTransformSlot>& slot : scene.addedStates[i].transformSlots) {
+            if (slot) {
+                slot->position += offset;
+            }
+        }
+    }
     // Their environment maps stayed in the file.
     for (int i = placement.addedObjects;
          placement.options.objectsOnly && i < AddedObjectCount(scene); i++) {

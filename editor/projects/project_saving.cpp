@@ -255,7 +255,7 @@ void SaveShownProject(EditorProgram& program, SavingEnded ended) {
 bool SaveProjectNow(EditorProgram& program, std::string_view path,
                     const ProjectSaveOptions& options, std::string& error,
                     std::optional<std::vector<uint8_t>> thumbnail) {
-    StoreBuiltFaces(program);
+    const bool hasAllFaces = StoreBuiltFaces(program);
     SceneRecord& scene = CurrentScene(program);
     // The thumbnail belongs to this one file.
     std::vector<uint8_t> picture =
@@ -268,7 +268,8 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
         const bool isWhole = SavesEverything(options);
         // A part that took the place of the project's own file leaves the rest in no file.
         OpenProject& project = session.project;
-        project.hasChanges = !isWhole && (project.hasChanges || project.path == path);
+        project.hasChanges =
+            !hasAllFaces || (!isWhole && (project.hasChanges || project.path == path));
         SessionShare<PartialFile>(session).path = isWhole ? "" : path;
         SetProjectTitle(program, path);
     }

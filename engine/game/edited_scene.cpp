@@ -39,6 +39,7 @@ struct EditedScene {
     std::array<int, 3> shadersMethod = {};
     std::array<int, 2> selection = {-1, -1};
     bool editTargetAdded = false, glowTextures = false;
+    std::array<int, 16> scriptParameters = {};
     OrbitAngles orbit;
     std::optional<SceneSnapshot> snapshot; // none: no game has been prepared
 
@@ -60,6 +61,7 @@ void KeepSettings(Session& session, const SceneRecord& scene) {
                                           .selection = scene.selectedObjectIndex,
                                           .editTargetAdded = scene.editTargetAdded,
                                           .glowTextures = scene.glowTextures,
+                                          .scriptParameters = scene.scriptParameters,
                                           .orbit = scene.orbitAngles,
                                           .drawingState = *session.drawing,
                                           .lights = device.lights,
@@ -248,13 +250,10 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
         scene.orbitAngles = edited.orbit;
     }
     if (restoreObjects && edited.snapshot) {
-        std::vector<PackedFile> packedFiles = scene.packedFiles;
-        const std::array<int, 16> parameters = scene.scriptParameters;
         const int speed = scene.keyframeTrack.animationSpeed; // the user's
-        RestoreSnapshot(scene, *edited.snapshot, {.scripts = false, .thumbnail = false});
-        scene.packedFiles = std::move(packedFiles);
-        session.project.hasChanges |= scene.scriptParameters != parameters;
-        scene.scriptParameters = parameters;
+        RestoreSnapshot(scene, *edited.snapshot,
+                        {.scripts = false, .thumbnail = false, .files = false});
+        session.project.hasChanges |= scene.scriptParameters != edited.scriptParameters;
         scene.keyframeTrack.animationSpeed = speed;
         UpdateScene(scene);
     }

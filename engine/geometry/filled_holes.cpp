@@ -8,13 +8,11 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/triangulate_polygon.h"
-#include "engine/mesh/weld.h"
+#include "engine/mesh/vertex_places.h"
 
 std::unique_ptr<Object3D> WithFilledHoles(const Object3D& object, float largestPart) {
     assert(IsSoundMesh(object) && largestPart >= 0);
-    WeldRules rules;
-    rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-    const std::vector<int> places = FindWeldTargets(object, rules);
+    const std::vector<int> places = FindVertexPlaces(object);
     std::vector<NodeEdge> edges;
     float area = 0;
     for (const ObjectFace& face : object.faces) {

@@ -1,6 +1,7 @@
 #include "engine/mesh/vertex_places.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/weld.h"
@@ -8,7 +9,8 @@
 float WeldDistance(const Object3D& object) {
     constexpr float rounding = 2e-7f, least = 1e-12f;
     const ObjectBounds bounds = VertexBounds(object);
-    const float size = Vec3Length(bounds.max - bounds.min);
+    const float extent = Vec3Length(bounds.max - bounds.min);
+    const float size = std::isfinite(extent) ? extent : 1; // else all others would be at one place
     return std::max({std::min(TINY_EPSILON, size * TINY_EPSILON), size * rounding, least});
 }
 

@@ -397,6 +397,9 @@ bool IsInWorld(const PhysicsWorld& world, const SolverChain& chain) {
 // Bodies that links pull back go there at no speed. What lies on them must not sink in meanwhile.
 void CountPullsOfLinks(const PhysicsWorld& world, const std::vector<FoundContact>& found,
                        std::span<const SolverChain> chains, std::vector<Contact>& contacts) {
+    if (chains.empty()) {
+        return;
+    }
     std::vector<Vec3> speeds(world.props.size());
     for (const SolverChain& chain : chains) {
         if (chain.solved && IsInWorld(world, chain)) {

@@ -192,13 +192,19 @@ bool RimsTouchProp(const StaticMeshCollider& collider, int face, const Prop& pro
             worker.contactPoints.push_back(contact);
         }
     };
+    const bool isSphere = prop.shapeKind == PropShape::Sphere;
+    if (!isSphere && !prop.boundingTree) {
+        return false;
+    }
+    const WorldBox box =
+        isSphere ? WorldBox() : PlaceBox(prop, *prop.boundingTree, worker.envelope);
     bool touches = false;
     for (int edge = 0; edge < 3; edge++) {
         if ((collider.rims[face] >> edge & 1) == 0) {
             continue;
         }
         const Rim rim = RimOf(ground, edge);
-        if (prop.shapeKind == PropShape::Sphere) {
+        if (isSphere) {
             Vec3 normal = WayToSphere(prop, ground, rim);
             const Vec3 point = prop.position - normal;
             const float distance = Vec3Length(normal);
@@ -206,11 +212,13 @@ bool RimsTouchProp(const StaticMeshCollider& collider, int face, const Prop& pro
                 append(normal, point, prop.radius - distance);
                 touches = true;
             }
-        } else if (prop.boundingTree) {
-            const WorldBox box = PlaceBox(prop, *prop.boundingTree, worker.envelope);
+        } else {
             const WayPart part = PartInProp(prop, box, ground, rim, worker.envelope);
             if (part.IsEmpty()) {
                 continue;
+            }
+            if (mode == CollisionMode::Test) {
+                return true;
             }
             touches = true;
             // Where a tilted body begins to reach in, it may still fall flat.

@@ -9,6 +9,7 @@
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
@@ -297,6 +298,7 @@ Outcome PatchFaceRegions(Edit& edit, const PatchOptions& options) {
         }
     }
     static_cast<SceneSelection&>(scene) = selection;
+    KeepSourcesOfInstances(scene); // earlier patches of this name may have instances
     return Done();
 }
 

@@ -8,6 +8,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/formats/all/model_disk.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_merger.h"
@@ -443,6 +444,7 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     if (loaded.linked != nullptr) {
         PlaceLinkedModel(placing, *loaded.linked);
     }
+    KeepSourcesOfInstances(scene); // the new ones may have the name of a source
     if (!placing.made.empty()) {
         ShowMadeObjects(placing, isOneObject);
     }

@@ -74,6 +74,7 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
     SetFaceIndices(added, corners[0], corners[1], corners[2]);
     added.nt = static_cast<int16_t>(texture);
     mesh.faces.push_back(added);
+    mesh.hasNeighbours = false;
     ComputeVertexNormals(mesh);
     mesh.changed = true;
     return Done("CREATE A FACE");

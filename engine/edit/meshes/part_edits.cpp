@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/objects/naming.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/face_cleaning.h"
+#include "engine/mesh/mesh_repair.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
@@ -119,11 +121,7 @@ void MergePoints(Object3D& mesh) {
             kept.push_back(i);
         }
     }
-    Object3D taken;
-    CopyVertices(taken, mesh, kept);
-    mesh.vertices = std::move(taken.vertices);
-    mesh.keys = std::move(taken.keys);
-    mesh.changed = true;
+    KeepVertices(mesh, kept);
 }
 
 Outcome AddBridge(Edit& edit, const Object3D& mesh, bool added) {
@@ -135,7 +133,11 @@ Outcome AddBridge(Edit& edit, const Object3D& mesh, bool added) {
         return Refused(selectVerticesMessage);
     }
     CopyObjectHeader(*bridge, mesh);
-    return AddNewObject(edit.scene, added, std::move(bridge)) ? Done() : TooManyObjects(added);
+    if (!AddNewObject(edit.scene, added, std::move(bridge))) {
+        return TooManyObjects(added);
+    }
+    KeepSourcesOfInstances(edit.scene); // the bridge has the object's name
+    return Done();
 }
 
 // ---- Faces

@@ -214,6 +214,7 @@ Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy) {
     }
     if (!isInstance) {
         settings.singleGroup = StateOf(scene, *placed).id;
+        KeepSourcesOfInstances(scene); // an earlier group of this name may have instances
     }
     return Done("POSE ADDED");
 }

@@ -1,6 +1,7 @@
 #include "engine/edit/objects/included_files.h"
 
 #include <algorithm>
+#include <span>
 
 #include "engine/edit/core/workbench.h"
 #include "engine/scene/packed_files.h"
@@ -46,8 +47,9 @@ Outcome IncludeScriptDataFiles(Edit& edit) {
     std::erase_if(scene.packedFiles, [&](const PackedFile& file) {
         return FileExists(ResolvePathInside(folder, file.path));
     });
+    const size_t kept = scene.packedFiles.size();
     PackQuotedFiles(scene, scene.scripts[0], folder);
-    for (PackedFile& file : scene.packedFiles) {
+    for (PackedFile& file : std::span(scene.packedFiles).subspan(kept)) {
         const auto old = std::ranges::find(earlier, FileNameOfPath(file.path), NameOf);
         if (old != earlier.end()) {
             file.extracted = old->extracted; // still open in the effect editor

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mapping.h"
@@ -94,10 +95,11 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
 
     DeleteObjects(scene, objects); // as long as instances know their sources
     ResetLightmapsAndBsp(scene);
+    ParseAllNameTags(scene); // instances have just forgotten their sources
     ClearObjectMarks(scene);
     scene.multiSelectMode = false;
     (void)AddNewObject(scene, added, std::move(merged)); // others have just left their places
-    ParseAllNameTags(scene);
+    KeepSourcesOfInstances(scene); // the new one may have the name of a source
 }
 
 // The figure takes the other object into its mesh, and keeps its place and its bones.
@@ -201,8 +203,11 @@ Outcome InterpolateObjects(Edit& edit) {
     ComputeVertexNormals(*between);
     ResetFaceMarks(*between);
     PutObject(*between, {(PlaceOf(a).position + PlaceOf(b).position) * 0.5f, PlaceOf(a).rotation});
-    return AddNewObject(scene, first->added, std::move(between)) ? Done("INTERPOLATE")
-                                                                 : TooManyObjects(first->added);
+    if (!AddNewObject(scene, first->added, std::move(between))) {
+        return TooManyObjects(first->added);
+    }
+    KeepSourcesOfInstances(scene); // the new one has the first one's name
+    return Done("INTERPOLATE");
 }
 
 Outcome MakeDirtyWithTexture(Edit& edit, int texture) {

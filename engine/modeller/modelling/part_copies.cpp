@@ -10,6 +10,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/modeller/mapping/map_parts.h"
 
 namespace {
 
@@ -24,6 +25,7 @@ int AddVertexCopies(Object3D& object, const std::vector<int>& copied) {
     CopyVertices(taken, object, vertices);
     object.vertices = std::move(taken.vertices);
     object.keys = std::move(taken.keys);
+    object.hasNeighbours = false; // faces may take the copies
     for (int i = 0; i < VertexCount(object); i++) {
         object.vertices[i].keyFlag = i >= count ? 1 : 0;
     }
@@ -81,7 +83,6 @@ void AddFaceCopies(Object3D& object, const std::vector<int>& copyOf, bool turned
         SetFaceIndices(copy, copyOf[copy.n0], copyOf[copy.n1], copyOf[copy.n2]);
         object.faces.push_back(copy);
     }
-    object.hasNeighbours = false;
     ComputeVertexNormals(object);
     object.changed = true;
 }
@@ -249,32 +250,7 @@ bool DetachFullySelectedFaces(Object3D& object) {
     for (int i = 0; i < FaceCount(object); i++) {
         object.faces[i].mark = isTaken[i];
     }
-    // Only vertices that other faces use as well get copies.
-    std::vector<char> isShared(object.vertices.size());
-    for (const ObjectFace& face : object.faces) {
-        for (int corner = 0; corner < 3 && face.mark == 0; corner++) {
-            isShared[Corner(face, corner)] = 1;
-        }
-    }
-    std::vector<int> copied, numbers(object.vertices.size());
-    for (int i = 0; i < VertexCount(object); i++) {
-        numbers[i] = i;
-        if (isShared[i] != 0 && object.vertices[i].keyFlag != 0) {
-            numbers[i] = VertexCount(object) + static_cast<int>(copied.size());
-            copied.push_back(i);
-        }
-    }
-    AddVertexCopies(object, copied);
-    for (ObjectVertex& vertex : object.vertices) {
-        vertex.keyFlag = 0;
-    }
-    for (ObjectFace& face : object.faces) {
-        for (int corner = 0; corner < 3 && face.mark != 0; corner++) {
-            int& vertex = Corner(face, corner);
-            vertex = numbers[vertex];
-            object.vertices[vertex].keyFlag = 1;
-        }
-    }
+    DetachMarkedFaces(object);
     ComputeVertexNormals(object);
     return true;
 }

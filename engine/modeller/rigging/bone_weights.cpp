@@ -13,7 +13,7 @@
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/item_groups.h"
-#include "engine/mesh/weld.h"
+#include "engine/mesh/vertex_places.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/jobs/jobs.h"
 
@@ -152,9 +152,7 @@ struct WeldedSurface {
     std::vector<std::array<int, 3>> corners;
 
     explicit WeldedSurface(const Object3D& object) {
-        WeldRules rules;
-        rules.distanceSquared = TINY_EPSILON * TINY_EPSILON;
-        placeOf = FindWeldTargets(object, rules);
+        placeOf = FindVertexPlaces(object);
         for (const ObjectFace& face : object.faces) {
             corners.push_back({placeOf[face.n0], placeOf[face.n1], placeOf[face.n2]});
         }

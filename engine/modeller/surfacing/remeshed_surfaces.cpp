@@ -194,7 +194,7 @@ std::unique_ptr<Object3D> RemodelizeDelaunay(const Object3D& source, const Delau
             SampleFaces(*normals, grid, remesh.colourOf ? remesh.colourOf : white, remesh.control));
         constexpr float longestOfCell = 3;
         surface = GrowFront(points, {.longestEdge = longestOfCell}, remesh.control);
-        if (MakeSurface(source).isClosed) {
+        if (!IsCancelled(remesh.control) && MakeSurface(source).isClosed) {
             CloseSurface(points.points, surface, points.grid.cellSize);
         }
     }

@@ -65,11 +65,16 @@ void UpdateMoved(SceneRecord& scene) {
         TransformObjectByMatrices(*moved[i], placement, Mat4RotationPart(placement, rotation));
         MeasureCalculatedBox(*moved[i]);
     });
+    const bool isSameWorld = scene.worldBoxes != nullptr;
+    const uint32_t roomsVersion = scene.roomsVersion;
     if (hasWorldMoved) {
         IndexWorldObjectBoxes(scene);
     }
     if (!moved.empty()) {
         UpdateAddedObjectBounds(scene, {}); // instances have the boxes of their sources
+    }
+    if (isSameWorld) {
+        scene.roomsVersion = roomsVersion; // what rests keeps its room; frames notice moved rooms
     }
 }
 

@@ -19,7 +19,6 @@ struct BreakOptions {
 int AppendLoose(const ScriptCall& call, std::unique_ptr<Object3D> mesh, int shapeKind) {
     SceneRecord& scene = CurrentScene(call);
     const int object = AppendAdded(call, std::move(mesh));
-    scene.addedAnimated[object] = 0;
     scene.addedStates[object].scriptTag = static_cast<uint8_t>(shapeKind);
     return object;
 }

@@ -88,6 +88,7 @@ void RestoreTable(SceneRecord& scene, bool added, const std::vector<BackupObject
         std::unique_ptr<Object3D> mesh = CopyWholeObject(*backup[object.index].mesh);
         if (!ObjectExists(scene, object)) {
             added ? AddAddedObject(scene, std::move(mesh)) : AddWorldObject(scene, std::move(mesh));
+            (added ? scene.addedAnimated : scene.worldAnimated)[object.index] = 0; // it has no keys
         } else if (StateOf(scene, object).id == backup[object.index].id) {
             MeshOf(scene, object) = std::move(*mesh);
             MeshOf(scene, object).changed = true;

@@ -349,3 +349,15 @@ TEST_F(Organizing, AccessoriesMakeNewShapes) {
     ASSERT_TRUE(IsDone(ArrangeOnGrid(edit)));
     EXPECT_EQ(Mesh(Sample::ground).x, 2 * Mesh(Sample::block).x);
 }
+
+TEST_F(Organizing, InstancesStayWhenOthersAreMerged) {
+    Mesh(Sample::crate).name = "MERGED";
+    Mesh(Sample::instance).objectText = "IMPOSTORNAME \"MERGED\"";
+    ParseAllNameTags(scene);
+    const ObjectId crate = StateOf(scene, Sample::crate).id;
+    const ObjectId instance = StateOf(scene, Sample::instance).id;
+    Mark({Sample::flag, Sample::tag});
+    ASSERT_TRUE(IsDone(MergeAddedObjects(edit)));
+    EXPECT_EQ(SourceOfInstance(scene, FindObjectById(scene, instance).value().index),
+              FindObjectById(scene, crate).value().index);
+}
