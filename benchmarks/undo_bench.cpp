@@ -38,7 +38,7 @@ Outcome MoveVertex(Edit& edit) {
 }
 
 Outcome MoveLargeMesh(Edit& edit) {
-    MeshOf(edit.scene, largeMesh).x += 1;
+    ObjectOf(edit.scene, largeMesh).x += 1;
     return Done();
 }
 

@@ -34,10 +34,10 @@ Outcome CheckNeeds(SceneRecord& scene, unsigned needs) {
         (wants(Needs::Faces | Needs::Vertices) && !current)) {
         return NothingToDo();
     }
-    if (wants(Needs::Faces) && !HasSelectedFaces(MeshOf(scene, *current))) {
+    if (wants(Needs::Faces) && !HasSelectedFaces(ObjectOf(scene, *current))) {
         return NoFacesSelected();
     }
-    if (wants(Needs::Vertices) && !HasSelectedVertices(MeshOf(scene, *current))) {
+    if (wants(Needs::Vertices) && !HasSelectedVertices(ObjectOf(scene, *current))) {
         return NoVerticesSelected();
     }
     return Done();

@@ -101,7 +101,7 @@ void LeaveRendering(EditorProgram& program) {
     scene.superRender = false;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            Object3D& mesh = MeshOf(scene, object);
+            Object3D& mesh = ObjectOf(scene, object);
             ResetFaceMarks(mesh);
             mesh.changed = true;
         }

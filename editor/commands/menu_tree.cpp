@@ -142,7 +142,7 @@ bool AreAllAlike(const SceneRecord& scene, const Object3D& current) {
 }
 
 ContextMenu WorldCreateMenu(const SceneRecord& scene, ObjectRef current) {
-    const Object3D& mesh = MeshOf(scene, current);
+    const Object3D& mesh = ObjectOf(scene, current);
     const bool hasSecond = SecondObject(scene).value_or(current) != current;
     if (!mesh.keys.empty()) {
         return hasSecond ? ContextMenu::CreateKeyedPair : ContextMenu::CreateKeyedSingle;
@@ -189,7 +189,7 @@ ContextMenu ViewContextMenu(const SceneRecord& scene) {
     if (!current) {
         return ContextMenu::CreateEmpty;
     }
-    const Object3D& mesh = MeshOf(scene, *current);
+    const Object3D& mesh = ObjectOf(scene, *current);
     if (mesh.faces.empty()) {
         return ContextMenu::CreatePointCloud;
     }

@@ -16,7 +16,7 @@ Outcome ChangeCurrentMesh(Edit& edit, Change change, std::string_view tip = {}) 
     if (!current) {
         return NothingToDo();
     }
-    change(MeshOf(edit.scene, *current));
+    change(ObjectOf(edit.scene, *current));
     return Done(tip);
 }
 

@@ -19,7 +19,8 @@ namespace {
 
 std::vector<ObjectRef> FindBalls(SceneRecord& scene) {
     std::vector<ObjectRef> balls = AllObjects(scene, false);
-    std::erase_if(balls, [&](ObjectRef object) { return !IsMetaballPart(MeshOf(scene, object)); });
+    std::erase_if(balls,
+                  [&](ObjectRef object) { return !IsMetaballPart(ObjectOf(scene, object)); });
     return balls;
 }
 

@@ -88,7 +88,7 @@ void MultipleSelection(EditorProgram& program, const CommandCall& call) {
 
 int NearestAddedObject(const SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    const Vec3 place = current ? PlaceOf(MeshOf(scene, *current)).position : Vec3();
+    const Vec3 place = current ? PlaceOf(ObjectOf(scene, *current)).position : Vec3();
     int nearest = 0;
     float best = std::numeric_limits<float>::infinity();
     for (int i = 0; i < AddedObjectCount(scene); i++) {

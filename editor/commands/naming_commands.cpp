@@ -31,7 +31,7 @@ void CopyNames(EditorProgram& program, const CommandCall&) {
     const SceneRecord& scene = CurrentScene(program);
     std::string text;
     for (const ObjectRef object : Targets(scene)) {
-        text += (scene.multiSelectMode ? "\n" : "") + MeshOf(scene, object).name;
+        text += (scene.multiSelectMode ? "\n" : "") + ObjectOf(scene, object).name;
     }
     if (!text.empty()) {
         SetClipboardText(text);

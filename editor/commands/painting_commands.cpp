@@ -37,7 +37,7 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
     }
     CurrentEditor(program).modes.brushingMode = false; // it would take the strokes
     ShowPanel(program, "Mapper/Painting");
-    if (IsReadyForPainting(scene, MeshOf(scene, *CurrentObject(scene)))) {
+    if (IsReadyForPainting(scene, ObjectOf(scene, *CurrentObject(scene)))) {
         isOn = true;
         ShowStatusText(program, "SPRAY FUNCTION");
     } else {
@@ -47,7 +47,7 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
 
 // The map shows the selected faces. Its points are selected vertices.
 Outcome SelectMapPoints(Edit& edit) {
-    Object3D& mesh = MeshOf(edit.scene, *CurrentObject(edit.scene));
+    Object3D& mesh = ObjectOf(edit.scene, *CurrentObject(edit.scene));
     SelectVerticesOfFaces(mesh);
     mesh.changed = true;
     return Done("MAPPER EDIT");

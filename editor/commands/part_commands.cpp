@@ -53,10 +53,10 @@ void ReflectionTexture(EditorProgram& program, const CommandCall& call) {
     RunEdit(program, call.id, [&program](Edit& edit) {
         const std::vector<ObjectRef> target = SingleTarget(edit.scene);
         if (!edit.scene.faceSelectMode || target.empty() ||
-            !HasSelectedFaces(MeshOf(edit.scene, target.front()))) {
+            !HasSelectedFaces(ObjectOf(edit.scene, target.front()))) {
             return NothingToDo();
         }
-        Object3D& mesh = MeshOf(edit.scene, target.front());
+        Object3D& mesh = ObjectOf(edit.scene, target.front());
         TransformObjectVertices(mesh);
         Vec3 sum, normal;
         float corners = 0;

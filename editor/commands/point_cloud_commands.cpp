@@ -42,9 +42,9 @@ void PointZeroWithTarget(EditorProgram& program, const CommandCall& call) {
     RunEdit(
         program, call.id, [offset = CurrentEditor(program).camera.cameraFocusOffset](Edit& edit) {
             const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-            return current
-                       ? AddPointZero(edit, PlaceOf(MeshOf(edit.scene, *current)).position + offset)
-                       : NothingToDo();
+            return current ? AddPointZero(edit,
+                                          PlaceOf(ObjectOf(edit.scene, *current)).position + offset)
+                           : NothingToDo();
         });
 }
 

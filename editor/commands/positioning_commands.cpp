@@ -41,7 +41,7 @@ const Object3D* CurrentMesh(EditorProgram& program) {
         ShowMessageText(program, nothingToDoMessage);
         return nullptr;
     }
-    return &MeshOf(CurrentScene(program), *current);
+    return &ObjectOf(CurrentScene(program), *current);
 }
 
 bool HasObjects(EditorProgram& program) {

@@ -107,7 +107,7 @@ const Object3D* SingleObject(EditorProgram& program) {
         ShowMessageText(program, std::string(nothingToDoMessage));
         return nullptr;
     }
-    return &MeshOf(scene, *current);
+    return &ObjectOf(scene, *current);
 }
 
 void PasteObjectName(EditorProgram& program, const CommandCall&) {

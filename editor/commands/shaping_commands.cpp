@@ -63,7 +63,7 @@ Outcome BreakSecond(Edit& edit, const BreakOptions& options) {
 
 // Rooms have no inside.
 bool IsRoom(const SceneRecord& scene, std::optional<ObjectRef> object) {
-    return object && MeshOf(scene, *object).status == roomStatus;
+    return object && ObjectOf(scene, *object).status == roomStatus;
 }
 
 void CreateBrokenObjects(EditorProgram& program, const CommandCall& call) {

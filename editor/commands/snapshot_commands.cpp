@@ -59,7 +59,7 @@ void CreateProbeImage(EditorProgram& program, const CommandCall& call) {
         }
         Vec3 sum;
         for (const ObjectRef object : objects) {
-            const Object3D& mesh = MeshOf(edit.scene, object);
+            const Object3D& mesh = ObjectOf(edit.scene, object);
             sum += {mesh.x, mesh.y, mesh.z};
         }
         const int slot =

@@ -35,7 +35,7 @@ void SetTextureOfObject(EditorProgram& program, const CommandCall& call) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (scene.multiSelectMode) {
         SetTexture<TextureTarget::AllWorldObjects>(program, call);
-    } else if (current && HasSelectedFaces(MeshOf(scene, *current))) {
+    } else if (current && HasSelectedFaces(ObjectOf(scene, *current))) {
         SetTexture<TextureTarget::Faces>(program, call);
     } else {
         SetTexture<TextureTarget::Objects>(program, call);

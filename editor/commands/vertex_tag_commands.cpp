@@ -59,7 +59,7 @@ Outcome SameFrom(Edit& edit, const CommandCall& call) {
         return NothingToDo();
     }
     constexpr float partOfRadius = 0.01f;
-    Object3D& mesh = MeshOf(edit.scene, *current);
+    Object3D& mesh = ObjectOf(edit.scene, *current);
     const bool bySelection = edit.scene.vertexSelectMode && HasSelectedVertices(mesh);
     const float distance =
         bySelection ? SelectedVerticesExtent(mesh) : partOfRadius * ObjectRadius(mesh);

@@ -32,7 +32,7 @@ void CutAtCurrentObject(EditorProgram& program, const CommandCall& call) {
     if (!object) {
         return;
     }
-    const ObjectBounds box = ComputeObjectWorldBounds(MeshOf(CurrentScene(program), *object));
+    const ObjectBounds box = ComputeObjectWorldBounds(ObjectOf(CurrentScene(program), *object));
     ViewOptions& view = OptionsOf(program);
     view.heightCut = static_cast<HeightCut>(call.level);
     view.heightCutValue = view.heightCut == HeightCut::Above ? box.min.y : box.max.y;
@@ -59,7 +59,7 @@ void FitObject(EditorProgram& program, const CommandCall&) {
     constexpr float cornerOfCube = 1.7320508f;
     SceneRecord& scene = CurrentScene(program);
     if (const std::optional<ObjectRef> object = ReferenceObject(program)) {
-        SetCameraDistance(scene, cornerOfCube * ObjectRadius(MeshOf(scene, *object)));
+        SetCameraDistance(scene, cornerOfCube * ObjectRadius(ObjectOf(scene, *object)));
     }
 }
 

@@ -182,12 +182,12 @@ DialogFlow MorphToBonesDialog(EditorProgram& program, int id) {
 
 DialogFlow AnimationKeyDialog(EditorProgram& program, int id) {
     const std::optional<ObjectRef> object = CurrentObject(CurrentScene(program));
-    if (!object || MeshOf(CurrentScene(program), *object).keys.empty()) {
+    if (!object || ObjectOf(CurrentScene(program), *object).keys.empty()) {
         ShowMessageText(program, nothingToDoMessage);
         co_return;
     }
     int key = 0;
-    const int last = KeyCount(MeshOf(CurrentScene(program), *object)) - 1;
+    const int last = KeyCount(ObjectOf(CurrentScene(program), *object)) - 1;
     Form form = {.title = "Get Animation Key",
                  .rows = {WholeField("Enter key number:", key).Range(0, last).Focused()}};
     if (co_await Ask(form)) {

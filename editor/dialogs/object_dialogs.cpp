@@ -21,7 +21,7 @@ Outcome PokeBoneIndex(Edit& edit, int vertex, int bone) {
     if (!current || current->added) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, *current);
+    Object3D& mesh = ObjectOf(edit.scene, *current);
     const Skeleton* skeleton = edit.scene.worldSkeletons[current->index].get();
     if (vertex >= VertexCount(mesh) || (skeleton != nullptr && bone >= CountBones(*skeleton))) {
         return Refused(badParametersMessage);
@@ -45,7 +45,7 @@ std::vector<ListItem> ObjectRows(const SceneRecord& scene, bool added) {
     constexpr size_t shownName = 32;
     std::vector<ListItem> rows;
     for (const ObjectRef object : AllObjects(scene, added)) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         const bool isSelected = scene.multiSelectMode ? added == scene.editTargetAdded &&
                                                             StateOf(scene, object).selected
                                                       : CurrentObject(scene) == object;
@@ -155,7 +155,7 @@ DialogFlow ReflectionDialog(EditorProgram& program, int id, bool isWater) {
                                  .isWater = isWater};
     if (options.texture < 0) {
         const std::optional<ObjectRef> current = CurrentObject(scene);
-        const bool hasFaces = current && HasSelectedFaces(MeshOf(scene, *current));
+        const bool hasFaces = current && HasSelectedFaces(ObjectOf(scene, *current));
         ShowMessageText(program, scene.editTargetAdded   ? notWithAddedMessage
                                  : !isWater && !hasFaces ? selectFacesMessage
                                                          : nothingToDoMessage);
@@ -224,8 +224,8 @@ Awaited<std::optional<CuttingSizes>> AskForCuttingSizes(EditorProgram& program) 
             const SceneRecord& scene = CurrentScene(program);
             CuttingSizes sizes;
             if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
-                sizes.dimensionX = ObjectExtentAlongAxis(MeshOf(scene, *current), 0);
-                sizes.dimensionZ = ObjectExtentAlongAxis(MeshOf(scene, *current), 2);
+                sizes.dimensionX = ObjectExtentAlongAxis(ObjectOf(scene, *current), 0);
+                sizes.dimensionZ = ObjectExtentAlongAxis(ObjectOf(scene, *current), 2);
             }
             RunValueDialog<CuttingSizes>(CuttingForm, sizes, std::move(answered));
         });

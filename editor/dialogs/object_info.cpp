@@ -106,7 +106,7 @@ ObjectInfoText BuildObjectInfoText(SceneRecord& scene) {
     if (!object) {
         return {};
     }
-    const Object3D& mesh = MeshOf(scene, *object);
+    const Object3D& mesh = ObjectOf(scene, *object);
     return {
         mesh.name,
         Joined(PlacementLines(mesh, object->added ? "\n" : " \n"), "Object ", object->index, " [",

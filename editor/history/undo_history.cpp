@@ -110,7 +110,7 @@ std::vector<std::pair<ObjectId, uint64_t>> HashUnseenShapes(SceneRecord& scene) 
     const std::vector<ObjectRef> objects = Targets(scene);
     if (AreAllInstances(scene, objects)) {
         for (const ObjectRef object : objects) {
-            shapes.emplace_back(StateOf(scene, object).id, HashShape(MeshOf(scene, object)));
+            shapes.emplace_back(StateOf(scene, object).id, HashShape(ObjectOf(scene, object)));
         }
     }
     return shapes;
@@ -231,7 +231,7 @@ bool RevokeUnseenStep(EditorProgram& program) {
     const auto isUnseenChange = [&](const std::pair<ObjectId, uint64_t>& shape) {
         const std::optional<ObjectRef> object = FindObjectById(scene, shape.first);
         return object && IsInstance(scene, *object) &&
-               HashShape(MeshOf(scene, *object)) != shape.second;
+               HashShape(ObjectOf(scene, *object)) != shape.second;
     };
     if (std::ranges::none_of(open->unseenShapes, isUnseenChange)) {
         return false;

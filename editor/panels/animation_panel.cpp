@@ -247,10 +247,10 @@ void StepMorph(EditorProgram& program, int part) {
     const int step = part == 1 ? 1 : -1;
     RunEdit(program, CommandId::PanelStep, [step](Edit& edit) {
         const std::optional<ObjectRef> object = CurrentObject(edit.scene);
-        if (!object || MeshOf(edit.scene, *object).keys.empty()) {
+        if (!object || ObjectOf(edit.scene, *object).keys.empty()) {
             return Cancelled();
         }
-        Object3D& mesh = MeshOf(edit.scene, *object);
+        Object3D& mesh = ObjectOf(edit.scene, *object);
         SceneObjectState& state = StateOf(edit.scene, *object);
         const int key = std::clamp(state.morphKey1 + step, 0, KeyCount(mesh) - 1);
         state.morphKey1 = state.morphKey2 = key;

@@ -58,7 +58,7 @@ void ToggleEnvMapping(EditorProgram& program, int) {
         return edit.scene.multiSelectMode
                    ? ChangeMeshes(edit, objects,
                                   [](Object3D& mesh) { mesh.envMapped = !mesh.envMapped; })
-                   : SetObjectEnvMapping(edit, !MeshOf(edit.scene, objects.front()).envMapped);
+                   : SetObjectEnvMapping(edit, !ObjectOf(edit.scene, objects.front()).envMapped);
     });
 }
 
@@ -99,7 +99,7 @@ void SyncAttributesPanel(EditorProgram& program) {
     const auto show = [&](int row, int part) {
         LatchOnly(ItemOf(program, attributesTitle, row), part);
     };
-    const int status = MeshOf(scene, *object).status;
+    const int status = ObjectOf(scene, *object).status;
     if (!object->added) {
         show(worldKindRow, status + 1);
         return;

@@ -84,7 +84,7 @@ void ChangeFigure(EditorProgram& program, int level,
         }
         const ObjectRef figure = *CurrentObject(scene);
         Outcome outcome =
-            change({edit, figure, MeshOf(scene, figure), scene.worldSkeletons[*object],
+            change({edit, figure, ObjectOf(scene, figure), scene.worldSkeletons[*object],
                     scene.worldStates[*object].boneList, press});
         if (const auto now = CurrentObject(scene); now && !now->added) {
             std::unique_ptr<Skeleton>& nodes = scene.worldStates[now->index].boneList;

@@ -136,7 +136,8 @@ Outcome AttachSpouse(const FigureEdit& figure) {
     if (!second || second == figure.object) {
         return Refused("Select the bones object and previous to set to.");
     }
-    return AttachSpouseToBonesObject(figure.mesh, *figure.nodes, MeshOf(figure.edit.scene, *second))
+    return AttachSpouseToBonesObject(figure.mesh, *figure.nodes,
+                                     ObjectOf(figure.edit.scene, *second))
                ? Done()
                : NothingToDo();
 }

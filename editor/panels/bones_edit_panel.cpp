@@ -187,7 +187,7 @@ void DumpWeights(EditorProgram& program, int) {
     const Skeleton* nodes = scene.worldStates[object->index].boneList.get();
     const std::string path = program.folders.data + "/dump.txt";
     const std::string text =
-        DescribeBoneWeights(MeshOf(scene, *object), nodes != nullptr ? CountBones(*nodes) : 0);
+        DescribeBoneWeights(ObjectOf(scene, *object), nodes != nullptr ? CountBones(*nodes) : 0);
     ShowMessageText(program,
                     SaveTextFile(path, text) ? "Written: " + path : "Can not write: " + path);
 }
@@ -433,11 +433,11 @@ Outcome ApplyTransform(const FigureEdit& figure) {
 void SetVirtualGround(EditorProgram& program, int) {
     const SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> object = CurrentObject(scene);
-    if (!object || !scene.faceSelectMode || !HasSelectedFaces(MeshOf(scene, *object))) {
+    if (!object || !scene.faceSelectMode || !HasSelectedFaces(ObjectOf(scene, *object))) {
         ShowMessageText(program, selectFacesMessage);
         return;
     }
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, *object));
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(scene, *object));
     CopyFaceMarksToTags(*copy);
     std::unique_ptr<Object3D> ground = ExtractTaggedFaces(*copy, 1);
     TransformObjectVertices(*ground);

@@ -295,7 +295,7 @@ std::string DescribeMarkedObjects(const SceneRecord& scene, RenderDevice& device
     std::string text =
         Joined(added ? "Selection Additionnals: " : "Selection World: ", objects.size(), "\n");
     for (size_t i = 0; i < objects.size() && text.size() <= longestContext; i++) {
-        const Object3D& mesh = MeshOf(scene, objects[i]);
+        const Object3D& mesh = ObjectOf(scene, objects[i]);
         const bool isValid = std::ranges::all_of(
             mesh.faces, [&](const ObjectFace& face) { return TextureExists(device, face.nt); });
         text += Joined("Name: ", mesh.name, " <- ", objects[i].index,
@@ -365,7 +365,7 @@ void DrawInformationsPanel(EditorProgram& program) {
     Lines& lines = texts.informationLines;
     const SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    const Object3D* mesh = current ? &MeshOf(scene, *current) : nullptr;
+    const Object3D* mesh = current ? &ObjectOf(scene, *current) : nullptr;
 
     if (IsRewriteDue(program, informationsTitle, linesFrames, state.linesRewritten)) {
         state.fpsSmoothed += shareOfNewRate * (program.device.frameRate - state.fpsSmoothed);

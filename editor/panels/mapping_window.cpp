@@ -45,7 +45,7 @@ struct MappingEdition {
 Object3D* CurrentMesh(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> object = CurrentObject(scene);
-    return object ? &MeshOf(scene, *object) : nullptr;
+    return object ? &ObjectOf(scene, *object) : nullptr;
 }
 
 // That of the last selected face whose texture exists.
@@ -111,7 +111,7 @@ void EditMap(EditorProgram& program, std::string_view tip, std::function<void(Ob
     RunEdit(program, CommandId::MapperEdit,
             [tip = std::string(tip), change = std::move(change)](Edit& edit) {
                 const std::vector<ObjectRef> target = CurrentTarget(edit.scene);
-                if (target.empty() || !BoxOfMapPoints(MeshOf(edit.scene, target.front()))) {
+                if (target.empty() || !BoxOfMapPoints(ObjectOf(edit.scene, target.front()))) {
                     return NothingToDo();
                 }
                 return ChangeMeshes(edit, target, change, tip);

@@ -93,7 +93,7 @@ int32_t GetItemValue(ScriptCall& call) {
 Object3D* CurrentAddedMesh(const ScriptCall& call) {
     SceneRecord& scene = CurrentScene(ProgramOf(call));
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return current && current->added ? &MeshOf(scene, *current) : nullptr;
+    return current && current->added ? &ObjectOf(scene, *current) : nullptr;
 }
 
 int32_t PutTextBefore(ScriptCall& call) {

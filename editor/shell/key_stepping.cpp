@@ -39,7 +39,7 @@ void StepBonesKey(EditorProgram& program, int step) {
         ReadBonesKey(skeleton, key);
         ComputeRestPose(skeleton);
         if (CurrentEditor(program).shares.Get<BoneTools>().cameraOnBonesBounds) {
-            LookAtBones(program, MeshOf(scene, *current), skeleton);
+            LookAtBones(program, ObjectOf(scene, *current), skeleton);
         }
     }
 }
@@ -51,10 +51,10 @@ void StepAnimationKey(EditorProgram& program, int step) {
 void StepVertexKey(EditorProgram& program, int step) {
     SceneRecord& scene = CurrentScene(program);
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    if (!current || MeshOf(scene, *current).keys.empty()) {
+    if (!current || ObjectOf(scene, *current).keys.empty()) {
         return;
     }
-    Object3D& mesh = MeshOf(scene, *current);
+    Object3D& mesh = ObjectOf(scene, *current);
     SceneObjectState& state = StateOf(scene, *current);
     state.morphKey1 = state.morphKey2 = std::clamp(state.morphKey1 + step, 0, KeyCount(mesh) - 1);
     state.morphBlend = 0;

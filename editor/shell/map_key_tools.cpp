@@ -90,7 +90,7 @@ void ApplyMapKeyTool(EditorProgram& program) {
     const int dx = input.mouseX - std::exchange(tool.mouseX, input.mouseX);
     const int dy = input.mouseY - std::exchange(tool.mouseY, input.mouseY);
     if (dx != 0 || dy != 0) {
-        ChangeSelectedMap(MeshOf(scene, *current), tool.change, static_cast<float>(dx),
+        ChangeSelectedMap(ObjectOf(scene, *current), tool.change, static_cast<float>(dx),
                           static_cast<float>(dy));
     }
     if (std::exchange(Keys(program).keyStates[Key::Escape], 0) != 0) {

@@ -52,7 +52,7 @@ void SelectAllObjects(EditorProgram& program, Edit& edit) {
     std::vector<ObjectRef> unselected;
     for (const ObjectRef object : objects) {
         bool& isSelected = StateOf(scene, object).selected;
-        if (!isSelected && !IsInShownGroup(scene, MeshOf(std::as_const(scene), object))) {
+        if (!isSelected && !IsInShownGroup(scene, ObjectOf(std::as_const(scene), object))) {
             unselected.push_back(object);
         }
         isSelected = true;
@@ -73,7 +73,7 @@ void SelectEverything(EditorProgram& program) {
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (current && (scene.vertexSelectMode || scene.faceSelectMode) && !scene.multiSelectMode) {
-        SelectAllParts(edit, MeshOf(scene, *current));
+        SelectAllParts(edit, ObjectOf(scene, *current));
     } else if (EditedObjectCount(scene) > 0) {
         SelectAllObjects(program, edit);
     }

@@ -35,7 +35,7 @@ int ChosenAxis(const EditorModes& modes) {
 }
 
 void RefreshShape(const MousePass& pass, BendState& state, ObjectRef object) {
-    const Object3D& mesh = MeshOf(std::as_const(pass.scene), object);
+    const Object3D& mesh = ObjectOf(std::as_const(pass.scene), object);
     const ObjectId id = StateOf(pass.scene, object).id;
     const int axis = std::abs(ChosenAxis(pass.modes)) - 1;
     const bool onlySelected = pass.scene.vertexSelectMode;
@@ -81,7 +81,7 @@ void Deform(MousePass& pass, BendState& state, ObjectRef object) {
                        pass.modes.stretchAxis != 0 ? firstStretch[axis] : firstBend[axis]);
     }
     RefreshShape(pass, state, object);
-    Object3D& mesh = MeshOf(pass.scene, object);
+    Object3D& mesh = ObjectOf(pass.scene, object);
     DeformAlongAxis(mesh, state.shape, DeformationOfPointer(pass, state));
     state.stamp = mesh.changed.Stamp();
     RequestFrame(pass.program);
@@ -184,7 +184,8 @@ PassGoes ApplyBendStretchTool(MousePass& pass) {
         Deform(pass, state, *object);
     }
     if (isInView && object) {
-        DrawInfluence(program, MeshOf(std::as_const(pass.scene), *object), ChosenAxis(pass.modes));
+        DrawInfluence(program, ObjectOf(std::as_const(pass.scene), *object),
+                      ChosenAxis(pass.modes));
         DrawPointerHints(program, pass.modes);
     }
     if (!isDragged && std::exchange(state.isStepOpen, false)) {

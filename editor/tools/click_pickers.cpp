@@ -69,7 +69,7 @@ bool IsBoneClick(const MousePass& pass) {
 PassGoes ApplyBonesEditTool(MousePass& pass) {
     constexpr float jointOfRadius = 0.1f;
     const ObjectRef object = *CurrentObject(pass.scene);
-    const Object3D& mesh = MeshOf(pass.scene, object);
+    const Object3D& mesh = ObjectOf(pass.scene, object);
     const Skeleton& skeleton = *pass.scene.worldSkeletons[object.index];
     const auto pick = [&](float x, float y, const Vec3& eye) {
         return PickBoneMarker(pass.scene, skeleton, StandingPlacement(mesh), x, y, eye,
@@ -131,7 +131,7 @@ void SelectObjectByTexture(EditorProgram& program, int texture) {
     float best = std::numeric_limits<float>::infinity();
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const Object3D& mesh = MeshOf(scene, object);
+            const Object3D& mesh = ObjectOf(scene, object);
             const float distance = Vec3Length(StandingPosition(mesh) - target);
             if (distance < best && std::ranges::count(mesh.faces, texture, &ObjectFace::nt) > 0) {
                 best = distance;
@@ -169,7 +169,7 @@ std::optional<int> PickVertexNearBoxCentre(EditorProgram& program, Vec2 corner, 
             continue;
         }
         const Object3D& shape = ShownShape(program, *object);
-        const Projector project(program.device, StandingPlacement(MeshOf(scene, *object)));
+        const Projector project(program.device, StandingPlacement(ObjectOf(scene, *object)));
         for (int i = 0; i < VertexCount(shape); i++) {
             const ScreenPoint seen = project(Position(shape.vertices[i]));
             const float distance = ScreenDistance(seen, (corner + otherCorner) * 0.5f);

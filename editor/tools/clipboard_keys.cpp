@@ -13,7 +13,7 @@ void CopyObjectsToClipboard(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
     std::vector<ObjectRef> objects = Targets(scene);
     std::erase_if(objects,
-                  [&](ObjectRef object) { return !EnsureObjectLoaded(MeshOf(scene, object)); });
+                  [&](ObjectRef object) { return !EnsureObjectLoaded(ObjectOf(scene, object)); });
     SetWaitCursor(program);
     const std::string text = CopyObjectsToText(scene, objects);
     if (!text.empty()) {

@@ -355,7 +355,7 @@ Outcome StoreSculptObject(Edit& edit, ObjectId source, std::unique_ptr<Object3D>
         object->status = 0;
         return AddNewObject(edit.scene, false, std::move(object)) ? Done() : TooManyObjects(false);
     }
-    const Object3D& old = MeshOf(edit.scene, *target);
+    const Object3D& old = ObjectOf(edit.scene, *target);
     const bool losesKeys = !old.keys.empty() && object->keys.empty();
     const Mat4 intoOld = Chained(ShiftMatrix(place.position), Inverted(ObjectPlacement(old)));
     BakeMatricesIntoObject(*object, intoOld, intoOld);
@@ -385,7 +385,7 @@ bool StoreBuiltFaces(EditorProgram& program) {
     }
     const auto stampOfObject = [&]() -> uint64_t {
         const std::optional<ObjectRef> object = FindObjectById(scene, tool.sculptSource);
-        return object ? MeshOf(scene, *object).changed.Stamp() : 0;
+        return object ? ObjectOf(scene, *object).changed.Stamp() : 0;
     };
     // By an undo, for example.
     const bool isObjectAnother = tool.storedStamp != 0 && tool.objectStamp != stampOfObject();

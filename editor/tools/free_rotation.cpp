@@ -20,7 +20,7 @@ PassGoes RotateObjectWithMouse(MousePass& pass) {
         // The pointer comes from a menu: its way from there is no turn.
         RecordUndoStep(program, CommandId::QuickTransformStep);
     } else if (current) {
-        ObjectPlace place = PlaceOf(MeshOf(pass.scene, *current));
+        ObjectPlace place = PlaceOf(ObjectOf(pass.scene, *current));
         place.rotation.x +=
             static_cast<float>(input.mouseX - pass.mouse.lastMouseX) * degreesOfPixel;
         place.rotation.y +=

@@ -76,7 +76,7 @@ HandlePoints PointsOfHandle(EditorProgram& program, StepKind kind, int handle) {
     const std::optional<ObjectRef> object = CurrentObject(scene);
     const bool isTurned = kind != StepKind::Move && object && !scene.multiSelectMode;
     const Vec3 centre = CurrentEditor(program).camera.cameraTarget;
-    const Mat4 turn = isTurned ? TurnMatrix(PlaceOf(MeshOf(scene, *object)).rotation) : Mat4();
+    const Mat4 turn = isTurned ? TurnMatrix(PlaceOf(ObjectOf(scene, *object)).rotation) : Mat4();
     HandlePoints points =
         kind == StepKind::Rotate
             ? RotationHandlePoints({}, -UnitAxis(handle), scene.orbitAngles.distance)
@@ -153,7 +153,7 @@ float SpeedFactor(const SceneRecord& scene) {
     constexpr float speedOfRadius = 0.02f;
     float speed = 1;
     for (const ObjectRef object : Targets(scene)) {
-        speed = std::max(speed, std::trunc(speedOfRadius * ObjectRadius(MeshOf(scene, object))));
+        speed = std::max(speed, std::trunc(speedOfRadius * ObjectRadius(ObjectOf(scene, object))));
     }
     return speed;
 }

@@ -42,7 +42,7 @@ PassGoes PickMapPoints(MousePass& pass) {
         return PassGoes::On;
     }
     const bool isKey = std::exchange(Keys(pass.program).keyStates['F'], 0) != 0;
-    Object3D& mesh = MeshOf(pass.scene, *CurrentObject(pass.scene));
+    Object3D& mesh = ObjectOf(pass.scene, *CurrentObject(pass.scene));
     if (isKey && IsKeyDown(pass, Key::Ctrl)) {
         for (ObjectVertex& vertex : mesh.vertices) {
             vertex.keyFlag = 0;

@@ -150,11 +150,11 @@ void ToggleMappingMarks(EditorProgram& program) {
     SceneRecord& scene = CurrentScene(program);
     EditorModes& modes = CurrentEditor(program).modes;
     const std::vector<ObjectRef> target = SingleTarget(scene);
-    if (target.empty() || MeshOf(scene, target.front()).faces.empty()) {
+    if (target.empty() || ObjectOf(scene, target.front()).faces.empty()) {
         ShowMessageText(program, nothingToDoMessage);
         return;
     }
-    const std::vector<ObjectFace>& faces = MeshOf(scene, target.front()).faces;
+    const std::vector<ObjectFace>& faces = ObjectOf(scene, target.front()).faces;
     if (std::ranges::any_of(faces,
                             [&](const ObjectFace& face) { return face.nt != faces.front().nt; })) {
         ShowMessageText(program, "Multi-textured object can not be edited like this.");
@@ -172,7 +172,7 @@ bool IsMarkingByMapping(const MousePass& pass) {
 
 PassGoes ApplyMappingMarks(MousePass& pass) {
     const std::vector<ObjectRef> target = SingleTarget(pass.scene);
-    if (target.empty() || MeshOf(pass.scene, target.front()).faces.empty()) {
+    if (target.empty() || ObjectOf(pass.scene, target.front()).faces.empty()) {
         pass.modes.tagMappingMode = false;
         return PassGoes::On;
     }
@@ -180,7 +180,7 @@ PassGoes ApplyMappingMarks(MousePass& pass) {
         LeaveMappingMarks(pass.scene, pass.modes);
         return PassGoes::NoFurther;
     }
-    Object3D& mesh = MeshOf(pass.scene, target.front());
+    Object3D& mesh = ObjectOf(pass.scene, target.front());
     const MapSquare square = SquareInView(pass.program);
     DrawMap(pass.program, square, mesh);
     DragRegion(pass, square, mesh);

@@ -57,12 +57,12 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
     OpenToolStep(pass, CommandId::QuickTransformStep);
     Vec3 middle;
     for (const ObjectRef object : objects) {
-        middle +=
-            StandingPosition(MeshOf(pass.scene, object)) * (1 / static_cast<float>(objects.size()));
+        middle += StandingPosition(ObjectOf(pass.scene, object)) *
+                  (1 / static_cast<float>(objects.size()));
     }
     const auto snapped = [](float value) { return std::trunc(value * stepsInUnit) / stepsInUnit; };
     for (const ObjectRef object : objects) {
-        const Object3D& mesh = MeshOf(pass.scene, object);
+        const Object3D& mesh = ObjectOf(pass.scene, object);
         const Vec3 place = point + (StandingPosition(mesh) - middle);
         PutObjectWithMirrors(
             pass.scene, object,
@@ -151,11 +151,11 @@ void CheckHoveredTextures(EditorProgram& program) {
     const ObjectRef object = ObjectOf(ViewOf(program).hover);
     const uint64_t hovered =
         ObjectExists(scene, object) && scene.textureLoading == nullptr
-            ? HashNumbers(StateOf(scene, object).id, MeshOf(scene, object).changed.Stamp())
+            ? HashNumbers(StateOf(scene, object).id, ObjectOf(scene, object).changed.Stamp())
             : 0;
     uint64_t& checked = CurrentEditor(program).shares.Get<TextureCheck>().object;
     if (std::exchange(checked, hovered) != hovered && hovered != 0 &&
-        HasTextureProblem(program.device, MeshOf(scene, object))) {
+        HasTextureProblem(program.device, ObjectOf(scene, object))) {
         ShowStatusText(program, "Error: This Object contains invalid texture indices.");
     }
 }
@@ -185,5 +185,5 @@ void ToggleMark(EditorProgram& program, ObjectRef object) {
 
 float ShownRadius(const SceneRecord& scene, ObjectRef object) {
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    return ObjectRadius(MeshOf(scene, source >= 0 ? ObjectRef{true, source} : object));
+    return ObjectRadius(ObjectOf(scene, source >= 0 ? ObjectRef{true, source} : object));
 }

@@ -39,7 +39,7 @@ bool SelectObjects(EditorProgram& program, const SelectionRegion& region, bool t
     bool isAny = false;
     for (ObjectRef object = {scene.editTargetAdded, 0}; ObjectExists(scene, object);
          object.index++) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         const Projector project(program.device, StandingPlacement(mesh));
         const auto isInside = [&](const Vec3& point) {
             const ScreenPoint seen = project(point);

@@ -118,7 +118,7 @@ TextStyle StyleOf(const EditorProgram& program, float points, Typeface face = Ty
 
 std::string TagsOf(const SceneRecord& scene, ObjectRef object) {
     if (object.added) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         return std::string(mesh.lod != nullptr ? " LOD" : "") +
                (mesh.impostorIndex >= 0 ? " IMPOSTOR" : "");
     }
@@ -132,7 +132,7 @@ void DrawRow(EditorProgram& program, const PixelBox& row, ObjectRef object, Held
     constexpr RgbColour countColour = {153, 204, 204}, tagColour = {235, 120, 120};
     constexpr float smallPoints = 10, numberPoints = 30, currentAlpha = 0.12f, markedTint = 0.6f;
     const SceneRecord& scene = CurrentScene(program);
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     Canvas& canvas = program.shares.Get<Canvas>();
     const bool isCurrent = IsCurrentInView(scene, object);
     const bool isMarked = IsMarkedInView(program, object);

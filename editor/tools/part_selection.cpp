@@ -83,7 +83,7 @@ bool MayStartRegion(const MousePass& pass) {
 }
 
 void StartRegion(MousePass& pass, PartDrag& drag) {
-    const Object3D& mesh = MeshOf(pass.scene, *CurrentObject(pass.scene));
+    const Object3D& mesh = ObjectOf(pass.scene, *CurrentObject(pass.scene));
     drag = {.isOn = true,
             .startSeconds = pass.program.input.seconds,
             .isSeparating = drag.isSeparating};
@@ -91,7 +91,7 @@ void StartRegion(MousePass& pass, PartDrag& drag) {
                          static_cast<float>(pass.mouse.pressY)};
     drag.marking = StartMarking(mesh);
     if (const std::optional<ObjectRef> second = SecondObject(pass.scene)) {
-        drag.secondMarking = StartMarking(MeshOf(pass.scene, *second));
+        drag.secondMarking = StartMarking(ObjectOf(pass.scene, *second));
         drag.secondMarking.dualSelectionPass = true;
     }
     for (const ObjectFace& face : mesh.faces) {
@@ -136,7 +136,7 @@ bool DragRegion(MousePass& pass, Select select) {
 // The nearest one on the screen; -1: none is near enough.
 int VertexUnderCursor(MousePass& pass, ObjectRef object, float reach) {
     const Object3D& mesh = ShownShape(pass.program, object);
-    const Projector project(pass.program.device, StandingPlacement(MeshOf(pass.scene, object)));
+    const Projector project(pass.program.device, StandingPlacement(ObjectOf(pass.scene, object)));
     const Vec2 pointer = Pointer(pass);
     int nearest = -1;
     float distance = reach;
@@ -153,7 +153,7 @@ int VertexUnderCursor(MousePass& pass, ObjectRef object, float reach) {
 
 bool SelectLoopUnderCursor(MousePass& pass, ObjectRef object) {
     constexpr float anyDistance = 1'000'000;
-    Object3D& mesh = MeshOf(pass.scene, object);
+    Object3D& mesh = ObjectOf(pass.scene, object);
     const int vertex = VertexUnderCursor(pass, object, anyDistance);
     if (vertex < 0) {
         return false;
@@ -170,7 +170,7 @@ bool ToggleVertexUnderCursor(MousePass& pass, ObjectRef object) {
     if (vertex < 0) {
         return false;
     }
-    Object3D& mesh = MeshOf(pass.scene, object);
+    Object3D& mesh = ObjectOf(pass.scene, object);
     int& flag = mesh.vertices[vertex].keyFlag;
     flag = flag == 0 ? 1 : 0;
     mesh.changed = true;
@@ -200,7 +200,7 @@ std::vector<char> ContinuousFacesInRegion(MousePass& pass, ObjectRef object,
     if (first < 0 || first >= std::ssize(taken)) {
         return taken;
     }
-    Object3D& mesh = MeshOf(pass.scene, object);
+    Object3D& mesh = ObjectOf(pass.scene, object);
     return FindSmoothRegion(mesh, first, IsStoredInsideOut(pass.scene, object) ? -1 : 1, taken);
 }
 
@@ -212,7 +212,7 @@ void RestoreFaceSelection(Object3D& mesh, const PartDrag& drag) {
 
 void SelectFacesInRegion(MousePass& pass, const PartDrag& drag) {
     const ObjectRef object = *CurrentObject(pass.scene);
-    Object3D& mesh = MeshOf(pass.scene, object);
+    Object3D& mesh = ObjectOf(pass.scene, object);
     const bool isContinuous = pass.modes.continuousFaceSelection && !drag.isOn;
     const std::vector<char> taken =
         (isContinuous ? ContinuousFacesInRegion(pass, object, drag.region)
@@ -314,7 +314,7 @@ void WriteSelection(MousePass& pass, TaggedParts parts) {
     WriteObjectSelection(pass.program);
     Edit edit = CurrentEdit(pass.program);
     const std::optional<ObjectRef> current = CurrentObject(pass.scene);
-    if (current && !HasOtherMarks(pass.scene, MeshOf(pass.scene, *current))) {
+    if (current && !HasOtherMarks(pass.scene, ObjectOf(pass.scene, *current))) {
         JournalLine(edit, "TAGS RESET");
     }
     // It unselects the others of their kind, and what "TAG" selects depends on the mode.
@@ -334,10 +334,10 @@ PassGoes ApplyVertexSelectTool(MousePass& pass) {
         MarkVerticesInRegion(pass.program, object, drag.region, drag.marking);
         if (const std::optional<ObjectRef> second = DualObject(pass)) {
             MarkVerticesInRegion(pass.program, *second, drag.region, drag.secondMarking);
-            MeshOf(pass.scene, *second).changed = true;
+            ObjectOf(pass.scene, *second).changed = true;
         }
         if (!drag.isOn) {
-            MeshOf(pass.scene, object).changed = true;
+            ObjectOf(pass.scene, object).changed = true;
             WriteSelection(pass, TaggedParts::Vertices);
         }
     });
@@ -368,11 +368,11 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     const bool isSpaceClick = begun.isOn && pass.mouse.leftReleaseEdge && !IsBeyondTremble(pass) &&
                               begun.region.lassoPoints.size() <= 2;
     if (isSpaceClick) {
-        RestoreFaceSelection(MeshOf(pass.scene, *CurrentObject(pass.scene)), begun);
+        RestoreFaceSelection(ObjectOf(pass.scene, *CurrentObject(pass.scene)), begun);
         begun.isOn = false;
     }
     const bool isDragged = !isSpaceClick && DragRegion(pass, [&](const PartDrag& drag) {
-        Object3D& mesh = MeshOf(pass.scene, *CurrentObject(pass.scene));
+        Object3D& mesh = ObjectOf(pass.scene, *CurrentObject(pass.scene));
         if (drag.isOn) {
             SelectFacesInRegion(pass, drag);
         } else if (pass.program.input.seconds - drag.startSeconds < shortestDrag) {
@@ -395,12 +395,12 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     const bool isInstance = object.added && SourceOfInstance(pass.scene, object.index) >= 0;
     if (picked.object == object.index && picked.pickedFaceIndex >= 0 && !isInstance) {
         if (IsKeyDown(pass, 'W')) {
-            const Object3D& mesh = MeshOf(pass.scene, object);
+            const Object3D& mesh = ObjectOf(pass.scene, object);
             ShowStatusText(pass.program,
                            "SELECTED PIVOT " + std::to_string(BoneOfFace(
                                                    mesh, mesh.faces[picked.pickedFaceIndex])));
         }
-        SelectClickedFace(pass, MeshOf(pass.scene, object), picked.pickedFaceIndex);
+        SelectClickedFace(pass, ObjectOf(pass.scene, object), picked.pickedFaceIndex);
         WriteSelection(pass, TaggedParts::Faces);
         ConsumeClick(pass);
         return PassGoes::NoFurther;

@@ -71,7 +71,7 @@ void PlaceLightAtCursor(EditorProgram& program) {
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     const Object3D& shape = ShownShape(program, source >= 0 ? ObjectRef{true, source} : object);
     Mat4 turn;
-    Mat4RotationPart(StandingPlacement(MeshOf(scene, object)), turn);
+    Mat4RotationPart(StandingPlacement(ObjectOf(scene, object)), turn);
     Vec3 normal = Transformed(shape.faces[picked.pickedFaceIndex].normal, turn);
     normal *= Vec3Dot(normal, ray.end - ray.eye) < 0 ? 1.0f : -1.0f;
     RunEdit(program, CommandId::AddLightStep, [normal, point = picked.grabPoint](Edit& edit) {
@@ -186,7 +186,7 @@ PickFilter PlacingFilter(EditorProgram& program) {
     filter.multiSelectionMode = false;
     filter.isLeftOut = [&scene = CurrentScene(program),
                         isHidden = std::move(filter.isLeftOut)](ObjectRef object) {
-        return IsNavigationMesh(MeshOf(scene, object)) || isHidden(object);
+        return IsNavigationMesh(ObjectOf(scene, object)) || isHidden(object);
     };
     return filter;
 }

@@ -258,7 +258,7 @@ void RefreshSurface(const MousePass& pass, SculptStroke& stroke, const Object3D&
 
 BrushTouch TouchOf(const MousePass& pass, const SculptStroke& stroke, ObjectRef object,
                    const Picked& picked, const Mat4& placement) {
-    const Object3D& mesh = MeshOf(pass.scene, object);
+    const Object3D& mesh = ObjectOf(pass.scene, object);
     Mat4 toObject;
     Mat4Inverse(toObject, placement);
     return {.face = picked.pickedFaceIndex,
@@ -281,7 +281,7 @@ void Sculpt(MousePass& pass, SculptStroke& stroke, ObjectRef object, const Brush
         stroke.meanPerimeter = stroke.surface.meanPerimeter;
     }
     OpenToolStep(pass, CommandId::BrushStep);
-    std::unique_ptr<Object3D> divided = SculptNodes(stroke.surface, MeshOf(pass.scene, object),
+    std::unique_ptr<Object3D> divided = SculptNodes(stroke.surface, ObjectOf(pass.scene, object),
                                                     footprint, brush, touch, stroke.meanPerimeter);
     if (divided != nullptr) {
         ReplaceMesh(pass.scene, object, std::move(divided));
@@ -307,8 +307,8 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
     if (picked.object != object.index || picked.pickedFaceIndex < 0) {
         return;
     }
-    RefreshSurface(pass, stroke, MeshOf(pass.scene, object), brush);
-    const Mat4 placement = StandingPlacement(MeshOf(pass.scene, object));
+    RefreshSurface(pass, stroke, ObjectOf(pass.scene, object), brush);
+    const Mat4 placement = StandingPlacement(ObjectOf(pass.scene, object));
     BrushTouch touch = TouchOf(pass, stroke, object, picked, placement);
     touch.stamp = StampOf(program, brush);
     if (touch.stamp != nullptr) {
@@ -321,7 +321,7 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
         DrawStamp(program, *touch.stamp, inWorld);
     }
     const SculptFootprint footprint =
-        FindFootprint(stroke.surface, MeshOf(pass.scene, object), brush, touch);
+        FindFootprint(stroke.surface, ObjectOf(pass.scene, object), brush, touch);
     DrawFootprint(program, placement, brush, touch, footprint);
     if (pass.mouse.buttonHeld && !footprint.nodes.empty()) {
         Sculpt(pass, stroke, object, touch, footprint, brush);

@@ -63,7 +63,7 @@ auto ReachOf(EditorProgram& program, ObjectRef object, bool onlyTurnedToEye) {
     const SceneRecord& scene = CurrentScene(program);
     const EditorState& editor = CurrentEditor(program);
     Mat4 turn, back;
-    Mat4RotationPart(StandingPlacement(MeshOf(scene, object)), turn);
+    Mat4RotationPart(StandingPlacement(ObjectOf(scene, object)), turn);
     Mat4Transpose(back, turn);
     const float side = CullingOf(scene, object) == cullBack ? 1 : -1;
     const Vec3 sight =
@@ -151,7 +151,7 @@ void DrawRegionName(EditorProgram& program, RegionShape shape) {
 
 void MarkVerticesInRegion(EditorProgram& program, ObjectRef object, const SelectionRegion& region,
                           const VertexMarking& marking) {
-    Object3D& mesh = MeshOf(CurrentScene(program), object);
+    Object3D& mesh = ObjectOf(CurrentScene(program), object);
     const Object3D& shape = ShownShape(program, object);
     const std::vector<char> isReachable = ReachableVertices(program, object);
     const RegionTest isInside(region, program.layout.viewportHeight);
@@ -185,7 +185,7 @@ std::vector<char> FacesInRegion(EditorProgram& program, ObjectRef object,
     const auto isReachable = ReachOf(program, object, culls || onlyTurnedToEye);
     const RegionTest isInRegion(region, program.layout.viewportHeight);
     const Projector project(program.device,
-                            StandingPlacement(MeshOf(CurrentScene(program), object)));
+                            StandingPlacement(ObjectOf(CurrentScene(program), object)));
     PackedArray<Vec3> places(shape.vertices.size());
     ParallelFor(VertexCount(shape), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {

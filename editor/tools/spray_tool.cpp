@@ -41,7 +41,7 @@ struct PaintHit {
 // Instances show the mesh of another object.
 const Object3D& PaintedMesh(const SceneRecord& scene, ObjectRef object) {
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    return MeshOf(scene, source >= 0 ? ObjectRef{true, source} : object);
+    return ObjectOf(scene, source >= 0 ? ObjectRef{true, source} : object);
 }
 
 PaintHit FindHit(MousePass& pass, ObjectRef object, Vec2 place) {
@@ -192,7 +192,7 @@ void DrawFootprint(MousePass& pass, ObjectRef object, const SpraySettings& spray
         return;
     }
     Mat4 turn;
-    Mat4RotationPart(StandingPlacement(MeshOf(pass.scene, object)), turn);
+    Mat4RotationPart(StandingPlacement(ObjectOf(pass.scene, object)), turn);
     const Vec3 right = Transformed(ways->right, turn), down = Transformed(ways->down, turn);
     Lines lines;
     const auto pointAt = [&](int i) {

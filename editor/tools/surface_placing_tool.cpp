@@ -141,7 +141,7 @@ std::optional<FoundSpot> SpotUnderCursor(EditorProgram& program) {
     const ObjectRef object = {picked.pickedTableAdded, picked.object};
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     const Object3D& shape = ShownShape(program, source >= 0 ? ObjectRef{true, source} : object);
-    const Mat4 placement = StandingPlacement(MeshOf(scene, object));
+    const Mat4 placement = StandingPlacement(ObjectOf(scene, object));
     Mat4 turn;
     Mat4RotationPart(placement, turn);
     Vec3 normal = Transformed(shape.faces[picked.pickedFaceIndex].normal, turn);

@@ -109,7 +109,7 @@ std::optional<Picked> PickForPatch(EditorProgram& program, int16_t texture) {
 void RefreshSurface(EditorProgram& program, TexturePatchTools& tools) {
     SceneRecord& scene = CurrentScene(program);
     const ObjectRef object = *CurrentObject(scene);
-    const Object3D& mesh = MeshOf(std::as_const(scene), object);
+    const Object3D& mesh = ObjectOf(std::as_const(scene), object);
     const Mat4 placement = StandingPlacement(mesh);
     const uint64_t stamp = StampOfShownShape(program, object);
     if (tools.madeFrom == stamp && tools.placement == placement) {
@@ -149,7 +149,7 @@ std::unique_ptr<Object3D> MakePatch(EditorProgram& program, TexturePatchTools& t
     if (tools.parts.empty()) {
         tools.parts = LabelSurfaceParts(tools.surface);
     }
-    const Object3D& mesh = MeshOf(CurrentScene(program), *CurrentObject(CurrentScene(program)));
+    const Object3D& mesh = ObjectOf(CurrentScene(program), *CurrentObject(CurrentScene(program)));
     return MakeFlatPatch(tools.surface, spot, brush,
                          {.parts = tools.parts,
                           .continues = held.ctrl,
@@ -161,7 +161,7 @@ std::unique_ptr<Object3D> MakePatch(EditorProgram& program, TexturePatchTools& t
 Mat4 UnposedAt(EditorProgram& program, const Picked& picked) {
     const SceneRecord& scene = CurrentScene(program);
     const ObjectRef object = *CurrentObject(scene);
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     return WithoutPose(mesh, mesh.vertices[mesh.faces[picked.pickedFaceIndex].n0],
                        PoseInWorld(scene, object));
 }

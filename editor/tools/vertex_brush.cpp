@@ -79,7 +79,7 @@ Vec3 StoredPoint(const Object3D& mesh, const Object3D& shape, int face, const Ve
 }
 
 BrushRegionOptions RegionOf(MousePass& pass, ObjectRef object, const Picked& picked, float radius) {
-    const Object3D& mesh = MeshOf(std::as_const(pass.scene), object);
+    const Object3D& mesh = ObjectOf(std::as_const(pass.scene), object);
     Mat4 toObject, turn;
     Mat4Inverse(toObject, StandingPlacement(mesh));
     Mat4RotationPart(toObject, turn);
@@ -133,7 +133,7 @@ void PaintWeights(MousePass& pass, ObjectRef object, const std::vector<int>& ver
         return;
     }
     RecordUndoStep(pass.program, paintStep);
-    Object3D& mesh = MeshOf(pass.scene, object);
+    Object3D& mesh = ObjectOf(pass.scene, object);
     const Object3D& shape = ShownShape(pass.program, object);
     const Projector project(pass.program.device, StandingPlacement(mesh));
     for (const int vertex : vertices) {
@@ -173,7 +173,7 @@ PassGoes ApplyVertexBrush(MousePass& pass) {
     if (picked.object != object.index || picked.pickedFaceIndex < 0) {
         return PassGoes::On;
     }
-    Object3D& mesh = MeshOf(pass.scene, object);
+    Object3D& mesh = ObjectOf(pass.scene, object);
     FindNeighbours(program, mesh);
     const std::vector<int> vertices = FindBrushVertices(
         mesh, picked.pickedFaceIndex, RegionOf(pass, object, picked, brush.brushRadius));

@@ -37,7 +37,7 @@ void DrawVertexProbe(EditorProgram& program) {
         InAnyMode(program, Mode::Locked)) {
         return;
     }
-    Object3D& mesh = MeshOf(scene, *current);
+    Object3D& mesh = ObjectOf(scene, *current);
     Skeleton* skeleton = BendingSkeleton(scene, *current);
     if (skeleton != nullptr) {
         ApplySkeletonPoseToObject(mesh, *skeleton);

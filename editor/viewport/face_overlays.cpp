@@ -61,7 +61,7 @@ void DrawFaces(EditorProgram& program, ObjectRef object, std::span<const int> fa
                const Vec4& colour) {
     const SceneRecord& scene = CurrentScene(program);
     const Object3D& shape = ShownShape(program, object);
-    SetWorldMatrix(program.device, StandingPlacement(MeshOf(scene, object)));
+    SetWorldMatrix(program.device, StandingPlacement(ObjectOf(scene, object)));
     DrawTriangles(program, static_cast<int>(faces.size()), colour, CullingOf(scene, object),
                   [&](int i) { return FaceCorners(shape, shape.faces[faces[i]]); });
 }
@@ -108,7 +108,7 @@ void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const
     constexpr float squaresInHeight = 180, towardsEye = 0.1f;
     const Object3D& shape = ShownShape(program, object);
     const Projector project(program.device,
-                            StandingPlacement(MeshOf(CurrentScene(program), object)));
+                            StandingPlacement(ObjectOf(CurrentScene(program), object)));
     PackedArray<ScreenPoint> places(vertices.size());
     ParallelFor(static_cast<int>(vertices.size()), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
@@ -129,7 +129,7 @@ void DrawVertexSquares(EditorProgram& program, ObjectRef object, std::span<const
 } // namespace
 
 void DrawSelectedFacesOverlay(EditorProgram& program, ObjectRef object) {
-    const Object3D& mesh = MeshOf(CurrentScene(program), object);
+    const Object3D& mesh = ObjectOf(CurrentScene(program), object);
     SelectedSurface& shown = CurrentEditor(program).shares.Get<SelectedSurface>();
     std::vector<int> faces =
         SelectNumbers(FaceCount(mesh), [&mesh](int face) { return mesh.faces[face].mark != 0; });
@@ -154,7 +154,7 @@ void DrawSelectedFacesOverlay(EditorProgram& program, ObjectRef object) {
 }
 
 void DrawBoneInfluenceFaces(EditorProgram& program, int worldObject) {
-    const Object3D& mesh = MeshOf(CurrentScene(program), {false, worldObject});
+    const Object3D& mesh = ObjectOf(CurrentScene(program), {false, worldObject});
     const auto follows = [&mesh, bone = ViewOf(program).currentBoneId](int number) {
         const ObjectFace& face = mesh.faces[number];
         return mesh.vertices[face.n0].bones[0] == bone || mesh.vertices[face.n1].bones[0] == bone ||
@@ -175,7 +175,7 @@ std::vector<int> SelectedFacesUnderCursor(EditorProgram& program) {
         program.input.cursorRegion != CursorRegion::Viewport) {
         return {};
     }
-    const Object3D& mesh = MeshOf(scene, *object);
+    const Object3D& mesh = ObjectOf(scene, *object);
     const Object3D& shape = ShownShape(program, *object);
     Mat4 toObject;
     Mat4Inverse(toObject, StandingPlacement(mesh));
@@ -200,7 +200,7 @@ void DrawFacesUnderCursor(EditorProgram& program) {
     }
     const ObjectRef object = *CurrentObject(CurrentScene(program));
     const Object3D& shape = ShownShape(program, object);
-    const Mat4 world = StandingPlacement(MeshOf(CurrentScene(program), object));
+    const Mat4 world = StandingPlacement(ObjectOf(CurrentScene(program), object));
     Lines edges;
     for (const int face : faces) {
         const std::array<Vec3, 3> corners = FaceCorners(shape, shape.faces[face]);
@@ -220,7 +220,7 @@ void DrawBoxOverlay(EditorProgram& program, ObjectRef object, const BoundingTree
         {{0, 1, 2, 3}, {4, 5, 6, 7}, {0, 1, 5, 4}, {1, 2, 6, 5}, {2, 3, 7, 6}, {3, 0, 4, 7}}};
     Mat4 whole;
     const std::array<Vec3, 8> corners = BoxCorners(box, 0, whole);
-    SetWorldMatrix(program.device, StandingPlacement(MeshOf(CurrentScene(program), object)));
+    SetWorldMatrix(program.device, StandingPlacement(ObjectOf(CurrentScene(program), object)));
     DrawTriangles(program, 2 * static_cast<int>(sides.size()), colour, cullNone, [&](int i) {
         const std::array<int, 4>& side = sides[i / 2];
         return std::array{corners[side[0]], corners[side[1 + i % 2]], corners[side[2 + i % 2]]};
@@ -233,7 +233,7 @@ void DrawVertices(EditorProgram& program, ObjectRef object, std::span<const int>
 }
 
 void DrawSelectedVertices(EditorProgram& program, ObjectRef object, const Vec3& colour) {
-    const Object3D& mesh = MeshOf(CurrentScene(program), object);
+    const Object3D& mesh = ObjectOf(CurrentScene(program), object);
     const auto isSelected = [&mesh](int vertex) { return mesh.vertices[vertex].keyFlag != 0; };
     DrawVertexSquares(program, object, SelectNumbers(VertexCount(mesh), isSelected),
                       {.colour = colour});

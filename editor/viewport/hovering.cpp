@@ -126,8 +126,8 @@ void DrawHoverOutline(EditorProgram& program, ObjectRef object) {
     const RenderDevice& device = program.device;
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     const ObjectRef shown = source >= 0 ? ObjectRef{true, source} : object;
-    const Mat4 world = StandingPlacement(MeshOf(scene, object));
-    const float radius = MeshOf(scene, shown).radius;
+    const Mat4 world = StandingPlacement(ObjectOf(scene, object));
+    const float radius = ObjectOf(scene, shown).radius;
     const ScreenPoint centre = FindScreenPoint(device, {}, world);
     if (!(centre.distance > nearestInRadii * radius) ||
         !(centre.unitSize * radius < static_cast<float>(program.layout.viewportWidth) / 2)) {

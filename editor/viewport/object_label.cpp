@@ -92,7 +92,7 @@ bool HasTextureProblem(const RenderDevice& device, const Object3D& object) {
 
 std::string ObjectLabelText(const SceneRecord& scene, const RenderDevice& device, ObjectRef object,
                             const Picked& hover) {
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     const Words words = (object.added ? AddedWords : WorldWords)(
         scene, object.index, TextureText(mesh, hover),
         HasTextureProblem(device, mesh) ? "TEXTURE PROBLEM" : "");

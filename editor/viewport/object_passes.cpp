@@ -36,7 +36,7 @@ bool IsRightShiftDown(EditorProgram& program) {
 // script of a game has changed.
 bool MayBeSeen(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     const bool bends = IsGameShown(program) || !mesh.keys.empty() || mesh.derivedMode != 0 ||
                        mesh.placedByMatrix ||
                        (!object.added && (scene.worldSkeletons[object.index] != nullptr ||
@@ -54,7 +54,7 @@ std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
     std::vector<DrawOrderKey> keys;
     for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
         if (IsShownInView(program, object) && MayBeSeen(program, object)) {
-            const Object3D& mesh = MeshOf(scene, object);
+            const Object3D& mesh = ObjectOf(scene, object);
             keys.push_back({Vec3Length(StandingPosition(mesh) - eye) + mesh.radius, object.index});
         }
     }
@@ -65,7 +65,7 @@ std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
     }
     // What lies inside of the translucent ones is seen through them.
     std::ranges::stable_partition(
-        objects, [&scene](ObjectRef object) { return !IsNavigationMesh(MeshOf(scene, object)); });
+        objects, [&scene](ObjectRef object) { return !IsNavigationMesh(ObjectOf(scene, object)); });
     return objects;
 }
 
@@ -86,7 +86,7 @@ void DrawPointObject(EditorProgram& program, int index) {
     SceneRecord& scene = CurrentScene(program);
     std::shared_ptr<VertexBuffer>& buffer = scene.worldStates[index].pointCloudBuffer;
     if (buffer == nullptr) {
-        buffer = CreatePointSpriteBuffer(device, MeshOf(scene, {false, index}));
+        buffer = CreatePointSpriteBuffer(device, ObjectOf(scene, {false, index}));
     }
     const float size =
         sizeOfRadius * static_cast<float>(CurrentEditor(program).viewOptions.pointCloudRadius);
@@ -164,11 +164,11 @@ void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects)
         if (isSelected && !scene.multiSelectMode) {
             DrawSelectionGlow(program, {&object, 1});
         }
-        SetWorldMatrix(device, StandingPlacement(MeshOf(scene, object)));
+        SetWorldMatrix(device, StandingPlacement(ObjectOf(scene, object)));
         SetRenderState(device, renderCull, CullingOf(scene, object));
         SetRenderState(device, renderBlend, blendAlpha);
         SetRenderState(device, renderDepth,
-                       IsNavigationMesh(MeshOf(scene, object)) ? depthNoWrite : depthOn);
+                       IsNavigationMesh(ObjectOf(scene, object)) ? depthNoWrite : depthOn);
         // A copy is selected in the place of its original, and its glow must not show through.
         // Edges would be hidden by such a surface where it is seen from the side.
         SetRenderState(device, renderDepthBias,
@@ -221,7 +221,7 @@ void DrawEditedObjectHelpers(EditorProgram& program, ObjectRef object) {
     if (hasBoneList) {
         DrawBoneInfluenceFaces(program, object.index);
     }
-    SetWorldMatrix(program.device, StandingPlacement(MeshOf(scene, object)));
+    SetWorldMatrix(program.device, StandingPlacement(ObjectOf(scene, object)));
     if (hasBoneList && showsFaces) {
         DrawBoneColouredEdges(program, object.index);
     } else if (ShowsEdges(program)) {
@@ -231,8 +231,8 @@ void DrawEditedObjectHelpers(EditorProgram& program, ObjectRef object) {
         DrawSelectedVertices(program, object, {0, 0, 1});
     }
     if (!object.added && !modes.brushingMode && IsRightShiftDown(program)) {
-        DrawObjectBoundingBox(program, MeshOf(scene, object));
-        DrawObjectPyramid(program, MeshOf(scene, object));
+        DrawObjectBoundingBox(program, ObjectOf(scene, object));
+        DrawObjectPyramid(program, ObjectOf(scene, object));
     }
 }
 
@@ -248,7 +248,7 @@ void DrawBones(EditorProgram& program, int worldObject) {
 
 void DrawObjectHelpers(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     SetWorldMatrix(program.device, StandingPlacement(mesh));
     if (IsDrawnAsWire(program, object)) {
         DrawObjectWireframe(program, object,
@@ -337,7 +337,7 @@ void DrawObjectPasses(EditorProgram& program) {
 void DrawWorldObjectEdges(EditorProgram& program) {
     const SceneRecord& scene = CurrentScene(program);
     for (const ObjectRef object : ShownObjects(program, false)) {
-        SetWorldMatrix(program.device, StandingPlacement(MeshOf(scene, object)));
+        SetWorldMatrix(program.device, StandingPlacement(ObjectOf(scene, object)));
         DrawObjectWireframe(program, object, {.alpha = 0.6f});
     }
     ResetViewStates(program.device);

@@ -24,7 +24,7 @@ bool HasNormals(const VertexBuffer* buffer) {
 void DrawSelectionMask(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const HighlightEffects& effects = *program.highlights;
-    SetWorldMatrix(program.device, StandingPlacement(MeshOf(scene, object)));
+    SetWorldMatrix(program.device, StandingPlacement(ObjectOf(scene, object)));
     SetRenderState(program.device, renderCull, CullingOf(scene, object));
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     for (const int index : {source, object.index}) {

@@ -121,7 +121,7 @@ ObjectViewBuffers& BuffersOf(EditorProgram& program, ObjectRef object) {
     SceneRecord& scene = CurrentScene(program);
     ObjectViewBuffers& buffers = StoredBuffersOf(program, object);
     const Skeleton* skeleton = BendingSkeleton(scene, object);
-    const Object3D& mesh = MeshOf(std::as_const(scene), object);
+    const Object3D& mesh = ObjectOf(std::as_const(scene), object);
     const uint64_t stamp =
         HashNumbers(mesh.changed.Stamp(), skeleton != nullptr ? HashOfPose(mesh, *skeleton) : 0);
     if (std::exchange(buffers.shapeStamp, stamp) != stamp) {
@@ -138,7 +138,7 @@ struct Shading {
 };
 
 Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     const bool isInsideOut =
         !object.added && !IsNavigationMesh(mesh) &&
         (IsStoredInsideOut(scene, object) || scene.worldStates[object.index].boneList != nullptr);
@@ -281,7 +281,7 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
 
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object) {
     const Object3D* posed = BuffersOf(program, object).posed.get();
-    return posed != nullptr ? *posed : MeshOf(CurrentScene(program), object);
+    return posed != nullptr ? *posed : ObjectOf(CurrentScene(program), object);
 }
 
 uint64_t StampOfShownShape(EditorProgram& program, ObjectRef object) {
@@ -290,7 +290,7 @@ uint64_t StampOfShownShape(EditorProgram& program, ObjectRef object) {
 
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     ObjectViewBuffers& buffers = BuffersOf(program, object);
     std::shared_ptr<VertexBuffer>& buffer = buffers.surface.buffer;
     const bool isPlain = object.added && (mesh.name == "TAG" || IsNavigationMesh(mesh));
@@ -318,7 +318,7 @@ VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {
 
 VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object) {
     SceneRecord& scene = CurrentScene(program);
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     KeptBuffer& kept = StoredBuffersOf(program, object).deformable;
     if (std::exchange(kept.madeFrom, mesh.changed.Stamp()) != mesh.changed.Stamp()) {
         kept.buffer = CreateVertexBufferFromObject(
@@ -380,7 +380,7 @@ void DrawBoneColouredEdges(EditorProgram& program, int worldObject) {
 }
 
 void DrawPreviewWireframe(EditorProgram& program, int worldObject) {
-    const Object3D& mesh = MeshOf(CurrentScene(program), {false, worldObject});
+    const Object3D& mesh = ObjectOf(CurrentScene(program), {false, worldObject});
     if (mesh.derivedMode != 0 && mesh.derivedMesh != nullptr) {
         // It lies inside the object.
         DrawEdges(program, BuffersOf(program, {false, worldObject}).previewEdges, *mesh.derivedMesh,

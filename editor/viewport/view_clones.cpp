@@ -40,7 +40,7 @@ void DrawDeformed(EditorProgram& program, ObjectRef source, PointOfVertex pointO
 
 void DrawKeyedClone(EditorProgram& program, const Clone& clone, ObjectRef source) {
     constexpr Vec3 light = {1, 0.3f, 0.5f};
-    const Object3D& mesh = MeshOf(CurrentScene(program), source);
+    const Object3D& mesh = ObjectOf(CurrentScene(program), source);
     if (mesh.keys.empty()) {
         return;
     }
@@ -74,7 +74,7 @@ void DrawSkinnedClone(EditorProgram& program, const Clone& clone, const Mat4& wo
     if (scene.worldSkeletons[clone.source] == nullptr) {
         return;
     }
-    const Object3D& mesh = MeshOf(scene, {false, clone.source});
+    const Object3D& mesh = ObjectOf(scene, {false, clone.source});
     const std::vector<Mat4> palette = PaletteOfClone(scene, clone, world);
     ResetWorldMatrix(program.device);
     DrawDeformed(program, {false, clone.source}, [&](int i) {

@@ -234,7 +234,7 @@ void DrawCameraTargetAxes(EditorProgram& program) {
     if (!object || !(Vec3Length(offset) > 1)) {
         return;
     }
-    const Vec3 origin = StandingPosition(MeshOf(scene, *object)) + offset;
+    const Vec3 origin = StandingPosition(ObjectOf(scene, *object)) + offset;
     for (int i = 0; i < 3; i++) {
         DrawArrowMeshScaled(program, origin, origin + axes[i], WideArrow(1), redArrow + i);
         DrawArrowMeshScaled(program, origin, origin - axes[i], ThinArrow(0.5f), redArrow + i);
@@ -253,7 +253,7 @@ void DrawSelectionAxesAndBox(EditorProgram& program) {
             DrawVegetationBoxCorners(program, plant);
         }
     } else if (const std::optional<ObjectRef> object = CurrentObject(scene)) {
-        const Object3D& mesh = MeshOf(scene, *object);
+        const Object3D& mesh = ObjectOf(scene, *object);
         DrawAxisArrows(program, StandingPlacement(mesh));
         if (!object->added || !IsBodilessMarker(mesh)) {
             DrawSelectionBoxCorners(program, mesh);

@@ -33,7 +33,7 @@ Vec3 CentreOfRings(EditorProgram& program, ObjectRef object) {
         ComputeRestPose(*skeleton);
         centre = Transformed(bone->pivot, skeleton->boneMatrices[id]);
     }
-    return Transformed(centre, StandingPlacement(MeshOf(scene, object)));
+    return Transformed(centre, StandingPlacement(ObjectOf(scene, object)));
 }
 
 } // namespace
@@ -101,7 +101,7 @@ void DrawSelectionRotationRings(EditorProgram& program) {
         return;
     }
     Mat4 turn;
-    Mat4RotationPart(StandingPlacement(MeshOf(scene, *object)), turn);
+    Mat4RotationPart(StandingPlacement(ObjectOf(scene, *object)), turn);
     const Vec3 centre = CentreOfRings(program, *object);
     for (const Vec3& axis : {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}}) {
         DrawRotationHandle(program, centre, Transformed(-axis, turn), {.colour = axis});

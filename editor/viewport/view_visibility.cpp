@@ -38,7 +38,7 @@ bool IsBeyondHeightCut(const SceneRecord& scene, const ViewOptions& options, Obj
         object == ObjectRef{options.heightCutAdded, options.heightCutObject}) {
         return false;
     }
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     const float top = object.added ? mesh.y : mesh.calcBox[2];
     const float bottom = object.added ? mesh.y : mesh.calcBox[3];
     return options.heightCut == HeightCut::Above ? options.heightCutValue > bottom

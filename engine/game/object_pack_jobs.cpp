@@ -9,7 +9,7 @@ void RunObjectPackJob(SceneRecord& scene, int object, PackJob job) {
     if (!ObjectExists(scene, ref)) {
         return;
     }
-    Object3D& mesh = MeshOf(scene, ref);
+    Object3D& mesh = ObjectOf(scene, ref);
     if (job == PackJob::AwakeAdded || job == PackJob::AwakeWorld) {
         EnsureObjectLoaded(mesh);
     } else if (job == PackJob::PackAdded || job == PackJob::PackWorld) {

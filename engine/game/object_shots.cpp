@@ -55,7 +55,7 @@ VertexBuffer* EnsureShotEffect(RenderDevice& device, std::shared_ptr<VertexBuffe
     return effect.get();
 }
 
-const Object3D* ObjectOf(const SceneRecord& scene, const ObjectRef& object) {
+const Object3D* FindObject(const SceneRecord& scene, const ObjectRef& object) {
     const auto& table = object.added ? scene.addedObjects : scene.worldObjects;
     const auto index = static_cast<size_t>(object.index);
     return index < table.size() ? table[index].get() : nullptr;
@@ -113,7 +113,7 @@ void FitEye(const SceneRecord& scene, const ObjectShot& shot, float distanceOfUn
     constexpr float margin = 1.05f;
     std::vector<Vec3> points;
     for (const ObjectRef& place : shot.objects) {
-        if (const Object3D* object = ObjectOf(scene, place)) {
+        if (const Object3D* object = FindObject(scene, place)) {
             const Mat4 matrix = ObjectPlacement(*object);
             points.push_back(TranslationOf(matrix));
             for (const ObjectVertex& vertex : object->vertices) {
@@ -171,7 +171,7 @@ bool RenderObjectShot(Session& session, const ObjectShot& shot, ImageBuffer& pic
     Mat4LookAlong(view, eye, target - eye, 0);
     SetViewMatrix(device, view);
     for (const ObjectRef& place : shot.objects) {
-        if (const Object3D* object = ObjectOf(scene, place)) {
+        if (const Object3D* object = FindObject(scene, place)) {
             DrawObjectForShot(session, scene, *object, place, shot.shade);
         }
     }

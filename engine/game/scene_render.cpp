@@ -92,7 +92,7 @@ std::vector<ObjectRef> HideSunkenObjects(Session& session, SceneRecord& scene) {
     const Object3D& water = *scene.worldObjects[scene.reflectionPlaneIndex];
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
-            if (IsExcludedFromReflection(MeshOf(std::as_const(scene), object), water) &&
+            if (IsExcludedFromReflection(ObjectOf(std::as_const(scene), object), water) &&
                 std::exchange(StateOf(scene, object).visible, false)) {
                 hidden.push_back(object);
             }

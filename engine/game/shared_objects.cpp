@@ -162,7 +162,7 @@ Object3D* FindTwin(SceneRecord& scene, ObjectRef object, ObjectId id) {
 
 void AddWorldTwin(SceneRecord& scene, SceneRecord& owner, int object) {
     const Skeleton* skeleton = owner.worldSkeletons[object].get();
-    AddWorldObject(scene, CopyWholeObject(MeshOf(owner, {false, object})),
+    AddWorldObject(scene, CopyWholeObject(ObjectOf(owner, {false, object})),
                    skeleton != nullptr ? std::make_unique<Skeleton>(*skeleton) : nullptr);
     const WorldObjectState& from = owner.worldStates[object];
     WorldObjectState& state = scene.worldStates[object];
@@ -184,7 +184,7 @@ void ShareSceneObjects(SceneRecord& scene, const std::shared_ptr<SceneRecord>& o
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(*owner, object); object.index++) {
             if (added) {
-                AddAddedObject(scene, CopyWholeObject(MeshOf(*owner, object)));
+                AddAddedObject(scene, CopyWholeObject(ObjectOf(*owner, object)));
             } else {
                 AddWorldTwin(scene, *owner, object.index);
             }
@@ -192,18 +192,18 @@ void ShareSceneObjects(SceneRecord& scene, const std::shared_ptr<SceneRecord>& o
             SceneObjectState& state = StateOf(scene, object);
             state.buffer = from.buffer;
             state.shadowBuffer = from.shadowBuffer;
-            const Object3D& mesh = MeshOf(scene, object);
+            const Object3D& mesh = ObjectOf(scene, object);
             const Skeleton* skeleton =
                 object.added ? nullptr : scene.worldSkeletons[object.index].get();
-            shared.twins.push_back({.object = object,
-                                    .ownersId = from.id,
-                                    .id = state.id,
-                                    .settings = mesh,
-                                    .ownersMesh = {.stamp = MeshOf(*owner, object).changed.Stamp()},
-                                    .mesh = {.stamp = mesh.changed.Stamp()},
-                                    .skeleton = skeleton != nullptr
-                                                    ? std::make_unique<Skeleton>(*skeleton)
-                                                    : nullptr});
+            shared.twins.push_back(
+                {.object = object,
+                 .ownersId = from.id,
+                 .id = state.id,
+                 .settings = mesh,
+                 .ownersMesh = {.stamp = ObjectOf(*owner, object).changed.Stamp()},
+                 .mesh = {.stamp = mesh.changed.Stamp()},
+                 .skeleton =
+                     skeleton != nullptr ? std::make_unique<Skeleton>(*skeleton) : nullptr});
         }
     }
     AcceptStillBuffers(scene);

@@ -34,9 +34,9 @@ void KeepShownShape(SceneRecord& scene, ObjectRef instance) {
     if (!instance.added || SourceOfInstance(scene, instance.index) < 0) {
         return;
     }
-    ObjectBasics own = MeshOf(scene, instance);
+    ObjectBasics own = ObjectOf(scene, instance);
     GiveOwnShape(scene, instance);
-    Object3D& mesh = MeshOf(scene, instance);
+    Object3D& mesh = ObjectOf(scene, instance);
     WriteSourceTag(own.objectText, ""); // it has no source any more
     mesh.name = own.name;
     mesh.objectText = RemoveEmptyLines(own.objectText);

@@ -22,7 +22,7 @@ void ShowAddedMorph(SceneRecord& scene, const AddedMorph& morph) {
         return;
     }
     const int source = SourceOfInstance(scene, morph.object);
-    Object3D& mesh = MeshOf(scene, {true, source >= 0 ? source : morph.object});
+    Object3D& mesh = ObjectOf(scene, {true, source >= 0 ? source : morph.object});
     if (KeyCount(mesh) == 0) {
         return;
     }

@@ -322,7 +322,7 @@ std::unique_ptr<Object3D>& MeshEntry(SceneObjects& scene, ObjectRef object) {
 
 // An empty one stays behind, for whoever walks over the table.
 std::unique_ptr<Object3D> TakeMesh(SceneRecord& scene, ObjectRef object) {
-    ForgetMesh(scene, &MeshOf(scene, object));
+    ForgetMesh(scene, &ObjectOf(scene, object));
     return std::exchange(MeshEntry(scene, object), std::make_unique<Object3D>());
 }
 

@@ -14,21 +14,21 @@ namespace {
 
 // A sleeping object stays asleep if it knows its radius.
 float RadiusOf(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = MeshOf(std::as_const(scene), object);
-    return mesh.radius >= 0 && !mesh.changed ? mesh.radius : ObjectRadius(MeshOf(scene, object));
+    const Object3D& mesh = ObjectOf(std::as_const(scene), object);
+    return mesh.radius >= 0 && !mesh.changed ? mesh.radius : ObjectRadius(ObjectOf(scene, object));
 }
 
 // The ray is taken into the object's own space, where its tree of faces lasts while it moves.
 std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, const Vec3& eye,
                                          const Vec3& end) {
-    const Mat4 placement = StandingPlacement(MeshOf(std::as_const(scene), object));
+    const Mat4 placement = StandingPlacement(ObjectOf(std::as_const(scene), object));
     Mat4 inverse;
     Mat4Inverse(inverse, placement);
     const Vec3 from = Transformed(eye, inverse), to = Transformed(end, inverse);
     if (!LineHitsSphere(from, to, {}, RadiusOf(scene, object))) {
         return std::nullopt;
     }
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     const float side = IsStoredInsideOut(scene, object) ? -1 : 1;
     Vec3 direction = to - from;
     Vec3Normalize(direction);

@@ -7,7 +7,12 @@ int SourceOfInstance(const SceneObjects& scene, int object) {
     return source >= 0 && source < AddedObjectCount(scene) && source != object ? source : -1;
 }
 
+ObjectRef ShownObject(const SceneObjects& scene, ObjectRef object) {
+    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
+    return source < 0 ? object : ObjectRef{true, source};
+}
+
 bool IsStoredInsideOut(const SceneObjects& scene, ObjectRef object) {
     return !object.added &&
-           IsStoredInsideOut(MeshOf(scene, object).status, SkeletonOf(scene, object) != nullptr);
+           IsStoredInsideOut(ObjectOf(scene, object).status, SkeletonOf(scene, object) != nullptr);
 }

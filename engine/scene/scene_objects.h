@@ -295,15 +295,28 @@ inline bool ObjectExists(const SceneObjects& scene, ObjectRef object) {
     return object.added ? IsAddedObject(scene, object.index) : IsWorldObject(scene, object.index);
 }
 
-// Of an object that exists. The geometry of a sleeping one is brought back, unless the scene is
-// constant.
-inline const Object3D& MeshOf(const SceneObjects& scene, ObjectRef object) {
+// The object itself, which exists: its name, text, place and state. The mesh that an instance has
+// here is a small box that nobody sees, for those who store or list it; all others ask MeshOf. The
+// geometry of a sleeping object is brought back, unless the scene is constant.
+inline const Object3D& ObjectOf(const SceneObjects& scene, ObjectRef object) {
     return *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
 }
-inline Object3D& MeshOf(SceneObjects& scene, ObjectRef object) {
+inline Object3D& ObjectOf(SceneObjects& scene, ObjectRef object) {
     Object3D& mesh = *(object.added ? scene.addedObjects : scene.worldObjects)[object.index];
     EnsureObjectLoaded(mesh);
     return mesh;
+}
+
+// The object whose mesh is seen: of an instance its source, of all others the object itself.
+ObjectRef ShownObject(const SceneObjects& scene, ObjectRef object);
+
+// What is seen of an object: its vertices, faces, textures, keys, sizes and boxes in its own space.
+// The place is the object's own: StandingPlacement(ObjectOf(scene, object)).
+inline const Object3D& MeshOf(const SceneObjects& scene, ObjectRef object) {
+    return ObjectOf(scene, ShownObject(scene, object));
+}
+inline Object3D& MeshOf(SceneObjects& scene, ObjectRef object) {
+    return ObjectOf(scene, ShownObject(scene, object));
 }
 inline const SceneObjectState& StateOf(const SceneObjects& scene, ObjectRef object) {
     if (object.added) {

@@ -168,7 +168,7 @@ std::vector<Mat4> PoseInWorld(const SceneRecord& scene, ObjectRef object) {
         return {};
     }
     Skeleton posed = *skeleton;
-    ComputeBoneMatrices(posed, ObjectPlacement(MeshOf(scene, object)), posed.root);
+    ComputeBoneMatrices(posed, ObjectPlacement(ObjectOf(scene, object)), posed.root);
     return std::move(posed.boneMatrices);
 }
 

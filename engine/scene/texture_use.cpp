@@ -57,13 +57,13 @@ void MarkTexturesOfMesh(const Object3D& mesh, TextureFlags& shown) {
 TextureFlags FindShownTextures(SceneRecord& scene) {
     TextureFlags shown = {};
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        MarkTexturesOfMesh(MeshOf(scene, {false, i}), shown);
+        MarkTexturesOfMesh(ObjectOf(scene, {false, i}), shown);
         if (scene.worldSkeletons[i] != nullptr) {
             Mark(shown, scene.worldStates[i].secondTexture);
         }
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        MarkTexturesOfMesh(MeshOf(scene, {true, i}), shown);
+        MarkTexturesOfMesh(ObjectOf(scene, {true, i}), shown);
     }
     for (const Vegetal& plant : scene.vegetals) {
         for (const VegetationObject* form : FormsOf(plant)) {

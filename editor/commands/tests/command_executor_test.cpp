@@ -145,11 +145,11 @@ TEST_F(CommandTest, AReplayDeletesTheLampThatWasDeleted) {
     RunCommand(CommandId::Delete);
     Scene().lightEditMode = false;
     RunCommand(CommandId::MoveXPlus); // the cube again
-    const float x = MeshOf(Scene(), {false, 0}).x;
+    const float x = ObjectOf(Scene(), {false, 0}).x;
     RunCommand(CommandId::ReplayJournal);
     EXPECT_EQ(Scene().lightCount, 0);
     ASSERT_EQ(WorldObjectCount(Scene()), 1);
-    EXPECT_EQ(MeshOf(Scene(), {false, 0}).x, x);
+    EXPECT_EQ(ObjectOf(Scene(), {false, 0}).x, x);
 }
 
 // Nobody knows what such lines select last.
@@ -159,13 +159,13 @@ TEST_F(CommandTest, EditsAfterLinesOfOthersAreReplayedOnTheirObject) {
     for (int i = 0; i < 2; i++) {
         RunCommand(CommandId::ReplayJournal);
         ASSERT_EQ(AddedObjectCount(Scene()), 1);
-        const float x = MeshOf(Scene(), {true, 0}).x;
+        const float x = ObjectOf(Scene(), {true, 0}).x;
         RunCommand(CommandId::MoveXPlus);
-        EXPECT_NE(MeshOf(Scene(), {true, 0}).x, x);
+        EXPECT_NE(ObjectOf(Scene(), {true, 0}).x, x);
     }
-    const float x = MeshOf(Scene(), {true, 0}).x;
+    const float x = ObjectOf(Scene(), {true, 0}).x;
     RunCommand(CommandId::ReplayJournal);
-    EXPECT_EQ(MeshOf(Scene(), {true, 0}).x, x);
+    EXPECT_EQ(ObjectOf(Scene(), {true, 0}).x, x);
 }
 
 TEST_F(CommandTest, MovedPointsOfTheShapePathComeBack) {

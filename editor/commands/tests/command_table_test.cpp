@@ -37,10 +37,10 @@ constexpr int editsThatSelect[] = {15683, 15720, 15837, 15843, 15844, 16009, 160
 std::vector<int> SelectedParts(const SceneRecord& scene) {
     std::vector<int> numbers = {scene.faceSelectMode, scene.vertexSelectMode};
     if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
-        for (const ObjectFace& face : MeshOf(scene, *current).faces) {
+        for (const ObjectFace& face : ObjectOf(scene, *current).faces) {
             numbers.push_back(face.mark != 0 ? 1 : 0);
         }
-        for (const ObjectVertex& vertex : MeshOf(scene, *current).vertices) {
+        for (const ObjectVertex& vertex : ObjectOf(scene, *current).vertices) {
             numbers.push_back(vertex.keyFlag != 0 ? 1 : 0);
         }
     }

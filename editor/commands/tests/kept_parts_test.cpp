@@ -54,7 +54,7 @@ void GiveBones(SceneRecord& scene) {
     constexpr float bend = 30;
     std::unique_ptr<Skeleton> skeleton = MakeUprightBones();
     skeleton->bones[1].euler = EditKeyPose(*skeleton, 0, 1).euler = {0, 0, bend};
-    BindByHeight(MeshOf(scene, worldTarget));
+    BindByHeight(ObjectOf(scene, worldTarget));
     scene.worldSkeletons[worldTarget.index] = std::move(skeleton);
 }
 
@@ -67,17 +67,17 @@ constexpr std::string_view instanceKind = "instance";
 constexpr ObjectKind plainWorldObject = {"plain", worldTarget, [](SceneRecord&) {}};
 constexpr ObjectKind plainAddedObject = {"plain added", addedTarget, [](SceneRecord&) {}};
 constexpr ObjectKind objectKinds[] = {
-    {"keys", worldTarget, [](SceneRecord& scene) { GiveKeys(MeshOf(scene, worldTarget)); }},
+    {"keys", worldTarget, [](SceneRecord& scene) { GiveKeys(ObjectOf(scene, worldTarget)); }},
     {"figure", worldTarget, GiveBones},
     {"textures", worldTarget,
      [](SceneRecord& scene) {
-         Object3D& mesh = MeshOf(scene, worldTarget);
+         Object3D& mesh = ObjectOf(scene, worldTarget);
          for (int i = 0; i < FaceCount(mesh) / 2; i++) {
              mesh.faces[i].nt = 0;
          }
      }},
     {"asleep", worldTarget, [](SceneRecord&) {}},
-    {"added keys", addedTarget, [](SceneRecord& scene) { GiveKeys(MeshOf(scene, addedTarget)); }},
+    {"added keys", addedTarget, [](SceneRecord& scene) { GiveKeys(ObjectOf(scene, addedTarget)); }},
     {instanceKind, addedTarget, [](SceneRecord&) {}},
 };
 
@@ -104,8 +104,8 @@ bool IsNear(const Vec3& a, const Vec3& b) {
 
 // By where it stands and what is seen of it.
 uint64_t HashOfObject(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = MeshOf(scene, object);
-    const Object3D& shown = ShownMesh(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
+    const Object3D& shown = MeshOf(scene, object);
     const auto rounded = [](float value) { return std::lround(value * 1000); };
     uint64_t hash = HashNumbers(shown.vertices.size(), shown.faces.size(), rounded(mesh.x),
                                 rounded(mesh.y), rounded(mesh.z), rounded(mesh.ry));
@@ -141,7 +141,7 @@ Look LookAt(SceneRecord& scene, ObjectId id) {
     if (!target) {
         return look;
     }
-    const Object3D& mesh = MeshOf(scene, *target);
+    const Object3D& mesh = ObjectOf(scene, *target);
     look.exists = true;
     look.keys = mesh.keys;
     look.isInstance = mesh.impostorIndex >= 0;
@@ -232,8 +232,8 @@ protected:
             GiveOwnShape(scene, addedTarget);
         }
         for (const ObjectRef target : {worldTarget, addedTarget}) {
-            MeshOf(scene, target).rx = 10;
-            MeshOf(scene, target).ry = 20;
+            ObjectOf(scene, target).rx = 10;
+            ObjectOf(scene, target).ry = 20;
         }
         kind.dress(scene);
         if (kind.target.added) {

@@ -21,14 +21,14 @@ namespace {
 using RunEditTest = CommandTest;
 
 Outcome MoveBall(Edit& edit) {
-    MeshOf(edit.scene, Sample::ball).x += 1;
+    ObjectOf(edit.scene, Sample::ball).x += 1;
     JournalLine(edit, "MOVED");
     return Done();
 }
 
 // It forgets to set `changed`.
 Outcome MoveVertex(Edit& edit) {
-    MeshOf(edit.scene, Sample::ball).vertices[0].x += 1;
+    ObjectOf(edit.scene, Sample::ball).vertices[0].x += 1;
     return Done();
 }
 
@@ -59,7 +59,7 @@ TEST_F(RunEditTest, UndoBringsBackWhateverAnEditChanged) {
         {"another order", [](SceneRecord& scene) { MoveObjectInTable(scene, Sample::tag, 0); }},
         {"another mesh",
          [](SceneRecord& scene) {
-             ReplaceMesh(scene, Sample::crate, DuplicateObject3D(MeshOf(scene, Sample::ground)));
+             ReplaceMesh(scene, Sample::crate, DuplicateObject3D(ObjectOf(scene, Sample::ground)));
          }},
         {"a pose",
          [](SceneRecord& scene) {
@@ -124,7 +124,7 @@ TEST_F(RunEditTest, SelectingMakesNoStepAndItsLineGoesWithTheStepBefore) {
     RunEdit(program, 1, MoveBall);
     RunEdit(program, 2, [](Edit& edit) {
         MakeCurrent(edit.scene, Sample::ground);
-        MeshOf(edit.scene, Sample::ground).faces[5].mark = 1;
+        ObjectOf(edit.scene, Sample::ground).faces[5].mark = 1;
         JournalCommandInt(edit, "SELECTED", Sample::ground.index);
         return Done();
     });
@@ -263,7 +263,7 @@ TEST_F(RunEditTest, TheUserAnswersQuestionsAndStopsLongWork) {
 
 TEST_F(RunEditTest, RepairsAPlaceThatIsNoNumber) {
     RunEdit(program, 1, [](Edit& edit) {
-        Object3D& mesh = MeshOf(edit.scene, Sample::morph);
+        Object3D& mesh = ObjectOf(edit.scene, Sample::morph);
         mesh.ry = mesh.vertices[2].x = std::nanf("");
         return Done();
     });

@@ -84,7 +84,7 @@ TEST_F(LightingDialogsTest, LightIsBakedBesideTheDialogAndShownAtItsEnd) {
 
     for (const bool moves : {false, true}) { // baked light stays until the shape is another one
         RecordUndoStep(program, 1);
-        ObjectVertex& vertex = MeshOf(Scene(), Sample::room).vertices[0];
+        ObjectVertex& vertex = ObjectOf(Scene(), Sample::room).vertices[0];
         vertex.keyFlag ^= 1;
         vertex.x += moves ? 1.0f : 0.0f;
         EXPECT_EQ(CloseUndoStep(program), moves);

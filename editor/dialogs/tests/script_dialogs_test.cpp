@@ -30,7 +30,7 @@ TEST_F(ScriptDialogsTest, LoadGivesTheJournalBack) {
 TEST_F(ScriptDialogsTest, QuickScriptComesOnce) {
     StartWithSample();
     MakeCurrent(Scene(), Sample::crate);
-    std::string& text = MeshOf(Scene(), Sample::crate).objectText;
+    std::string& text = ObjectOf(Scene(), Sample::crate).objectText;
     text = "DRAWLAST";
     for (int i = 0; i < 2; i++) {
         QuickScriptDialog(program, 642);

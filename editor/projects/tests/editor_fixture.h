@@ -20,7 +20,7 @@ protected:
     void StartWithSample();
 
     SceneRecord& Scene() { return CurrentScene(program); }
-    Object3D& Mesh(ObjectRef object) { return MeshOf(Scene(), object); }
+    Object3D& Mesh(ObjectRef object) { return ObjectOf(Scene(), object); }
     OperationJournal& Journal() { return CurrentEditor(program).operationJournal; }
     // Those since the last call, a line for each.
     std::string TakeMessages();

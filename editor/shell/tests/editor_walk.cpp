@@ -191,7 +191,7 @@ std::vector<std::string> Describe(const SceneRecord& scene) {
     std::vector<std::string> lines;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const Object3D& mesh = MeshOf(scene, object);
+            const Object3D& mesh = ObjectOf(scene, object);
             char line[200];
             std::snprintf(line, sizeof line, "%.60s at %.3f %.3f %.3f, %d faces", mesh.name.c_str(),
                           mesh.x, mesh.y, mesh.z, FaceCount(mesh));
@@ -205,7 +205,7 @@ std::vector<std::string> Describe(const SceneRecord& scene) {
 
 void DragCurrent(User& user, EditorProgram& program, const char* key, int axis, float pixels) {
     const auto place = [&] {
-        return PlaceOf(MeshOf(CurrentScene(program), *CurrentObject(CurrentScene(program))))
+        return PlaceOf(ObjectOf(CurrentScene(program), *CurrentObject(CurrentScene(program))))
             .position;
     };
     const Vec3 before = place();
@@ -252,9 +252,9 @@ void BuildRoom(User& user, EditorProgram& program) {
     user.Type("ctrl+3");
     user.Expect("duplicate", [&] { return WorldObjectCount(scene) == count + 1; });
     for (int i = 0; i < 3; i++) {
-        const float before = MeshOf(scene, *CurrentObject(scene)).z;
+        const float before = ObjectOf(scene, *CurrentObject(scene)).z;
         user.ClickTool(CommandId::MoveZMinus);
-        user.Expect("arrow", [&] { return MeshOf(scene, *CurrentObject(scene)).z != before; });
+        user.Expect("arrow", [&] { return ObjectOf(scene, *CurrentObject(scene)).z != before; });
     }
 
     user.PointAt({300, 300});
@@ -273,7 +273,7 @@ void BuildRoom(User& user, EditorProgram& program) {
     user.Type("ctrl+a");
     user.Write("Lamp");
     user.Type("Return");
-    user.Expect("name", [&] { return MeshOf(scene, *CurrentObject(scene)).name == "Lamp"; });
+    user.Expect("name", [&] { return ObjectOf(scene, *CurrentObject(scene)).name == "Lamp"; });
     user.Expect("closed dialog", [] { return TopDialog() == nullptr; });
 }
 
@@ -282,7 +282,7 @@ void LightRoom(User& user, EditorProgram& program) {
     const int count = scene.lightCount;
     user.ClickTool(CommandId::ModifyLights);
     user.Expect("lights mode", [&] { return scene.lightEditMode; });
-    user.Click(user.PlaceOnScreen(PlaceOf(MeshOf(scene, *CurrentObject(scene))).position));
+    user.Click(user.PlaceOnScreen(PlaceOf(ObjectOf(scene, *CurrentObject(scene))).position));
     user.Expect("lamp", [&] { return scene.lightCount == count + 1; });
     user.ClickTool(CommandId::ModifyLights);
     user.Expect("objects again", [&] { return !scene.lightEditMode; });

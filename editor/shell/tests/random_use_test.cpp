@@ -48,7 +48,7 @@ int CountFaces(const SceneRecord& scene) {
     int count = 0;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            count += FaceCount(MeshOf(scene, object));
+            count += FaceCount(ObjectOf(scene, object));
         }
     }
     return count;

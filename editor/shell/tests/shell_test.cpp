@@ -128,7 +128,7 @@ TEST_F(Shell, MovedObjectsStayWhereTheyAreInTheAnimationIfAskedFor) {
     Frame();
     KeyframeTrack& track = Scene().keyframeTrack;
     ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(Scene()), 5));
-    Object3D& moved = MeshOf(Scene(), Sample::crate);
+    Object3D& moved = ObjectOf(Scene(), Sample::crate);
     moved.x += 4;
     CurrentEditor(program).animationPlayState = animationKeysMoved;
     Click(program.layout.viewportWidth - 20, program.layout.viewportHeight - 15);

@@ -108,7 +108,7 @@ TEST_F(EditingTools, ClicksPlaceAndSelectLamps) {
     Scene().lightEditMode = true;
     program.layout.viewTop = 60;
     Frame();
-    Click(PlaceOf(MeshOf(Scene(), right)).position);
+    Click(PlaceOf(ObjectOf(Scene(), right)).position);
     EXPECT_EQ(Scene().lightCount, 0);
     EXPECT_EQ(program.statusTip.statusTipText, "CLICK ON THE SELECTED OBJECT");
     Click({0, 0, 0});
@@ -144,7 +144,7 @@ TEST_F(EditingTools, ReplicatesStackSnapAndGroup) {
 
 TEST_F(EditingTools, RegionsCombineWithTheSavedSelection) {
     using enum SelectionCombine;
-    Object3D& mesh = MeshOf(Scene(), left);
+    Object3D& mesh = ObjectOf(Scene(), left);
     VertexMarking marking;
     for (const ObjectVertex& vertex : mesh.vertices) {
         marking.savedMarks.push_back(vertex.y < 0);
@@ -173,7 +173,7 @@ TEST_F(EditingTools, TheNearestVertexMayBeOfTheSecondObject) {
     const Vec2 pixel = PixelOf({-2, 1, 1}), reach = {60, 60};
     const std::optional<int> pick = PickVertexNearBoxCentre(program, pixel - reach, pixel + reach);
     ASSERT_TRUE(pick && *pick < 0);
-    EXPECT_EQ(Position(MeshOf(Scene(), right).vertices[~*pick]), (Vec3{1, 1, 1}));
+    EXPECT_EQ(Position(ObjectOf(Scene(), right).vertices[~*pick]), (Vec3{1, 1, 1}));
 }
 
 TEST_F(EditingTools, APlacedPlantSharesTheMeshesOfItsSource) {

@@ -32,13 +32,13 @@ TEST_F(ModellingToolsTest, SculptedObjectsKeepTheirKeys) {
     StartWithSample();
     ResetUndoHistory(program);
     const ObjectRef morph = Sample::morph;
-    PutObject(MeshOf(Scene(), morph), {{-6, 0, 0}, {0, 30, 0}});
-    const Vec3 corner = Transformed(MeshOf(Scene(), morph).keys[1].vertices[0].position,
-                                    ObjectPlacement(MeshOf(Scene(), morph)));
+    PutObject(ObjectOf(Scene(), morph), {{-6, 0, 0}, {0, 30, 0}});
+    const Vec3 corner = Transformed(ObjectOf(Scene(), morph).keys[1].vertices[0].position,
+                                    ObjectPlacement(ObjectOf(Scene(), morph)));
     StartFaceBuilding(program, morph.index);
     EndFaceBuilding(program);
     EXPECT_TRUE(UndoStepIds(program).empty());
-    EXPECT_EQ(PlaceOf(MeshOf(Scene(), morph)).rotation, (Vec3{0, 30, 0}));
+    EXPECT_EQ(PlaceOf(ObjectOf(Scene(), morph)).rotation, (Vec3{0, 30, 0}));
 
     StartFaceBuilding(program, morph.index);
     const int vertices = VertexCount(*Sculpted().sculptMesh);
@@ -51,7 +51,7 @@ TEST_F(ModellingToolsTest, SculptedObjectsKeepTheirKeys) {
         }
     }
     EndFaceBuilding(program);
-    const Object3D& mesh = MeshOf(Scene(), morph);
+    const Object3D& mesh = ObjectOf(Scene(), morph);
     ASSERT_EQ(mesh.keys.size(), 2u);
     EXPECT_EQ(FindSceneFaults(Scene()), "");
     const Mat4 placement = ObjectPlacement(mesh);

@@ -153,7 +153,7 @@ TEST_F(MouseToolsTest, SlicingCanBeUndone) {
 TEST_F(MouseToolsTest, AToolsDragIsOneStep) {
     const MouseTool pusher = {[](const MousePass&) { return true; },
                               [](MousePass& pass) {
-                                  MeshOf(pass.scene, left).y += pass.mouse.buttonHeld ? 1 : 0;
+                                  ObjectOf(pass.scene, left).y += pass.mouse.buttonHeld ? 1 : 0;
                                   return PassGoes::NoFurther;
                               },
                               77};

@@ -54,7 +54,7 @@ TEST_F(SculptingToolTest, AStrokeGoesOnAfterACommandAsAStepOfItsOwn) {
     PointAt({0, 0, 0});
     Button(leftButton, true);
     RunEdit(program, moveStep, [](Edit& edit) {
-        MeshOf(edit.scene, right).x += 1;
+        ObjectOf(edit.scene, right).x += 1;
         return Done();
     });
     Frame();

@@ -96,7 +96,7 @@ TEST_F(SprayToolTest, ACommandBetweenStrokesIsAStepOfItsOwn) {
     Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
     const int painted = RedTexels();
     RunEdit(program, moveStep, [](Edit& edit) {
-        MeshOf(edit.scene, right).x += 1;
+        ObjectOf(edit.scene, right).x += 1;
         return Done();
     });
     const float moved = Mesh(right).x;

@@ -72,7 +72,7 @@ Outcome ReplaceFaces(Edit& edit, Stock stock, bool keepsPlace) {
     if (place.refusal) {
         return *place.refusal;
     }
-    const Object3D& target = MeshOf(edit.scene, place.object);
+    const Object3D& target = ObjectOf(edit.scene, place.object);
     Mesh copy = DuplicateObject3D(target);
     Vec3 middle;
     int count = 0, skin = 0;
@@ -105,7 +105,7 @@ Outcome ReplaceFaceGroups(Edit& edit, Stock stock, const GroupReplacement& optio
     if (place.refusal) {
         return *place.refusal;
     }
-    const Object3D& target = MeshOf(edit.scene, place.object);
+    const Object3D& target = ObjectOf(edit.scene, place.object);
     Mesh result = options.asOne ? ReplaceSelectionOnOrientedBox(target, *place.shape)
                                 : ReplaceFaceGroupsWithTemplate(target, *place.shape, options.fit);
     return PlaceResult(edit, place.object, std::move(result), replaceTip);
@@ -120,7 +120,7 @@ Outcome ReplaceQuads(Edit& edit, Stock stock, bool moveOnly) {
         return *place.refusal;
     }
     return PlaceResult(edit, place.object,
-                       ReplaceQuadsWithTemplate(MeshOf(edit.scene, place.object), *place.shape,
+                       ReplaceQuadsWithTemplate(ObjectOf(edit.scene, place.object), *place.shape,
                                                 {place.isInward, moveOnly}),
                        replaceTip);
 }
@@ -137,7 +137,8 @@ Outcome FillFaceGroups(Edit& edit, const InsideFill& options) {
         fill.upright = options.shift;
         return PlaceResult(
             edit, target.front(),
-            FillFaceGroupsWithQuads(MeshOf(edit.scene, target.front()), fill, random), replaceTip);
+            FillFaceGroupsWithQuads(ObjectOf(edit.scene, target.front()), fill, random),
+            replaceTip);
     }
     const Replacement place = PrepareReplacement(edit, Stock::Replicate, {});
     if (place.refusal) {
@@ -147,7 +148,7 @@ Outcome FillFaceGroups(Edit& edit, const InsideFill& options) {
     fill.spinSearch = options.shift;
     return PlaceResult(
         edit, place.object,
-        FillFaceGroupsWithTemplate(MeshOf(edit.scene, place.object), *place.shape, fill, random),
+        FillFaceGroupsWithTemplate(ObjectOf(edit.scene, place.object), *place.shape, fill, random),
         replaceTip);
 }
 
@@ -162,7 +163,7 @@ Outcome CarveBankDetails(Edit& edit, int bank, ReliefOptions options) {
         return Refused(bankNotSetMessage);
     }
     options.isInward = IsTurnedInward(edit.scene, target.front());
-    auto made = AddBankDetails(MeshOf(edit.scene, target.front()), *relief, options);
+    auto made = AddBankDetails(ObjectOf(edit.scene, target.front()), *relief, options);
     if (const ReliefProblem* problem = std::get_if<ReliefProblem>(&made)) {
         switch (*problem) {
             case ReliefProblem::TooManyFaces:

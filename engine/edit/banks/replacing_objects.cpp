@@ -38,7 +38,7 @@ Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
     // One of the targets may be the shape of the replicate.
     const std::unique_ptr<Object3D> source = CopyOfStock(edit, stock, false);
     for (const ObjectRef object : targets) {
-        Object3D& old = MeshOf(scene, object);
+        Object3D& old = ObjectOf(scene, object);
         const bool isStoredInsideOut = IsStoredInsideOut(scene, object);
         std::unique_ptr<Object3D> mesh =
             isStoredInsideOut ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
@@ -51,8 +51,8 @@ Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
         ResetFaceMarks(*mesh);
         FollowRoot(*mesh, SkeletonOf(scene, object));
         ReplaceMesh(scene, object, std::move(mesh));
-        MeshOf(scene, object).lod = nullptr; // it shows the old shape
-        PutObject(MeshOf(scene, object), place);
+        ObjectOf(scene, object).lod = nullptr; // it shows the old shape
+        PutObject(ObjectOf(scene, object), place);
     }
     if (stock == Stock::Replicate) {
         return Done("REPLACE WITH REPLICATE");
@@ -74,7 +74,7 @@ Outcome ReplaceByBankGrid(Edit& edit) {
         return NoBankObjects();
     }
     const ObjectBounds bounds = VertexBounds(*source);
-    const ObjectBounds covered = ComputeObjectWorldBounds(MeshOf(scene, *current));
+    const ObjectBounds covered = ComputeObjectWorldBounds(ObjectOf(scene, *current));
     const Vec3 step = bounds.max - bounds.min, size = covered.max - covered.min;
     const float x = size.x / step.x / 2, z = size.z / step.z / 2;
     if (!(step.x > 0 && step.z > 0 && x < mostObjects && z < mostObjects)) {

@@ -37,10 +37,10 @@ struct Region {
 // In the world, as it is seen.
 Mesh SurfaceOf(Edit& edit, ObjectRef object) {
     const ObjectRef shown = ShownObject(edit.scene, object);
-    const Object3D& mesh = MeshOf(edit.scene, shown);
+    const Object3D& mesh = ObjectOf(edit.scene, shown);
     Mesh surface =
         IsTurnedInward(edit.scene, shown) ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
-    PutObject(*surface, PlaceOf(MeshOf(edit.scene, object)));
+    PutObject(*surface, PlaceOf(ObjectOf(edit.scene, object)));
     if (Skeleton* skeleton = BendingSkeleton(edit.scene, object)) {
         MoveIntoPose(*surface, *skeleton);
     }
@@ -361,7 +361,7 @@ Outcome PullThorn(Edit& edit, const ThornOptions& options) {
     constexpr float heightOfRadius = 0.3f * 0.125f;
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     if (!current || ShownObject(edit.scene, *current) != *current || options.face < 0 ||
-        options.face >= FaceCount(MeshOf(edit.scene, *current))) {
+        options.face >= FaceCount(ObjectOf(edit.scene, *current))) {
         return NothingToDo(); // the shape of an instance is another object's
     }
     const bool goesBack = IsTurnedInward(edit.scene, *current) != options.isDent;

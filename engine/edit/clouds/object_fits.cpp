@@ -23,7 +23,7 @@ bool IsFinite(const ObjectPlace& place) {
 
 // With what is linked to the object.
 void MoveObjectTo(Edit& edit, ObjectRef object, const ObjectPlace& place) {
-    Object3D& mesh = MeshOf(edit.scene, object);
+    Object3D& mesh = ObjectOf(edit.scene, object);
     const Mat4 there = Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position));
     const bool turns = PlaceOf(mesh).rotation != place.rotation;
     MoveObjects(edit, {object},
@@ -155,7 +155,7 @@ struct Sequence {
 Sequence CopySequence(const SceneRecord& scene) {
     Sequence sequence = {SequenceOf(scene), {}, {}, {}};
     for (const ObjectRef object : sequence.objects) {
-        sequence.meshes.push_back(DuplicateObject3D(MeshOf(scene, object)));
+        sequence.meshes.push_back(DuplicateObject3D(ObjectOf(scene, object)));
     }
     return sequence;
 }
@@ -175,7 +175,7 @@ Outcome DoneWithFits(const std::vector<std::string>& failed, size_t fits) {
 Outcome PlaceSequence(Edit& edit, const Sequence& sequence) {
     for (size_t i = 0; i < sequence.objects.size(); i++) {
         const ObjectPlace place = PlaceOf(*sequence.meshes[i]);
-        const ObjectPlace old = PlaceOf(MeshOf(edit.scene, sequence.objects[i]));
+        const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, sequence.objects[i]));
         if (place.position != old.position || place.rotation != old.rotation) {
             MoveObjectTo(edit, sequence.objects[i], place);
         }
@@ -314,7 +314,7 @@ Outcome FitSequentialPointClouds(Edit& edit) {
     Vec3 middle;
     for (const ObjectRef object : objects) {
         middle +=
-            MiddleOfScan(MeshOf(edit.scene, object)) * (1 / static_cast<float>(objects.size()));
+            MiddleOfScan(ObjectOf(edit.scene, object)) * (1 / static_cast<float>(objects.size()));
     }
     if (!std::isfinite(middle.x + middle.y + middle.z)) {
         return Refused("Nan found in vertices, can not proceed. Clean the mesh.");
@@ -322,7 +322,7 @@ Outcome FitSequentialPointClouds(Edit& edit) {
     AlignedScans aligned;
     for (const ObjectRef object : objects) {
         MovePivot(edit, object, {middle, {}});
-        aligned.scans.push_back(DuplicateObject3D(MeshOf(edit.scene, object)));
+        aligned.scans.push_back(DuplicateObject3D(ObjectOf(edit.scene, object)));
     }
     return Later(fitCaption, std::move(aligned), AlignScans,
                  [objects](Edit& later, AlignedScans& done) {

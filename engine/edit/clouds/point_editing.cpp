@@ -20,8 +20,8 @@ constexpr std::string_view workCaption = "POINT CLOUD...";
 // The current world object, outside a multiple selection.
 std::optional<ObjectRef> CurrentCloud(const SceneRecord& scene) {
     const std::vector<ObjectRef> target = SingleTarget(scene);
-    const bool isCloud =
-        !target.empty() && !target.front().added && !MeshOf(scene, target.front()).vertices.empty();
+    const bool isCloud = !target.empty() && !target.front().added &&
+                         !ObjectOf(scene, target.front()).vertices.empty();
     return isCloud ? std::optional(target.front()) : std::nullopt;
 }
 
@@ -39,13 +39,13 @@ Outcome ChangeCloudLater(Edit& edit, const ComputeCloud& compute, const ApplyToC
         return NothingToDo();
     }
     CloudWork work;
-    for (const ObjectVertex& vertex : MeshOf(edit.scene, *cloud).vertices) {
+    for (const ObjectVertex& vertex : ObjectOf(edit.scene, *cloud).vertices) {
         work.points.push_back(Position(vertex));
         work.normals.push_back(vertex.normal);
     }
     return Later(workCaption, std::move(work), compute,
                  [cloud = *cloud, apply](Edit& later, const CloudWork& done) {
-                     return apply(later, MeshOf(later.scene, cloud), done);
+                     return apply(later, ObjectOf(later.scene, cloud), done);
                  });
 }
 
@@ -107,10 +107,10 @@ Outcome ResetCloudNormals(Edit& edit) {
     if (!cloud) {
         return NothingToDo();
     }
-    for (ObjectVertex& vertex : MeshOf(edit.scene, *cloud).vertices) {
+    for (ObjectVertex& vertex : ObjectOf(edit.scene, *cloud).vertices) {
         vertex.normal = {};
     }
-    MeshOf(edit.scene, *cloud).changed = true;
+    ObjectOf(edit.scene, *cloud).changed = true;
     return Done("RESET NORMALS POINT CLOUD");
 }
 
@@ -141,7 +141,7 @@ Outcome InvertCloudNormals(Edit& edit) {
     if (!cloud) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, *cloud);
+    Object3D& mesh = ObjectOf(edit.scene, *cloud);
     const bool takesAll = !HasSelectedVertices(mesh);
     for (ObjectVertex& vertex : mesh.vertices) {
         vertex.normal = takesAll || vertex.keyFlag != 0 ? -vertex.normal : vertex.normal;
@@ -215,7 +215,7 @@ Outcome DeleteSelectedPoints(Edit& edit) {
     if (target.empty() || !edit.scene.vertexSelectMode) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     std::vector<int> kept;
     for (int i = 0; i < VertexCount(mesh); i++) {
         if (mesh.vertices[i].keyFlag == 0) {
@@ -234,7 +234,7 @@ Outcome AddPointZero(Edit& edit, const Vec3& place) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     Mat4 toObject;
     Mat4Inverse(toObject, ObjectPlacement(mesh));
     const Vec3 position = Transformed(place, toObject);

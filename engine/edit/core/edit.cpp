@@ -25,7 +25,7 @@ Outcome PlaceMeshes(Edit& edit, const std::vector<ObjectRef>& objects, Meshes& m
 
 // In a game the object may be asleep, with its contents elsewhere.
 Object3D& WokenMesh(SceneRecord& scene, ObjectRef object) {
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     EnsureObjectLoaded(mesh);
     return mesh;
 }

@@ -18,14 +18,8 @@ bool AreAllInstances(const SceneRecord& scene, const std::vector<ObjectRef>& obj
     });
 }
 
-Object3D& ShownMesh(SceneRecord& scene, ObjectRef object) {
-    return MeshOf(scene, IsInstance(scene, object)
-                             ? ObjectRef{true, SourceOfInstance(scene, object.index)}
-                             : object);
-}
-
 std::unique_ptr<Object3D> CopyOfShown(SceneRecord& scene, ObjectRef object) {
-    std::unique_ptr<Object3D> copy = DuplicateObject3D(ShownMesh(scene, object));
-    PutObject(*copy, PlaceOf(MeshOf(scene, object)));
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, object));
+    PutObject(*copy, PlaceOf(ObjectOf(scene, object)));
     return copy;
 }

@@ -20,7 +20,6 @@ bool IsInstance(const SceneRecord& scene, ObjectRef object);
 // False for an empty list.
 bool AreAllInstances(const SceneRecord& scene, const std::vector<ObjectRef>& objects);
 
-// What is seen of the object, in its own space: the source's mesh in the place of an instance's.
-Object3D& ShownMesh(SceneRecord& scene, ObjectRef object);
-// A copy of that in the object's place, for operations that only look at an object.
+// A copy of what is seen of the object, in the object's place, for operations that only look at an
+// object.
 std::unique_ptr<Object3D> CopyOfShown(SceneRecord& scene, ObjectRef object);

@@ -20,7 +20,7 @@ bool DeleteEmptyObjects(SceneRecord& scene) {
     std::vector<ObjectRef> empty;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const Object3D& mesh = MeshOf(scene, object);
+            const Object3D& mesh = ObjectOf(scene, object);
             if (mesh.vertices.empty() && !mesh.swapped) {
                 empty.push_back(object);
             }

@@ -93,7 +93,7 @@ int CopyFaceMarksToTags(Object3D& mesh) {
 }
 
 void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh) {
-    Object3D& old = MeshOf(scene, object);
+    Object3D& old = ObjectOf(scene, object);
     CopyObjectHeader(*mesh, old);
     if (mesh->lod == nullptr) {
         mesh->lod = std::move(old.lod);

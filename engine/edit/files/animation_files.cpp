@@ -26,7 +26,7 @@ Outcome ReplaceBoneTree(SceneRecord& scene, ObjectRef object, std::span<const ui
         return Refused("This file does not contains valid information to build a bone tree.\n" +
                        reason);
     }
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     const auto lostItsBone = [&](const ObjectVertex& vertex) {
         return std::ranges::max(vertex.bones) >= CountBones(*skeleton);
     };

@@ -243,7 +243,7 @@ std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
         return std::string(notWithAddedMessage);
     }
     if (type == ExportType::Gltf) {
-        const Object3D& mesh = MeshOf(scene, ShownObject(scene, *current));
+        const Object3D& mesh = MeshOf(scene, *current);
         return mesh.faces.empty() && !mesh.swapped ? "The current object has no faces." : "";
     }
     return {};
@@ -251,7 +251,8 @@ std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
 
 std::string OnlyExportedObject(const SceneRecord& scene, ExportType type) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return (FormatOf(type).needs & currentOnly) != 0 && current ? MeshOf(scene, *current).name : "";
+    return (FormatOf(type).needs & currentOnly) != 0 && current ? ObjectOf(scene, *current).name
+                                                                : "";
 }
 
 Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {

@@ -234,7 +234,7 @@ bool ReplaceMatchingObjects(Placing& placing, const ModelNode& node) {
     }
     const size_t madeBefore = placing.made.size();
     for (const ObjectRef object : AllObjects(placing.scene, true)) {
-        const std::string name = MeshOf(placing.scene, object).name;
+        const std::string name = ObjectOf(placing.scene, object).name;
         if (name == node.name.substr(0, underscore)) {
             std::unique_ptr<Object3D> mesh = CopyAddedNode(placing, node, object.index);
             mesh->name = name;
@@ -317,7 +317,7 @@ void PlaceAsOneObject(Placing& placing, const ModelImport& model) {
 void RenumberTexts(const Placing& placing) {
     std::set<const Object3D*> renumbered; // several nodes may have replaced the same object
     for (const ObjectRef object : placing.made) {
-        Object3D& mesh = MeshOf(placing.scene, object);
+        Object3D& mesh = ObjectOf(placing.scene, object);
         if (!renumbered.insert(&mesh).second) {
             continue;
         }
@@ -361,7 +361,7 @@ void LookAtDroppedObjects(SceneRecord& scene, const std::vector<ObjectRef>& made
     const Vec3 target = CurrentWorldPosition(scene);
     float distance = droppedOrbitDistance;
     for (const ObjectRef object : made) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         const float reach = Vec3Length(PlaceOf(mesh).position - target) + ObjectRadius(mesh);
         distance = std::max(distance, reach * radiiFromEye);
     }

@@ -27,7 +27,7 @@ void AddProjectObject(ModelImport& model, SceneRecord& project, ObjectRef object
     node.flags = modelNodeMesh;
     const int source = object.added ? SourceOfInstance(project, object.index) : -1;
     node.object =
-        source < 0 ? CopyOuterMesh(project, object) : DuplicateObject3D(MeshOf(project, object));
+        source < 0 ? CopyOuterMesh(project, object) : DuplicateObject3D(ObjectOf(project, object));
     if (object.added) {
         // From here on nodes are named, by their places.
         const int firstAdded = WorldObjectCount(project);
@@ -38,7 +38,7 @@ void AddProjectObject(ModelImport& model, SceneRecord& project, ObjectRef object
             WriteSourceTag(text, "IMPOSTOR " + std::to_string(firstAdded + source));
         }
         node.object->status = exteriorStatus;
-        node.object->lod = std::move(MeshOf(project, object).lod);
+        node.object->lod = std::move(ObjectOf(project, object).lod);
     } else {
         node.skeleton = std::move(project.worldSkeletons[object.index]);
         node.boundByFile = true;

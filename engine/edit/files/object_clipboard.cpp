@@ -381,7 +381,7 @@ std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRe
         if (!object.added) {
             WriteInt32(stream, skeleton != nullptr);
         }
-        WriteClipboardObject(stream, MeshOf(scene, object), skeleton != nullptr, numbers);
+        WriteClipboardObject(stream, ObjectOf(scene, object), skeleton != nullptr, numbers);
         if (skeleton != nullptr) {
             MemoryWriteStream bones;
             if (!WriteSkeleton(*skeleton, bones)) {
@@ -397,7 +397,7 @@ std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRe
     }
     std::vector<const Object3D*> meshes;
     for (const ObjectRef object : objects) {
-        meshes.push_back(&MeshOf(scene, object));
+        meshes.push_back(&ObjectOf(scene, object));
     }
     WriteOwnNormals(stream, meshes);
     return stream.bytes.size() <= INT_MAX ? TextOfBytes(stream.bytes) : std::string();

@@ -5,18 +5,13 @@
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 
-ObjectRef ShownObject(const SceneRecord& scene, ObjectRef object) {
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    return source < 0 ? object : ObjectRef{true, source};
-}
-
 std::unique_ptr<Object3D> CopyOuterMesh(SceneRecord& scene, ObjectRef object) {
-    const Object3D& shown = MeshOf(scene, ShownObject(scene, object));
+    const Object3D& shown = MeshOf(scene, object);
     std::unique_ptr<Object3D> copy =
         IsStoredInsideOut(scene, object) ? DuplicateObjectFlipped(shown) : DuplicateObject3D(shown);
-    copy->name = MeshOf(scene, object).name;
+    copy->name = ObjectOf(scene, object).name;
     copy->impostorIndex = copy->worldIndex = -1;
-    PutObject(*copy, PlaceOf(MeshOf(scene, object)));
+    PutObject(*copy, PlaceOf(ObjectOf(scene, object)));
     return copy;
 }
 

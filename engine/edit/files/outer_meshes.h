@@ -10,9 +10,6 @@
 struct Object3D;
 struct SceneRecord;
 
-// The added object whose faces an instance shows; for all others, the object itself.
-ObjectRef ShownObject(const SceneRecord& scene, ObjectRef object);
-
 // A copy with the object's name and place, and the faces as they are seen.
 std::unique_ptr<Object3D> CopyOuterMesh(SceneRecord& scene, ObjectRef object);
 

@@ -152,12 +152,12 @@ void WriteHeaderTable(TextWriter& text, SceneRecord& scene, const HeaderTable& t
     const int count = static_cast<int>(objects.size());
     text << HeaderRule(table.title) << '\n';
     for (const ObjectRef object : objects) {
-        WriteHeaderArrays(text, MeshOf(scene, object), object.index, table);
+        WriteHeaderArrays(text, ObjectOf(scene, object), object.index, table);
     }
     text << "int nb" << table.name << '=' << count << ";\n\ndataobject3d " << table.name << '['
          << count << "]={ \n";
     for (const ObjectRef object : objects) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         text << "\t{vertices" << table.arraySuffix << object.index << ",faces" << table.arraySuffix
              << object.index << ",\t" << mesh.status << ",\t" << VertexCount(mesh) << ','
              << FaceCount(mesh) << ",\t" << CFloats({mesh.x, mesh.y, mesh.z}, ",") << ",\t"
@@ -171,7 +171,7 @@ void WriteHeaderTable(TextWriter& text, SceneRecord& scene, const HeaderTable& t
 std::vector<uint8_t> WriteFaceMeasures(SceneRecord& scene) {
     TextWriter text;
     for (const ObjectRef object : AllObjects(scene, false)) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         text << "Name object: [" << mesh.name << "]\n";
         for (int face = 0; face < FaceCount(mesh); face++) {
             const std::array<Vec3, 3> p = FaceCorners(mesh, mesh.faces[face]);
@@ -193,12 +193,12 @@ std::vector<uint8_t> WriteSceneText(SceneRecord& scene) {
     TextWriter text;
     text << "WORLD\n";
     for (const ObjectRef object : AllObjects(scene, false)) {
-        ListWorldObject(text, MeshOf(scene, object),
+        ListWorldObject(text, ObjectOf(scene, object),
                         scene.worldStates[object.index].precalculated.get());
     }
     text << "\nADDED\n";
     for (const ObjectRef object : AllObjects(scene, true)) {
-        ListAddedObject(text, MeshOf(scene, object));
+        ListAddedObject(text, ObjectOf(scene, object));
     }
     text << "\nLIGHTS\n";
     ListLights(text, scene);

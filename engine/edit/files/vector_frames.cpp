@@ -116,7 +116,7 @@ std::optional<Key> KeyAtMoment(const std::vector<ObjectTrack<Key>>& tracks, int 
 
 Mat4 PlacementAt(const SceneRecord& scene, ObjectRef object, const Moment& moment, bool movesAll) {
     const KeyframeTrack& track = scene.keyframeTrack;
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     const int i = object.index;
     if (object.added) {
         const std::optional<AddedObjectKey> key = KeyAtMoment(track.addedObjects, i, moment);
@@ -148,8 +148,8 @@ void ProjectScene(Projector& projector, SceneRecord& scene, const Moment& moment
     projector.triangles.clear();
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            if (!added || MeshOf(scene, object).name != "TAG") {
-                const Object3D& mesh = MeshOf(scene, ShownObject(scene, object));
+            if (!added || ObjectOf(scene, object).name != "TAG") {
+                const Object3D& mesh = MeshOf(scene, object);
                 ProjectObject(projector, mesh, PlacementAt(scene, object, moment, movesAll),
                               IsStoredInsideOut(scene, object) ? -1 : 1);
             }

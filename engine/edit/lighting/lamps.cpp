@@ -161,7 +161,7 @@ Outcome SetCarriedLamp(Edit& edit, const CarriedLamp& lamp) {
     }
     const std::string line = LineOfLamp(edit, lamp);
     for (const ObjectRef object : objects) {
-        ReplaceLights(MeshOf(scene, object), line);
+        ReplaceLights(ObjectOf(scene, object), line);
     }
     ParseAllNameTags(scene);
     return Done();
@@ -175,7 +175,7 @@ Outcome GenerateHighlight(Edit& edit, HighlightLight light, float length) {
     if (IsInstance(edit.scene, *current)) {
         return Refused(instanceMessage);
     }
-    Object3D& source = MeshOf(edit.scene, *current);
+    Object3D& source = ObjectOf(edit.scene, *current);
     EnsureObjectLoaded(source);
     TransformObjectVertices(source);
     std::unique_ptr<Object3D> highlight = BuildHighlightFins(edit.scene, source, light, length);

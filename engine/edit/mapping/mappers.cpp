@@ -89,7 +89,7 @@ Outcome MapWithSharedBounds(Edit& edit, const std::vector<ObjectRef>& objects,
                             std::string_view tip) {
     std::vector<Vec3> places;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         TransformObjectVertices(mesh);
         for (const ObjectVertex& vertex : mesh.vertices) {
             places.push_back(vertex.calcPosition);
@@ -300,7 +300,7 @@ Outcome ProjectMapping(Edit& edit) {
         return NothingToDo();
     }
     const std::unique_ptr<Object3D> source = CopyOfShown(edit.scene, *second);
-    ProjectMappingFromObject(MeshOf(edit.scene, *current), *source);
+    ProjectMappingFromObject(ObjectOf(edit.scene, *current), *source);
     return Done("MAPPING PROJECTION");
 }
 
@@ -331,7 +331,7 @@ Outcome DispatchTransparent(Edit& edit, int threshold) {
     const SceneRecord& scene = edit.scene;
     ClearPartsSearch search = {.textures = scene};
     for (const ObjectRef object : AllObjects(scene, scene.editTargetAdded)) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         const bool isInstance = object.added && mesh.impostorIndex >= 0;
         if (!mesh.name.starts_with("NAV") && mesh.keys.empty() && !isInstance) {
             ClearParts& parts = search.objects.emplace_back();

@@ -60,7 +60,7 @@ Outcome GiveOwnTextures(Edit& edit, ObjectRef object, Object3D& copy, TextureIsl
         }
     }
     ShareVerticesByFaceMaps(copy);
-    TakeGeometry(MeshOf(scene, object), std::move(copy));
+    TakeGeometry(ObjectOf(scene, object), std::move(copy));
     return Done();
 }
 
@@ -73,7 +73,7 @@ Outcome PackTexturesToSingle(Edit& edit) {
     std::vector<std::unique_ptr<Object3D>> copies;
     std::vector<PictureSize> repeats(textureSlotCount, {0, 0});
     for (const ObjectRef object : objects) {
-        copies.push_back(DuplicateObject3D(MeshOf(scene, object)));
+        copies.push_back(DuplicateObject3D(ObjectOf(scene, object)));
         CountRepeats(*copies.back(), repeats);
     }
 
@@ -132,7 +132,7 @@ Outcome PackTexturesToSingle(Edit& edit) {
             }
         }
         RemapUvsToPackedAtlas(copy, *layout, pictures, *slot);
-        TakeGeometry(MeshOf(scene, objects[k]), std::move(copy));
+        TakeGeometry(ObjectOf(scene, objects[k]), std::move(copy));
     }
     return Done("PACK TEXTURES TO SINGLE");
 }
@@ -143,7 +143,7 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
     if (target.empty()) {
         return NothingToDo();
     }
-    auto copy = DuplicateObject3D(MeshOf(scene, target[0]));
+    auto copy = DuplicateObject3D(ObjectOf(scene, target[0]));
     std::set<int> textures;
     for (const ObjectFace& face : copy->faces) {
         textures.insert(face.nt);
@@ -197,7 +197,7 @@ Outcome SeparateTextures(Edit& edit, const SeparateOptions& options) {
     }
     PackHeights(scene, *slot, *layout, parts);
     RemapUvsToPackedAtlas(*copy, *layout, found->ofFaces, *slot);
-    TakeGeometry(MeshOf(scene, target[0]), std::move(*copy));
+    TakeGeometry(ObjectOf(scene, target[0]), std::move(*copy));
     return Done();
 }
 
@@ -205,7 +205,7 @@ Outcome ProjectTexture(Edit& edit, const ProjectionOptions& options) {
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
     if (scene.multiSelectMode || !current || !second || *current == *second ||
-        MeshOf(scene, *current).faces.empty()) {
+        ObjectOf(scene, *current).faces.empty()) {
         return NothingToDo();
     }
     JournalCommand(edit, "COLORMAP",
@@ -235,6 +235,6 @@ Outcome ProjectTextureOnto(Edit& edit, ObjectRef object, const Object3D& source,
     if (IsStoredInsideOut(scene, object)) {
         TurnFacesRound(*target);
     }
-    TakeGeometry(MeshOf(scene, object), std::move(*target));
+    TakeGeometry(ObjectOf(scene, object), std::move(*target));
     return Done();
 }

@@ -23,7 +23,7 @@ namespace {
 // Of the object that is to be mapped.
 bool HasFaces(const SceneRecord& scene) {
     const std::vector<ObjectRef> target = SingleTarget(scene);
-    return !target.empty() && !MeshOf(scene, target[0]).faces.empty();
+    return !target.empty() && !ObjectOf(scene, target[0]).faces.empty();
 }
 
 // Puts a changed copy in the object's place when `unwrap` has made a picture.
@@ -38,12 +38,12 @@ Outcome UnwrapIntoTexture(Edit& edit, std::string_view tip, Unwrap unwrap) {
         return NoFreeTexture();
     }
     const bool isSeenBehind = IsStoredInsideOut(edit.scene, target[0]);
-    auto copy = DuplicateObject3D(MeshOf(edit.scene, target[0]));
+    auto copy = DuplicateObject3D(ObjectOf(edit.scene, target[0]));
     const ImageBuffer picture = unwrap(*copy, *texture, isSeenBehind);
     if (!FillTexture(edit.scene, *texture, picture)) {
         return Refused("The object has too many parts for one texture.");
     }
-    TakeGeometry(MeshOf(edit.scene, target[0]), std::move(*copy));
+    TakeGeometry(ObjectOf(edit.scene, target[0]), std::move(*copy));
     return Done(tip);
 }
 
@@ -127,7 +127,7 @@ Outcome DumpMappingEdges(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(edit.scene, target[0]);
+    const Object3D& mesh = ObjectOf(edit.scene, target[0]);
     SlotPictures originals(edit.scene);
     std::map<int, ImageBuffer> pictures;
     for (const ObjectFace& face : mesh.faces) {

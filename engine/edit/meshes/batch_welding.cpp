@@ -71,7 +71,7 @@ Outcome LinearizeAddedObjects(Edit& edit, WeldedFaces faces) {
     std::vector<Welding> weldings;
     SlotPictures pictures(edit.scene);
     for (const ObjectRef object : AllObjects(edit.scene, true)) {
-        const Object3D& mesh = MeshOf(edit.scene, object);
+        const Object3D& mesh = ObjectOf(edit.scene, object);
         if (mesh.impostorIndex < 0 && !mesh.name.starts_with("NAV") && mesh.keys.empty()) {
             weldings.push_back({object, CopyWholeObject(mesh)});
             // Textures can only be read here, and the welding runs on another thread.

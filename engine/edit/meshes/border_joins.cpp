@@ -19,7 +19,7 @@ using Mesh = std::unique_ptr<Object3D>;
 
 Mesh CopyOfSource(SceneRecord& scene, const ObjectBanks& banks, JunctionSource source) {
     if (source == JunctionSource::SecondObject) {
-        return DuplicateObject3D(MeshOf(scene, *SecondObject(scene)));
+        return DuplicateObject3D(ObjectOf(scene, *SecondObject(scene)));
     }
     const Mesh& stored = source == JunctionSource::Replicate
                              ? banks.replicateObject
@@ -100,7 +100,7 @@ Outcome CloseSelectedTopology(Edit& edit, bool staysFlat) {
     if (target.empty()) {
         return NothingToDo();
     }
-    switch (CloseSelectedHole(MeshOf(scene, target.front()), staysFlat)) {
+    switch (CloseSelectedHole(ObjectOf(scene, target.front()), staysFlat)) {
         case HoleResult::Closed:
             scene.faceSelectMode = true;
             scene.vertexSelectMode = false;
@@ -122,7 +122,7 @@ Outcome JunctionFaces(Edit& edit, JunctionSource sourceKind) {
     if (!scene.faceSelectMode) {
         return Refused("You must select Faces to replace.");
     }
-    const Mesh copy = DuplicateObject3D(MeshOf(scene, *current));
+    const Mesh copy = DuplicateObject3D(ObjectOf(scene, *current));
     if (CopyFaceMarksToTags(*copy) == 0) {
         return Refused("You must Select Faces to replace.");
     }
@@ -151,7 +151,7 @@ Outcome JunctionFaces(Edit& edit, JunctionSource sourceKind) {
         return Refused(failed);
     }
     const SceneSelection selection = scene;
-    const int status = MeshOf(scene, *current).status;
+    const int status = ObjectOf(scene, *current).status;
     if (!toSecond) {
         TakeInBand(*source, *band);
         band = std::move(source);

@@ -39,7 +39,7 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
     std::array<int, 3> corners = face.vertices;
     for (const int corner : corners) {
         const std::optional<ObjectRef> owner = corner >= 0 ? current : second;
-        if (!owner || std::max(corner, ~corner) >= VertexCount(MeshOf(scene, *owner))) {
+        if (!owner || std::max(corner, ~corner) >= VertexCount(ObjectOf(scene, *owner))) {
             return NothingToDo();
         }
     }
@@ -51,14 +51,14 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
                           (face.texture >= 0 ? " TEXTURE " + std::to_string(face.texture) : "") +
                           (face.isAdded ? " ADDED" : ""));
 
-    Object3D& mesh = MeshOf(scene, *current);
+    Object3D& mesh = ObjectOf(scene, *current);
     const int texture = face.texture >= 0    ? face.texture
                         : mesh.faces.empty() ? 0
                                              : mesh.faces.back().nt;
     const int neighbour = std::ranges::max(corners);
     for (int& corner : corners) {
         if (corner < 0) {
-            const Object3D& other = MeshOf(scene, *second);
+            const Object3D& other = ObjectOf(scene, *second);
             Mat4 toMesh;
             Mat4Inverse(toMesh, ObjectPlacement(mesh));
             Mat4 fromOther;

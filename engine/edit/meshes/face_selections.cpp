@@ -193,7 +193,7 @@ Outcome ShowFaces(Edit& edit, Object3D& mesh) {
 
 // What the weld dropped stays as it was.
 Outcome ShowDoubles(Edit& edit, DoublesSearch& search) {
-    Object3D& mesh = MeshOf(edit.scene, search.object);
+    Object3D& mesh = ObjectOf(edit.scene, search.object);
     for (const ObjectFace& face : search.welded->faces) {
         mesh.faces[face.index].mark = face.mark;
     }
@@ -216,7 +216,7 @@ Outcome SearchDoubles(Edit& edit, void (*search)(DoublesSearch&, JobControl&)) {
         return NothingToDo();
     }
     const ObjectRef object = target.front();
-    const Object3D& mesh = MeshOf(edit.scene, object);
+    const Object3D& mesh = ObjectOf(edit.scene, object);
     Mesh welded = WeldForDoubles(mesh);
     if (welded == nullptr) {
         return NothingToDo();
@@ -283,10 +283,10 @@ Outcome SelectGroupDoublons(Edit& edit) {
 Outcome TagDoublons(Edit& edit) {
     constexpr float smoothCosine = 0.8f;
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || !HasSelectedFaces(MeshOf(edit.scene, target.front()))) {
+    if (target.empty() || !HasSelectedFaces(ObjectOf(edit.scene, target.front()))) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     const Mesh welded = WeldForDoubles(mesh);
     if (welded == nullptr) {
         return NothingToDo();
@@ -312,7 +312,7 @@ Outcome TagDuplicateFaces(Edit& edit, const DuplicateFaces& options) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     const Mesh welded = WeldForDoubles(mesh);
     if (welded == nullptr) {
         return NothingToDo();
@@ -346,10 +346,11 @@ Outcome TagDuplicateFaces(Edit& edit, const DuplicateFaces& options) {
 
 Outcome SelectDeeperFollowing(Edit& edit) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!current || !edit.scene.faceSelectMode || !HasSelectedFaces(MeshOf(edit.scene, *current))) {
+    if (!current || !edit.scene.faceSelectMode ||
+        !HasSelectedFaces(ObjectOf(edit.scene, *current))) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, *current);
+    Object3D& mesh = ObjectOf(edit.scene, *current);
     const Mesh copy = DuplicateObject3D(mesh);
     BuildFaceNeighboursWelded(*copy);
     for (int i = 0; i < FaceCount(mesh); i++) {

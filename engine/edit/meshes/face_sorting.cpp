@@ -112,7 +112,7 @@ Outcome SortFacesFromSelected(Edit& edit, FaceOrder order) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     if (!HasSelectedFaces(mesh)) {
         return Refused("You must select Faces before...");
     }

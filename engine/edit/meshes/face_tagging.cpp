@@ -34,7 +34,7 @@ Outcome TagFaces(Edit& edit, Change change, bool changesMode = true) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     change(mesh, IsStoredInsideOut(edit.scene, target.front()) ? -1.0f : 1.0f);
     mesh.changed = true;
     if (changesMode) {
@@ -67,7 +67,7 @@ Outcome ChangeFromBaseFaces(Edit& edit, Change change) {
     if (!edit.scene.faceSelectMode) {
         return Refused("You must select base faces.");
     }
-    return change(MeshOf(edit.scene, target.front()), StateOf(edit.scene, target.front()).id);
+    return change(ObjectOf(edit.scene, target.front()), StateOf(edit.scene, target.front()).id);
 }
 
 // ---- Sides
@@ -149,7 +149,7 @@ Outcome SelectByVolume(Edit& edit, bool exterior, VolumeSelection select) {
         return Done(); // it selects none, and clicks can
     }
     const std::unique_ptr<Object3D> shown = CopyOfShown(edit.scene, *volume);
-    select(MeshOf(edit.scene, target.front()), *shown,
+    select(ObjectOf(edit.scene, target.front()), *shown,
            IsTurnedInward(edit.scene, *volume) ? -1.0f : 1.0f, exterior);
     return Done();
 }
@@ -162,7 +162,7 @@ Outcome SetTagTexture(Edit& edit, int texture, bool adds) {
         return NothingToDo();
     }
     JournalLine(edit, "FACES SETTAGTEX " + std::to_string(texture) + (adds ? " ADD" : ""));
-    SelectFacesBy(MeshOf(edit.scene, *current), adds ? KeepSelected::Yes : KeepSelected::No,
+    SelectFacesBy(ObjectOf(edit.scene, *current), adds ? KeepSelected::Yes : KeepSelected::No,
                   [&](const ObjectFace& face) { return face.nt == texture; });
     return Done();
 }
@@ -200,10 +200,10 @@ Outcome SetTagFullAlpha(Edit& edit) {
 Outcome SetTagRandom(Edit& edit, const RandomTagOptions& options) {
     constexpr int longestPattern = 10'000;
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || MeshOf(edit.scene, target.front()).faces.empty()) {
+    if (target.empty() || ObjectOf(edit.scene, target.front()).faces.empty()) {
         return NothingToDo();
     }
-    const int faceCount = FaceCount(MeshOf(edit.scene, target.front()));
+    const int faceCount = FaceCount(ObjectOf(edit.scene, target.front()));
     const bool repeats = options.fromMenu && faceCount > longestPattern;
     RandomCursor& random = edit.bench.shares.Get<RandomCursor>();
     random.position = static_cast<uint16_t>(options.seed.value_or(random.position));
@@ -245,7 +245,7 @@ Outcome SetTagUnderLength(Edit& edit, float length) {
     if (target.empty() || !(length > 0)) {
         return NothingToDo();
     }
-    SelectFacesUnderLength(MeshOf(edit.scene, target.front()), length);
+    SelectFacesUnderLength(ObjectOf(edit.scene, target.front()), length);
     return Done();
 }
 
@@ -277,7 +277,7 @@ Outcome ResetFaceTags(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     for (ObjectFace& face : mesh.faces) {
         face.tag = face.mark = 0;
     }
@@ -308,10 +308,11 @@ Outcome TagSameNormals(Edit& edit) {
         return Refused(notMultipleMessage);
     }
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!current || !edit.scene.faceSelectMode || !HasSelectedFaces(MeshOf(edit.scene, *current))) {
+    if (!current || !edit.scene.faceSelectMode ||
+        !HasSelectedFaces(ObjectOf(edit.scene, *current))) {
         return Refused("You must select some faces.");
     }
-    TagSameNormalFaces(MeshOf(edit.scene, *current));
+    TagSameNormalFaces(ObjectOf(edit.scene, *current));
     return Done();
 }
 

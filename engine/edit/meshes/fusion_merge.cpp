@@ -49,7 +49,7 @@ Outcome PlaceFusion(Edit& edit, FusionWork& work) {
     Mesh junction = Finished(std::move(fusion.junction), work.isOutward[0]);
     Vec3 centre;
     PutObject(*junction, {CenterObjectOnBounds(*junction, centre), {}});
-    junction->status = MeshOf(scene, work.objects[0]).status;
+    junction->status = ObjectOf(scene, work.objects[0]).status;
     junction->sceneId = scene.currentGroup;
     if (AddWorldObject(scene, std::move(junction)) < 0) {
         return TooManyObjects(false);
@@ -69,7 +69,7 @@ Outcome FusionMerge(Edit& edit, bool refines) {
     }
     FusionWork work = {.objects = {pair->current, pair->second}, .refines = refines};
     for (int i = 0; i < 2; i++) {
-        const Object3D& mesh = MeshOf(scene, work.objects[i]);
+        const Object3D& mesh = ObjectOf(scene, work.objects[i]);
         work.isOutward[i] = !IsTurnedInward(scene, work.objects[i]);
         work.shapes[i] = work.isOutward[i] ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
         work.shapes[i]->status = exteriorStatus; // borders run the same way round on both

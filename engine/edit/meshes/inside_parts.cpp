@@ -202,7 +202,7 @@ void TransformParts(Object3D& mesh, PartCentre centre, NextMatrix nextMatrix) {
 
 // The origin comes to the object's middle, or to its end.
 void CentrePivot(Edit& edit, ObjectRef object, PartCentre centre) {
-    const Object3D& mesh = MeshOf(edit.scene, object);
+    const Object3D& mesh = ObjectOf(edit.scene, object);
     Vec3 middle;
     ObjectVertexCentroid(mesh, middle);
     middle.y = centre == PartCentre::Lower   ? MaxVertexY(mesh)
@@ -218,12 +218,12 @@ Outcome TransformInside(Edit& edit, PartCentre centre, std::string_view tip,
                         NextMatrix nextMatrix) {
     std::vector<ObjectRef> objects = Targets(edit.scene);
     std::erase_if(objects,
-                  [&](ObjectRef object) { return MeshOf(edit.scene, object).vertices.empty(); });
+                  [&](ObjectRef object) { return ObjectOf(edit.scene, object).vertices.empty(); });
     if (objects.empty()) {
         return NothingToDo();
     }
     if (!edit.scene.multiSelectMode) {
-        TransformParts(MeshOf(edit.scene, objects.front()), centre, nextMatrix);
+        TransformParts(ObjectOf(edit.scene, objects.front()), centre, nextMatrix);
         return Done(tip);
     }
     for (const ObjectRef object : objects) {
@@ -259,7 +259,7 @@ Outcome LevelObjectsInside(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     const Parts parts = FindParts(mesh);
     const std::vector<std::optional<Vec3>> centres = FindCentres(mesh, parts, PartCentre::Middle);
     for (int i = 0; i < VertexCount(mesh); i++) {
@@ -285,7 +285,7 @@ Outcome RotateMarkedObjects(Edit& edit, float degrees) {
     }
     for (const ObjectRef object : MarkedObjects(edit.scene)) {
         const float part = (1 + NextRandomFraction(edit.bench.random)) / 2;
-        MeshOf(edit.scene, object).ry += degrees * part;
+        ObjectOf(edit.scene, object).ry += degrees * part;
     }
     return Done("ROTATION RANDOM");
 }

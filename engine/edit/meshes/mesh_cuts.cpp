@@ -38,7 +38,7 @@ Outcome CutLocally(Edit& edit, bool twice) {
     }
     LocalCut cut = {.objects = {*current, *second}, .twice = twice};
     for (int i = 0; i < 2; i++) {
-        cut.meshes[i] = DuplicateObject3D(MeshOf(scene, cut.objects[i]));
+        cut.meshes[i] = DuplicateObject3D(ObjectOf(scene, cut.objects[i]));
         cut.cutters[i] = CopyTurnedOut(scene, cut.objects[i]);
     }
     const auto compute = [](LocalCut& work, JobControl& control) {
@@ -75,10 +75,10 @@ Outcome RemoveRedundantFaces(Edit& edit) {
 Outcome CutIntoTiles(Edit& edit, const GridCutSizes& sizes) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> target = SingleTarget(scene);
-    if (target.empty() || target.front().added || MeshOf(scene, target.front()).faces.empty()) {
+    if (target.empty() || target.front().added || ObjectOf(scene, target.front()).faces.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(scene, target.front());
+    const Object3D& mesh = ObjectOf(scene, target.front());
     const float drop = 2 * MinVertexY(mesh) - MaxVertexY(mesh);
     const Vec3 place = {mesh.x, mesh.y - drop, mesh.z};
     const bool isInward = IsTurnedInward(scene, target.front());

@@ -27,8 +27,8 @@ using Mesh = std::unique_ptr<Object3D>;
 Object3D* MeshWithVertices(Edit& edit) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     return edit.scene.vertexSelectMode && current &&
-                   HasSelectedVertices(MeshOf(edit.scene, *current))
-               ? &MeshOf(edit.scene, *current)
+                   HasSelectedVertices(ObjectOf(edit.scene, *current))
+               ? &ObjectOf(edit.scene, *current)
                : nullptr;
 }
 
@@ -149,7 +149,7 @@ Outcome RebuildFromFaces(Edit& edit, std::string_view line, const MeshBuilder& b
     if (target.empty()) {
         return NothingToDo();
     }
-    if (!HasSelectedFaces(MeshOf(edit.scene, target.front()))) {
+    if (!HasSelectedFaces(ObjectOf(edit.scene, target.front()))) {
         return Refused(selectFacesMessage);
     }
     if (!line.empty()) {
@@ -172,7 +172,7 @@ Outcome EditFaces(Edit& edit, std::string_view line, bool (*change)(Object3D&),
     if (target.empty()) {
         return NothingToDo();
     }
-    if (!change(MeshOf(edit.scene, target.front()))) {
+    if (!change(ObjectOf(edit.scene, target.front()))) {
         return Refused(selectFacesMessage);
     }
     if (!line.empty()) {
@@ -308,7 +308,7 @@ Outcome DissociateGroup(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     if (!mesh.keys.empty()) {
         return Refused("Cannot apply to morph object.");
     }
@@ -326,7 +326,7 @@ Outcome DissociateGroup(Edit& edit) {
 Outcome MergeGroup(Edit& edit) {
     constexpr float anyMapDistance = 100;
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!edit.scene.faceSelectMode || !current || !MeshOf(edit.scene, *current).keys.empty()) {
+    if (!edit.scene.faceSelectMode || !current || !ObjectOf(edit.scene, *current).keys.empty()) {
         return NothingToDo();
     }
     return RebuildFromFaces(

@@ -47,7 +47,7 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     int axis = options.axis;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         if (mesh.vertices.empty()) {
             continue;
         }

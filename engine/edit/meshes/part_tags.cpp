@@ -13,7 +13,7 @@ namespace {
 // Null: there is none.
 Object3D* CurrentMesh(Edit& edit) {
     const std::optional<ObjectRef> object = CurrentObject(edit.scene);
-    return object ? &MeshOf(edit.scene, *object) : nullptr;
+    return object ? &ObjectOf(edit.scene, *object) : nullptr;
 }
 
 bool IsBelow(int index, int count) {

@@ -25,8 +25,8 @@ Outcome BakeReliefDifference(Edit& edit) {
     if (!pair) {
         return NothingToDo();
     }
-    ReliefWork work = {.detailed = DuplicateObject3D(MeshOf(scene, pair->current)),
-                       .simple = DuplicateObject3D(MeshOf(scene, pair->second)),
+    ReliefWork work = {.detailed = DuplicateObject3D(ObjectOf(scene, pair->current)),
+                       .simple = DuplicateObject3D(ObjectOf(scene, pair->second)),
                        .outward = IsTurnedInward(scene, pair->second) ? -1.0f : 1.0f,
                        .path = ResolvePath("relief.png", edit.bench.projectFolder)};
     const auto compute = [](ReliefWork& relief, JobControl& control) {

@@ -85,7 +85,7 @@ Outcome ChangeReplicateToImpostor(Edit& edit) {
         return NothingToDo();
     }
     for (const ObjectRef object : AllObjects(edit.scene, true)) {
-        if (SameTopology(MeshOf(edit.scene, object), *replicate)) {
+        if (SameTopology(ObjectOf(edit.scene, object), *replicate)) {
             replicate->impostorIndex = object.index;
             return Done("ADDED POSE TO IMPOSTOR FOUND !");
         }

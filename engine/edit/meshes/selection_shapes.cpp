@@ -178,10 +178,10 @@ std::vector<char> FindLargestRegions(const std::vector<int>& sizes, int faceCoun
 Outcome StretchFromSelected(Edit& edit, bool up) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     if (!edit.scene.vertexSelectMode || !current ||
-        !HasSelectedVertices(MeshOf(edit.scene, *current))) {
+        !HasSelectedVertices(ObjectOf(edit.scene, *current))) {
         return Refused("You must select a volum of vertices");
     }
-    Object3D& mesh = MeshOf(edit.scene, *current);
+    Object3D& mesh = ObjectOf(edit.scene, *current);
     Stretch(mesh, up ? -1.0f : 1.0f);
     for (ObjectVertex& vertex : mesh.vertices) {
         vertex.keyFlag = 0;
@@ -201,8 +201,8 @@ Outcome FitSelected(Edit& edit) {
     if (IsInstance(edit.scene, target.front()) || IsInstance(edit.scene, *second)) {
         return Refused(instanceMessage);
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
-    Object3D& other = MeshOf(edit.scene, *second);
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
+    Object3D& other = ObjectOf(edit.scene, *second);
     SelectedPoints moved = TakeSelected(mesh), goal = TakeSelected(other);
     if (moved.vertices.empty() || goal.vertices.empty()) {
         return NoVerticesSelected();
@@ -232,10 +232,10 @@ Outcome SelectGroupingForSimilars(Edit& edit) {
     if (target.empty() || !target.front().added || scene.superRender) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(scene, target.front());
+    const Object3D& mesh = ObjectOf(scene, target.front());
     for (const ObjectRef object : AllObjects(scene, true)) {
         StateOf(scene, object).selected =
-            object == target.front() || LooksLike(mesh, MeshOf(scene, object));
+            object == target.front() || LooksLike(mesh, ObjectOf(scene, object));
     }
     scene.multiSelectMode = true;
     return Done("SELECTION");
@@ -247,7 +247,7 @@ Outcome SelectContours(Edit& edit) {
         return NothingToDo();
     }
     JournalLine(edit, "SELECT CONTOURS");
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     std::vector<int> sizes;
     const std::vector<int> regionOf = FindSmoothRegions(mesh, sizes);
     const std::vector<char> isLarge = FindLargestRegions(sizes, FaceCount(mesh));

@@ -96,7 +96,7 @@ struct BooleanWork {
 };
 
 Operand MakeOperand(SceneRecord& scene, ObjectRef object, bool bySelectedFaces) {
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     Operand operand = {.object = object, .isInward = IsTurnedInward(scene, object)};
     operand.isSpace = operand.isInward != IsStoredInsideOut(scene, object);
     const auto turnedOut = [&](const Object3D& source) {
@@ -247,7 +247,7 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
 
     if (isSplit) {
         Mesh rest = Finished(std::move(work.rest), first.isInward);
-        CopyObjectHeader(*rest, MeshOf(scene, first.object));
+        CopyObjectHeader(*rest, ObjectOf(scene, first.object));
         rest->changed = true;
         if (AddWorldObject(scene, std::move(rest)) < 0) {
             return TooManyObjects(false);
@@ -255,7 +255,7 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
         ReplaceMesh(scene, first.object, Finished(std::move(first.piece), first.isInward));
         ParseAllNameTags(scene);
     } else {
-        const int status = MeshOf(scene, first.object).status;
+        const int status = ObjectOf(scene, first.object).status;
         std::vector<ObjectRef> emptied;
         for (Operand& operand : work.operands) {
             if (operand.piece == nullptr) {
@@ -263,14 +263,14 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
                 continue;
             }
             Mesh mesh = Finished(std::move(operand.piece), operand.isInward);
-            Object3D& old = MeshOf(scene, operand.object);
+            Object3D& old = ObjectOf(scene, operand.object);
             if (options.kind == VolumeBoolean::Add && edit.bench.ghostOption) {
                 mesh->booleanSource =
                     GhostOf(old) ? std::move(old.booleanSource) : DuplicateObject3D(old);
             }
             ReplaceMesh(scene, operand.object, std::move(mesh));
             if (options.kind == VolumeBoolean::Sub) {
-                MeshOf(scene, operand.object).status = status; // both are walls of one body now
+                ObjectOf(scene, operand.object).status = status; // both are walls of one body now
             }
         }
         DeleteObjects(scene, emptied);
@@ -285,15 +285,15 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
 std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
     if (scene.multiSelectMode || scene.editTargetAdded || !current || !second ||
-        current == second || MeshOf(scene, *current).faces.empty() ||
-        MeshOf(scene, *second).faces.empty()) {
+        current == second || ObjectOf(scene, *current).faces.empty() ||
+        ObjectOf(scene, *second).faces.empty()) {
         return std::nullopt;
     }
     return VolumePair{*current, *second};
 }
 
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
     const Object3D* const ghost = GhostOf(mesh);
     const Object3D& volumeOf = ghost ? *ghost : mesh;
@@ -307,8 +307,8 @@ Outcome BooleanOperation(Edit& edit, const BooleanOptions& options) {
     SceneRecord& scene = edit.scene;
     const std::optional<VolumePair> pair = SelectedVolumes(scene);
     const bool bySelectedFaces = options.kind == VolumeBoolean::CutSelected;
-    if (!pair || (bySelectedFaces && (!HasSelectedFaces(MeshOf(scene, pair->current)) ||
-                                      !HasSelectedFaces(MeshOf(scene, pair->second))))) {
+    if (!pair || (bySelectedFaces && (!HasSelectedFaces(ObjectOf(scene, pair->current)) ||
+                                      !HasSelectedFaces(ObjectOf(scene, pair->second))))) {
         return Refused(badBooleanMessage);
     }
     BooleanWork work = {.options = options,

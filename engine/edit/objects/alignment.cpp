@@ -16,8 +16,8 @@ namespace {
 
 // Along the axis of the world, of what is seen of the object; nothing: it has no vertices.
 std::optional<float> SideOf(SceneRecord& scene, ObjectRef object, const AlignOptions& options) {
-    const Mat4 placement = ObjectPlacement(MeshOf(scene, object));
-    Object3D& shown = ShownMesh(scene, object);
+    const Mat4 placement = ObjectPlacement(ObjectOf(scene, object));
+    Object3D& shown = MeshOf(scene, object);
     EnsureObjectLoaded(shown);
     std::optional<float> side;
     for (const ObjectVertex& vertex : shown.vertices) {
@@ -52,7 +52,7 @@ Outcome AlignSecondObject(Edit& edit, const AlignOptions& options) {
     if (second->added) { // others may show its shape
         MoveObjects(edit, {*second}, ShiftMatrix(shift));
     } else {
-        const Mat4 intoObject = Inverted(TurnMatrix(PlaceOf(MeshOf(scene, *second)).rotation));
+        const Mat4 intoObject = Inverted(TurnMatrix(PlaceOf(ObjectOf(scene, *second)).rotation));
         TransformShape(edit, *second, ShiftMatrix(Transformed(shift, intoObject)));
     }
 
@@ -66,7 +66,7 @@ Outcome AlignKeysOnGround(Edit& edit) {
     if (!ObjectExists(edit.scene, current)) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, current);
+    Object3D& mesh = ObjectOf(edit.scene, current);
     if (mesh.keys.empty() || mesh.vertices.empty()) {
         return NothingToDo();
     }

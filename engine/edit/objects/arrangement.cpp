@@ -36,13 +36,13 @@ Outcome ArrangeOnGrid(Edit& edit) {
     }
     float radius = 0;
     for (const ObjectRef object : objects) {
-        radius = std::max(radius, HorizontalRadius(MeshOf(edit.scene, object)));
+        radius = std::max(radius, HorizontalRadius(ObjectOf(edit.scene, object)));
     }
     const int side = static_cast<int>(std::sqrt(static_cast<double>(objects.size())));
     for (int k = 0; k < std::ssize(objects); k++) {
         const Vec3 place = {spacingInRadii * radius * static_cast<float>(k / side - side / 2), 0,
                             spacingInRadii * radius * static_cast<float>(k % side - side / 2)};
-        const Vec3 old = PlaceOf(MeshOf(edit.scene, objects[k])).position;
+        const Vec3 old = PlaceOf(ObjectOf(edit.scene, objects[k])).position;
         MoveObjects(edit, {objects[k]}, ShiftMatrix(place - old));
     }
     return Done();
@@ -56,7 +56,7 @@ Outcome FlattenToBounds(Edit& edit, bool toFarther) {
     if (!current) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, *current);
+    Object3D& mesh = ObjectOf(edit.scene, *current);
     const ObjectBounds box = ComputeObjectWorldBounds(mesh);
     const int axis = ShortestSide(box.max - box.min);
     const auto selected = std::ranges::count_if(
@@ -102,8 +102,8 @@ Outcome FitToPreviousOrigin(Edit& edit) {
         return Refused(instanceMessage);
     }
     MovePivot(edit, *current,
-              {PlaceOf(MeshOf(edit.scene, *second)).position,
-               PlaceOf(MeshOf(edit.scene, *current)).rotation});
+              {PlaceOf(ObjectOf(edit.scene, *second)).position,
+               PlaceOf(ObjectOf(edit.scene, *current)).rotation});
     return Done("FIT OBJECT VERTICES");
 }
 
@@ -111,7 +111,8 @@ Outcome FixPlacementOffset(Edit& edit, const Vec3& offset) {
     bool isDone = false;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(edit.scene, added)) {
-            const Mat4 unturn = Inverted(TurnMatrix(PlaceOf(MeshOf(edit.scene, object)).rotation));
+            const Mat4 unturn =
+                Inverted(TurnMatrix(PlaceOf(ObjectOf(edit.scene, object)).rotation));
             TransformShape(edit, object, ShiftMatrix(Transformed(-offset, unturn)));
             isDone = true;
         }

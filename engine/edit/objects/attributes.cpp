@@ -69,7 +69,7 @@ void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh) {
 }
 
 ObjectAttributes AttributesOf(const SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     ObjectAttributes attributes = {.name = mesh.name, .status = mesh.status};
     if (!object.added) {
         attributes.isSmooth = scene.worldStates[object.index].smoothing != 0;
@@ -93,7 +93,7 @@ Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
     if (attributes == old) {
         return Done();
     }
-    Object3D& mesh = MeshOf(scene, *object);
+    Object3D& mesh = ObjectOf(scene, *object);
     if (!object->added) {
         SetWorldStatus(scene, *object, attributes.status);
         if (attributes.isSmooth != old.isSmooth) {

@@ -39,7 +39,7 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
     if (!current) {
         return NothingToDo();
     }
-    const Object3D& mesh = ShownMesh(edit.scene, *current);
+    const Object3D& mesh = MeshOf(edit.scene, *current);
     const bool isStoredInsideOut = IsStoredInsideOut(edit.scene, *current);
     std::unique_ptr<Object3D> copy =
         isStoredInsideOut ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh);
@@ -66,7 +66,7 @@ Outcome StoreLodIntoBank(Edit& edit, int bank) {
     if (!current || !current->added) {
         return NothingToDo();
     }
-    const std::unique_ptr<Object3D>& lod = MeshOf(edit.scene, *current).lod;
+    const std::unique_ptr<Object3D>& lod = ObjectOf(edit.scene, *current).lod;
     if (lod == nullptr) {
         return Refused("This Additionnal does not have L.O.D.");
     }

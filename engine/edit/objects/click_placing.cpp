@@ -117,7 +117,7 @@ void JoinGroup(Object3D& group, Object3D& copy) {
 // Each vertex of the patch follows the bones of one below it.
 void BindPatch(const SceneRecord& scene, ObjectRef figure, const PatchPlacing& placing,
                Object3D& patch) {
-    const Object3D& mesh = MeshOf(scene, figure);
+    const Object3D& mesh = ObjectOf(scene, figure);
     const std::vector<Mat4> pose = PoseInWorld(scene, figure);
     const int corner = mesh.faces[placing.face].n0;
     for (ObjectVertex& vertex : patch.vertices) {
@@ -160,7 +160,7 @@ float HighestVertexY(const Object3D& object) {
 
 const Object3D* ShapeOfReplicate(const Edit& edit) {
     const Object3D* replicate = edit.bench.banks->replicateObject.get();
-    return IsReplicateInstance(edit) ? &MeshOf(edit.scene, {true, replicate->impostorIndex})
+    return IsReplicateInstance(edit) ? &ObjectOf(edit.scene, {true, replicate->impostorIndex})
                                      : replicate;
 }
 
@@ -170,7 +170,7 @@ bool IsReplicateInstance(const Edit& edit) {
         return false;
     }
     // In another tab, or after the source was deleted, another object has its number.
-    const Object3D& source = MeshOf(edit.scene, {true, replicate->impostorIndex});
+    const Object3D& source = ObjectOf(edit.scene, {true, replicate->impostorIndex});
     return VertexCount(source) == VertexCount(*replicate) &&
            FaceCount(source) == FaceCount(*replicate);
 }
@@ -203,7 +203,7 @@ Outcome AddPlacedCopy(Edit& edit, std::unique_ptr<Object3D> copy) {
     PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
     const bool isInstance = copy->objectText.starts_with("IMPOSTOR");
     if (const std::optional<ObjectRef> group = PlacedGroup(edit); group && !isInstance) {
-        JoinGroup(MeshOf(scene, *group), *copy);
+        JoinGroup(ObjectOf(scene, *group), *copy);
         return Done("POSE ADDED");
     }
     const SceneSelection selection = scene;
@@ -233,7 +233,7 @@ Outcome FinishPlacedGroup(Edit& edit) {
     SceneRecord& scene = edit.scene;
     if (const std::optional<ObjectRef> group = PlacedGroup(edit)) {
         const std::optional<ObjectRef> current = CurrentObject(scene);
-        const Vec3 origin = current ? PlaceOf(MeshOf(scene, *current)).position
+        const Vec3 origin = current ? PlaceOf(ObjectOf(scene, *current)).position
                                     : CommonCentre(scene, {*group}, Centre::Box).value_or(Vec3());
         MovePivot(edit, *group, {origin, {}});
     }
@@ -243,16 +243,16 @@ Outcome FinishPlacedGroup(Edit& edit) {
 Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, const PatchPlacing& placing) {
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> target = CurrentObject(scene);
-    if (!target || placing.face >= FaceCount(MeshOf(scene, *target))) {
+    if (!target || placing.face >= FaceCount(ObjectOf(scene, *target))) {
         return NothingToDo();
     }
     std::unique_ptr<Object3D> copy = DuplicateObject3D(patch);
     PlacingSettings& settings = edit.bench.shares.Get<PlacingSettings>();
-    for (ObjectFace& face : MeshOf(scene, *target).faces) {
+    for (ObjectFace& face : ObjectOf(scene, *target).faces) {
         face.mark = 0;
     }
     if (!placing.joinsGroup || !settings.groupToSingle) {
-        Object3D& mesh = MeshOf(scene, *target);
+        Object3D& mesh = ObjectOf(scene, *target);
         if (IsFigure(scene, *target)) {
             BindPatch(scene, *target, placing, *copy);
         }
@@ -264,11 +264,11 @@ Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, const PatchPlacing&
         return Done("POSE TEXTURE");
     }
     if (const std::optional<ObjectRef> group = PlacedGroup(edit)) {
-        JoinGroup(MeshOf(scene, *group), *copy);
+        JoinGroup(ObjectOf(scene, *group), *copy);
         return Done("POSE TEXTURE");
     }
     // It stands where the current object does.
-    const Object3D& mesh = MeshOf(std::as_const(scene), *target);
+    const Object3D& mesh = ObjectOf(std::as_const(scene), *target);
     auto group = std::make_unique<Object3D>();
     group->name = "SINGLE";
     group->x = mesh.x;

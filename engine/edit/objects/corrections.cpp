@@ -93,10 +93,10 @@ Outcome InvertNormalCoordinate(Edit& edit, int axis) {
 
 Outcome SetDimensions(Edit& edit, float x, float z) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || MeshOf(edit.scene, target.front()).vertices.empty()) {
+    if (target.empty() || ObjectOf(edit.scene, target.front()).vertices.empty()) {
         return NothingToDo();
     }
-    const ObjectBounds bounds = VertexBounds(MeshOf(edit.scene, target.front()));
+    const ObjectBounds bounds = VertexBounds(ObjectOf(edit.scene, target.front()));
     const Vec3 size = bounds.max - bounds.min, middle = (bounds.min + bounds.max) * 0.5f;
     const Vec3 factors = {size.x > TINY_EPSILON ? x / size.x : 1, 1,
                           size.z > TINY_EPSILON ? z / size.z : 1};

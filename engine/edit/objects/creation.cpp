@@ -245,7 +245,7 @@ std::array<float, 7> NumbersOfMenu(Primitive kind, const GenerateParameters& giv
 
 Vec3 PositionOfCurrent(SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return current ? PlaceOf(MeshOf(scene, *current)).position : Vec3();
+    return current ? PlaceOf(ObjectOf(scene, *current)).position : Vec3();
 }
 
 // It becomes the current object, and the eye comes near.
@@ -279,7 +279,7 @@ Vec3 OperationPlacementPoint(Edit& edit) {
     if (!current || parameters.placement == Placement::Center) {
         return point;
     }
-    Object3D& mesh = MeshOf(edit.scene, *current);
+    Object3D& mesh = ObjectOf(edit.scene, *current);
     if (mesh.vertices.empty()) {
         return point;
     }

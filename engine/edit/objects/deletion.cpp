@@ -172,11 +172,11 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     for (const ObjectRef object : objects) {
         KeepShownShape(scene, object);
         const Skeleton* skeleton = added ? nullptr : scene.worldSkeletons[object.index].get();
-        for (Mesh& mesh : PartsOf(MeshOf(scene, object), number)) {
+        for (Mesh& mesh : PartsOf(ObjectOf(scene, object), number)) {
             parts.push_back(
                 {std::move(mesh), skeleton ? std::make_unique<Skeleton>(*skeleton) : nullptr});
         }
-        if (!MeshOf(scene, object).faces.empty()) {
+        if (!ObjectOf(scene, object).faces.empty()) {
             replaced.push_back(object);
         }
     }
@@ -249,7 +249,7 @@ Outcome DeleteSelection(Edit& edit, const DeleteOptions& options) {
     }
     TextureFlags shownByDeleted = {};
     for (const ObjectRef object : targets) {
-        MarkTexturesOfMesh(MeshOf(scene, object), shownByDeleted);
+        MarkTexturesOfMesh(ObjectOf(scene, object), shownByDeleted);
     }
     edit.bench.metaballsDirty |= !scene.editTargetAdded;
     DeleteTargets(scene, targets, options.fromMenu);
@@ -312,7 +312,7 @@ Outcome DissociateObjectToElements(Edit& edit) {
     }
     for (const ObjectRef part : MarkedObjects(edit.scene)) {
         if (part.added) {
-            MeshOf(edit.scene, part).status = fixedStatus;
+            ObjectOf(edit.scene, part).status = fixedStatus;
         }
     }
     edit.scene.multiSelectMode = true;
@@ -327,7 +327,7 @@ Outcome DissociateCoplanars(Edit& edit) {
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     std::vector<Object3D*> meshes;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = *meshes.emplace_back(&MeshOf(edit.scene, object));
+        Object3D& mesh = *meshes.emplace_back(&ObjectOf(edit.scene, object));
         TransformObjectVertices(mesh);
         mesh.radius = ObjectRadius(mesh);
     }

@@ -26,7 +26,7 @@ std::unique_ptr<Skeleton> CopyOf(const std::unique_ptr<Skeleton>& skeleton) {
 
 // The table has room.
 ObjectRef AppendCopy(SceneRecord& scene, ObjectRef source) {
-    Mesh copy = DuplicateObject3D(MeshOf(scene, source));
+    Mesh copy = DuplicateObject3D(ObjectOf(scene, source));
     ResetFaceMarks(*copy);
     if (source.added) {
         return {true, AddAddedObject(scene, std::move(copy))};
@@ -124,7 +124,7 @@ Outcome DuplicateSelection(Edit& edit) {
     if (!current) {
         return NothingToDo();
     }
-    return (scene.faceSelectMode ? DuplicateFaces : DuplicateVertices)(MeshOf(scene, *current));
+    return (scene.faceSelectMode ? DuplicateFaces : DuplicateVertices)(ObjectOf(scene, *current));
 }
 
 void RememberReplicate(ObjectBanks& banks, std::unique_ptr<Object3D> mesh) {
@@ -136,10 +136,10 @@ Outcome StoreReplicate(Edit& edit) {
     ObjectBanks& banks = *edit.bench.banks;
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
-        const Object3D& mesh = ShownMesh(edit.scene, object);
+        const Object3D& mesh = MeshOf(edit.scene, object);
         const bool isTurned = IsStoredInsideOut(edit.scene, object);
         RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
-        banks.replicateObject->impostorIndex = MeshOf(edit.scene, object).impostorIndex;
+        banks.replicateObject->impostorIndex = ObjectOf(edit.scene, object).impostorIndex;
         PutObject(*banks.replicateObject, {});
     }
     return targets.empty() ? NothingToDo() : Done();
@@ -160,13 +160,13 @@ Outcome CompileToMorphObject(Edit& edit) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
     const bool isMarked = current && StateOf(scene, *current).selected;
     const ObjectRef model = isMarked ? *current : shapes.front();
-    Mesh morph = DuplicateObject3D(MeshOf(scene, model));
+    Mesh morph = DuplicateObject3D(ObjectOf(scene, model));
     morph->keys.clear();
     if (IsStoredInsideOut(scene, model)) { // as the morph, a room without bones, isn't
         InvertFaceOrientationAndNormals(*morph);
     }
     for (const ObjectRef object : shapes) {
-        const Object3D& shape = MeshOf(scene, object);
+        const Object3D& shape = ObjectOf(scene, object);
         if (VertexCount(shape) != VertexCount(*morph) || FaceCount(shape) != FaceCount(*morph)) {
             return Refused("Objects must have the same number of vertices and faces.");
         }
@@ -191,10 +191,10 @@ Outcome ExpandMorph(Edit& edit) {
     constexpr float spacingInRadii = 1.2f;
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> source = SingleTarget(scene);
-    if (source.empty() || MeshOf(scene, source.front()).keys.empty()) {
+    if (source.empty() || ObjectOf(scene, source.front()).keys.empty()) {
         return NothingToDo();
     }
-    const Mesh morph = DuplicateObject3D(MeshOf(scene, source.front()));
+    const Mesh morph = DuplicateObject3D(ObjectOf(scene, source.front()));
     if (WorldObjectCount(scene) + KeyCount(*morph) > maximumSceneObjects) {
         return TooManyObjects(false);
     }

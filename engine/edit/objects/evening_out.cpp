@@ -196,7 +196,7 @@ std::unique_ptr<Object3D> WithoutSmallFaces(const Object3D& source, float distan
 
 Outcome MakeBordersFitAverage(Edit& edit) {
     for (const ObjectRef object : SingleTarget(edit.scene)) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         if (FitBorders(mesh, CullSignOf(edit.scene, object))) {
             JournalLine(edit, "BORDER SMOOTH");
             return Done("BORDER FIT");
@@ -207,7 +207,7 @@ Outcome MakeBordersFitAverage(Edit& edit) {
 
 Outcome SmoothVerticalMesh(Edit& edit) {
     for (const ObjectRef object : SingleTarget(edit.scene)) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         if (SmoothHeights(mesh, CullSignOf(edit.scene, object))) {
             return Done("SMOOTH VERTICAL");
         }
@@ -217,7 +217,7 @@ Outcome SmoothVerticalMesh(Edit& edit) {
 
 Outcome MakeFitToCloseVertices(Edit& edit) {
     for (const ObjectRef object : SingleTarget(edit.scene)) {
-        if (JoinClosePlaces(MeshOf(edit.scene, object))) {
+        if (JoinClosePlaces(ObjectOf(edit.scene, object))) {
             return Done("FIT CLOSE VERTICES");
         }
     }

@@ -22,7 +22,7 @@ Outcome SetTextureReferences(Edit& edit, int texture) {
     bool isDone = false;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(edit.scene, added)) {
-            Object3D& mesh = MeshOf(edit.scene, object);
+            Object3D& mesh = ObjectOf(edit.scene, object);
             for (ObjectFace& face : mesh.faces) {
                 if (face.nt == texture && face.ref != 1) {
                     face.ref = 1;
@@ -55,7 +55,7 @@ Outcome ResetFacesAndColours(Edit& edit, bool wholeTable) {
     const std::vector<ObjectRef> objects =
         wholeTable ? AllObjects(scene, scene.editTargetAdded) : CurrentTarget(scene);
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ObjectOf(scene, object);
         ClearReferences(mesh);
         for (ObjectVertex& vertex : mesh.vertices) {
             if (SkeletonOf(scene, object) == nullptr) {

@@ -20,11 +20,11 @@ using Loops = std::vector<BoundaryLoop>;
 // Where they stand in the world, all turned the same way round.
 std::vector<Mesh> ShapesInWorld(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     const bool areRooms = std::ranges::all_of(objects, [&](ObjectRef object) {
-        return !object.added && MeshOf(scene, object).status == roomStatus;
+        return !object.added && ObjectOf(scene, object).status == roomStatus;
     });
     std::vector<Mesh> shapes;
     for (const ObjectRef object : objects) {
-        Mesh& shape = shapes.emplace_back(DuplicateObject3D(MeshOf(scene, object)));
+        Mesh& shape = shapes.emplace_back(DuplicateObject3D(ObjectOf(scene, object)));
         BakeObjectTransform(*shape);
         PutObject(*shape, {});
         shape->keys.clear();

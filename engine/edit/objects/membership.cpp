@@ -29,7 +29,7 @@ std::string PairWords(int parent, int child) {
 void ClearMarksOfAll(SceneRecord& scene) {
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            Object3D& mesh = MeshOf(scene, object);
+            Object3D& mesh = ObjectOf(scene, object);
             for (ObjectFace& face : mesh.faces) {
                 face.tag = face.mark = 0;
             }
@@ -78,7 +78,7 @@ Outcome ConvertToWorld(Edit& edit) {
     ClearObjectMarks(scene);
     for (const ObjectId id : ids) {
         const ObjectRef object = *ConvertObject(scene, *FindObjectById(scene, id));
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ObjectOf(scene, object);
         InvertFaceOrientationAndNormals(mesh);
         ResetFaceMarks(mesh);
         mesh.envMapped = false;
@@ -125,7 +125,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
         }
         const bool isInsideOut = IsStoredInsideOut(scene, {false, i});
         const ObjectRef object = *ConvertObject(scene, {false, i});
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ObjectOf(scene, object);
         if (isInsideOut) {
             InvertFaceOrientationAndNormals(mesh);
         }
@@ -150,7 +150,7 @@ Outcome ConvertToAdded(Edit& edit, bool toFirst, bool fromMenu) {
 Outcome SetToScene(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
-        MeshOf(edit.scene, object).sceneId = edit.scene.currentGroup;
+        ObjectOf(edit.scene, object).sceneId = edit.scene.currentGroup;
     }
     return targets.empty() ? NothingToDo() : Done("SET TO SCENE");
 }
@@ -203,13 +203,13 @@ Outcome LinkCurrentToSecond(Edit& edit) {
     if (!scene.editTargetAdded || !AreTwoAddedObjects(scene, parent, child)) {
         return Refused(cannotLinkMessage);
     }
-    const Object3D& mesh = MeshOf(scene, {true, child});
+    const Object3D& mesh = ObjectOf(scene, {true, child});
     const std::optional<Vec3> joint = SelectedVerticesCentroid(mesh);
     if (!scene.vertexSelectMode || !joint) {
         return Refused(linkNeedsVerticesMessage);
     }
     Mat4 intoParent;
-    Mat4Inverse(intoParent, ObjectPlacement(MeshOf(scene, {true, parent})));
+    Mat4Inverse(intoParent, ObjectPlacement(ObjectOf(scene, {true, parent})));
     return LinkAddedObjects(
         edit, {parent, child, Transformed(Transformed(*joint, ObjectPlacement(mesh)), intoParent)});
 }

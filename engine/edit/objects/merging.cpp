@@ -31,9 +31,9 @@ void DropBones(Object3D& mesh) {
 
 // What the object shows, where it stands in the world, with its faces on their true side.
 Mesh ShapeInWorld(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    Mesh shape = DuplicateObject3D(source >= 0 ? MeshOf(scene, {true, source}) : mesh);
+    Mesh shape = DuplicateObject3D(source >= 0 ? ObjectOf(scene, {true, source}) : mesh);
     PutObject(*shape, PlaceOf(mesh));
     BakeObjectTransform(*shape);
     if (SkeletonOf(scene, object) != nullptr) {
@@ -60,7 +60,7 @@ Mesh Joined(std::vector<Mesh> shapes) {
 int CommonStatus(const SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     int status = solidStatus;
     for (const ObjectRef object : objects) {
-        const int own = MeshOf(scene, object).status;
+        const int own = ObjectOf(scene, object).status;
         if (own == roomStatus) {
             return roomStatus;
         }
@@ -105,7 +105,7 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
 // The figure takes the other object into its mesh, and keeps its place and its bones.
 Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, ObjectRef other) {
     SceneRecord& scene = edit.scene;
-    const Object3D& body = MeshOf(scene, figure);
+    const Object3D& body = ObjectOf(scene, figure);
     Mesh merged = CopyWholeObject(body);
     Mesh part = ShapeInWorld(scene, other);
     PutObject(*part, {});
@@ -186,8 +186,8 @@ Outcome InterpolateObjects(Edit& edit) {
     if (!first || !second || first == second) {
         return Refused("You must select two different objects.");
     }
-    const Object3D& a = MeshOf(scene, *first);
-    const Object3D& b = MeshOf(scene, *second);
+    const Object3D& a = ObjectOf(scene, *first);
+    const Object3D& b = ObjectOf(scene, *second);
     if (VertexCount(a) != VertexCount(b) || FaceCount(a) != FaceCount(b)) {
         return Refused("The interpolation can not be applied to such different meshes.");
     }
@@ -220,7 +220,7 @@ Outcome MakeDirtyWithTexture(Edit& edit, int texture) {
     if (texture < 0) {
         return Refused("You must Select a Texture.");
     }
-    Object3D& mesh = MeshOf(scene, source.front());
+    Object3D& mesh = ObjectOf(scene, source.front());
     const Mesh copy = DuplicateObject3D(mesh);
     if (CopyFaceMarksToTags(*copy) == 0) {
         return Refused("You must select Faces to Dirt.");

@@ -89,7 +89,7 @@ void KeepSourcesOfInstances(SceneRecord& scene) {
 }
 
 void RenameObject(SceneRecord& scene, ObjectRef object, std::string_view name) {
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     const std::string oldName = std::exchange(mesh.name, CutName(name));
     if (!object.added || oldName == mesh.name) {
         return;
@@ -118,7 +118,7 @@ Outcome NameObjects(Edit& edit, const NameOptions& options) {
         NameMarkedAdded(scene, sources, name);
     } else {
         for (const ObjectRef object : objects) {
-            MeshOf(scene, object).name = name;
+            ObjectOf(scene, object).name = name;
         }
     }
     KeepSources(scene, sources);
@@ -134,7 +134,7 @@ Outcome NameObjectsByNumber(Edit& edit) {
     const std::vector<int> sources = SourcesOfInstances(scene);
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            MeshOf(scene, object).name = (added ? "WOA " : "WO ") + std::to_string(object.index);
+            ObjectOf(scene, object).name = (added ? "WOA " : "WO ") + std::to_string(object.index);
         }
     }
     KeepSources(scene, sources);

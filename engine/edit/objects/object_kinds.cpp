@@ -95,7 +95,7 @@ Outcome SetWorldStatuses(Edit& edit, const std::vector<ObjectRef>& objects, int 
 } // namespace
 
 void SetWorldStatus(SceneRecord& scene, ObjectRef object, int status) {
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     EnsureObjectLoaded(mesh);
     const bool wasInsideOut = IsStoredInsideOut(scene, object);
     mesh.status = status;
@@ -143,7 +143,7 @@ Outcome SetAddedProperty(Edit& edit, AddedProperty property) {
     const bool markersToo =
         row.markersToo || (property == AddedProperty::Fixed && scene.multiSelectMode);
     for (const ObjectRef object : targets) {
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ObjectOf(scene, object);
         if (mesh.name != "TAG" || markersToo) {
             PropertyTarget target = {scene, mesh, scene.addedStates[object.index],
                                      scene.multiSelectMode};
@@ -165,7 +165,7 @@ Outcome SetWorldSmoothing(Edit& edit, int smoothing) {
     }
     for (const ObjectRef object : targets) {
         scene.worldStates[object.index].smoothing = static_cast<uint8_t>(smoothing);
-        MeshOf(scene, object).changed = true;
+        ObjectOf(scene, object).changed = true;
     }
     JournalCommandInt(edit, "SMOOTHING", smoothing);
     return Done();

@@ -120,7 +120,7 @@ void MoveMirrorPlanes(SceneRecord& scene, ObjectRef object, const Mat4& motion) 
     if (object.added) {
         return;
     }
-    Object3D& mirror = MeshOf(scene, object);
+    Object3D& mirror = ObjectOf(scene, object);
     for (int i = 0; i < mirror.planeCount; i++) {
         const Vec4 old = mirror.planes[i];
         if (!MirrorsInPlane(mirror, old)) {
@@ -226,7 +226,7 @@ void MoveLinkOffsets(SceneRecord& scene, int parent, const Mat4& matrix) {
 
 // The mesh with its keys, bones and links.
 void TransformInPlace(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
-    Object3D& mesh = MeshOf(edit.scene, object);
+    Object3D& mesh = ObjectOf(edit.scene, object);
     TransformMesh(mesh, matrix);
     edit.bench.metaballsDirty |= IsMetaballPart(mesh);
     for (Skeleton* bones : {SkeletonOf(edit.scene, object), BoneListOf(edit.scene, object)}) {
@@ -294,7 +294,7 @@ Mat4 AboutPoint(const Mat4& matrix, const Vec3& point) {
 }
 
 void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
-    const Mat4 placement = ObjectPlacement(MeshOf(edit.scene, object));
+    const Mat4 placement = ObjectPlacement(ObjectOf(edit.scene, object));
     MoveMirrorPlanes(edit.scene, object, Chained(Chained(Inverted(placement), matrix), placement));
     TransformInPlace(edit, object, matrix, withBones);
 }
@@ -302,7 +302,7 @@ void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withB
 void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion) {
     const bool turns = LinearPart(motion) != Mat4();
     for (const ObjectRef object : WithFollowers(edit.scene, objects)) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         const ObjectPlace place = PlaceOf(mesh);
         MoveMirrorPlanes(edit.scene, object, motion);
         PutObject(mesh, {Transformed(place.position, motion), place.rotation});
@@ -318,7 +318,7 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
     if (IsInstance(scene, object)) {
         return;
     }
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     const ObjectPlace old = PlaceOf(mesh);
     const Mat4 unturn = Inverted(TurnMatrix(place.rotation));
     const Mat4 turn =
@@ -331,7 +331,7 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
     FollowPivot(scene, object, change);
     for (int i = 0; object.added && i < AddedObjectCount(scene); i++) {
         if (SourceOfInstance(scene, i) == object.index) {
-            Object3D& instance = MeshOf(scene, {true, i});
+            Object3D& instance = ObjectOf(scene, {true, i});
             PutObject(instance, PlaceAfter(PlaceOf(instance), change, {}));
             FollowPivot(scene, {true, i}, change);
             MoveLinkOffsets(scene, i, motion);
@@ -340,7 +340,7 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
 }
 
 void PutObjectWithMirrors(SceneRecord& scene, ObjectRef object, const ObjectPlace& place) {
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     const Mat4 old = ObjectPlacement(mesh);
     const Mat4 wanted = Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position));
     MoveMirrorPlanes(scene, object, Chained(Inverted(old), wanted));

@@ -75,7 +75,7 @@ std::vector<ObjectRef> FindObjects(SceneRecord& scene, bool added, const SelectO
     }
     std::vector<ObjectRef> found = AllObjects(scene, added);
     std::erase_if(found, [&](ObjectRef object) {
-        return !Fits(MeshOf(scene, object), added && hasInstances[object.index], options);
+        return !Fits(ObjectOf(scene, object), added && hasInstances[object.index], options);
     });
     return found;
 }

@@ -86,7 +86,7 @@ std::vector<Vec3> PointsFor(const SceneRecord& scene, const Object3D& mesh, Pivo
 }
 
 ObjectPlace PlaceOfPivot(SceneRecord& scene, ObjectRef object, Pivot pivot, bool fromMenu) {
-    const Object3D& mesh = MeshOf(scene, object);
+    const Object3D& mesh = ObjectOf(scene, object);
     const ObjectPlace old = PlaceOf(mesh);
     const bool isAnimated = !mesh.keys.empty() || SkeletonOf(scene, object) != nullptr;
     if (pivot == Pivot::Origin) {
@@ -122,7 +122,7 @@ std::optional<Vec3> CommonCentre(SceneRecord& scene, const std::vector<ObjectRef
                                  Centre centre) {
     std::vector<Vec3> points;
     for (const ObjectRef object : objects) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         const Mat4 placement = ObjectPlacement(mesh);
         for (const ObjectVertex& vertex : mesh.vertices) {
             points.push_back(Transformed(Position(vertex), placement));
@@ -143,7 +143,7 @@ Outcome SetPivots(Edit& edit, Pivot pivot, bool fromMenu) {
     for (const ObjectRef object : targets) {
         MovePivot(edit, object, PlaceOfPivot(edit.scene, object, pivot, fromMenu));
         if (pivot != Pivot::Origin && (fromMenu || !isCentre)) {
-            ResetFaceMarks(MeshOf(edit.scene, object));
+            ResetFaceMarks(ObjectOf(edit.scene, object));
         }
     }
     const Texts& texts = pivotTexts[static_cast<int>(pivot)];
@@ -159,7 +159,7 @@ Outcome SetSamePivot(Edit& edit, Centre centre, bool atCurrent) {
     }
     const Texts& texts = samePivotTexts[static_cast<int>(centre)];
     if (const std::optional<ObjectRef> current = CurrentObject(edit.scene); current && atCurrent) {
-        point = PlaceOf(MeshOf(edit.scene, *current)).position;
+        point = PlaceOf(ObjectOf(edit.scene, *current)).position;
     } else if (!texts.line.empty()) {
         JournalLine(edit, texts.line);
     }
@@ -177,7 +177,7 @@ Outcome RecenterOnVertices(Edit& edit, bool staysInPlace) {
     if (target.empty() || !edit.scene.vertexSelectMode) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     const std::optional<Vec3> centre = SelectedVerticesCentroid(mesh);
     if (!centre) {
         return NoVerticesSelected();
@@ -201,7 +201,7 @@ Outcome ReorientToPrincipalAxes(Edit& edit) {
         return Refused(instanceMessage);
     }
     for (const ObjectRef object : targets) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         const std::optional<Vec3> centre = CommonCentre(edit.scene, {object}, Centre::Mean);
         MovePivot(edit, object, {centre.value_or(PlaceOf(mesh).position), {}});
         for (ObjectFace& face : mesh.faces) {

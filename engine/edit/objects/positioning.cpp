@@ -30,7 +30,7 @@ std::optional<ObjectPair> SelectedPair(const SceneRecord& scene, bool added) {
 
 // Those that are linked below it go along.
 void PlaceObject(Edit& edit, ObjectRef object, const ObjectPlace& place) {
-    Object3D& mesh = MeshOf(edit.scene, object);
+    Object3D& mesh = ObjectOf(edit.scene, object);
     const ObjectPlace old = PlaceOf(mesh);
     const Mat4 turn = old.rotation == place.rotation
                           ? Mat4()
@@ -62,8 +62,8 @@ private:
 // Nothing: one of them has nothing to lay, or to lie on.
 std::optional<ObjectPair> PairToFlatten(const SceneRecord& scene) {
     const std::optional<ObjectPair> pair = SelectedPair(scene, false);
-    const bool isUsable = pair && !MeshOf(scene, pair->current).vertices.empty() &&
-                          !MeshOf(scene, pair->second).vertices.empty();
+    const bool isUsable = pair && !ObjectOf(scene, pair->current).vertices.empty() &&
+                          !ObjectOf(scene, pair->second).vertices.empty();
     return isUsable ? pair : std::nullopt;
 }
 
@@ -94,7 +94,8 @@ Outcome UseStoredPositions(Edit& edit, int slot, std::string_view verb, Use use)
         return NothingToDo();
     }
     for (const ObjectRef object : targets) {
-        use(MeshOf(edit.scene, object), edit.scene.addedStates[object.index].transformSlots[slot]);
+        use(ObjectOf(edit.scene, object),
+            edit.scene.addedStates[object.index].transformSlots[slot]);
     }
     JournalLine(edit, std::string(verb) + " POS" + std::to_string(slot + 1));
     return Done(std::string(verb) + " POSITION " + std::to_string(slot + 1));
@@ -107,7 +108,7 @@ Outcome SetCoordinates(Edit& edit, std::optional<Vec3> position, std::optional<V
     if (target.empty()) {
         return NothingToDo();
     }
-    ObjectPlace place = PlaceOf(MeshOf(edit.scene, target.front()));
+    ObjectPlace place = PlaceOf(ObjectOf(edit.scene, target.front()));
     if (position) {
         place.position = *position;
         PlaceObject(edit, target.front(), place);
@@ -125,7 +126,7 @@ Outcome ResetRotations(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
         PutObjectWithMirrors(edit.scene, object,
-                             {PlaceOf(MeshOf(edit.scene, object)).position, {}});
+                             {PlaceOf(ObjectOf(edit.scene, object)).position, {}});
     }
     return targets.empty() ? NothingToDo() : Done();
 }
@@ -135,8 +136,8 @@ Outcome PointToSecond(Edit& edit, int axis) {
     if (!pair) {
         return NothingToDo();
     }
-    ObjectPlace place = PlaceOf(MeshOf(edit.scene, pair->current));
-    Vec3 direction = PlaceOf(MeshOf(edit.scene, pair->second)).position - place.position;
+    ObjectPlace place = PlaceOf(ObjectOf(edit.scene, pair->current));
+    Vec3 direction = PlaceOf(ObjectOf(edit.scene, pair->second)).position - place.position;
     if (Vec3Normalize(direction) == 0) {
         return NothingToDo();
     }
@@ -165,17 +166,18 @@ Outcome ReadPositions(Edit& edit, int slot) {
 
 Outcome SnapToSecond(Edit& edit) {
     const std::optional<ObjectPair> pair = SelectedPair(edit.scene, false);
-    if (!pair || edit.scene.editTargetAdded || MeshOf(edit.scene, pair->second).vertices.empty()) {
+    if (!pair || edit.scene.editTargetAdded ||
+        ObjectOf(edit.scene, pair->second).vertices.empty()) {
         return NothingToDo();
     }
-    const Object3D& moved = MeshOf(edit.scene, pair->current);
+    const Object3D& moved = ObjectOf(edit.scene, pair->current);
     const auto last = std::find_if(moved.vertices.rbegin(), moved.vertices.rend(),
                                    [](const ObjectVertex& vertex) { return vertex.keyFlag != 0; });
     if (last == moved.vertices.rend()) {
         return NoVerticesSelected();
     }
     const Vec3 start = Transformed(Position(*last), ObjectPlacement(moved));
-    Object3D& fixed = MeshOf(edit.scene, pair->second);
+    Object3D& fixed = ObjectOf(edit.scene, pair->second);
     TransformObjectVertices(fixed);
     const auto nearest = std::ranges::min_element(fixed.vertices, {}, [&](const ObjectVertex& v) {
         return Vec3LengthSquared(v.calcPosition - start);
@@ -190,13 +192,13 @@ Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief) {
     if (!pair) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, pair->current);
+    Object3D& mesh = ObjectOf(edit.scene, pair->current);
     const Mat4 placement = ObjectPlacement(mesh);
     float mean = 0;
     for (const ObjectVertex& vertex : mesh.vertices) {
         mean += Transformed(Position(vertex), placement).y / static_cast<float>(VertexCount(mesh));
     }
-    const Ground ground(MeshOf(edit.scene, pair->second));
+    const Ground ground(ObjectOf(edit.scene, pair->second));
     MoveVertically(mesh, [&](const ObjectVertex&, const Vec3& p) {
         const float height = ground.HeightAt(p);
         if (keepsRelief) {
@@ -214,7 +216,7 @@ Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
     if (!pair) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, pair->current);
+    Object3D& mesh = ObjectOf(edit.scene, pair->current);
     const Mat4 placement = ObjectPlacement(mesh);
     const std::unique_ptr<Object3D> parts = DuplicateObject3D(mesh);
     for (ObjectFace& face : parts->faces) {
@@ -232,7 +234,7 @@ Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
             foot = !foot || p.y > foot->y ? p : foot;
         }
     }
-    const Ground ground(MeshOf(edit.scene, pair->second));
+    const Ground ground(ObjectOf(edit.scene, pair->second));
     std::vector<float> moves(partCount);
     for (int part = 1; part < partCount; part++) {
         if (feet[part]) {
@@ -251,8 +253,8 @@ Outcome AddSecondToCurrent(Edit& edit, bool fromMenu) {
     if (!pair) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, pair->current);
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(edit.scene, pair->second));
+    Object3D& mesh = ObjectOf(edit.scene, pair->current);
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(edit.scene, pair->second));
     const Mat4 intoCurrent = Chained(ObjectPlacement(*copy), Inverted(ObjectPlacement(mesh)));
     BakeMatricesIntoObject(*copy, intoCurrent, intoCurrent);
     if (IsStoredInsideOut(edit.scene, pair->current) !=

@@ -27,7 +27,7 @@ void MovePlaces(SceneRecord& scene, const Mat4& matrix) {
     const auto move = [&](Vec3& point) { point = Transformed(point, matrix); };
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            ObjectPlace place = PlaceOf(MeshOf(scene, object));
+            ObjectPlace place = PlaceOf(ObjectOf(scene, object));
             move(place.position);
             PutObjectWithMirrors(scene, object, place);
         }
@@ -76,7 +76,7 @@ void ScaleCameraOrbits(KeyframeTrack& track, const Vec3& factors, float mean) {
 void ScaleShapes(Edit& edit, bool added, const Vec3& factors) {
     const bool isUniform = factors.x == factors.y && factors.y == factors.z;
     for (const ObjectRef object : AllObjects(edit.scene, added)) {
-        const Object3D& mesh = MeshOf(edit.scene, object);
+        const Object3D& mesh = ObjectOf(edit.scene, object);
         if (added && (mesh.name == "TAG" || SourceOfInstance(edit.scene, object.index) >= 0)) {
             continue;
         }
@@ -155,7 +155,7 @@ Outcome CentreScene(Edit& edit, bool byBox) {
         centre = CommonCentre(edit.scene, objects, Centre::Box).value_or(Vec3());
     } else {
         for (const ObjectRef object : objects) {
-            centre += PlaceOf(MeshOf(edit.scene, object)).position;
+            centre += PlaceOf(ObjectOf(edit.scene, object)).position;
         }
         centre = centre * (1 / static_cast<float>(objects.size()));
     }

@@ -19,7 +19,7 @@ void AppendLine(Object3D& mesh, std::string_view line) {
 // Null: added objects aren't edited, or there is none.
 Object3D* CurrentAddedMesh(SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return current && current->added ? &MeshOf(scene, *current) : nullptr;
+    return current && current->added ? &ObjectOf(scene, *current) : nullptr;
 }
 
 Outcome AddLine(Edit& edit, const std::string& line) {
@@ -84,7 +84,7 @@ Outcome SetBlockingScript(Edit& edit) {
         return NothingToDo();
     }
     for (const ObjectRef object : targets) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         if (mesh.name != "TAG") {
             mesh.objectText = "INIT : SET BLOCKING" + std::string(lineEnd) + mesh.objectText;
         }
@@ -97,9 +97,9 @@ Outcome AddDrawingWord(Edit& edit, std::string_view word) {
     if (object.empty() || !object.front().added) {
         return NothingToDo();
     }
-    std::string& text = MeshOf(edit.scene, object.front()).objectText;
+    std::string& text = ObjectOf(edit.scene, object.front()).objectText;
     RemoveLine(text, word);
-    AppendLine(MeshOf(edit.scene, object.front()), word);
+    AppendLine(ObjectOf(edit.scene, object.front()), word);
     text += lineEnd;
     JournalLine(edit, word);
     return Done();
@@ -109,7 +109,7 @@ Outcome ToggleDrawFlat(Edit& edit) {
     constexpr std::string_view word = "DRAWFLAT";
     const std::vector<ObjectRef> targets = Targets(edit.scene);
     for (const ObjectRef object : targets) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         if (!RemoveLine(mesh.objectText, word)) {
             AppendLine(mesh, word);
             mesh.objectText += lineEnd;
@@ -124,7 +124,7 @@ Outcome AddTextToObjects(Edit& edit, std::string_view text) {
         return NothingToDo();
     }
     for (const ObjectRef object : targets) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         if (mesh.objectText.find(text) == std::string::npos) {
             AppendLine(mesh, text);
             mesh.objectText += lineEnd;
@@ -139,7 +139,7 @@ Outcome AppendLineToObjects(Edit& edit, std::string_view line) {
         return NothingToDo();
     }
     for (const ObjectRef object : targets) {
-        AppendLine(MeshOf(edit.scene, object), line);
+        AppendLine(ObjectOf(edit.scene, object), line);
     }
     return Done();
 }
@@ -151,7 +151,7 @@ Outcome ResetObjectTexts(Edit& edit) {
         return NothingToDo();
     }
     for (const ObjectRef object : targets) {
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ObjectOf(scene, object);
         if (scene.multiSelectMode || mesh.name != "TAG") {
             mesh.objectText.clear();
         }

@@ -50,7 +50,7 @@ Outcome ChangeSelectedVertices(SceneRecord& scene, Change change) {
     if (!current) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(scene, *current);
+    Object3D& mesh = ObjectOf(scene, *current);
     const std::optional<Vec3> centre = SelectedVerticesCentroid(mesh);
     if (!centre) {
         return NoVerticesSelected();
@@ -71,13 +71,13 @@ int KeyToChange(SceneRecord& scene, const TransformKeys& keys) {
 Vec3 MeanPosition(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     Vec3 sum;
     for (const ObjectRef object : objects) {
-        sum += PlaceOf(MeshOf(scene, object)).position;
+        sum += PlaceOf(ObjectOf(scene, object)).position;
     }
     return sum * (1 / static_cast<float>(objects.size()));
 }
 
 void SpreadPosition(SceneRecord& scene, ObjectRef object, const Vec3& centre, const Vec3& factors) {
-    ObjectPlace place = PlaceOf(MeshOf(scene, object));
+    ObjectPlace place = PlaceOf(ObjectOf(scene, object));
     place.position = centre + ScaledBy(place.position - centre, factors);
     PutObjectWithMirrors(scene, object, place);
 }
@@ -116,7 +116,7 @@ Outcome MoveCurrentObject(Edit& edit, const Vec3& offset) {
 // ---- Turning
 
 void AddToAngles(Edit& edit, ObjectRef object, const Vec3& degrees) {
-    Object3D& mesh = MeshOf(edit.scene, object);
+    Object3D& mesh = ObjectOf(edit.scene, object);
     const ObjectPlace old = PlaceOf(mesh);
     const Mat4 turn =
         Chained(Inverted(TurnMatrix(old.rotation)), TurnMatrix(old.rotation + degrees));
@@ -130,13 +130,13 @@ void RotateCurrentObject(Edit& edit, ObjectRef object, const Vec3& degrees, bool
         AddToAngles(edit, object, degrees);
         return;
     }
-    const ObjectPlace place = PlaceOf(MeshOf(edit.scene, object));
+    const ObjectPlace place = PlaceOf(ObjectOf(edit.scene, object));
     Vec3 pivot = place.position;
     const std::vector<ObjectLink>& links = edit.scene.addedLinks;
     if (const auto link = std::ranges::find(links, object.index, &ObjectLink::child);
         link != links.end()) {
         pivot =
-            Transformed(link->offset, ObjectPlacement(MeshOf(edit.scene, {true, link->parent})));
+            Transformed(link->offset, ObjectPlacement(ObjectOf(edit.scene, {true, link->parent})));
     }
     const Vec3 axis = aboutWorldAxes ? degrees : Transformed(degrees, TurnMatrix(place.rotation));
     MoveObjects(edit, {object}, AboutPoint(AxisTurnMatrix(axis), pivot));
@@ -148,7 +148,7 @@ void RotateMultiSelection(Edit& edit, std::vector<ObjectRef> objects, const Vec3
     const Vec3 centre = CommonCentre(edit.scene, objects, Centre::Box).value_or(Vec3());
     MoveObjects(edit, objects, AboutPoint(TurnMatrix(degrees), centre));
     for (const ObjectRef object : bakes ? objects : std::vector<ObjectRef>()) {
-        MovePivot(edit, object, {PlaceOf(MeshOf(edit.scene, object)).position, {}});
+        MovePivot(edit, object, {PlaceOf(ObjectOf(edit.scene, object)).position, {}});
     }
 }
 
@@ -189,13 +189,13 @@ void GrowGroup(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& am
                bool onlyMoves) {
     Vec3 extents;
     for (const ObjectRef object : objects) {
-        const Vec3 own = LargestCoordinates(MeshOf(edit.scene, object));
+        const Vec3 own = LargestCoordinates(ObjectOf(edit.scene, object));
         extents = {std::max(extents.x, own.x), std::max(extents.y, own.y),
                    std::max(extents.z, own.z)};
     }
     const Vec3 centre = MeanPosition(edit.scene, objects);
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         const bool isBall = IsMetaballPart(mesh);
         if (SkeletonOf(edit.scene, object) != nullptr) {
             continue;
@@ -213,7 +213,7 @@ void GrowGroup(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& am
 // y is the longest axis of the box. Only clearly elongated objects have one.
 Outcome GrowAlongBoxAxes(Edit& edit, ObjectRef object, const Vec3& amounts) {
     constexpr float elongation = 1.2f;
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(edit.scene, object));
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(edit.scene, object));
     for (ObjectFace& face : copy->faces) {
         face.tag = 0;
     }
@@ -249,7 +249,7 @@ Outcome SpreadCurrentObjectParts(Object3D& mesh, const Vec3& factors, bool byFoo
 
 // It stops at what is in its way, or slides along it.
 Outcome MoveAddedObjectWithCollision(Edit& edit, ObjectRef object, const Vec3& offset) {
-    Object3D& mesh = MeshOf(edit.scene, object);
+    Object3D& mesh = ObjectOf(edit.scene, object);
     const ObjectPlace place = PlaceOf(mesh);
     const Mat4 before = ObjectPlacement(mesh);
     std::unique_ptr<CollisionMoveBody> body;
@@ -398,7 +398,7 @@ Outcome GrowSelection(Edit& edit, const Vec3& amounts, const TransformKeys& keys
     }
 
     const ObjectRef object = targets.front();
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     const Vec3 factors = FactorsFor(mesh, LargestCoordinates(mesh), amounts);
     if (keys.ctrl) {
         return SpreadCurrentObjectParts(mesh, factors, keys.shift);
@@ -472,7 +472,7 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
                               WordIf(options.fromMenu, menuWord) + KeyWords(keys));
     }
     if (keys.ctrl && !scene.multiSelectMode) {
-        Object3D& mesh = MeshOf(scene, targets.front());
+        Object3D& mesh = ObjectOf(scene, targets.front());
         return SpreadCurrentObjectParts(mesh, GrowthFactors(LargestCoordinates(mesh), factors),
                                         keys.shift);
     }
@@ -483,7 +483,7 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
             continue; // only its place changes
         }
         if (options.fromMenu && scene.vertexSelectMode && SkeletonOf(scene, object) == nullptr) {
-            TransformSelectedVertices(MeshOf(scene, object), ScaleMatrix(factors));
+            TransformSelectedVertices(ObjectOf(scene, object), ScaleMatrix(factors));
         } else {
             TransformShape(edit, object, ScaleMatrix(factors), !keys.shift);
         }
@@ -504,7 +504,7 @@ Outcome FlipObjects(Edit& edit, const FlipOptions& options) {
     const Vec3 axis = UnitAxis(options.axis);
     const Mat4 mirror = ScaleMatrix(Vec3{1, 1, 1} - axis * 2);
     for (const ObjectRef object : targets) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         const bool atSide =
             options.atSide && !mesh.vertices.empty() && SkeletonOf(scene, object) == nullptr;
         const float plane = atSide ? SideOfMass(mesh, options.axis) : 0;

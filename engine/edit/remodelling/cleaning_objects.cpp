@@ -54,7 +54,7 @@ Outcome EliminateDegeneratedFaces(Edit& edit, bool fromMenu) {
     const bool isSingle = fromMenu && !scene.multiSelectMode; // then the object stays in any case
     std::vector<Cleaning> cleanings;
     for (const ObjectRef object : fromMenu ? Targets(scene) : AllObjects(scene, false)) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         if (!mesh.faces.empty()) { // clouds of points stay
             cleanings.push_back({object, DuplicateObject3D(mesh)});
         }
@@ -79,7 +79,7 @@ Outcome EliminateDegeneratedFaces(Edit& edit, bool fromMenu) {
 Outcome CleanInvalidVertices(Edit& edit, const std::vector<ObjectRef>& objects) {
     bool found = false;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         if (RemoveInvalidGeometry(mesh)) {
             mesh.changed = found = true;
         }
@@ -105,7 +105,7 @@ Outcome CleanBuggyFacesOfSelection(Edit& edit) {
 
 Outcome RemoveDegenerateFaceArtefacts(Edit& edit) {
     const std::vector<ObjectRef> objects = SingleTarget(edit.scene);
-    return !objects.empty() && RemoveDoubleFaceArtefacts(MeshOf(edit.scene, objects.front()))
+    return !objects.empty() && RemoveDoubleFaceArtefacts(ObjectOf(edit.scene, objects.front()))
                ? Done("DELETE DEGEN NORMALS")
                : NothingToDo();
 }

@@ -57,7 +57,7 @@ void ReduceLevels(Levels& levels, JobControl& control) {
 
 Outcome PlaceLevels(Edit& edit, Levels& levels) {
     for (NewLevel& level : levels.all) {
-        Object3D& mesh = MeshOf(edit.scene, level.object);
+        Object3D& mesh = ObjectOf(edit.scene, level.object);
         mesh.lod = std::move(level.mesh);
         mesh.changed = true;
     }
@@ -95,7 +95,7 @@ Outcome CreateDetailLevels(Edit& edit, const DetailOptions& options) {
         .mapDistance = options.fromActual ? SMALL_EPSILON : COARSE_EPSILON,
         .tip = TipOf(options)};
     for (const ObjectRef object : Targets(scene)) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         const bool takesActual = options.fromActual && mesh.lod != nullptr;
         if (!mesh.keys.empty() || (options.fromActual && !MayHaveLevel(mesh))) {
             continue;
@@ -114,14 +114,14 @@ Outcome SetDetailLevelFromBank(Edit& edit, int bank) {
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (!scene.editTargetAdded || scene.multiSelectMode || !current ||
-        !MayHaveLevel(MeshOf(scene, *current))) {
+        !MayHaveLevel(ObjectOf(scene, *current))) {
         return NothingToDo();
     }
     const std::unique_ptr<Object3D>& source = edit.bench.banks->bankObjects[bank];
     if (source == nullptr) {
         return NoBankObjects();
     }
-    Object3D& mesh = MeshOf(scene, *current);
+    Object3D& mesh = ObjectOf(scene, *current);
     mesh.lod = DuplicateObject3D(*source);
     mesh.changed = true;
     return Done("LOD FROM BANK " + std::to_string(bank + 1));
@@ -132,7 +132,7 @@ namespace {
 Outcome DeleteLevelsOf(Edit& edit, const std::vector<ObjectRef>& objects, const char* tip) {
     bool found = false;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         if (mesh.lod != nullptr) {
             mesh.lod.reset();
             mesh.changed = found = true;
@@ -161,13 +161,13 @@ Outcome ReplaceByDetailLevels(Edit& edit, const ReplaceByDetailOptions& options)
     Levels levels = {.percent = options.newPercent, .tip = "CREATE REDUCE HALF"};
     bool replacedAny = false;
     for (const ObjectRef object : AllOrMarked(scene)) {
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ObjectOf(scene, object);
         if (!MayHaveLevel(mesh) || mesh.lod == nullptr) {
             continue;
         }
         ReplaceMesh(scene, object, std::move(mesh.lod));
         replacedAny = true;
-        const Object3D& replaced = MeshOf(scene, object);
+        const Object3D& replaced = ObjectOf(scene, object);
         if (options.newPercent > 0 &&
             !(options.spareAlpha && ObjectUsesTransparentTexture(scene, replaced))) {
             levels.all.push_back({object, DuplicateObject3D(replaced)});

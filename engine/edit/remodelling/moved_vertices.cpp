@@ -130,7 +130,7 @@ Outcome PackPositions(Edit& edit) {
     std::vector<ObjectRef> empty;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(edit.scene, added)) {
-            Object3D& mesh = MeshOf(edit.scene, object);
+            Object3D& mesh = ObjectOf(edit.scene, object);
             if (mesh.vertices.empty() && mesh.impostorIndex < 0) {
                 empty.push_back(object);
                 continue;

@@ -26,10 +26,10 @@ std::optional<FittedPlane> PlaneOf(const Object3D& mesh) {
 template <typename TurnOf>
 Outcome TurnObject(Edit& edit, TurnOf turnOf) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || MeshOf(edit.scene, target.front()).vertices.empty()) {
+    if (target.empty() || ObjectOf(edit.scene, target.front()).vertices.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     SetObjectRotationFromMatrix(mesh, turnOf(mesh));
     return Done(viewTip);
 }
@@ -41,7 +41,7 @@ Outcome BackToOrientationPlanar(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     const std::optional<FittedPlane> plane = PlaneOf(mesh);
     if (!plane) {
         return NothingToDo();
@@ -56,7 +56,7 @@ Outcome AddFittedPlaneObject(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(edit.scene, target.front());
+    const Object3D& mesh = ObjectOf(edit.scene, target.front());
     const std::optional<FittedPlane> plane = PlaneOf(mesh);
     if (!plane) {
         return NothingToDo();
@@ -82,7 +82,7 @@ Outcome StraightenToBox(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(edit.scene, target.front()));
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(edit.scene, target.front()));
     TagWorkingSet(*copy);
     const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(*copy, 1);
     const Vec3 &x = box->axes[0], &y = box->axes[1], z = Cross(x, y); // mirrors nothing
@@ -114,7 +114,7 @@ Outcome DeleteUnseenFromBoxSide(Edit& edit) {
         return NothingToDo();
     }
     const Vec3 direction =
-        ThinnestDirection(MeshOf(edit.scene, target.front()), CullSignOf(edit.scene));
+        ThinnestDirection(ObjectOf(edit.scene, target.front()), CullSignOf(edit.scene));
     Mat4 towards;
     Mat4OrientYAlong(towards, {}, direction);
     return DeleteUnseen(edit, ViewsAround(Inverted(towards)), true, "ORIENTATION UPPER UNSEEN");

@@ -14,7 +14,7 @@
 Outcome CombineWithTexture(Edit& edit, const CombineOptions& options) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> target = SingleTarget(scene);
-    if (target.empty() || MeshOf(scene, target[0]).faces.empty()) {
+    if (target.empty() || ObjectOf(scene, target[0]).faces.empty()) {
         return NothingToDo();
     }
     SlotPictures pictureOf(scene);
@@ -26,7 +26,7 @@ Outcome CombineWithTexture(Edit& edit, const CombineOptions& options) {
     if (!slot) {
         return NoFreeTexture();
     }
-    Object3D& mesh = MeshOf(scene, target[0]);
+    Object3D& mesh = ObjectOf(scene, target[0]);
     const std::vector<CornerColours> colours = FindCornerColours(mesh, std::ref(pictureOf));
     const auto copy = DuplicateObject3D(mesh);
     for (ObjectFace& face : copy->faces) {

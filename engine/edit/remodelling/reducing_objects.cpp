@@ -44,7 +44,7 @@ Outcome ReduceObjects(Edit& edit, const ReduceOptions& options) {
 
     const std::vector<ObjectRef> objects = options.fromMenu ? Targets(scene) : CurrentTarget(scene);
     const bool onlySelected = options.fromMenu && scene.faceSelectMode && !scene.multiSelectMode;
-    if (onlySelected && !objects.empty() && !HasSelectedFaces(MeshOf(scene, objects.front()))) {
+    if (onlySelected && !objects.empty() && !HasSelectedFaces(ObjectOf(scene, objects.front()))) {
         return Refused("You must select faces in this edition mode.");
     }
 
@@ -73,7 +73,7 @@ Outcome ReduceCloud(Edit& edit, float part) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& cloud = MeshOf(edit.scene, target.front());
+    Object3D& cloud = ObjectOf(edit.scene, target.front());
     if (!cloud.faces.empty()) {
         return Refused(
             "Only clouds of points become less dense. Objects with faces have the menu "

@@ -110,8 +110,8 @@ float DistanceOfBoxes(const Object3D& a, const Object3D& b) {
 
 std::optional<ObjectRef> CurrentMesh(const SceneRecord& scene) {
     const std::vector<ObjectRef> target = SingleTarget(scene);
-    return target.empty() || MeshOf(scene, target[0]).faces.empty() ? std::nullopt
-                                                                    : std::optional(target[0]);
+    return target.empty() || ObjectOf(scene, target[0]).faces.empty() ? std::nullopt
+                                                                      : std::optional(target[0]);
 }
 
 Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
@@ -203,15 +203,15 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
     if (source->vertices.empty()) {
         return NothingToDo();
     }
-    const float apart = DistanceOfBoxes(*source, MeshOf(scene, *object));
+    const float apart = DistanceOfBoxes(*source, ObjectOf(scene, *object));
     const std::shared_ptr<Object3D> inOwnSpace = DuplicateObject3D(*source);
     Mat4 fromWorld, intoObject;
-    Mat4Inverse(fromWorld, ObjectPlacement(MeshOf(scene, *object)));
-    Mat4Multiply(intoObject, ObjectPlacement(MeshOf(scene, *second)), fromWorld);
+    Mat4Inverse(fromWorld, ObjectPlacement(ObjectOf(scene, *object)));
+    Mat4Multiply(intoObject, ObjectPlacement(ObjectOf(scene, *second)), fromWorld);
     for (ObjectVertex& vertex : source->vertices) {
         SetPosition(vertex, Transformed(Position(vertex), intoObject));
     }
-    if (!(DistanceOfBoxes(*source, MeshOf(scene, *object)) < apart)) {
+    if (!(DistanceOfBoxes(*source, ObjectOf(scene, *object)) < apart)) {
         source = inOwnSpace;
     }
     source->changed = true;
@@ -240,7 +240,7 @@ Outcome TextureFromAddedObjects(Edit& edit) {
 
 Outcome RemeshCloudByVolume(Edit& edit, const CloudRemeshOptions& options) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || target[0].added || MeshOf(edit.scene, target[0]).vertices.empty()) {
+    if (target.empty() || target[0].added || ObjectOf(edit.scene, target[0]).vertices.empty()) {
         return NothingToDo();
     }
     const auto build = [options](RemeshWork& work) {

@@ -17,10 +17,10 @@ struct Parts {
 
 std::optional<Parts> SplitCurrentObject(const SceneRecord& scene) {
     const std::vector<ObjectRef> objects = SingleTarget(scene);
-    if (objects.empty() || !HasSelectedFaces(MeshOf(scene, objects.front()))) {
+    if (objects.empty() || !HasSelectedFaces(ObjectOf(scene, objects.front()))) {
         return std::nullopt;
     }
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, objects.front()));
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(scene, objects.front()));
     for (ObjectFace& face : copy->faces) {
         face.tag = face.mark != 0 ? 1 : 0;
     }
@@ -35,13 +35,13 @@ std::optional<Parts> SplitCurrentObject(const SceneRecord& scene) {
 
 // Where the object is.
 Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
-    const int group = MeshOf(edit.scene, parts.object).sceneId;
+    const int group = ObjectOf(edit.scene, parts.object).sceneId;
     const std::optional<ObjectRef> part =
         AddNewObject(edit.scene, added, std::move(parts.selected));
     if (!part) {
         return TooManyObjects(added);
     }
-    MeshOf(edit.scene, *part).sceneId = group;
+    ObjectOf(edit.scene, *part).sceneId = group;
     if (part->added) {
         KeepSourcesOfInstances(edit.scene); // the part has the object's name
     }

@@ -70,7 +70,7 @@ Outcome FitTileBorders(Edit& edit, TileFit fit) {
 
 Outcome WarpAroundCylinder(Edit& edit, const WarpOptions& options) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    return !target.empty() && CylindricalWarp(MeshOf(edit.scene, target.front()), options)
+    return !target.empty() && CylindricalWarp(ObjectOf(edit.scene, target.front()), options)
                ? Done()
                : NothingToDo();
 }
@@ -80,7 +80,7 @@ Outcome ReplaceFacesByBox(Edit& edit, bool isOriented) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(edit.scene, target.front());
+    const Object3D& mesh = ObjectOf(edit.scene, target.front());
     if (!HasSelectedFaces(mesh)) {
         return NoFacesSelected();
     }

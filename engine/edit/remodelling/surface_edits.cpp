@@ -20,7 +20,7 @@ namespace {
 // Null: there is none, or several are selected.
 Object3D* SingleMesh(SceneRecord& scene) {
     const std::vector<ObjectRef> objects = SingleTarget(scene);
-    return objects.empty() ? nullptr : &MeshOf(scene, objects.front());
+    return objects.empty() ? nullptr : &ObjectOf(scene, objects.front());
 }
 
 // Gives the faces that reach above the middle the tag 1. True: some of them cross it.

@@ -91,7 +91,7 @@ Outcome QuickNurbs(Edit& edit, const NurbsOptions& options) {
                 RemodelObjects(edit, objects, options.fromMenu ? smoothSelected : smooth, "NURBS"),
                 [objects](Edit& later, Outcome outcome) {
                     for (const ObjectRef object : objects) { // else they are smoothed once more
-                        MeshOf(later.scene, object).derivedMode = 0;
+                        ObjectOf(later.scene, object).derivedMode = 0;
                     }
                     return outcome;
                 });
@@ -102,7 +102,7 @@ Outcome ToggleNurbsPreview(Edit& edit, bool simple) {
     if (target.empty() || target.front().added) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, target.front());
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     const int mode = simple ? simpleSmoothPreview : fullSmoothPreview;
     mesh.derivedMode = mesh.derivedMode == mode ? 0 : mode;
     mesh.changed = true;
@@ -113,7 +113,7 @@ Outcome OptimizeObjects(Edit& edit, Optimizing kind, bool fromMenu) {
     const SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = Targets(scene);
     const bool takesSelected = fromMenu && scene.faceSelectMode && !scene.multiSelectMode;
-    if (takesSelected && !objects.empty() && !HasSelectedFaces(MeshOf(scene, objects[0]))) {
+    if (takesSelected && !objects.empty() && !HasSelectedFaces(ObjectOf(scene, objects[0]))) {
         return Refused("You must selct faces in order to optimize.");
     }
     const bool merges = kind == Optimizing::Coplanars;

@@ -28,13 +28,13 @@ struct TextureCopies {
 
 std::vector<std::unique_ptr<Object3D>> CopyAddedObjects(SceneRecord& scene, ObjectRef object) {
     Mat4 fromWorld;
-    Mat4Inverse(fromWorld, ObjectPlacement(MeshOf(scene, object)));
+    Mat4Inverse(fromWorld, ObjectPlacement(ObjectOf(scene, object)));
     std::vector<std::unique_ptr<Object3D>> copies;
     for (const ObjectRef added : AllObjects(scene, true)) {
-        EnsureObjectLoaded(MeshOf(scene, added));
+        EnsureObjectLoaded(ObjectOf(scene, added));
         std::unique_ptr<Object3D> copy = CopyOuterMesh(scene, added);
         Mat4 intoObject;
-        Mat4Multiply(intoObject, ObjectPlacement(MeshOf(scene, added)), fromWorld);
+        Mat4Multiply(intoObject, ObjectPlacement(ObjectOf(scene, added)), fromWorld);
         for (ObjectVertex& vertex : copy->vertices) {
             SetPosition(vertex, Transformed(Position(vertex), intoObject));
         }
@@ -89,9 +89,9 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
     if (!texture && options.needsTexture) {
         return NoFreeTexture();
     }
-    EnsureObjectLoaded(MeshOf(scene, object));
+    EnsureObjectLoaded(ObjectOf(scene, object));
     RemeshData data = {
-        DuplicateObject3D(MeshOf(scene, object)), {}, std::make_shared<TextureCopies>(scene), {}};
+        DuplicateObject3D(ObjectOf(scene, object)), {}, std::make_shared<TextureCopies>(scene), {}};
     if (options.withQuads) {
         data.quads = CopyAddedObjects(scene, object);
     }
@@ -126,7 +126,7 @@ Outcome RemeshTexturedLater(Edit& edit, ObjectRef object, const TexturedRemesh& 
             }
         }
         if (SkeletonOf(later.scene, object) != nullptr) {
-            TakeBonesOfNearest(*result.mesh, MeshOf(later.scene, object));
+            TakeBonesOfNearest(*result.mesh, ObjectOf(later.scene, object));
         }
         ReplaceMesh(later.scene, object, std::move(result.mesh));
         Outcome done = Done(tip);

@@ -14,7 +14,7 @@ Outcome ExtrudeSelectedFaces(Edit& edit, bool fromMenu) {
     if (!current) {
         return NothingToDo();
     }
-    if (fromMenu && !HasSelectedFaces(MeshOf(scene, *current))) {
+    if (fromMenu && !HasSelectedFaces(ObjectOf(scene, *current))) {
         return Refused(selectFacesMessage);
     }
     JournalLine(edit, "EXTRUSION");
@@ -25,7 +25,7 @@ Outcome ExtrudeSelectedFaces(Edit& edit, bool fromMenu) {
 
 Outcome ExtrudeSelectedVertices(Edit& edit) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!edit.scene.vertexSelectMode || !current || !ExtrudeEdges(MeshOf(edit.scene, *current))) {
+    if (!edit.scene.vertexSelectMode || !current || !ExtrudeEdges(ObjectOf(edit.scene, *current))) {
         return NothingToDo();
     }
     JournalLine(edit, "EXTRUSION VERTICES");
@@ -49,7 +49,7 @@ Outcome AddThicknessToObject(Edit& edit, float factor) {
     };
     Outcome outcome = RebuildMeshes(edit, objects, thicken);
     if (IsDone(outcome)) {
-        Object3D& mesh = MeshOf(edit.scene, objects.front());
+        Object3D& mesh = ObjectOf(edit.scene, objects.front());
         mesh.status = exterior;
         mesh.sceneId = edit.scene.currentGroup;
     }

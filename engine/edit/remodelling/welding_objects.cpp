@@ -26,7 +26,7 @@ constexpr LinearityText linearities[] = {{"LINEAR", "LINEAR", 0.0001f},
 void WeldDetailLevels(SceneRecord& scene, const std::vector<ObjectRef>& objects,
                       const Remodel& weld) {
     for (const ObjectRef object : objects) {
-        std::unique_ptr<Object3D>& level = MeshOf(scene, object).lod;
+        std::unique_ptr<Object3D>& level = ObjectOf(scene, object).lod;
         std::unique_ptr<Object3D> welded =
             object.added && level != nullptr && level->keys.empty() ? weld(*level) : nullptr;
         if (welded != nullptr && !welded->faces.empty()) {
@@ -48,7 +48,7 @@ Outcome LinearizeObjects(Edit& edit, const LinearizeOptions& options) {
     const bool widensMaps = isSingle && !takesSelected && options.widensMaps;
     std::vector<ObjectRef> objects = Targets(scene);
     std::erase_if(objects, [&](ObjectRef object) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         return !mesh.keys.empty() || (takesSelected && !HasSelectedFaces(mesh));
     });
 

@@ -35,7 +35,7 @@ Outcome FitNewTree(Edit& edit) {
     if (!object) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, *object);
+    Object3D& mesh = ObjectOf(edit.scene, *object);
     std::unique_ptr<Skeleton>& tree = edit.scene.worldSkeletons[object->index];
     // The bones stand upright in the object's own space.
     const ObjectPlace place = PlaceOf(mesh);
@@ -63,7 +63,7 @@ Outcome ChangeNodes(Edit& edit, int parent, int child, Change change) {
         FindBoneById(*nodes, child) == nullptr || parent == child) {
         return NothingToDo();
     }
-    const Outcome outcome = change(MeshOf(edit.scene, *object), *nodes);
+    const Outcome outcome = change(ObjectOf(edit.scene, *object), *nodes);
     RebuildBoneParents(*nodes);
     return outcome;
 }
@@ -103,7 +103,7 @@ Outcome WeightByTree(Edit& edit) {
     if (tree == nullptr) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, *object);
+    Object3D& mesh = ObjectOf(edit.scene, *object);
     WeightVerticesByDistance(mesh, *tree);
     ShowTree(mesh, *tree);
     return Done();
@@ -114,7 +114,7 @@ Outcome DeleteTree(Edit& edit) {
     if (!object || SkeletonOf(edit.scene, *object) == nullptr) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(edit.scene, *object);
+    Object3D& mesh = ObjectOf(edit.scene, *object);
     KeepOutsideOfFigure(mesh);
     edit.scene.worldSkeletons[object->index].reset();
     mesh.changed = true;

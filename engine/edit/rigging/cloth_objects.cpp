@@ -59,20 +59,20 @@ Outcome AnimateSecondAsCloth(Edit& edit, const ClothOptions& options) {
     if (!cloth || cloth == figure) {
         return Refused("You must select a Tree and another *World* object to convert.");
     }
-    if (!HasSelectedVertices(MeshOf(scene, *cloth))) {
+    if (!HasSelectedVertices(ObjectOf(scene, *cloth))) {
         return Refused("You must select fixed vertices on second object.");
     }
     const Bone* bone = FindBoneById(*tree, options.node);
     if (bone == nullptr) {
         return Refused("You must select a node in Tree object.");
     }
-    const Object3D& body = MeshOf(scene, *figure);
+    const Object3D& body = ObjectOf(scene, *figure);
     const ObjectPlace place = PlaceOf(body);
     return Later(
         "",
         ClothWork{options,
                   DuplicateObject3D(body),
-                  CopyTurnedInto(body, MeshOf(scene, *cloth)),
+                  CopyTurnedInto(body, ObjectOf(scene, *cloth)),
                   *tree,
                   {Transformed(bone->pivot, ObjectPlacement(body)), place.rotation}},
         [](ClothWork& work, JobControl& control) {

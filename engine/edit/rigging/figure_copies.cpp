@@ -101,7 +101,7 @@ Outcome StorePoseIntoBank(Edit& edit, int bank, int key) {
     if (tree == nullptr) {
         return NothingToDo();
     }
-    std::unique_ptr<Object3D> copy = CopyInPose(MeshOf(edit.scene, *object), *tree, key);
+    std::unique_ptr<Object3D> copy = CopyInPose(ObjectOf(edit.scene, *object), *tree, key);
     PutOnGround(*copy);
     PutObject(*copy, {});
     edit.bench.banks->bankChoice = bank;
@@ -118,7 +118,7 @@ Outcome CompileMorphing(Edit& edit, int lastKey, bool onGround) {
     if (WorldObjectCount(scene) > 1) {
         return Refused("Generating poses must be single.");
     }
-    const Object3D& mesh = MeshOf(scene, *object);
+    const Object3D& mesh = ObjectOf(scene, *object);
     const float step = ObjectRadius(mesh);
     for (int key = 0; key <= lastKey; key++) {
         std::unique_ptr<Object3D> copy = CopyInPose(mesh, *SkeletonOf(scene, *object), key);
@@ -151,7 +151,7 @@ Outcome ReplaceByStickPuppet(Edit& edit, int bank) {
     for (const StickLink& link : links) {
         longest = std::max(longest, Vec3Length(link.to - link.from));
     }
-    const Mat4 placement = ObjectPlacement(MeshOf(scene, *object));
+    const Mat4 placement = ObjectPlacement(ObjectOf(scene, *object));
     for (const StickLink& link : links) {
         std::unique_ptr<Object3D> stick = MakeStick(shape, link, longest);
         BakeMatricesIntoObject(*stick, placement, placement);
@@ -174,7 +174,7 @@ Outcome ReplaceSkinByBank(Edit& edit, int bank) {
     if (!object || BoneListOf(scene, *object) == nullptr || source == nullptr) {
         return NothingToDo();
     }
-    const Object3D& skin = MeshOf(scene, *object);
+    const Object3D& skin = ObjectOf(scene, *object);
     std::vector<Vec3> places;
     for (const ObjectVertex& vertex : skin.vertices) {
         places.push_back(Position(vertex));
@@ -192,7 +192,7 @@ Outcome ReplaceSkinByBank(Edit& edit, int bank) {
         }
     }
     ReplaceMesh(scene, *object, std::move(puppet));
-    Object3D& placed = MeshOf(scene, *object);
+    Object3D& placed = ObjectOf(scene, *object);
     placed.name = "PUPPET";
     placed.status = roomStatus;
     placed.changed = true;

@@ -173,17 +173,17 @@ void GiveKeys(Object3D& mesh, const std::vector<Mat4>& poses,
 
 Outcome TakeVertexKey(Edit& edit, int key) {
     const std::optional<ObjectRef> object = CurrentObject(edit.scene);
-    if (!object || key < 0 || key >= KeyCount(MeshOf(edit.scene, *object))) {
+    if (!object || key < 0 || key >= KeyCount(ObjectOf(edit.scene, *object))) {
         return NothingToDo();
     }
-    ApplyAnimationKey(MeshOf(edit.scene, *object), key);
-    MeshOf(edit.scene, *object).changed = true;
+    ApplyAnimationKey(ObjectOf(edit.scene, *object), key);
+    ObjectOf(edit.scene, *object).changed = true;
     return Done();
 }
 
 Outcome MakeBonesOfMorph(Edit& edit) {
     const std::optional<ObjectRef> object = CurrentObject(edit.scene);
-    if (!object || object->added || MeshOf(edit.scene, *object).keys.empty()) {
+    if (!object || object->added || ObjectOf(edit.scene, *object).keys.empty()) {
         return NothingToDo();
     }
     struct Conversion {
@@ -192,7 +192,7 @@ Outcome MakeBonesOfMorph(Edit& edit) {
         std::unique_ptr<Skeleton> skeleton = nullptr;
     };
     return Later(
-        "Convert to bones", Conversion{*object, CopyWholeObject(MeshOf(edit.scene, *object))},
+        "Convert to bones", Conversion{*object, CopyWholeObject(ObjectOf(edit.scene, *object))},
         [](Conversion& work, JobControl& control) {
             work.skeleton = ConvertMorphToBones(*work.mesh, &control);
         },
@@ -200,7 +200,7 @@ Outcome MakeBonesOfMorph(Edit& edit) {
             if (work.skeleton == nullptr) {
                 return Cancelled();
             }
-            Object3D& mesh = MeshOf(step.scene, work.object);
+            Object3D& mesh = ObjectOf(step.scene, work.object);
             for (int i = 0; i < VertexCount(mesh); i++) {
                 mesh.vertices[i].bones = work.mesh->vertices[i].bones;
                 mesh.vertices[i].weights = work.mesh->vertices[i].weights;
@@ -216,7 +216,7 @@ Outcome MakeSwayKeys(Edit& edit, const SwayOptions& options) {
     const std::vector<Mat4> poses = RandomPoses(options);
     bool isAny = false;
     for (const ObjectRef object : Targets(edit.scene)) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         SceneObjectState& state = StateOf(edit.scene, object);
         state.morphKey1 = state.morphKey2 = 0;
         state.morphBlend = 0;

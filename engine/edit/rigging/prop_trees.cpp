@@ -28,9 +28,9 @@ struct PropNode {
 // ---- A line
 
 int LongestSide(SceneRecord& scene, const std::vector<PropNode>& props) {
-    ObjectBounds all = ComputeObjectWorldBounds(MeshOf(scene, props.front().object));
+    ObjectBounds all = ComputeObjectWorldBounds(ObjectOf(scene, props.front().object));
     for (const PropNode& prop : props) {
-        const ObjectBounds bounds = ComputeObjectWorldBounds(MeshOf(scene, prop.object));
+        const ObjectBounds bounds = ComputeObjectWorldBounds(ObjectOf(scene, prop.object));
         for (int axis = 0; axis < 3; axis++) {
             AxisValue(all.min, axis) =
                 std::min(AxisValue(all.min, axis), AxisValue(bounds.min, axis));
@@ -65,7 +65,7 @@ public:
     PropContacts(SceneRecord& scene, std::vector<PropNode>& all)
         : props(all), isVisited(all.size()) {
         for (const PropNode& prop : props) {
-            Object3D& mesh = MeshOf(scene, prop.object);
+            Object3D& mesh = ObjectOf(scene, prop.object);
             TransformObjectVertices(mesh);
             std::vector<Vec3> places;
             for (const ObjectVertex& vertex : mesh.vertices) {
@@ -193,7 +193,7 @@ Outcome MakeTreeOfProps(Edit& edit, PropLinks links) {
     }
     std::vector<PropNode> props;
     for (const ObjectRef object : MarkedObjects(scene)) {
-        props.push_back({object, PlaceOf(MeshOf(scene, object)).position});
+        props.push_back({object, PlaceOf(ObjectOf(scene, object)).position});
     }
     if (props.size() > maximumNodes) {
         return Refused("There is no room for so many bones.");
@@ -207,7 +207,7 @@ Outcome MakeTreeOfProps(Edit& edit, PropLinks links) {
     std::unique_ptr<Skeleton> nodes;
     for (int i = 0; i < std::ssize(props); i++) {
         AddNode(nodes, props[i].place);
-        for (ObjectVertex& vertex : MeshOf(scene, props[i].object).vertices) {
+        for (ObjectVertex& vertex : ObjectOf(scene, props[i].object).vertices) {
             BindVertexToBone(vertex, i);
         }
         // Merged figures lose the bones of their vertices.
@@ -223,7 +223,7 @@ Outcome MakeTreeOfProps(Edit& edit, PropLinks links) {
         return merged;
     }
     const ObjectRef object = *CurrentObject(scene);
-    Object3D& mesh = MeshOf(scene, object);
+    Object3D& mesh = ObjectOf(scene, object);
     if (mesh.status == roomStatus) {
         InvertFaceOrientationAndNormals(mesh);
     }

@@ -33,8 +33,8 @@ std::optional<TwoObjects> FindTwoObjects(SceneRecord& scene) {
     }
     return TwoObjects{*first,
                       *second,
-                      MeshOf(scene, *first),
-                      MeshOf(scene, *second),
+                      ObjectOf(scene, *first),
+                      ObjectOf(scene, *second),
                       scene.worldSkeletons[first->index],
                       scene.worldSkeletons[second->index]};
 }

@@ -75,7 +75,7 @@ Outcome CreateBonesStarImpostor(Edit& edit, const BoneImpostorOptions& options) 
     if (skeleton == nullptr || skeleton->root < 0) {
         return Refused("This processing can be done only on Bones Tree Meshes.");
     }
-    const std::string name = MeshOf(scene, *figure).name;
+    const std::string name = ObjectOf(scene, *figure).name;
     Mesh source = JoinFigures(scene, *figure, Targets(scene));
     Mesh cards = BuildCards(*source);
     if (cards->faces.empty()) {

@@ -194,7 +194,7 @@ Outcome PlacePieces(Edit& edit, BreakWork& work) {
         }
         // One after the other, as the lines do it again.
         if (work.surface == nullptr) {
-            const bool isRoom = MeshOf(scene, *object).status == roomStatus;
+            const bool isRoom = ObjectOf(scene, *object).status == roomStatus;
             JournalLine(edit, Joined(work.options.raises ? "BROKEDOWN " : "BROKE ", object->index,
                                      " ", work.options.iterations, isRoom ? " MENU" : ""));
         }
@@ -223,7 +223,7 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
     }
     BreakWork work = {.objects = objects, .options = options};
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(edit.scene, object);
+        Object3D& mesh = ObjectOf(edit.scene, object);
         EnsureObjectLoaded(mesh);
         work.sources.push_back(DuplicateObject3D(mesh));
     }
@@ -245,8 +245,8 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
 bool CanBreak(SceneRecord& scene, int object, const BreakOptions& options) {
     const ObjectRef place = {false, object};
     return !scene.editTargetAdded && ObjectExists(scene, place) &&
-           (options.takesRooms || MeshOf(scene, place).status != roomStatus) &&
-           !MeshOf(scene, place).faces.empty();
+           (options.takesRooms || ObjectOf(scene, place).status != roomStatus) &&
+           !ObjectOf(scene, place).faces.empty();
 }
 
 } // namespace
@@ -272,10 +272,10 @@ Outcome BreakDownObject(Edit& edit, int object, const BreakOptions& options) {
 Outcome BreakObjectPatch(Edit& edit, int object, int surface, const BreakOptions& options) {
     const ObjectRef ground = {false, surface};
     if (!CanBreak(edit.scene, object, options) || !ObjectExists(edit.scene, ground) ||
-        object == surface || MeshOf(edit.scene, ground).faces.empty()) {
+        object == surface || ObjectOf(edit.scene, ground).faces.empty()) {
         return Refused(cannotBreakPatchMessage);
     }
     JournalCommandInt3(edit, "BROKEPATCH", object, surface, options.iterations);
-    EnsureObjectLoaded(MeshOf(edit.scene, ground));
-    return BreakEach(edit, {{false, object}}, &MeshOf(edit.scene, ground), options);
+    EnsureObjectLoaded(ObjectOf(edit.scene, ground));
+    return BreakEach(edit, {{false, object}}, &ObjectOf(edit.scene, ground), options);
 }

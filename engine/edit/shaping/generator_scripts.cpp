@@ -43,7 +43,7 @@ std::optional<ObjectRef> CurrentRef() {
 // Null: the script has made none.
 Object3D* Current() {
     const std::optional<ObjectRef> object = CurrentRef();
-    return object ? &MeshOf(currentRun->edit.scene, *object) : nullptr;
+    return object ? &ObjectOf(currentRun->edit.scene, *object) : nullptr;
 }
 
 // ---- Numbers and lines
@@ -268,10 +268,10 @@ int32_t Rebuild(ScriptCall& call) {
         return 0;
     }
     SceneRecord& scene = currentRun->edit.scene;
-    if (4 * FaceCount(MeshOf(scene, *object)) > maximumElements) {
+    if (4 * FaceCount(ObjectOf(scene, *object)) > maximumElements) {
         return call.Fail("The object has too many faces.", 0);
     }
-    Mesh mesh = build(MeshOf(scene, *object), call);
+    Mesh mesh = build(ObjectOf(scene, *object), call);
     if (mesh != nullptr && !mesh->faces.empty()) {
         ReplaceMesh(scene, *object, std::move(mesh));
     }

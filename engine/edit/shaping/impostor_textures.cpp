@@ -19,7 +19,7 @@ namespace {
 std::unique_ptr<Object3D> JoinObjects(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     MeshMerger merger;
     for (const ObjectRef object : objects) {
-        EnsureObjectLoaded(MeshOf(scene, object));
+        EnsureObjectLoaded(ObjectOf(scene, object));
         const std::unique_ptr<Object3D> copy = CopyOuterMesh(scene, object);
         if (objects.size() == 1) {
             return DuplicateObject3D(*copy);

@@ -52,8 +52,8 @@ uint64_t HashGeometry(const Object3D& mesh) {
 // The object becomes a small box that names the base.
 void ReplaceByImpostorTag(SceneRecord& scene, int base, int index) {
     constexpr float tagSize = 0.5f;
-    const Object3D& source = MeshOf(scene, {true, base});
-    const Object3D& old = MeshOf(scene, {true, index});
+    const Object3D& source = ObjectOf(scene, {true, base});
+    const Object3D& old = ObjectOf(scene, {true, index});
     auto tag = std::make_unique<Object3D>();
     CreateBoxMeshShared(*tag, tagSize, tagSize, tagSize);
     SetAllFaceTextures(*tag, source.faces.empty() ? 0 : source.faces[0].nt);
@@ -73,7 +73,7 @@ ImpostorTable FindImpostors(const SceneRecord& scene) {
     const int count = AddedObjectCount(scene);
     ImpostorTable table = {std::vector<uint8_t>(count), std::vector<uint8_t>(count)};
     for (int i = 0; i < count; i++) {
-        const ObjectRef base = {true, MeshOf(scene, {true, i}).impostorIndex};
+        const ObjectRef base = {true, ObjectOf(scene, {true, i}).impostorIndex};
         if (ObjectExists(scene, base)) {
             table.isImpostor[i] = 1;
             table.isBase[base.index] = 1;
@@ -102,9 +102,9 @@ void EnsureAllLoaded(SceneRecord& scene) {
 
 // The y of the object's underside, seen from its origin; down is +y.
 float UndersideOf(const SceneRecord& scene, int object) {
-    const Object3D& mesh = MeshOf(scene, {true, object});
+    const Object3D& mesh = ObjectOf(scene, {true, object});
     const ObjectRef base = {true, mesh.impostorIndex};
-    const Object3D& shape = ObjectExists(scene, base) ? MeshOf(scene, base) : mesh;
+    const Object3D& shape = ObjectExists(scene, base) ? ObjectOf(scene, base) : mesh;
     Mat4 turn;
     Mat4RotateEulerDegrees(turn, mesh.rx, mesh.ry, mesh.rz);
     float underside = -1e9f;
@@ -122,7 +122,7 @@ std::optional<float> GroundUnder(const SceneRecord& scene, const std::vector<Obj
     const Vec3 to = {position.x, position.y + depth, position.z};
     std::optional<float> height;
     for (const ObjectRef object : ground) {
-        const std::optional<RayHit> hit = IntersectRayObject(MeshOf(scene, object), from, to);
+        const std::optional<RayHit> hit = IntersectRayObject(ObjectOf(scene, object), from, to);
         if (hit && hit->fraction <= 1 && (!height || hit->point.y < *height)) {
             height = hit->point.y;
         }
@@ -249,14 +249,14 @@ Outcome GroupSelectedForImpostors(Edit& edit) {
     std::vector<int> copies;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         if (i != base && !table.isImpostor[i] && !table.isBase[i] &&
-            SameGeometry(MeshOf(scene, {true, base}), MeshOf(scene, {true, i}))) {
+            SameGeometry(ObjectOf(scene, {true, base}), ObjectOf(scene, {true, i}))) {
             copies.push_back(i);
         }
     }
     if (table.isImpostor[base] || copies.empty()) {
         return NothingToDo();
     }
-    NameBase(scene, base, MeshOf(scene, {true, base}).name + std::to_string(base));
+    NameBase(scene, base, ObjectOf(scene, {true, base}).name + std::to_string(base));
     for (const int copy : copies) {
         ReplaceByImpostorTag(scene, base, copy);
     }
@@ -274,7 +274,7 @@ Outcome GroupAllForImpostors(Edit& edit) {
     std::unordered_map<uint64_t, std::vector<int>> alike;
     std::vector<uint64_t> order;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const Object3D& mesh = MeshOf(scene, {true, i});
+        const Object3D& mesh = ObjectOf(scene, {true, i});
         if (!table.isImpostor[i] && !mesh.faces.empty()) {
             std::vector<int>& objects = alike[HashGeometry(mesh)];
             if (objects.empty()) {
@@ -298,7 +298,8 @@ Outcome GroupAllForImpostors(Edit& edit) {
             std::vector<int> copies;
             for (size_t c = 0; c < objects.size(); c++) {
                 if (c != b && !isGrouped[c] && !table.isBase[objects[c]] &&
-                    SameGeometry(MeshOf(scene, {true, base}), MeshOf(scene, {true, objects[c]}))) {
+                    SameGeometry(ObjectOf(scene, {true, base}),
+                                 ObjectOf(scene, {true, objects[c]}))) {
                     isGrouped[c] = 1;
                     copies.push_back(objects[c]);
                 }
@@ -348,8 +349,8 @@ Outcome SetImpostorsToGround(Edit& edit) {
     }
     EnsureAllLoaded(scene);
     for (const ObjectRef object : ground) {
-        EnsureObjectLoaded(MeshOf(scene, object));
-        TransformObjectVertices(MeshOf(scene, object));
+        EnsureObjectLoaded(ObjectOf(scene, object));
+        TransformObjectVertices(ObjectOf(scene, object));
     }
     const ImpostorTable table = FindImpostors(scene);
     for (int i = 0; i < AddedObjectCount(scene); i++) {
@@ -358,9 +359,9 @@ Outcome SetImpostorsToGround(Edit& edit) {
             std::ranges::find(ground, object) != ground.end()) {
             continue;
         }
-        const Vec3 position = PlaceOf(MeshOf(scene, object)).position;
+        const Vec3 position = PlaceOf(ObjectOf(scene, object)).position;
         const std::optional<float> height =
-            GroundUnder(scene, ground, position, ObjectRadius(MeshOf(scene, object)));
+            GroundUnder(scene, ground, position, ObjectRadius(ObjectOf(scene, object)));
         if (height) {
             const float way = *height - UndersideOf(scene, i) - position.y;
             MoveObjects(edit, {object}, ShiftMatrix({0, way, 0}));
@@ -380,7 +381,7 @@ Outcome PopulateFromReplicate(Edit& edit, const PopulateOptions& options) {
     if (replicate == nullptr || replicate->faces.empty()) {
         return Refused("You must set up a replicate object first.");
     }
-    Object3D& target = MeshOf(scene, *current);
+    Object3D& target = ObjectOf(scene, *current);
     EnsureObjectLoaded(target);
     if (!HasSelectedVertices(target)) {
         return Refused(selectVerticesMessage);

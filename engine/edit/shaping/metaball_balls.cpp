@@ -26,7 +26,7 @@ namespace {
 
 bool AddBallOfObject(SceneRecord& scene, ObjectRef object) {
     constexpr float tubeProportion = 1.5f;
-    const std::unique_ptr<Object3D> mesh = DuplicateObject3D(MeshOf(scene, object));
+    const std::unique_ptr<Object3D> mesh = DuplicateObject3D(ObjectOf(scene, object));
     for (ObjectFace& face : mesh->faces) {
         face.tag = 1;
     }
@@ -85,7 +85,7 @@ std::vector<float> HeightsAt(const Object3D& mesh, const ObjectBounds& bounds, f
 
 bool FillWithBalls(SceneRecord& scene, ObjectRef object) {
     constexpr float ballRadius = 0.5f, ballShare = 0.15f;
-    const std::unique_ptr<Object3D> mesh = DuplicateObject3D(MeshOf(scene, object));
+    const std::unique_ptr<Object3D> mesh = DuplicateObject3D(ObjectOf(scene, object));
     const ObjectBounds bounds = ComputeObjectWorldBounds(*mesh);
     const Vec3 extent = bounds.max - bounds.min;
     const Columns columns(extent.x), rows(extent.z);
@@ -165,8 +165,8 @@ Outcome ApproximateWithMetaballs(Edit& edit) {
     SceneRecord& scene = edit.scene;
     std::vector<ObjectRef> objects = Targets(scene);
     std::erase_if(objects, [&](ObjectRef object) {
-        EnsureObjectLoaded(MeshOf(scene, object));
-        return MeshOf(scene, object).faces.empty() || IsMetaballPart(MeshOf(scene, object)) ||
+        EnsureObjectLoaded(ObjectOf(scene, object));
+        return ObjectOf(scene, object).faces.empty() || IsMetaballPart(ObjectOf(scene, object)) ||
                (!scene.multiSelectMode && SkeletonOf(scene, object) != nullptr);
     });
     if (objects.empty()) {
@@ -220,7 +220,7 @@ Outcome ConvertMetaballs(Edit& edit, int status) {
     const bool makesBalls = status == positiveBallStatus || status == negativeBallStatus;
     bool isAnyConverted = false;
     for (const ObjectRef object : Targets(scene)) {
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ObjectOf(scene, object);
         const bool isBall = IsMetaballPart(mesh);
         if (object.added || (!makesBalls && !isBall) || mesh.status == status) {
             continue;
@@ -239,11 +239,11 @@ Outcome FitMetaballCells(Edit& edit, int axis) {
     constexpr float smallestCell = 0.5f, settingsPerUnit = 10.050251f;
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    if (!current || !HasSelectedVertices(MeshOf(scene, *current))) {
+    if (!current || !HasSelectedVertices(ObjectOf(scene, *current))) {
         return Refused(selectVerticesMessage);
     }
     float min = 1e30f, max = -1e30f;
-    for (const ObjectVertex& vertex : MeshOf(scene, *current).vertices) {
+    for (const ObjectVertex& vertex : ObjectOf(scene, *current).vertices) {
         if (vertex.keyFlag != 0) {
             min = std::min(min, AxisValue(Position(vertex), axis));
             max = std::max(max, AxisValue(Position(vertex), axis));
@@ -263,10 +263,10 @@ Outcome FitMetaballValue(Edit& edit, const Object3D& surface) {
         return Refused("Toggle Added mode not allowed.");
     }
     if (!current || !scene.vertexSelectMode ||
-        LastSelectedVertex(MeshOf(scene, *current)) == nullptr) {
+        LastSelectedVertex(ObjectOf(scene, *current)) == nullptr) {
         return Refused(selectVerticesMessage);
     }
-    Object3D& mesh = MeshOf(scene, *current);
+    Object3D& mesh = ObjectOf(scene, *current);
     TransformObjectVertices(mesh);
     const Vec3 point = LastSelectedVertex(mesh)->calcPosition;
     float gap = 1e6f, nearest = 1e6f, radius = 0;

@@ -23,15 +23,6 @@ constexpr int navigationStatus2 = 10; // lit, and throws no shadow
 
 // ---- Markers
 
-// An instance has the mesh of its source.
-const Object3D& ShownMesh(SceneRecord& scene, ObjectRef object) {
-    Object3D& mesh = MeshOf(scene, object);
-    const ObjectRef source = {true, mesh.impostorIndex};
-    Object3D& shown = object.added && ObjectExists(scene, source) ? MeshOf(scene, source) : mesh;
-    EnsureObjectLoaded(shown);
-    return shown;
-}
-
 bool PlaceMarker(SceneRecord& scene, ObjectRef object, Mesh mesh) {
     mesh->name = (object.added ? "NAVADD" : "NAV") + std::to_string(object.index);
     mesh->status = exteriorStatus;
@@ -41,7 +32,7 @@ bool PlaceMarker(SceneRecord& scene, ObjectRef object, Mesh mesh) {
     mesh->sceneId = scene.currentGroup;
     mesh->changed = true;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        Object3D& old = MeshOf(scene, {true, i});
+        Object3D& old = ObjectOf(scene, {true, i});
         if (old.name == mesh->name) {
             PutObject(old, PlaceOf(*mesh));
             ReplaceAddedObject(scene, i, std::move(mesh));
@@ -56,7 +47,7 @@ bool PlaceMarker(SceneRecord& scene, ObjectRef object, Mesh mesh) {
 std::vector<ObjectRef> ObjectsToMark(const SceneRecord& scene) {
     std::vector<ObjectRef> objects = Targets(scene);
     std::erase_if(objects, [&](ObjectRef object) {
-        return object.added && MeshOf(scene, object).name.starts_with("NAV");
+        return object.added && ObjectOf(scene, object).name.starts_with("NAV");
     });
     return objects;
 }
@@ -168,8 +159,8 @@ Mesh BuildTubes(const std::vector<PartBox>& boxes, float radius) {
 Outcome CreateNavMeshes(Edit& edit, const NavigationBoxOptions& options) {
     bool isAnyMarked = false;
     for (const ObjectRef object : ObjectsToMark(edit.scene)) {
-        const Object3D& shown = ShownMesh(edit.scene, object);
-        if (Mesh box = BuildNavigationBox(shown, MeshOf(edit.scene, object), options)) {
+        const Object3D& shown = MeshOf(edit.scene, object);
+        if (Mesh box = BuildNavigationBox(shown, ObjectOf(edit.scene, object), options)) {
             if (!PlaceMarker(edit.scene, object, std::move(box))) {
                 return TooManyObjects(true);
             }
@@ -187,7 +178,7 @@ Outcome CreateOrientedBoxesNavMesh(Edit& edit, OrientedBoxes detail) {
     bool isAnyMarked = false;
     for (const ObjectRef object :
          scene.faceSelectMode ? CurrentTarget(scene) : ObjectsToMark(scene)) {
-        Object3D& mesh = MeshOf(scene, object);
+        Object3D& mesh = ObjectOf(scene, object);
         EnsureObjectLoaded(mesh);
         if (mesh.impostorIndex >= 0 || mesh.faces.empty()) {
             continue;

@@ -300,13 +300,13 @@ Outcome CreateRibbon(Edit& edit, float factor) {
     if (objects.empty()) {
         return NothingToDo();
     }
-    Object3D& object = ShownMesh(edit.scene, objects[0]);
+    Object3D& object = MeshOf(edit.scene, objects[0]);
     EnsureObjectLoaded(object);
     Mesh ribbon = BuildRibbon(object, factor);
     if (ribbon == nullptr) {
         return Refused("The object is no strip of faces.");
     }
-    PutObject(*ribbon, PlaceOf(MeshOf(edit.scene, objects[0])));
+    PutObject(*ribbon, PlaceOf(ObjectOf(edit.scene, objects[0])));
     ribbon->name = "RIBBON";
     return AddResult(edit, std::move(ribbon));
 }
@@ -316,7 +316,7 @@ Outcome CreateShapeFromStrip(Edit& edit) {
     if (objects.empty()) {
         return NothingToDo();
     }
-    Object3D& object = ShownMesh(edit.scene, objects[0]);
+    Object3D& object = MeshOf(edit.scene, objects[0]);
     EnsureObjectLoaded(object);
     std::vector<Vec3> path = ExtractStripPath(object);
     if (path.empty()) {

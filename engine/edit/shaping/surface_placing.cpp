@@ -118,7 +118,7 @@ Mesh CutToRegion(const Object3D& copy, const Object3D& region, ReplicateCut kind
 }
 
 Outcome JoinFigure(Edit& edit, ObjectRef figure, const SurfaceSpot& spot, Object3D& copy) {
-    Object3D& mesh = MeshOf(edit.scene, figure);
+    Object3D& mesh = ObjectOf(edit.scene, figure);
     const ObjectVertex& corner = mesh.vertices[mesh.faces[spot.face].n0];
     Mat4 toFigure = Chained(ObjectPlacement(copy), Inverted(ObjectPlacement(mesh)));
     if (Skeleton* skeleton = BendingSkeleton(edit.scene, figure)) {
@@ -152,7 +152,7 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
         return NothingToDo();
     }
     const ObjectRef shown = ShownObject(edit.scene, *current);
-    if (spot.face < 0 || spot.face >= FaceCount(MeshOf(edit.scene, shown))) {
+    if (spot.face < 0 || spot.face >= FaceCount(ObjectOf(edit.scene, shown))) {
         return NothingToDo();
     }
     const Mat4 stand = Stand(edit, spot, options.sinks);
@@ -169,8 +169,8 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
     if (IsFigure(edit.scene, *current)) {
         return JoinFigure(edit, *current, spot, *copy);
     }
-    const Mesh surface = DuplicateObject3D(MeshOf(edit.scene, shown));
-    PutObject(*surface, PlaceOf(MeshOf(edit.scene, *current)));
+    const Mesh surface = DuplicateObject3D(ObjectOf(edit.scene, shown));
+    PutObject(*surface, PlaceOf(ObjectOf(edit.scene, *current)));
     bool isSimplified = false;
     if (options.cut != ReplicateCut::None) {
         const Mesh region =
@@ -188,7 +188,7 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
             options.mindsGroup ? PlacedGroup(edit) : std::nullopt;
         const Mat4 placement = ObjectPlacement(*copy);
         if (!(group ? DrapeIntoSingleGroup(*copy, placement, spot.normal, ground,
-                                           MeshOf(edit.scene, *group))
+                                           ObjectOf(edit.scene, *group))
                     : DrapeVerticesOnSurface(*copy, placement, spot.normal, ground))) {
             return Refused("Nothing of the replicate lies over the surface.");
         }

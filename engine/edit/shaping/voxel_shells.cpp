@@ -263,9 +263,9 @@ Outcome CreateVoxelNavMesh(Edit& edit, const VoxelNavOptions& options) {
                       .added = scene.editTargetAdded};
     MeshMerger merger;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = ShownMesh(scene, object);
+        Object3D& mesh = MeshOf(scene, object);
         EnsureObjectLoaded(mesh);
-        MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(MeshOf(scene, object)));
+        MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(ObjectOf(scene, object)));
     }
     work.source = MeshMergerToObject(merger);
     if (work.source == nullptr || work.source->faces.empty()) {

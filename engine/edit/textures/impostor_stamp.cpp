@@ -119,7 +119,7 @@ Outcome ApplyImpostorStamp(Edit& edit, const ImpostorStamp& stamp, const StampOp
     if (!target || !(stamp.sizeX > 0 && stamp.sizeZ > 0)) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(scene, *target);
+    Object3D& mesh = ObjectOf(scene, *target);
     const Mat4 drawn = ObjectPlacement(mesh);
     TransformObjectByMatrices(mesh, drawn, drawn);
     // Which way the normals of what is seen point.

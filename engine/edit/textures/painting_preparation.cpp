@@ -161,7 +161,7 @@ bool IsReadyForPainting(const SceneRecord& scene, const Object3D& mesh) {
 Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> target = CurrentTarget(scene);
-    if (target.empty() || MeshOf(scene, target.front()).faces.empty()) {
+    if (target.empty() || ObjectOf(scene, target.front()).faces.empty()) {
         return NothingToDo();
     }
     const int slot = CountTextureSlots(scene);
@@ -177,7 +177,7 @@ Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options)
         }
     }
     if (options.newTexture) {
-        Object3D& mesh = MeshOf(scene, target.front());
+        Object3D& mesh = ObjectOf(scene, target.front());
         if (!FillNewTexture(scene, slot, mesh, options.newBump)) {
             return Refused("There is not enough memory for a new texture.");
         }

@@ -46,11 +46,11 @@ Outcome ConvertToPointCloud(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = SingleTarget(scene);
     // The colours take the place of the weights that bones need.
-    if (objects.empty() || objects[0].added || MeshOf(scene, objects[0]).faces.empty() ||
+    if (objects.empty() || objects[0].added || ObjectOf(scene, objects[0]).faces.empty() ||
         scene.worldSkeletons[objects[0].index] != nullptr) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(scene, objects[0]);
+    Object3D& mesh = ObjectOf(scene, objects[0]);
     BakeVertexTextureColours(scene, mesh);
     mesh.faces.clear();
     // Only rooms are stored as they are seen, and clouds count as rooms.

@@ -193,7 +193,7 @@ std::string FaultOfTextureScript(const std::string& script) {
 Outcome ApplyTextureScript(Edit& edit, const ProceduralTexture& options) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = CurrentTarget(scene);
-    if (objects.empty() || MeshOf(scene, objects[0]).faces.empty()) {
+    if (objects.empty() || ObjectOf(scene, objects[0]).faces.empty()) {
         return NothingToDo();
     }
     if (const std::string fault = FaultOfTextureScript(options.script); !fault.empty()) {
@@ -203,7 +203,7 @@ Outcome ApplyTextureScript(Edit& edit, const ProceduralTexture& options) {
     if (work.slot < 0) {
         return Refused(allTexturesUsedMessage);
     }
-    const Object3D& mesh = MeshOf(scene, objects[0]);
+    const Object3D& mesh = ObjectOf(scene, objects[0]);
     // What moves by its vertices keeps them all.
     const bool isMoved = !mesh.keys.empty() || IsFigure(scene, objects[0]);
     work.mesh = isMoved ? DuplicateObject3D(mesh) : OptimizeObject(mesh);

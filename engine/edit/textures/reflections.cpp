@@ -13,7 +13,7 @@ namespace {
 // Null: world objects aren't edited, or there is none.
 Object3D* CurrentWorldMesh(SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return current && !current->added ? &MeshOf(scene, *current) : nullptr;
+    return current && !current->added ? &ObjectOf(scene, *current) : nullptr;
 }
 
 Vec4 PlaneOfFace(const Object3D& mesh, const ObjectFace& face) {
@@ -51,10 +51,10 @@ void SetOnlyPlane(Object3D& mesh, const Vec4& plane) {
 
 int TextureOfReflection(const SceneRecord& scene, bool isWater) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    if (!current || current->added || MeshOf(scene, *current).faces.empty()) {
+    if (!current || current->added || ObjectOf(scene, *current).faces.empty()) {
         return -1;
     }
-    const std::vector<ObjectFace>& faces = MeshOf(scene, *current).faces;
+    const std::vector<ObjectFace>& faces = ObjectOf(scene, *current).faces;
     const auto face = isWater ? std::prev(faces.end())
                               : std::ranges::find_if(faces, [](const ObjectFace& candidate) {
                                     return candidate.mark != 0;
@@ -91,7 +91,7 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
         // would else hide the picture.
         for (const ObjectRef object :
              scene.multiSelectMode ? MarkedObjects(scene) : AllObjects(scene, false)) {
-            Object3D& other = MeshOf(scene, object);
+            Object3D& other = ObjectOf(scene, object);
             if (scene.multiSelectMode || LiesIn(plane, other)) {
                 MirrorWhole(other);
             }

@@ -26,7 +26,7 @@ std::vector<ObjectRef> ObjectsOf(const SceneRecord& scene, TextureTarget target)
     if (objects.empty() && current) {
         objects = AllObjects(scene, current->added);
         std::erase_if(objects, [&](ObjectRef object) {
-            return MeshOf(scene, object).name != MeshOf(scene, *current).name;
+            return ObjectOf(scene, object).name != ObjectOf(scene, *current).name;
         });
     }
     return objects;
@@ -127,7 +127,7 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
         return Refused(instanceMessage); // they show the textures of their source
     }
     if (ofGround && TakesSelectedFaces(scene, assignment) &&
-        !HasSelectedFaces(MeshOf(scene, objects.front()))) {
+        !HasSelectedFaces(ObjectOf(scene, objects.front()))) {
         return NoFacesSelected();
     }
     JournalLine(edit, JournalLineOf(scene, assignment, objects == Targets(scene)));
@@ -150,7 +150,7 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
     });
     for (const ObjectRef object : objects) {
         if (!object.added && scene.worldStates[object.index].precalculated != nullptr) {
-            ShowOnBakedCopies(scene.worldStates[object.index], MeshOf(scene, object));
+            ShowOnBakedCopies(scene.worldStates[object.index], ObjectOf(scene, object));
         }
     }
     return outcome;
@@ -158,7 +158,7 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
 
 int TextureOfTarget(const SceneRecord& scene, const TextureAssignment& assignment) {
     for (const ObjectRef object : ObjectsOf(scene, assignment.target)) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         const auto found = std::ranges::find_if(mesh.faces, FacesOf(scene, mesh, assignment));
         if (found != mesh.faces.end()) {
             return found->nt;

@@ -12,7 +12,7 @@ Outcome FinetuneTextures(Edit& edit, const LightColours& light) {
     TextureFlags isLit = {};
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const Object3D& mesh = MeshOf(scene, object);
+            const Object3D& mesh = ObjectOf(scene, object);
             if (added ? mesh.status2 != fixedObject : mesh.status != exterior) {
                 continue;
             }

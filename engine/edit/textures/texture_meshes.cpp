@@ -192,8 +192,8 @@ Outcome ShapeTextureFromBasicColours(Edit& edit, int divisions) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = SingleTarget(scene);
     // The colours take the place of the weights that bones need.
-    if (objects.empty() || MeshOf(scene, objects[0]).faces.empty() ||
-        !MeshOf(scene, objects[0]).keys.empty() ||
+    if (objects.empty() || ObjectOf(scene, objects[0]).faces.empty() ||
+        !ObjectOf(scene, objects[0]).keys.empty() ||
         (!objects[0].added && scene.worldSkeletons[objects[0].index] != nullptr)) {
         return NothingToDo();
     }
@@ -213,7 +213,7 @@ Outcome TesselateBump(Edit& edit, const BumpTesselation& options) {
     constexpr float depthOfRadius = 0.2f;
     SceneRecord& scene = edit.scene;
     std::vector<ObjectRef> objects = Targets(scene);
-    std::erase_if(objects, [&](ObjectRef object) { return MeshOf(scene, object).faces.empty(); });
+    std::erase_if(objects, [&](ObjectRef object) { return ObjectOf(scene, object).faces.empty(); });
     if (objects.empty()) {
         return NothingToDo();
     }
@@ -221,7 +221,7 @@ Outcome TesselateBump(Edit& edit, const BumpTesselation& options) {
                           JournalNumber(options.scale) + (options.keepsBorder ? " 1" : " 0"));
     const bool takesAll = scene.multiSelectMode;
     for (const ObjectRef object : objects) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         std::unique_ptr<Object3D> raised = DuplicateObject3D(mesh);
         const bool takesSome = !takesAll && HasSelectedFaces(mesh);
         for (ObjectFace& face : raised->faces) {
@@ -245,10 +245,10 @@ Outcome TileMapToTexelCells(Edit& edit) {
     constexpr float cellSide = 32;
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = SingleTarget(scene);
-    if (objects.empty() || MeshOf(scene, objects[0]).faces.empty()) {
+    if (objects.empty() || ObjectOf(scene, objects[0]).faces.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(scene, objects[0]);
+    Object3D& mesh = ObjectOf(scene, objects[0]);
     const int slot = mesh.faces[0].nt;
     if (!IsTextureSlot(slot) || !scene.textureSlots[slot].used) {
         return NothingToDo();

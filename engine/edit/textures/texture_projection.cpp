@@ -207,9 +207,9 @@ Outcome PasteTextureProjection(Edit& edit) {
         return NothingToDo();
     }
     const std::unique_ptr<Object3D> shown = CopyOfShown(scene, *source);
-    TransformObjectVertices(MeshOf(scene, *target));
+    TransformObjectVertices(ObjectOf(scene, *target));
     TransformObjectVertices(*shown);
-    return PasteTextureFromObject(scene, MeshOf(scene, *target), *shown)
+    return PasteTextureFromObject(scene, ObjectOf(scene, *target), *shown)
                ? Done("TEXTURE PROJECTION")
                : NothingToDo();
 }

@@ -92,7 +92,7 @@ Outcome SelectFacesFromColour(Edit& edit, const ColourSelection& options) {
     if (objects.empty() || !scene.faceSelectMode) {
         return NothingToDo();
     }
-    Object3D& mesh = MeshOf(scene, objects[0]);
+    Object3D& mesh = ObjectOf(scene, objects[0]);
     SlotPictures pictures(scene);
     const auto samplesOf = [&](const ObjectFace& face) -> std::optional<Samples> {
         const ImageBuffer& picture = pictures[face.nt];
@@ -170,7 +170,7 @@ Outcome SelectPointsUnderIntensity(Edit& edit, float intensity) {
     if (objects.empty() || objects[0].added) {
         return NothingToDo();
     }
-    for (ObjectVertex& vertex : MeshOf(edit.scene, objects[0]).vertices) {
+    for (ObjectVertex& vertex : ObjectOf(edit.scene, objects[0]).vertices) {
         const Vec4 colour = VertexColour(vertex);
         if (0.6f * colour.y + 0.3f * colour.x + 0.1f * colour.z < intensity) {
             vertex.keyFlag = 1;

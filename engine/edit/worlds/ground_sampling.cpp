@@ -19,10 +19,10 @@ float AreaOf(const Object3D& ground, const ObjectFace& face) {
 Object3D* CurrentGround(SceneRecord& scene) {
     const int index = scene.selectedObjectIndex[0];
     if (index < 0 || index >= WorldObjectCount(scene) ||
-        MeshOf(scene, {false, index}).faces.empty()) {
+        ObjectOf(scene, {false, index}).faces.empty()) {
         return nullptr;
     }
-    Object3D& ground = MeshOf(scene, {false, index});
+    Object3D& ground = ObjectOf(scene, {false, index});
     TransformObjectVertices(ground);
     return &ground;
 }
@@ -68,12 +68,12 @@ std::vector<Footprint> FootprintsOfAddedObjects(SceneRecord& scene) {
     constexpr float far = 10'000'000;
     std::vector<Footprint> footprints;
     for (const ObjectRef object : AllObjects(scene, true)) {
-        const Object3D& mesh = MeshOf(scene, object);
+        const Object3D& mesh = ObjectOf(scene, object);
         if (mesh.name.starts_with("NAV") || mesh.name.starts_with("TAG")) {
             continue;
         }
         const Object3D& shown =
-            mesh.impostorIndex >= 0 ? MeshOf(scene, {true, mesh.impostorIndex}) : mesh;
+            mesh.impostorIndex >= 0 ? ObjectOf(scene, {true, mesh.impostorIndex}) : mesh;
         const Mat4 placement = ObjectPlacement(mesh);
         Footprint footprint = {far, -far, far, -far};
         for (const ObjectVertex& vertex : shown.vertices) {

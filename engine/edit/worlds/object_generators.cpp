@@ -36,7 +36,7 @@ const Object3D* FindSource(const Edit& edit, int bank) {
         return bank < std::ssize(banks) ? banks[bank].get() : nullptr;
     }
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    return current ? &ShownMesh(edit.scene, *current) : nullptr;
+    return current ? &MeshOf(edit.scene, *current) : nullptr;
 }
 
 Outcome MissingSource(int bank) {

@@ -31,7 +31,7 @@ Vec3 PlaceForPlant(const SceneRecord& scene) {
         return plant->position;
     }
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return current ? PlaceOf(MeshOf(scene, *current)).position : Vec3();
+    return current ? PlaceOf(ObjectOf(scene, *current)).position : Vec3();
 }
 
 Mesh MeshOfPlant(const KeptVegetation& plant) {

@@ -284,10 +284,10 @@ Outcome GenerateQuickOverdose(Edit& edit, int bank) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
     const Mesh source = CopyOfBank(*edit.bench.banks, bank);
     if (!current || source == nullptr || scene.multiSelectMode ||
-        MeshOf(scene, *current).impostorIndex >= 0 || MeshOf(scene, *current).faces.empty()) {
+        ObjectOf(scene, *current).impostorIndex >= 0 || ObjectOf(scene, *current).faces.empty()) {
         return NothingToDo();
     }
-    Object3D& ground = MeshOf(scene, *current);
+    Object3D& ground = ObjectOf(scene, *current);
     TransformObjectVertices(ground);
     Vec3 low = ground.vertices.front().calcPosition, high = low;
     for (const ObjectVertex& vertex : ground.vertices) {

@@ -17,11 +17,6 @@
 
 namespace {
 
-ObjectRef ShownObject(const SceneRecord& scene, int addedObject) {
-    const int source = SourceOfInstance(scene, addedObject);
-    return {true, source >= 0 ? source : addedObject};
-}
-
 // ---- The body
 
 std::unique_ptr<CollisionMoveBody> MakeBody(const Object3D& source) {
@@ -83,14 +78,14 @@ void GatherFaces(const Object3D& mesh, const Mat4& placement, bool inward, const
 Object3D GatherObstacles(const SceneRecord& scene, int addedObject, const Region& region) {
     std::vector<Triangle> triangles;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        const Object3D& mesh = MeshOf(scene, {false, i});
+        const Object3D& mesh = ObjectOf(scene, {false, i});
         GatherFaces(mesh, StandingPlacement(mesh), IsStoredInsideOut(scene, {false, i}), region,
                     triangles);
     }
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         if (i != addedObject && !scene.addedStates[i].noCollide) {
-            GatherFaces(MeshOf(scene, ShownObject(scene, i)),
-                        StandingPlacement(*scene.addedObjects[i]), false, region, triangles);
+            GatherFaces(MeshOf(scene, {true, i}), StandingPlacement(*scene.addedObjects[i]), false,
+                        region, triangles);
         }
     }
     Object3D obstacles;
@@ -199,7 +194,7 @@ void PushStep(Obstructed& obstructed, Prop& prop, const Vec3& push) {
 void MovePhysicCollision(SceneRecord& scene, int addedObject, const Vec3& displacement,
                          std::unique_ptr<CollisionMoveBody>& body) {
     Object3D& object = *scene.addedObjects[addedObject];
-    const Object3D& mesh = MeshOf(scene, ShownObject(scene, addedObject));
+    const Object3D& mesh = MeshOf(scene, {true, addedObject});
     if (!body || body->meshStamp != mesh.changed.Stamp()) {
         body = MakeBody(mesh);
     }

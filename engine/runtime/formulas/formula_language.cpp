@@ -212,7 +212,7 @@ bool IsInside(const Vec3& point, bool added, int number) {
         }
         const int source = added ? SourceOfInstance(*scene, i) : -1;
         const Vec3 place = added ? PointAtSource(*scene, i, point) : point;
-        const Object3D& mesh = MeshOf(*scene, {added, source >= 0 ? source : i});
+        const Object3D& mesh = ObjectOf(*scene, {added, source >= 0 ? source : i});
         if (IsPointInsideObject(mesh, place, !added && mesh.status == roomStatus)) {
             return true;
         }

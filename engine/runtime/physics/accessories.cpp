@@ -34,7 +34,8 @@ struct Fitting {
 };
 
 Fitting Fit(SceneRecord& scene, int accessory, int figure, const ObjectPlace* place) {
-    Fitting fitting = {MeshOf(scene, {false, accessory}), MeshOf(scene, {false, figure}), {}, {}};
+    Fitting fitting = {
+        ObjectOf(scene, {false, accessory}), ObjectOf(scene, {false, figure}), {}, {}};
     if (place != nullptr) {
         Mat4RotateEulerDegreesVec(fitting.placeOfAccessory, place->rotation);
         Mat4TranslateVec(fitting.placeOfAccessory, place->position);

@@ -198,7 +198,7 @@ MadeDeformable MakeDeformable(SceneRecord& scene, ScenePhysics& physics, int num
     }
     deformable.firstPart = first;
     deformable.figure = scene.worldStates[figure].id;
-    AddParts(scene, physics, number, deformable, skeleton, MeshOf(scene, {false, figure}), place,
+    AddParts(scene, physics, number, deformable, skeleton, ObjectOf(scene, {false, figure}), place,
              rules, bodies);
     LinkBonesTreeProps(scene, environment, deformable, skeleton, rules);
     physics.deformables.push_back(std::move(deformable));

@@ -75,7 +75,7 @@ std::shared_ptr<Prop> MakeBody(const Object3D& source, const ObjectPlace& place,
 }
 
 const Object3D& ShapeMesh(SceneRecord& scene, int object, bool takesLod) {
-    Object3D& mesh = MeshOf(scene, {true, object});
+    Object3D& mesh = ObjectOf(scene, {true, object});
     if (takesLod && mesh.lod != nullptr) {
         EnsureObjectLoaded(*mesh.lod);
         return *mesh.lod;

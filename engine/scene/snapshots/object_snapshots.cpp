@@ -228,7 +228,7 @@ std::shared_ptr<const ObjectSnapshot> TakeObject(
     const ObjectSnapshot& old = OrFresh(last.get());
     ObjectSnapshot taken;
     taken.state = StateOf(scene, object);
-    taken.mesh = TakeMesh(&MeshOf(scene, object), old.mesh);
+    taken.mesh = TakeMesh(&ObjectOf(scene, object), old.mesh);
     if (object.added) {
         taken.addedState = scene.addedStates[object.index];
         taken.animated = scene.addedAnimated[object.index];

@@ -266,7 +266,7 @@ void MarkChangedMeshes(SceneRecord& scene, const SceneChanges& changes) {
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
             if (ids.contains(StateOf(scene, object).id)) {
-                MeshOf(scene, object).changed = true;
+                ObjectOf(scene, object).changed = true;
             }
         }
     }

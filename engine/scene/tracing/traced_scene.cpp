@@ -146,7 +146,7 @@ void AddClones(TracedScene& traced, const SceneRecord& scene) {
             continue;
         }
         const Mat4 placement = PlacementOf(clone);
-        const std::unique_ptr<Object3D> mesh = DuplicateObject3D(MeshOf(scene, source));
+        const std::unique_ptr<Object3D> mesh = DuplicateObject3D(ObjectOf(scene, source));
         const auto hasKey = [&](int key) { return key >= 0 && key < KeyCount(*mesh); };
         const Skeleton* skeleton = SkeletonOf(scene, source);
         if (clone.kind == CloneKind::SkinnedWorldObject && skeleton != nullptr) {

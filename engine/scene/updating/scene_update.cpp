@@ -62,7 +62,7 @@ bool NoteTags(SceneRecord& scene) {
 std::vector<int> NoteMeshesAndPlaces(SceneRecord& scene, bool added) {
     std::vector<int> objects;
     for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
-        const Object3D& mesh = MeshOf(std::as_const(scene), object);
+        const Object3D& mesh = ObjectOf(std::as_const(scene), object);
         SceneObjectState& state = StateOf(scene, object);
         if (mesh.swapped) {
             continue;
@@ -111,8 +111,8 @@ void UpdateSmoothPreviews(SceneRecord& scene) {
 void NoteRebuiltMeshes(SceneRecord& scene, const std::vector<ObjectRef>& rebuilt) {
     for (const ObjectRef object : rebuilt) {
         UpdatedFor& updatedFor = StateOf(scene, object).updatedFor;
-        updatedFor.mesh = MeshOf(scene, object).changed.Stamp();
-        updatedFor.tags = HashOfTags(MeshOf(scene, object));
+        updatedFor.mesh = ObjectOf(scene, object).changed.Stamp();
+        updatedFor.tags = HashOfTags(ObjectOf(scene, object));
     }
 }
 

@@ -33,14 +33,14 @@ void SelectCurrentObject(const ScriptCall& call, SceneRecord& scene, ObjectRef o
         const auto [shape, isFirst] = SceneRunShare<SelectedShapes>(scene).marks.emplace(
             StateOf(scene, object).id, ShapeMark());
         if (isFirst) {
-            shape->second = MarkOfShape(MeshOf(scene, object));
+            shape->second = MarkOfShape(ObjectOf(scene, object));
         }
     }
 }
 
 Object3D* CurrentObjectOf(const ScriptCall& call) {
     const std::optional<PlacedObject> current = FindCurrentObject(call);
-    return current ? &MeshOf(current->scene, current->object) : nullptr;
+    return current ? &ObjectOf(current->scene, current->object) : nullptr;
 }
 
 std::optional<PlacedObject> FindCurrentObject(const ScriptCall& call) {
@@ -68,12 +68,12 @@ Object3D* FindShownAddedMesh(const ScriptCall& call, int argument) {
         return nullptr;
     }
     const int source = SourceOfInstance(scene, call.Int(argument));
-    return &MeshOf(scene, {true, source >= 0 ? source : call.Int(argument)});
+    return &ObjectOf(scene, {true, source >= 0 ? source : call.Int(argument)});
 }
 
 std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
     const int source = SourceOfInstance(scene, object);
-    auto copy = DuplicateObject3D(MeshOf(scene, {true, source >= 0 ? source : object}));
+    auto copy = DuplicateObject3D(ObjectOf(scene, {true, source >= 0 ? source : object}));
     const Object3D& placed = *scene.addedObjects[object];
     ObjectPlace place = PlaceOf(placed);
     if (placed.placedByMatrix) { // as physics leaves it

@@ -157,7 +157,7 @@ int32_t OfClone(ScriptCall& call) {
 // Null: its source is no world object, which is no error.
 const Object3D* MeshOfClone(const ScriptCall& call, const Clone& clone) {
     SceneRecord& scene = CurrentScene(call);
-    return IsWorldObject(scene, clone.source) ? &MeshOf(scene, {false, clone.source}) : nullptr;
+    return IsWorldObject(scene, clone.source) ? &ObjectOf(scene, {false, clone.source}) : nullptr;
 }
 
 int32_t CountCloneVertices(ScriptCall& call) {

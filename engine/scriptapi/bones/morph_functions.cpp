@@ -29,7 +29,8 @@ int32_t MorphDrawnObject(ScriptCall& call) {
     if (AddedObjectFrameCount(scene, object) == 0) {
         return 0;
     }
-    if (Object3D& mesh = MeshOf(scene, {true, object}); !scene.superRender && KeyCount(mesh) > 0) {
+    if (Object3D& mesh = ObjectOf(scene, {true, object});
+        !scene.superRender && KeyCount(mesh) > 0) {
         if (!CheckVertexKeys(call, 0, KeyCount(mesh))) {
             return -1;
         }
@@ -53,7 +54,7 @@ int32_t CalculatePose(ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     const int source = added ? SourceOfInstance(scene, call.Int(0)) : -1;
     const ObjectRef calculated = {added, source >= 0 ? source : call.Int(0)};
-    Object3D& mesh = MeshOf(scene, calculated);
+    Object3D& mesh = ObjectOf(scene, calculated);
     const Mat4 placement =
         hasPlace ? PlaceMatrix(call.Vector(1), call.Vector(2)) : ObjectPlacement(*object);
     const int keys = hasPlace ? 3 : 1;

@@ -175,7 +175,7 @@ void PlaySequence(const ScriptCall& call, const ScreenTextSlot& slot) {
             InterpolateBonesKeys(*scene.worldSkeletons[object], key, key + 1, share);
         }
     } else if (IsAddedObject(scene, object)) {
-        Object3D& mesh = MeshOf(scene, {true, object});
+        Object3D& mesh = ObjectOf(scene, {true, object});
         if (const int last = KeyCount(mesh) - 1; last >= 0) {
             MorphVertexPositions(mesh, std::clamp(key, 0, last), std::clamp(key + 1, 0, last),
                                  share);

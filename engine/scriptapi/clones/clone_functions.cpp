@@ -102,7 +102,7 @@ float LowestY(SceneRecord& scene, int object) {
     SourceDepths::Depth& depth =
         SceneRunShare<SourceDepths>(scene).ofObject[StateOf(scene, shown).id];
     if (depth.stamp != stamp) {
-        const Object3D& mesh = MeshOf(scene, shown);
+        const Object3D& mesh = ObjectOf(scene, shown);
         depth = {stamp, mesh.vertices.empty() ? 0 : MaxVertexY(mesh)};
     }
     return depth.lowestY;
@@ -154,7 +154,7 @@ void TestOwnSphere(const ScriptCall& call, Clone& clone) {
     }
     CloneOcclusionBox& measured = StateOf(scene, *source).cloneOcclusion;
     if (!measured.computed) {
-        Object3D& mesh = MeshOf(scene, *source);
+        Object3D& mesh = ObjectOf(scene, *source);
         const float radius =
             mesh.sphereRadius > 0 ? mesh.sphereRadius : ComputeBoundingSphere(mesh);
         measured = {true, radius, mesh.sphereCentre};

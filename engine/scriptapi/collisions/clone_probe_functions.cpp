@@ -44,7 +44,7 @@ int32_t ProbeClone(ScriptCall& call) {
     const Probe probe = ProbeOf(call, 1, 2);
     SceneMesh mesh = MeshPlacedBy(call, source, PlacementOf(*clone));
     const Mat4& placement = *mesh.probed.placement;
-    Object3D& object = MeshOf(scene, source);
+    Object3D& object = ObjectOf(scene, source);
     const float scale =
         std::max({std::abs(clone->scale.x), std::abs(clone->scale.y), std::abs(clone->scale.z)});
     if (!IsInSquare(probe.point, TranslationOf(placement), RadiusOf(object) * scale)) {

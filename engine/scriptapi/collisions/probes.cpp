@@ -12,7 +12,7 @@ namespace {
 
 // Whoever wants a sleeping object awake has woken it before.
 const Object3D& AsItIs(const SceneRecord& scene, ObjectRef object) {
-    return MeshOf(scene, object);
+    return ObjectOf(scene, object);
 }
 
 int MarkerOf(const SceneRecord& scene, int addedObject) {

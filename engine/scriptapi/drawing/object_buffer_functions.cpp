@@ -73,7 +73,7 @@ int32_t RebuildWithoutRefresh(ScriptCall& call) {
 int32_t FlattenAdded(ScriptCall& call) {
     if (AddedObjectAt(call, 0) != nullptr) {
         SceneRecord& scene = CurrentScene(call);
-        FlattenNormals(MeshOf(scene, {true, call.Int(0)}));
+        FlattenNormals(ObjectOf(scene, {true, call.Int(0)}));
         MakeBuffers(scene, call.Int(0), AddedBufferMode::Normal);
     }
     return 0;
@@ -85,7 +85,7 @@ int32_t FlattenWorld(ScriptCall& call) {
     }
     SceneRecord& scene = CurrentScene(call);
     const int number = call.Int(0);
-    Object3D& object = MeshOf(scene, {false, number});
+    Object3D& object = ObjectOf(scene, {false, number});
     FlattenNormals(object);
     if (scene.worldSkeletons[number] != nullptr) {
         FreeWorldVertexBuffers(scene, number);
@@ -106,7 +106,7 @@ int32_t UpdateAddedBuffers(ScriptCall& call) {
         return -1;
     }
     SceneRecord& scene = CurrentScene(call);
-    const Object3D& mesh = MeshOf(scene, {true, call.Int(0)});
+    const Object3D& mesh = ObjectOf(scene, {true, call.Int(0)});
     if (!mesh.faces.empty() && !mesh.vertices.empty()) {
         MakeBuffers(scene, call.Int(0), AddedBufferMode::Normal);
         object->placedByMatrix = false;
@@ -121,7 +121,7 @@ int32_t UpdateBlendedBuffers(ScriptCall& call) {
         return -1;
     }
     SceneRecord& scene = CurrentScene(call);
-    Object3D& mesh = MeshOf(scene, {true, call.Int(0)});
+    Object3D& mesh = ObjectOf(scene, {true, call.Int(0)});
     const AddedObjectState& state = scene.addedStates[call.Int(0)];
     if (state.buffer == nullptr) {
         return 0;
@@ -213,7 +213,7 @@ int32_t LimitObject(ScriptCall& call) {
         return 0;
     }
     SceneRecord& scene = CurrentScene(call);
-    const Object3D& mesh = MeshOf(scene, {true, call.Int(0)});
+    const Object3D& mesh = ObjectOf(scene, {true, call.Int(0)});
     VertexBuffer* buffer = scene.addedStates[call.Int(0)].buffer.get();
     if (!LimitFaces<limit>(buffer, FaceCount(mesh), call.Float(1))) {
         return 0;
@@ -329,7 +329,7 @@ int32_t MakeDiffuseBuffer(ScriptCall& call) {
     }
     SceneRecord& scene = CurrentScene(call);
     const std::unique_ptr<Object3D> mesh =
-        DividedMesh(MeshOf(scene, {true, call.Int(0)}), call.Int(1));
+        DividedMesh(ObjectOf(scene, {true, call.Int(0)}), call.Int(1));
     TakeTextureColors(*mesh, scene);
     scene.addedStates[call.Int(0)].diffuseBuffer =
         CreateVertexBufferFromObject(DeviceOf(call), SquaresOf(*mesh), flags);

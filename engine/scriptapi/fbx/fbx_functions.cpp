@@ -38,7 +38,7 @@ void AppendMesh(ModelScene& model, std::unique_ptr<Object3D> mesh) {
 void AppendObjects(const ScriptCall& call, ModelScene& model, bool added) {
     SceneRecord& scene = CurrentScene(call);
     for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
-        const Object3D& mesh = MeshOf(std::as_const(scene), object);
+        const Object3D& mesh = ObjectOf(std::as_const(scene), object);
         const SceneObjectState& state = StateOf(scene, object);
         if (state.visible && IsInRegion(call, PlaceOf(mesh).position) &&
             !mesh.name.starts_with("NAV")) {

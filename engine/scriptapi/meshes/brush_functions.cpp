@@ -32,7 +32,7 @@ Object3D* BrushObject(const ScriptCall& call) {
     if (!IsAddedObject(scene, BrushOf(call).brushObject)) {
         return nullptr;
     }
-    Object3D& object = MeshOf(scene, {true, BrushOf(call).brushObject});
+    Object3D& object = ObjectOf(scene, {true, BrushOf(call).brushObject});
     TransformObjectVertices(object);
     return &object;
 }

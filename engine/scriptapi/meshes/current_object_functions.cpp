@@ -146,7 +146,7 @@ int32_t Divide(ScriptCall& call) {
     if (!current || !current->object.added) {
         return current ? isWorldObject : -1;
     }
-    const Object3D& object = MeshOf(current->scene, current->object);
+    const Object3D& object = ObjectOf(current->scene, current->object);
     if (FaceCount(object) > maximumScriptElements / 4) {
         return call.Fail("The object has too many faces.");
     }

@@ -21,7 +21,7 @@ struct QuadSearch {
 void SearchObject(QuadSearch& search, ObjectRef object) {
     const ScriptCall& call = search.call;
     UseCalculatedPlaces(*call.session, CurrentScene(call));
-    const Object3D& mesh = MeshOf(CurrentScene(call), object);
+    const Object3D& mesh = ObjectOf(CurrentScene(call), object);
     const float side = IsStoredInsideOut(CurrentScene(call), object) ? -1 : 1;
     const std::optional<RayHit> hit =
         RayNearestFaceHit(mesh, call.Vector(search.first + 2), call.Vector(search.first + 3), side);

@@ -17,7 +17,7 @@ void AwakeTested(SceneRecord& main, bool isAdded, int tested) {
     for (ObjectRef object = {isAdded, std::max(tested, 0)}; ObjectExists(main, object);
          object.index++) {
         const int source = isAdded ? SourceOfInstance(main, object.index) : -1;
-        MeshOf(main, {isAdded, source >= 0 ? source : object.index});
+        ObjectOf(main, {isAdded, source >= 0 ? source : object.index});
         if (tested >= 0) {
             return;
         }

@@ -38,10 +38,10 @@ std::optional<RayHit> IntersectAdded(const ScriptCall& call, int first, int obje
     SceneRecord& scene = CurrentScene(call);
     const int source = SourceOfInstance(scene, object);
     if (source < 0) {
-        return Intersect(call, first, MeshOf(scene, {true, object}));
+        return Intersect(call, first, ObjectOf(scene, {true, object}));
     }
     const Mat4 toSource = MotionToSource(scene, object);
-    return Intersect(call, first, MeshOf(scene, {true, source}), &toSource);
+    return Intersect(call, first, ObjectOf(scene, {true, source}), &toSource);
 }
 
 template <bool isAdded>
@@ -51,7 +51,7 @@ int32_t IntersectAll(ScriptCall& call) {
     int found = -1;
     for (ObjectRef object = {isAdded, 0}; ObjectExists(scene, object); object.index++) {
         const std::optional<RayHit> hit = isAdded ? IntersectAdded(call, 0, object.index)
-                                                  : Intersect(call, 0, MeshOf(scene, object));
+                                                  : Intersect(call, 0, ObjectOf(scene, object));
         RememberHit(call, object, hit);
         if (hit && hit->distance < nearest.distance) {
             nearest = *hit;

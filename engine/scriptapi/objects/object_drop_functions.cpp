@@ -110,7 +110,7 @@ int32_t TestOnClone(ScriptCall& call) {
     }
     const int source = SourceOfInstance(scene, clone->source);
     return TestPlacement(call, *object,
-                         {MeshOf(scene, {true, source >= 0 ? source : clone->source}),
+                         {ObjectOf(scene, {true, source >= 0 ? source : clone->source}),
                           clone->source, PlacementOf(clone->position, clone->rotation)});
 }
 

@@ -167,7 +167,7 @@ int32_t Select(ScriptCall& call) {
         return -1;
     }
     SelectCurrentObject(call, scene, object);
-    MeshOf(scene, object).changed = true;
+    ObjectOf(scene, object).changed = true;
     return 0;
 }
 

@@ -215,23 +215,16 @@ std::vector<Vec3> PlacedVertices(const Object3D& mesh, const Mat4& place, const 
     return positions;
 }
 
-// Of an instance, the mesh of its source.
-const Object3D* ShownMesh(SceneRecord& scene, ObjectRef object) {
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    const ObjectRef shown = source >= 0 ? ObjectRef{true, source} : object;
-    return ObjectExists(scene, shown) ? &MeshOf(scene, shown) : nullptr; // woken if it sleeps
-}
-
 void CoverObjects(ScriptCall& call, PetalSystem& system, const PetalCover& cover, bool added) {
     SceneRecord& scene = CurrentScene(call);
     for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
-        const Object3D& placed = MeshOf(std::as_const(scene), object);
+        const Object3D& placed = ObjectOf(std::as_const(scene), object);
         const SceneObjectState& state = StateOf(scene, object);
-        const Object3D* mesh = ShownMesh(scene, object);
-        if (state.visible && !placed.name.starts_with("NAV") && mesh != nullptr) {
+        if (state.visible && !placed.name.starts_with("NAV")) {
+            const Object3D& mesh = MeshOf(scene, object); // woken if it sleeps
             SamplePetalsOnFaces(
-                system, *mesh,
-                PlacedVertices(*mesh, ObjectPlacement(placed),
+                system, mesh,
+                PlacedVertices(mesh, ObjectPlacement(placed),
                                {state.morphKey1, state.morphKey2, state.morphBlend}),
                 {}, cover);
         }
@@ -252,7 +245,7 @@ void CoverClone(ScriptCall& call, ScriptPetals& petals, const PetalCover& cover,
     if (isGenerated && RunCallback(*call.session, clone.generateFunction, {number}) == 0) {
         return;
     }
-    const Object3D* mesh = &scene == &CurrentScene(call) ? ShownMesh(scene, source) : nullptr;
+    const Object3D* mesh = &scene == &CurrentScene(call) ? &MeshOf(scene, source) : nullptr;
     if (mesh == nullptr || (clone.kind != CloneKind::AddedObject && mesh->keys.empty())) {
         return;
     }

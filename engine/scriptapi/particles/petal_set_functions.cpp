@@ -121,7 +121,7 @@ bool PointCoveredByOtherObject(SceneRecord& scene, int skip, const Vec3& point, 
         if (i == skip || !isOver) {
             continue;
         }
-        const Object3D& object = MeshOf(scene, {false, i});
+        const Object3D& object = ObjectOf(scene, {false, i});
         const Vec3 from = point - reach;
         const auto hit = RayHitsObject(object, from, point + reach, from);
         if (hit && point.y > hit->point.y && object.faces[hit->face].nt != texture) {
@@ -153,7 +153,7 @@ int32_t CreateFurOrGrass(ScriptCall& call) {
     if (!IsWorldObject(scene, index)) {
         return 0;
     }
-    Object3D& object = MeshOf(scene, ObjectRef{false, index});
+    Object3D& object = ObjectOf(scene, ObjectRef{false, index});
     TransformObjectVertices(object);
     const float ground =
         (object.calcBox[1] - object.calcBox[0]) * (object.calcBox[5] - object.calcBox[4]);

@@ -86,7 +86,7 @@ int32_t CreateOnWorldObject(ScriptCall& call) {
         return -1;
     }
     if (EnvironmentAt(call, 0) == nullptr) {
-        NewEnvironmentOn(call, DuplicateObject3D(MeshOf(scene, {false, call.Int(1)})),
+        NewEnvironmentOn(call, DuplicateObject3D(ObjectOf(scene, {false, call.Int(1)})),
                          call.Float(2), call.Float(3));
     }
     return 0;

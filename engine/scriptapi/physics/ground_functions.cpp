@@ -37,7 +37,7 @@ int32_t AddWorldMesh(ScriptCall& call) {
         return 0;
     }
     const ObjectRef place = {false, call.Int(1)};
-    const Object3D& object = MeshOf(scene, place);
+    const Object3D& object = ObjectOf(scene, place);
     return PutCopy(call, *environment, scene.worldStates[place.index].id,
                    IsStoredInsideOut(scene, place) ? DuplicateObjectFlipped(object)
                                                    : DuplicateObject3D(object),
@@ -51,7 +51,7 @@ int32_t AddMeshOf(const ScriptCall& call, int source, float restitution) {
     if (environment == nullptr || source < 0) {
         return environment == nullptr ? -1 : 0;
     }
-    std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, {true, source}));
+    std::shared_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(scene, {true, source}));
     PutObject(*copy, GroundPlaceOf(*scene.addedObjects[call.Int(1)]));
     return PutCopy(call, *environment, scene.addedStates[call.Int(1)].id, std::move(copy),
                    restitution);
@@ -87,7 +87,7 @@ int32_t AddCloneMesh(ScriptCall& call) {
     if (!IsAddedObject(scene, clone->source)) {
         return call.Fail(noSuchAddedObject, 0);
     }
-    std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, {true, clone->source}));
+    std::shared_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(scene, {true, clone->source}));
     PutObject(*copy, {clone->position, clone->rotation});
     return PutCopy(call, *environment, scene.addedStates[clone->source].id, std::move(copy),
                    GroundRestitution(call));
@@ -106,7 +106,7 @@ int32_t AddSecondaryMesh(ScriptCall& call) {
     if (!CheckAddedObject(call, 2, scene)) {
         return -1;
     }
-    const Object3D& source = MeshOf(*secondary->scene, {true, call.Int(3)});
+    const Object3D& source = ObjectOf(*secondary->scene, {true, call.Int(3)});
     std::shared_ptr<Object3D> copy = DuplicateObject3D(source);
     PutObject(*copy, GroundPlaceOf(source));
     return PutCopy(call, *environment, scene.addedStates[call.Int(2)].id, std::move(copy),
@@ -128,7 +128,7 @@ int32_t AddFixedStandIn(ScriptCall& call) {
     }
     const Object3D& object = *scene.addedObjects[call.Int(0)];
     if (!IsAddedObject(scene, object.collisionSource)) {
-        const Object3D& shape = MeshOf(scene, {true, CollisionSourceOf(scene, call.Int(0))});
+        const Object3D& shape = ObjectOf(scene, {true, CollisionSourceOf(scene, call.Int(0))});
         MeshMergerAddObjectTransformed(RunShare<FixedObjects>(call).fixedObjects, shape,
                                        StandingPlacement(object));
     }

@@ -78,7 +78,7 @@ int32_t CopyObject(ScriptCall& call) {
     }
     std::unique_ptr<Object3D> copy = from == added
                                          ? CopyShownMesh(source, call.Int(0))
-                                         : DuplicateObject3D(MeshOf(source, {from, call.Int(0)}));
+                                         : DuplicateObject3D(ObjectOf(source, {from, call.Int(0)}));
     copy->status = 0;
     copy->status2 = to == added ? litByDaylight : 0;
     copy->envMapped = false;
@@ -94,7 +94,7 @@ int32_t CopyObject(ScriptCall& call) {
 
 bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream) {
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    const Object3D& own = MeshOf(scene, source >= 0 ? ObjectRef{true, source} : object);
+    const Object3D& own = ObjectOf(scene, source >= 0 ? ObjectRef{true, source} : object);
     const auto copy = source >= 0 ? CopyShownMesh(scene, object.index) : nullptr;
     const Object3D& mesh = copy != nullptr ? *copy : own;
     const Object3D* lod = object.added ? own.lod.get() : nullptr;

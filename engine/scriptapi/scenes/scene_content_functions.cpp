@@ -70,7 +70,7 @@ int32_t Backup(ScriptCall& call) {
     for (const bool added : {false, true}) {
         for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
             backup.tables[added].push_back(
-                {StateOf(scene, object).id, CopyWholeObject(MeshOf(scene, object))});
+                {StateOf(scene, object).id, CopyWholeObject(ObjectOf(scene, object))});
         }
     }
     const RenderDevice& device = DeviceOf(call);
@@ -90,8 +90,8 @@ void RestoreTable(SceneRecord& scene, bool added, const std::vector<BackupObject
             added ? AddAddedObject(scene, std::move(mesh)) : AddWorldObject(scene, std::move(mesh));
             (added ? scene.addedAnimated : scene.worldAnimated)[object.index] = 0; // it has no keys
         } else if (StateOf(scene, object).id == backup[object.index].id) {
-            MeshOf(scene, object) = std::move(*mesh);
-            MeshOf(scene, object).changed = true;
+            ObjectOf(scene, object) = std::move(*mesh);
+            ObjectOf(scene, object).changed = true;
         } else {
             (added ? ReplaceAddedObject : ReplaceWorldObject)(scene, object.index, std::move(mesh));
         }

@@ -84,7 +84,7 @@ void DropLightOfReshaped(SceneRecord& scene) {
         if (!object || object->added) {
             continue;
         }
-        const Object3D& mesh = MeshOf(scene, *object);
+        const Object3D& mesh = ObjectOf(scene, *object);
         if (mesh.changed.Stamp() == mark.stamp) {
             continue;
         }
@@ -189,7 +189,7 @@ int32_t FindFloor(ScriptCall& call) {
               point.y < bottom)) {
             continue;
         }
-        const Object3D& object = MeshOf(scene, {false, i});
+        const Object3D& object = ObjectOf(scene, {false, i});
         for (const FaceMeeting& meeting : FindFacesOnProbe(object, probe)) {
             if ((floor < 0 || meeting.distance < highest.distance) &&
                 isFloor(i, object, object.faces[meeting.face])) {

@@ -247,7 +247,7 @@ std::string FindSceneFaults(const SceneRecord& scene) {
     std::string faults;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const Object3D& mesh = MeshOf(scene, object);
+            const Object3D& mesh = ObjectOf(scene, object);
             const Skeleton* skeleton = added ? nullptr : scene.worldSkeletons[object.index].get();
             const char* fault = FaultOfMesh(mesh);
             if (skeleton != nullptr && skeleton->root >= 0 && !NamesOnlyItsBones(mesh, *skeleton)) {

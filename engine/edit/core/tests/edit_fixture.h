@@ -53,7 +53,7 @@ protected:
     EditTest();
     void TearDown() override;
 
-    Object3D& Mesh(ObjectRef object) { return MeshOf(scene, object); }
+    Object3D& Mesh(ObjectRef object) { return ObjectOf(scene, object); }
 
     SceneRecord scene;
     Workbench bench;

@@ -106,7 +106,7 @@ TEST_F(OperationLines, AttributesReplayAsTheyWereSet) {
             Edit again = {replayed, bench};
             EXPECT_THAT(RunOperationLines(again, journal), testing::IsEmpty());
             EXPECT_EQ(AttributesOf(replayed, object), attributes) << status;
-            EXPECT_EQ(MeshOf(replayed, object).faces[0].n1, Mesh(object).faces[0].n1);
+            EXPECT_EQ(ObjectOf(replayed, object).faces[0].n1, Mesh(object).faces[0].n1);
         }
     }
 }

@@ -28,7 +28,7 @@ std::vector<int> SelectedFaces(const Object3D& mesh) {
 class FaceSelections : public testing::Test {
 protected:
     Object3D& Add(std::unique_ptr<Object3D> mesh, bool added) {
-        return MeshOf(scene, *AddNewObject(scene, added, std::move(mesh)));
+        return ObjectOf(scene, *AddNewObject(scene, added, std::move(mesh)));
     }
 
     SceneRecord scene;

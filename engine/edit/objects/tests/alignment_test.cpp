@@ -49,7 +49,7 @@ TEST_F(Alignment, AddedObjectsMoveAlongTheAxesOfTheWorld) {
         ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0, .largest = true})));
         const Mat4 placement = ObjectPlacement(Mesh(second));
         float side = -100;
-        for (const ObjectVertex& vertex : ShownMesh(scene, second).vertices) {
+        for (const ObjectVertex& vertex : MeshOf(scene, second).vertices) {
             side = std::max(side, Transformed(Position(vertex), placement).x);
         }
         EXPECT_NEAR(side, 6 + 1, 1e-4);

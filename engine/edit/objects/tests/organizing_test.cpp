@@ -227,16 +227,16 @@ TEST_F(Organizing, AFigureKeepsItsBonesWhenItTakesInAnObject) {
         Edit run = {fresh, bench};
         MakeCurrent(fresh, figureIsCurrent ? Sample::block : Sample::figure);
         MakeCurrent(fresh, figureIsCurrent ? Sample::figure : Sample::block);
-        const Object3D& figure = MeshOf(fresh, Sample::figure);
+        const Object3D& figure = ObjectOf(fresh, Sample::figure);
         const ObjectPlace place = PlaceOf(figure);
         const size_t boneCount = SkeletonOf(fresh, Sample::figure)->bones.size();
-        const int faceCount = FaceCount(figure) + FaceCount(MeshOf(fresh, Sample::block));
+        const int faceCount = FaceCount(figure) + FaceCount(ObjectOf(fresh, Sample::block));
         ASSERT_TRUE(IsDone(MergeWorldObjects(run)));
         const ObjectRef merged = *CurrentObject(fresh);
         ASSERT_NE(SkeletonOf(fresh, merged), nullptr);
         EXPECT_EQ(SkeletonOf(fresh, merged)->bones.size(), boneCount);
-        EXPECT_EQ(PlaceOf(MeshOf(fresh, merged)).position, place.position);
-        EXPECT_EQ(FaceCount(MeshOf(fresh, merged)), faceCount);
+        EXPECT_EQ(PlaceOf(ObjectOf(fresh, merged)).position, place.position);
+        EXPECT_EQ(FaceCount(ObjectOf(fresh, merged)), faceCount);
         EXPECT_EQ(FindSceneFaults(fresh), "");
     }
 }

@@ -258,7 +258,7 @@ TEST_F(Transforming, ReflectionPlanesFollowTheirSurfaces) {
         SceneRecord fresh;
         FillSampleScene(fresh);
         Edit own = {fresh, bench, &journal};
-        Object3D& water = MeshOf(fresh, Sample::ground);
+        Object3D& water = ObjectOf(fresh, Sample::ground);
         const Vec4 level = {0, 1, 0, -water.y};
         for (const std::unique_ptr<Object3D>& object : fresh.worldObjects) {
             object->planes[0] = level;
@@ -272,7 +272,7 @@ TEST_F(Transforming, ReflectionPlanesFollowTheirSurfaces) {
         c.move(own);
         EXPECT_EQ(water.planes[0] != level, c.movesPlane);
         EXPECT_TRUE(MirrorsInPlane(water, water.planes[0]));
-        EXPECT_EQ(MeshOf(fresh, Sample::block).planes[0], water.planes[0]);
+        EXPECT_EQ(ObjectOf(fresh, Sample::block).planes[0], water.planes[0]);
     }
 }
 

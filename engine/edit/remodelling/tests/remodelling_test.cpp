@@ -243,7 +243,7 @@ TEST_F(RemodellingTest, TexturesComeFromTheSecondObject) {
         MakeCurrent(scene, AddNewObject(scene, false, std::move(copy)).value());
         ASSERT_TRUE(
             IsDone(RunToEnd(edit, [](Edit& run) { return TextureFromSecondObject(run, false); })));
-        const int texture = MeshOf(scene, *CurrentObject(scene)).faces[0].nt;
+        const int texture = ObjectOf(scene, *CurrentObject(scene)).faces[0].nt;
         std::set<uint8_t> greens;
         const std::vector<uint8_t>& pixels = scene.textureSlots[texture].picture.Held()->pixels;
         for (size_t i = 1; i < pixels.size(); i += 4) {

@@ -81,7 +81,7 @@ TEST_F(ShapingTest, BrokenObjects) {
         double sum = 0;
         int pieces = 0;
         for (int i = 0; i < WorldObjectCount(fresh); i++) {
-            const Object3D& mesh = MeshOf(fresh, {false, i});
+            const Object3D& mesh = ObjectOf(fresh, {false, i});
             if (mesh.name == "BLOCK") {
                 EXPECT_TRUE(IsClosed(mesh));
                 EXPECT_TRUE(StateOf(fresh, {false, i}).selected);

@@ -69,13 +69,13 @@ TEST_F(ImpostorStampTest, PaintsAndRaisesWhatItCovers) {
         EXPECT_TRUE(IsDone(ApplyImpostorStamp(edit, stamp, options)));
         EXPECT_NEAR(GreenShare(grey), 0.25f, 0.03f);
         float highest = 0, lowest = 0;
-        for (const ObjectVertex& vertex : MeshOf(scene, *object).vertices) {
+        for (const ObjectVertex& vertex : ObjectOf(scene, *object).vertices) {
             highest = std::min(highest, vertex.y);
             lowest = std::max(lowest, vertex.y);
         }
         EXPECT_NEAR(highest, -1, 0.01f);
         EXPECT_EQ(lowest, 0);
-        EXPECT_EQ(FindShownKey(MeshOf(scene, *object)), 0);
+        EXPECT_EQ(FindShownKey(ObjectOf(scene, *object)), 0);
     }
 }
 

@@ -244,7 +244,7 @@ TEST(SceneSnapshot, RandomChangesOfTheTables) {
         } else if (action == 3) {
             MoveObjectInTable(scene, object, below(count));
         } else if (action == 4) {
-            MeshOf(scene, object).vertices[0].y += 1;
+            ObjectOf(scene, object).vertices[0].y += 1;
         } else {
             const SceneSnapshot& wanted = states[below(static_cast<int>(states.size()))];
             RestoreSnapshot(scene, wanted);
