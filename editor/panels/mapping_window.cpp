@@ -5,8 +5,8 @@
 #include <cmath>
 #include <utility>
 
+#include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
-#include "editor/history/undo_history.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/editor_program.h"
 #include "editor/tools/selection_regions.h"
@@ -36,6 +36,7 @@ struct MappingEdition {
     Vec2 mappingStoredPoint = {0.5f, 0.5f};
 
     MapDrag drag = MapDrag::None;
+    int gesture = 0;         // of drags that change the map
     Vec2 start;              // the pointer at its press
     std::vector<Vec2> lasso; // with Shift; else empty
     std::vector<Vec2> saved; // the map at the press
@@ -196,7 +197,8 @@ void BeginDrag(EditorProgram& program, MappingEdition& edition, const MappingWin
         edition.drag = MapDrag::Region;
         return;
     }
-    if (!handles) {
+    edition.gesture = handles ? BeginGesture(program, CommandId::MapperEdit) : 0;
+    if (edition.gesture == 0) {
         return;
     }
     edition.drag = mouse.rightPressed ? (handle != 0 ? MapDrag::Turn : MapDrag::Move)
@@ -204,7 +206,6 @@ void BeginDrag(EditorProgram& program, MappingEdition& edition, const MappingWin
                                       : MapDrag::ScaleLast;
     edition.box = *BoxOfMapPoints(mesh);
     edition.saved = SaveMap(mesh);
-    RecordUndoStep(program, CommandId::MapperEdit);
 }
 
 // The corners of the dragged box, in the map's space.
@@ -277,6 +278,10 @@ void SelectInRegion(const EditorProgram& program, const MappingEdition& edition,
 
 void ContinueDrag(EditorProgram& program, MappingEdition& edition, const MappingWindow& window,
                   Object3D& mesh, const WindowMouse& mouse) {
+    if (edition.drag != MapDrag::Region && !GoesOn(program, edition.gesture)) {
+        edition.drag = MapDrag::None;
+        return;
+    }
     const bool goesOn = mouse.held || mouse.rightHeld;
     const KeyTable& keys = Keys(program);
     if (edition.drag == MapDrag::Region) {
@@ -285,7 +290,7 @@ void ContinueDrag(EditorProgram& program, MappingEdition& edition, const Mapping
         } else if (!goesOn) {
             SelectInRegion(program, edition, window, mouse.pointer, mesh);
         }
-    } else if (edition.saved.size() == mesh.vertices.size() && goesOn) {
+    } else if (goesOn) {
         const Vec2 from = MapAt(window, edition.start), to = MapAt(window, mouse.pointer);
         if (edition.drag == MapDrag::Move) {
             MoveByPointer(keys, edition, to - from, mesh);
@@ -296,10 +301,8 @@ void ContinueDrag(EditorProgram& program, MappingEdition& edition, const Mapping
             ScaleByHandle(keys, edition, to - from, mesh);
         }
     }
-    if (!goesOn) {
-        if (std::exchange(edition.drag, MapDrag::None) != MapDrag::Region) {
-            CloseUndoStep(program);
-        }
+    if (!goesOn && std::exchange(edition.drag, MapDrag::None) != MapDrag::Region) {
+        EndGesture(program);
     }
     RequestFrame(program);
 }
@@ -342,12 +345,18 @@ constexpr MapKey mapKeys[] = {
     {Key::Return, MapAction::Plain},
 };
 
+bool MovesView(MapAction action) {
+    return action <= MapAction::Right;
+}
+
 void UseKeys(EditorProgram& program) {
     KeyTable& keys = Keys(program);
     for (const MapKey& row : mapKeys) {
         const bool isMeant =
             row.with != 0 ? keys.keyStates[row.with] != 0 : keys.keyStates[Key::Ctrl] == 0;
-        if (isMeant && std::exchange(keys.keyStates[row.key], 0) != 0) {
+        const bool isPressed = isMeant && std::exchange(keys.keyStates[row.key], 0) != 0;
+        const bool isRepeated = isMeant && std::erase(program.input.repeatedKeys, row.key) > 0;
+        if (isPressed || (isRepeated && MovesView(row.action))) {
             RunMapAction(program, row.action);
         }
     }

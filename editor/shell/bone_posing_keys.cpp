@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "editor/history/undo_history.h"
+#include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/command_ids.h"
 #include "editor/viewport/view_state.h"
@@ -16,11 +16,6 @@ namespace {
 
 constexpr int nameCommand = 15686, firstTurnCommand = 40062;
 constexpr int lastKey = boneKeyCount - 1;
-
-// The program's share.
-struct BonePosing {
-    bool isStepOpen = false;
-};
 
 bool IsHeld(EditorProgram& program, int key) {
     return Keys(program).keyStates[key] != 0;
@@ -45,17 +40,6 @@ Skeleton* CurrentTree(const SceneRecord& scene) {
     return current && !current->added && !scene.multiSelectMode
                ? scene.worldSkeletons[current->index].get()
                : nullptr;
-}
-
-bool OpenStep(EditorProgram& program) {
-    bool& isOpen = program.shares.Get<BonePosing>().isStepOpen;
-    if (!CanRecordUndoStep(program)) {
-        return false;
-    }
-    if (!std::exchange(isOpen, true) || !IsUndoStepOpen(program)) {
-        RecordUndoStep(program, CommandId::PanelStep);
-    }
-    return true;
 }
 
 // X turns the bone across itself, Y about itself, and Z across both.
@@ -106,46 +90,49 @@ void ShowNextKey(EditorProgram& program, Skeleton& tree) {
     }
 }
 
-bool PoseByKey(EditorProgram& program, Skeleton& tree, int pressed) {
+void StorePose(EditorProgram& program, Skeleton& tree) {
+    int& key = CurrentEditor(program).modes.bonesKey;
+    if (StoreBonesKey(tree, key)) {
+        ShowStatusText(program, "KEY " + std::to_string(key));
+    }
+    key = std::min(key + 1, lastKey);
+}
+
+// Turns, moves and stretches go on while their key is held.
+bool PoseByKey(EditorProgram& program, const KeyEvent& event) {
     constexpr float stretch = 0.05f;
-    const int axis = HeldAxis(program);
+    const int axis = HeldAxis(program), pressed = event.key;
     const bool isArrow = pressed == Key::Up || pressed == Key::Down;
     const bool isPage = pressed == Key::PageUp || pressed == Key::PageDown;
     if (!(isArrow && axis >= 0) && !isPage && pressed != 'Q' && pressed != 'N') {
         return false;
     }
-    if (!OpenStep(program)) {
+    if (event.repeated && !isArrow && !isPage) {
         return true;
     }
-    if (isArrow) {
-        TurnOrMove(program, tree, axis, pressed == Key::Up ? -1.0f : 1.0f);
-    } else if (isPage) {
-        StretchSingleChildBone(tree, ViewOf(program).selectedBoneId,
-                               pressed == Key::PageUp ? stretch : -stretch);
-    } else if (pressed == 'N') {
-        ShowNextKey(program, tree);
-    } else {
-        int& key = CurrentEditor(program).modes.bonesKey;
-        if (StoreBonesKey(tree, key)) {
-            ShowStatusText(program, "KEY " + std::to_string(key));
+    RunEdit(program, CommandId::PanelStep, [&](Edit& edit) {
+        Skeleton& tree = *CurrentTree(edit.scene);
+        if (isArrow) {
+            TurnOrMove(program, tree, axis, pressed == Key::Up ? -1.0f : 1.0f);
+        } else if (isPage) {
+            StretchSingleChildBone(tree, ViewOf(program).selectedBoneId,
+                                   pressed == Key::PageUp ? stretch : -stretch);
+        } else if (pressed == 'N') {
+            ShowNextKey(program, tree);
+        } else {
+            StorePose(program, tree);
         }
-        key = std::min(key + 1, lastKey);
-    }
-    ComputeRestPose(tree);
-    RequestFrame(program);
+        ComputeRestPose(tree);
+        return Done();
+    });
     return true;
 }
 
 } // namespace
 
 bool RunBoneEditKey(EditorProgram& program, const KeyEvent& event) {
-    if (!event.down) {
-        if (std::exchange(program.shares.Get<BonePosing>().isStepOpen, false)) {
-            CloseUndoStep(program);
-        }
-        return false;
-    }
-    if (InAnyMode(program, Mode::Locked | Mode::Typing | Mode::Rendered | Mode::Mapper) ||
+    if (!event.down ||
+        InAnyMode(program, Mode::Locked | Mode::Typing | Mode::Rendered | Mode::Mapper) ||
         IsHeld(program, Key::Ctrl) || program.input.cursorRegion != CursorRegion::Viewport) {
         return false;
     }
@@ -159,11 +146,9 @@ bool RunBoneEditKey(EditorProgram& program, const KeyEvent& event) {
                         {});
         }
     } else if (ViewOf(program).selectedBoneId >= 0) {
-        isUsed = event.key == Key::Return;
-        if (isUsed) {
+        isUsed = event.key == Key::Return || PoseByKey(program, event);
+        if (event.key == Key::Return && !event.repeated) {
             PostCommand(program, nameCommand, {});
-        } else {
-            isUsed = PoseByKey(program, *tree, event.key);
         }
     }
     if (isUsed) {
