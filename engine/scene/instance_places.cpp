@@ -4,7 +4,28 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
+
+namespace {
+
+// Where the instance stands. Null: it is none.
+std::unique_ptr<Object3D> CopyOfSource(SceneRecord& scene, ObjectRef instance) {
+    if (!instance.added || SourceOfInstance(scene, instance.index) < 0) {
+        return nullptr;
+    }
+    std::unique_ptr<Object3D> copy = CopyWholeObject(MeshOf(scene, instance));
+    const Object3D& own = *scene.addedObjects[instance.index];
+    PutObject(*copy, PlaceOf(own));
+    copy->placedByMatrix = own.placedByMatrix;
+    copy->placementMatrix = own.placementMatrix;
+    copy->placementRotation = own.placementRotation;
+    copy->collisionSource = own.collisionSource;
+    copy->changed = true;
+    return copy;
+}
+
+} // namespace
 
 Mat4 MotionToSource(const SceneObjects& scene, int addedObject) {
     Mat4 fromInstance, motion;
@@ -20,28 +41,28 @@ Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point
 }
 
 void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
-    const int source = instance.added ? SourceOfInstance(scene, instance.index) : -1;
-    if (source < 0) {
-        return;
+    if (std::unique_ptr<Object3D> copy = CopyOfSource(scene, instance)) {
+        ReplaceAddedObject(scene, instance.index, std::move(copy));
     }
-    std::unique_ptr<Object3D> copy = CopyWholeObject(*scene.addedObjects[source]);
-    PutObject(*copy, PlaceOf(*scene.addedObjects[instance.index]));
-    copy->changed = true;
-    ReplaceAddedObject(scene, instance.index, std::move(copy));
 }
 
 void KeepShownShape(SceneRecord& scene, ObjectRef instance) {
-    if (!instance.added || SourceOfInstance(scene, instance.index) < 0) {
+    std::unique_ptr<Object3D> copy = CopyOfSource(scene, instance);
+    if (copy == nullptr) {
         return;
     }
-    ObjectBasics own = ObjectOf(scene, instance);
-    GiveOwnShape(scene, instance);
-    Object3D& mesh = ObjectOf(scene, instance);
+    Object3D& own = ObjectOf(scene, instance);
     WriteSourceTag(own.objectText, ""); // it has no source any more
-    mesh.name = own.name;
-    mesh.objectText = RemoveEmptyLines(own.objectText);
-    mesh.sceneId = own.sceneId;
-    mesh.status = own.status;
-    mesh.status2 = own.status2;
-    mesh.status3 = own.status3;
+    copy->objectText = RemoveEmptyLines(own.objectText);
+    if (own.name != "TAG") { // as scripts name instances; others of this name have no picture
+        copy->name = own.name;
+    }
+    copy->sceneId = own.sceneId;
+    if (IsGlass(own) == IsGlass(*copy)) {
+        copy->status = own.status;
+    }
+    copy->status2 = own.status2;
+    copy->status3 = own.status3;
+    own = std::move(*copy);
+    scene.addedStates[instance.index].cloneOcclusion = {};
 }
