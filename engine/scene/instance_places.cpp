@@ -9,20 +9,15 @@
 
 namespace {
 
-// Where the instance stands. Null: it is none.
-std::unique_ptr<Object3D> CopyOfSource(SceneRecord& scene, ObjectRef instance) {
-    if (!instance.added || SourceOfInstance(scene, instance.index) < 0) {
-        return nullptr;
-    }
-    std::unique_ptr<Object3D> copy = CopyWholeObject(MeshOf(scene, instance));
-    const Object3D& own = *scene.addedObjects[instance.index];
-    PutObject(*copy, PlaceOf(own));
-    copy->placedByMatrix = own.placedByMatrix;
-    copy->placementMatrix = own.placementMatrix;
-    copy->placementRotation = own.placementRotation;
-    copy->collisionSource = own.collisionSource;
-    copy->changed = true;
-    return copy;
+// Where the object stands that it will replace.
+void PutInPlaceOf(Object3D& mesh, const Object3D& own) {
+    PutObject(mesh, PlaceOf(own));
+    mesh.placedByMatrix = own.placedByMatrix;
+    mesh.placementMatrix = own.placementMatrix;
+    mesh.placementRotation = own.placementRotation;
+    mesh.impostorIndex = -1;
+    mesh.collisionSource = own.collisionSource;
+    mesh.changed = true;
 }
 
 } // namespace
@@ -41,28 +36,34 @@ Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point
 }
 
 void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
-    if (std::unique_ptr<Object3D> copy = CopyOfSource(scene, instance)) {
+    if (ShownObject(scene, instance) != instance) {
+        std::unique_ptr<Object3D> copy = CopyWholeObject(MeshOf(scene, instance));
+        PutInPlaceOf(*copy, ObjectOf(scene, instance));
         ReplaceAddedObject(scene, instance.index, std::move(copy));
     }
 }
 
 void KeepShownShape(SceneRecord& scene, ObjectRef instance) {
-    std::unique_ptr<Object3D> copy = CopyOfSource(scene, instance);
-    if (copy == nullptr) {
-        return;
+    if (ShownObject(scene, instance) != instance) {
+        TakeShape(scene, instance, CopyWholeObject(MeshOf(scene, instance)));
     }
+}
+
+void TakeShape(SceneRecord& scene, ObjectRef instance, std::unique_ptr<Object3D> shape) {
     Object3D& own = ObjectOf(scene, instance);
-    WriteSourceTag(own.objectText, ""); // it has no source any more
-    copy->objectText = RemoveEmptyLines(own.objectText);
     if (own.name != "TAG") { // as scripts name instances; others of this name have no picture
-        copy->name = own.name;
+        shape->name = own.name;
     }
-    copy->sceneId = own.sceneId;
-    if (IsGlass(own) == IsGlass(*copy)) {
-        copy->status = own.status;
+    shape->objectText = own.objectText;
+    WriteSourceTag(shape->objectText, ""); // it has no source any more
+    shape->objectText = RemoveEmptyLines(shape->objectText);
+    shape->sceneId = own.sceneId;
+    if (IsGlass(own) == IsGlass(*shape)) {
+        shape->status = own.status;
     }
-    copy->status2 = own.status2;
-    copy->status3 = own.status3;
-    own = std::move(*copy);
+    shape->status2 = own.status2;
+    shape->status3 = own.status3;
+    PutInPlaceOf(*shape, own);
+    own = std::move(*shape); // its body goes on, and its buffers until the new shape has some
     scene.addedStates[instance.index].cloneOcclusion = {};
 }
