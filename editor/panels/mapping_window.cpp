@@ -34,6 +34,7 @@ enum class MapDrag { None, Region, ScaleFirst, ScaleLast, Move, Turn };
 struct MappingEdition {
     Vec2 uvMin, uvMax = {1, 1}; // that the square shows
     Vec2 mappingStoredPoint = {0.5f, 0.5f};
+    bool hasPointer = false; // since the last frame
 
     MapDrag drag = MapDrag::None;
     int gesture = 0;         // of drags that change the map
@@ -349,13 +350,18 @@ bool MovesView(MapAction action) {
     return action <= MapAction::Right;
 }
 
+bool IsMeant(const KeyTable& keys, const MapKey& row) {
+    return row.with != 0 ? keys.keyStates[row.with] != 0 : keys.keyStates[Key::Ctrl] == 0;
+}
+
 void UseKeys(EditorProgram& program) {
     KeyTable& keys = Keys(program);
     for (const MapKey& row : mapKeys) {
-        const bool isMeant =
-            row.with != 0 ? keys.keyStates[row.with] != 0 : keys.keyStates[Key::Ctrl] == 0;
-        const bool isPressed = isMeant && std::exchange(keys.keyStates[row.key], 0) != 0;
-        const bool isRepeated = isMeant && std::erase(program.input.repeatedKeys, row.key) > 0;
+        if (!IsMeant(keys, row)) {
+            continue;
+        }
+        const bool isPressed = std::exchange(keys.keyStates[row.key], 0) != 0;
+        const bool isRepeated = std::erase(program.input.repeatedKeys, row.key) > 0;
         if (isPressed || (isRepeated && MovesView(row.action))) {
             RunMapAction(program, row.action);
         }
@@ -696,6 +702,14 @@ void RunMapAction(EditorProgram& program, MapAction action) {
     }
 }
 
+bool IsKeyOfMap(EditorProgram& program, int key) {
+    return CurrentEditor(program).modes.mapperEditMode &&
+           program.shares.Get<MappingEdition>().hasPointer &&
+           std::ranges::any_of(mapKeys, [&](const MapKey& row) {
+               return row.key == key && IsMeant(Keys(program), row);
+           });
+}
+
 Vec2 MappingWindowSize(EditorProgram& program) {
     constexpr float partOfHeight = 0.8f, partOfWidth = 0.6f;
     const EditorLayout& layout = program.layout;
@@ -712,6 +726,7 @@ void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& b
         return;
     }
     MappingEdition& edition = program.shares.Get<MappingEdition>();
+    edition.hasPointer = mouse.isOver;
     const float scale = CurrentPanelMetrics(program).interfaceScale;
     const int button = mouse.isOver ? ButtonAt(body, scale, mouse.pointer) : -1;
     const MappingWindow window = {{body.x, body.y}, body.width, edition.uvMin, edition.uvMax};

@@ -7,6 +7,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
+#include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
 #include "engine/scene/scene_record.h"
@@ -81,6 +82,7 @@ void ClickTabs(EditorProgram& program, const std::array<GroupTab, groupCount>& t
         }
     }
     ShowGroup(scene, hovered);
+    LeaveHiddenObject(program);
 }
 
 } // namespace
@@ -161,7 +163,7 @@ void ShowGroup(SceneRecord& scene, int group) {
     scene.editTargetAdded = scene.groupSelections[group].isAdded;
     scene.selectedObjectIndex.fill(scene.groupSelections[group].object);
     if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
-        const float radius = ObjectRadius(ObjectOf(scene, *current));
+        const float radius = ObjectRadius(MeshOf(scene, *current));
         scene.orbitAngles.distance =
             radius > smallestRadius ? 2 * radius : scene.orbitAngles.distance;
     }
