@@ -35,6 +35,7 @@ struct Body2D {
     std::vector<Segment2D> segments;
     bool closed = false;       // the segments surround the body
     Vec2 boundsMin, boundsMax; // of the segments, in the body's coordinates
+    Vec2 worldMin, worldMax;   // of the body in the world, as of the last sub-step's start
 
     Vec2 position, velocity;
     Vec2 acceleration;                    // in the next sub-step

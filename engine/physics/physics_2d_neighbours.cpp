@@ -42,16 +42,7 @@ float MarginOf(const Body2D& body, float subStep) {
 }
 
 Bounds2D ReachOf(const Body2D& body, float margin) {
-    Bounds2D reach = emptyBox;
-    if (body.shape == BodyShape2D::Ball) {
-        reach = Grown({body.position, body.position}, body.radius + margin);
-    } else {
-        for (const Segment2D& segment : body.segments) {
-            Include(reach, segment.world1);
-            Include(reach, segment.world2);
-        }
-        reach = Grown(reach, margin);
-    }
+    const Bounds2D reach = Grown({body.worldMin, body.worldMax}, margin);
     // A body that is nowhere touches nothing.
     const Vec2 size = reach.max - reach.min;
     return std::isfinite(size.x) && std::isfinite(size.y) ? reach : emptyBox;

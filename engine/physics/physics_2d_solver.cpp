@@ -80,97 +80,115 @@ Vec2 WayOfGround(const Body2D& ground, Vec2 point, float longest) {
     return Vec2Length(way) < longest ? way : Vec2{};
 }
 
-float InverseMassAlong(const Mover2D& mover, Vec2 arm, Vec2 way) {
-    const float lever = Vec2Dot(Across(arm), way);
-    return mover.inverseMass + lever * lever * mover.inverseInertia;
+ContactRow2D MakeRow(const Mover2D& a, const Mover2D& b, Vec2 armA, Vec2 armB, Vec2 way) {
+    ContactRow2D row = {
+        .way = way, .leverA = Vec2Dot(Across(armA), way), .leverB = Vec2Dot(Across(armB), way)};
+    row.mass = 1 / (a.inverseMass + row.leverA * row.leverA * a.inverseInertia + b.inverseMass +
+                    row.leverB * row.leverB * b.inverseInertia);
+    return row;
 }
 
-float SpeedAlong(const Solver2D& solver, const ContactConstraint2D& constraint, Vec2 way) {
-    const Vec2 velocity = PointVelocity(solver.movers[constraint.a], constraint.armA) -
-                          PointVelocity(solver.movers[constraint.b], constraint.armB);
-    return Vec2Dot(velocity - constraint.groundVelocity, way);
+float SpeedAlong(const Solver2D& solver, const ContactConstraint2D& constraint,
+                 const ContactRow2D& row) {
+    const Mover2D &a = solver.movers[constraint.a], &b = solver.movers[constraint.b];
+    return Vec2Dot(a.velocity - b.velocity, row.way) + row.leverA * a.turning -
+           row.leverB * b.turning - row.groundSpeed;
 }
 
-ContactConstraint2D PrepareContact(const Physics2DWorld& world, const Solver2D& solver,
-                                   Contact2D& contact) {
+void PushAlong(Solver2D& solver, const ContactConstraint2D& constraint, const ContactRow2D& row,
+               float impulse) {
+    Mover2D &a = solver.movers[constraint.a], &b = solver.movers[constraint.b];
+    a.velocity += row.way * (impulse * a.inverseMass);
+    a.turning += row.leverA * impulse * a.inverseInertia;
+    b.velocity -= row.way * (impulse * b.inverseMass);
+    b.turning -= row.leverB * impulse * b.inverseInertia;
+}
+
+void SetImpulse(Solver2D& solver, const ContactConstraint2D& constraint, ContactRow2D& row,
+                float impulse) {
+    PushAlong(solver, constraint, row, impulse - row.impulse);
+    row.impulse = impulse;
+}
+
+// Begins with the impulses of the last sub-step, for one that is so many times as long.
+ContactConstraint2D PrepareContact(const Physics2DWorld& world, Solver2D& solver,
+                                   Contact2D& contact, float longer) {
     const Body2D& a = *world.dynamicBodies[~contact.a];
     const bool isGround = contact.b >= 0;
     const Body2D& b = isGround ? *world.staticBodies[contact.b] : *world.dynamicBodies[~contact.b];
-    ContactConstraint2D constraint;
-    constraint.a = ~contact.a;
-    constraint.b = isGround ? static_cast<int>(solver.movers.size()) - 1 : ~contact.b;
-    constraint.armA = contact.point - a.position;
-    constraint.armB = contact.point - b.position;
+    ContactConstraint2D constraint = {
+        .a = ~contact.a, .b = isGround ? static_cast<int>(solver.movers.size()) - 1 : ~contact.b};
+    const Vec2 armA = contact.point - a.position, armB = contact.point - b.position;
+    const Mover2D &moverA = solver.movers[constraint.a], &moverB = solver.movers[constraint.b];
+    constraint.normal = MakeRow(moverA, moverB, armA, armB, contact.normal);
+    constraint.across = MakeRow(moverA, moverB, armA, armB, Across(contact.normal));
     constraint.gap = -contact.depth;
     constraint.fastest = 0.02f * a.radius / solver.stepTime;
-    constraint.friction = isGround ? b.friction : (a.friction + b.friction) / 2;
-    constraint.bounce = (isGround ? b.restitution : (a.restitution + b.restitution) / 2) +
-                        a.elasticity + (isGround ? 0 : b.elasticity);
+    constraint.friction = std::max(isGround ? b.friction : (a.friction + b.friction) / 2, 0.0f);
     if (isGround) {
         const Vec2 way = WayOfGround(b, contact.point, a.radius);
-        constraint.groundVelocity = way * (1 / solver.stepTime);
+        for (ContactRow2D* const row : {&constraint.normal, &constraint.across}) {
+            row->groundSpeed = Vec2Dot(way, row->way) / solver.stepTime;
+        }
         constraint.gap += Vec2Dot(way, contact.normal) * (1 - solver.share);
     }
-    const auto effectiveMass = [&](Vec2 way) {
-        return 1 / (InverseMassAlong(solver.movers[constraint.a], constraint.armA, way) +
-                    InverseMassAlong(solver.movers[constraint.b], constraint.armB, way));
-    };
-    constraint.mass = effectiveMass(contact.normal);
-    constraint.frictionMass = effectiveMass(Across(contact.normal));
     // Slower than a fall from a hundredth of its size nothing bounces.
-    const float slow = std::sqrt(2 * std::fabs(world.gravity) * 0.01f * a.radius);
-    const float speed = SpeedAlong(solver, constraint, contact.normal);
-    contact.approach = std::min(contact.approach, speed < -slow ? speed : 0);
+    const float slowSquared = 0.02f * std::fabs(world.gravity) * a.radius;
+    const float speed = SpeedAlong(solver, constraint, constraint.normal);
+    if (speed < contact.approach && speed * speed > slowSquared) {
+        contact.approach = speed;
+    }
+    constraint.normal.impulse = contact.impulse * longer;
+    constraint.across.impulse = contact.frictionImpulse * longer;
     return constraint;
 }
 
-void PushContact(Solver2D& solver, const ContactConstraint2D& constraint, Vec2 impulse) {
-    Push(solver.movers[constraint.a], constraint.armA, impulse);
-    Push(solver.movers[constraint.b], constraint.armB, impulse * -1);
-}
-
-// Sets the impulse along the normal.
-void SetImpulse(Solver2D& solver, const ContactConstraint2D& constraint, Contact2D& contact,
-                float impulse) {
-    impulse = std::max(impulse, 0.0f);
-    PushContact(solver, constraint, contact.normal * (impulse - contact.impulse));
-    contact.impulse = impulse;
-}
-
-void SolveContact(Solver2D& solver, const ContactConstraint2D& constraint, Contact2D& contact,
-                  bool isSoft) {
+void SolveContact(Solver2D& solver, ContactConstraint2D& constraint, bool isSoft) {
     constexpr Softness softness = MakeSoftness(0.8f, 10);
-    const float speed = SpeedAlong(solver, constraint, contact.normal);
+    ContactRow2D &normal = constraint.normal, &across = constraint.across;
+    float speed = SpeedAlong(solver, constraint, normal);
+    float kept = normal.impulse, mass = normal.mass;
     if (constraint.gap > 0) { // they may close it
-        const float missing = speed + constraint.gap / solver.subStep;
-        SetImpulse(solver, constraint, contact, contact.impulse - constraint.mass * missing);
+        speed += constraint.gap / solver.subStep;
     } else if (isSoft) {
-        const float apart =
-            std::min(-constraint.gap * softness.rate / solver.subStep, constraint.fastest);
-        SetImpulse(solver, constraint, contact,
-                   contact.impulse * (1 - softness.impulseScale) -
-                       constraint.mass * softness.massScale * (speed - apart));
-    } else {
-        SetImpulse(solver, constraint, contact, contact.impulse - constraint.mass * speed);
+        speed -= std::min(-constraint.gap * softness.rate / solver.subStep, constraint.fastest);
+        kept *= 1 - softness.impulseScale;
+        mass *= softness.massScale;
     }
-    const Vec2 along = Across(contact.normal);
-    const float most = std::max(constraint.friction, 0.0f) * contact.impulse;
-    const float stopping =
-        contact.frictionImpulse - constraint.frictionMass * SpeedAlong(solver, constraint, along);
-    const float impulse = std::clamp(stopping, -most, most);
-    PushContact(solver, constraint, along * (impulse - contact.frictionImpulse));
-    contact.frictionImpulse = impulse;
-}
-
-// What met fast leaves again. The impulse that turned it round is not needed in the next sub-step.
-void Bounce(Solver2D& solver, const ContactConstraint2D& constraint, Contact2D& contact) {
-    if (contact.approach == 0 || contact.impulse == 0) {
+    const float impulse = std::max(kept - mass * speed, 0.0f);
+    if (impulse == 0 && normal.impulse == 0 && across.impulse == 0) {
         return;
     }
-    const float missing =
-        -constraint.bounce * contact.approach - SpeedAlong(solver, constraint, contact.normal);
-    SetImpulse(solver, constraint, contact, contact.impulse + constraint.mass * missing);
-    contact.impulse = contact.frictionImpulse = contact.approach = 0;
+    SetImpulse(solver, constraint, normal, impulse);
+    const float most = constraint.friction * impulse;
+    const float stopping = across.impulse - across.mass * SpeedAlong(solver, constraint, across);
+    SetImpulse(solver, constraint, across, std::clamp(stopping, -most, most));
+}
+
+// What met fast leaves again.
+void Bounce(const Physics2DWorld& world, Solver2D& solver, ContactConstraint2D& constraint,
+            Contact2D& contact) {
+    const Body2D& a = *world.dynamicBodies[~contact.a];
+    const bool isGround = contact.b >= 0;
+    const Body2D& b = isGround ? *world.staticBodies[contact.b] : *world.dynamicBodies[~contact.b];
+    const float restitution = (isGround ? b.restitution : (a.restitution + b.restitution) / 2) +
+                              a.elasticity + (isGround ? 0 : b.elasticity);
+    ContactRow2D& normal = constraint.normal;
+    const float missing = -restitution * contact.approach - SpeedAlong(solver, constraint, normal);
+    SetImpulse(solver, constraint, normal, std::max(normal.impulse + normal.mass * missing, 0.0f));
+}
+
+// Hands the impulses on to the next sub-step. Those that turned a fall round are not needed again.
+void FinishContact(const Physics2DWorld& world, Solver2D& solver, ContactConstraint2D& constraint,
+                   Contact2D& contact) {
+    contact.touches = contact.depth > 0 || constraint.normal.impulse > 0;
+    if (contact.approach < 0 && constraint.normal.impulse > 0) {
+        Bounce(world, solver, constraint, contact);
+        contact.impulse = contact.frictionImpulse = contact.approach = 0;
+    } else {
+        contact.impulse = constraint.normal.impulse;
+        contact.frictionImpulse = constraint.across.impulse;
+    }
 }
 
 // ---- Joints
@@ -284,7 +302,7 @@ void ApplyBendLimit(Solver2D& solver, const JointConstraint2D& constraint) {
 
 // ---- All together
 
-void SolveAll(Physics2DWorld& world, Solver2D& solver, bool isSoft) {
+void SolveAll(Solver2D& solver, bool isSoft) {
     const size_t count = solver.joints.size();
     for (size_t i = 0; i < count; i++) {
         const JointConstraint2D& joint = solver.joints[isSoft ? i : count - 1 - i];
@@ -294,8 +312,8 @@ void SolveAll(Physics2DWorld& world, Solver2D& solver, bool isSoft) {
             SolveSpring(solver, joint);
         }
     }
-    for (size_t i = 0; i < solver.contacts.size(); i++) {
-        SolveContact(solver, solver.contacts[i], world.contacts[i], isSoft);
+    for (ContactConstraint2D& contact : solver.contacts) {
+        SolveContact(solver, contact, isSoft);
     }
 }
 
@@ -304,39 +322,31 @@ void SolveAll(Physics2DWorld& world, Solver2D& solver, bool isSoft) {
 void SolveSubStep2D(Physics2DWorld& world, Solver2D& solver) {
     assert(solver.subStep != 0 && world.iterations > 0);
     PrepareMovers(world, solver);
+    PrepareJoints(world, solver);
+    const float longer = world.subStep > 0 ? solver.subStep / world.subStep : 0;
+    world.subStep = solver.subStep;
     solver.contacts.clear();
     for (Contact2D& contact : world.contacts) {
-        solver.contacts.push_back(PrepareContact(world, solver, contact));
+        solver.contacts.push_back(PrepareContact(world, solver, contact, longer));
     }
-    PrepareJoints(world, solver);
-
-    // As long as the last sub-step was, so long were its impulses.
-    const float scale = world.subStep > 0 ? solver.subStep / world.subStep : 0;
-    for (size_t i = 0; i < world.contacts.size(); i++) {
-        Contact2D& contact = world.contacts[i];
-        contact.impulse *= scale;
-        contact.frictionImpulse *= scale;
-        PushContact(
-            solver, solver.contacts[i],
-            contact.normal * contact.impulse + Across(contact.normal) * contact.frictionImpulse);
+    for (const ContactConstraint2D& contact : solver.contacts) {
+        PushAlong(solver, contact, contact.normal, contact.normal.impulse);
+        PushAlong(solver, contact, contact.across, contact.across.impulse);
     }
     for (const JointConstraint2D& joint : solver.joints) {
-        const Vec2 impulse = joint.joint->impulse * scale;
+        const Vec2 impulse = joint.joint->impulse * longer;
         joint.joint->impulse = {};
         PushJoint(solver, joint, impulse);
     }
-    world.subStep = solver.subStep;
 
-    SolveAll(world, solver, true);
+    SolveAll(solver, true);
     MoveBodies(world, solver);
-    for (size_t i = 0; i < solver.contacts.size(); i++) {
-        ContactConstraint2D& constraint = solver.contacts[i];
-        constraint.gap += SpeedAlong(solver, constraint, world.contacts[i].normal) * solver.subStep;
+    for (ContactConstraint2D& contact : solver.contacts) {
+        contact.gap += SpeedAlong(solver, contact, contact.normal) * solver.subStep;
     }
-    SolveAll(world, solver, false);
+    SolveAll(solver, false);
     for (size_t i = 0; i < solver.contacts.size(); i++) {
-        world.contacts[i].touches = world.contacts[i].depth > 0 || world.contacts[i].impulse > 0;
-        Bounce(solver, solver.contacts[i], world.contacts[i]);
+        FinishContact(world, solver, solver.contacts[i], world.contacts[i]);
     }
     for (const JointConstraint2D& joint : solver.joints) {
         Rub(world, solver, joint);

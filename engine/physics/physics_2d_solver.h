@@ -16,14 +16,21 @@ struct Mover2D {
     float inverseMass = 0, inverseInertia = 0;
 };
 
+// One way along which a contact acts.
+struct ContactRow2D {
+    Vec2 way;                     // of length 1
+    float leverA = 0, leverB = 0; // speed along the way that turning gives the bodies' points
+    float groundSpeed = 0;        // of a static body that was moved
+    float mass = 0;               // effective mass
+    float impulse = 0;
+};
+
 struct ContactConstraint2D {
     int a = 0, b = 0; // movers
-    Vec2 armA, armB;
-    Vec2 groundVelocity;              // of a static body that was moved
-    float mass = 0, frictionMass = 0; // effective masses along the normal and across it
+    ContactRow2D normal, across;
     float gap = 0;
     float fastest = 0; // speed at which an overlap is taken away
-    float friction = 0, bounce = 0;
+    float friction = 0;
 };
 
 struct JointConstraint2D {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <set>
 
 #include "engine/physics/physics_2d_contacts.h"
@@ -131,9 +132,20 @@ void FindResting(const Physics2DWorld& world, Body2D& body) {
 } // namespace
 
 void UpdateBodyFrame2D(Body2D& body) {
+    if (body.shape == BodyShape2D::Ball) {
+        const Vec2 half = {body.radius, body.radius};
+        body.worldMin = body.position - half;
+        body.worldMax = body.position + half;
+        return;
+    }
+    constexpr float infinite = std::numeric_limits<float>::infinity();
+    Vec2 min = {infinite, infinite}, max = {-infinite, -infinite};
     const float c = std::cos(body.angle), s = std::sin(body.angle);
-    const auto place = [&](Vec2 point) {
-        return body.position + Vec2{point.x * c + point.y * s, point.y * c - point.x * s};
+    const auto place = [&](Vec2 end) {
+        const Vec2 point = body.position + Vec2{end.x * c + end.y * s, end.y * c - end.x * s};
+        min = {std::min(min.x, point.x), std::min(min.y, point.y)};
+        max = {std::max(max.x, point.x), std::max(max.y, point.y)};
+        return point;
     };
     for (Segment2D& segment : body.segments) {
         segment.world1 = place(segment.base1);
@@ -142,6 +154,8 @@ void UpdateBodyFrame2D(Body2D& body) {
         segment.normal =
             segment.length > 0 ? Vec2{along.y, -along.x} * (1 / segment.length) : Vec2{};
     }
+    body.worldMin = min;
+    body.worldMax = max;
 }
 
 void Process2DPhysics(Physics2DWorld& world, float dt) {
