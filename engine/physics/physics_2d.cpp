@@ -134,6 +134,7 @@ void Free2DPhysics(Physics2DWorld& world) {
     world.staticBodies.clear();
     world.contacts.clear();
     world.neighbours = nullptr;
+    world.solver = nullptr;
 }
 
 void Reset2DPhysics(Physics2DWorld& world) {

@@ -78,7 +78,7 @@ struct Contact2D {
     Vec2 point;
     Vec2 normal;          // of length 1: the way that parts the first body from the second
     float depth = 0;      // how far they overlap; negative: the gap between them
-    bool touches = false; // it did in the last sub-step
+    bool touches = false; // it did since it was found
 
     // Kept from one sub-step to the next.
     float impulse = 0, frictionImpulse = 0;
@@ -86,6 +86,7 @@ struct Contact2D {
 };
 
 struct Neighbours2D; // physics_2d_neighbours.h
+struct Solver2D;     // physics_2d_solver.h
 
 struct Physics2DWorld {
     float gravity = 0;  // pulls towards -y
@@ -102,6 +103,7 @@ struct Physics2DWorld {
     std::vector<Contact2D> contacts;          // of the last sub-step, by their bodies
     float subStep = 0;                        // how long it was
     std::shared_ptr<Neighbours2D> neighbours; // as the last step left them, or null
+    std::shared_ptr<Solver2D> solver;         // keeps its memory from step to step; null at first
 };
 
 struct Physics2DWorlds : std::array<Physics2DWorld, physics2DWorldCount> {};

@@ -92,10 +92,12 @@ void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Con
             return;
         }
     }
-    const auto& [a, b] = test.ofSecond ? std::tie(test.ofSegments, test.ofCorners)
-                                       : std::tie(test.ofCorners, test.ofSegments);
-    AddContact(a, b, corner.point, surface->normal * (test.ofSecond ? -1.0f : 1.0f), -gap,
-               contacts);
+    if (test.ofSecond) {
+        AddContact(test.ofSegments, test.ofCorners, corner.point, surface->normal * -1, -gap,
+                   contacts);
+    } else {
+        AddContact(test.ofCorners, test.ofSegments, corner.point, surface->normal, -gap, contacts);
+    }
 }
 
 void CollideCorners(const CornerTest& test, SegmentRange2D near, std::vector<Contact2D>& contacts) {

@@ -32,13 +32,15 @@ bool Touches(const Segment2D& segment, const Bounds2D& box) {
     return minX <= box.max.x && maxX >= box.min.x && minY <= box.max.y && maxY >= box.min.y;
 }
 
-// Also what rests needs some, so that its contacts don't come and go.
-float MarginOf(const Body2D& body, float subStep) {
+// Also what rests has one, so that its contacts don't come and go.
+float MarginOf(const Body2D& body, Vec2 velocity, float time) {
     constexpr float leastShare = 0.01f;
     const float turning = std::fabs(TurningSpeed2D(body)) * body.radius;
-    const float speed =
-        Vec2Length(body.velocity) + Vec2Length(body.acceleration) * subStep + turning;
-    return leastShare * body.radius + speed * subStep;
+    return leastShare * body.radius + (Vec2Length(velocity) + turning) * time;
+}
+
+Vec2 VelocityAfter(const Body2D& body, float time) {
+    return body.velocity + body.acceleration * time;
 }
 
 Bounds2D ReachOf(const Body2D& body, float margin) {
@@ -49,9 +51,9 @@ Bounds2D ReachOf(const Body2D& body, float margin) {
 }
 
 // The reach with some room all around, and more where the body is heading.
-Bounds2D RoomOf(const Body2D& body, const Bounds2D& reach, float subStep) {
-    constexpr float subStepsAhead = 10;
-    const Vec2 ahead = body.velocity * (subStep * subStepsAhead);
+Bounds2D RoomOf(const Body2D& body, const Bounds2D& reach, float time) {
+    constexpr float timesAhead = 10;
+    const Vec2 ahead = body.velocity * (time * timesAhead);
     if (body.kind == BodyKind2D::Static || !std::isfinite(Vec2Length(ahead))) {
         return reach;
     }
@@ -134,9 +136,9 @@ Neighbour2D MakeNeighbour(const Neighbours2D& neighbours, int other, const Bound
     return neighbour;
 }
 
-void BuildList(Neighbours2D& neighbours, float subStep) {
+void BuildList(Neighbours2D& neighbours, float time) {
     for (size_t i = 0; i < neighbours.bodies.size(); i++) {
-        neighbours.room[i] = RoomOf(*neighbours.bodies[i], neighbours.reach[i], subStep);
+        neighbours.room[i] = RoomOf(*neighbours.bodies[i], neighbours.reach[i], time);
     }
     // The first body of a pair is static, or both are dynamic.
     const std::vector<BodyPair> pairs = FindPairs(neighbours);
@@ -186,22 +188,26 @@ void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world) {
     neighbours.staticCount = staticCount;
     neighbours.reach.assign(neighbours.bodies.size(), emptyBox);
     neighbours.room.assign(neighbours.bodies.size(), emptyBox);
-    neighbours.margins.assign(neighbours.bodies.size(), 0);
     for (int i = 0; i < staticCount; i++) {
         neighbours.reach[i] = ReachOf(*neighbours.bodies[i], 0);
     }
     neighbours.first.assign(neighbours.bodies.size() + 1, 0);
 }
 
-void UpdateNeighbours2D(Neighbours2D& neighbours, float subStep) {
+void UpdateNeighbours2D(Neighbours2D& neighbours, float time) {
     assert(neighbours.room.size() == neighbours.bodies.size());
     bool outdated = false;
     for (size_t i = neighbours.staticCount; i < neighbours.bodies.size(); i++) {
-        neighbours.margins[i] = MarginOf(*neighbours.bodies[i], subStep);
-        neighbours.reach[i] = ReachOf(*neighbours.bodies[i], neighbours.margins[i]);
+        const Body2D& body = *neighbours.bodies[i];
+        neighbours.reach[i] = ReachOf(body, MarginOf(body, VelocityAfter(body, time), time));
         outdated = outdated || !Contains(neighbours.room[i], neighbours.reach[i]);
     }
     if (outdated) {
-        BuildList(neighbours, subStep);
+        BuildList(neighbours, time);
     }
+}
+
+float GapToClose2D(const Body2D& a, const Body2D& b, float time) {
+    const Vec2 approach = VelocityAfter(a, time) - VelocityAfter(b, time);
+    return MarginOf(a, approach, time) + (b.kind == BodyKind2D::Static ? 0 : MarginOf(b, {}, time));
 }

@@ -28,7 +28,6 @@ struct Neighbours2D {
     std::vector<size_t> segmentCounts; // of each body
     std::vector<Vec2> staticEnds;      // of all segments of static bodies
     int staticCount = 0;
-    std::vector<float> margins;    // how far the body may come in this sub-step
     std::vector<Bounds2D> reach;   // the body with its margin
     std::vector<Bounds2D> room;    // the list holds while the reach stays in here
     std::vector<int> first;        // in list, of each body; one more for the end
@@ -38,8 +37,10 @@ struct Neighbours2D {
 // At a step's start. Static bodies have to have their frames (UpdateBodyFrame2D). What is known
 // from the last step holds on while no body came or went and all outlines are the same.
 void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world);
-// At a sub-step's start, when the dynamic bodies have their frames.
-void UpdateNeighbours2D(Neighbours2D& neighbours, float subStep);
+// When the dynamic bodies have their frames, for a time in which contacts are to be known.
+void UpdateNeighbours2D(Neighbours2D& neighbours, float time);
+// How far apart a dynamic body and another one may be, and still touch within that time.
+float GapToClose2D(const Body2D& a, const Body2D& b, float time);
 
 // With a static body, the dynamic one has the other as its neighbour.
 inline std::span<const Neighbour2D> NeighboursOf2D(const Neighbours2D& neighbours, int body) {

@@ -50,9 +50,8 @@ float InverseInertiaOf(const Body2D& body) {
 void PrepareMovers(const Physics2DWorld& world, Solver2D& solver) {
     solver.movers.clear();
     for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
-        solver.movers.push_back({body->velocity + body->acceleration * solver.subStep,
-                                 TurningSpeed2D(*body), 1 / MassOf2D(*body),
-                                 InverseInertiaOf(*body)});
+        solver.movers.push_back(
+            {body->velocity, TurningSpeed2D(*body), 1 / MassOf2D(*body), InverseInertiaOf(*body)});
     }
     solver.movers.emplace_back();
 }
@@ -181,14 +180,13 @@ void Bounce(const Physics2DWorld& world, Solver2D& solver, ContactConstraint2D& 
 // Hands the impulses on to the next sub-step. Those that turned a fall round are not needed again.
 void FinishContact(const Physics2DWorld& world, Solver2D& solver, ContactConstraint2D& constraint,
                    Contact2D& contact) {
-    contact.touches = contact.depth > 0 || constraint.normal.impulse > 0;
+    contact.touches |= contact.depth > 0 || constraint.normal.impulse > 0;
     if (contact.approach < 0 && constraint.normal.impulse > 0) {
         Bounce(world, solver, constraint, contact);
-        contact.impulse = contact.frictionImpulse = contact.approach = 0;
-    } else {
-        contact.impulse = constraint.normal.impulse;
-        contact.frictionImpulse = constraint.across.impulse;
+        constraint.normal.impulse = constraint.across.impulse = contact.approach = 0;
     }
+    contact.impulse = constraint.normal.impulse;
+    contact.frictionImpulse = constraint.across.impulse;
 }
 
 // ---- Joints
@@ -319,16 +317,23 @@ void SolveAll(Solver2D& solver, bool isSoft) {
 
 } // namespace
 
-void SolveSubStep2D(Physics2DWorld& world, Solver2D& solver) {
-    assert(solver.subStep != 0 && world.iterations > 0);
+void BeginSubSteps2D(Physics2DWorld& world, Solver2D& solver) {
     PrepareMovers(world, solver);
-    PrepareJoints(world, solver);
     const float longer = world.subStep > 0 ? solver.subStep / world.subStep : 0;
-    world.subStep = solver.subStep;
     solver.contacts.clear();
     for (Contact2D& contact : world.contacts) {
         solver.contacts.push_back(PrepareContact(world, solver, contact, longer));
     }
+}
+
+void SolveSubStep2D(Physics2DWorld& world, Solver2D& solver) {
+    assert(solver.subStep > 0 && solver.contacts.size() == world.contacts.size());
+    for (size_t i = 0; i < world.dynamicBodies.size(); i++) {
+        solver.movers[i].velocity += world.dynamicBodies[i]->acceleration * solver.subStep;
+    }
+    PrepareJoints(world, solver);
+    const float longer = world.subStep > 0 ? solver.subStep / world.subStep : 0;
+    world.subStep = solver.subStep;
     for (const ContactConstraint2D& contact : solver.contacts) {
         PushAlong(solver, contact, contact.normal, contact.normal.impulse);
         PushAlong(solver, contact, contact.across, contact.across.impulse);
@@ -352,6 +357,9 @@ void SolveSubStep2D(Physics2DWorld& world, Solver2D& solver) {
         Rub(world, solver, joint);
         ApplyBendLimit(solver, joint);
     }
+}
+
+void EndSubSteps2D(Physics2DWorld& world, const Solver2D& solver) {
     for (size_t i = 0; i < world.dynamicBodies.size(); i++) {
         world.dynamicBodies[i]->velocity = solver.movers[i].velocity;
         SetTurningSpeed2D(*world.dynamicBodies[i], solver.movers[i].turning);

@@ -47,8 +47,13 @@ struct Solver2D {
     std::vector<Mover2D> movers; // dynamic bodies by their slots, and one for all that stands firm
     std::vector<ContactConstraint2D> contacts; // as those of the world
     std::vector<JointConstraint2D> joints;
+    std::vector<Contact2D> found; // scratch
 };
 
-// Moves the bodies and changes their speeds. The world has the contacts of this sub-step, with the
-// impulses of the last one.
+// The world has new contacts, with the impulses of the last sub-step. They hold for a few: their
+// gaps follow the bodies.
+void BeginSubSteps2D(Physics2DWorld& world, Solver2D& solver);
+// Moves the bodies and changes the speeds of their movers.
 void SolveSubStep2D(Physics2DWorld& world, Solver2D& solver);
+// Gives the bodies their speeds.
+void EndSubSteps2D(Physics2DWorld& world, const Solver2D& solver);

@@ -74,9 +74,11 @@ void KeepImpulses(Physics2DWorld& world, std::vector<Contact2D>& contacts) {
     }
 }
 
-void FindContacts(Physics2DWorld& world, const Neighbours2D& neighbours,
-                  const JoinedPairs& joined) {
-    std::vector<Contact2D> found;
+// That bodies may have within a time.
+void FindContacts(Physics2DWorld& world, const JoinedPairs& joined, float time) {
+    const Neighbours2D& neighbours = *world.neighbours;
+    std::vector<Contact2D>& found = world.solver->found;
+    found.clear();
     for (size_t i = neighbours.staticCount; i < neighbours.bodies.size(); i++) {
         const Body2D& body = *neighbours.bodies[i];
         for (const Neighbour2D& neighbour : NeighboursOf2D(neighbours, static_cast<int>(i))) {
@@ -86,8 +88,7 @@ void FindContacts(Physics2DWorld& world, const Neighbours2D& neighbours,
                 continue;
             }
             const size_t first = found.size();
-            Collide2D(body, other, neighbour.segments,
-                      neighbours.margins[i] + neighbours.margins[neighbour.body], found);
+            Collide2D(body, other, neighbour.segments, GapToClose2D(body, other, time), found);
             if (body.jointed && other.jointed &&
                 joined.contains(std::minmax(body.index, other.index))) {
                 for (size_t k = first; k < found.size(); k++) {
@@ -105,14 +106,40 @@ void FindContacts(Physics2DWorld& world, const Neighbours2D& neighbours,
 
 // ---- The step
 
-void SubStep(Physics2DWorld& world, const JoinedPairs& joined, Solver2D& solver) {
-    Neighbours2D& neighbours = *world.neighbours;
+// Too long ones are parted, or piles would give way.
+struct SubSteps {
+    int ofIteration = 1;
+    int count = 1; // in all
+
+    explicit SubSteps(int iterations) {
+        constexpr int least = 8;
+        ofIteration = std::max(1, (least + iterations - 1) / iterations);
+        count = ofIteration * iterations;
+    }
+};
+
+// Runs sub-steps with the same contacts.
+void RunSubSteps(Physics2DWorld& world, const JoinedPairs& joined, const SubSteps& subSteps,
+                 int begin, int end) {
+    Solver2D& solver = *world.solver;
+    solver.share = static_cast<float>(begin) / static_cast<float>(subSteps.count);
     for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
         UpdateBodyFrame2D(*body);
     }
-    UpdateNeighbours2D(neighbours, solver.subStep);
-    FindContacts(world, neighbours, joined);
-    SolveSubStep2D(world, solver);
+    const float time = solver.subStep * static_cast<float>(end - begin);
+    UpdateNeighbours2D(*world.neighbours, time);
+    FindContacts(world, joined, time);
+    BeginSubSteps2D(world, solver);
+    for (int i = begin; i < end; i++) {
+        SolveSubStep2D(world, solver);
+        if ((i + 1) % subSteps.ofIteration == 0) {
+            for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
+                body->acceleration = body->force * (1 / solver.stepTime) - Vec2{0, world.gravity};
+                body->force = {};
+            }
+        }
+    }
+    EndSubSteps2D(world, solver);
     for (const Contact2D& contact : world.contacts) {
         if (contact.touches) {
             NoteHits(world, contact);
@@ -163,7 +190,7 @@ void Process2DPhysics(Physics2DWorld& world, float dt) {
         body->hitGround = false;
         body->hitObject = false;
     }
-    if (world.iterations <= 0 || dt == 0 || !std::isfinite(dt)) {
+    if (world.iterations <= 0 || !(dt > 0) || !std::isfinite(dt)) {
         return;
     }
     // Static bodies count where they are in the end; contacts know how far they have yet to come.
@@ -172,23 +199,16 @@ void Process2DPhysics(Physics2DWorld& world, float dt) {
     }
     if (!world.neighbours) {
         world.neighbours = std::make_shared<Neighbours2D>();
+        world.solver = std::make_shared<Solver2D>();
     }
     StartNeighbours2D(*world.neighbours, world);
     const JoinedPairs joined = FindJoinedPairs(world);
-    // Too long sub-steps are parted, or piles would give way.
-    constexpr int leastSubSteps = 8;
-    const int parts = std::max(1, (leastSubSteps + world.iterations - 1) / world.iterations);
-    const int count = parts * world.iterations;
-    Solver2D solver = {.subStep = dt / static_cast<float>(count), .stepTime = dt};
-    for (int i = 0; i < count; i++) {
-        solver.share = static_cast<float>(i) / static_cast<float>(count);
-        SubStep(world, joined, solver);
-        if ((i + 1) % parts == 0) {
-            for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
-                body->acceleration = body->force * (1 / dt) - Vec2{0, world.gravity};
-                body->force = {};
-            }
-        }
+    const SubSteps subSteps(world.iterations);
+    world.solver->stepTime = dt;
+    world.solver->subStep = dt / static_cast<float>(subSteps.count);
+    constexpr int mostWithSameContacts = 5;
+    for (int i = 0; i < subSteps.count; i += mostWithSameContacts) {
+        RunSubSteps(world, joined, subSteps, i, std::min(i + mostWithSameContacts, subSteps.count));
     }
     for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
         FindResting(world, *body);
