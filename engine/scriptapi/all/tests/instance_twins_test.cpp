@@ -28,8 +28,6 @@ const std::map<std::string_view, std::string_view> exceptions = {
     {"AddedSleep", "puts away an instance's own box, not its source"},
     {"AddedPack", "the same"},
     {"newDuplicate", "the copy of an instance is one, and is drawn at once"},
-    {"vertexBufferBlend", "an instance is drawn from its source's buffer"},
-    {"vertexBufferNoShadowBlend", "the same"},
     {"isAddedMorph", "counts an instance's own vertex keys, of which it has none"},
     {"setAddedMorph", "poses an instance only where it is drawn, not its source's vertices"},
     {"ballAdded", "meets the box; ballTaggedAdded meets what is seen"},
