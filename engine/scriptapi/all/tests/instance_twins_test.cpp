@@ -39,12 +39,11 @@ struct Box {
     float turn = 0;
 };
 
-// With two textures, two vertex keys and a version of lower detail.
+// With two vertex keys and a version of lower detail.
 void AddBox(SceneRecord& scene, const Box& box) {
     auto mesh = std::make_unique<Object3D>();
     CreateBoxMesh(*mesh, box.size.x, box.size.y, box.size.z);
     SetAllFaceTextures(*mesh, 1);
-    mesh->faces[0].nt = 0;
     mesh->lod = CopyWholeObject(*mesh);
     for (const float stretch : {1.0f, 1.5f}) {
         VertexKey& key = mesh->keys.emplace_back();
