@@ -140,7 +140,7 @@ protected:
         }
         GetParam().enter(program);
         Finish();
-        TakeMouseEvent(program, {.x = 80, .y = 60});
+        TakeMouseEvent(program, {.x = 60, .y = 70});
         Frame();
         Frame();
         ResetUndoHistory(program);
