@@ -126,7 +126,7 @@ int32_t UpdateBlendedBuffers(ScriptCall& call) {
     if (state.buffer == nullptr) {
         return 0;
     }
-    bool isFilled = FillVertexBufferFromObject(*state.buffer, mesh, state.buffer->flags);
+    bool isFilled = RefillAddedBuffer(mesh, *state.buffer);
     if (state.shadowBuffer != nullptr) {
         InvertFaceOrientationAndNormals(mesh);
         isFilled &= FillShadowVolumeBuffer(*state.shadowBuffer, mesh, state.shadowBuffer->flags);
