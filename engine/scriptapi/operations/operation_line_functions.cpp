@@ -8,6 +8,7 @@
 #include "engine/game/game_playing.h"
 #include "engine/game/object_pack_jobs.h"
 #include "engine/scene/outdated_levels.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "platform/basics/text_scan.h"
