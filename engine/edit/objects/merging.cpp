@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
@@ -26,10 +27,7 @@ using Mesh = std::unique_ptr<Object3D>;
 
 // What the object shows, where it stands in the world, with its faces on their true side.
 Mesh ShapeInWorld(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = ObjectOf(scene, object);
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    Mesh shape = DuplicateObject3D(source >= 0 ? ObjectOf(scene, {true, source}) : mesh);
-    PutObject(*shape, PlaceOf(mesh));
+    Mesh shape = CopyOfShown(scene, object);
     TakePoseOf(scene, object, *shape);
     BakeObjectTransform(*shape);
     if (IsStoredInsideOut(scene, object)) {
@@ -219,19 +217,19 @@ Outcome InterpolateObjects(Edit& edit) {
     if (!first || !second || first == second) {
         return Refused("You must select two different objects.");
     }
-    const Object3D& a = ObjectOf(scene, *first);
-    const Object3D& b = ObjectOf(scene, *second);
+    const Object3D& a = MeshOf(scene, *first);
+    const Object3D& b = MeshOf(scene, *second);
     if (VertexCount(a) != VertexCount(b) || FaceCount(a) != FaceCount(b)) {
         return Refused("The interpolation can not be applied to such different meshes.");
     }
-    Mesh between = DuplicateObject3D(a);
-    const Mesh other = DuplicateObject3D(b);
+    Mesh between = CopyOfShown(scene, *first);
+    const Mesh otherShape = CopyOfShown(scene, *second);
     TakePoseOf(scene, *first, *between);
-    TakePoseOf(scene, *second, *other);
+    TakePoseOf(scene, *second, *otherShape);
     between->keys.clear();
     for (int i = 0; i < VertexCount(a); i++) {
         SetPosition(between->vertices[i],
-                    (Position(between->vertices[i]) + Position(other->vertices[i])) * 0.5f);
+                    (Position(between->vertices[i]) + Position(otherShape->vertices[i])) * 0.5f);
     }
     if (!first->added &&
         IsStoredInsideOut(scene, *first) != IsStoredInsideOut(between->status, false)) {
@@ -239,7 +237,8 @@ Outcome InterpolateObjects(Edit& edit) {
     }
     ComputeVertexNormals(*between);
     ResetFaceMarks(*between);
-    PutObject(*between, {(PlaceOf(a).position + PlaceOf(b).position) * 0.5f, PlaceOf(a).rotation});
+    const ObjectPlace place = PlaceOf(*between), other = PlaceOf(ObjectOf(scene, *second));
+    PutObject(*between, {(place.position + other.position) * 0.5f, place.rotation});
     if (!AddNewObject(scene, first->added, std::move(between))) {
         return TooManyObjects(first->added);
     }
