@@ -1,5 +1,6 @@
 #include "engine/edit/remodelling/orienting_objects.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/surface_edits.h"
@@ -26,11 +27,11 @@ std::optional<FittedPlane> PlaneOf(const Object3D& mesh) {
 template <typename TurnOf>
 Outcome TurnObject(Edit& edit, TurnOf turnOf) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || ObjectOf(edit.scene, target.front()).vertices.empty()) {
+    if (target.empty() || MeshOf(edit.scene, target.front()).vertices.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = ObjectOf(edit.scene, target.front());
-    SetObjectRotationFromMatrix(mesh, turnOf(mesh));
+    SetObjectRotationFromMatrix(ObjectOf(edit.scene, target.front()),
+                                turnOf(MeshOf(edit.scene, target.front())));
     return Done(viewTip);
 }
 
@@ -41,13 +42,12 @@ Outcome BackToOrientationPlanar(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = ObjectOf(edit.scene, target.front());
-    const std::optional<FittedPlane> plane = PlaneOf(mesh);
+    const std::optional<FittedPlane> plane = PlaneOf(MeshOf(edit.scene, target.front()));
     if (!plane) {
         return NothingToDo();
     }
     JournalLine(edit, "ORIENTATION PLANE");
-    SetObjectRotationFromMatrix(mesh, TurnTowardsY(plane->normal));
+    SetObjectRotationFromMatrix(ObjectOf(edit.scene, target.front()), TurnTowardsY(plane->normal));
     return Done(orientedTip);
 }
 
@@ -56,7 +56,7 @@ Outcome AddFittedPlaneObject(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = ObjectOf(edit.scene, target.front());
+    const Object3D& mesh = MeshOf(edit.scene, target.front());
     const std::optional<FittedPlane> plane = PlaneOf(mesh);
     if (!plane) {
         return NothingToDo();
@@ -67,13 +67,10 @@ Outcome AddFittedPlaneObject(Edit& edit) {
     CreateQuadMesh(*quad, {-r, 0, -r}, {r, 0, -r}, {r, 0, r}, {-r, 0, r});
     quad->name = "PLANE";
     quad->status = 2;
-    const Mat4 placement = ObjectPlacement(mesh);
-    const Vec3 place = Transformed(plane->centre, placement);
-    quad->x = place.x;
-    quad->y = place.y;
-    quad->z = place.z;
+    const Object3D& object = ObjectOf(edit.scene, target.front());
+    PutObject(*quad, {Transformed(plane->centre, ObjectPlacement(object)), {}});
     SetObjectRotationFromMatrix(*quad, Chained(Inverted(TurnTowardsY(plane->normal)),
-                                               TurnMatrix({mesh.rx, mesh.ry, mesh.rz})));
+                                               TurnMatrix(PlaceOf(object).rotation)));
     return AddNewObject(edit.scene, false, std::move(quad)) ? Done() : TooManyObjects(false);
 }
 
@@ -81,6 +78,9 @@ Outcome StraightenToBox(Edit& edit) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();
+    }
+    if (IsInstance(edit.scene, target.front())) {
+        return Refused(instanceMessage);
     }
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(edit.scene, target.front()));
     TagWorkingSet(*copy);
