@@ -68,9 +68,6 @@ uint64_t HashOfMesh(const Object3D& mesh) {
     for (const ObjectFace& face : mesh.faces) {
         hash = HashNumbers(hash, face.n0, face.n1, face.n2, face.nt, face.nt2, face.mark);
     }
-    if (mesh.lod != nullptr) {
-        hash = HashNumbers(hash, HashOfMesh(*mesh.lod));
-    }
     return hash;
 }
 
@@ -115,10 +112,10 @@ protected:
                     TextOf(place.rotation), StateOf(scene, object).selected ? " marked" : "");
                 const uint64_t mesh = HashOfMesh(MeshOf(scene, object));
                 if (StateOf(scene, object).id == id) {
-                    const bool isCurrent = CurrentObject(scene) == object;
+                    const Object3D* const level = MeshOf(scene, object).lod.get();
                     result.target = std::move(text);
-                    result.targetMesh = HashNumbers(mesh, isCurrent && scene.faceSelectMode,
-                                                    isCurrent && scene.vertexSelectMode);
+                    result.targetMesh =
+                        HashNumbers(mesh, level != nullptr ? HashOfMesh(*level) : 0);
                 } else {
                     result.parts.push_back(Joined(text, " mesh ", mesh));
                 }
@@ -154,10 +151,11 @@ protected:
         const Result seen = Run(command, selection, false);
         const bool isSame = seen.parts == before.parts && seen.target == before.target;
         const bool isMeshEdit = twin.targetMesh != before.targetMesh && !twin.target.empty();
-        if (isSame && !seen.boxes.empty() && (isMeshEdit || twin.parts == before.parts)) {
+        const bool isRefused = !seen.boxes.empty() || seen.tip == instanceMessage;
+        if (isSame && isRefused && (isMeshEdit || twin.parts == before.parts)) {
             return ""; // refused
         }
-        if (isMeshEdit && isSame) {
+        if (isMeshEdit && isSame && selection.name == "current") {
             return "no refusal";
         }
         if (seen.boxes != twin.boxes || seen.tip != twin.tip) {

@@ -42,12 +42,13 @@ Outcome BackToOrientationPlanar(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
+    Object3D& mesh = ObjectOf(edit.scene, target.front());
     const std::optional<FittedPlane> plane = PlaneOf(MeshOf(edit.scene, target.front()));
     if (!plane) {
         return NothingToDo();
     }
     JournalLine(edit, "ORIENTATION PLANE");
-    SetObjectRotationFromMatrix(ObjectOf(edit.scene, target.front()), TurnTowardsY(plane->normal));
+    SetObjectRotationFromMatrix(mesh, TurnTowardsY(plane->normal));
     return Done(orientedTip);
 }
 
@@ -56,7 +57,8 @@ Outcome AddFittedPlaneObject(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = MeshOf(edit.scene, target.front());
+    const std::unique_ptr<Object3D> shown = CopyOfShown(edit.scene, target.front());
+    const Object3D& mesh = *shown;
     const std::optional<FittedPlane> plane = PlaneOf(mesh);
     if (!plane) {
         return NothingToDo();
@@ -67,10 +69,13 @@ Outcome AddFittedPlaneObject(Edit& edit) {
     CreateQuadMesh(*quad, {-r, 0, -r}, {r, 0, -r}, {r, 0, r}, {-r, 0, r});
     quad->name = "PLANE";
     quad->status = 2;
-    const Object3D& object = ObjectOf(edit.scene, target.front());
-    PutObject(*quad, {Transformed(plane->centre, ObjectPlacement(object)), {}});
+    const Mat4 placement = ObjectPlacement(mesh);
+    const Vec3 place = Transformed(plane->centre, placement);
+    quad->x = place.x;
+    quad->y = place.y;
+    quad->z = place.z;
     SetObjectRotationFromMatrix(*quad, Chained(Inverted(TurnTowardsY(plane->normal)),
-                                               TurnMatrix(PlaceOf(object).rotation)));
+                                               TurnMatrix({mesh.rx, mesh.ry, mesh.rz})));
     return AddNewObject(edit.scene, false, std::move(quad)) ? Done() : TooManyObjects(false);
 }
 
