@@ -10,7 +10,7 @@
 #include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/textures/slot_edits.h"
-#include "engine/mesh/face_tags.h"
+#include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/updating/scene_update.h"
 #include "platform/basics/hash.h"
@@ -18,13 +18,27 @@
 
 namespace {
 
-struct KnownDifference {
-    int command;
-    std::string_view selection, reason;
+// Rows that are there for instances, or for what only objects with an own mesh have.
+struct Exceptions {
+    std::string_view reason;
+    std::vector<int> commands;
 };
-constexpr KnownDifference knownDifferences[] = {
-    {0, "", ""},
+const Exceptions exceptions[] = {
+    {"It makes, finds or dissolves instances.", {15007, 15579, 15722, 57003, 57213, 57215}},
+    {"It goes by the text, which names the source of an instance.", {641, 646, 15848}},
+    {"An instance is named after its source.", {644}},
+    {"An instance has no level of detail of its own.",
+     {16049, 16050, 16369, 16370, 16371, 16372, 16373, 16374, 15830}},
+    {"It walks on the navigation mesh of its source.", {15819, 15820, 15821}},
+    {"It reflects as its source does.", {46004, 57019}},
+    {"What is made of the others depends on the number of meshes that change with them.",
+     {15688, 15689, 15690, 15691, 16095, 16433, 16467, 40221, 57012}},
 };
+
+bool IsException(int command) {
+    return std::ranges::any_of(
+        exceptions, [&](const Exceptions& row) { return IsAmong(row.commands, command); });
+}
 
 constexpr ObjectRef instance = Sample::instance;
 
@@ -83,7 +97,7 @@ protected:
         SceneRecord& scene = Scene();
         ObjectOf(scene, instance).ry = 30;
         for (const ObjectRef object : {Sample::crate, instance}) { // an instance can have no marks
-            ClearObjectTags(ObjectOf(scene, object));
+            ClearObjectSelection(ObjectOf(scene, object));
         }
         if (isTwin) {
             KeepShownShape(scene, instance);
@@ -155,7 +169,7 @@ protected:
         if (isSame && isRefused && (isMeshEdit || twin.parts == before.parts)) {
             return ""; // refused
         }
-        if (isMeshEdit && isSame && selection.name == "current") {
+        if (isMeshEdit && isSame && std::string_view(selection.name) == "current") {
             return "no refusal";
         }
         if (seen.boxes != twin.boxes || seen.tip != twin.tip) {
@@ -180,17 +194,10 @@ protected:
 TEST_P(InstanceTwins, DoTheSame) {
     for (const Command& command : GetParam().rows) {
         for (const SampleSelection& selection : selections) {
-            if (!IsChosen(command)) {
-                continue;
+            if (IsChosen(command) && !IsException(command.id)) {
+                EXPECT_EQ(FindDifference(command, selection), "")
+                    << command.id << " " << command.text << ", the instance is " << selection.name;
             }
-            const std::string found = FindDifference(command, selection);
-            const bool isKnown =
-                std::ranges::any_of(knownDifferences, [&](const KnownDifference& row) {
-                    return row.command == command.id && row.selection == selection.name;
-                });
-            EXPECT_EQ(!found.empty(), isKnown)
-                << "DIFFERS {" << command.id << ", \"" << selection.name << "\"} " << command.text
-                << ": " << found;
         }
     }
 }
