@@ -6,13 +6,12 @@
 #include "editor/commands/command.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
-#include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/object3d.h"
-#include "engine/mesh/object_bounds.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 
 namespace {
 
@@ -34,7 +33,7 @@ void CutAtCurrentObject(EditorProgram& program, const CommandCall& call) {
     if (!object) {
         return;
     }
-    const ObjectBounds box = ComputeObjectWorldBounds(*CopyOfShown(CurrentScene(program), *object));
+    const ObjectBounds box = BoundsInWorld(CurrentScene(program), *object);
     ViewOptions& view = OptionsOf(program);
     view.heightCut = static_cast<HeightCut>(call.level);
     view.heightCutValue = view.heightCut == HeightCut::Above ? box.min.y : box.max.y;

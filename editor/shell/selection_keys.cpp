@@ -5,8 +5,8 @@
 #include "editor/history/run_edit.h"
 #include "editor/history/selection_lines.h"
 #include "editor/state/editor_program.h"
-#include "engine/edit/core/instances.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/edit/core/instances.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
