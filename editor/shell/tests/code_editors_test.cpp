@@ -300,9 +300,9 @@ TEST_F(CodeEditors, DoubleClickMarksTheWordThatWasClicked) {
     const TextEditor& editor = ShownScript(program);
     doubleClick(0, 4.9f);
     EXPECT_EQ(SelectedText(editor), "floor");
-    ASSERT_GT(pane.rows.size(), 4U);
-    MoveCursor(ShownScript(program), 0);
-    Frame();
+    doubleClick(0, 2.9f);
+    EXPECT_EQ(SelectedText(editor), "floor");
+    ASSERT_GT(pane.rows.size(), 4U) << "no proposals";
     const auto row = std::ranges::find(pane.rows, 2, &TextPaneRow::line);
     ASSERT_NE(row, pane.rows.end());
     doubleClick(static_cast<int>(row - pane.rows.begin()), 0.1f);
