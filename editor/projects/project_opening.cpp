@@ -17,6 +17,8 @@
 #include "editor/state/editor_program.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/window_title.h"
+#include "editor/viewport/bone_overlay.h"
+#include "editor/viewport/view_state.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/targets.h"
 #include "engine/game/game_playing.h"
@@ -46,6 +48,8 @@
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/updating/scene_update.h"
+#include "engine/scene/vegetation_object.h"
 #include "engine/session/game_run.h"
 #include "engine/session/lightning.h"
 #include "platform/basics/text_numbers.h"
@@ -163,10 +167,24 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
             }
         }
     }
+    for (int i = placement.lights; i < scene.lightCount; i++) {
+        scene.lights[i].fixed.position += offset;
+    }
+    for (size_t i = placement.vegetals; i < scene.vegetals.size(); i++) {
+        for (const auto& form : {scene.vegetals[i].displayed, scene.vegetals[i].traced}) {
+            form->position += offset;
+            form->worldBoxValid = false;
+        }
+    }
+    ShowSceneLights(scene);
     // Their environment maps stayed in the file.
-    for (int i = placement.addedObjects;
-         placement.options.objectsOnly && i < AddedObjectCount(scene); i++) {
-        scene.addedObjects[i]->envMapped = false;
+    if (placement.options.objectsOnly) {
+        for (int i = placement.addedObjects; i < AddedObjectCount(scene); i++) {
+            scene.addedObjects[i]->envMapped = false;
+        }
+        for (int i = placement.worldObjects; i < WorldObjectCount(scene); i++) {
+            scene.worldStates[i].envMappingFactor = 0;
+        }
     }
     ComputeObjectBounds(scene);
     ClearObjectMarks(scene);
@@ -276,7 +294,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     if (merge) {
         RecordUndoStep(program, CommandId::Load);
     } else {
-        ResetEditModes(program);
+        EndEditing(program);
     }
     if (!(merge ? PlaceProject : PlaceProjectAnew)(scene, std::move(*opening.project), options,
                                                    opening.placement, opening.error)) {
@@ -437,6 +455,12 @@ void StopPlaying(EditorProgram& program) {
     AnimatedScene animated = AnimatedSceneOf(scene);
     ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
     scene.keyframeTrack.currentKey = 0;
+}
+
+void EndEditing(EditorProgram& program) {
+    ResetEditModes(program);
+    ViewOf(program) = {};
+    static_cast<BoneEditing&>(CurrentEditor(program).shares.Get<BoneTools>()) = {};
 }
 
 void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,

@@ -6,6 +6,7 @@
 
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
+#include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
 #include "engine/scene/scene_record.h"
@@ -77,6 +78,7 @@ void ClickTabs(EditorProgram& program, const std::array<GroupTab, groupCount>& t
         }
     }
     ShowGroup(scene, hovered);
+    LeaveHiddenObject(program);
 }
 
 } // namespace
@@ -157,7 +159,7 @@ void ShowGroup(SceneRecord& scene, int group) {
     scene.editTargetAdded = scene.groupSelections[group].isAdded;
     scene.selectedObjectIndex.fill(scene.groupSelections[group].object);
     if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
-        const float radius = ObjectRadius(ObjectOf(scene, *current));
+        const float radius = ObjectRadius(MeshOf(scene, *current));
         scene.orbitAngles.distance =
             radius > smallestRadius ? 2 * radius : scene.orbitAngles.distance;
     }

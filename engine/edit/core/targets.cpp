@@ -95,6 +95,7 @@ int CopyFaceMarksToTags(Object3D& mesh) {
 void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh) {
     Object3D& old = ObjectOf(scene, object);
     CopyObjectHeader(*mesh, old);
+    mesh->impostorIndex = old.impostorIndex; // what its text says, which is read again only later
     if (mesh->lod == nullptr) {
         mesh->lod = std::move(old.lod);
     }

@@ -70,6 +70,8 @@ ModelImport ImportProjectObjects(std::string_view path) {
             const SharedBytes& stored = slot.encodedData.empty() ? slot.jp2Data : slot.encodedData;
             texture.embedded.assign(stored.data(), stored.data() + stored.size());
             texture.picture = *slot.picture.Held();
+            texture.settings = TextureSettingsOf(slot);
+            texture.relief = scene.bumpSlots[i];
         }
     }
     return model;
@@ -149,11 +151,6 @@ std::vector<const ModelNode*> SelectedNodes(const ModelImport& model) {
         }
     }
     return nodes;
-}
-
-const Object3D& ShownMesh(const ModelScene& scene, const ModelNode& node) {
-    const int source = node.object->impostorIndex;
-    return source < 0 ? *node.object : *scene.nodes[source].object;
 }
 
 void LoadSelectedPictures(ModelImport& model) {

@@ -143,6 +143,12 @@ void MoveMirrorPlanes(SceneRecord& scene, ObjectRef object, const Mat4& motion) 
     }
 }
 
+// From where the object stands to this place.
+Mat4 MotionTo(const Object3D& object, const ObjectPlace& place) {
+    return Chained(Inverted(ObjectPlacement(object)),
+                   Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position)));
+}
+
 // ---- What a moved pivot changes beside the shape
 
 // Angles that turn by the matrix and stand as close to `near` as whole turns allow, so that the way
@@ -341,10 +347,13 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
 
 void PutObjectWithMirrors(SceneRecord& scene, ObjectRef object, const ObjectPlace& place) {
     Object3D& mesh = ObjectOf(scene, object);
-    const Mat4 old = ObjectPlacement(mesh);
-    const Mat4 wanted = Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position));
-    MoveMirrorPlanes(scene, object, Chained(Inverted(old), wanted));
+    MoveMirrorPlanes(scene, object, MotionTo(mesh, place));
     PutObject(mesh, place);
+}
+
+void PutCopy(Object3D& copy, const ObjectPlace& place) {
+    MovePlanes(copy, MotionTo(copy, place));
+    PutObject(copy, place);
 }
 
 void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix) {

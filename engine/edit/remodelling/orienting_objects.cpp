@@ -1,5 +1,6 @@
 #include "engine/edit/remodelling/orienting_objects.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/surface_edits.h"
@@ -26,11 +27,11 @@ std::optional<FittedPlane> PlaneOf(const Object3D& mesh) {
 template <typename TurnOf>
 Outcome TurnObject(Edit& edit, TurnOf turnOf) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || ObjectOf(edit.scene, target.front()).vertices.empty()) {
+    if (target.empty() || MeshOf(edit.scene, target.front()).vertices.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = ObjectOf(edit.scene, target.front());
-    SetObjectRotationFromMatrix(mesh, turnOf(mesh));
+    SetObjectRotationFromMatrix(ObjectOf(edit.scene, target.front()),
+                                turnOf(MeshOf(edit.scene, target.front())));
     return Done(viewTip);
 }
 
@@ -42,7 +43,7 @@ Outcome BackToOrientationPlanar(Edit& edit) {
         return NothingToDo();
     }
     Object3D& mesh = ObjectOf(edit.scene, target.front());
-    const std::optional<FittedPlane> plane = PlaneOf(mesh);
+    const std::optional<FittedPlane> plane = PlaneOf(MeshOf(edit.scene, target.front()));
     if (!plane) {
         return NothingToDo();
     }
@@ -56,7 +57,8 @@ Outcome AddFittedPlaneObject(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = ObjectOf(edit.scene, target.front());
+    const std::unique_ptr<Object3D> shown = CopyOfShown(edit.scene, target.front());
+    const Object3D& mesh = *shown;
     const std::optional<FittedPlane> plane = PlaneOf(mesh);
     if (!plane) {
         return NothingToDo();
@@ -81,6 +83,9 @@ Outcome StraightenToBox(Edit& edit) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();
+    }
+    if (IsInstance(edit.scene, target.front())) {
+        return Refused(instanceMessage);
     }
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(edit.scene, target.front()));
     TagWorkingSet(*copy);

@@ -6,6 +6,8 @@
 #include "engine/io/packing.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -28,7 +30,7 @@ protected:
             box->status = solidStatus;
             EXPECT_TRUE(AddNewObject(*source, false, std::move(box)));
         }
-        source->worldObjects[0]->keys = {{"", std::vector<KeyVertex>(8, {{7, 8, 9}, {}})}};
+        source->worldObjects[0]->keys = {{"smile", std::vector<KeyVertex>(8, {{7, 8, 9}, {}})}};
     }
 
     Outcome Paste(std::string_view text) {
@@ -76,6 +78,7 @@ TEST_F(ObjectClipboard, TexturesFollowTheLastUsedSlot) {
               (std::array<int, 3>{10, 11, whiteTexture}));
     EXPECT_EQ(target->textureSlots[10].picture.Held()->pixels,
               source->textureSlots[5].picture.Held()->pixels);
+    EXPECT_EQ(box.keys.at(0).name, "smile");
     EXPECT_EQ(box.keys.at(0).vertices.at(7).position, (Vec3{7, 8, 9}));
     EXPECT_EQ(target->worldObjects[1]->x, 14);
     EXPECT_EQ(target->worldObjects[1]->status, solidStatus);
@@ -83,21 +86,32 @@ TEST_F(ObjectClipboard, TexturesFollowTheLastUsedSlot) {
 }
 
 TEST_F(ObjectClipboard, DamagedTextsGiveWholeObjectsOrNone) {
-    const std::string text = CopyObjectsToText(*source, AllObjects(*source, false));
-    for (size_t length = 0; length + 3 < text.size(); length += 7) {
-        EXPECT_FALSE(IsDone(Paste(text.substr(0, length))));
+    for (const char* tags : {"", "IMPOSTOR 0"}) {
+        AddAddedObject(*source, CopyWholeObject(*source->worldObjects[0]));
+        source->addedObjects.back()->objectText = tags;
     }
-    const std::vector<uint8_t> good = StreamOf(text);
-    for (size_t i = 0; i < good.size(); i += 3) {
-        std::vector<uint8_t> changed = good;
-        changed[i] = 0xff;
-        (void)Paste(TextOf(changed));
-        (void)Paste(TextOf(std::span(good).first(i)));
+    ParseAllNameTags(*source);
+    const ObjectRef instance = {true, 1};
+    for (const std::vector<ObjectRef>& objects : {AllObjects(*source, false), {instance}}) {
+        const std::string text = CopyObjectsToText(*source, objects);
+        for (size_t length = 0; length + 3 < text.size(); length += 7) {
+            EXPECT_FALSE(IsDone(Paste(text.substr(0, length))));
+        }
+        const std::vector<uint8_t> good = StreamOf(text);
+        for (size_t i = 0; i < good.size(); i += 3) {
+            std::vector<uint8_t> changed = good;
+            changed[i] = 0xff;
+            (void)Paste(TextOf(changed));
+            (void)Paste(TextOf(std::span(good).first(i)));
+        }
     }
-    for (const std::unique_ptr<Object3D>& mesh : target->worldObjects) {
-        for (const ObjectFace& face : mesh->faces) {
-            ASSERT_LT(std::max({face.n0, face.n1, face.n2}), VertexCount(*mesh));
-            ASSERT_TRUE(face.nt == whiteTexture || target->textureSlots.at(face.nt).used);
+    EXPECT_GT(AddedObjectCount(*target), 0);
+    for (const auto* table : {&target->worldObjects, &target->addedObjects}) {
+        for (const std::unique_ptr<Object3D>& mesh : *table) {
+            for (const ObjectFace& face : mesh->faces) {
+                ASSERT_LT(std::max({face.n0, face.n1, face.n2}), VertexCount(*mesh));
+                ASSERT_TRUE(face.nt == whiteTexture || target->textureSlots.at(face.nt).used);
+            }
         }
     }
 }
@@ -118,6 +132,8 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
     skeleton->root = 0;
     source->worldSkeletons[1] = std::move(skeleton);
     source->worldObjects[1]->vertices[3].bones[0] = 1;
+    source->worldStates[1].envMappingFactor = 99;
+    source->worldStates[1].secondTexture = 2;
     source->bumpSlots[5].used = true;
     source->bumpSlots[5].picture = ImageBuffer{std::vector<uint8_t>(64, 77), 8, 8, false, true};
 
@@ -125,6 +141,50 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
     ASSERT_NE(target->worldSkeletons[0], nullptr);
     EXPECT_EQ(target->worldSkeletons[0]->bones.at(1).pivot, (Vec3{0, -2, 0}));
     EXPECT_EQ(target->worldObjects[0]->vertices[3].bones[0], 1);
+    EXPECT_EQ(target->worldStates[0].envMappingFactor, 99);
+    EXPECT_EQ(target->worldStates[0].secondTexture, target->worldObjects[0]->faces[1].nt);
     EXPECT_EQ(target->bumpSlots[1].picture.Held()->pixels,
               source->bumpSlots[5].picture.Held()->pixels);
+}
+
+TEST_F(ObjectClipboard, KeysKeepTheirNames) {
+    source->worldObjects[0]->keys[0].name = "smile";
+    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, AllObjects(*source, false)))));
+    EXPECT_EQ(target->worldObjects[0]->keys.at(0).name, "smile");
+}
+
+TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {
+    FillSampleScene(*source);
+    auto second = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*second, 1, 1, 1);
+    second->objectText = "IMPOSTORNAME \"CRATE\"";
+    AddAddedObject(*source, std::move(second));
+    ParseAllNameTags(*source);
+    const int faces = FaceCount(*source->addedObjects[Sample::crate.index]);
+    const std::vector<ObjectRef> instances = {Sample::instance,
+                                              {true, AddedObjectCount(*source) - 1}};
+    const std::string text = CopyObjectsToText(*source, instances);
+
+    // Elsewhere something else has the number and the name of the source.
+    auto other = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*other, 1, 1, 1);
+    other->name = "CRATE";
+    AddAddedObject(*target, std::move(other));
+    ASSERT_TRUE(IsDone(Paste(text)));
+    ASSERT_EQ(AddedObjectCount(*target), 3);
+    EXPECT_EQ(FaceCount(*target->addedObjects[1]), faces);
+    EXPECT_EQ(target->addedObjects[1]->name, source->addedObjects[Sample::instance.index]->name);
+    EXPECT_EQ(SourceOfInstance(*target, 1), -1);
+    EXPECT_EQ(SourceOfInstance(*target, 2), 1);
+
+    ASSERT_TRUE(
+        IsDone(Paste(CopyObjectsToText(*source, std::array{Sample::crate, Sample::instance}))));
+    EXPECT_EQ(SourceOfInstance(*target, 4), 3);
+
+    // At home they go on showing their source.
+    const int before = AddedObjectCount(*source);
+    Edit home = {*source, bench};
+    ASSERT_TRUE(IsDone(PasteObjectsFromClipboard(home, text, {})));
+    EXPECT_EQ(SourceOfInstance(*source, before), Sample::crate.index);
+    EXPECT_EQ(SourceOfInstance(*source, before + 1), Sample::crate.index);
 }

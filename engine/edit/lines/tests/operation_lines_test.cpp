@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "engine/edit/banks/replacing_faces.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/attributes.h"
@@ -43,6 +44,16 @@ TEST_F(OperationLines, OnlyThoseThatWorkAreWrittenOnce) {
     const Lines lines = {"ALIGNX\r", " ALIGNX", "alignx", "ALIGNXY", "ALIGNGROUND", "ALIGNY more"};
     EXPECT_EQ(RunOperationLines(edit, lines).size(), 4u);
     EXPECT_THAT(journal, ElementsAre("ALIGNX", "ALIGNY more"));
+}
+
+TEST_F(OperationLines, InstancesGoOnShowingTheirSource) {
+    const int faces = FaceCount(Mesh(Sample::crate));
+    EXPECT_THAT(RunOperationLines(edit, Lines{"SELECTADDEDSTRICT INSTANCE", "OPTIMIZE"}),
+                ElementsAre(testing::HasSubstr(instanceMessage)));
+    EXPECT_THAT(RunOperationLines(edit, Lines{"ALLADDED", "OPTIMIZE", "MERGEADDED"}),
+                testing::IsEmpty());
+    ASSERT_EQ(AddedObjectCount(scene), 1);
+    EXPECT_GT(FaceCount(*scene.addedObjects[0]), 2 * faces);
 }
 
 TEST_F(OperationLines, ValuesComeBackFromTheJournal) {
