@@ -10,6 +10,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_bounds.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -71,7 +72,7 @@ void FitScene(EditorProgram& program, const CommandCall&) {
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const std::unique_ptr<Object3D>& mesh : *table) {
             const float radius = ObjectRadius(*mesh);
-            const Vec3 centre = {mesh->x, mesh->y, mesh->z}, half = {radius, radius, radius};
+            const Vec3 centre = StandingPosition(*mesh), half = {radius, radius, radius};
             corners.insert(corners.end(), {centre - half, centre + half});
         }
     }

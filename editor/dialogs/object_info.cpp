@@ -5,6 +5,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
@@ -64,7 +65,7 @@ std::string PlacementLines(const Object3D& mesh, const char* lineEnd) {
                       " , ", prefix, "Z:", FormatFixed(v.z, 3), lineEnd);
     };
     const ObjectBounds bounds = mesh.vertices.empty() ? ObjectBounds() : VertexBounds(mesh);
-    return line("", {mesh.x, mesh.y, mesh.z}) + line("R", {mesh.rx, mesh.ry, mesh.rz}) +
+    return line("", StandingPosition(mesh)) + line("R", StandingRotation(mesh)) +
            line("D", bounds.max - bounds.min);
 }
 

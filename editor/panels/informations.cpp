@@ -13,6 +13,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/vegetation_object.h"
@@ -39,7 +40,7 @@ std::string Three(const Vec3& v, int decimals, const char* gap) {
 }
 
 Vec3 PositionOf(const Object3D& mesh) {
-    return {mesh.x, mesh.y, mesh.z};
+    return StandingPosition(mesh);
 }
 
 // ---- "Informations"
@@ -330,7 +331,7 @@ std::string DescribeObject(EditorProgram& program, const Object3D& mesh) {
                        "\nFaces: ", FaceCount(*mesh.lod), "\n");
     }
     return Joined(text, "Coo: ", Three(PositionOf(mesh), 3, " "),
-                  "\nRot: ", Three({mesh.rx, mesh.ry, mesh.rz}, 3, " "),
+                  "\nRot: ", Three(StandingRotation(mesh), 3, " "),
                   "\nTextures: ", TextureNumbers(mesh, &ObjectFace::nt),
                   mesh.envMapped ? "Envmaps: " + TextureNumbers(mesh, &ObjectFace::nt2) : "");
 }

@@ -1,5 +1,6 @@
 #include "editor/tools/free_rotation.h"
 
+#include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/targets.h"
@@ -25,7 +26,8 @@ PassGoes RotateObjectWithMouse(MousePass& pass) {
             static_cast<float>(input.mouseX - pass.mouse.lastMouseX) * degreesOfPixel;
         place.rotation.y +=
             static_cast<float>(input.mouseY - pass.mouse.lastMouseY) * degreesOfPixel;
-        PutObjectWithMirrors(pass.scene, *current, place);
+        Edit edit = CurrentEdit(pass.program);
+        PlaceObjects(edit, {{*current, place}});
     }
     if (!current || input.pressed[leftButton] || input.pressed[rightButton]) {
         pass.modes.freeRotationMode = false;

@@ -89,7 +89,7 @@ void DrawObjectForShot(Session& session, const SceneRecord& scene, const Object3
         return;
     }
     SetRenderState(device, renderCull, IsStoredInsideOut(scene, place) ? cullFront : cullBack);
-    SetWorldMatrix(device, ObjectPlacement(object));
+    SetWorldMatrix(device, StandingPlacement(object));
     const auto draw = [&](std::shared_ptr<VertexBuffer>& kept, std::string_view tail) {
         VertexBuffer* effect = EnsureShotEffect(device, kept, tail);
         SetEffectWorld(effect, "WORLD");
@@ -114,7 +114,7 @@ void FitEye(const SceneRecord& scene, const ObjectShot& shot, float distanceOfUn
     std::vector<Vec3> points;
     for (const ObjectRef& place : shot.objects) {
         if (const Object3D* object = FindObject(scene, place)) {
-            const Mat4 matrix = ObjectPlacement(*object);
+            const Mat4 matrix = StandingPlacement(*object);
             points.push_back(TranslationOf(matrix));
             for (const ObjectVertex& vertex : object->vertices) {
                 points.push_back(Transformed(Position(vertex), matrix));

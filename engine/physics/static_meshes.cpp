@@ -270,7 +270,7 @@ bool StaticMeshChangesShape(const StaticMeshCollider& collider) {
 }
 
 void RefreshStaticMeshCollider(StaticMeshCollider& collider) {
-    collider.matrix = ObjectPlacement(*collider.object);
+    collider.matrix = StandingPlacement(*collider.object);
     const bool isNew = !collider.tree;
     if (isNew || StaticMeshChangesShape(collider)) {
         collider.tree = BuildTree(*collider.object);

@@ -25,7 +25,7 @@ void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
         return;
     }
     std::unique_ptr<Object3D> copy = CopyWholeObject(*scene.addedObjects[source]);
-    PutObject(*copy, PlaceOf(*scene.addedObjects[instance.index]));
+    PutObjectWhere(*copy, *scene.addedObjects[instance.index]);
     copy->changed = true;
     ReplaceAddedObject(scene, instance.index, std::move(copy));
 }

@@ -179,8 +179,8 @@ void UpdateAddedObjectBounds(SceneRecord& scene, std::span<const int> objects) {
         }
         Object3D& object = *scene.addedObjects[i];
         const Object3D& source = *scene.addedObjects[sourceNumber];
-        const std::array<float, 3> move = {object.x - source.x, object.y - source.y,
-                                           object.z - source.z};
+        const Vec3 way = StandingPosition(object) - StandingPosition(source);
+        const std::array<float, 3> move = {way.x, way.y, way.z};
         for (int side = 0; side < 6; side++) {
             object.calcBox[side] = source.calcBox[side] + move[side / 2];
         }

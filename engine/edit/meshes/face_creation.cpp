@@ -60,9 +60,9 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
         if (corner < 0) {
             const Object3D& other = ObjectOf(scene, *second);
             Mat4 toMesh;
-            Mat4Inverse(toMesh, ObjectPlacement(mesh));
+            Mat4Inverse(toMesh, StandingPlacement(mesh));
             Mat4 fromOther;
-            Mat4Multiply(fromOther, ObjectPlacement(other), toMesh);
+            Mat4Multiply(fromOther, StandingPlacement(other), toMesh);
             const ObjectVertex source = other.vertices[~corner];
             corner = CopyVertex(mesh, source, fromOther, neighbour);
         }

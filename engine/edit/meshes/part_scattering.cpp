@@ -46,6 +46,7 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
     constexpr float partOfAmount = 0.1f;
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     int axis = options.axis;
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : objects) {
         Object3D& mesh = ObjectOf(edit.scene, object);
         if (mesh.vertices.empty()) {
@@ -64,9 +65,12 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
         } else {
             RandomCursor random = CursorFor(mesh);
             random.position = static_cast<uint16_t>(random.position + object.index);
-            MoveObjects(edit, {object}, ShiftMatrix(UnitAxis(axis) * (step * DrawSteps(random))));
+            const ObjectPlace old = PlaceOf(mesh);
+            const Vec3 way = UnitAxis(axis) * (step * DrawSteps(random));
+            moves.push_back({object, {old.position + way, old.rotation}});
         }
     }
+    PlaceObjects(edit, moves);
     return objects.empty() ? NothingToDo() : Done();
 }
 

@@ -16,7 +16,7 @@ namespace {
 
 // Along the axis of the world, of what is seen of the object; nothing: it has no vertices.
 std::optional<float> SideOf(SceneRecord& scene, ObjectRef object, const AlignOptions& options) {
-    const Mat4 placement = ObjectPlacement(ObjectOf(scene, object));
+    const Mat4 placement = StandingPlacement(ObjectOf(scene, object));
     Object3D& shown = MeshOf(scene, object);
     EnsureObjectLoaded(shown);
     std::optional<float> side;

@@ -34,7 +34,7 @@ Mesh ShapeInWorld(SceneRecord& scene, ObjectRef object) {
     const Object3D& mesh = ObjectOf(scene, object);
     const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
     Mesh shape = DuplicateObject3D(source >= 0 ? ObjectOf(scene, {true, source}) : mesh);
-    PutObject(*shape, PlaceOf(mesh));
+    PutObjectWhere(*shape, mesh);
     BakeObjectTransform(*shape);
     if (SkeletonOf(scene, object) != nullptr) {
         DropBones(*shape);
@@ -109,7 +109,7 @@ Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, ObjectRef other) {
     Mesh merged = CopyWholeObject(body);
     Mesh part = ShapeInWorld(scene, other);
     PutObject(*part, {});
-    const Mat4 intoBody = Inverted(ObjectPlacement(body));
+    const Mat4 intoBody = Inverted(StandingPlacement(body));
     BakeMatricesIntoObject(*part, intoBody, intoBody);
     InvertFaceOrientationAndNormals(*part); // figures are stored inside out
     for (ObjectVertex& vertex : part->vertices) {

@@ -106,7 +106,7 @@ float UndersideOf(const SceneRecord& scene, int object) {
     const ObjectRef base = {true, mesh.impostorIndex};
     const Object3D& shape = ObjectExists(scene, base) ? ObjectOf(scene, base) : mesh;
     Mat4 turn;
-    Mat4RotateEulerDegrees(turn, mesh.rx, mesh.ry, mesh.rz);
+    Mat4RotateEulerDegreesVec(turn, StandingRotation(mesh));
     float underside = -1e9f;
     for (const ObjectVertex& vertex : shape.vertices) {
         underside = std::max(underside, Transformed(Position(vertex), turn).y);
@@ -353,20 +353,22 @@ Outcome SetImpostorsToGround(Edit& edit) {
         TransformObjectVertices(ObjectOf(scene, object));
     }
     const ImpostorTable table = FindImpostors(scene);
+    std::vector<ObjectMove> moves;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const ObjectRef object = {true, i};
         if ((!table.isImpostor[i] && !table.isBase[i]) ||
             std::ranges::find(ground, object) != ground.end()) {
             continue;
         }
-        const Vec3 position = PlaceOf(ObjectOf(scene, object)).position;
+        ObjectPlace place = PlaceOf(ObjectOf(scene, object));
         const std::optional<float> height =
-            GroundUnder(scene, ground, position, ObjectRadius(ObjectOf(scene, object)));
+            GroundUnder(scene, ground, place.position, ObjectRadius(ObjectOf(scene, object)));
         if (height) {
-            const float way = *height - UndersideOf(scene, i) - position.y;
-            MoveObjects(edit, {object}, ShiftMatrix({0, way, 0}));
+            place.position.y = *height - UndersideOf(scene, i);
+            moves.push_back({object, place});
         }
     }
+    PlaceObjects(edit, moves);
     return Done("SET TO GROUND");
 }
 

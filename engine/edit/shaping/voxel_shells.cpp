@@ -265,7 +265,7 @@ Outcome CreateVoxelNavMesh(Edit& edit, const VoxelNavOptions& options) {
     for (const ObjectRef object : objects) {
         Object3D& mesh = MeshOf(scene, object);
         EnsureObjectLoaded(mesh);
-        MeshMergerAddObjectTransformed(merger, mesh, ObjectPlacement(ObjectOf(scene, object)));
+        MeshMergerAddObjectTransformed(merger, mesh, StandingPlacement(ObjectOf(scene, object)));
     }
     work.source = MeshMergerToObject(merger);
     if (work.source == nullptr || work.source->faces.empty()) {

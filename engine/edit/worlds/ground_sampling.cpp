@@ -74,7 +74,7 @@ std::vector<Footprint> FootprintsOfAddedObjects(SceneRecord& scene) {
         }
         const Object3D& shown =
             mesh.impostorIndex >= 0 ? ObjectOf(scene, {true, mesh.impostorIndex}) : mesh;
-        const Mat4 placement = ObjectPlacement(mesh);
+        const Mat4 placement = StandingPlacement(mesh);
         Footprint footprint = {far, -far, far, -far};
         for (const ObjectVertex& vertex : shown.vertices) {
             const Vec3 place = Transformed(Position(vertex), placement);

@@ -56,7 +56,7 @@ int32_t CalculatePose(ScriptCall& call) {
     const ObjectRef calculated = {added, source >= 0 ? source : call.Int(0)};
     Object3D& mesh = ObjectOf(scene, calculated);
     const Mat4 placement =
-        hasPlace ? PlaceMatrix(call.Vector(1), call.Vector(2)) : ObjectPlacement(*object);
+        hasPlace ? PlaceMatrix(call.Vector(1), call.Vector(2)) : StandingPlacement(*object);
     const int keys = hasPlace ? 3 : 1;
     if (Skeleton* tree = added ? nullptr : SkeletonAt(call, 0)) {
         PoseByKeys(call, *tree, keys);

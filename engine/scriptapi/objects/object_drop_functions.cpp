@@ -3,6 +3,8 @@
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
@@ -109,9 +111,10 @@ int32_t TestOnClone(ScriptCall& call) {
         return call.Fail(noSuchAddedObject, 0);
     }
     const int source = SourceOfInstance(scene, clone->source);
+    const ObjectPlace place = PlaceOf(*clone);
     return TestPlacement(call, *object,
                          {ObjectOf(scene, {true, source >= 0 ? source : clone->source}),
-                          clone->source, PlacementOf(clone->position, clone->rotation)});
+                          clone->source, PlacementOf(place.position, place.rotation)});
 }
 
 template <ObjectFinder find>
@@ -121,12 +124,15 @@ int32_t DropOnWorld(ScriptCall& call) {
     if (ground == nullptr || object == nullptr) {
         return 0;
     }
-    const Vec3 place = {object->x, object->y, object->z}, reach = {0, call.Float(2), 0};
+    const Vec3 place = StandingPosition(*object), reach = {0, call.Float(2), 0};
     const std::optional<RayHit> hit =
         RayHitsObject(*ground, place - reach, place + reach, place - reach);
     RememberHit(call, {false, call.Int(0)}, hit);
     if (hit) {
         object->y = hit->point.y - (object->vertices.empty() ? 0 : MaxVertexY(*object));
+        if (object->placedByMatrix) {
+            object->placementMatrix[13] = object->y;
+        }
     }
     return hit.has_value();
 }

@@ -12,7 +12,7 @@ namespace {
 Object3D* Calculated(const ScriptCall& call, Object3D* mesh, const Object3D* placed) {
     UseCalculatedPlaces(*call.session, CurrentScene(call)); // else the next reader would undo it
     if (mesh != nullptr) {
-        const Mat4 placement = ObjectPlacement(*placed);
+        const Mat4 placement = StandingPlacement(*placed);
         Mat4 rotation;
         TransformObjectByMatrices(*mesh, placement, Mat4RotationPart(placement, rotation));
     }
