@@ -1,11 +1,12 @@
 #!/usr/bin/env bash
 # Fails when libraries define a function or variable twice:  check_names.sh NM LIBRARY...
-# Inline functions and templates may be in many, which nm marks as weak.
+# Inline functions and templates may be in many, which nm marks as weak. Names with two underscores
+# in front are the compiler's own, such as those of the sanitizers.
 set -euo pipefail
 nm=$1
 shift
 twice=$("$nm" --print-file-name --defined-only --extern-only --format=posix "$@" |
-    awk '$3 ~ /^[TDBRGSC]$/ {
+    awk '$3 ~ /^[TDBRGSC]$/ && $2 !~ /^__/ {
         where = $1
         sub(/^.*\//, "", where)
         sub(/:$/, "", where)

@@ -157,7 +157,7 @@ void ShowGroup(SceneRecord& scene, int group) {
     scene.editTargetAdded = scene.groupSelections[group].isAdded;
     scene.selectedObjectIndex.fill(scene.groupSelections[group].object);
     if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
-        const float radius = ObjectRadius(ObjectOf(scene, *current));
+        const float radius = ObjectRadius(MeshOf(scene, *current));
         scene.orbitAngles.distance =
             radius > smallestRadius ? 2 * radius : scene.orbitAngles.distance;
     }

@@ -85,7 +85,9 @@ void WriteOwnNormals(MemoryWriteStream& stream, std::span<const Object3D* const>
 }
 
 bool ReadOwnNormals(MemoryReadStream& stream, std::span<Object3D* const> objects) {
+    const size_t start = stream.position;
     if (BytesLeft(stream) < sizeof(int32_t) || ReadInt32(stream) != normalsMark) {
+        stream.position = start; // something else may follow
         return true;
     }
     for (int i = ReadInt32(stream); i != endOfList; i = ReadInt32(stream)) {

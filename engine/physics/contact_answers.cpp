@@ -223,7 +223,7 @@ void NoteContact(PhysicsWorld& world, const ContactPoint& contact, int index, in
     }
     if (otherMoves) {
         // Slow as it is at first, it would fall asleep before it goes along.
-        prop.restCountdown = std::max(prop.restCountdown, world.staticIterations + 1);
+        prop.restCountdown = std::max(prop.restCountdown, WakefulSubSteps(world));
     }
     const float into = Vec3Dot(prop.displacement, normal);
     if (into < 0 && !contact.gap) {

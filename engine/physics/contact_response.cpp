@@ -59,7 +59,8 @@ void FindPropContacts(const PhysicsWorld& world, int index, CollisionWorker& wor
     for (const PairCandidate& candidate : world.pairCandidates[index]) {
         const Prop& other = *world.props[candidate.prop];
         const bool mutual = AnswersProps(world, other);
-        if (candidate.linked || (mutual && !FindsForBoth(world, index, candidate.prop)) ||
+        if (candidate.linked || other.collisionOff ||
+            (mutual && !FindsForBoth(world, index, candidate.prop)) ||
             (prop.linked && other.linked && other.linkGroup == prop.linkGroup &&
              !prop.collidesWithGroup && !other.collidesWithGroup)) {
             continue;
@@ -109,45 +110,61 @@ void PullFluid(const PhysicsWorld& world, Prop& prop) {
     prop.forceAccumulator.y += 0.1f * (world.fluidTemperature - prop.fluidTemperature) * perTime;
 }
 
-// What of a body the water sees from below, and the arm at which it turns the body.
+// What of a body the water sees from below, with the ways from its middle to two of its sides. A
+// ball has none: it is lifted in its middle.
 struct CrossSection {
     float area = 0;
-    Vec3 arm;
+    Vec3 toFront, toSide;
 };
 
 CrossSection FindCrossSection(const Prop& prop) {
-    if (prop.boundingTree) {
-        const BoundingTreeNode& box = *prop.boundingTree;
-        std::array<Vec3, 3> axes;
-        std::array<float, 3> steepness;
-        for (int i = 0; i < 3; i++) {
-            axes[i] = Transformed(box.axes[i], prop.rotationMatrix);
-            steepness[i] = std::abs(axes[i].y);
+    if (prop.shapeKind == PropShape::Sphere || !prop.boundingTree) {
+        return {prop.radius * prop.radius};
+    }
+    const BoundingTreeNode& box = *prop.boundingTree;
+    std::array<Vec3, 3> sides;
+    int steepest = 0;
+    float steepness = 0;
+    for (int i = 0; i < 3; i++) {
+        const Vec3 axis = Transformed(box.axes[i], prop.rotationMatrix);
+        sides[i] = axis * box.maxExtent[i];
+        if (std::abs(axis.y) > steepness) {
+            steepness = std::abs(axis.y);
+            steepest = i;
         }
-        for (int i = 0; i < 3; i++) {
-            const int u = (i + 1) % 3, v = (i + 2) % 3;
-            if (steepness[i] > steepness[u] && steepness[i] > steepness[v]) {
-                Vec3 arm = axes[u] + axes[v];
-                Vec3Normalize(arm);
-                return {box.maxExtent[u] * box.maxExtent[v], arm};
+    }
+    const int u = (steepest + 1) % 3, v = (steepest + 2) % 3;
+    return {box.maxExtent[u] * box.maxExtent[v], sides[u], sides[v]};
+}
+
+// Lifts the corners of the section that are in the water, so that a raft lies level. The distance
+// to the surface is positive in the water.
+void Float(const PhysicsWorld& world, Prop& prop, const Vec4& surface, const Vec3& up,
+           float viscosity) {
+    const float time = world.subStepTime;
+    const CrossSection section = FindCrossSection(prop);
+    // A light one is lifted to the surface, not thrown out of the water.
+    const float longer = std::max(time / usualSubStepTime, 1.0f);
+    const float most = 0.25f * prop.mass / (usualSubStepTime * longer * longer);
+    const float lift = 4 * std::min(section.area, most) / usualSubStepTime;
+    float wetShare = 0;
+    for (const float front : {-1.0f, 1.0f}) {
+        for (const float side : {-1.0f, 1.0f}) {
+            const Vec3 arm = section.toFront * front + section.toSide * side;
+            // Where the force acts. With the depth from before the way there, bodies would bob ever
+            // higher.
+            const Vec3 velocity = prop.velocity + Cross(prop.angularVelocity, arm);
+            const float depth = PlaneDistance(surface, prop.position + arm + velocity * time);
+            if (depth > 0) {
+                const Vec3 force = up * (lift / 4 * std::min(depth, prop.radius));
+                prop.forceAccumulator += force;
+                prop.torqueAccumulator += Cross(arm, force);
+                wetShare += 0.25f;
             }
         }
     }
-    return {prop.radius * prop.radius, {}};
-}
-
-// Lifts a body whose middle is this deep in the water.
-void Float(const PhysicsWorld& world, Prop& prop, const CrossSection& section, float depth,
-           const Vec3& lift, float viscosity) {
-    const float sunk = std::min(depth, prop.radius);
-    // A light one is lifted to the surface, not thrown out of the water.
-    const float area = std::min(section.area, 0.25f * prop.mass / world.subStepTime);
-    const Vec3 force = lift * (area * sunk / world.subStepTime);
-    prop.forceAccumulator += force;
-    const float speed = Vec3Length(prop.velocity);
-    const float arm = prop.radius > 0 ? std::min(0.1f, speed * 0.05f) * sunk / prop.radius : 0;
-    prop.torqueAccumulator += Cross(section.arm * arm, force);
-    const float keep = 0.999f - std::min(viscosity * 0.1f, 1.0f) * 0.0075f;
+    const float kept = 0.999f - std::min(viscosity * 0.1f, 1.0f) * 0.0075f;
+    const float keep = std::pow(kept, wetShare * time / usualSubStepTime);
     prop.velocity *= keep;
     prop.angularVelocity *= keep;
 }
@@ -188,24 +205,22 @@ Surfacing FindWaterSurface(const StaticMeshCollider& water, const Vec3& position
 }
 
 void FloatInWater(const PhysicsWorld& world, Prop& prop, CollisionWorker& worker) {
-    const CrossSection section = FindCrossSection(prop);
-    // Where the force acts. With the depth from before the way there, bodies would bob ever higher.
-    const Vec3 position = prop.position + prop.velocity * world.subStepTime;
     for (const PhysicsPlane& plane : world.planes) {
-        const float depth = plane.response < 0 ? PlaneDistance(plane.equation, position) : 0;
-        if (depth > 0) {
-            Float(world, prop, section, depth, {0, -4, 0}, -plane.response);
+        if (plane.response < 0) {
+            Float(world, prop, plane.equation, {0, -1, 0}, -plane.response);
         }
     }
     for (const StaticMeshCollider& water : world.staticMeshes) {
         if (water.restitution >= 0) {
             continue;
         }
-        const Surfacing surface = FindWaterSurface(water, position, worker.nearFaces);
-        const float depth = surface.face != nullptr ? position.y - surface.y : 0;
-        if (depth > 0) {
-            const Vec3& normal = surface.face->normal;
-            Float(world, prop, section, depth * std::abs(normal.y), normal, -water.restitution);
+        const Surfacing surface = FindWaterSurface(water, prop.position, worker.nearFaces);
+        if (surface.face != nullptr) {
+            Vec3 down = surface.face->normal;
+            down *= down.y > 0 ? 1.0f : -1.0f;
+            const Vec3 point = {prop.position.x, surface.y, prop.position.z};
+            Float(world, prop, {down.x, down.y, down.z, -Vec3Dot(down, point)}, -down,
+                  -water.restitution);
         }
     }
 }

@@ -10,6 +10,9 @@ inline float ContactMargin(float radius) {
     return 0.002f * radius;
 }
 
+// Farther than bodies rest from each other: what is nearer wakes with them.
+constexpr float wakingReach = 0.001f;
+
 // Whether CollidePropJob has anything to test.
 bool MayTouch(const PhysicsWorld& world, int prop);
 // Finds the contacts of one awake prop with others, planes and meshes. Adds the pull of water and

@@ -60,7 +60,7 @@ void RunPropJobs(PhysicsWorld& world, const std::vector<int>& props, StepWorkers
         CollisionWorker& worker = workers.ranges[i];
         for (const int touched : worker.touchedProps) {
             world.props[touched]->resting = false;
-            world.props[touched]->restCountdown = world.staticIterations + 1;
+            world.props[touched]->restCountdown = WakefulSubSteps(world);
         }
         workers.foundContacts.insert(workers.foundContacts.end(), worker.foundContacts.begin(),
                                      worker.foundContacts.end());
@@ -86,10 +86,13 @@ Vec3 ObjectRotation(const Object3D& object) {
     return {object.rx, object.ry, object.rz};
 }
 
-void PutColliderAt(StaticMeshCollider& collider, const Vec3& position, const Vec3& rotation) {
-    Object3D& object = *collider.object;
+void PutObjectAt(Object3D& object, const Vec3& position, const Vec3& rotation) {
     std::tie(object.x, object.y, object.z) = std::tie(position.x, position.y, position.z);
     std::tie(object.rx, object.ry, object.rz) = std::tie(rotation.x, rotation.y, rotation.z);
+}
+
+void PutColliderAt(StaticMeshCollider& collider, const Vec3& position, const Vec3& rotation) {
+    PutObjectAt(*collider.object, position, rotation);
     RefreshStaticMeshCollider(collider);
 }
 
@@ -210,7 +213,7 @@ void IntegrateFreeProp(const PhysicsWorld& world, Prop& prop) {
             prop.resting = false;
         } else {
             MoveProp(prop, world.subStepTime);
-            prop.restCountdown = std::max(prop.restCountdown, world.staticIterations);
+            prop.restCountdown = std::max(prop.restCountdown, WakefulSubSteps(world) - 1);
         }
     } else if (prop.restCountdown > 0) {
         prop.restCountdown--;
@@ -260,12 +263,21 @@ void SolveLinks(PhysicsWorld& world, std::vector<SolverChain>& chains) {
 
 // ---- Waking
 
+bool GroundMoves(const PhysicsWorld& world) {
+    return std::any_of(world.staticMeshes.begin(), world.staticMeshes.end(),
+                       [](const StaticMeshCollider& collider) { return collider.moving; });
+}
+
 // Which props wake what they touch. The whole of a machine does when a part of it moves: a lorry
 // whose wheels turn would never start under a load that sleeps.
 std::vector<char> FindWakers(const PhysicsWorld& world, const std::vector<SolverChain>& chains) {
     std::vector<char> wakers;
+    // On a slow lift nothing gets fast: what the lift wakes hands it on.
+    const bool groundMoves = GroundMoves(world);
+    const int justWoken = WakefulSubSteps(world) - 1;
     for (const Prop* prop : world.props) {
-        wakers.push_back(IsFast(world, *prop));
+        wakers.push_back(IsFast(world, *prop) || (groundMoves && !prop->resting && !prop->linked &&
+                                                  prop->restCountdown >= justWoken));
     }
     for (const SolverChain& chain : chains) {
         if (std::any_of(chain.props.begin(), chain.props.end(),
@@ -283,8 +295,7 @@ std::vector<char> FindWakers(const PhysicsWorld& world, const std::vector<Solver
 bool MayWakeProps(const PhysicsWorld& world, int index, bool waker) {
     const Prop& prop = *world.props[index];
     if (prop.resting) { // it may wake itself
-        return std::any_of(world.staticMeshes.begin(), world.staticMeshes.end(),
-                           [](const StaticMeshCollider& collider) { return collider.moving; });
+        return GroundMoves(world);
     }
     const auto& candidates = world.pairCandidates[index];
     return waker &&
@@ -294,10 +305,9 @@ bool MayWakeProps(const PhysicsWorld& world, int index, bool waker) {
 }
 
 void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) {
-    constexpr float farther = 0.001f; // than bodies rest from each other
     const Prop& prop = *world.props[index];
     if (prop.resting) {
-        worker.envelope = ContactMargin(prop.radius) + farther;
+        worker.envelope = ContactMargin(prop.radius) + wakingReach;
         for (const StaticMeshCollider& collider : world.staticMeshes) {
             if (collider.moving &&
                 CollidePropWithStaticMesh(world, index, collider, CollisionMode::Test, worker)) {
@@ -310,7 +320,7 @@ void WakePropJob(const PhysicsWorld& world, int index, CollisionWorker& worker) 
     for (const PairCandidate& candidate : world.pairCandidates[index]) {
         const Prop& other = *world.props[candidate.prop];
         const bool sameGroup = prop.linked && other.linked && prop.linkGroup == other.linkGroup;
-        worker.envelope = ContactMargin(std::min(prop.radius, other.radius)) + farther;
+        worker.envelope = ContactMargin(std::min(prop.radius, other.radius)) + wakingReach;
         if (other.resting && !sameGroup &&
             DispatchCollisionPair(world, index, candidate.prop, CollisionMode::Test, worker)) {
             worker.touchedProps.push_back(candidate.prop);
@@ -505,6 +515,41 @@ void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
     if (world.stepThread != std::this_thread::get_id()) {
         UpdatePropMatrices(world);
     }
+}
+
+void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
+    constexpr float longest = 0.1f; // three 60ths of a second
+    constexpr int mostParts = 500;
+    WaitPhysicsStep(world);
+    const float time = world.timeStep;
+    if (!(time > longest)) {
+        RunPhysicsStep(world, rules);
+        return;
+    }
+    const int parts = static_cast<int>(std::min<float>(std::ceil(time / longest), mostParts));
+    struct Way {
+        Object3D* object = nullptr;
+        Vec3 start, startRotation, end, endRotation;
+    };
+    std::vector<Way> ways; // of the ground
+    for (const StaticMeshCollider& collider : world.staticMeshes) {
+        Object3D& object = *collider.object;
+        ways.push_back({&object, collider.previousPosition, collider.previousRotation,
+                        ObjectPosition(object), ObjectRotation(object)});
+    }
+    std::vector<PhysicsContact> contacts;
+    world.timeStep = time / static_cast<float>(parts);
+    for (int part = 1; part <= parts; part++) {
+        const float share = static_cast<float>(part) / static_cast<float>(parts);
+        for (const Way& way : ways) {
+            PutObjectAt(*way.object, way.start * (1 - share) + way.end * share,
+                        way.startRotation * (1 - share) + way.endRotation * share);
+        }
+        RunPhysicsStep(world, rules);
+        contacts.insert(contacts.end(), world.contacts.begin(), world.contacts.end());
+    }
+    world.timeStep = time;
+    world.contacts = std::move(contacts);
 }
 
 void StartPhysicsStep(PhysicsWorld& world, std::function<void(PhysicsWorld&)> work) {

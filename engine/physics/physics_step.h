@@ -10,6 +10,10 @@
 // Waits for a step on another thread first.
 void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules = {});
 
+// The same for a time of any length, after a pause or for one key of an animation. In a single long
+// step bodies would pass through what they meet.
+void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules = {});
+
 // Runs the work on another thread; it calls RunPhysicsStep, and may do more before and after. Until
 // WaitPhysicsStep the display matrices keep the last finished step.
 void StartPhysicsStep(PhysicsWorld& world, std::function<void(PhysicsWorld&)> work);

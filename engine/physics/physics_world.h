@@ -112,6 +112,9 @@ struct ParticleSettings {
 constexpr int maximumWorldProps = 1024;
 constexpr float lowestFloorLevel = -100000;
 
+// Of ten in a 60th of a second. What bodies lose in a sub-step is given for this one.
+constexpr float usualSubStepTime = 0.0035f;
+
 // What the whole program shares. Both speeds are those below which a body may fall asleep.
 struct StepRules {
     bool physicsThreaded = true;

@@ -87,7 +87,8 @@ struct MeshTest {
 
 bool SphereTouchesFace(const MeshTest& test, const WorldFace& face, float distance) {
     const Vec3 foot = test.prop.position - face.normal * distance;
-    if (!(distance < test.prop.radius) || !FaceHolds(face, foot, insideTolerance)) {
+    if (!(distance < test.prop.radius + test.worker.envelope) ||
+        !FaceHolds(face, foot, insideTolerance)) {
         return false;
     }
     test.Append(test.prop.radius - distance, face.normal, foot);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 
 #include "engine/physics/contact_response.h"
 #include "engine/physics/links.h"
@@ -9,20 +10,6 @@
 #include "engine/physics/props.h"
 
 namespace {
-
-// What sleeps on the prop falls when that goes.
-void WakeNeighbours(PhysicsWorld& world, const Prop& prop) {
-    CollisionWorker worker;
-    for (Prop* other : world.props) {
-        worker.envelope = ContactMargin(std::min(prop.radius, other->radius));
-        if (other != &prop && other->resting &&
-            DispatchCollisionPair(world, prop.listIndex, other->listIndex, CollisionMode::Test,
-                                  worker)) {
-            other->resting = false;
-            other->restCountdown = world.staticIterations + 1;
-        }
-    }
-}
 
 // The last step's contacts, for scripts.
 void RenumberContacts(std::vector<PhysicsContact>& contacts, int removed, int last) {
@@ -80,9 +67,7 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
     if (!IsPropInWorld(world, prop)) {
         return;
     }
-    if (world.staticIterations >= 0) {
-        WakeNeighbours(world, prop);
-    }
+    WakeNeighbours(world, prop);
     RemovePropLinks(world, prop);
     const int removed = prop.listIndex;
     const int last = static_cast<int>(world.props.size()) - 1;
@@ -100,6 +85,31 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop) {
         }
     }
     assert(HasNumberedProps(world));
+}
+
+void WakeNeighbours(PhysicsWorld& world, const Prop& prop) {
+    WaitPhysicsStep(world);
+    if (world.staticIterations < 0) {
+        return;
+    }
+    CollisionWorker worker;
+    for (Prop* other : world.props) {
+        worker.envelope = ContactMargin(std::min(prop.radius, other->radius)) + wakingReach;
+        if (other != &prop && other->resting &&
+            DispatchCollisionPair(world, prop.listIndex, other->listIndex, CollisionMode::Test,
+                                  worker)) {
+            other->resting = false;
+            other->restCountdown = WakefulSubSteps(world);
+        }
+    }
+}
+
+int WakefulSubSteps(const PhysicsWorld& world) {
+    constexpr float most = 1000;
+    const float time = world.timeStep / static_cast<float>(std::max(world.iterations, 1));
+    const float gained = std::abs(world.gravity) * time; // in a sub-step
+    const float falling = gained > 0 ? std::ceil(world.rules.sleepLinearThreshold / gained) : 0;
+    return std::max(world.staticIterations, static_cast<int>(std::min(falling, most))) + 1;
 }
 
 bool HasNumberedProps(const PhysicsWorld& world) {

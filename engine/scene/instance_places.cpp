@@ -31,17 +31,23 @@ void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
 }
 
 void KeepShownShape(SceneRecord& scene, ObjectRef instance) {
-    if (!instance.added || SourceOfInstance(scene, instance.index) < 0) {
-        return;
+    const int source = instance.added ? SourceOfInstance(scene, instance.index) : -1;
+    if (source >= 0) {
+        TakeShape(scene, instance, CopyWholeObject(*scene.addedObjects[source]));
     }
-    ObjectBasics own = ObjectOf(scene, instance);
-    GiveOwnShape(scene, instance);
-    Object3D& mesh = ObjectOf(scene, instance);
-    WriteSourceTag(own.objectText, ""); // it has no source any more
-    mesh.name = own.name;
-    mesh.objectText = RemoveEmptyLines(own.objectText);
-    mesh.sceneId = own.sceneId;
-    mesh.status = own.status;
-    mesh.status2 = own.status2;
-    mesh.status3 = own.status3;
+}
+
+void TakeShape(SceneRecord& scene, ObjectRef instance, std::unique_ptr<Object3D> shape) {
+    const Object3D& own = ObjectOf(scene, instance);
+    shape->name = own.name;
+    shape->objectText = own.objectText;
+    WriteSourceTag(shape->objectText, ""); // it has no source any more
+    shape->objectText = RemoveEmptyLines(shape->objectText);
+    shape->sceneId = own.sceneId;
+    shape->status = own.status;
+    shape->status2 = own.status2;
+    shape->status3 = own.status3;
+    PutObject(*shape, PlaceOf(own));
+    shape->changed = true;
+    ReplaceAddedObject(scene, instance.index, std::move(shape));
 }

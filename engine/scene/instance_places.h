@@ -2,9 +2,12 @@
 
 // Instances show the mesh of another added object at a place of their own.
 
+#include <memory>
+
 #include "engine/math/vectors.h"
 #include "engine/scene/object_ref.h"
 
+struct Object3D;
 struct SceneObjects;
 struct SceneRecord;
 
@@ -17,3 +20,5 @@ Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point
 void GiveOwnShape(SceneRecord& scene, ObjectRef instance);
 // The same, but its name, text, group and attributes stay.
 void KeepShownShape(SceneRecord& scene, ObjectRef instance);
+// Like that, with a shape from elsewhere.
+void TakeShape(SceneRecord& scene, ObjectRef instance, std::unique_ptr<Object3D> shape);

@@ -1,9 +1,11 @@
 #include "engine/scene/scene_bounds.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <utility>
 
+#include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_contact.h"
 #include "engine/mesh/ray_tests.h"
@@ -40,6 +42,32 @@ void Measure(Object3D& object) {
     MeasureCalculatedBox(object);
     object.radius = ObjectRadius(object);
     ComputeBoxCentreAndHalfDiagonal(object);
+}
+
+// Games ask for it in each frame: of an instance that is turned otherwise than its source it is the
+// box around the turned box, which may be larger than what is seen.
+std::array<float, 6> BoxOfInstance(const Object3D& instance, const Object3D& source) {
+    if (StandingRotation(instance) == StandingRotation(source)) {
+        const Vec3 way = StandingPosition(instance) - StandingPosition(source);
+        const std::array<float, 3> move = {way.x, way.y, way.z};
+        std::array<float, 6> box = source.calcBox;
+        for (int side = 0; side < 6; side++) {
+            box[side] += move[side / 2];
+        }
+        return box;
+    }
+    const Mat4 placement = StandingPlacement(instance);
+    const Vec3 middle = Transformed((source.boxMin + source.boxMax) * 0.5f, placement);
+    const Vec3 half = (source.boxMax - source.boxMin) * 0.5f;
+    std::array<float, 6> box;
+    for (int axis = 0; axis < 3; axis++) {
+        const float reach = std::abs(placement[axis]) * half.x +
+                            std::abs(placement[4 + axis]) * half.y +
+                            std::abs(placement[8 + axis]) * half.z;
+        box[2 * axis] = AxisValue(middle, axis) - reach;
+        box[2 * axis + 1] = AxisValue(middle, axis) + reach;
+    }
+    return box;
 }
 
 bool HasGroundBelow(const Object3D& object, const Vec3& from, float depth) {
@@ -179,11 +207,7 @@ void UpdateAddedObjectBounds(SceneRecord& scene, std::span<const int> objects) {
         }
         Object3D& object = *scene.addedObjects[i];
         const Object3D& source = *scene.addedObjects[sourceNumber];
-        const Vec3 way = StandingPosition(object) - StandingPosition(source);
-        const std::array<float, 3> move = {way.x, way.y, way.z};
-        for (int side = 0; side < 6; side++) {
-            object.calcBox[side] = source.calcBox[side] + move[side / 2];
-        }
+        object.calcBox = BoxOfInstance(object, source);
         object.radius = source.radius;
         object.boxMin = source.boxMin;
         object.boxMax = source.boxMax;

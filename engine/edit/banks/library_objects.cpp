@@ -58,7 +58,7 @@ Outcome TakeLibraryObject(Edit& edit, const SceneRecord& library, int object,
     if (!IsAddedObject(library, object)) {
         return NothingToDo();
     }
-    std::unique_ptr<Object3D> copy = DuplicateObject3D(*library.addedObjects[object]);
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(library, {true, object}));
     std::set<int> used;
     for (const ObjectFace& face : copy->faces) {
         if (IsSlotNumber(face.nt) && library.textureSlots[face.nt].used) {

@@ -8,6 +8,7 @@
 #include "engine/mesh/object_bounds.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 
 namespace {
 
@@ -38,14 +39,14 @@ Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
     // One of the targets may be the shape of the replicate.
     const std::unique_ptr<Object3D> source = CopyOfStock(edit, stock, false);
     for (const ObjectRef object : targets) {
-        Object3D& old = ObjectOf(scene, object);
+        const Object3D& old = ObjectOf(scene, object);
         const bool isStoredInsideOut = IsStoredInsideOut(scene, object);
         std::unique_ptr<Object3D> mesh =
             isStoredInsideOut ? DuplicateObjectFlipped(*source) : DuplicateObject3D(*source);
         ObjectPlace place = PlaceOf(old);
         if (height != ReplaceHeight::Same && !old.vertices.empty() && !mesh->vertices.empty()) {
             PutObject(*mesh, place);
-            place.position.y += HeightOf(ComputeObjectWorldBounds(old), height) -
+            place.position.y += HeightOf(BoundsInWorld(scene, object), height) -
                                 HeightOf(ComputeObjectWorldBounds(*mesh), height);
         }
         ResetFaceMarks(*mesh);
@@ -74,7 +75,7 @@ Outcome ReplaceByBankGrid(Edit& edit) {
         return NoBankObjects();
     }
     const ObjectBounds bounds = VertexBounds(*source);
-    const ObjectBounds covered = ComputeObjectWorldBounds(ObjectOf(scene, *current));
+    const ObjectBounds covered = BoundsInWorld(scene, *current);
     const Vec3 step = bounds.max - bounds.min, size = covered.max - covered.min;
     const float x = size.x / step.x / 2, z = size.z / step.z / 2;
     if (!(step.x > 0 && step.z > 0 && x < mostObjects && z < mostObjects)) {

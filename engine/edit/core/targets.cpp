@@ -96,7 +96,8 @@ int CopyFaceMarksToTags(Object3D& mesh) {
 void ReplaceMesh(SceneRecord& scene, ObjectRef object, std::unique_ptr<Object3D> mesh) {
     Object3D& old = ObjectOf(scene, object);
     CopyObjectHeader(*mesh, old);
-    PutObjectWhere(*mesh, old); // also if a script has scaled it
+    PutObjectWhere(*mesh, old);              // also if a script has scaled it
+    mesh->impostorIndex = old.impostorIndex; // what its text says, which is read again only later
     if (mesh->lod == nullptr) {
         mesh->lod = std::move(old.lod);
     }

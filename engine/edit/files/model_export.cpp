@@ -154,6 +154,15 @@ void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
     ModelNode& node =
         ModelNodeAppend(exchange.scene, static_cast<int>(exchange.scene.nodes.size()));
     node.flags = modelNodeMesh;
+    const unsigned needs = FormatOf(options.exportFormatType).needs;
+    const ObjectRef shown = ShownObject(scene, object);
+    if (shown != object && (needs & currentOnly) == 0) {
+        node.object = std::make_unique<Object3D>();
+        CopyObjectHeader(*node.object, ObjectOf(scene, object));
+        node.object->impostorIndex = WorldObjectCount(scene) + shown.index; // its source's node
+        NameNode(node, options.exportFormatType, object);
+        return;
+    }
     node.object = CopyOuterMesh(scene, object);
     NameNode(node, options.exportFormatType, object);
     if (const Skeleton* skeleton = SkeletonOf(scene, object)) {
@@ -163,7 +172,6 @@ void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
     if (options.exportFormatType == ExportType::PlyPointCloud) {
         BakeVertexTextureColours(scene, *node.object); // its vertices hold weights of bones instead
     }
-    const unsigned needs = FormatOf(options.exportFormatType).needs;
     if (options.exportKeepMapping && (needs & mappingChoice) != 0) {
         for (ObjectVertex& vertex : node.object->vertices) {
             vertex.v = 1 - vertex.v;

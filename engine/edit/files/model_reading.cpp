@@ -151,11 +151,6 @@ std::vector<const ModelNode*> SelectedNodes(const ModelImport& model) {
     return nodes;
 }
 
-const Object3D& ShownMesh(const ModelScene& scene, const ModelNode& node) {
-    const int source = node.object->impostorIndex;
-    return source < 0 ? *node.object : *scene.nodes[source].object;
-}
-
 void LoadSelectedPictures(ModelImport& model) {
     MarkUsedTextures(model);
     std::vector<ModelTexture>& textures = model.scene.textures;

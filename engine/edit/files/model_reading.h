@@ -16,9 +16,6 @@ void SelectImportNames(ModelImport& model, std::span<const int> places);
 // In the order of the file. Where the names are keys, the one node.
 std::vector<const ModelNode*> SelectedNodes(const ModelImport& model);
 
-// Instances in projects show the mesh of another node, whose place is their impostorIndex.
-const Object3D& ShownMesh(const ModelScene& scene, const ModelNode& node);
-
 // Gives the textures that the selected nodes show their pixels, as texture slots hold them, and
 // marks them as used. Those that can't be read get a remark.
 void LoadSelectedPictures(ModelImport& model);

@@ -16,6 +16,8 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/bump_maps.h"
+#include "engine/scene/instance_places.h"
+#include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -24,6 +26,8 @@ constexpr std::string_view marker = "BRACKFENCOPY", ending = "END", digits = "01
 constexpr std::array<uint8_t, 2> zlibHeader = {0x78, 0x9c};
 constexpr size_t nameBytes = 64, vertexBytes = 40, faceBytes = 26, keyVertexBytes = 12;
 constexpr int whiteSide = 32; // of the picture that stands for an empty slot
+// In front of lists that only newer readers know.
+constexpr int keyNamesMark = 2027, sourcesMark = 2028;
 
 // ---- Writing
 
@@ -123,6 +127,86 @@ void WriteTexture(MemoryWriteStream& stream, const SceneRecord& scene, int numbe
     }
 }
 
+void WriteKeyNames(MemoryWriteStream& stream, std::span<const Object3D* const> meshes) {
+    if (std::ranges::none_of(meshes, [](const Object3D* mesh) { return KeyCount(*mesh) > 0; })) {
+        return;
+    }
+    WriteInt32(stream, keyNamesMark);
+    for (const Object3D* mesh : meshes) {
+        for (const VertexKey& key : mesh->keys) {
+            WriteString(stream, key.name);
+        }
+    }
+}
+
+// All of one kind. False: one of them can't be written.
+bool WriteObjects(MemoryWriteStream& stream, const SceneRecord& scene,
+                  std::span<const ObjectRef> objects) {
+    TextureNumbers numbers;
+    WriteInt32(stream, objects[0].added);
+    WriteInt32(stream, std::ssize(objects));
+    for (const ObjectRef object : objects) {
+        const Skeleton* skeleton = SkeletonOf(scene, object);
+        if (!object.added) {
+            WriteInt32(stream, skeleton != nullptr);
+        }
+        WriteClipboardObject(stream, ObjectOf(scene, object), skeleton != nullptr, numbers);
+        if (skeleton != nullptr) {
+            MemoryWriteStream bones;
+            if (!WriteSkeleton(*skeleton, bones)) {
+                return false;
+            }
+            WriteInt32(stream, std::ssize(bones.bytes));
+            WriteBytes(stream, bones.bytes);
+        }
+    }
+    WriteInt32(stream, std::ssize(numbers.slots));
+    for (const int slot : numbers.slots) {
+        WriteTexture(stream, scene, slot);
+    }
+    std::vector<const Object3D*> meshes;
+    for (const ObjectRef object : objects) {
+        meshes.push_back(&ObjectOf(scene, object));
+    }
+    WriteOwnNormals(stream, meshes);
+    WriteKeyNames(stream, meshes);
+    return true;
+}
+
+// For each object the place of its source, or -1: first come the copied objects, and then those
+// that are written here, since only instances of them were copied.
+void WriteSources(MemoryWriteStream& stream, const SceneRecord& scene,
+                  std::span<const ObjectRef> objects) {
+    std::vector<ObjectRef> known(objects.begin(), objects.end());
+    std::vector<int> placeOf(scene.addedObjects.size(), -1);
+    for (size_t i = 0; i < objects.size() && objects[i].added; i++) {
+        placeOf[objects[i].index] = static_cast<int>(i);
+    }
+    MemoryWriteStream places;
+    bool hasInstances = false;
+    for (const ObjectRef object : objects) {
+        const ObjectRef source = ShownObject(scene, object);
+        if (source == object) {
+            WriteInt32(places, -1);
+            continue;
+        }
+        hasInstances = true;
+        if (placeOf[source.index] < 0) {
+            placeOf[source.index] = static_cast<int>(known.size());
+            known.push_back(source);
+        }
+        WriteInt32(places, placeOf[source.index]);
+    }
+    if (!hasInstances) {
+        return;
+    }
+    WriteInt32(stream, sourcesMark);
+    WriteBytes(stream, places.bytes);
+    if (known.size() > objects.size()) {
+        (void)WriteObjects(stream, scene, std::span(known).subspan(objects.size())); // no bones
+    }
+}
+
 std::string TextOfBytes(std::span<const uint8_t> bytes) {
     std::vector<uint8_t> packed(zlibHeader.begin(), zlibHeader.end());
     AppendPacked(packed, bytes, PackEffort::Fast);
@@ -150,11 +234,16 @@ struct PastedTexture {
     int opacity = 100;
 };
 
-struct Pasted {
+struct PastedObjects {
     bool added = false;
     std::vector<PastedObject> objects;
     std::vector<PastedTexture> textures;
     bool isDamaged = false;
+};
+
+struct Pasted : PastedObjects {
+    std::vector<int> sourceOf; // see WriteSources; empty: there are no instances
+    PastedObjects sources;
 };
 
 // Empty: the text is none of ours, or damaged.
@@ -262,7 +351,7 @@ bool ReadClipboardObject(MemoryReadStream& stream, Object3D& mesh) {
     return !stream.failed;
 }
 
-bool ReadObject(MemoryReadStream& stream, Pasted& pasted) {
+bool ReadObject(MemoryReadStream& stream, PastedObjects& pasted) {
     const bool hasSkeleton = !pasted.added && ReadInt32(stream) != 0;
     PastedObject object = {std::make_unique<Object3D>(), nullptr};
     if (!ReadClipboardObject(stream, *object.mesh)) {
@@ -289,7 +378,7 @@ bool ReadPixels(MemoryReadStream& stream, ImageBuffer& picture) {
     return !picture.pixels.empty();
 }
 
-bool ReadTexture(MemoryReadStream& stream, Pasted& pasted) {
+bool ReadTexture(MemoryReadStream& stream, PastedObjects& pasted) {
     PastedTexture texture;
     if (ReadInt32(stream) != 0) {
         texture.picture = {{}, ReadInt32(stream), ReadInt32(stream), ReadU8(stream) != 0};
@@ -308,9 +397,14 @@ bool ReadTexture(MemoryReadStream& stream, Pasted& pasted) {
     return !stream.failed;
 }
 
-Pasted ReadPasted(std::string_view text) {
-    MemoryReadStream stream = {SharedBytes(BytesOfText(text))};
-    Pasted pasted;
+bool SkipMark(MemoryReadStream& stream, int mark) {
+    const size_t start = stream.position;
+    const bool isThere = BytesLeft(stream) >= sizeof(int32_t) && ReadInt32(stream) == mark;
+    stream.position = isThere ? stream.position : start;
+    return isThere;
+}
+
+void ReadObjects(MemoryReadStream& stream, PastedObjects& pasted) {
     pasted.added = ReadInt32(stream) != 0;
     const auto readAll = [&](int most, auto readOne) {
         int count = ReadInt32(stream);
@@ -326,6 +420,33 @@ Pasted ReadPasted(std::string_view text) {
         meshes.push_back(object.mesh.get());
     }
     pasted.isDamaged = pasted.isDamaged || !ReadOwnNormals(stream, meshes);
+    if (!pasted.isDamaged && SkipMark(stream, keyNamesMark)) {
+        for (Object3D* mesh : meshes) {
+            for (VertexKey& key : mesh->keys) {
+                key.name = ReadString(stream);
+            }
+        }
+        pasted.isDamaged = stream.failed;
+    }
+}
+
+Pasted ReadPasted(std::string_view text) {
+    MemoryReadStream stream = {SharedBytes(BytesOfText(text))};
+    Pasted pasted;
+    ReadObjects(stream, pasted);
+    if (pasted.isDamaged || pasted.objects.empty() || !SkipMark(stream, sourcesMark)) {
+        return pasted;
+    }
+    const int count = static_cast<int>(pasted.objects.size());
+    std::vector<int> sourceOf(count);
+    std::ranges::generate(sourceOf, [&stream] { return ReadInt32(stream); });
+    const int last = std::ranges::max(sourceOf);
+    if (last >= count) {
+        ReadObjects(stream, pasted.sources);
+    }
+    pasted.isDamaged = stream.failed || pasted.sources.isDamaged ||
+                       last >= count + std::ssize(pasted.sources.objects);
+    pasted.sourceOf = pasted.isDamaged ? std::vector<int>() : std::move(sourceOf);
     return pasted;
 }
 
@@ -366,6 +487,47 @@ void GiveTextures(PastedObject& object, const std::vector<int>& slots) {
     }
 }
 
+bool HaveSameShape(const Object3D& a, const Object3D& b) {
+    return FaceCount(a) == FaceCount(b) &&
+           std::ranges::equal(a.vertices, b.vertices, {}, Position, Position);
+}
+
+// Where the scene has the source of a pasted instance, that goes on showing it. Of others the first
+// one of each source takes its shape, and the rest show that one.
+void GiveSources(SceneRecord& scene, Pasted& pasted, const std::vector<ObjectRef>& placed,
+                 std::vector<int>& slots) {
+    std::vector<int> sources; // added objects
+    for (const ObjectRef object : placed) {
+        sources.push_back(object.index);
+    }
+    sources.resize(placed.size() + pasted.sources.objects.size(), -1);
+    for (size_t i = 0; i < pasted.sourceOf.size(); i++) {
+        const int place = pasted.sourceOf[i];
+        if (place < 0) {
+            continue;
+        }
+        int& source = sources[place];
+        if (source < 0) {
+            PastedObject& shape = pasted.sources.objects[place - placed.size()];
+            source = SourceOfInstance(scene, placed[i].index);
+            if (source < 0 || !HaveSameShape(*scene.addedObjects[source], *shape.mesh)) {
+                source = placed[i].index;
+                if (slots.empty()) {
+                    slots = PlaceTextures(scene, pasted.sources.textures);
+                }
+                GiveTextures(shape, slots);
+                TakeShape(scene, placed[i], std::move(shape.mesh));
+            }
+        }
+        if (source != placed[i].index) {
+            WriteSourceTag(ObjectOf(scene, placed[i]).objectText, SourceLine(scene, source));
+        }
+    }
+    if (!pasted.sourceOf.empty()) {
+        ParseAllNameTags(scene);
+    }
+}
+
 } // namespace
 
 std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRef> objects) {
@@ -373,34 +535,10 @@ std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRe
         return {};
     }
     MemoryWriteStream stream;
-    TextureNumbers numbers;
-    WriteInt32(stream, objects[0].added);
-    WriteInt32(stream, std::ssize(objects));
-    for (const ObjectRef object : objects) {
-        const Skeleton* skeleton =
-            object.added ? nullptr : scene.worldSkeletons[object.index].get();
-        if (!object.added) {
-            WriteInt32(stream, skeleton != nullptr);
-        }
-        WriteClipboardObject(stream, ObjectOf(scene, object), skeleton != nullptr, numbers);
-        if (skeleton != nullptr) {
-            MemoryWriteStream bones;
-            if (!WriteSkeleton(*skeleton, bones)) {
-                return {};
-            }
-            WriteInt32(stream, std::ssize(bones.bytes));
-            WriteBytes(stream, bones.bytes);
-        }
+    if (!WriteObjects(stream, scene, objects)) {
+        return {};
     }
-    WriteInt32(stream, std::ssize(numbers.slots));
-    for (const int slot : numbers.slots) {
-        WriteTexture(stream, scene, slot);
-    }
-    std::vector<const Object3D*> meshes;
-    for (const ObjectRef object : objects) {
-        meshes.push_back(&ObjectOf(scene, object));
-    }
-    WriteOwnNormals(stream, meshes);
+    WriteSources(stream, scene, objects);
     return stream.bytes.size() <= INT_MAX ? TextOfBytes(stream.bytes) : std::string();
 }
 
@@ -413,12 +551,12 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
     if (AllObjects(scene, pasted.added).size() + pasted.objects.size() > maximumSceneObjects) {
         return TooManyObjects(pasted.added);
     }
-    const std::vector<int> slots = PlaceTextures(scene, pasted.textures);
+    std::vector<int> slots = PlaceTextures(scene, pasted.textures);
     const std::optional<ObjectRef> before = CurrentObject(scene);
     const bool areSeveral = pasted.objects.size() > 1;
     ClearObjectMarks(scene);
     scene.multiSelectMode = areSeveral;
-    std::optional<ObjectRef> firstPasted;
+    std::vector<ObjectRef> placed;
     Mat4 shift;
     Mat4TranslateVec(shift, pastePoint);
     for (PastedObject& object : pasted.objects) {
@@ -427,19 +565,21 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
         object.mesh->y += pastePoint.y;
         object.mesh->z += pastePoint.z;
         MovePlanes(*object.mesh, shift);
-        const ObjectRef placed = *AddNewObject(scene, pasted.added, std::move(object.mesh));
-        StateOf(scene, placed).selected = areSeveral;
-        if (!placed.added) {
-            scene.worldSkeletons[placed.index] = std::move(object.skeleton);
+        placed.push_back(*AddNewObject(scene, pasted.added, std::move(object.mesh)));
+        StateOf(scene, placed.back()).selected = areSeveral;
+        if (!pasted.added) {
+            scene.worldSkeletons[placed.back().index] = std::move(object.skeleton);
         }
-        firstPasted = firstPasted.value_or(placed);
     }
     if (pasted.added) {
         KeepSourcesOfInstances(scene); // the new ones may have the name of a source
+        std::vector<int> sourceSlots;
+        GiveSources(scene, pasted, placed, sourceSlots);
+        std::ranges::copy(sourceSlots, std::back_inserter(slots));
     }
     if (areSeveral) {
         scene.selectedObjectIndex.fill(
-            (before && before->added == pasted.added ? before : firstPasted)->index);
+            (before && before->added == pasted.added ? *before : placed.front()).index);
     }
     if (pasted.isDamaged) {
         return DoneWithMessage("The clipboard is damaged. Only a part of it was pasted.");

@@ -75,10 +75,10 @@ void ListWorldObject(TextWriter& text, const Object3D& mesh, const Object3D* pre
     }
 }
 
-void ListAddedObject(TextWriter& text, const Object3D& mesh) {
-    text << "Name object: [" << mesh.name << "]\nnVertices : " << VertexCount(mesh)
+void ListAddedObject(TextWriter& text, const Object3D& object, const Object3D& mesh) {
+    text << "Name object: [" << object.name << "]\nnVertices : " << VertexCount(mesh)
          << "\nnKeys : " << KeyCount(mesh) << "\nnFaces : " << FaceCount(mesh)
-         << "\nStatus : " << mesh.status << "\nStatus2 : " << mesh.status2
+         << "\nStatus : " << object.status << "\nStatus2 : " << object.status2
          << (mesh.envMapped ? "\nHas Envmap\n" : "\nSimple object\n");
     ListGeometry(text, mesh, mesh.envMapped ? Listing::WithEnvironment : Listing::Plain);
     for (int key = 0; key < KeyCount(mesh); key++) {
@@ -153,16 +153,17 @@ void WriteHeaderTable(TextWriter& text, SceneRecord& scene, const HeaderTable& t
     const int count = static_cast<int>(objects.size());
     text << HeaderRule(table.title) << '\n';
     for (const ObjectRef object : objects) {
-        WriteHeaderArrays(text, ObjectOf(scene, object), object.index, table);
+        WriteHeaderArrays(text, MeshOf(scene, object), object.index, table);
     }
     text << "int nb" << table.name << '=' << count << ";\n\ndataobject3d " << table.name << '['
          << count << "]={ \n";
     for (const ObjectRef object : objects) {
         const Object3D& mesh = ObjectOf(scene, object);
+        const Object3D& shown = MeshOf(scene, object);
         const Vec3 place = StandingPosition(mesh), turn = StandingRotation(mesh);
         text << "\t{vertices" << table.arraySuffix << object.index << ",faces" << table.arraySuffix
-             << object.index << ",\t" << mesh.status << ",\t" << VertexCount(mesh) << ','
-             << FaceCount(mesh) << ",\t" << CFloats({place.x, place.y, place.z}, ",") << ",\t"
+             << object.index << ",\t" << mesh.status << ",\t" << VertexCount(shown) << ','
+             << FaceCount(shown) << ",\t" << CFloats({place.x, place.y, place.z}, ",") << ",\t"
              << CFloats({turn.x, turn.y, turn.z}, ",") << '}' << EndOfRow(object.index, count);
     }
     text << "};\n\n";
@@ -200,7 +201,7 @@ std::vector<uint8_t> WriteSceneText(SceneRecord& scene) {
     }
     text << "\nADDED\n";
     for (const ObjectRef object : AllObjects(scene, true)) {
-        ListAddedObject(text, ObjectOf(scene, object));
+        ListAddedObject(text, ObjectOf(scene, object), MeshOf(scene, object));
     }
     text << "\nLIGHTS\n";
     ListLights(text, scene);

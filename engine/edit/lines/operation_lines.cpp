@@ -9,6 +9,7 @@
 #include "engine/edit/objects/transforming.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/updating/scene_update.h"
 
 namespace {
 
@@ -120,6 +121,7 @@ std::vector<std::string> RunOperationLines(Edit& edit, std::span<const std::stri
         if (outcome.kind == OutcomeKind::Refused) {
             refusals.push_back(line + ": " + outcome.message);
         }
+        UpdateSceneMeasures(edit.scene); // as when the user gives one command after the other
     }
     return refusals;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/meshes/volume_booleans.h"
 #include "engine/edit/objects/object_motion.h"
@@ -19,7 +20,7 @@ using Mesh = std::unique_ptr<Object3D>;
 
 Mesh CopyOfSource(SceneRecord& scene, const ObjectBanks& banks, JunctionSource source) {
     if (source == JunctionSource::SecondObject) {
-        return DuplicateObject3D(ObjectOf(scene, *SecondObject(scene)));
+        return CopyOfShown(scene, *SecondObject(scene));
     }
     const Mesh& stored = source == JunctionSource::Replicate
                              ? banks.replicateObject

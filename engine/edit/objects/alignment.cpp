@@ -3,28 +3,19 @@
 #include <algorithm>
 #include <optional>
 
-#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/object3d.h"
-#include "engine/mesh/object_swap.h"
-#include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_keys.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 
 namespace {
 
-// Along the axis of the world, of what is seen of the object; nothing: it has no vertices.
-std::optional<float> SideOf(SceneRecord& scene, ObjectRef object, const AlignOptions& options) {
-    const Mat4 placement = StandingPlacement(ObjectOf(scene, object));
-    Object3D& shown = MeshOf(scene, object);
-    EnsureObjectLoaded(shown);
-    std::optional<float> side;
-    for (const ObjectVertex& vertex : shown.vertices) {
-        const float value = AxisValue(Transformed(Position(vertex), placement), options.axis);
-        side = !side ? value : options.largest ? std::max(*side, value) : std::min(*side, value);
-    }
-    return side;
+// Along the axis of the world.
+float SideOf(SceneRecord& scene, ObjectRef object, const AlignOptions& options) {
+    const ObjectBounds bounds = BoundsInWorld(scene, object);
+    return AxisValue(options.largest ? bounds.max : bounds.min, options.axis);
 }
 
 void ShiftKey(VertexKey& key, const Vec3& shift) {
@@ -38,17 +29,14 @@ void ShiftKey(VertexKey& key, const Vec3& shift) {
 Outcome AlignSecondObject(Edit& edit, const AlignOptions& options) {
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
-    if (scene.multiSelectMode || !current || !second) {
-        return NothingToDo();
-    }
-    const std::optional<float> fixed = SideOf(scene, *current, options);
-    const std::optional<float> moved = SideOf(scene, *second, options);
-    if (!fixed || !moved) {
+    if (scene.multiSelectMode || !current || !second || MeshOf(scene, *current).vertices.empty() ||
+        MeshOf(scene, *second).vertices.empty()) {
         return NothingToDo();
     }
 
     Vec3 shift;
-    AxisValue(shift, options.axis) = *fixed - *moved;
+    AxisValue(shift, options.axis) =
+        SideOf(scene, *current, options) - SideOf(scene, *second, options);
     if (second->added) { // others may show its shape
         MoveObjects(edit, {*second}, ShiftMatrix(shift));
     } else {

@@ -36,7 +36,7 @@ Outcome ArrangeOnGrid(Edit& edit) {
     }
     float radius = 0;
     for (const ObjectRef object : objects) {
-        radius = std::max(radius, HorizontalRadius(ObjectOf(edit.scene, object)));
+        radius = std::max(radius, HorizontalRadius(MeshOf(edit.scene, object)));
     }
     const int side = static_cast<int>(std::sqrt(static_cast<double>(objects.size())));
     std::vector<ObjectMove> moves;

@@ -5,6 +5,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/duplication.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -46,7 +47,7 @@ Outcome StoreIntoBank(Edit& edit, int bank) {
     if (isStoredInsideOut) {
         copy->status = roomStatus;
     }
-    PutObject(*copy, {});
+    PutCopy(*copy, {});
     JournalCommandInt(edit, "GETBANK", bank);
     return FillBank(edit, bank, std::move(copy));
 }
@@ -66,7 +67,7 @@ Outcome StoreLodIntoBank(Edit& edit, int bank) {
     if (!current || !current->added) {
         return NothingToDo();
     }
-    const std::unique_ptr<Object3D>& lod = ObjectOf(edit.scene, *current).lod;
+    const std::unique_ptr<Object3D>& lod = MeshOf(edit.scene, *current).lod;
     if (lod == nullptr) {
         return Refused("This Additionnal does not have L.O.D.");
     }
@@ -112,7 +113,7 @@ Outcome CreateFromBank(Edit& edit, int bank) {
         mesh = BevelledShape(std::move(mesh));
     }
     mesh->status = exteriorStatus;
-    PutObject(*mesh, {.position = GetPrimitivePlacementPoint(edit), .rotation = {}});
+    PutCopy(*mesh, {.position = GetPrimitivePlacementPoint(edit), .rotation = {}});
     for (ObjectFace& face : mesh->faces) {
         face.tag = face.mark = 0;
     }

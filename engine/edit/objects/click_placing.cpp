@@ -19,6 +19,7 @@
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/plants/vegetation_generator.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 #include "engine/scene/skinned_vertices.h"
 #include "engine/shapes/primitives.h"
 
@@ -66,16 +67,15 @@ float FirstLevelBelow(const Object3D& shape, const Mat4& placement, const Vec3& 
     return top.y + way;
 }
 
-void MindNeighbours(const SceneRecord& scene, const Object3D& shape, int yawDegrees,
+void MindNeighbours(SceneRecord& scene, const Object3D& shape, int yawDegrees,
                     const PlacingOptions& options, Vec3& place) {
     constexpr float probeRadii = 4;
     const float reach = probeRadii * ObjectRadius(shape);
     const Vec3 top = place - Vec3{0, reach, 0};
     const Footprint print = FootprintOf(shape, yawDegrees);
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const Object3D& other = *scene.addedObjects[i];
-        const int source = SourceOfInstance(scene, i);
-        const Object3D& shown = source >= 0 ? *scene.addedObjects[source] : other;
+    for (const ObjectRef object : AllObjects(scene, true)) {
+        const Object3D& other = ObjectOf(scene, object);
+        const Object3D& shown = MeshOf(scene, object);
         const bool isNavigationMesh = other.name.starts_with("NAV"); // nothing stands on it
         if (isNavigationMesh ||
             !(std::hypot(other.x - place.x, other.z - place.z) < 2 * shown.radius)) {
@@ -83,9 +83,11 @@ void MindNeighbours(const SceneRecord& scene, const Object3D& shape, int yawDegr
         }
         place.y =
             std::min(place.y, FirstLevelBelow(shown, StandingPlacement(other), top, 2 * reach));
-        const std::array<float, 6>& box = other.calcBox;
-        place.x = options.snapsX ? Snapped(place.x, print.x, {box[0], box[1]}) : place.x;
-        place.z = options.snapsZ ? Snapped(place.z, print.z, {box[4], box[5]}) : place.z;
+        if (options.snapsX || options.snapsZ) {
+            const auto [min, max] = BoundsInWorld(scene, object);
+            place.x = options.snapsX ? Snapped(place.x, print.x, {min.x, max.x}) : place.x;
+            place.z = options.snapsZ ? Snapped(place.z, print.z, {min.z, max.z}) : place.z;
+        }
     }
 }
 

@@ -6,6 +6,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/naming.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_cleaning.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/transforms.h"
@@ -13,6 +14,7 @@
 #include "engine/modeller/modelling/bevel.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 #include "engine/shapes/architecture.h"
 #include "engine/shapes/clouds.h"
 #include "engine/shapes/mesh_building.h"
@@ -279,16 +281,13 @@ Vec3 OperationPlacementPoint(Edit& edit) {
     if (!current || parameters.placement == Placement::Center) {
         return point;
     }
-    Object3D& mesh = ObjectOf(edit.scene, *current);
-    if (mesh.vertices.empty()) {
+    if (MeshOf(edit.scene, *current).vertices.empty()) {
         return point;
     }
-    TransformObjectVertices(mesh);
-    const auto [top, bottom] = std::ranges::minmax_element(
-        mesh.vertices, {}, [](const ObjectVertex& vertex) { return vertex.calcPosition.y; });
+    const ObjectBounds bounds = BoundsInWorld(edit.scene, *current);
     const float halfHeight = std::trunc(static_cast<float>(parameters.dimY) / 2);
-    point.y = parameters.placement == Placement::Ground ? bottom->calcPosition.y - halfHeight
-                                                        : top->calcPosition.y + halfHeight;
+    point.y = parameters.placement == Placement::Ground ? bounds.max.y - halfHeight
+                                                        : bounds.min.y + halfHeight;
     return point;
 }
 
@@ -351,7 +350,7 @@ Outcome CreatePrimitive(Edit& edit, const PrimitiveOptions& options) {
     }
     mesh->name = name;
     mesh->status = status;
-    PutObject(*mesh, {options.position ? *options.position : OperationPlacementPoint(edit), {}});
+    PutCopy(*mesh, {options.position ? *options.position : OperationPlacementPoint(edit), {}});
     ResetNewObjectMarks(*mesh);
 
     if (!AddNewObject(edit.scene, false, std::move(mesh))) {

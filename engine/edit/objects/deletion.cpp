@@ -249,7 +249,7 @@ Outcome DeleteSelection(Edit& edit, const DeleteOptions& options) {
     }
     TextureFlags shownByDeleted = {};
     for (const ObjectRef object : targets) {
-        MarkTexturesOfMesh(ObjectOf(scene, object), shownByDeleted);
+        MarkTexturesOfMesh(MeshOf(scene, object), shownByDeleted);
     }
     edit.bench.metaballsDirty |= !scene.editTargetAdded;
     DeleteTargets(scene, targets, options.fromMenu);

@@ -140,7 +140,7 @@ Outcome StoreReplicate(Edit& edit) {
         const bool isTurned = IsStoredInsideOut(edit.scene, object);
         RememberReplicate(banks, isTurned ? DuplicateObjectFlipped(mesh) : DuplicateObject3D(mesh));
         banks.replicateObject->impostorIndex = ObjectOf(edit.scene, object).impostorIndex;
-        PutObject(*banks.replicateObject, {});
+        PutCopy(*banks.replicateObject, {});
     }
     return targets.empty() ? NothingToDo() : Done();
 }
@@ -191,10 +191,10 @@ Outcome ExpandMorph(Edit& edit) {
     constexpr float spacingInRadii = 1.2f;
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> source = SingleTarget(scene);
-    if (source.empty() || ObjectOf(scene, source.front()).keys.empty()) {
+    if (source.empty() || MeshOf(scene, source.front()).keys.empty()) {
         return NothingToDo();
     }
-    const Mesh morph = DuplicateObject3D(ObjectOf(scene, source.front()));
+    const Mesh morph = CopyOfShown(scene, source.front());
     if (WorldObjectCount(scene) + KeyCount(*morph) > maximumSceneObjects) {
         return TooManyObjects(false);
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "engine/edit/core/instances.h"
 #include "engine/geometry/boundary_loops.h"
 #include "engine/geometry/junction.h"
 #include "engine/mesh/bounding_tree.h"
@@ -24,7 +25,7 @@ std::vector<Mesh> ShapesInWorld(SceneRecord& scene, const std::vector<ObjectRef>
     });
     std::vector<Mesh> shapes;
     for (const ObjectRef object : objects) {
-        Mesh& shape = shapes.emplace_back(DuplicateObject3D(ObjectOf(scene, object)));
+        Mesh& shape = shapes.emplace_back(CopyOfShown(scene, object));
         BakeObjectTransform(*shape);
         PutObject(*shape, {});
         shape->keys.clear();

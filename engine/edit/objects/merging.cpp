@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -31,10 +32,7 @@ void DropBones(Object3D& mesh) {
 
 // What the object shows, where it stands in the world, with its faces on their true side.
 Mesh ShapeInWorld(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = ObjectOf(scene, object);
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    Mesh shape = DuplicateObject3D(source >= 0 ? ObjectOf(scene, {true, source}) : mesh);
-    PutObjectWhere(*shape, mesh);
+    Mesh shape = CopyOfShown(scene, object);
     BakeObjectTransform(*shape);
     if (SkeletonOf(scene, object) != nullptr) {
         DropBones(*shape);
@@ -186,12 +184,12 @@ Outcome InterpolateObjects(Edit& edit) {
     if (!first || !second || first == second) {
         return Refused("You must select two different objects.");
     }
-    const Object3D& a = ObjectOf(scene, *first);
-    const Object3D& b = ObjectOf(scene, *second);
+    const Object3D& a = MeshOf(scene, *first);
+    const Object3D& b = MeshOf(scene, *second);
     if (VertexCount(a) != VertexCount(b) || FaceCount(a) != FaceCount(b)) {
         return Refused("The interpolation can not be applied to such different meshes.");
     }
-    Mesh between = DuplicateObject3D(a);
+    Mesh between = CopyOfShown(scene, *first);
     between->keys.clear();
     for (int i = 0; i < VertexCount(a); i++) {
         SetPosition(between->vertices[i],
@@ -202,7 +200,8 @@ Outcome InterpolateObjects(Edit& edit) {
     }
     ComputeVertexNormals(*between);
     ResetFaceMarks(*between);
-    PutObject(*between, {(PlaceOf(a).position + PlaceOf(b).position) * 0.5f, PlaceOf(a).rotation});
+    const ObjectPlace place = PlaceOf(*between), other = PlaceOf(ObjectOf(scene, *second));
+    PutObject(*between, {(place.position + other.position) * 0.5f, place.rotation});
     if (!AddNewObject(scene, first->added, std::move(between))) {
         return TooManyObjects(first->added);
     }

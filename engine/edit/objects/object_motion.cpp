@@ -149,6 +149,12 @@ void MoveMirrorPlanes(SceneRecord& scene, ObjectRef object, const Mat4& motion) 
     }
 }
 
+// From where the object stands to this place.
+Mat4 MotionTo(const Object3D& object, const ObjectPlace& place) {
+    return Chained(Inverted(StandingPlacement(object)),
+                   Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position)));
+}
+
 // ---- What a moved pivot changes beside the shape
 
 // Angles that turn by the matrix and stand as close to `near` as whole turns allow, so that the way
@@ -328,18 +334,15 @@ void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& 
 
 void PlaceObjects(Edit& edit, const std::vector<ObjectMove>& moves) {
     std::vector<Motion> motions;
-    for (const ObjectMove& move : moves) {
-        const Object3D& mesh = ObjectOf(edit.scene, move.object);
-        const Mat4 there =
-            Chained(TurnMatrix(move.place.rotation), ShiftMatrix(move.place.position));
-        const bool turns = StandingRotation(mesh) != move.place.rotation;
-        motions.push_back(
-            {move.object, turns ? Chained(Inverted(StandingPlacement(mesh)), there)
-                                : ShiftMatrix(move.place.position - StandingPosition(mesh))});
+    for (const auto& [object, place] : moves) {
+        const Object3D& mesh = ObjectOf(edit.scene, object);
+        const bool turns = StandingRotation(mesh) != place.rotation;
+        motions.push_back({object, turns ? MotionTo(mesh, place)
+                                         : ShiftMatrix(place.position - StandingPosition(mesh))});
     }
     ApplyMotions(edit, std::move(motions));
-    for (const ObjectMove& move : moves) {
-        PutObject(ObjectOf(edit.scene, move.object), move.place); // without the way's rounding
+    for (const auto& [object, place] : moves) {
+        PutObject(ObjectOf(edit.scene, object), place); // without the way's rounding
     }
 }
 
@@ -371,10 +374,13 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
 
 void PutObjectWithMirrors(SceneRecord& scene, ObjectRef object, const ObjectPlace& place) {
     Object3D& mesh = ObjectOf(scene, object);
-    const Mat4 old = StandingPlacement(mesh);
-    const Mat4 wanted = Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position));
-    MoveMirrorPlanes(scene, object, Chained(Inverted(old), wanted));
+    MoveMirrorPlanes(scene, object, MotionTo(mesh, place));
     PutObject(mesh, place);
+}
+
+void PutCopy(Object3D& copy, const ObjectPlace& place) {
+    MovePlanes(copy, MotionTo(copy, place));
+    PutObject(copy, place);
 }
 
 void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix) {

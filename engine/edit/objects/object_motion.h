@@ -48,6 +48,8 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place);
 
 // Puts one object elsewhere, with the planes that it mirrors in.
 void PutObjectWithMirrors(SceneRecord& scene, ObjectRef object, const ObjectPlace& place);
+// The same for a copy that is in no scene.
+void PutCopy(Object3D& copy, const ObjectPlace& place);
 
 void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix);
 void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix);

@@ -27,7 +27,9 @@ bool IsAmong(Criterion criterion, std::initializer_list<Criterion> criteria) {
     return std::ranges::find(criteria, criterion) != criteria.end();
 }
 
-bool Fits(const Object3D& mesh, bool hasInstances, const SelectOptions& options) {
+bool Fits(SceneRecord& scene, ObjectRef object, bool hasInstances, const SelectOptions& options) {
+    const Object3D& mesh = ObjectOf(scene, object);
+    const Object3D& shown = MeshOf(scene, object);
     const auto holdsText = [&](const std::string& text) {
         return text.find(options.text) != std::string::npos;
     };
@@ -37,8 +39,8 @@ bool Fits(const Object3D& mesh, bool hasInstances, const SelectOptions& options)
             return holdsText(mesh.name);
         case Criterion::WorldByTexture:
         case Criterion::AddedByTexture:
-            return std::ranges::find(mesh.faces, options.texture, &ObjectFace::nt) !=
-                   mesh.faces.end();
+            return std::ranges::find(shown.faces, options.texture, &ObjectFace::nt) !=
+                   shown.faces.end();
         case Criterion::WorldExterior:
             return mesh.status == exteriorStatus;
         case Criterion::WorldInterior:
@@ -52,9 +54,9 @@ bool Fits(const Object3D& mesh, bool hasInstances, const SelectOptions& options)
         case Criterion::AddedWithoutScript:
             return mesh.objectText.empty();
         case Criterion::AddedWithKeys:
-            return !mesh.keys.empty();
+            return !shown.keys.empty();
         case Criterion::AddedWithLod:
-            return mesh.lod != nullptr;
+            return shown.lod != nullptr;
         case Criterion::Referents:
             return hasInstances;
         case Criterion::MorphReferents:
@@ -75,7 +77,7 @@ std::vector<ObjectRef> FindObjects(SceneRecord& scene, bool added, const SelectO
     }
     std::vector<ObjectRef> found = AllObjects(scene, added);
     std::erase_if(found, [&](ObjectRef object) {
-        return !Fits(ObjectOf(scene, object), added && hasInstances[object.index], options);
+        return !Fits(scene, object, added && hasInstances[object.index], options);
     });
     return found;
 }

@@ -12,6 +12,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 
 namespace {
 
@@ -122,11 +123,7 @@ std::optional<Vec3> CommonCentre(SceneRecord& scene, const std::vector<ObjectRef
                                  Centre centre) {
     std::vector<Vec3> points;
     for (const ObjectRef object : objects) {
-        const Object3D& mesh = ObjectOf(scene, object);
-        const Mat4 placement = StandingPlacement(mesh);
-        for (const ObjectVertex& vertex : mesh.vertices) {
-            points.push_back(Transformed(Position(vertex), placement));
-        }
+        std::ranges::copy(PointsInWorld(scene, object), std::back_inserter(points));
     }
     return CentreOfPoints(points, centre);
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -248,7 +249,7 @@ Outcome AddSecondToCurrent(Edit& edit, bool fromMenu) {
         return NothingToDo();
     }
     Object3D& mesh = ObjectOf(edit.scene, pair->current);
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(edit.scene, pair->second));
+    const std::unique_ptr<Object3D> copy = CopyOfShown(edit.scene, pair->second);
     const Mat4 intoCurrent = Chained(StandingPlacement(*copy), Inverted(StandingPlacement(mesh)));
     BakeMatricesIntoObject(*copy, intoCurrent, intoCurrent);
     if (IsStoredInsideOut(edit.scene, pair->current) !=

@@ -1,5 +1,6 @@
 #include "engine/edit/objects/script_lines.h"
 
+#include "engine/edit/objects/naming.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/scene_record.h"
@@ -153,7 +154,8 @@ Outcome ResetObjectTexts(Edit& edit) {
     for (const ObjectRef object : targets) {
         Object3D& mesh = ObjectOf(scene, object);
         if (scene.multiSelectMode || mesh.name != "TAG") {
-            mesh.objectText.clear();
+            const int source = SourceOfInstance(scene, object.index);
+            mesh.objectText = source >= 0 ? SourceLine(scene, source) : "";
         }
     }
     ParseAllNameTags(scene);

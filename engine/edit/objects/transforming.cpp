@@ -203,7 +203,7 @@ void GrowGroup(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& am
                bool onlyMoves) {
     Vec3 extents;
     for (const ObjectRef object : objects) {
-        const Vec3 own = LargestCoordinates(ObjectOf(edit.scene, object));
+        const Vec3 own = LargestCoordinates(MeshOf(edit.scene, object));
         extents = {std::max(extents.x, own.x), std::max(extents.y, own.y),
                    std::max(extents.z, own.z)};
     }

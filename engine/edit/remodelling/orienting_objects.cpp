@@ -1,5 +1,6 @@
 #include "engine/edit/remodelling/orienting_objects.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/remodelling/surface_edits.h"
@@ -32,10 +33,10 @@ void TurnTo(Edit& edit, ObjectRef object, const Mat4& turn) {
 template <typename TurnOf>
 Outcome TurnObject(Edit& edit, TurnOf turnOf) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || ObjectOf(edit.scene, target.front()).vertices.empty()) {
+    if (target.empty() || MeshOf(edit.scene, target.front()).vertices.empty()) {
         return NothingToDo();
     }
-    TurnTo(edit, target.front(), turnOf(ObjectOf(edit.scene, target.front())));
+    TurnTo(edit, target.front(), turnOf(MeshOf(edit.scene, target.front())));
     return Done(viewTip);
 }
 
@@ -46,7 +47,7 @@ Outcome BackToOrientationPlanar(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const std::optional<FittedPlane> plane = PlaneOf(ObjectOf(edit.scene, target.front()));
+    const std::optional<FittedPlane> plane = PlaneOf(MeshOf(edit.scene, target.front()));
     if (!plane) {
         return NothingToDo();
     }
@@ -60,7 +61,8 @@ Outcome AddFittedPlaneObject(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = ObjectOf(edit.scene, target.front());
+    const std::unique_ptr<Object3D> shown = CopyOfShown(edit.scene, target.front());
+    const Object3D& mesh = *shown;
     const std::optional<FittedPlane> plane = PlaneOf(mesh);
     if (!plane) {
         return NothingToDo();

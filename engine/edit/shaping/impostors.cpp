@@ -19,6 +19,7 @@
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -101,28 +102,20 @@ void EnsureAllLoaded(SceneRecord& scene) {
 // ---- Standing on the ground
 
 // The y of the object's underside, seen from its origin; down is +y.
-float UndersideOf(const SceneRecord& scene, int object) {
-    const Object3D& mesh = ObjectOf(scene, {true, object});
-    const ObjectRef base = {true, mesh.impostorIndex};
-    const Object3D& shape = ObjectExists(scene, base) ? ObjectOf(scene, base) : mesh;
-    Mat4 turn;
-    Mat4RotateEulerDegreesVec(turn, StandingRotation(mesh));
-    float underside = -1e9f;
-    for (const ObjectVertex& vertex : shape.vertices) {
-        underside = std::max(underside, Transformed(Position(vertex), turn).y);
-    }
-    return shape.vertices.empty() ? 0 : underside;
+float UndersideOf(SceneRecord& scene, ObjectRef object) {
+    const float origin = PlaceOf(ObjectOf(scene, object)).position.y;
+    return MeshOf(scene, object).vertices.empty() ? 0 : BoundsInWorld(scene, object).max.y - origin;
 }
 
 // The highest point of the ground from a little above the object down.
-std::optional<float> GroundUnder(const SceneRecord& scene, const std::vector<ObjectRef>& ground,
-                                 const Vec3& position, float radius) {
+std::optional<float> GroundUnder(const std::vector<Mesh>& ground, const Vec3& position,
+                                 float radius) {
     constexpr float depth = 1000;
     const Vec3 from = {position.x, position.y - radius, position.z};
     const Vec3 to = {position.x, position.y + depth, position.z};
     std::optional<float> height;
-    for (const ObjectRef object : ground) {
-        const std::optional<RayHit> hit = IntersectRayObject(ObjectOf(scene, object), from, to);
+    for (const Mesh& mesh : ground) {
+        const std::optional<RayHit> hit = IntersectRayObject(*mesh, from, to);
         if (hit && hit->fraction <= 1 && (!height || hit->point.y < *height)) {
             height = hit->point.y;
         }
@@ -199,6 +192,7 @@ Mat4 StandingAlong(const Vec3& position, Vec3 direction, bool isHorizontal) {
 
 void PrepareImpostor(Object3D& mesh) {
     mesh.name = "IMPOSTOR";
+    mesh.impostorIndex = -1; // the replicate may have been one
     ResetFaceMarks(mesh);
     mesh.status = exteriorStatus;
     mesh.status2 = navigationStatus2;
@@ -343,28 +337,28 @@ Outcome RestoreImpostors(Edit& edit) {
 
 Outcome SetImpostorsToGround(Edit& edit) {
     SceneRecord& scene = edit.scene;
-    const std::vector<ObjectRef> ground = Targets(scene);
-    if (ground.empty()) {
+    const std::vector<ObjectRef> targets = Targets(scene);
+    if (targets.empty()) {
         return NothingToDo();
     }
     EnsureAllLoaded(scene);
-    for (const ObjectRef object : ground) {
-        EnsureObjectLoaded(ObjectOf(scene, object));
-        TransformObjectVertices(ObjectOf(scene, object));
+    std::vector<Mesh> ground;
+    for (const ObjectRef object : targets) {
+        TransformObjectVertices(*ground.emplace_back(CopyOfShown(scene, object)));
     }
     const ImpostorTable table = FindImpostors(scene);
     std::vector<ObjectMove> moves;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const ObjectRef object = {true, i};
         if ((!table.isImpostor[i] && !table.isBase[i]) ||
-            std::ranges::find(ground, object) != ground.end()) {
+            std::ranges::find(targets, object) != targets.end()) {
             continue;
         }
         ObjectPlace place = PlaceOf(ObjectOf(scene, object));
         const std::optional<float> height =
-            GroundUnder(scene, ground, place.position, ObjectRadius(ObjectOf(scene, object)));
+            GroundUnder(ground, place.position, ObjectRadius(MeshOf(scene, object)));
         if (height) {
-            place.position.y = *height - UndersideOf(scene, i);
+            place.position.y = *height - UndersideOf(scene, object);
             moves.push_back({object, place});
         }
     }

@@ -300,9 +300,7 @@ Outcome CreateRibbon(Edit& edit, float factor) {
     if (objects.empty()) {
         return NothingToDo();
     }
-    Object3D& object = MeshOf(edit.scene, objects[0]);
-    EnsureObjectLoaded(object);
-    Mesh ribbon = BuildRibbon(object, factor);
+    Mesh ribbon = BuildRibbon(MeshOf(edit.scene, objects[0]), factor);
     if (ribbon == nullptr) {
         return Refused("The object is no strip of faces.");
     }
@@ -316,9 +314,7 @@ Outcome CreateShapeFromStrip(Edit& edit) {
     if (objects.empty()) {
         return NothingToDo();
     }
-    Object3D& object = MeshOf(edit.scene, objects[0]);
-    EnsureObjectLoaded(object);
-    std::vector<Vec3> path = ExtractStripPath(object);
+    std::vector<Vec3> path = ExtractStripPath(MeshOf(edit.scene, objects[0]));
     if (path.empty()) {
         return Refused("The object is no strip of faces.");
     }

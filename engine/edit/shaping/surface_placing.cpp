@@ -4,6 +4,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/posed_vertices.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/objects/click_placing.h"
@@ -151,8 +152,7 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
     if (!current || copy == nullptr) {
         return NothingToDo();
     }
-    const ObjectRef shown = ShownObject(edit.scene, *current);
-    if (spot.face < 0 || spot.face >= FaceCount(ObjectOf(edit.scene, shown))) {
+    if (spot.face < 0 || spot.face >= FaceCount(MeshOf(edit.scene, *current))) {
         return NothingToDo();
     }
     const Mat4 stand = Stand(edit, spot, options.sinks);
@@ -169,8 +169,7 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
     if (IsFigure(edit.scene, *current)) {
         return JoinFigure(edit, *current, spot, *copy);
     }
-    const Mesh surface = DuplicateObject3D(ObjectOf(edit.scene, shown));
-    PutObject(*surface, PlaceOf(ObjectOf(edit.scene, *current)));
+    const Mesh surface = CopyOfShown(edit.scene, *current);
     bool isSimplified = false;
     if (options.cut != ReplicateCut::None) {
         const Mesh region =

@@ -263,9 +263,8 @@ Outcome CreateVoxelNavMesh(Edit& edit, const VoxelNavOptions& options) {
                       .added = scene.editTargetAdded};
     MeshMerger merger;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = MeshOf(scene, object);
-        EnsureObjectLoaded(mesh);
-        MeshMergerAddObjectTransformed(merger, mesh, StandingPlacement(ObjectOf(scene, object)));
+        MeshMergerAddObjectTransformed(merger, MeshOf(scene, object),
+                                       StandingPlacement(ObjectOf(scene, object)));
     }
     work.source = MeshMergerToObject(merger);
     if (work.source == nullptr || work.source->faces.empty()) {

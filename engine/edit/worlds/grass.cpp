@@ -17,8 +17,8 @@ constexpr int facesPerSide = 4, verticesPerSide = 8;
 std::vector<GroundPoint> ChoosePlaces(SceneRecord& scene, const Object3D& ground,
                                       const std::vector<int>& counts, const GrassOptions& options,
                                       RandomCursor& random) {
-    const std::vector<Footprint> footprints =
-        options.isThinUnderObjects ? FootprintsOfAddedObjects(scene) : std::vector<Footprint>();
+    const std::vector<ObjectBounds> footprints =
+        options.isThinUnderObjects ? BoxesOfAddedObjects(scene) : std::vector<ObjectBounds>();
     std::vector<GroundPoint> places;
     for (int i = 0; i < FaceCount(ground); i++) {
         const ObjectFace& face = ground.faces[i];

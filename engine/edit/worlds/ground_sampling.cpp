@@ -5,6 +5,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 #include "platform/basics/joined_text.h"
 
 namespace {
@@ -64,32 +65,21 @@ std::optional<std::vector<int>> CountPerFace(const Object3D& ground, float perAr
     return counts;
 }
 
-std::vector<Footprint> FootprintsOfAddedObjects(SceneRecord& scene) {
-    constexpr float far = 10'000'000;
-    std::vector<Footprint> footprints;
+std::vector<ObjectBounds> BoxesOfAddedObjects(SceneRecord& scene) {
+    std::vector<ObjectBounds> boxes;
     for (const ObjectRef object : AllObjects(scene, true)) {
-        const Object3D& mesh = ObjectOf(scene, object);
-        if (mesh.name.starts_with("NAV") || mesh.name.starts_with("TAG")) {
-            continue;
+        const std::string& name = ObjectOf(scene, object).name;
+        if (!name.starts_with("NAV") && !name.starts_with("TAG")) {
+            boxes.push_back(BoundsInWorld(scene, object));
         }
-        const Object3D& shown =
-            mesh.impostorIndex >= 0 ? ObjectOf(scene, {true, mesh.impostorIndex}) : mesh;
-        const Mat4 placement = StandingPlacement(mesh);
-        Footprint footprint = {far, -far, far, -far};
-        for (const ObjectVertex& vertex : shown.vertices) {
-            const Vec3 place = Transformed(Position(vertex), placement);
-            footprint = {std::min(footprint.minX, place.x), std::max(footprint.maxX, place.x),
-                         std::min(footprint.minZ, place.z), std::max(footprint.maxZ, place.z)};
-        }
-        footprints.push_back(footprint);
     }
-    return footprints;
+    return boxes;
 }
 
-bool IsCovered(const std::vector<Footprint>& footprints, const Vec3& point) {
-    return std::ranges::any_of(footprints, [&](const Footprint& footprint) {
-        return footprint.minX < point.x && point.x < footprint.maxX && footprint.minZ < point.z &&
-               point.z < footprint.maxZ;
+bool IsCovered(const std::vector<ObjectBounds>& boxes, const Vec3& point) {
+    return std::ranges::any_of(boxes, [&](const ObjectBounds& box) {
+        return box.min.x < point.x && point.x < box.max.x && box.min.z < point.z &&
+               point.z < box.max.z;
     });
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/edit/core/edit.h"
+#include "engine/mesh/measures.h"
 #include "platform/basics/random_table.h"
 
 struct Object3D;
@@ -26,12 +27,10 @@ GroundPoint PointOnFace(const Object3D& ground, const ObjectFace& face, int firs
 // face goes to the next. Nothing: they are more than the limit in all.
 std::optional<std::vector<int>> CountPerFace(const Object3D& ground, float perArea, int limit);
 
-// The footprints of the added objects, as seen from above. Markers have none.
-struct Footprint {
-    float minX, maxX, minZ, maxZ;
-};
-std::vector<Footprint> FootprintsOfAddedObjects(SceneRecord& scene);
-bool IsCovered(const std::vector<Footprint>& footprints, const Vec3& point);
+// What stands on the ground: the boxes of the added objects but markers, and whether one of them
+// covers the point, as seen from above.
+std::vector<ObjectBounds> BoxesOfAddedObjects(SceneRecord& scene);
+bool IsCovered(const std::vector<ObjectBounds>& boxes, const Vec3& point);
 
 // Takes so many numbers of the table and drops them.
 void SkipTableRandom(RandomCursor& cursor, int count);

@@ -10,9 +10,11 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
+#include "engine/edit/objects/object_motion.h"
 #include "engine/edit/worlds/ground_sampling.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -62,7 +64,7 @@ public:
           name(std::move(name)) {
         this->source->name = this->name;
         ResetFaceMarks(*this->source);
-        PutObject(*this->source, {});
+        PutCopy(*this->source, {});
         if (!isFromBank && this->source->status == roomStatus &&
             IsStoredInsideOut(edit.scene, *CurrentObject(edit.scene))) {
             this->source->status = exteriorStatus; // a figure: its copies have no bones to tell so
@@ -76,7 +78,7 @@ public:
 
     // False: there is no room for another one.
     bool Place(Mesh copy, const Vec3& position, const Vec3& rotation = {}) {
-        PutObject(*copy, {position, rotation});
+        PutCopy(*copy, {position, rotation});
         return AddNewObject(edit.scene, false, std::move(copy)).has_value();
     }
     bool IsFull() const { return WorldObjectCount(edit.scene) >= maximumSceneObjects; }
@@ -137,6 +139,7 @@ struct FractalGrowth {
         Mat4 matrix;
         Mat4Scale(matrix, factor, factor, factor);
         BakeMatricesIntoObject(*copy, matrix, Mat4());
+        MovePlanes(*copy, matrix);
         copier.Place(std::move(copy), position, {x, y, z});
 
         const float percent = static_cast<float>(options.percent) / 100;
@@ -416,7 +419,7 @@ Outcome PlaceSampledCopies(Edit& edit, int bank) {
             yaw = std::atan2(-way.x, way.z) * radiansToDegrees; // their z axis looks along the path
         }
         Mesh copy = DuplicateObject3D(*model);
-        PutObject(*copy, {path[i], {0, yaw, 0}});
+        PutCopy(*copy, {path[i], {0, yaw, 0}});
         const int index = AddAddedObject(scene, std::move(copy));
         StateOf(scene, {true, index}).selected = true;
     }

@@ -52,8 +52,8 @@ void StandOnBase(Object3D& mesh) {
 std::vector<StandingPlace> ChoosePlaces(SceneRecord& scene, const Object3D& ground,
                                         const std::vector<int>& counts,
                                         const ScatterBankOptions& options, RandomCursor& random) {
-    const std::vector<Footprint> footprints =
-        options.isThinUnderObjects ? FootprintsOfAddedObjects(scene) : std::vector<Footprint>();
+    const std::vector<ObjectBounds> footprints =
+        options.isThinUnderObjects ? BoxesOfAddedObjects(scene) : std::vector<ObjectBounds>();
     std::vector<StandingPlace> places;
     for (int i = 0; i < FaceCount(ground); i++) {
         for (int n = 0; n < counts[i]; n++) {

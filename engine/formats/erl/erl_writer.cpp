@@ -100,7 +100,7 @@ std::vector<Crossing> CollapseCrossings(std::vector<Crossing> crossings) {
 std::vector<uint8_t> WriteErlFile(const ModelScene& scene, int resolution) {
     MeshMerger merger;
     for (const ModelNode* node : NodesWithObjects(scene)) {
-        MeshMergerAddObjectTransformed(merger, *node->object, ModelNodePlacement(*node));
+        MeshMergerAddObjectTransformed(merger, ShownMesh(scene, *node), ModelNodePlacement(*node));
     }
     const std::unique_ptr<Object3D> mesh = MeshMergerToObject(merger);
     const ObjectBounds bounds = mesh->vertices.empty() ? ObjectBounds() : VertexBounds(*mesh);

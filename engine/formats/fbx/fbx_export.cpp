@@ -20,6 +20,7 @@ void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
         const ModelNode& node = *listed;
         FbxExportMesh& mesh = tables.meshes.emplace_back();
         mesh.node = &node;
+        mesh.shown = &ShownMesh(scene, node);
         mesh.toFile = ModelNodePlacement(node) * SystemToFile(FileAxes::ZUp);
         if (node.skeleton != nullptr) {
             WalkBones(*node.skeleton, node.skeleton->root, [&](int id, int parent) {
@@ -31,7 +32,7 @@ void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
             std::ranges::sort(mesh.bones, {}, &FbxExportBone::id);
         }
         tables.hasSkeleton = tables.hasSkeleton || !mesh.bones.empty();
-        for (const ObjectFace& face : node.object->faces) {
+        for (const ObjectFace& face : mesh.shown->faces) {
             tables.textureExportIndex.try_emplace(face.nt, -1);
         }
     }

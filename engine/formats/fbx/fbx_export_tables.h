@@ -33,7 +33,8 @@ struct FbxExportBone {
 
 struct FbxExportMesh {
     const ModelNode* node = nullptr;
-    Mat4 toFile; // from the object's space to the file's world
+    const Object3D* shown = nullptr; // see ShownMesh
+    Mat4 toFile;                     // from the object's space to the file's world
     int64_t geometry = 0, model = 0, skin = 0;
     std::vector<FbxExportBone> bones; // those of its skeleton's tree, in the order of their ids
 };

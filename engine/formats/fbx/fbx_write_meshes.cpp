@@ -47,7 +47,7 @@ FbxWriteNode& AddFbxModel(FbxWriteNode& objects, int64_t id, std::string_view na
 }
 
 void WriteFbxGeometry(FbxWriteNode& objects, FbxExportTables& tables, FbxExportMesh& mesh) {
-    const Object3D& object = *mesh.node->object;
+    const Object3D& object = *mesh.shown;
     Mat4 turn;
     Mat4RotationPart(mesh.toFile, turn);
     std::vector<double> positions, maps;

@@ -165,6 +165,11 @@ std::vector<const ModelNode*> NodesWithObjects(const ModelScene& scene) {
     return nodes;
 }
 
+const Object3D& ShownMesh(const ModelScene& scene, const ModelNode& node) {
+    const int source = node.object->impostorIndex;
+    return source < 0 ? *node.object : *scene.nodes[source].object;
+}
+
 void ModelSceneAddGroup(ModelScene& scene) {
     std::unordered_map<int, const ModelMaterial*> materials;
     for (const ModelMaterial& material : scene.materials) {

@@ -136,6 +136,8 @@ ModelTexture* ModelSceneFindTexture(ModelScene& scene, int id);
 
 // Without the alternatives.
 std::vector<const ModelNode*> NodesWithObjects(const ModelScene& scene);
+// An object may show the mesh of another node, whose place is its impostorIndex.
+const Object3D& ShownMesh(const ModelScene& scene, const ModelNode& node);
 
 // ---- Placing
 

@@ -122,7 +122,7 @@ std::vector<uint8_t> WriteAscFile(const ModelScene& scene) {
     TextWriter text;
     for (const ModelNode* node : NodesWithObjects(scene)) {
         const Object3D object = TransformedModelObject(
-            *node->object, ModelNodePlacement(*node) * SystemToFile(FileAxes::ZUp));
+            ShownMesh(scene, *node), ModelNodePlacement(*node) * SystemToFile(FileAxes::ZUp));
         std::string name = CleanModelTextLine(node->name);
         std::replace(name.begin(), name.end(), '"', '\'');
         text << namedObject << ": \"" << name << "\"\n"

@@ -92,7 +92,7 @@ std::vector<uint8_t> WriteXTextFile(const ModelScene& scene) {
         Mat4RotationPart(placement, turn);
         text << "\n\tFrame " << FrameName(node->name) << " {\n\n";
         WriteMatrix(text, "\t\t", ComposeMatrix(TranslationOf(placement)));
-        WriteMesh(text, TransformedModelObject(*node->object, turn));
+        WriteMesh(text, TransformedModelObject(ShownMesh(scene, *node), turn));
         text << "\t}\n";
     }
     text << "}\n";

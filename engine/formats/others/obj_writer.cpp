@@ -14,7 +14,7 @@ constexpr int pngFilter = 2;
 std::map<int, int> NumberMaterials(const ModelScene& scene) {
     std::map<int, int> numbers;
     for (const ModelNode* node : NodesWithObjects(scene)) {
-        for (const ObjectFace& face : node->object->faces) {
+        for (const ObjectFace& face : ShownMesh(scene, *node).faces) {
             numbers.try_emplace(face.nt, static_cast<int>(numbers.size()));
         }
     }
@@ -56,7 +56,7 @@ std::vector<ModelFile> WriteObjFile(const ModelScene& scene, std::string_view fi
     std::optional<int> lastTexture;
     for (const ModelNode* node : NodesWithObjects(scene)) {
         const Object3D object = TransformedModelObject(
-            *node->object, ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp));
+            ShownMesh(scene, *node), ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp));
         text << "g " << NameAsWord(node->name) << '\n';
         for (const ObjectVertex& vertex : object.vertices) {
             text << "v " << Position(vertex) << '\n';

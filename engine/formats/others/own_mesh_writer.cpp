@@ -89,7 +89,7 @@ MemoryWriteStream WriteChunks(const ModelScene& scene, int flags) {
         const Mat4 placement = ModelNodePlacement(*node) * SystemToFile(FileAxes::YUp);
         Mat4 turn;
         const Object3D object =
-            TransformedModelObject(*node->object, Mat4RotationPart(placement, turn));
+            TransformedModelObject(ShownMesh(scene, *node), Mat4RotationPart(placement, turn));
         if (withMeshes) {
             WriteMesh(chunks, *node, object, TranslationOf(placement));
         }

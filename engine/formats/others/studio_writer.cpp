@@ -75,7 +75,7 @@ void WriteObjects(MemoryWriteStream& stream, const ModelScene& scene) {
     int number = 0;
     for (const ModelNode* node : NodesWithObjects(scene)) {
         const Object3D object = TransformedModelObject(
-            *node->object, ModelNodePlacement(*node) * SystemToFile(FileAxes::ZUp));
+            ShownMesh(scene, *node), ModelNodePlacement(*node) * SystemToFile(FileAxes::ZUp));
         for (const MeshPiece& piece : SplitObject(object)) {
             WriteChunk(stream, StudioChunk::Object, [&] {
                 const std::string digits = std::to_string(number++);

@@ -273,8 +273,7 @@ void WriteBuffer(MemoryWriteStream& file, const Object3D& object, int source, in
     });
 }
 
-void WriteGeometry(MemoryWriteStream& file, const ModelNode& node) {
-    const Object3D& object = *node.object;
+void WriteGeometry(MemoryWriteStream& file, const ModelNode& node, const Object3D& object) {
     const Mat4 toFile = ModelNodePlacement(node) * SystemToFile(FileAxes::YUp);
     Mat4 turn;
     Mat4RotationPart(toFile, turn);
@@ -359,8 +358,9 @@ std::vector<uint8_t> ExportBinaryMesh(const ModelScene& scene) {
     for (const ModelNode* node : NodesWithObjects(scene)) {
         WriteChunk(file, meshChunk, [&] {
             WriteU8(file, 0); // without a skeleton
-            WriteChunk(file, submeshChunk, [&] { WriteSubmesh(file, *node->object, number++); });
-            WriteChunk(file, geometryChunk, [&] { WriteGeometry(file, *node); });
+            const Object3D& object = ShownMesh(scene, *node);
+            WriteChunk(file, submeshChunk, [&] { WriteSubmesh(file, object, number++); });
+            WriteChunk(file, geometryChunk, [&] { WriteGeometry(file, *node, object); });
         });
     }
     return std::move(file.bytes);

@@ -20,10 +20,9 @@ void WriteCorner(MemoryWriteStream& data, const Object3D& object, int vertex) {
     WriteVec2(data, FlipMap({object.vertices[vertex].u, object.vertices[vertex].v}));
 }
 
-void WriteTopology(MemoryWriteStream& data, const ModelNode& node, int id) {
-    const Object3D& object = *node.object;
+void WriteTopology(MemoryWriteStream& data, const ModelNode& node, const Object3D& object, int id) {
     const Mat4 toFile = ModelNodePlacement(node) * SystemToFile(FileAxes::ZUp);
-    WriteString(data, object.name);
+    WriteString(data, node.object->name);
     WriteId(data, id);
     WriteU8(data, 0); // not skinned
     WriteInts(data, {VertexCount(object), FaceCount(object), 0, 0});
@@ -68,7 +67,7 @@ std::vector<uint8_t> ExportPcbFile(const ModelScene& scene) {
     WriteInts(data, {0, 0, 0, 0, 0, 0, count, 0, 0, 0, 0, 0, 0, 0, 0, count});
     WriteBytes(data, BytesOfText("TOPOCHUNK"));
     for (int id = 0; id < count; id++) {
-        WriteTopology(data, *nodes[id], id);
+        WriteTopology(data, *nodes[id], ShownMesh(scene, *nodes[id]), id);
     }
     WriteBytes(data, BytesOfText("MESHCHUNK"));
     for (int id = 0; id < count; id++) {

@@ -202,7 +202,7 @@ std::vector<ModelFile> ExportXml3dMesh(const ModelScene& scene, std::string_view
         const bool hasBones = node.skeleton != nullptr && node.skeleton->root >= 0;
         text << "<mesh>\n<submeshes>\n<submesh name=\"" << name << "\">\n";
         WriteFrame(text, node);
-        WriteGeometry(text, *node.object);
+        WriteGeometry(text, ShownMesh(scene, node));
         if (hasBones) {
             WriteBoneAssignments(text, *node.object, *node.skeleton);
         }

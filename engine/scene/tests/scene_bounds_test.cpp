@@ -51,6 +51,12 @@ TEST(SceneBounds, InstancesHaveTheirSourcesBox) {
     ComputeAddedObjectBounds(scene);
     EXPECT_THAT(scene.addedObjects[0]->calcBox, ElementsAre(-1, 1, 3, 7, -3, 3));
     EXPECT_EQ(scene.addedObjects[0]->radius, scene.addedObjects[1]->radius);
+
+    scene.addedObjects[0]->ry = 90;
+    ComputeAddedObjectBounds(scene);
+    const std::array<float, 6>& turned = scene.addedObjects[0]->calcBox;
+    EXPECT_NEAR(turned[0], -3, 1e-5f);
+    EXPECT_NEAR(turned[5], 1, 1e-5f);
 }
 
 // A full scene of single rooms takes no time that grows with its square.

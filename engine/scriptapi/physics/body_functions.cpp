@@ -112,8 +112,21 @@ void MakeFluid(const ScriptCall& call, Prop& body) {
     body.fluidTemperature = call.Float(2);
 }
 
+// What sleeps on the body wakes.
+void LeaveWhatLiesOn(const ScriptCall& call, const Prop& body) {
+    for (const auto& [number, environment] : PhysicsOf(call).environments) {
+        if (IsPropInWorld(environment->world, body)) {
+            WakeNeighbours(environment->world, body);
+        }
+    }
+}
+
 void SetColliding(const ScriptCall& call, Prop& body) {
-    body.collisionOff = call.Int(1) != 1;
+    const bool isOff = call.Int(1) != 1;
+    if (isOff != body.collisionOff) {
+        LeaveWhatLiesOn(call, body);
+    }
+    body.collisionOff = isOff;
 }
 
 void SetGroupCollision(const ScriptCall& call, Prop& body) {
@@ -153,6 +166,14 @@ void SetVector(const ScriptCall& call, Prop& body) {
     body.*field = call.Vector(1);
 }
 
+void SetPosition(const ScriptCall& call, Prop& body) {
+    const Vec3 position = call.Vector(1);
+    if (position != body.position) {
+        LeaveWhatLiesOn(call, body);
+    }
+    body.position = position;
+}
+
 float GetSpeed(ScriptCall& call) {
     const Prop* body = AddedBodyAt(call, 0);
     if (body == nullptr) {
@@ -174,7 +195,12 @@ void GetOrientation(const ScriptCall& call, Prop& body) {
 
 void SetOrientation(const ScriptCall& call, Prop& body) {
     const Vec3 angles = call.Vector(1);
-    QuatFromEulerDegrees(body.orientation, angles.x, angles.y, angles.z);
+    Quat orientation;
+    QuatFromEulerDegrees(orientation, angles.x, angles.y, angles.z);
+    if (orientation != body.orientation) {
+        LeaveWhatLiesOn(call, body);
+    }
+    body.orientation = orientation;
 }
 
 int32_t DrawWithMatrix(ScriptCall& call) {
@@ -393,7 +419,7 @@ constexpr ScriptHandler handlers[] = {
     {"propSetRestitution", OfBody<AddedBodyAt, SetRestitution>},
     {"propGetMass", OfBody<AddedBodyAt, GetMass>},
     {"getPropPosition", OfBody<AddedBodyAt, GetVector<&Prop::position>>},
-    {"setPropPosition", OfBody<AddedBodyAt, SetVector<&Prop::position>>},
+    {"setPropPosition", OfBody<AddedBodyAt, SetPosition>},
     {"getPropVitesse", OfBody<AddedBodyAt, GetVector<&Prop::velocity>>},
     {"setPropVitesse", OfBody<AddedBodyAt, SetVector<&Prop::velocity>>},
     {"getPropAngularVelocity", OfBody<AddedBodyAt, GetVector<&Prop::angularVelocity>>},

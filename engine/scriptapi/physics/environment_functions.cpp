@@ -86,7 +86,11 @@ int32_t CreateOnWorldObject(ScriptCall& call) {
         return -1;
     }
     if (EnvironmentAt(call, 0) == nullptr) {
-        NewEnvironmentOn(call, DuplicateObject3D(ObjectOf(scene, {false, call.Int(1)})),
+        const ObjectRef ground = {false, call.Int(1)};
+        const Object3D& object = ObjectOf(scene, ground);
+        NewEnvironmentOn(call,
+                         IsStoredInsideOut(scene, ground) ? DuplicateObjectFlipped(object)
+                                                          : DuplicateObject3D(object),
                          call.Float(2), call.Float(3));
     }
     return 0;
@@ -234,7 +238,7 @@ struct SteppedEnvironment {
 
     void Step(float time) const {
         Begin(time);
-        RunPhysicsStep(environment->world, RunShare<PhysicsSettings>(call).step);
+        RunLongPhysicsStep(environment->world, RunShare<PhysicsSettings>(call).step);
         RunCollisionFunction();
     }
 
@@ -314,7 +318,7 @@ int32_t CalculateThreaded(ScriptCall& call) {
         stepped.Begin(call.Float(1));
         stepped.environment->owesCallback = true;
         StartPhysicsStep(stepped.environment->world,
-                         [rules](PhysicsWorld& world) { RunPhysicsStep(world, rules); });
+                         [rules](PhysicsWorld& world) { RunLongPhysicsStep(world, rules); });
     }
     return 0;
 }

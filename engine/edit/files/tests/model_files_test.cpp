@@ -8,6 +8,7 @@
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/image/png.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_writer.h"
@@ -201,6 +202,28 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
 }
 
 // Their own meshes are boxes that nobody sees.
+TEST_F(ModelFiles, InstancesAreExportedAsWhatTheyShow) {
+    Mesh(Sample::instance).ry = 30;
+    const auto write = [&](ExportType type) {
+        const ModelExportOptions options = {
+            .exportFormatType = type,
+            .path = Path("a"),
+            .unsavedFiles = std::make_shared<std::vector<ModelFile>>()};
+        EXPECT_TRUE(IsDone(RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, options); })));
+        return options.unsavedFiles->front().bytes;
+    };
+    constexpr ExportType types[] = {
+        ExportType::OwnMesh, ExportType::Asc,       ExportType::Studio, ExportType::Pcb,
+        ExportType::Erl,     ExportType::DirectX,   ExportType::Xml3d,  ExportType::BinaryMesh,
+        ExportType::CHeader, ExportType::SceneText, ExportType::Obj,    ExportType::Fbx};
+    std::vector<std::vector<uint8_t>> files;
+    std::ranges::transform(types, std::back_inserter(files), write);
+    KeepShownShape(scene, Sample::instance);
+    for (size_t i = 0; i < files.size(); i++) {
+        EXPECT_TRUE(files[i] == write(types[i])) << ExportExtensionWord(types[i]);
+    }
+}
+
 TEST_F(ModelFiles, InstancesInProjectsShowTheirSource) {
     std::string error;
     ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;

@@ -6,6 +6,8 @@
 #include "engine/io/packing.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/name_tags.h"
+#include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -127,4 +129,42 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
     EXPECT_EQ(target->worldObjects[0]->vertices[3].bones[0], 1);
     EXPECT_EQ(target->bumpSlots[1].picture.Held()->pixels,
               source->bumpSlots[5].picture.Held()->pixels);
+}
+
+TEST_F(ObjectClipboard, KeysKeepTheirNames) {
+    source->worldObjects[0]->keys[0].name = "smile";
+    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, AllObjects(*source, false)))));
+    EXPECT_EQ(target->worldObjects[0]->keys.at(0).name, "smile");
+}
+
+TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {
+    FillSampleScene(*source);
+    auto second = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*second, 1, 1, 1);
+    second->objectText = "IMPOSTORNAME \"CRATE\"";
+    AddAddedObject(*source, std::move(second));
+    ParseAllNameTags(*source);
+    const int faces = FaceCount(*source->addedObjects[Sample::crate.index]);
+    const std::vector<ObjectRef> instances = {Sample::instance,
+                                              {true, AddedObjectCount(*source) - 1}};
+    const std::string text = CopyObjectsToText(*source, instances);
+
+    // Elsewhere something else has the number and the name of the source.
+    auto other = std::make_unique<Object3D>();
+    CreateBoxMeshShared(*other, 1, 1, 1);
+    other->name = "CRATE";
+    AddAddedObject(*target, std::move(other));
+    ASSERT_TRUE(IsDone(Paste(text)));
+    ASSERT_EQ(AddedObjectCount(*target), 3);
+    EXPECT_EQ(FaceCount(*target->addedObjects[1]), faces);
+    EXPECT_EQ(target->addedObjects[1]->name, source->addedObjects[Sample::instance.index]->name);
+    EXPECT_EQ(SourceOfInstance(*target, 1), -1);
+    EXPECT_EQ(SourceOfInstance(*target, 2), 1);
+
+    // At home they go on showing their source.
+    const int before = AddedObjectCount(*source);
+    Edit home = {*source, bench};
+    ASSERT_TRUE(IsDone(PasteObjectsFromClipboard(home, text, {})));
+    EXPECT_EQ(SourceOfInstance(*source, before), Sample::crate.index);
+    EXPECT_EQ(SourceOfInstance(*source, before + 1), Sample::crate.index);
 }

@@ -45,6 +45,15 @@ TEST_F(OperationLines, OnlyThoseThatWorkAreWrittenOnce) {
     EXPECT_THAT(journal, ElementsAre("ALIGNX", "ALIGNY more"));
 }
 
+TEST_F(OperationLines, InstancesGoOnShowingTheirSource) {
+    const int faces = FaceCount(Mesh(Sample::crate));
+    EXPECT_THAT(RunOperationLines(edit, Lines{"SELECTADDEDSTRICT INSTANCE", "OPTIMIZE", "ALLADDED",
+                                              "OPTIMIZE", "MERGEADDED"}),
+                testing::IsEmpty());
+    ASSERT_EQ(AddedObjectCount(scene), 1);
+    EXPECT_GT(FaceCount(*scene.addedObjects[0]), 2 * faces);
+}
+
 TEST_F(OperationLines, ValuesComeBackFromTheJournal) {
     JournalCommandVec3(edit, "CREATETAG", {1, -12.25f, 0.0004f});
     JournalCommandInt3(edit, "BROKEPATCH", 1, -2, 3);

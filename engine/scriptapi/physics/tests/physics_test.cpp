@@ -58,3 +58,16 @@ TEST(Environments, GroundFollowsKeyframes) {
     EXPECT_GE(ground.y, -10);
     EXPECT_LE(ground.y, 4);
 }
+
+// Their faces are stored inside out: a hollow one would let the body in.
+TEST(Environments, WorldObjectsAreSolidGround) {
+    TestGame game;
+    TurnFacesRound(*game.scene.worldObjects[1]);
+    game.Compile(
+        "void OPEN() { createEnvPhysicWOParams(0, 1, 0, 0); setAddedXYZ(0, 0 - 4, 1, 0);"
+        "setAddedTag(0, 0); addProp(0, 0); propDynamic(0); }"
+        "void LOOP() { calculateEnvPhysic(0, 1); }");
+    game.Start();
+    game.Frames(120);
+    EXPECT_NEAR(game.scene.addedProps[0]->position.y, 2.5f, 0.05f);
+}

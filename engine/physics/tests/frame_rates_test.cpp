@@ -1,0 +1,146 @@
+// What games build holds for a minute, whatever their number of frames in a second.
+
+#include <gtest/gtest.h>
+
+#include "engine/physics/links.h"
+#include "engine/physics/planes.h"
+#include "engine/physics/tests/test_world.h"
+
+namespace {
+
+constexpr std::array frameRates = {30, 60, 144};
+
+struct GameWorld : TestWorld {
+    const int frameRate;
+
+    explicit GameWorld(int frameRate) : frameRate(frameRate) {
+        world.timeStep = 0.035f * 60 / static_cast<float>(frameRate);
+    }
+    void RunSeconds(float seconds) { Run(static_cast<int>(seconds * frameRate)); }
+};
+
+std::unique_ptr<Object3D> MakeGroundBlock(float size) {
+    auto block = std::make_unique<Object3D>();
+    CreateBoxMesh(*block, size, 1, size);
+    ComputeFaceBoundingSpheres(*block);
+    block->y = 0.5f; // its top is at y = 0
+    return block;
+}
+
+TEST(FrameRates, RaftsAndBallsFloat) {
+    for (const int frameRate : frameRates) {
+        for (const bool mesh : {false, true}) {
+            SCOPED_TRACE(testing::Message() << frameRate << ", mesh " << mesh);
+            GameWorld test(frameRate);
+            const auto water = MakeGround(40, 4);
+            water->y = 1;
+            if (mesh) {
+                AddStaticMeshToWorld(test.world, *water, -1, 0.3f);
+            } else {
+                ASSERT_TRUE(AddWaterPlaneToWorld(test.world, 0, 1, 0, -1, 1, 0.3f));
+            }
+            const Prop& raft = test.Add(MakeBoxBody({}, {4, 0.4f, 2}, PropShape::TreeBox, 17.9f));
+            const Prop& ball = test.Add(MakeSphereBody({8, 0, 0}, 0.5f, 10));
+            float highest = 0;
+            for (int second = 0; second < 60; second++) {
+                test.RunSeconds(1);
+                highest = std::min(highest, raft.position.y);
+            }
+            EXPECT_GT(highest, -0.5f);
+            EXPECT_NEAR(raft.position.y, 1, 0.2f);
+            EXPECT_NEAR(std::abs(raft.rotationMatrix[5]), 1, 0.01f); // it lies level
+            EXPECT_NEAR(ball.position.y, 1, 0.5f);
+        }
+    }
+}
+
+TEST(FrameRates, CratesGoDownWithLifts) {
+    for (const int frameRate : frameRates) {
+        for (const int iterations : {10, 20}) {
+            for (const float speed : {0.2f, 1.0f, 4.0f}) { // in a second
+                SCOPED_TRACE(testing::Message()
+                             << frameRate << ", " << iterations << ", " << speed);
+                GameWorld test(frameRate);
+                test.world.iterations = iterations;
+                const auto lift = MakeGroundBlock(4);
+                AddStaticMeshToWorld(test.world, *lift, 0.3f, 0.3f);
+                const Prop& crate = test.Add(MakeBoxBody({0, -0.51f, 0}, {1, 1, 1}));
+                const Prop& ball = test.Add(MakeSphereBody({1.2f, -0.51f, 0}, 0.5f));
+                test.RunSeconds(5);
+                EXPECT_TRUE(crate.resting && ball.resting);
+                for (int i = 0; i < 5 * frameRate; i++) {
+                    lift->y += speed / static_cast<float>(frameRate);
+                    test.Run(1);
+                }
+                test.RunSeconds(1);
+                EXPECT_NEAR(crate.position.y, lift->y - 1, 0.02f);
+                EXPECT_NEAR(ball.position.y, lift->y - 1, 0.02f);
+            }
+        }
+    }
+}
+
+// The planks get a speed from their loads, which the links take back.
+TEST(FrameRates, TautBridgesCarryCrates) {
+    for (const int frameRate : frameRates) {
+        SCOPED_TRACE(frameRate);
+        GameWorld test(frameRate);
+        for (int i = 0; i < 9; i++) {
+            test.Add(MakeBoxBody({1.1f * static_cast<float>(i - 4), -10, 0}, {1, 0.2f, 2},
+                                 PropShape::TreeBox, 6));
+        }
+        for (const float z : {-0.9f, 0.9f}) {
+            const Vec3 end = {0.55f, 0, z}, start = {-0.55f, 0, z};
+            for (int i = 0; i < 8; i++) {
+                NewJointLink(test.world, *test.bodies[i], *test.bodies[i + 1], end, start);
+            }
+            NewFixedLink(test.world, {-4.95f, -10, z}, *test.bodies[0], start);
+            NewFixedLink(test.world, {4.95f, -10, z}, *test.bodies[8], end);
+        }
+        for (const float x : {-2.0f, 0.0f, 2.0f}) {
+            test.Add(MakeBoxBody({x, -11, 0}, {1, 1, 1}, PropShape::TreeBox, 10));
+        }
+        test.RunSeconds(15);
+        for (int i = 9; i < 12; i++) {
+            EXPECT_NEAR(test.bodies[i]->position.y, -10.6f, 0.2f);
+            EXPECT_NEAR(test.bodies[i]->position.x, 2.0f * static_cast<float>(i - 10), 0.5f);
+        }
+    }
+}
+
+TEST(FrameRates, DoorsSlowDownAlike) {
+    for (const int frameRate : frameRates) {
+        GameWorld test(frameRate);
+        test.world.gravity = 0;
+        Prop& door = test.Add(MakeBoxBody({0.5f, 0, 0}, {1, 2, 0.1f}));
+        door.angularDamping = 0.01f;
+        NewFixedHingeLink(test.world, {}, door, {-0.5f, 0, 0}, {0, 1, 0});
+        door.angularVelocity = {0, 2, 0};
+        test.RunSeconds(0.5f);
+        EXPECT_NEAR(Vec3Length(door.angularVelocity), 0.1f, 0.05f) << frameRate;
+    }
+}
+
+// After a pause, or for one key of an animation.
+TEST(FrameRates, LongStepsLoseNothing) {
+    GameWorld test(60);
+    const auto ground = MakeGround(40, 4);
+    AddStaticMeshToWorld(test.world, *ground, 0.3f, 0.3f);
+    for (int i = 0; i < 20; i++) {
+        test.Add(
+            MakeBoxBody({2.0f * static_cast<float>(i % 5), -1.0f - 0.1f * static_cast<float>(i),
+                         2.0f * static_cast<float>(i / 5)},
+                        {1, 1, 1}));
+    }
+    test.world.timeStep *= 100;
+    for (int i = 0; i < 20; i++) {
+        ground->y += 0.5f;
+        RunLongPhysicsStep(test.world);
+        EXPECT_FALSE(i == 0 && test.world.contacts.empty());
+    }
+    for (const auto& body : test.bodies) {
+        EXPECT_NEAR(body->position.y, 9.5f, 0.02f);
+    }
+}
+
+} // namespace

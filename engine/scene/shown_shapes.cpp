@@ -1,0 +1,27 @@
+#include "engine/scene/shown_shapes.h"
+
+#include <algorithm>
+
+#include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/scene_objects.h"
+
+std::vector<Vec3> PointsInWorld(SceneObjects& scene, ObjectRef object) {
+    const Mat4 placement = StandingPlacement(ObjectOf(scene, object));
+    std::vector<Vec3> points;
+    for (const ObjectVertex& vertex : MeshOf(scene, object).vertices) {
+        points.push_back(Transformed(Position(vertex), placement));
+    }
+    return points;
+}
+
+ObjectBounds BoundsInWorld(SceneObjects& scene, ObjectRef object) {
+    ObjectBounds bounds = VertexBounds(Object3D()); // of nothing
+    for (const Vec3& p : PointsInWorld(scene, object)) {
+        bounds.min = {std::min(bounds.min.x, p.x), std::min(bounds.min.y, p.y),
+                      std::min(bounds.min.z, p.z)};
+        bounds.max = {std::max(bounds.max.x, p.x), std::max(bounds.max.y, p.y),
+                      std::max(bounds.max.z, p.z)};
+    }
+    return bounds;
+}
