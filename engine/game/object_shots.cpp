@@ -55,22 +55,16 @@ VertexBuffer* EnsureShotEffect(RenderDevice& device, std::shared_ptr<VertexBuffe
     return effect.get();
 }
 
-const Object3D* FindObject(const SceneRecord& scene, const ObjectRef& object) {
-    const auto& table = object.added ? scene.addedObjects : scene.worldObjects;
-    const auto index = static_cast<size_t>(object.index);
-    return index < table.size() ? table[index].get() : nullptr;
-}
-
 // The daylight on each vertex, never darker than a third.
-std::unique_ptr<Object3D> ShadedCopy(const SceneRecord& scene, const Object3D& object,
-                                     const ObjectRef& place, ShotShade shade) {
+std::unique_ptr<Object3D> ShadedCopy(const SceneRecord& scene, ObjectRef object,
+                                     const Mat4& placement, ShotShade shade) {
     constexpr int normalShading = 2;
     constexpr float darkest = 0.3f;
-    std::unique_ptr<Object3D> copy = DuplicateObject3D(object);
-    TransformObjectVertices(*copy);
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, object));
+    TransformObjectByMatrices(*copy, placement, placement);
     const bool isShaded = shade == ShotShade::Shaded ||
-                          (shade == ShotShade::ByObject && (object.status2 & 3) == normalShading);
-    const float side = IsStoredInsideOut(scene, place) ? -1.0f : 1.0f;
+                          (shade == ShotShade::ByObject && (copy->status2 & 3) == normalShading);
+    const float side = IsStoredInsideOut(scene, object) ? -1.0f : 1.0f;
     for (ObjectVertex& vertex : copy->vertices) {
         const float light = -Vec3Dot(scene.lightDirection, vertex.calcNormal) * side;
         const float tone = isShaded ? std::max(light, darkest) : 1;
@@ -79,17 +73,18 @@ std::unique_ptr<Object3D> ShadedCopy(const SceneRecord& scene, const Object3D& o
     return copy;
 }
 
-void DrawObjectForShot(Session& session, const SceneRecord& scene, const Object3D& object,
-                       const ObjectRef& place, ShotShade shade) {
+void DrawObjectForShot(Session& session, const SceneRecord& scene, ObjectRef object,
+                       ShotShade shade) {
     RenderDevice& device = *session.host->device;
+    const Mat4 placement = StandingPlacement(ObjectOf(scene, object));
     const std::shared_ptr<VertexBuffer> buffer = CreateVertexBufferFromObject(
-        device, *ShadedCopy(scene, object, place, shade),
+        device, *ShadedCopy(scene, object, placement, shade),
         bufferPosition | bufferColor | bufferMap | bufferVertexMaps | bufferSharedVertices);
     if (buffer == nullptr) {
         return;
     }
-    SetRenderState(device, renderCull, IsStoredInsideOut(scene, place) ? cullFront : cullBack);
-    SetWorldMatrix(device, StandingPlacement(object));
+    SetRenderState(device, renderCull, IsStoredInsideOut(scene, object) ? cullFront : cullBack);
+    SetWorldMatrix(device, placement);
     const auto draw = [&](std::shared_ptr<VertexBuffer>& kept, std::string_view tail) {
         VertexBuffer* effect = EnsureShotEffect(device, kept, tail);
         SetEffectWorld(effect, "WORLD");
@@ -112,11 +107,11 @@ void FitEye(const SceneRecord& scene, const ObjectShot& shot, float distanceOfUn
             Vec3& target) {
     constexpr float margin = 1.05f;
     std::vector<Vec3> points;
-    for (const ObjectRef& place : shot.objects) {
-        if (const Object3D* object = FindObject(scene, place)) {
-            const Mat4 matrix = StandingPlacement(*object);
+    for (const ObjectRef object : shot.objects) {
+        if (ObjectExists(scene, object)) {
+            const Mat4 matrix = StandingPlacement(ObjectOf(scene, object));
             points.push_back(TranslationOf(matrix));
-            for (const ObjectVertex& vertex : object->vertices) {
+            for (const ObjectVertex& vertex : MeshOf(scene, object).vertices) {
                 points.push_back(Transformed(Position(vertex), matrix));
             }
         }
@@ -170,9 +165,9 @@ bool RenderObjectShot(Session& session, const ObjectShot& shot, ImageBuffer& pic
     Mat4 view;
     Mat4LookAlong(view, eye, target - eye, 0);
     SetViewMatrix(device, view);
-    for (const ObjectRef& place : shot.objects) {
-        if (const Object3D* object = FindObject(scene, place)) {
-            DrawObjectForShot(session, scene, *object, place, shot.shade);
+    for (const ObjectRef object : shot.objects) {
+        if (ObjectExists(scene, object)) {
+            DrawObjectForShot(session, scene, object, shot.shade);
         }
     }
     if (!ReadRenderTarget(device, captureTarget, picture)) {

@@ -72,6 +72,9 @@ void TakeMesh(Object3D& mesh, const Object3D& from) {
     mesh.faces = from.faces;
     mesh.keys = from.keys;
     mesh.lod = from.lod != nullptr ? CopyWholeObject(*from.lod) : nullptr;
+    if (from.impostorIndex < 0) { // an instance that got a shape of its own
+        mesh.impostorIndex = -1;
+    }
     mesh.radius = from.radius;
     mesh.hasNeighbours = false;
     mesh.sortWindow = -1;

@@ -4,7 +4,23 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
+
+namespace {
+
+// Where the object stands that it will replace.
+void PutInPlaceOf(Object3D& mesh, const Object3D& own) {
+    PutObject(mesh, PlaceOf(own));
+    mesh.placedByMatrix = own.placedByMatrix;
+    mesh.placementMatrix = own.placementMatrix;
+    mesh.placementRotation = own.placementRotation;
+    mesh.impostorIndex = -1;
+    mesh.collisionSource = own.collisionSource;
+    mesh.changed = true;
+}
+
+} // namespace
 
 Mat4 MotionToSource(const SceneObjects& scene, int addedObject) {
     Mat4 fromInstance, motion;
@@ -20,34 +36,34 @@ Vec3 PointAtSource(const SceneObjects& scene, int addedObject, const Vec3& point
 }
 
 void GiveOwnShape(SceneRecord& scene, ObjectRef instance) {
-    const int source = instance.added ? SourceOfInstance(scene, instance.index) : -1;
-    if (source < 0) {
-        return;
+    if (ShownObject(scene, instance) != instance) {
+        std::unique_ptr<Object3D> copy = CopyWholeObject(MeshOf(scene, instance));
+        PutInPlaceOf(*copy, ObjectOf(scene, instance));
+        ReplaceAddedObject(scene, instance.index, std::move(copy));
     }
-    std::unique_ptr<Object3D> copy = CopyWholeObject(*scene.addedObjects[source]);
-    PutObjectWhere(*copy, *scene.addedObjects[instance.index]);
-    copy->changed = true;
-    ReplaceAddedObject(scene, instance.index, std::move(copy));
 }
 
 void KeepShownShape(SceneRecord& scene, ObjectRef instance) {
-    const int source = instance.added ? SourceOfInstance(scene, instance.index) : -1;
-    if (source >= 0) {
-        TakeShape(scene, instance, CopyWholeObject(*scene.addedObjects[source]));
+    if (ShownObject(scene, instance) != instance) {
+        TakeShape(scene, instance, CopyWholeObject(MeshOf(scene, instance)));
     }
 }
 
 void TakeShape(SceneRecord& scene, ObjectRef instance, std::unique_ptr<Object3D> shape) {
-    const Object3D& own = ObjectOf(scene, instance);
-    shape->name = own.name;
+    Object3D& own = ObjectOf(scene, instance);
+    if (own.name != "TAG") { // as scripts name instances; others of this name have no picture
+        shape->name = own.name;
+    }
     shape->objectText = own.objectText;
     WriteSourceTag(shape->objectText, ""); // it has no source any more
     shape->objectText = RemoveEmptyLines(shape->objectText);
     shape->sceneId = own.sceneId;
-    shape->status = own.status;
+    if (IsGlass(own) == IsGlass(*shape)) {
+        shape->status = own.status;
+    }
     shape->status2 = own.status2;
     shape->status3 = own.status3;
-    PutObject(*shape, PlaceOf(own));
-    shape->changed = true;
-    ReplaceAddedObject(scene, instance.index, std::move(shape));
+    PutInPlaceOf(*shape, own);
+    own = std::move(*shape); // its body goes on, and its buffers until the new shape has some
+    scene.addedStates[instance.index].cloneOcclusion = {};
 }

@@ -21,8 +21,8 @@ void ShowAddedMorph(SceneRecord& scene, const AddedMorph& morph) {
     if (!IsAddedObject(scene, morph.object)) {
         return;
     }
-    const int source = SourceOfInstance(scene, morph.object);
-    Object3D& mesh = ObjectOf(scene, {true, source >= 0 ? source : morph.object});
+    const ObjectRef object = {true, morph.object};
+    Object3D& mesh = MeshOf(scene, object);
     if (KeyCount(mesh) == 0) {
         return;
     }
@@ -30,7 +30,7 @@ void ShowAddedMorph(SceneRecord& scene, const AddedMorph& morph) {
     state.morphKey1 = std::clamp(morph.key1, 0, KeyCount(mesh) - 1);
     state.morphKey2 = std::clamp(morph.key2, 0, KeyCount(mesh) - 1);
     state.morphBlend = morph.t;
-    if (!scene.superRender && source < 0) {
+    if (!scene.superRender && ShownObject(scene, object) == object) {
         MorphShadedVertices(mesh, state.morphKey1, state.morphKey2, morph.t, brightest);
     }
 }

@@ -15,8 +15,8 @@ namespace {
 
 // A sleeping object stays asleep if it knows its radius.
 float RadiusOf(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = ObjectOf(std::as_const(scene), object);
-    return mesh.radius >= 0 && !mesh.changed ? mesh.radius : ObjectRadius(ObjectOf(scene, object));
+    const Object3D& mesh = MeshOf(std::as_const(scene), object);
+    return mesh.radius >= 0 && !mesh.changed ? mesh.radius : ObjectRadius(MeshOf(scene, object));
 }
 
 // The ray is taken into the object's own space, where its tree of faces lasts while it moves.
@@ -29,7 +29,7 @@ std::optional<PickedFace> PickObjectFace(SceneRecord& scene, ObjectRef object, c
     if (!LineHitsSphere(from, to, {}, RadiusOf(scene, object))) {
         return std::nullopt;
     }
-    const Object3D& mesh = ObjectOf(scene, object);
+    const Object3D& mesh = MeshOf(scene, object);
     const float side = IsStoredInsideOut(scene, object) ? -1 : 1;
     Vec3 direction = to - from;
     Vec3Normalize(direction);
@@ -95,9 +95,10 @@ int PickClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Vec3& eye,
     return nearest;
 }
 
-bool IsInScreenRectangle(const RenderDevice& device, const Object3D& object, Vec2 pixel) {
+bool IsInScreenRectangle(const RenderDevice& device, const Object3D& mesh, const Mat4& placement,
+                         Vec2 pixel) {
     Mat4 toEye;
-    Mat4Multiply(toEye, StandingPlacement(object), device.viewMatrix);
+    Mat4Multiply(toEye, placement, device.viewMatrix);
     Vec2 least = {INFINITY, INFINITY}, most = {-INFINITY, -INFINITY};
     const auto take = [&](const Vec3& seen) {
         const Vec2 shown = PixelOfSeenPoint(device, seen);
@@ -106,8 +107,8 @@ bool IsInScreenRectangle(const RenderDevice& device, const Object3D& object, Vec
     };
     // What lies behind the eye would be mirrored onto the screen: edges end at the near plane.
     const float nearPlane = device.nearPlane;
-    for (const ObjectFace& face : object.faces) {
-        std::array<Vec3, 3> corners = FaceCorners(object, face);
+    for (const ObjectFace& face : mesh.faces) {
+        std::array<Vec3, 3> corners = FaceCorners(mesh, face);
         for (Vec3& corner : corners) {
             corner = Transformed(corner, toEye);
         }

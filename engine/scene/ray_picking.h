@@ -30,4 +30,5 @@ int PickClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Vec3& eye,
               float farthestSquared);
 
 // Whether the pixel lies inside the rectangle around all that the device shows of the object.
-bool IsInScreenRectangle(const RenderDevice& device, const Object3D& object, Vec2 pixel);
+bool IsInScreenRectangle(const RenderDevice& device, const Object3D& mesh, const Mat4& placement,
+                         Vec2 pixel);

@@ -25,7 +25,7 @@ void RefreshTextureDetails(SceneRecord& scene, DetailedObjects& detailed) {
         if (ids[i] == 0) {
             continue;
         }
-        for (const ObjectFace& face : ObjectOf(scene, {true, scene.selectedObjectIndex[i]}).faces) {
+        for (const ObjectFace& face : MeshOf(scene, {true, scene.selectedObjectIndex[i]}).faces) {
             if (IsTextureSlot(face.nt)) {
                 isUsed[face.nt] = true;
             }

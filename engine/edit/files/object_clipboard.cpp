@@ -9,6 +9,7 @@
 #include "engine/image/slot_pictures.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
@@ -140,7 +141,7 @@ void WriteKeyNames(MemoryWriteStream& stream, std::span<const Object3D* const> m
 }
 
 // All of one kind. False: one of them can't be written.
-bool WriteObjects(MemoryWriteStream& stream, const SceneRecord& scene,
+bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
                   std::span<const ObjectRef> objects) {
     TextureNumbers numbers;
     WriteInt32(stream, objects[0].added);
@@ -150,7 +151,13 @@ bool WriteObjects(MemoryWriteStream& stream, const SceneRecord& scene,
         if (!object.added) {
             WriteInt32(stream, skeleton != nullptr);
         }
-        WriteClipboardObject(stream, ObjectOf(scene, object), skeleton != nullptr, numbers);
+        if (ShownObject(scene, object) == object) {
+            WriteClipboardObject(stream, ObjectOf(scene, object), skeleton != nullptr, numbers);
+        } else { // nobody sees the textures of its own mesh
+            const std::unique_ptr<Object3D> unseen = DuplicateObject3D(ObjectOf(scene, object));
+            SetAllFaceTextures(*unseen, whiteTexture);
+            WriteClipboardObject(stream, *unseen, false, numbers);
+        }
         if (skeleton != nullptr) {
             MemoryWriteStream bones;
             if (!WriteSkeleton(*skeleton, bones)) {
@@ -175,7 +182,7 @@ bool WriteObjects(MemoryWriteStream& stream, const SceneRecord& scene,
 
 // For each object the place of its source, or -1: first come the copied objects, and then those
 // that are written here, since only instances of them were copied.
-void WriteSources(MemoryWriteStream& stream, const SceneRecord& scene,
+void WriteSources(MemoryWriteStream& stream, SceneRecord& scene,
                   std::span<const ObjectRef> objects) {
     std::vector<ObjectRef> known(objects.begin(), objects.end());
     std::vector<int> placeOf(scene.addedObjects.size(), -1);
@@ -530,7 +537,7 @@ void GiveSources(SceneRecord& scene, Pasted& pasted, const std::vector<ObjectRef
 
 } // namespace
 
-std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRef> objects) {
+std::string CopyObjectsToText(SceneRecord& scene, std::span<const ObjectRef> objects) {
     if (objects.empty()) {
         return {};
     }

@@ -5,7 +5,8 @@
 //   "BRACKFENCOPY" | in hexadecimal: i32 packed size, i32 size, a zlib stream | "END"
 //
 // The stream holds: i32 table (1: added) | i32 count | objects | i32 count | textures. Faces name
-// textures by their place in that list; -1: none.
+// textures by their place in that list; -1: none. Where there are any, these follow: normals that
+// can't be computed, the names of vertex keys, and the sources of instances.
 
 #include <span>
 #include <string>
@@ -15,8 +16,8 @@
 
 struct SceneRecord;
 
-// They are of one table, and awake. Empty: there are none, or they are too large for the format.
-std::string CopyObjectsToText(const SceneRecord& scene, std::span<const ObjectRef> objects);
+// They are of one table. Empty: there are none, or they are too large for the format.
+std::string CopyObjectsToText(SceneRecord& scene, std::span<const ObjectRef> objects);
 
 // They are moved by pastePoint, and their textures go behind the last one in use. Several become
 // the multiple selection. Of a damaged text, the objects that are whole are taken.

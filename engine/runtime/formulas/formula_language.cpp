@@ -210,9 +210,8 @@ bool IsInside(const Vec3& point, bool added, int number) {
         if (number != -1 && number != i) {
             continue;
         }
-        const int source = added ? SourceOfInstance(*scene, i) : -1;
         const Vec3 place = added ? PointAtSource(*scene, i, point) : point;
-        const Object3D& mesh = ObjectOf(*scene, {added, source >= 0 ? source : i});
+        const Object3D& mesh = MeshOf(*scene, {added, i});
         if (IsPointInsideObject(mesh, place, !added && mesh.status == roomStatus)) {
             return true;
         }
@@ -364,6 +363,7 @@ std::unique_ptr<SceneRecord> CopyFormulaObjects(SceneRecord& scene, std::string_
     auto copy = std::make_unique<SceneRecord>();
     const auto placed = [](const Object3D& mesh) {
         auto own = DuplicateObject3D(mesh);
+        EnsureObjectLoaded(*own); // the object itself may sleep on
         TransformObjectVertices(*own);
         return own;
     };

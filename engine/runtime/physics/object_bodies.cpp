@@ -7,6 +7,7 @@
 #include "engine/mesh/collision_shapes.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
 #include "engine/scene/clone_places.h"
@@ -37,8 +38,14 @@ void GiveMesh(Prop& body, std::shared_ptr<Object3D> mesh, const BodyRules& rules
 }
 
 std::shared_ptr<Prop> MakeBody(const Object3D& source, const ObjectPlace& place,
-                               ObjectBodyShape shape, const BodyRules& rules) {
+                               ObjectBodyShape shape, const BodyRules& rules,
+                               const Vec3& scale = {1, 1, 1}) {
     std::shared_ptr<Object3D> mesh = DuplicateObject3D(source);
+    if (scale != Vec3{1, 1, 1}) {
+        Mat4 scaling;
+        Mat4ScaleVec(scaling, scale);
+        BakeMatricesIntoObject(*mesh, scaling, Mat4());
+    }
     PutObject(*mesh, place);
     TagObjectFaces(*mesh, tagFaces);
     auto body = std::make_shared<Prop>();
@@ -76,7 +83,7 @@ std::shared_ptr<Prop> MakeBody(const Object3D& source, const ObjectPlace& place,
 }
 
 const Object3D& ShapeMesh(SceneRecord& scene, int object, bool takesLod) {
-    Object3D& mesh = ObjectOf(scene, {true, object});
+    Object3D& mesh = MeshOf(scene, {true, object});
     if (takesLod && mesh.lod != nullptr) {
         EnsureObjectLoaded(*mesh.lod);
         return *mesh.lod;
@@ -102,17 +109,16 @@ ObjectBodyShape ShapeOfClone(int shape) {
 
 // Of a clone or impostor of this added object.
 void AddBodyOfCopy(SceneRecord& scene, ScenePhysics& physics, int environment,
-                   std::shared_ptr<Prop>& body, const ObjectPlace& place, int source, int shape,
-                   const BodyRules& rules) {
+                   std::shared_ptr<Prop>& body, const ObjectPlace& place, const Vec3& scale,
+                   int source, int shape, const BodyRules& rules) {
     constexpr int waitOfCopies = 10;
     const auto target = FindEnvironment(physics, environment);
     if (target == nullptr || !IsAddedObject(scene, source)) {
         return;
     }
-    const int shown = SourceOfInstance(scene, source);
     TakeOut(body, physics);
-    body = MakeBody(ShapeMesh(scene, shown >= 0 ? shown : source, rules.lodForPhysics), place,
-                    ShapeOfClone(shape), rules);
+    body = MakeBody(ShapeMesh(scene, source, rules.lodForPhysics), place, ShapeOfClone(shape),
+                    rules, scale);
     body->restCountdown = waitOfCopies;
     physics.objectLinks.erase(scene.addedStates[source].id);
     (void)AddBody(*target, body); // a full environment leaves it where it is
@@ -158,12 +164,12 @@ void AddPropFromAdded(SceneRecord& scene, ScenePhysics& physics, int environment
 
 void AddPropFromClone(SceneRecord& scene, ScenePhysics& physics, int environment, Clone& clone,
                       int shape, const BodyRules& rules) {
-    AddBodyOfCopy(scene, physics, environment, clone.prop, PlaceOf(clone), clone.source, shape,
-                  rules);
+    AddBodyOfCopy(scene, physics, environment, clone.prop, PlaceOf(clone), clone.scale,
+                  clone.source, shape, rules);
 }
 
 void AddPropFromImpostor(SceneRecord& scene, ScenePhysics& physics, int environment,
                          ImpostorBody& impostor, int source, int shape, const BodyRules& rules) {
     AddBodyOfCopy(scene, physics, environment, impostor.body,
-                  {impostor.position, impostor.rotation}, source, shape, rules);
+                  {impostor.position, impostor.rotation}, {1, 1, 1}, source, shape, rules);
 }

@@ -248,7 +248,7 @@ LinksTextResult LinksText::MakeLink(std::string_view line, const LinkKeyword& ke
     } else if (Contains(read.points, "MIDDLE")) {
         at.point = (place.position + otherPlace.position) * 0.5f;
     } else if (!Contains(read.points, "THIS")) {
-        at.point = MeanVertex(ObjectOf(scene, {true, owner}), place, read.points);
+        at.point = MeanVertex(MeshOf(scene, {true, owner}), place, read.points);
     }
     at.ofOwner = AnchorAt(at.point, place);
     at.ofOther = AnchorAt(at.point, otherPlace);

@@ -236,14 +236,13 @@ bool IsSimpleSource(const ScenePass& pass, const SceneRecord& scene, int object)
         return false;
     }
     const AddedObjectState& state = scene.addedStates[object];
-    const int instance = SourceOfInstance(scene, object);
-    const Object3D& mesh = *scene.addedObjects[object];
+    const Object3D& mesh = MeshOf(scene, {true, object});
     const VertexBuffer* buffer = state.buffer.get();
     if (pass.purpose == DrawPurpose::ShadowVolume) {
         return state.shaderContexts == nullptr && IsSimpleVolume(state.shadowBuffer.get());
     }
     return buffer != nullptr && state.shaderContexts == nullptr && !IsGlass(mesh) &&
-           !scene.addedObjects[instance >= 0 ? instance : object]->envMapped && IsSimple(*buffer) &&
+           !mesh.envMapped && IsSimple(*buffer) &&
            (buffer->alternateBuffer == nullptr || IsSimple(*buffer->alternateBuffer));
 }
 

@@ -64,10 +64,10 @@ bool IsInView(const Viewpoint& view, const Clone& clone, const Vec3& place, floa
 
 Mat4 MatrixOf(const Clone& clone, const Mat4& placement) {
     Mat4 own, matrix;
+    Mat4ScaleVec(own, clone.scale);
     if (const Prop* body = MovingBodyOf(clone)) {
-        own = body->displayMatrix;
+        Mat4PostMultiply(own, body->displayMatrix);
     } else {
-        Mat4Scale(own, clone.scale.x, clone.scale.y, clone.scale.z);
         Mat4RotateEulerDegreesVec(own, clone.rotation);
         Mat4TranslateVec(own, clone.position);
     }

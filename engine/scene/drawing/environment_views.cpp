@@ -121,7 +121,7 @@ std::vector<PassLight> FindLampsInRooms(const SceneRecord& scene) {
 
 void ShowAddedObjects(SceneRecord& scene, const EnvironmentView& view, const FramesScope& frames) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const Object3D& mesh = *scene.addedObjects[i];
+        const Object3D& mesh = MeshOf(std::as_const(scene), {true, i});
         AddedObjectState& state = scene.addedStates[i];
         const int room = state.room;
         const bool isInRoom = IsWorldObject(scene, room);

@@ -208,12 +208,6 @@ bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, ObjectFrame fram
     return true;
 }
 
-// The object itself, or the one that it is an instance of.
-const Object3D& SourceOf(const SceneRecord& scene, int object) {
-    const int source = SourceOfInstance(scene, object);
-    return *scene.addedObjects[source >= 0 ? source : object];
-}
-
 // ---- Figures
 
 // By currentCloneCull, also in mirrors.
@@ -256,8 +250,7 @@ bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const Obje
         return DrawAddedShadowVolume(pass, scene, object, frame);
     }
     AddedObjectState& state = scene.addedStates[object];
-    const Object3D& mesh = *scene.addedObjects[object];
-    const bool reflects = SourceOf(scene, object).envMapped;
+    const Object3D& mesh = MeshOf(std::as_const(scene), {true, object});
     if (state.buffer == nullptr) {
         return false;
     }
@@ -266,15 +259,16 @@ bool DrawAddedObject(ScenePass& pass, SceneRecord& scene, int object, const Obje
             pass.purpose == DrawPurpose::Everything || pass.purpose == DrawPurpose::Ambient;
         return isSeen && DrawGlass(pass, scene, object, frame);
     }
-    if (reflects && pass.purpose == DrawPurpose::Light && pass.reach == LightReach::Distance &&
-        !pass.scene.envMappingInLight) {
+    if (mesh.envMapped && pass.purpose == DrawPurpose::Light &&
+        pass.reach == LightReach::Distance && !pass.scene.envMappingInLight) {
         return false;
     }
     bool& redirect = pass.device.selection.bufferRedirect;
     const ScopedValue lowerDetail(
         redirect, redirect || HasLowerDetail(pass, scene, object, TranslationOf(frame.matrix)));
-    const SurfaceKind kind = KindOfAdded(pass, *state.buffer, reflects);
-    return DrawForPurpose(pass, MakeDraw(pass, scene, state, frame, kind, TakesDaylight(mesh)));
+    const SurfaceKind kind = KindOfAdded(pass, *state.buffer, mesh.envMapped);
+    return DrawForPurpose(pass, MakeDraw(pass, scene, state, frame, kind,
+                                         TakesDaylight(*scene.addedObjects[object])));
 }
 
 void DrawFlatAddedObjects(ScenePass& pass, bool lastOnly) {
@@ -316,7 +310,7 @@ void DrawFlaggedAddedObjects(DrawingState& state, SceneRecord& scene) {
 }
 
 int AddedObjectFrameCount(const SceneRecord& scene, int object) {
-    return KeyCount(SourceOf(scene, object));
+    return KeyCount(MeshOf(scene, {true, object}));
 }
 
 void ClampAddedObjectFrame(SceneRecord& scene, int object) {
@@ -369,9 +363,10 @@ bool DrawKeyedAddedObject(ScenePass& pass, SceneRecord& scene, int object, const
     if (state.buffer == nullptr || !HasKeys(*state.buffer)) {
         return false;
     }
-    const Object3D& mesh = *scene.addedObjects[object];
+    const Object3D& mesh = MeshOf(std::as_const(scene), {true, object});
     const SurfaceKind kind = mesh.envMapped ? SurfaceKind::ReflectingMorph : SurfaceKind::KeyedRoom;
-    return DrawKeyed(pass, MakeDraw(pass, scene, state, frame, kind, TakesDaylight(mesh)), keyCount,
+    const bool takesDaylight = TakesDaylight(*scene.addedObjects[object]);
+    return DrawKeyed(pass, MakeDraw(pass, scene, state, frame, kind, takesDaylight), keyCount,
                      pose);
 }
 

@@ -104,8 +104,9 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
     }
     const bool isThere = DrawsCasters(pass) ? state.inRange && (state.visible || state.onlyShadow)
                                             : state.inView && state.visible;
-    const bool isKindDrawn =
-        IsGlass(mesh) ? pass.purpose == DrawPurpose::Everything : !contents.onlyGlass;
+    const bool isKindDrawn = IsGlass(MeshOf(scene, {true, object}))
+                                 ? pass.purpose == DrawPurpose::Everything
+                                 : !contents.onlyGlass;
     return isThere && isKindDrawn && IsRoomDrawn(pass, contents, scene, state.room, mesh) &&
            IsDrawn(pass, state, mesh);
 }

@@ -85,16 +85,10 @@ void AddWorldObjects(TracedScene& traced, SceneRecord& scene) {
     }
 }
 
-// An instance is its source at another place.
-const Object3D& ShapeOfAdded(const SceneRecord& scene, int object) {
-    const int source = scene.addedObjects[object]->impostorIndex;
-    return *scene.addedObjects[source >= 0 && source < AddedObjectCount(scene) ? source : object];
-}
-
 void AddAddedObjects(TracedScene& traced, SceneRecord& scene) {
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         Object3D& object = *scene.addedObjects[i];
-        const Object3D& shape = ShapeOfAdded(scene, i);
+        const Object3D& shape = MeshOf(std::as_const(scene), {true, i});
         const bool isMarker = object.name == "TAG" && &shape == &object;
         if (!scene.addedStates[i].visible || shape.faces.empty() || isMarker) {
             continue;
@@ -148,7 +142,7 @@ void AddClones(TracedScene& traced, const SceneRecord& scene) {
             continue;
         }
         const Mat4 placement = PlacementOf(clone);
-        const std::unique_ptr<Object3D> mesh = DuplicateObject3D(ObjectOf(scene, source));
+        const std::unique_ptr<Object3D> mesh = DuplicateObject3D(MeshOf(scene, source));
         const auto hasKey = [&](int key) { return key >= 0 && key < KeyCount(*mesh); };
         const Skeleton* skeleton = SkeletonOf(scene, source);
         if (clone.kind == CloneKind::SkinnedWorldObject && skeleton != nullptr) {

@@ -21,6 +21,11 @@ struct GameFrames {
 struct CalculatedPlaces {
     bool areUsed = false;
     std::unordered_map<ObjectId, uint64_t> madeFrom;
+    struct Loan {
+        ObjectId instance = 0;
+        Mat4 placement;
+    };
+    std::unordered_map<ObjectId, Loan> lent; // by sources, until the next frame
 };
 
 uint64_t OriginOfCalculated(const Object3D& object) {
@@ -39,6 +44,7 @@ bool IsCalculatedByPlace(SceneRecord& scene, ObjectRef object) {
 
 void UpdateMoved(SceneRecord& scene) {
     CalculatedPlaces& places = SceneRunShare<CalculatedPlaces>(scene);
+    places.lent.clear();
     std::vector<Object3D*> moved;
     bool hasWorldMoved = false;
     for (const bool added : {false, true}) {
@@ -82,8 +88,41 @@ void UseCalculatedPlaces(Session& session, SceneRecord& scene) {
     }
 }
 
-void CalculateAgain(SceneRecord& scene, ObjectRef object) {
-    SceneRunShare<CalculatedPlaces>(scene).madeFrom.erase(StateOf(scene, object).id);
+void NoteCalculated(SceneRecord& scene, ObjectRef object, const Mat4& placement) {
+    CalculatedPlaces& places = SceneRunShare<CalculatedPlaces>(scene);
+    const ObjectRef shown = ShownObject(scene, object);
+    const ObjectId id = StateOf(scene, shown).id;
+    places.madeFrom.erase(id);
+    if (shown == object) {
+        places.lent.erase(id);
+    } else {
+        places.lent[id] = {StateOf(scene, object).id, placement};
+    }
+}
+
+Mat4 WayToCalculated(SceneRecord& scene, ObjectRef object) {
+    const auto& lent = SceneRunShare<CalculatedPlaces>(scene).lent;
+    const ObjectRef shown = ShownObject(scene, object);
+    const auto found = lent.find(StateOf(scene, shown).id);
+    const bool isLent = found != lent.end();
+    if (isLent ? found->second.instance == StateOf(scene, object).id : shown == object) {
+        return {};
+    }
+    const Mat4 calculated =
+        isLent ? found->second.placement : StandingPlacement(ObjectOf(scene, shown));
+    Mat4 toObject, way;
+    Mat4Inverse(toObject, StandingPlacement(ObjectOf(scene, object)));
+    return Mat4Multiply(way, toObject, calculated);
+}
+
+Mat4 WayFromCalculated(const ScriptCall& call, ObjectFinder find) {
+    SceneRecord& scene = CurrentScene(call);
+    const ObjectRef object = {find == FindAddedMesh, call.Int(0)};
+    Mat4 way;
+    if (ShownObject(scene, object) != object) {
+        Mat4Inverse(way, WayToCalculated(scene, object));
+    }
+    return way;
 }
 
 Object3D* FindMeshToRead(const ScriptCall& call, ObjectFinder find, bool readsCalculated) {

@@ -4,6 +4,7 @@
 
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -43,6 +44,18 @@ Object3D* CurrentObjectOf(const ScriptCall& call) {
     return current ? &ObjectOf(current->scene, current->object) : nullptr;
 }
 
+const Object3D* CurrentMeshOf(const ScriptCall& call) {
+    const std::optional<PlacedObject> current = FindCurrentObject(call);
+    return current ? &MeshOf(current->scene, current->object) : nullptr;
+}
+
+Object3D* CurrentMeshToChange(const ScriptCall& call) {
+    if (const std::optional<PlacedObject> current = FindCurrentObject(call)) {
+        KeepShownShape(current->scene, current->object);
+    }
+    return CurrentObjectOf(call);
+}
+
 std::optional<PlacedObject> FindCurrentObject(const ScriptCall& call) {
     CurrentObject& current = RunShare<CurrentObject>(call);
     // Scenes that scripts free last until no script runs.
@@ -62,18 +75,8 @@ std::optional<PlacedObject> FindCurrentObject(const ScriptCall& call) {
     return PlacedObject{*scene, current.lastPlace};
 }
 
-Object3D* FindShownAddedMesh(const ScriptCall& call, int argument) {
-    SceneRecord& scene = CurrentScene(call);
-    if (!CheckAddedObject(call, argument, scene)) {
-        return nullptr;
-    }
-    const int source = SourceOfInstance(scene, call.Int(argument));
-    return &ObjectOf(scene, {true, source >= 0 ? source : call.Int(argument)});
-}
-
 std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
-    const int source = SourceOfInstance(scene, object);
-    auto copy = DuplicateObject3D(ObjectOf(scene, {true, source >= 0 ? source : object}));
+    auto copy = DuplicateObject3D(MeshOf(scene, {true, object}));
     const Object3D& placed = *scene.addedObjects[object];
     PutObjectWhere(*copy, placed);
     if (placed.name != "TAG") { // as all instances are named that scripts make

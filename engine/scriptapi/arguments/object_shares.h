@@ -28,8 +28,11 @@ struct CurrentObject {
 // Both must exist.
 void SelectCurrentObject(const ScriptCall& call, SceneRecord& scene, ObjectRef object);
 
-// Null: none was chosen, or it is gone.
+// Null: none was chosen, or it is gone. As for the objects of arguments, these are the object
+// itself, what is seen of it, and the same for whoever changes it.
 Object3D* CurrentObjectOf(const ScriptCall& call);
+const Object3D* CurrentMeshOf(const ScriptCall& call);
+Object3D* CurrentMeshToChange(const ScriptCall& call);
 
 struct PlacedObject {
     SceneRecord& scene;
@@ -37,7 +40,5 @@ struct PlacedObject {
 };
 std::optional<PlacedObject> FindCurrentObject(const ScriptCall& call);
 
-// As FindAddedMesh, but of an instance it is the mesh of its source.
-Object3D* FindShownAddedMesh(const ScriptCall& call, int argument);
 // A copy of what the added object shows, that depends on no other: for an instance its source's.
 std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object);

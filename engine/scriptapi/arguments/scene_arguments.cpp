@@ -1,6 +1,7 @@
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/bone_arguments.h"
 
@@ -89,7 +90,20 @@ Object3D* FindWorldMesh(const ScriptCall& call, int argument) {
 }
 
 Object3D* FindAddedMesh(const ScriptCall& call, int argument) {
-    return Woken(call, FindAddedObject(call, argument));
+    const SceneRecord& scene = CurrentScene(call);
+    if (!CheckAddedObject(call, argument, scene)) {
+        return nullptr;
+    }
+    const ObjectRef shown = ShownObject(scene, {true, call.Int(argument)});
+    return Woken(call, scene.addedObjects[shown.index].get());
+}
+
+Object3D* FindAddedMeshToChange(const ScriptCall& call, int argument) {
+    if (FindAddedMesh(call, argument) == nullptr) {
+        return nullptr;
+    }
+    KeepShownShape(CurrentScene(call), {true, call.Int(argument)});
+    return FindAddedMesh(call, argument);
 }
 
 WorldObjectState* FindWorldState(const ScriptCall& call, int argument) {

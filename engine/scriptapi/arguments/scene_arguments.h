@@ -33,14 +33,19 @@ SecondaryScene* SecondaryAt(const ScriptCall& call, int argument);
 
 // ---- Objects. "Number of -World Objects- is overpassed.", "Number of -Additionnals- is ..."
 
+// The object itself: its name, text, place and state.
 Object3D* FindWorldObject(const ScriptCall& call, int argument);
 Object3D* FindAddedObject(const ScriptCall& call, int argument);
 Object3D* WorldObjectAt(const ScriptCall& call, int argument);
 Object3D* AddedObjectAt(const ScriptCall& call, int argument);
 
-// For whoever reads vertices or faces: a sleeping object is woken.
+// What is seen of it: vertices, faces, textures, keys and sizes in its own space, for whoever reads
+// them. An instance shows the mesh of its source. A sleeping object is woken.
 Object3D* FindWorldMesh(const ScriptCall& call, int argument);
 Object3D* FindAddedMesh(const ScriptCall& call, int argument);
+// The same for whoever changes them. An instance becomes an object of its own, which looks as
+// before, so that its source and the other instances stay as they are.
+Object3D* FindAddedMeshToChange(const ScriptCall& call, int argument);
 
 WorldObjectState* FindWorldState(const ScriptCall& call, int argument);
 AddedObjectState* FindAddedState(const ScriptCall& call, int argument);

@@ -5,6 +5,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/morphs.h"
+#include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/bones/tree_handlers.h"
 
@@ -29,12 +30,13 @@ int32_t MorphDrawnObject(ScriptCall& call) {
     if (AddedObjectFrameCount(scene, object) == 0) {
         return 0;
     }
-    if (Object3D& mesh = ObjectOf(scene, {true, object});
-        !scene.superRender && KeyCount(mesh) > 0) {
+    if (Object3D& mesh = MeshOf(scene, {true, object}); !scene.superRender) {
         if (!CheckVertexKeys(call, 0, KeyCount(mesh))) {
             return -1;
         }
-        MorphShadedVertices(mesh, call.Int(0), call.Int(1), call.Float(2), 1);
+        if (ShownObject(scene, {true, object}).index == object) { // a source keeps its own morph
+            MorphShadedVertices(mesh, call.Int(0), call.Int(1), call.Float(2), 1);
+        }
     }
     AddedObjectState& state = scene.addedStates[object];
     const ScopedValue key1(state.morphKey1, call.Int(0)), key2(state.morphKey2, call.Int(1));
@@ -52,8 +54,8 @@ int32_t CalculatePose(ScriptCall& call) {
         return 0;
     }
     SceneRecord& scene = CurrentScene(call);
-    const int source = added ? SourceOfInstance(scene, call.Int(0)) : -1;
-    const ObjectRef calculated = {added, source >= 0 ? source : call.Int(0)};
+    const ObjectRef placed = {added, call.Int(0)}, calculated = ShownObject(scene, placed);
+    UseCalculatedPlaces(*call.session, scene); // else the next reader would undo it
     Object3D& mesh = ObjectOf(scene, calculated);
     const Mat4 placement =
         hasPlace ? PlaceMatrix(call.Vector(1), call.Vector(2)) : StandingPlacement(*object);
@@ -70,9 +72,11 @@ int32_t CalculatePose(ScriptCall& call) {
     } else {
         return -1;
     }
-    // What only stands where it is needs no mention, and neither does the source of an instance.
+    // What only stands where it is needs no mention.
     const bool hasBones = !added && SkeletonAt(call, 0) != nullptr;
-    if (source < 0 && (hasPlace || hasBones || KeyCount(mesh) > 0)) {
+    if (calculated != placed) {
+        NoteCalculated(scene, placed, placement);
+    } else if (hasPlace || hasBones || KeyCount(mesh) > 0) {
         SceneRunShare<PosedMeshes>(scene).posedMeshes.insert(StateOf(scene, calculated).id);
     }
     return 0;

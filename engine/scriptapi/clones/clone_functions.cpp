@@ -97,8 +97,7 @@ struct SourceDepths {
 
 // Its box is as old as the last calculateAll.
 float LowestY(SceneRecord& scene, int object) {
-    const int source = SourceOfInstance(scene, object);
-    const ObjectRef shown = {true, source >= 0 ? source : object};
+    const ObjectRef shown = ShownObject(scene, {true, object});
     const uint64_t stamp = scene.addedObjects[shown.index]->changed.Stamp();
     SourceDepths::Depth& depth =
         SceneRunShare<SourceDepths>(scene).ofObject[StateOf(scene, shown).id];
@@ -156,7 +155,7 @@ void TestOwnSphere(const ScriptCall& call, Clone& clone) {
     }
     CloneOcclusionBox& measured = StateOf(scene, *source).cloneOcclusion;
     if (!measured.computed) {
-        Object3D& mesh = ObjectOf(scene, *source);
+        Object3D& mesh = MeshOf(scene, *source);
         const float radius =
             mesh.sphereRadius > 0 ? mesh.sphereRadius : ComputeBoundingSphere(mesh);
         measured = {true, radius, mesh.sphereCentre};

@@ -43,6 +43,6 @@ float SourceRadius(SceneRecord& scene, const Clone& clone) {
     if (!source) {
         return 0;
     }
-    const float radius = ObjectOf(std::as_const(scene), *source).radius;
-    return radius >= 0 ? radius : ObjectRadius(ObjectOf(scene, *source));
+    const float radius = MeshOf(std::as_const(scene), *source).radius;
+    return radius >= 0 ? radius : ObjectRadius(MeshOf(scene, *source));
 }

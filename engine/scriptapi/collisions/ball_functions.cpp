@@ -20,7 +20,7 @@ bool TouchesBall(const ScriptCall& call, const SceneMesh& mesh, int object, cons
     return ReportLast(call, hits, {.lastHitWorldIndex = object});
 }
 
-// Instances are tested by their own mesh here.
+// Only this one meets an instance as the small box that it is stored as.
 template <Table table>
 int32_t TestBall(ScriptCall& call) {
     const Object3D* object = table == added ? FindAddedObject(call, 0) : FindWorldObject(call, 0);

@@ -6,12 +6,10 @@
 namespace {
 
 Mat4 PlacementOf(const Clone& clone) {
-    if (clone.prop) {
-        return clone.prop->displayMatrix;
-    }
     Mat4 placement;
     Mat4ScaleVec(placement, clone.scale);
-    Mat4PostMultiply(placement, PlacementBy(clone.position, clone.rotation));
+    Mat4PostMultiply(placement, clone.prop ? clone.prop->displayMatrix
+                                           : PlacementBy(clone.position, clone.rotation));
     return placement;
 }
 
@@ -44,10 +42,10 @@ int32_t ProbeClone(ScriptCall& call) {
     const Probe probe = ProbeOf(call, 1, 2);
     SceneMesh mesh = MeshPlacedBy(call, source, PlacementOf(*clone));
     const Mat4& placement = *mesh.probed.placement;
-    Object3D& object = ObjectOf(scene, source);
+    const Object3D& object = MeshOf(scene, source);
     const float scale =
         std::max({std::abs(clone->scale.x), std::abs(clone->scale.y), std::abs(clone->scale.z)});
-    if (!IsInSquare(probe.point, TranslationOf(placement), RadiusOf(object) * scale)) {
+    if (!IsInSquare(probe.point, TranslationOf(placement), RadiusOf(call, source) * scale)) {
         return 0;
     }
     mesh.probed.positions = BlendedPositions(object, *clone, placement);

@@ -22,13 +22,10 @@ const RayHit* FindNearest(const std::vector<RayHit>& hits) {
 
 template <PlacedProbe kind>
 int32_t ProbePlaced(ScriptCall& call) {
-    const Object3D* object = kind.added ? FindShownAddedMesh(call, 0) : FindWorldMesh(call, 0);
+    const Object3D* object = kind.added ? FindAddedMesh(call, 0) : FindWorldMesh(call, 0);
     if (object == nullptr) {
         return 0;
     }
-    SceneRecord& scene = CurrentScene(call);
-    const int source = kind.added ? SourceOfInstance(scene, call.Int(0)) : -1;
-    const ObjectRef shown = {kind.added, source >= 0 ? source : call.Int(0)};
 
     constexpr int point = kind.scaled ? 4 : 3;
     Mat4 placement;
@@ -37,12 +34,12 @@ int32_t ProbePlaced(ScriptCall& call) {
     }
     const Mat4 unscaled = PlacementBy(call.Vector(1), call.Vector(2));
     Mat4PostMultiply(placement, unscaled);
-    SceneMesh mesh = MeshPlacedBy(call, shown, placement, kind.detail == low);
+    SceneMesh mesh = MeshPlacedBy(call, {kind.added, call.Int(0)}, placement, kind.detail == low);
     mesh.probed.turn = unscaled;
 
     const Probe probe = ProbeOf(call, point, point + 1);
     const FaceRules rules = {.direction = probe.direction,
-                             .facing = kind.added ? 1 : ShownSide(scene, call.Int(0))};
+                             .facing = kind.added ? 1 : ShownSide(CurrentScene(call), call.Int(0))};
     const std::vector<RayHit> hits = HitsOf(call, mesh, probe, rules);
     // Scripts read the number of an added object from worldI, too.
     const LastHit objects = {.lastHitWorldIndex = call.Int(0)};

@@ -69,14 +69,10 @@ SceneMesh StandingMesh(const ScriptCall& call, ObjectRef object) {
 
 SceneMesh ShownMesh(const ScriptCall& call, int addedObject) {
     const SceneRecord& scene = CurrentScene(call);
-    const int source = SourceOfInstance(scene, addedObject);
-    if (source < 0) {
-        return StandingMesh(call, {true, addedObject});
-    }
-    SceneMesh mesh =
-        MeshPlacedBy(call, {true, source}, StandingPlacement(*scene.addedObjects[addedObject]));
-    mesh.instance = addedObject;
-    return mesh;
+    const ObjectRef object = {true, addedObject};
+    return ShownObject(scene, object) == object
+               ? StandingMesh(call, object)
+               : MeshPlacedBy(call, object, StandingPlacement(ObjectOf(scene, object)));
 }
 
 SceneMesh ShownToProbes(const ScriptCall& call, int addedObject) {
@@ -95,8 +91,12 @@ SceneMesh ShownToProbes(const ScriptCall& call, int addedObject) {
 
 SceneMesh MeshPlacedBy(const ScriptCall& call, ObjectRef object, const Mat4& placement,
                        bool lowDetail) {
-    const Object3D& mesh = AsItIs(CurrentScene(call), object);
-    return {object, {lowDetail && mesh.lod ? mesh.lod.get() : &mesh, placement, {}, {}}};
+    const SceneRecord& scene = CurrentScene(call);
+    const ObjectRef shown = ShownObject(scene, object);
+    const Object3D& mesh = AsItIs(scene, shown);
+    return {.object = shown,
+            .probed = {lowDetail && mesh.lod ? mesh.lod.get() : &mesh, placement, {}, {}},
+            .instance = shown == object ? -1 : object.index};
 }
 
 Mat4 PlacementBy(const Vec3& position, const Vec3& rotation) {
@@ -106,11 +106,14 @@ Mat4 PlacementBy(const Vec3& position, const Vec3& rotation) {
     return placement;
 }
 
-float RadiusOf(Object3D& object) {
-    if (object.radius < 0) {
-        object.radius = ObjectRadius(object);
+float RadiusOf(const ScriptCall& call, ObjectRef object) {
+    SceneRecord& scene = CurrentScene(call);
+    const ObjectRef shown = ShownObject(scene, object);
+    Object3D& mesh = *(shown.added ? scene.addedObjects : scene.worldObjects)[shown.index];
+    if (mesh.radius < 0) {
+        mesh.radius = ObjectRadius(mesh);
     }
-    return object.radius;
+    return mesh.radius;
 }
 
 bool IsInSquare(const Vec3& point, const Vec3& middle, float halfSide) {

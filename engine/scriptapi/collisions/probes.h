@@ -52,14 +52,15 @@ SceneMesh ShownMesh(const ScriptCall& call, int addedObject);
 // source when it is an instance, else itself.
 SceneMesh ShownToProbes(const ScriptCall& call, int addedObject);
 
-// An object's mesh by this matrix; with the lower detail if that is asked for and there is one.
+// What is seen of the object, by this matrix; with the lower detail if that is asked for and there
+// is one.
 SceneMesh MeshPlacedBy(const ScriptCall& call, ObjectRef object, const Mat4& placement,
                        bool lowDetail = false);
 // Turned by Euler degrees, then moved.
 Mat4 PlacementBy(const Vec3& position, const Vec3& rotation);
 
-// Around the object's origin. Measured when it is first asked for.
-float RadiusOf(Object3D& object);
+// Of what is seen of the object, around its origin. Measured when it is first asked for.
+float RadiusOf(const ScriptCall& call, ObjectRef object);
 
 // Whether a point is inside a square around another, which has sides along x and z.
 bool IsInSquare(const Vec3& point, const Vec3& middle, float halfSide);

@@ -46,17 +46,16 @@ int32_t FindAndReport(const ScriptCall& call, const SceneMesh& mesh, const Probe
 
 template <bool added, Faces faces>
 int32_t ProbeStorey(ScriptCall& call) {
-    Object3D* object = added ? FindAddedObject(call, 0) : FindWorldObject(call, 0);
-    if (object == nullptr) {
+    const ObjectRef object = {added, call.Int(0)};
+    if ((added ? FindAddedObject : FindWorldObject)(call, 0) == nullptr) {
         return 0;
     }
     const Probe probe = ProbeOf(call, 1, 2);
     const Vec3 position = call.Vector(3);
-    if (!IsInSquare(probe.point, position, RadiusOf(*object))) {
+    if (!IsInSquare(probe.point, position, RadiusOf(call, object))) {
         return 0;
     }
-    const SceneMesh mesh =
-        MeshPlacedBy(call, {added, call.Int(0)}, PlacementBy(position, call.Vector(4)));
+    const SceneMesh mesh = MeshPlacedBy(call, object, PlacementBy(position, call.Vector(4)));
     return FindAndReport(call, mesh, probe, faces,
                          added ? LastHit{.lastHitAddedIndex = call.Int(0)}
                                : LastHit{.lastHitWorldIndex = call.Int(0)});

@@ -14,6 +14,7 @@
 #include "engine/render/object_buffers.h"
 #include "engine/render/render_device.h"
 #include "engine/render/shadow_volumes.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/updating/still_buffers.h"
@@ -50,6 +51,30 @@ void MakeBuffers(SceneRecord& scene, int object, AddedBufferMode mode) {
     CreateAddedVertexBuffer(scene, object, mode);
 }
 
+// Whether an object is drawn from it that is no instance of this one.
+bool IsSharedWithOthers(const SceneRecord& scene, int object) {
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        if (scene.addedStates[i].buffer == scene.addedStates[object].buffer &&
+            ShownObject(scene, {true, i}) != ObjectRef{true, object}) {
+            return true;
+        }
+    }
+    return false;
+}
+
+// For whoever writes into an added object's buffer or draws only a part of it. An instance becomes
+// an object of its own, so that its source stays as it is. Null: the object has none.
+std::shared_ptr<VertexBuffer> OwnBuffer(SceneRecord& scene, int object) {
+    const AddedObjectState& state = scene.addedStates[object];
+    KeepShownShape(scene, {true, object});
+    if (state.buffer != nullptr && IsSharedWithOthers(scene, object)) {
+        const bool hasBones = (state.buffer->flags & bufferBones) != 0;
+        CreateAddedVertexBuffer(scene, object,
+                                hasBones ? AddedBufferMode::Blend : AddedBufferMode::Normal);
+    }
+    return state.buffer;
+}
+
 template <AddedBufferMode mode, bool castsShadow>
 int32_t RebuildAddedBuffers(ScriptCall& call) {
     constexpr int noShadowBit = 8;
@@ -71,10 +96,10 @@ int32_t RebuildWithoutRefresh(ScriptCall& call) {
 }
 
 int32_t FlattenAdded(ScriptCall& call) {
-    if (AddedObjectAt(call, 0) != nullptr) {
-        SceneRecord& scene = CurrentScene(call);
-        FlattenNormals(ObjectOf(scene, {true, call.Int(0)}));
-        MakeBuffers(scene, call.Int(0), AddedBufferMode::Normal);
+    const bool exists = AddedObjectAt(call, 0) != nullptr;
+    if (Object3D* object = exists ? FindAddedMeshToChange(call, 0) : nullptr) {
+        FlattenNormals(*object);
+        MakeBuffers(CurrentScene(call), call.Int(0), AddedBufferMode::Normal);
     }
     return 0;
 }
@@ -106,7 +131,7 @@ int32_t UpdateAddedBuffers(ScriptCall& call) {
         return -1;
     }
     SceneRecord& scene = CurrentScene(call);
-    const Object3D& mesh = ObjectOf(scene, {true, call.Int(0)});
+    const Object3D& mesh = MeshOf(scene, {true, call.Int(0)});
     if (!mesh.faces.empty() && !mesh.vertices.empty()) {
         MakeBuffers(scene, call.Int(0), AddedBufferMode::Normal);
         PutObject(*object, PlaceOf(*object)); // no matrix holds any more
@@ -115,17 +140,18 @@ int32_t UpdateAddedBuffers(ScriptCall& call) {
     return 0;
 }
 
-// Into the buffers that the object has.
+// Into the buffers that the object has. An instance has none, and nothing new to show.
 int32_t UpdateBlendedBuffers(ScriptCall& call) {
     if (AddedObjectAt(call, 0) == nullptr) {
         return -1;
     }
     SceneRecord& scene = CurrentScene(call);
-    Object3D& mesh = ObjectOf(scene, {true, call.Int(0)});
-    const AddedObjectState& state = scene.addedStates[call.Int(0)];
-    if (state.buffer == nullptr) {
+    const ObjectRef object = {true, call.Int(0)};
+    if (ShownObject(scene, object) != object || OwnBuffer(scene, object.index) == nullptr) {
         return 0;
     }
+    Object3D& mesh = ObjectOf(scene, object);
+    const AddedObjectState& state = scene.addedStates[object.index];
     bool isFilled = FillVertexBufferFromObject(*state.buffer, mesh, state.buffer->flags);
     if (state.shadowBuffer != nullptr) {
         InvertFaceOrientationAndNormals(mesh);
@@ -157,7 +183,7 @@ int32_t Lock(ScriptCall& call) {
     if (FindAddedObject(call, 0) == nullptr) {
         return 0;
     }
-    const auto buffer = CurrentScene(call).addedStates[call.Int(0)].buffer;
+    const auto buffer = OwnBuffer(CurrentScene(call), call.Int(0));
     if (buffer != RunShare<LockedBuffer>(call).lockedBuffer) {
         Unlock(call);
     }
@@ -213,9 +239,9 @@ int32_t LimitObject(ScriptCall& call) {
         return 0;
     }
     SceneRecord& scene = CurrentScene(call);
+    const std::shared_ptr<VertexBuffer> buffer = OwnBuffer(scene, call.Int(0));
     const Object3D& mesh = ObjectOf(scene, {true, call.Int(0)});
-    VertexBuffer* buffer = scene.addedStates[call.Int(0)].buffer.get();
-    if (!LimitFaces<limit>(buffer, FaceCount(mesh), call.Float(1))) {
+    if (!LimitFaces<limit>(buffer.get(), FaceCount(mesh), call.Float(1))) {
         return 0;
     }
     if (mesh.lod != nullptr) {
@@ -329,7 +355,7 @@ int32_t MakeDiffuseBuffer(ScriptCall& call) {
     }
     SceneRecord& scene = CurrentScene(call);
     const std::unique_ptr<Object3D> mesh =
-        DividedMesh(ObjectOf(scene, {true, call.Int(0)}), call.Int(1));
+        DividedMesh(MeshOf(scene, {true, call.Int(0)}), call.Int(1));
     TakeTextureColors(*mesh, scene);
     scene.addedStates[call.Int(0)].diffuseBuffer =
         CreateVertexBufferFromObject(DeviceOf(call), SquaresOf(*mesh), flags);

@@ -2,6 +2,7 @@
 
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
@@ -55,6 +56,7 @@ void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> 
 }
 
 void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh) {
+    KeepShownShape(CurrentScene(call), {true, object}); // an instance becomes an object of its own
     static_cast<KeptObject&>(*mesh) = *CurrentScene(call).addedObjects[object];
     PutMesh(call, object, std::move(mesh));
 }

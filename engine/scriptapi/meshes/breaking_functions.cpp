@@ -24,8 +24,9 @@ int AppendLoose(const ScriptCall& call, std::unique_ptr<Object3D> mesh, int shap
     return object;
 }
 
+// The copy of an instance is one, too.
 int32_t DuplicateAdded(ScriptCall& call) {
-    const Object3D* source = FindAddedMesh(call, 0);
+    const Object3D* source = FindAddedObject(call, 0);
     if (source == nullptr || !HasRoomForAdded(call, 1)) {
         return 0;
     }
@@ -112,7 +113,7 @@ void GiveBodies(const ScriptCall& call, int first, int count, const Prop& whole,
 
 template <int count>
 int32_t DestroyAdded(ScriptCall& call) {
-    Object3D* whole = FindAddedMesh(call, 1);
+    Object3D* whole = FindAddedObject(call, 1);
     const auto environment = whole != nullptr ? FindEnvironment(call, 0) : nullptr;
     if (environment == nullptr || !HasRoomForAdded(call, count)) {
         return whole == nullptr ? 0 : -1;

@@ -7,6 +7,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/runtime/sculpting/sculpt_brush.h"
+#include "engine/scene/instance_places.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scriptapi/meshes/added_meshes.h"
 
@@ -26,12 +27,14 @@ SculptBrush& BrushOf(const ScriptCall& call) {
     return RunShare<SculptBrush>(call);
 }
 
-// With its calculated positions up to date. Null: there is none.
+// With its calculated positions up to date. An instance becomes an object of its own. Null: there
+// is none.
 Object3D* BrushObject(const ScriptCall& call) {
     SceneRecord& scene = CurrentScene(call);
     if (!IsAddedObject(scene, BrushOf(call).brushObject)) {
         return nullptr;
     }
+    KeepShownShape(scene, {true, BrushOf(call).brushObject});
     Object3D& object = ObjectOf(scene, {true, BrushOf(call).brushObject});
     TransformObjectVertices(object);
     return &object;

@@ -34,13 +34,14 @@ ShapeRecord& RecordOfCurrent(const ScriptCall& call) {
 
 template <int (*count)(const Object3D&)>
 int32_t Count(ScriptCall& call) {
-    const Object3D* object = CurrentObjectOf(call);
+    const Object3D* object = CurrentMeshOf(call);
     return object != nullptr ? count(*object) : -1;
 }
 
-template <void (*change)(const ScriptCall&, Object3D&)>
+// Of what `find` gives: the object itself, or its mesh.
+template <void (*change)(const ScriptCall&, Object3D&), auto find = CurrentMeshToChange>
 int32_t Change(ScriptCall& call) {
-    Object3D* object = CurrentObjectOf(call);
+    Object3D* object = find(call);
     if (object == nullptr) {
         return -1;
     }
@@ -106,7 +107,7 @@ void Retrieve(const ScriptCall& call, Object3D& object) {
 
 int32_t InitKeys(ScriptCall& call) {
     constexpr int64_t mostKeyVertices = 16 * int64_t{maximumScriptElements};
-    Object3D* object = CurrentObjectOf(call);
+    Object3D* object = CurrentMeshToChange(call);
     const int64_t count = call.Int(0);
     if (object == nullptr || count < 0 || count > maximumVertexKeys ||
         count * VertexCount(*object) > mostKeyVertices) {
@@ -123,7 +124,7 @@ int32_t InitKeys(ScriptCall& call) {
 
 template <bool coplanar>
 int32_t Flood(ScriptCall& call) {
-    Object3D* object = CurrentObjectOf(call);
+    Object3D* object = CurrentMeshToChange(call);
     if (object == nullptr || ElementAt(call, 0, object->faces) == nullptr) {
         return -1;
     }
@@ -146,7 +147,7 @@ int32_t Divide(ScriptCall& call) {
     if (!current || !current->object.added) {
         return current ? isWorldObject : -1;
     }
-    const Object3D& object = ObjectOf(current->scene, current->object);
+    const Object3D& object = MeshOf(current->scene, current->object);
     if (FaceCount(object) > maximumScriptElements / 4) {
         return call.Fail("The object has too many faces.");
     }
@@ -189,15 +190,15 @@ void RelaxToRecord(const ScriptCall& call, Object3D& object) {
 constexpr ScriptHandler handlers[] = {
     {"getnbVertices", Count<VertexCount>},
     {"getnbFaces", Count<FaceCount>},
-    {"setName", Change<SetName>},
-    {"setStatus", Change<ClearStatus>},
+    {"setName", Change<SetName, CurrentObjectOf>},
+    {"setStatus", Change<ClearStatus, CurrentObjectOf>},
     {"default", Change<SetDefaults>},
     {"prepareObject", Change<Prepare>},
     {"calculateNormals", Change<SmoothNormals>},
     {"boundCentered", Change<Centre>},
     {"centered", Change<CentreOnCentroid>},
-    {"setCoo", Change<SetPlace>},
-    {"setRot", Change<SetTurn>},
+    {"setCoo", Change<SetPlace, CurrentObjectOf>},
+    {"setRot", Change<SetTurn, CurrentObjectOf>},
     {"backupObject", Change<Backup>},
     {"retrieveObject", Change<Retrieve>},
     {"initKeys", InitKeys},

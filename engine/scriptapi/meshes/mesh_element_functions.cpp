@@ -7,23 +7,27 @@ namespace {
 
 // ---- The current object. The first argument numbers the element; a wrong number answers -1.
 
-enum Access { reading, writing };
+template <auto elements>
+const auto* CurrentElement(const ScriptCall& call) {
+    const Object3D* object = CurrentMeshOf(call);
+    return object != nullptr ? ElementAt(call, 0, object->*elements) : nullptr;
+}
 
 template <auto elements>
-auto* CurrentElement(const ScriptCall& call, Access access) {
-    Object3D* object = CurrentObjectOf(call);
+auto* ElementToChange(const ScriptCall& call) {
+    Object3D* object = CurrentMeshToChange(call);
     auto* element = object != nullptr ? ElementAt(call, 0, object->*elements) : nullptr;
-    if (element != nullptr && access == writing) {
+    if (element != nullptr) {
         object->changed = true;
         object->sortWindow = -1;
     }
     return element;
 }
-constexpr auto currentVertex = CurrentElement<&Object3D::vertices>;
-constexpr auto currentFace = CurrentElement<&Object3D::faces>;
+constexpr auto vertices = &Object3D::vertices;
+constexpr auto faces = &Object3D::faces;
 
 int32_t GetVertex(ScriptCall& call) {
-    const ObjectVertex* vertex = currentVertex(call, reading);
+    const ObjectVertex* vertex = CurrentElement<vertices>(call);
     if (vertex == nullptr) {
         return -1;
     }
@@ -31,9 +35,9 @@ int32_t GetVertex(ScriptCall& call) {
     return 0;
 }
 
-template <auto current>
+template <auto elements>
 int32_t GetNormal(ScriptCall& call) {
-    const auto* element = current(call, reading);
+    const auto* element = CurrentElement<elements>(call);
     if (element == nullptr) {
         return -1;
     }
@@ -42,7 +46,7 @@ int32_t GetNormal(ScriptCall& call) {
 }
 
 int32_t SetVertex(ScriptCall& call) {
-    ObjectVertex* vertex = currentVertex(call, writing);
+    ObjectVertex* vertex = ElementToChange<vertices>(call);
     if (vertex == nullptr) {
         return -1;
     }
@@ -51,20 +55,21 @@ int32_t SetVertex(ScriptCall& call) {
 }
 
 // One of the four weights or bones, by the second argument.
-template <auto slots>
-auto* CurrentSlot(const ScriptCall& call, Access access) {
-    ObjectVertex* vertex = currentVertex(call, access);
-    return vertex != nullptr ? ElementAt(call, 1, vertex->*slots) : nullptr;
-}
-
 template <class Result, auto slots>
 Result GetSlot(ScriptCall& call) {
-    const auto* slot = CurrentSlot<slots>(call, reading);
+    const ObjectVertex* vertex = CurrentElement<vertices>(call);
+    const auto* slot = vertex != nullptr ? ElementAt(call, 1, vertex->*slots) : nullptr;
     return slot != nullptr ? *slot : -1;
 }
 
+template <auto slots>
+auto* SlotToChange(const ScriptCall& call) {
+    ObjectVertex* vertex = ElementToChange<vertices>(call);
+    return vertex != nullptr ? ElementAt(call, 1, vertex->*slots) : nullptr;
+}
+
 int32_t SetWeight(ScriptCall& call) {
-    float* weight = CurrentSlot<&ObjectVertex::weights>(call, writing);
+    float* weight = SlotToChange<&ObjectVertex::weights>(call);
     if (weight == nullptr) {
         return -1;
     }
@@ -74,7 +79,7 @@ int32_t SetWeight(ScriptCall& call) {
 
 int32_t SetBone(ScriptCall& call) {
     constexpr int bitsOfBone = 0x3fff;
-    uint16_t* bone = CurrentSlot<&ObjectVertex::bones>(call, writing);
+    uint16_t* bone = SlotToChange<&ObjectVertex::bones>(call);
     if (bone == nullptr) {
         return -1;
     }
@@ -83,7 +88,7 @@ int32_t SetBone(ScriptCall& call) {
 }
 
 int32_t SetVertexKey(ScriptCall& call) {
-    VertexKey* key = currentVertex(call, writing) != nullptr
+    VertexKey* key = ElementToChange<vertices>(call) != nullptr
                          ? ElementAt(call, 1, CurrentObjectOf(call)->keys)
                          : nullptr;
     if (key == nullptr) {
@@ -95,13 +100,13 @@ int32_t SetVertexKey(ScriptCall& call) {
 
 template <auto field>
 int32_t GetOfFace(ScriptCall& call) {
-    const ObjectFace* face = currentFace(call, reading);
+    const ObjectFace* face = CurrentElement<faces>(call);
     return face != nullptr ? face->*field : -1;
 }
 
 template <auto field>
 int32_t SetOfFace(ScriptCall& call) {
-    ObjectFace* face = currentFace(call, writing);
+    ObjectFace* face = ElementToChange<faces>(call);
     if (face == nullptr) {
         return -1;
     }
@@ -112,7 +117,7 @@ int32_t SetOfFace(ScriptCall& call) {
 // A fan of faces from the first corner.
 template <int corners>
 int32_t SetPolygon(ScriptCall& call) {
-    Object3D* object = currentFace(call, writing) != nullptr ? CurrentObjectOf(call) : nullptr;
+    Object3D* object = ElementToChange<faces>(call) != nullptr ? CurrentObjectOf(call) : nullptr;
     if (object == nullptr || call.Int(0) + corners - 2 > FaceCount(*object)) {
         return -1;
     }
@@ -175,13 +180,13 @@ int32_t GetCorner(ScriptCall& call) {
 
 template <int (*count)(const Object3D&)>
 int32_t CountOfAdded(ScriptCall& call) {
-    const Object3D* object = FindShownAddedMesh(call, 0);
+    const Object3D* object = FindAddedMesh(call, 0);
     return object != nullptr ? count(*object) : 0;
 }
 
 constexpr ScriptHandler handlers[] = {
     {"getVertex", GetVertex},
-    {"getNormal", GetNormal<currentVertex>},
+    {"getNormal", GetNormal<vertices>},
     {"setVertice", SetVertex},
     {"setVertex", SetShownVertex},
     {"getWeight", GetSlot<float, &ObjectVertex::weights>},
@@ -193,7 +198,7 @@ constexpr ScriptHandler handlers[] = {
     {"getFaceV1", GetOfFace<&ObjectFace::n1>},
     {"getFaceV2", GetOfFace<&ObjectFace::n2>},
     {"getRef", GetOfFace<&ObjectFace::ref>},
-    {"getNormalFace", GetNormal<currentFace>},
+    {"getNormalFace", GetNormal<faces>},
     {"setFace", SetPolygon<3>},
     {"setFaceQuad", SetPolygon<4>},
     {"setFaceRef", SetOfFace<&ObjectFace::ref>},
@@ -203,9 +208,9 @@ constexpr ScriptHandler handlers[] = {
     {"getWFaceIndices0", GetCorner<FindWorldMesh, 0>},
     {"getWFaceIndices1", GetCorner<FindWorldMesh, 1>},
     {"getWFaceIndices2", GetCorner<FindWorldMesh, 2>},
-    {"getWAddFaceIndices0", GetCorner<FindShownAddedMesh, 0>},
-    {"getWAddFaceIndices1", GetCorner<FindShownAddedMesh, 1>},
-    {"getWAddFaceIndices2", GetCorner<FindShownAddedMesh, 2>},
+    {"getWAddFaceIndices0", GetCorner<FindAddedMesh, 0>},
+    {"getWAddFaceIndices1", GetCorner<FindAddedMesh, 1>},
+    {"getWAddFaceIndices2", GetCorner<FindAddedMesh, 2>},
     {"getObjectAnf", CountOfAdded<FaceCount>},
     {"getObjectAnv", CountOfAdded<VertexCount>},
 };

@@ -6,7 +6,6 @@
 #include "engine/math/axes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
-#include "engine/scene/instance_places.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/texture_pixels.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
@@ -16,14 +15,12 @@
 
 namespace {
 
-// An instance is asked for the mesh that it shows.
-constexpr ObjectFinder world = FindWorldMesh, added = FindShownAddedMesh;
+constexpr ObjectFinder world = FindWorldMesh, added = FindAddedMesh;
 constexpr FacePositions stored = FacePositions::Stored, calculated = FacePositions::Calculated;
 
-// Calculated vertices stand where the source of an instance stands.
 template <ObjectFinder find>
-Vec3 PointAtMesh(const ScriptCall& call, const Vec3& point) {
-    return find == added ? PointAtSource(CurrentScene(call), call.Int(0), point) : point;
+Mat4 WayToMesh(const ScriptCall& call) {
+    return WayToCalculated(CurrentScene(call), {find == added, call.Int(0)});
 }
 
 Vec3 PositionBy(const ObjectVertex& vertex, FacePositions positions) {
@@ -38,8 +35,8 @@ int32_t GetClosestVertex(ScriptCall& call) {
     if (object == nullptr) {
         return 0;
     }
-    const Vec3 point =
-        positions == calculated ? PointAtMesh<find>(call, call.Vector(1)) : call.Vector(1);
+    const Vec3 point = positions == calculated ? Transformed(call.Vector(1), WayToMesh<find>(call))
+                                               : call.Vector(1);
     float closestSquared = 1e7f;
     int closest = -1;
     for (int i = 0; i < VertexCount(*object); i++) {
@@ -60,7 +57,11 @@ int32_t GetLongestEdge(ScriptCall& call) {
         return object == nullptr ? 0 : -1;
     }
     const int vertex = call.Int(1);
-    const Vec3 direction = hasDirection ? call.Vector(2) : Vec3();
+    Mat4 toMesh, back;
+    if (positions == calculated) {
+        Mat4Inverse(toMesh, Mat4RotationPart(WayFromCalculated(call, find), back));
+    }
+    const Vec3 direction = hasDirection ? Transformed(call.Vector(2), toMesh) : Vec3();
     Vec3 longest;
     float best = 0;
     for (const ObjectFace& face : object->faces) {
@@ -75,7 +76,7 @@ int32_t GetLongestEdge(ScriptCall& call) {
             }
         }
     }
-    call.SetVector(hasDirection ? 3 : 2, longest);
+    call.SetVector(hasDirection ? 3 : 2, Transformed(longest, back));
     return 0;
 }
 
@@ -123,7 +124,7 @@ int32_t FindMapping(ScriptCall& call) {
     }
     MappingInfos& infos = ThreadShare<MappingInfos>(call);
     const Vec2 map = infos.mappingInfoCoord =
-        FaceMapAtPoint(object, hit->face, PointAtMesh<find>(call, hit->point));
+        FaceMapAtPoint(object, hit->face, Transformed(hit->point, WayToMesh<find>(call)));
     SceneRecord& scene = TextureScene(call);
     const int slot = object.faces[hit->face].nt;
     if (!IsTextureSlot(slot) || !scene.textureSlots[slot].used) {

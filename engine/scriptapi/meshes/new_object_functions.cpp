@@ -192,8 +192,9 @@ int32_t CreateSurfaceAdded(ScriptCall& call) {
 
 // ---- Copies
 
+// That of an instance is one, too.
 int32_t NewDuplicate(ScriptCall& call) {
-    const Object3D* source = FindAddedMesh(call, 0);
+    const Object3D* source = FindAddedObject(call, 0);
     if (source == nullptr) {
         return -1;
     }

@@ -16,7 +16,7 @@ namespace {
 
 template <auto map>
 int32_t Map(ScriptCall& call) {
-    if (Object3D* object = FindAddedMesh(call, 0)) {
+    if (Object3D* object = FindAddedMeshToChange(call, 0)) {
         TagObjectFaces(*object, tagFaces | tagFaceMarks);
         if constexpr (std::is_invocable_v<decltype(map), Object3D&>) {
             map(*object);
@@ -49,7 +49,7 @@ void ScaleMap(const ScriptCall& call, Object3D& object) {
 // ---- The mesh
 
 int32_t ApplyMatrix(ScriptCall& call) {
-    if (Object3D* object = FindAddedMesh(call, 0)) {
+    if (Object3D* object = FindAddedMeshToChange(call, 0)) {
         BakeMatricesIntoObject(*object, call.Matrix(1), call.Matrix(1));
         ComputeVertexNormals(*object);
         ClearSelections(*object);
@@ -73,7 +73,7 @@ int32_t Weld(ScriptCall& call) {
 }
 
 int32_t SetReference(ScriptCall& call) {
-    if (Object3D* object = FindAddedMesh(call, 0)) {
+    if (Object3D* object = FindAddedMeshToChange(call, 0)) {
         TagObjectFaces(*object, tagFaceRefs | static_cast<uint8_t>(call.Int(1)));
         ClearSelections(*object);
         object->changed = true;

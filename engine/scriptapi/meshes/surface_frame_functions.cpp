@@ -20,13 +20,19 @@ struct QuadSearch {
 
 void SearchObject(QuadSearch& search, ObjectRef object) {
     const ScriptCall& call = search.call;
-    UseCalculatedPlaces(*call.session, CurrentScene(call));
-    const Object3D& mesh = ObjectOf(CurrentScene(call), object);
-    const float side = IsStoredInsideOut(CurrentScene(call), object) ? -1 : 1;
-    const std::optional<RayHit> hit =
-        RayNearestFaceHit(mesh, call.Vector(search.first + 2), call.Vector(search.first + 3), side);
+    SceneRecord& scene = CurrentScene(call);
+    UseCalculatedPlaces(*call.session, scene);
+    const Mat4 way = WayToCalculated(scene, object);
+    Mat4 turn, back;
+    const float side = IsStoredInsideOut(scene, object) ? -1 : 1;
+    const std::optional<RayHit> hit = RayNearestFaceHit(
+        MeshOf(scene, object), Transformed(call.Vector(search.first + 2), way),
+        Transformed(call.Vector(search.first + 3), Mat4RotationPart(way, turn)), side);
     if (hit && hit->distance < search.nearest.distance) {
+        Mat4Inverse(back, way);
         search.nearest = *hit;
+        search.nearest.point = Transformed(hit->point, back);
+        search.nearest.normal = Transformed(hit->normal, Mat4RotationPart(back, turn));
         search.side = side;
     }
 }
@@ -85,6 +91,10 @@ int32_t GetRegionFrame(ScriptCall& call) {
     if (object == nullptr) {
         return 0;
     }
+    Mat4 way, turn;
+    if (calculated) {
+        way = WayFromCalculated(call, find);
+    }
     const Vec2 low = {call.Float(1), call.Float(2)}, high = {call.Float(3), call.Float(4)};
     Vec3 sum, normal;
     int count = 0;
@@ -99,8 +109,8 @@ int32_t GetRegionFrame(ScriptCall& call) {
         return 0;
     }
     Vec3Normalize(normal);
-    call.SetVector(5, sum * (1 / static_cast<float>(count)));
-    call.SetVector(6, normal);
+    call.SetVector(5, Transformed(sum * (1 / static_cast<float>(count)), way));
+    call.SetVector(6, Transformed(normal, Mat4RotationPart(way, turn)));
     return 1;
 }
 

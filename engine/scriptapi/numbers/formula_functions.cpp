@@ -16,8 +16,7 @@ constexpr char added[] = "Added", world[] = "World", scene[] = "Scene";
 void AwakeTested(SceneRecord& main, bool isAdded, int tested) {
     for (ObjectRef object = {isAdded, std::max(tested, 0)}; ObjectExists(main, object);
          object.index++) {
-        const int source = isAdded ? SourceOfInstance(main, object.index) : -1;
-        ObjectOf(main, {isAdded, source >= 0 ? source : object.index});
+        MeshOf(main, object);
         if (tested >= 0) {
             return;
         }

@@ -2,7 +2,6 @@
 
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/nearest_hit.h"
-#include "engine/scene/instance_places.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
@@ -14,34 +13,22 @@ namespace {
 
 // ---- Rays
 
-// Each of these ends with p, d and the vector for the point.
-std::optional<RayHit> Intersect(const ScriptCall& call, int first, const Object3D& mesh,
-                                const Mat4* toSource = nullptr) {
-    UseCalculatedPlaces(*call.session, CurrentScene(call));
+// The arguments from `first` on are p and d. An instance is met where it shows its source. Sleeping
+// objects wake up.
+std::optional<RayHit> Intersect(const ScriptCall& call, int first, ObjectRef object) {
+    SceneRecord& scene = CurrentScene(call);
+    UseCalculatedPlaces(*call.session, scene);
     const Vec3 from = call.Vector(first), to = from + call.Vector(first + 1);
-    if (toSource == nullptr) {
-        return IntersectRayObject(mesh, from, to);
-    }
+    const Mat4 way = WayToCalculated(scene, object);
     std::optional<RayHit> hit =
-        IntersectRayObject(mesh, Transformed(from, *toSource), Transformed(to, *toSource));
+        IntersectRayObject(MeshOf(scene, object), Transformed(from, way), Transformed(to, way));
     if (hit) {
         Mat4 back, turn;
-        Mat4Inverse(back, *toSource);
+        Mat4Inverse(back, way);
         hit->point = Transformed(hit->point, back);
         hit->normal = Transformed(hit->normal, Mat4RotationPart(back, turn));
     }
     return hit;
-}
-
-// An instance is met where it shows its source. Sleeping objects wake up.
-std::optional<RayHit> IntersectAdded(const ScriptCall& call, int first, int object) {
-    SceneRecord& scene = CurrentScene(call);
-    const int source = SourceOfInstance(scene, object);
-    if (source < 0) {
-        return Intersect(call, first, ObjectOf(scene, {true, object}));
-    }
-    const Mat4 toSource = MotionToSource(scene, object);
-    return Intersect(call, first, ObjectOf(scene, {true, source}), &toSource);
 }
 
 template <bool isAdded>
@@ -50,8 +37,7 @@ int32_t IntersectAll(ScriptCall& call) {
     RayHit nearest = {.distance = 100000};
     int found = -1;
     for (ObjectRef object = {isAdded, 0}; ObjectExists(scene, object); object.index++) {
-        const std::optional<RayHit> hit = isAdded ? IntersectAdded(call, 0, object.index)
-                                                  : Intersect(call, 0, ObjectOf(scene, object));
+        const std::optional<RayHit> hit = Intersect(call, 0, object);
         RememberHit(call, object, hit);
         if (hit && hit->distance < nearest.distance) {
             nearest = *hit;
@@ -64,15 +50,13 @@ int32_t IntersectAll(ScriptCall& call) {
 
 template <bool isAdded>
 int32_t IntersectOne(ScriptCall& call) {
-    const bool exists = (isAdded ? AddedObjectAt : WorldObjectAt)(call, 0) != nullptr;
-    const Object3D* mesh =
-        exists ? (isAdded ? FindShownAddedMesh : FindWorldMesh)(call, 0) : nullptr;
-    if (mesh == nullptr) {
+    const ObjectRef object = {isAdded, call.Int(0)};
+    if (!ObjectExists(CurrentScene(call), object) ||
+        (isAdded ? FindAddedMesh : FindWorldMesh)(call, 0) == nullptr) {
         return 0;
     }
-    const std::optional<RayHit> hit =
-        isAdded ? IntersectAdded(call, 1, call.Int(0)) : Intersect(call, 1, *mesh);
-    RememberHit(call, {isAdded, call.Int(0)}, hit);
+    const std::optional<RayHit> hit = Intersect(call, 1, object);
+    RememberHit(call, object, hit);
     call.SetVector(3, hit ? hit->point : Vec3{});
     return hit.has_value();
 }

@@ -46,16 +46,6 @@ int32_t GetCalculatedBox(ScriptCall& call) {
                : 0;
 }
 
-// Of an instance its own vertices, not those of its source.
-Object3D* FindOwnCalculatedMesh(const ScriptCall& call, int argument) {
-    Object3D* object = FindAddedMesh(call, argument);
-    if (object != nullptr) {
-        TransformObjectVertices(*object);
-        CalculateAgain(CurrentScene(call), {true, call.Int(argument)});
-    }
-    return object;
-}
-
 template <ObjectFinder find>
 int32_t GetKeyBox(ScriptCall& call) {
     const Object3D* object = find(call, 0);
@@ -105,13 +95,13 @@ constexpr ScriptHandler handlers[] = {
     {"worldGetBaseBounds", GetStoredBox<FindWorldMesh>},
     {"worldGetBaseKeyBounds", GetKeyBox<FindWorldMesh>},
     {"addedGetBounds", GetCalculatedBox<FindCalculatedAddedMesh>},
-    {"addedGetBaseBounds", GetStoredBox<FindShownAddedMesh>},
-    {"addedGetBaseKeyBounds", GetKeyBox<FindShownAddedMesh>},
+    {"addedGetBaseBounds", GetStoredBox<FindAddedMesh>},
+    {"addedGetBaseKeyBounds", GetKeyBox<FindAddedMesh>},
     {"getAddedBounds", GetStoredBox<FindAddedMesh>},
     {"boundingsWorld", GetStoredBox<FindWorldMesh>},
     {"boundingsWorldCalc", GetCalculatedBox<FindCalculatedWorldMesh>},
     {"boundingsAdded", GetStoredBox<FindAddedMesh>},
-    {"boundingsAddedCalc", GetCalculatedBox<FindOwnCalculatedMesh>},
+    {"boundingsAddedCalc", GetCalculatedBox<FindCalculatedAddedMesh>},
     {"radius", GetRadius<FindWorldMesh, false>},
     {"radiusCalc", GetRadius<FindWorldMesh, true>},
     {"radiusAdded", GetRadius<FindAddedMesh, false>},

@@ -84,15 +84,15 @@ int32_t TestPlacement(const ScriptCall& call, const Object3D& object, const Supp
 
 int32_t TestOnWorld(ScriptCall& call) {
     UseCalculatedPlaces(*call.session, CurrentScene(call));
-    const Object3D* object = FindShownAddedMesh(call, 0);
+    const Object3D* object = FindAddedMesh(call, 0);
     Object3D* ground = FindWorldMesh(call, 1);
     return object != nullptr && ground != nullptr &&
            TestPlacement(call, *object, {*ground, call.Int(1)});
 }
 
 int32_t TestOnAdded(ScriptCall& call) {
-    const Object3D* object = FindShownAddedMesh(call, 0);
-    Object3D* ground = FindShownAddedMesh(call, 1);
+    const Object3D* object = FindAddedMesh(call, 0);
+    Object3D* ground = FindAddedMesh(call, 1);
     return object != nullptr && ground != nullptr &&
            TestPlacement(call, *object,
                          {*ground, call.Int(1), PlacementOf(call.Vector(4), call.Vector(5))});
@@ -101,7 +101,7 @@ int32_t TestOnAdded(ScriptCall& call) {
 int32_t TestOnClone(ScriptCall& call) {
     const Clone* clone = CloneAt(call, 1);
     const Object3D* object = clone != nullptr && clone->kind == CloneKind::AddedObject
-                                 ? FindShownAddedMesh(call, 0)
+                                 ? FindAddedMesh(call, 0)
                                  : nullptr;
     if (object == nullptr) {
         return 0;
@@ -110,18 +110,18 @@ int32_t TestOnClone(ScriptCall& call) {
     if (!IsAddedObject(scene, clone->source)) {
         return call.Fail(noSuchAddedObject, 0);
     }
-    const int source = SourceOfInstance(scene, clone->source);
     const ObjectPlace place = PlaceOf(*clone);
     return TestPlacement(call, *object,
-                         {ObjectOf(scene, {true, source >= 0 ? source : clone->source}),
-                          clone->source, PlacementOf(place.position, place.rotation)});
+                         {MeshOf(scene, {true, clone->source}), clone->source,
+                          PlacementOf(place.position, place.rotation)});
 }
 
-template <ObjectFinder find>
+template <bool isAdded>
 int32_t DropOnWorld(ScriptCall& call) {
     const Object3D* ground = FindMeshToRead(call, FindWorldMesh, true);
-    Object3D* object = find(call, 1);
-    if (ground == nullptr || object == nullptr) {
+    const Object3D* mesh = (isAdded ? FindAddedMesh : FindWorldMesh)(call, 1);
+    Object3D* object = (isAdded ? AddedObjectAt : WorldObjectAt)(call, 1);
+    if (ground == nullptr || mesh == nullptr) {
         return 0;
     }
     const Vec3 place = StandingPosition(*object), reach = {0, call.Float(2), 0};
@@ -129,7 +129,7 @@ int32_t DropOnWorld(ScriptCall& call) {
         RayHitsObject(*ground, place - reach, place + reach, place - reach);
     RememberHit(call, {false, call.Int(0)}, hit);
     if (hit) {
-        object->y = hit->point.y - (object->vertices.empty() ? 0 : MaxVertexY(*object));
+        object->y = hit->point.y - (mesh->vertices.empty() ? 0 : MaxVertexY(*mesh));
         if (object->placedByMatrix) {
             object->placementMatrix[13] = object->y;
         }
@@ -151,8 +151,8 @@ constexpr ScriptHandler handlers[] = {
     {"addedOnWorldPlacementGround", TestOnWorld},
     {"addedOnAddedPlacementGround", TestOnAdded},
     {"addedOnClonePlacementGround", TestOnClone},
-    {"placeAddedOn", DropOnWorld<FindAddedMesh>},
-    {"placeObjectOn", DropOnWorld<FindWorldMesh>},
+    {"placeAddedOn", DropOnWorld<true>},
+    {"placeObjectOn", DropOnWorld<false>},
     {"pointI", GetHitVector<&CollisionResult::lastHitPoint>},
     {"normalI", GetHitVector<&CollisionResult::lastHitNormal>},
     {"resultI", GetHitVector<&CollisionResult::lastHitResult>},

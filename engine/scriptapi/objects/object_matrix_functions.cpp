@@ -92,7 +92,7 @@ int32_t GetOrigin(ScriptCall& call) {
 }
 
 int32_t ScaleVertices(ScriptCall& call) {
-    if (Object3D* object = FindAddedMesh(call, 0)) {
+    if (Object3D* object = FindAddedMeshToChange(call, 0)) {
         const Vec3 scale = VectorFrom(call, 1);
         for (ObjectVertex& vertex : object->vertices) {
             SetPosition(vertex, {vertex.x * scale.x, vertex.y * scale.y, vertex.z * scale.z});

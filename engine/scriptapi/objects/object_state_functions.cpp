@@ -134,7 +134,7 @@ int32_t HasLowerDetail(ScriptCall& call) {
 }
 
 int32_t IsEnvMapped(ScriptCall& call) {
-    const Object3D* object = FindAddedObject(call, 0);
+    const Object3D* object = FindAddedMesh(call, 0);
     return object != nullptr && object->envMapped;
 }
 
@@ -143,9 +143,16 @@ enum class Surface { Basic, EnvMapped, Glass };
 template <Surface surface>
 int32_t SetSurface(ScriptCall& call) {
     constexpr int glassBit = 4;
-    if (Object3D* object = FindAddedObject(call, 0)) {
-        object->envMapped = surface == Surface::EnvMapped;
-        object->status = (object->status & ~glassBit) | (surface == Surface::Glass ? glassBit : 0);
+    const Object3D* shown = FindAddedMesh(call, 0);
+    if (shown == nullptr) {
+        return 0;
+    }
+    const bool reflects = surface == Surface::EnvMapped;
+    const int status = (shown->status & ~glassBit) | (surface == Surface::Glass ? glassBit : 0);
+    if (shown->envMapped != reflects || shown->status != status) {
+        Object3D& object = *FindAddedMeshToChange(call, 0);
+        object.envMapped = reflects;
+        object.status = status;
     }
     return 0;
 }
@@ -172,13 +179,13 @@ int32_t Select(ScriptCall& call) {
 }
 
 int32_t GetFaceTag(ScriptCall& call) {
-    const Object3D* object = CurrentObjectOf(call);
+    const Object3D* object = CurrentMeshOf(call);
     const ObjectFace* face = object != nullptr ? ElementAt(call, 0, object->faces) : nullptr;
     return face != nullptr ? face->tag : -1;
 }
 
 int32_t ResetFaceTags(ScriptCall& call) {
-    Object3D* object = CurrentObjectOf(call);
+    Object3D* object = CurrentMeshToChange(call);
     if (object == nullptr) {
         return -1;
     }
@@ -189,7 +196,7 @@ int32_t ResetFaceTags(ScriptCall& call) {
 }
 
 int32_t TurnInsideOut(ScriptCall& call) {
-    Object3D* object = CurrentObjectOf(call);
+    Object3D* object = CurrentMeshToChange(call);
     if (object == nullptr) {
         return -1;
     }

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr ObjectFinder world = FindWorldMesh, added = FindShownAddedMesh;
+constexpr ObjectFinder world = FindWorldMesh, added = FindAddedMesh;
 
 enum Value { position, calcPosition, normal, calcNormal, faceNormal, calcFaceNormal };
 
@@ -25,7 +25,7 @@ int CountOf(const Object3D& object, Value value) {
     return IsOfFace(value) ? FaceCount(object) : VertexCount(object);
 }
 
-Vec3 ValueOf(const Object3D& object, Value value, int index) {
+Vec3 StoredValue(const Object3D& object, Value value, int index) {
     if (IsOfFace(value)) {
         return value == faceNormal ? object.faces[index].normal : object.faces[index].calcNormal;
     }
@@ -34,6 +34,17 @@ Vec3 ValueOf(const Object3D& object, Value value, int index) {
            : value == calcPosition ? vertex.calcPosition
            : value == normal       ? vertex.normal
                                    : vertex.calcNormal;
+}
+
+// Of the first argument's mesh.
+Vec3 ValueOf(const ScriptCall& call, ObjectFinder find, const Object3D& object, Value value) {
+    const Vec3 stored = StoredValue(object, value, call.Int(1));
+    if (!IsCalculated(value)) {
+        return stored;
+    }
+    const Mat4 way = WayFromCalculated(call, find);
+    Mat4 turn;
+    return Transformed(stored, value == calcPosition ? way : Mat4RotationPart(way, turn));
 }
 
 template <ObjectFinder find, Value value>
@@ -45,7 +56,7 @@ int32_t GetVector(ScriptCall& call) {
     if (!CheckIndex(call, 1, CountOf(*object, value))) {
         return -1;
     }
-    call.SetVector(2, ValueOf(*object, value, call.Int(1)));
+    call.SetVector(2, ValueOf(call, find, *object, value));
     return 0;
 }
 
@@ -55,7 +66,7 @@ float ReadCoordinate(const ScriptCall& call, ObjectFinder find, Value value, int
         return 0;
     }
     if (call.Int(1) >= 0 && call.Int(1) < CountOf(*object, value)) {
-        return AxisValue(ValueOf(*object, value, call.Int(1)), axis);
+        return AxisValue(ValueOf(call, find, *object, value), axis);
     }
     // Games may read x and y of a world object beyond its last vertex.
     if (find == world && value == position && axis != 2) {
@@ -211,7 +222,7 @@ constexpr ScriptHandler handlers[] = {
     {"getAddedMorphNormal", GetOfKey<added, &KeyVertex::normal>},
     {"getWorldnf", Count<world, FaceCount>},
     {"getWorldnv", Count<world, VertexCount>},
-    {"isAddedMorph", Count<FindAddedMesh, KeyCount>},
+    {"isAddedMorph", Count<FindAddedObject, KeyCount>},
     {"getAnimWorldVertexCoo", GetAnimatedVertex},
     {"getAnimWorldVertexRandomHomogeneCoo", GetRandomAnimatedPoint},
 };

@@ -9,12 +9,16 @@
 
 namespace {
 
-Object3D* Calculated(const ScriptCall& call, Object3D* mesh, const Object3D* placed) {
-    UseCalculatedPlaces(*call.session, CurrentScene(call)); // else the next reader would undo it
+// Where its position and rotation put the object.
+Object3D* FindCalculated(const ScriptCall& call, int argument, Table table) {
+    SceneRecord& scene = CurrentScene(call);
+    UseCalculatedPlaces(*call.session, scene); // else the next reader would undo it
+    Object3D* mesh = (table == Table::Added ? FindAddedMesh : FindWorldMesh)(call, argument);
     if (mesh != nullptr) {
-        const Mat4 placement = StandingPlacement(*placed);
+        const Mat4 placement = StandingPlacement(ObjectOf(scene, table, call.Int(argument)));
         Mat4 rotation;
         TransformObjectByMatrices(*mesh, placement, Mat4RotationPart(placement, rotation));
+        NoteCalculated(scene, RefOf(table, call.Int(argument)), placement);
     }
     return mesh;
 }
@@ -27,22 +31,11 @@ struct HidingBytes {
 } // namespace
 
 Object3D* FindCalculatedWorldMesh(const ScriptCall& call, int argument) {
-    Object3D* mesh = Calculated(call, FindWorldMesh(call, argument), WorldObjectAt(call, argument));
-    if (mesh != nullptr) {
-        CalculateAgain(CurrentScene(call), {false, call.Int(argument)});
-    }
-    return mesh;
+    return FindCalculated(call, argument, Table::World);
 }
 
 Object3D* FindCalculatedAddedMesh(const ScriptCall& call, int argument) {
-    Object3D* mesh =
-        Calculated(call, FindShownAddedMesh(call, argument), AddedObjectAt(call, argument));
-    if (mesh != nullptr) {
-        SceneRecord& scene = CurrentScene(call);
-        const int source = SourceOfInstance(scene, call.Int(argument));
-        CalculateAgain(scene, {true, source >= 0 ? source : call.Int(argument)});
-    }
-    return mesh;
+    return FindCalculated(call, argument, Table::Added);
 }
 
 float CachedRadius(Object3D& object) {

@@ -46,7 +46,7 @@ int32_t AddMeshOf(const ScriptCall& call, int source, float restitution) {
     if (environment == nullptr || source < 0) {
         return environment == nullptr ? -1 : 0;
     }
-    std::shared_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(scene, {true, source}));
+    std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, {true, source}));
     PutObjectWhere(*copy, *scene.addedObjects[call.Int(1)]);
     return PutCopy(call, *environment, scene.addedStates[call.Int(1)].id, std::move(copy),
                    restitution);
@@ -82,7 +82,7 @@ int32_t AddCloneMesh(ScriptCall& call) {
     if (!IsAddedObject(scene, clone->source)) {
         return call.Fail(noSuchAddedObject, 0);
     }
-    std::shared_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(scene, {true, clone->source}));
+    std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, {true, clone->source}));
     PutObject(*copy, PlaceOf(*clone));
     return PutCopy(call, *environment, scene.addedStates[clone->source].id, std::move(copy),
                    GroundRestitution(call));
@@ -101,9 +101,9 @@ int32_t AddSecondaryMesh(ScriptCall& call) {
     if (!CheckAddedObject(call, 2, scene)) {
         return -1;
     }
-    const Object3D& source = ObjectOf(*secondary->scene, {true, call.Int(3)});
-    std::shared_ptr<Object3D> copy = DuplicateObject3D(source);
-    PutObjectWhere(*copy, source);
+    const ObjectRef source = {true, call.Int(3)};
+    std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(*secondary->scene, source));
+    PutObjectWhere(*copy, ObjectOf(*secondary->scene, source));
     return PutCopy(call, *environment, scene.addedStates[call.Int(2)].id, std::move(copy),
                    GroundRestitution(call));
 }

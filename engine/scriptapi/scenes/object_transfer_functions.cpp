@@ -93,11 +93,11 @@ int32_t CopyObject(ScriptCall& call) {
 // added one, or the size and the bytes of a world object's skeleton.
 
 bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream) {
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    const Object3D& own = ObjectOf(scene, source >= 0 ? ObjectRef{true, source} : object);
-    const auto copy = source >= 0 ? CopyShownMesh(scene, object.index) : nullptr;
-    const Object3D& mesh = copy != nullptr ? *copy : own;
-    const Object3D* lod = object.added ? own.lod.get() : nullptr;
+    const Object3D& shown = MeshOf(scene, object);
+    const bool isInstance = ShownObject(scene, object) != object;
+    const auto copy = isInstance ? CopyShownMesh(scene, object.index) : nullptr;
+    const Object3D& mesh = copy != nullptr ? *copy : shown;
+    const Object3D* lod = object.added ? shown.lod.get() : nullptr;
     const Skeleton* skeleton = object.added ? nullptr : scene.worldSkeletons[object.index].get();
     WriteInt32(stream, lod != nullptr || skeleton != nullptr);
     if (!WriteObject3D(mesh, stream) || (lod != nullptr && !WriteObject3D(*lod, stream))) {

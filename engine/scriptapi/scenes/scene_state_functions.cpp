@@ -37,10 +37,12 @@ int32_t RunPackJob(ScriptCall& call) {
 template <bool isAdded>
 int32_t AddFixedObject(ScriptCall& call) {
     if (const Object3D* object = (isAdded ? FindAddedMesh : FindWorldMesh)(call, 0)) {
-        const bool isInsideOut =
-            IsStoredInsideOut(CurrentScene(call), ObjectRef{isAdded, call.Int(0)});
-        const auto copy = (isInsideOut ? DuplicateObjectFlipped : DuplicateObject3D)(*object);
-        TransformObjectVertices(*copy);
+        const SceneRecord& scene = CurrentScene(call);
+        const ObjectRef placed = {isAdded, call.Int(0)};
+        const auto copy = (IsStoredInsideOut(scene, placed) ? DuplicateObjectFlipped
+                                                            : DuplicateObject3D)(*object);
+        const Mat4 placement = StandingPlacement(ObjectOf(scene, placed));
+        TransformObjectByMatrices(*copy, placement, placement);
         MeshMergerAddObjectWorld(RunShare<FixedObjects>(call).fixedObjects, *copy);
     }
     return 0;

@@ -87,7 +87,7 @@ int32_t SetSource(ScriptCall& call, SecondaryScene& secondary) {
         !(source.added ? CheckAddedObject : CheckWorldObject)(call, 2, *secondary.scene)) {
         return -1;
     }
-    Object3D& mesh = ObjectOf(*secondary.scene, source);
+    const Object3D& mesh = MeshOf(*secondary.scene, source);
     if (kind != CloneKind::AddedObject &&
         mesh.keys.empty() != (kind == CloneKind::SkinnedWorldObject)) {
         return 0;

@@ -27,7 +27,7 @@ NavMesh NavMeshOf(const ScriptCall& call, ObjectFinder find) {
     if (nav.mesh == nullptr) {
         return nav;
     }
-    nav.placement = StandingPlacement(*nav.mesh);
+    nav.placement = StandingPlacement(*(find == added ? AddedObjectAt : WorldObjectAt)(call, 0));
     Mat4Inverse(nav.toObject, nav.placement);
     if (!nav.mesh->hasNeighbours) {
         BuildFaceNeighbours(*nav.mesh);

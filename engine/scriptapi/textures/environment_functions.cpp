@@ -61,7 +61,7 @@ int32_t SetInLight(ScriptCall& call) {
 }
 
 int32_t SetEnvMapped(ScriptCall& call) {
-    Object3D* object = CurrentObjectOf(call);
+    Object3D* object = CurrentMeshToChange(call);
     if (object == nullptr) {
         return -1;
     }

@@ -75,10 +75,16 @@ int32_t SwitchOff(ScriptCall& call) {
 // ---- Faces and vertices of the current object
 
 template <auto elements>
-auto* CurrentElement(const ScriptCall& call, bool changes) {
-    Object3D* object = CurrentObjectOf(call);
+const auto* CurrentElement(const ScriptCall& call) {
+    const Object3D* object = CurrentMeshOf(call);
+    return object != nullptr ? ElementAt(call, 0, object->*elements) : nullptr;
+}
+
+template <auto elements>
+auto* ElementToChange(const ScriptCall& call) {
+    Object3D* object = CurrentMeshToChange(call);
     auto* element = object != nullptr ? ElementAt(call, 0, object->*elements) : nullptr;
-    if (element != nullptr && changes) {
+    if (element != nullptr) {
         object->changed = true;
     }
     return element;
@@ -86,7 +92,7 @@ auto* CurrentElement(const ScriptCall& call, bool changes) {
 
 template <int16_t KeptFace::*texture>
 int32_t SetFaceTexture(ScriptCall& call) {
-    ObjectFace* face = CurrentElement<&Object3D::faces>(call, true);
+    ObjectFace* face = ElementToChange<&Object3D::faces>(call);
     if (face == nullptr) {
         return -1;
     }
@@ -96,12 +102,12 @@ int32_t SetFaceTexture(ScriptCall& call) {
 
 template <int16_t KeptFace::*texture>
 int32_t GetFaceTexture(ScriptCall& call) {
-    const ObjectFace* face = CurrentElement<&Object3D::faces>(call, false);
+    const ObjectFace* face = CurrentElement<&Object3D::faces>(call);
     return face != nullptr ? face->*texture : -1;
 }
 
 int32_t SetSecondTextures(ScriptCall& call) {
-    if (Object3D* object = FindAddedMesh(call, 0)) {
+    if (Object3D* object = FindAddedMeshToChange(call, 0)) {
         for (ObjectFace& face : object->faces) {
             face.nt2 = static_cast<int16_t>(call.Int(1));
         }
@@ -111,7 +117,7 @@ int32_t SetSecondTextures(ScriptCall& call) {
 }
 
 int32_t SetVertexMap(ScriptCall& call) {
-    ObjectVertex* vertex = CurrentElement<&Object3D::vertices>(call, true);
+    ObjectVertex* vertex = ElementToChange<&Object3D::vertices>(call);
     if (vertex == nullptr) {
         return -1;
     }
@@ -121,7 +127,7 @@ int32_t SetVertexMap(ScriptCall& call) {
 }
 
 int32_t GetVertexMap(ScriptCall& call) {
-    const ObjectVertex* vertex = CurrentElement<&Object3D::vertices>(call, false);
+    const ObjectVertex* vertex = CurrentElement<&Object3D::vertices>(call);
     if (vertex == nullptr) {
         return -1;
     }
@@ -134,7 +140,7 @@ int32_t GetVertexMap(ScriptCall& call) {
 }
 
 int32_t GetMap(ScriptCall& call) {
-    const ObjectVertex* vertex = CurrentElement<&Object3D::vertices>(call, false);
+    const ObjectVertex* vertex = CurrentElement<&Object3D::vertices>(call);
     if (vertex == nullptr) {
         return -1;
     }

@@ -114,7 +114,7 @@ const std::vector<int>& DetailSlotsOf(SceneRecord& scene, int object) {
     const auto [list, isNew] = lists.try_emplace(scene.addedStates[object].id);
     if (isNew) {
         std::array<bool, textureSlotCount> isOnFace = {};
-        for (const ObjectFace& face : scene.addedObjects[object]->faces) {
+        for (const ObjectFace& face : MeshOf(std::as_const(scene), {true, object}).faces) {
             if (IsTextureSlot(face.nt)) {
                 isOnFace[face.nt] = true;
             }

@@ -8,6 +8,7 @@
 #include "engine/edit/worlds/replaced_plants.h"
 #include "engine/edit/worlds/scattered_copies.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/scene/vegetation_object.h"
 
@@ -55,6 +56,22 @@ TEST_F(Worlds, FewBladesGrowUnderObjects) {
     options.isThinUnderObjects = false;
     ASSERT_TRUE(IsDone(GenerateGrassBlades(edit, options)));
     EXPECT_GT(FacesNamed("GRASS") - thin, thin);
+}
+
+TEST_F(Worlds, CopiesOfATiltedMirrorHaveMirrorsOfTheirOwn) {
+    Object3D& ground = Mesh(Sample::ground);
+    PutObject(ground, {{1, 2, 3}, {20, 30, 0}});
+    for (ObjectFace& face : ground.faces) {
+        face.ref = 1;
+    }
+    const Vec3 up = Transformed({0, 1, 0}, TurnMatrix({20, 30, 0}));
+    ground.planes[0] = {up.x, up.y, up.z, -Vec3Dot(up, {1, 2, 3})};
+    ground.planeCount = 1;
+    ASSERT_TRUE(MirrorsInPlane(ground, ground.planes[0]));
+    ASSERT_TRUE(IsDone(GenerateGrid(edit, {.x = 1, .y = 0, .z = 0})));
+    for (int i = worldCount - 1; i < WorldObjectCount(scene); i++) {
+        EXPECT_TRUE(MirrorsInPlane(Mesh({false, i}), Mesh({false, i}).planes[0])) << i;
+    }
 }
 
 // A stored added object keeps its status, which says nothing about its faces.
