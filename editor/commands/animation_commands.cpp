@@ -10,12 +10,12 @@
 namespace {
 
 // Both take the place of selecting faces and vertices.
-template <bool EditorModes::*mode>
+template <bool ToolModes::*mode>
 void TogglePathMode(EditorProgram& program, const CommandCall& call) {
     EditorModes& modes = CurrentEditor(program).modes;
     SceneRecord& scene = CurrentScene(program);
     const bool isOn = !(modes.*mode);
-    if (isOn && mode == &EditorModes::pathSelectMode && !HasKeys(scene.keyframeTrack)) {
+    if (isOn && mode == &ToolModes::pathSelectMode && !HasKeys(scene.keyframeTrack)) {
         ShowStatusText(program, nothingToDoMessage);
         return;
     }
@@ -30,10 +30,10 @@ void TogglePathMode(EditorProgram& program, const CommandCall& call) {
     }
     modes.faceCreationMode = modes.pathSelectMode = modes.shapeSelectMode = false;
     modes.*mode = isOn;
-    if (mode == &EditorModes::pathSelectMode) {
+    if (mode == &ToolModes::pathSelectMode) {
         modes.shapeEditState = -1; // the arrows move keys, whatever was clicked before
     }
-    ShowStatusText(program, mode == &EditorModes::pathSelectMode ? "SELECT PATHS" : "SELECT SHAPE");
+    ShowStatusText(program, mode == &ToolModes::pathSelectMode ? "SELECT PATHS" : "SELECT SHAPE");
     RequestFrame(program);
 }
 
@@ -48,9 +48,9 @@ void OpenPoseCount(EditorProgram& program, const CommandCall& call) {
 
 constexpr Command rows[] = {
     {CommandId::SelectPaths, "Select Paths", Needs::NoModule,
-     TogglePathMode<&EditorModes::pathSelectMode>},
+     TogglePathMode<&ToolModes::pathSelectMode>},
     {CommandId::SelectShape, "Select Shape", Needs::NoModule,
-     TogglePathMode<&EditorModes::shapeSelectMode>},
+     TogglePathMode<&ToolModes::shapeSelectMode>},
     {CommandId::WalkPoses, "Walk Poses Generator", Needs::Nothing, Open<WalkPosesDialog>},
     {239, "Get Key Morph", Needs::Object | Needs::NoModule, Open<AnimationKeyDialog>},
     {241, "Convert to bones", Needs::WorldObject | Needs::NoModule, Open<MorphToBonesDialog>},

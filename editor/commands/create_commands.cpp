@@ -5,6 +5,8 @@
 #include "editor/dialogs/attributes_dialog.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "editor/viewport/view_visibility.h"
+#include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/deletion.h"
@@ -96,8 +98,31 @@ void GetVegetalToPose(EditorProgram& program, const CommandCall&) {
         scene.vegetalEditMode ? scene.selectedObjectIndex[0] : -1;
 }
 
-Outcome Delete(Edit& edit, const CommandCall& call) {
-    return DeleteSelection(edit, {.fromMenu = true, .withTextures = call.keys.shift});
+// Marks of hidden objects go. False: nothing else is selected.
+bool SelectsShownObjects(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    const std::vector<ObjectRef> targets = Targets(scene);
+    bool isAnyShown = targets.empty() || scene.lightEditMode || scene.vegetalEditMode;
+    for (const ObjectRef object : targets) {
+        const bool isShown = IsShownInView(program, object);
+        isAnyShown |= isShown;
+        if (scene.multiSelectMode && !isShown) {
+            StateOf(scene, object).selected = false;
+        }
+    }
+    return isAnyShown;
+}
+
+void Delete(EditorProgram& program, const CommandCall& call) {
+    if (!SelectsShownObjects(program)) {
+        ShowStatusText(program, "THE SELECTED OBJECT IS HIDDEN");
+        return;
+    }
+    RunEdit(program, call.id,
+            [withTextures = call.keys.shift](Edit& edit) {
+                return DeleteSelection(edit, {.fromMenu = true, .withTextures = withTextures});
+            },
+            {.ended = [&program](const Outcome&) { LeaveHiddenObject(program); }});
 }
 
 Outcome Duplicate(Edit& edit) {

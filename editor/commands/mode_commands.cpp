@@ -211,7 +211,7 @@ void CreateFaces(EditorProgram& program, const CommandCall&) {
 }
 
 // The button of the axis that is bent along ends it.
-template <int EditorModes::*chosenAxis>
+template <int ToolModes::*chosenAxis>
 void Deform(EditorProgram& program, const CommandCall& call) {
     int& axis = CurrentEditor(program).modes.*chosenAxis;
     if (MaySwitch(program, axis != 0)) {
@@ -251,14 +251,14 @@ constexpr Command rows[] = {
     {CommandId::PasteGreen, "Paste Green", Needs::NoModule, PasteGreen},
     {CommandId::PasteAdded, "Paste Impostor/Added", Needs::NoModule, PasteAdded},
     {CommandId::CreateFaces, "Create Faces", Needs::NoModule, CreateFaces, 0, "create face"},
-    {CommandId::BendX, "BEND /X", Needs::NoModule, Deform<&EditorModes::bendAxis>, 1, "curve x"},
-    {CommandId::BendY, "BEND /Y", Needs::NoModule, Deform<&EditorModes::bendAxis>, 2, "curve y"},
-    {CommandId::BendZ, "BEND /Z", Needs::NoModule, Deform<&EditorModes::bendAxis>, 3, "curve z"},
-    {CommandId::StretchX, "STRECH /X", Needs::NoModule, Deform<&EditorModes::stretchAxis>, 1,
+    {CommandId::BendX, "BEND /X", Needs::NoModule, Deform<&ToolModes::bendAxis>, 1, "curve x"},
+    {CommandId::BendY, "BEND /Y", Needs::NoModule, Deform<&ToolModes::bendAxis>, 2, "curve y"},
+    {CommandId::BendZ, "BEND /Z", Needs::NoModule, Deform<&ToolModes::bendAxis>, 3, "curve z"},
+    {CommandId::StretchX, "STRECH /X", Needs::NoModule, Deform<&ToolModes::stretchAxis>, 1,
      "stretch x"},
-    {CommandId::StretchY, "STRECH /Y", Needs::NoModule, Deform<&EditorModes::stretchAxis>, 2,
+    {CommandId::StretchY, "STRECH /Y", Needs::NoModule, Deform<&ToolModes::stretchAxis>, 2,
      "stretch y"},
-    {CommandId::StretchZ, "STRECH /Z", Needs::NoModule, Deform<&EditorModes::stretchAxis>, 3,
+    {CommandId::StretchZ, "STRECH /Z", Needs::NoModule, Deform<&ToolModes::stretchAxis>, 3,
      "stretch z"},
     {CommandId::Sculpt, "Sculpt", Needs::Nothing, ToggleSculpt},
     {CommandId::Brushing, "Brushing", Needs::NoModule, ToggleBrushing, 0, "toggle brush"},

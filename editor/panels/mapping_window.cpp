@@ -34,6 +34,7 @@ enum class MapDrag { None, Region, ScaleFirst, ScaleLast, Move, Turn };
 struct MappingEdition {
     Vec2 uvMin, uvMax = {1, 1}; // that the square shows
     Vec2 mappingStoredPoint = {0.5f, 0.5f};
+    bool hasPointer = false; // since the last frame
 
     MapDrag drag = MapDrag::None;
     Vec2 start;              // the pointer at its press
@@ -342,12 +343,14 @@ constexpr MapKey mapKeys[] = {
     {Key::Return, MapAction::Plain},
 };
 
+bool IsMeant(const KeyTable& keys, const MapKey& row) {
+    return row.with != 0 ? keys.keyStates[row.with] != 0 : keys.keyStates[Key::Ctrl] == 0;
+}
+
 void UseKeys(EditorProgram& program) {
     KeyTable& keys = Keys(program);
     for (const MapKey& row : mapKeys) {
-        const bool isMeant =
-            row.with != 0 ? keys.keyStates[row.with] != 0 : keys.keyStates[Key::Ctrl] == 0;
-        if (isMeant && std::exchange(keys.keyStates[row.key], 0) != 0) {
+        if (IsMeant(keys, row) && std::exchange(keys.keyStates[row.key], 0) != 0) {
             RunMapAction(program, row.action);
         }
     }
@@ -687,6 +690,14 @@ void RunMapAction(EditorProgram& program, MapAction action) {
     }
 }
 
+bool IsKeyOfMap(EditorProgram& program, int key) {
+    return CurrentEditor(program).modes.mapperEditMode &&
+           program.shares.Get<MappingEdition>().hasPointer &&
+           std::ranges::any_of(mapKeys, [&](const MapKey& row) {
+               return row.key == key && IsMeant(Keys(program), row);
+           });
+}
+
 Vec2 MappingWindowSize(EditorProgram& program) {
     constexpr float partOfHeight = 0.8f, partOfWidth = 0.6f;
     const EditorLayout& layout = program.layout;
@@ -703,6 +714,7 @@ void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& b
         return;
     }
     MappingEdition& edition = program.shares.Get<MappingEdition>();
+    edition.hasPointer = mouse.isOver;
     const float scale = CurrentPanelMetrics(program).interfaceScale;
     const int button = mouse.isOver ? ButtonAt(body, scale, mouse.pointer) : -1;
     const MappingWindow window = {{body.x, body.y}, body.width, edition.uvMin, edition.uvMax};

@@ -40,6 +40,9 @@ enum class MapAction {
 // On the current object; edits are undo steps.
 void RunMapAction(EditorProgram& program, MapAction action);
 
+// The pointer is on the map, which reads it.
+bool IsKeyOfMap(EditorProgram& program, int key);
+
 Vec2 MappingWindowSize(EditorProgram& program);
 void DrawMappingWindow(EditorProgram& program, Canvas& canvas, const PixelBox& body,
                        const WindowMouse& mouse);

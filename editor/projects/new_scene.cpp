@@ -5,7 +5,6 @@
 #include "editor/projects/effect_files.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/unsaved_work.h"
-#include "editor/state/active_modes.h"
 #include "editor/state/settings_file.h"
 #include "editor/tools/face_building.h"
 #include "engine/edit/core/workbench.h"
@@ -51,9 +50,6 @@ void ResetEditor(Session& session) {
     EditorState& editor = *session.editor;
     editor.modes.codeEditorOpen = editor.modes.shaderEditorShown = editor.modes.codeEditorFocus =
         false;
-    editor.modes.brushingMode = false;
-    editor.viewOptions.heightCut = HeightCut::None;
-    editor.animationPlayState = animationStopped;
     editor.scriptErrors = {};
     *editor.effects = {.currentEffectFilePath =
                            JoinPath(ProjectFolder(session.project), "shader.shd")};
@@ -64,7 +60,7 @@ void ResetEditor(Session& session) {
 }
 
 void BeginEditing(EditorProgram& program) {
-    ResetEditModes(program);
+    EndEditing(program);
     CurrentScene(program).orbitAngles = startOrbit;
     CurrentEditor(program).camera.cameraFocusOffset = {};
     CurrentEditor(program).operationJournal.clear();

@@ -17,6 +17,8 @@
 #include "editor/state/editor_program.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/window_title.h"
+#include "editor/viewport/bone_overlay.h"
+#include "editor/viewport/view_state.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/targets.h"
 #include "engine/game/game_playing.h"
@@ -275,7 +277,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
     if (merge) {
         RecordUndoStep(program, CommandId::Load);
     } else {
-        ResetEditModes(program);
+        EndEditing(program);
     }
     if (!(merge ? PlaceProject : PlaceProjectAnew)(scene, std::move(*opening.project), options,
                                                    opening.placement, opening.error)) {
@@ -436,6 +438,12 @@ void StopPlaying(EditorProgram& program) {
     AnimatedScene animated = AnimatedSceneOf(scene);
     ApplyKeyframeColumn(scene.keyframeTrack, animated, -1);
     scene.keyframeTrack.currentKey = 0;
+}
+
+void EndEditing(EditorProgram& program) {
+    ResetEditModes(program);
+    ViewOf(program) = {};
+    static_cast<BoneEditing&>(CurrentEditor(program).shares.Get<BoneTools>()) = {};
 }
 
 void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,

@@ -39,6 +39,8 @@ bool IsSceneBusy(const EditorProgram& program);
 // The scene returns to how it was before anything played in it. The scenes of other tabs go back
 // there, and so does this one if the game of another tab has it.
 void StopPlaying(EditorProgram& program);
+// No tool goes on in the next one, no joint stays selected, and nothing stays hidden.
+void EndEditing(EditorProgram& program);
 
 // ---- The title
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "editor/history/undo_history.h"
-#include "editor/state/active_modes.h"
 #include "editor/state/command_ids.h"
+#include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr int nameCommand = 15686, firstTurnCommand = 40062;
 constexpr int lastKey = boneKeyCount - 1;
 
 // The program's share.
@@ -40,11 +39,13 @@ Vec3 AlongAxis(int axis, float length) {
     return {axis == 0 ? length : 0, axis == 1 ? length : 0, axis == 2 ? length : 0};
 }
 
+// Null: the current object has no bones, or many are selected.
 Skeleton* CurrentTree(const SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return current && !current->added && !scene.multiSelectMode
-               ? scene.worldSkeletons[current->index].get()
-               : nullptr;
+    Skeleton* tree = current && !current->added && !scene.multiSelectMode
+                         ? scene.worldSkeletons[current->index].get()
+                         : nullptr;
+    return tree != nullptr && tree->root >= 0 ? tree : nullptr;
 }
 
 bool OpenStep(EditorProgram& program) {
@@ -106,68 +107,69 @@ void ShowNextKey(EditorProgram& program, Skeleton& tree) {
     }
 }
 
-bool PoseByKey(EditorProgram& program, Skeleton& tree, int pressed) {
-    constexpr float stretch = 0.05f;
-    const int axis = HeldAxis(program);
-    const bool isArrow = pressed == Key::Up || pressed == Key::Down;
-    const bool isPage = pressed == Key::PageUp || pressed == Key::PageDown;
-    if (!(isArrow && axis >= 0) && !isPage && pressed != 'Q' && pressed != 'N') {
-        return false;
+// The pointer is on the view, and its brush has no other use for the keys.
+bool IsPosingPossible(EditorProgram& program) {
+    return program.input.cursorRegion == CursorRegion::Viewport && !IsPaintingWeights(program);
+}
+
+void StoreShownPose(EditorProgram& program, Skeleton& tree) {
+    int& key = CurrentEditor(program).modes.bonesKey;
+    if (StoreBonesKey(tree, key)) {
+        ShowStatusText(program, "KEY " + std::to_string(key));
     }
-    if (!OpenStep(program)) {
-        return true;
-    }
-    if (isArrow) {
-        TurnOrMove(program, tree, axis, pressed == Key::Up ? -1.0f : 1.0f);
-    } else if (isPage) {
-        StretchSingleChildBone(tree, ViewOf(program).selectedBoneId,
-                               pressed == Key::PageUp ? stretch : -stretch);
-    } else if (pressed == 'N') {
-        ShowNextKey(program, tree);
-    } else {
-        int& key = CurrentEditor(program).modes.bonesKey;
-        if (StoreBonesKey(tree, key)) {
-            ShowStatusText(program, "KEY " + std::to_string(key));
-        }
-        key = std::min(key + 1, lastKey);
-    }
-    ComputeRestPose(tree);
-    RequestFrame(program);
-    return true;
+    key = std::min(key + 1, lastKey);
 }
 
 } // namespace
 
-bool RunBoneEditKey(EditorProgram& program, const KeyEvent& event) {
-    if (!event.down) {
-        if (std::exchange(program.shares.Get<BonePosing>().isStepOpen, false)) {
-            CloseUndoStep(program);
-        }
-        return false;
-    }
-    if (InAnyMode(program, Mode::Locked | Mode::Typing | Mode::Rendered | Mode::Mapper) ||
-        IsHeld(program, Key::Ctrl) || program.input.cursorRegion != CursorRegion::Viewport) {
-        return false;
-    }
+bool IsAxisHeld(EditorProgram& program) {
+    return IsPosingPossible(program) && HeldAxis(program) >= 0;
+}
+
+bool IsJointSelected(EditorProgram& program) {
+    return IsPosingPossible(program) && CurrentTree(CurrentScene(program)) != nullptr &&
+           ViewOf(program).selectedBoneId >= 0;
+}
+
+void TurnByKey(EditorProgram& program, int direction) {
+    constexpr int firstCommand = 40062;
     const int axis = HeldAxis(program);
-    Skeleton* tree = CurrentTree(CurrentScene(program));
-    bool isUsed = false;
-    if (tree == nullptr || tree->root < 0) {
-        isUsed = axis >= 0 && (event.key == Key::Up || event.key == Key::Down);
-        if (isUsed) {
-            PostCommand(program, firstTurnCommand + 2 * axis + (event.key == Key::Down ? 1 : 0),
-                        {});
-        }
-    } else if (ViewOf(program).selectedBoneId >= 0) {
-        isUsed = event.key == Key::Return;
-        if (isUsed) {
-            PostCommand(program, nameCommand, {});
-        } else {
-            isUsed = PoseByKey(program, *tree, event.key);
-        }
+    if (CurrentTree(CurrentScene(program)) == nullptr) {
+        PostCommand(program, firstCommand + 2 * axis + (direction > 0 ? 1 : 0), {});
+    } else if (IsJointSelected(program)) {
+        PoseJoint(program, direction > 0 ? JointEdit::TurnForth : JointEdit::TurnBack);
     }
-    if (isUsed) {
-        Keys(program).keyStates[event.key] = 0; // the camera moves by some of them
+}
+
+void PoseJoint(EditorProgram& program, JointEdit edit) {
+    constexpr float stretch = 0.05f;
+    if (!OpenStep(program)) {
+        return;
     }
-    return isUsed;
+    Skeleton& tree = *CurrentTree(CurrentScene(program));
+    const int bone = ViewOf(program).selectedBoneId;
+    switch (edit) {
+        case JointEdit::TurnBack:
+        case JointEdit::TurnForth:
+            TurnOrMove(program, tree, HeldAxis(program), edit == JointEdit::TurnBack ? -1 : 1);
+            break;
+        case JointEdit::Lengthen:
+        case JointEdit::Shorten:
+            StretchSingleChildBone(tree, bone, edit == JointEdit::Lengthen ? stretch : -stretch);
+            break;
+        case JointEdit::Store:
+            StoreShownPose(program, tree);
+            break;
+        case JointEdit::ShowNext:
+            ShowNextKey(program, tree);
+            break;
+    }
+    ComputeRestPose(tree);
+    RequestFrame(program);
+}
+
+void EndPosing(EditorProgram& program) {
+    if (std::exchange(program.shares.Get<BonePosing>().isStepOpen, false)) {
+        CloseUndoStep(program);
+    }
 }

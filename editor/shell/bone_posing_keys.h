@@ -1,12 +1,26 @@
 #pragma once
 
-// Poses the selected bone of the current figure by keys. X, Y or Z with the up and down arrows turn
-// it, with W they move the whole figure, and the page keys change the bone's length. Q stores the
-// pose in the current key, N goes on to the next one, and Enter asks for the bone's name. While no
-// figure is current, X, Y and Z turn the selected objects.
+// Turns what is selected by keys, and poses the selected joint of the current figure. Which keys do
+// so stands in shortcuts.cpp. What a hold of keys changes is one undo step.
 
 struct EditorProgram;
-struct KeyEvent;
 
-// Whether the key was one of these. What a hold of keys changes is one undo step.
-bool RunBoneEditKey(EditorProgram& program, const KeyEvent& event);
+// With the pointer on the view, but not while weights are painted. X, Y and Z choose the axis.
+bool IsAxisHeld(EditorProgram& program);
+bool IsJointSelected(EditorProgram& program);
+
+// About the held axis: the joint, or else the selected objects. With W the whole figure moves.
+void TurnByKey(EditorProgram& program, int direction);
+
+enum class JointEdit {
+    TurnBack, // about the held axis
+    TurnForth,
+    Lengthen, // its bone
+    Shorten,
+    Store,   // the pose, in the current key; the next one becomes the current key
+    ShowNext // key; the figure stays where it is
+};
+void PoseJoint(EditorProgram& program, JointEdit edit);
+
+// When a key is released.
+void EndPosing(EditorProgram& program);

@@ -5,6 +5,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/history/selection_lines.h"
 #include "editor/state/editor_program.h"
+#include "editor/viewport/view_visibility.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
@@ -26,14 +27,6 @@ void MarkFaces(Object3D& mesh, int16_t mark) {
     }
 }
 
-bool IsInShownGroup(const SceneRecord& scene, const Object3D& mesh) {
-    const auto isGroup = [&](int group) {
-        return group >= 0 && group < static_cast<int>(scene.partitionCells.size());
-    };
-    return !isGroup(mesh.sceneId) || !isGroup(scene.currentGroup) ||
-           (scene.partitionCells[scene.currentGroup] >> mesh.sceneId & 1) != 0;
-}
-
 void SelectAllParts(Edit& edit, Object3D& mesh) {
     if (edit.scene.vertexSelectMode) {
         MarkVertices(mesh, 1);
@@ -45,14 +38,14 @@ void SelectAllParts(Edit& edit, Object3D& mesh) {
     JournalLine(edit, "TAGALL");
 }
 
-// Those of hidden groups stay as they are. The line takes all.
+// What isn't shown stays as it is. The line takes all.
 void SelectAllObjects(EditorProgram& program, Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = AllObjects(scene, scene.editTargetAdded);
     std::vector<ObjectRef> unselected;
     for (const ObjectRef object : objects) {
         bool& isSelected = StateOf(scene, object).selected;
-        if (!isSelected && !IsInShownGroup(scene, ObjectOf(std::as_const(scene), object))) {
+        if (!isSelected && !IsShownInView(program, object)) {
             unselected.push_back(object);
         }
         isSelected = true;
@@ -104,7 +97,10 @@ void UnmarkAllParts(EditorProgram& program) {
 
 void StepCurrentObject(EditorProgram& program, int step) {
     SceneRecord& scene = CurrentScene(program);
-    const ObjectRef next = {scene.editTargetAdded, scene.selectedObjectIndex[0] + step};
+    ObjectRef next = {scene.editTargetAdded, scene.selectedObjectIndex[0] + step};
+    while (ObjectExists(scene, next) && !IsShownInView(program, next)) {
+        next.index += step;
+    }
     if (ObjectExists(scene, next)) {
         MakeCurrent(scene, next);
     }
@@ -112,9 +108,13 @@ void StepCurrentObject(EditorProgram& program, int step) {
 
 void CycleCurrentObject(EditorProgram& program, int step) {
     SceneRecord& scene = CurrentScene(program);
-    if (const int count = EditedObjectCount(scene); count > 0) {
-        const int index = std::max(scene.selectedObjectIndex[0], 0);
-        MakeCurrent(scene, {scene.editTargetAdded, (index + step + count) % count});
+    const int count = EditedObjectCount(scene), index = std::max(scene.selectedObjectIndex[0], 0);
+    for (int i = 1; i <= count; i++) {
+        const ObjectRef next = {scene.editTargetAdded, (index + i * (step + count)) % count};
+        if (IsShownInView(program, next)) {
+            MakeCurrent(scene, next);
+            return;
+        }
     }
 }
 
@@ -136,8 +136,9 @@ void KeepObjectCurrent(EditorProgram& program) {
         scene.editTargetAdded =
             isInOtherTable ? !scene.editTargetAdded : scene.worldObjects.empty();
         index = isInOtherTable ? index : 0;
+        LeaveHiddenObject(program);
     }
-    if (!scene.editTargetAdded && scene.worldSkeletons[index] == nullptr) {
+    if (!scene.editTargetAdded && (index < 0 || scene.worldSkeletons[index] == nullptr)) {
         scene.bonesEditMode = false;
     }
 }

@@ -16,14 +16,13 @@
 #include "editor/shell/map_key_tools.h"
 #include "editor/shell/screenshots.h"
 #include "editor/shell/selection_keys.h"
+#include "editor/shell/tool_keys.h"
 #include "editor/shell/view_keys.h"
 #include "editor/shell/window_layout.h"
 #include "editor/state/active_modes.h"
 #include "editor/tools/clipboard_keys.h"
 #include "editor/tools/command_line.h"
 #include "editor/tools/object_list.h"
-#include "editor/tools/tool_keys.h"
-#include "editor/viewport/bone_overlay.h"
 #include "engine/edit/objects/bank_objects.h"
 #include "engine/edit/objects/duplication.h"
 #include "engine/modeller/painting/spray_colours.h"
@@ -32,8 +31,8 @@
 
 namespace {
 
-// Exactly these modifiers are held.
-enum Modifiers : unsigned { alone = 0, shift = 1, ctrl = 2 };
+// Exactly these modifiers are held; for anyButCtrl, whatever others are.
+enum Modifiers : unsigned { alone = 0, shift = 1, ctrl = 2, anyButCtrl = 4 };
 
 enum class Fires { Once, Repeating, OnRelease };
 
@@ -132,6 +131,12 @@ void TunePublicValues(EditorProgram& program, int showsGeneral) {
     TogglePublicParameters(program, showsGeneral != 0);
 }
 
+template <JointEdit edit>
+void Pose(EditorProgram& program, int) {
+    PoseJoint(program, edit);
+}
+
+// What has bones has its factor here, and its attributes in the context menu.
 void OpenProperties(EditorProgram& program, int) {
     constexpr int attributesCommand = 40055;
     const SceneRecord& scene = CurrentScene(program);
@@ -180,11 +185,6 @@ bool BesidePanels(EditorProgram& program) {
     return program.input.cursorRegion != CursorRegion::PanelColumn;
 }
 
-// Its size follows the number pad.
-bool HasNoVertexBrush(EditorProgram& program) {
-    return !CurrentEditor(program).shares.Get<BoneTools>().paintWeightsMode;
-}
-
 // Space is also held for drags and for variants of commands, and then does nothing else.
 struct SpaceKey {
     bool spaceReleaseArmed = false;
@@ -194,20 +194,27 @@ bool IsSpaceAlone(EditorProgram& program) {
     return program.shares.Get<SpaceKey>().spaceReleaseArmed && OverView(program);
 }
 
-constexpr unsigned notEditing = Mode::Locked | Mode::Typing;
+// Objects that nobody sees stay as they are.
+constexpr unsigned notEditing = Mode::Locked | Mode::Typing | Mode::Covering | Mode::Sculpt;
 constexpr unsigned noUndo = Mode::Locked | Mode::CodeEditor | Mode::Sculpt;
 constexpr unsigned noCtrlKeys = notEditing | Mode::Mapper;
-constexpr unsigned noBankKeys = notEditing | Mode::Mapper | Mode::Faces | Mode::FaceCreation;
-constexpr unsigned noPartKeys = notEditing | Mode::Spray | Mode::Mapper | Mode::FaceCreation |
-                                Mode::Deforming | Mode::Rendered | Mode::Sculpt;
+constexpr unsigned noDeleting = noCtrlKeys | Mode::Rendered | Mode::GizmoDrag;
+constexpr unsigned noBankKeys =
+    notEditing | Mode::Mapper | Mode::Faces | Mode::FaceCreation | Mode::Pasting;
+constexpr unsigned noPartKeys =
+    notEditing | Mode::Spray | Mode::Mapper | Mode::FaceCreation | Mode::Deforming | Mode::Rendered;
 constexpr unsigned noMarkingKeys = noPartKeys | Mode::Vertices | Mode::Multiple | Mode::Brush;
-constexpr unsigned noCycling = notEditing | Mode::Mapper | Mode::FaceCreation | Mode::Multiple |
-                               Mode::Sculpt | Mode::Deforming;
+constexpr unsigned noCycling =
+    notEditing | Mode::Mapper | Mode::FaceCreation | Mode::Multiple | Mode::Deforming | Mode::Brush;
+constexpr unsigned noTurning = notEditing | Mode::Rendered | Mode::Faces | Mode::FaceCreation |
+                               Mode::Lights | Mode::Deforming | Mode::Pasting | Mode::Spray |
+                               Mode::Mapper | Mode::Brush;
+constexpr unsigned noPosing = noTurning | Mode::Vertices;
 constexpr unsigned noPlaying = Mode::Faces | Mode::Vertices | Mode::Mapper | Mode::Lights |
                                Mode::Sculpt | Mode::Module | Mode::Working;
 constexpr unsigned noProperties = notEditing | Mode::Multiple | Mode::GizmoDrag | Mode::MeshParts |
-                                  Mode::Deforming | Mode::Shape | Mode::Paths | Mode::Sculpt |
-                                  Mode::Spray | Mode::Mapper | Mode::PasteAdded;
+                                  Mode::Deforming | Mode::Shape | Mode::Paths | Mode::Spray |
+                                  Mode::Mapper | Mode::PasteAdded | Mode::Brush;
 constexpr int wholeWay = 1 << 20;
 
 // The first one that fits runs.
@@ -220,13 +227,13 @@ constexpr Shortcut shortcuts[] = {
     {F(7), alone, Mode::CodeEditor | Mode::Working, StepShadingMethod, 1},
     {F(7), shift, Mode::CodeEditor | Mode::Working, StepShadingMethod, -1},
     {F(8), alone, Mode::CodeEditor | Mode::Game | Mode::Module, Just<ToggleCommandLine>},
-    {'I', alone, Mode::Game | Mode::Module | Mode::Typing | Mode::Sculpt, Just<ToggleObjectList>},
+    {'I', alone, Mode::Game | Mode::Module | Mode::Typing, Just<ToggleObjectList>},
     {F(9), alone, Mode::Game | Mode::CodeEditor, Post, CommandId::BankBrowser},
     {F(12), alone, Mode::None, Just<TakeWindowScreenshot>},
-    {Key::PadMultiply, alone, notEditing | Mode::Rendered | Mode::Sculpt, Just<ToggleSceneInfo>},
+    {Key::PadMultiply, alone, notEditing | Mode::Rendered, Just<ToggleSceneInfo>},
 
     // Projects and their games.
-    {'O', ctrl, notEditing, Post, CommandId::Load},
+    {'O', ctrl, Mode::Locked | Mode::Typing, Post, CommandId::Load},
     {'S', ctrl, Mode::Locked | Mode::CommandLine, Post, CommandId::Save},
     {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>},
     {F(1), shift, Mode::Working, SlideSceneTabs, 1},
@@ -246,6 +253,17 @@ constexpr Shortcut shortcuts[] = {
     {Key::PageDown, alone, notEditing, StepAnimationKey, 1, Fires::Repeating, With<'J'>},
     {Key::Left, alone, notEditing, StepVertexKey, -1, Fires::Repeating, With<'Q'>},
     {Key::Right, alone, notEditing, StepVertexKey, 1, Fires::Repeating, With<'Q'>},
+
+    // The selected joint. X, Y and Z with the arrows also turn objects.
+    {Key::Up, anyButCtrl, noTurning, TurnByKey, -1, Fires::Repeating, IsAxisHeld},
+    {Key::Down, anyButCtrl, noTurning, TurnByKey, 1, Fires::Repeating, IsAxisHeld},
+    {Key::PageUp, anyButCtrl, noPosing, Pose<JointEdit::Lengthen>, 0, Fires::Repeating,
+     IsJointSelected},
+    {Key::PageDown, anyButCtrl, noPosing, Pose<JointEdit::Shorten>, 0, Fires::Repeating,
+     IsJointSelected},
+    {'Q', anyButCtrl, noPosing, Pose<JointEdit::Store>, 0, Fires::Once, IsJointSelected},
+    {'N', anyButCtrl, noPosing, Pose<JointEdit::ShowNext>, 0, Fires::Once, IsJointSelected},
+    {Key::Return, anyButCtrl, noPosing, Post, 15686, Fires::Once, IsJointSelected}, // its name
 
     // The brush of the spray.
     {Key::Up, alone, notEditing, ChangeSpraySize, -1, Fires::Repeating, With<'B'>},
@@ -269,10 +287,9 @@ constexpr Shortcut shortcuts[] = {
     {'8', ctrl, noCtrlKeys, Post, 40034}, // Add Boolean
     {'9', ctrl, noCtrlKeys, Post, 40035}, // Sub Boolean
     {'E', alone, notEditing, Post, 608, Fires::Once, In<Mode::Faces | Mode::Vertices>}, // Extrude
-    {Key::Delete, alone, notEditing | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt, Post,
-     CommandId::Delete, Fires::OnRelease, OverView},
-    {Key::Delete, shift, notEditing | Mode::Rendered | Mode::GizmoDrag | Mode::Sculpt,
-     DeleteWithTextures, CommandId::Delete, Fires::OnRelease, OverView},
+    {Key::Delete, alone, noDeleting, Post, CommandId::Delete, Fires::OnRelease, OverView},
+    {Key::Delete, shift, noDeleting, DeleteWithTextures, CommandId::Delete, Fires::OnRelease,
+     OverView},
     {Key::Space, alone, noProperties, OpenProperties, 0, Fires::OnRelease, IsSpaceAlone},
     {'1', shift, noBankKeys, UseBank, 0},
     {'2', shift, noBankKeys, UseBank, 1},
@@ -302,10 +319,18 @@ constexpr Shortcut shortcuts[] = {
     {'F', ctrl | shift, noPartKeys | Mode::Multiple | Mode::Lights, Post, CommandId::SelectFaces},
     {'D', ctrl | shift, noPartKeys, Just<DuplicateInPlace>},
     {'M', alone, noMarkingKeys, Post, 15859}, // Set Tag Mapping Coord.
-    {Key::PadSubtract, alone, noMarkingKeys, Post, 15859, Fires::Once, HasNoVertexBrush},
+    {Key::PadSubtract, alone, noMarkingKeys, Post, 15859},
     {'R', ctrl | shift, noPartKeys, Just<UnmarkAllParts>, 0, Fires::Once,
      In<Mode::Faces | Mode::Vertices>},
 };
+
+bool AreHeld(unsigned modifiers, const HeldKeys& held) {
+    if (modifiers == anyButCtrl) {
+        return !held.ctrl;
+    }
+    return !held.alt && // opens menus, and AltGr types characters
+           modifiers == ((held.shift ? shift : alone) | (held.ctrl ? ctrl : alone));
+}
 
 bool IsMoment(Fires fires, const KeyEvent& event) {
     if (fires == Fires::OnRelease) {
@@ -314,27 +339,29 @@ bool IsMoment(Fires fires, const KeyEvent& event) {
     return event.down && (!event.repeated || fires == Fires::Repeating);
 }
 
-void WatchSpace(EditorProgram& program, const KeyEvent& event) {
+// Where its press does something else, its release does nothing.
+void WatchSpace(EditorProgram& program, const KeyEvent& event, bool isOfTool) {
     if (event.down && !event.repeated) {
-        program.shares.Get<SpaceKey>().spaceReleaseArmed = event.key == Key::Space;
+        program.shares.Get<SpaceKey>().spaceReleaseArmed =
+            event.key == Key::Space && !isOfTool && !InAnyMode(program, noProperties);
     }
 }
 
 } // namespace
 
 bool RunShortcut(EditorProgram& program, const KeyEvent& event) {
-    WatchSpace(program, event);
-    if (RunBoneEditKey(program, event)) {
-        return true;
+    const bool isOfTool = IsKeyOfTool(program, event.key);
+    WatchSpace(program, event, isOfTool);
+    if (!event.down) {
+        EndPosing(program);
+    }
+    if (isOfTool) {
+        return false;
     }
     const HeldKeys held = HeldKeysOf(Keys(program));
-    if (held.alt || IsKeyOfTool(program, event.key)) {
-        return false; // Alt opens menus, and AltGr types characters
-    }
-    const unsigned modifiers = (held.shift ? shift : alone) | (held.ctrl ? ctrl : alone);
     const unsigned modes = ActiveModes(program);
     const Shortcut* found = std::ranges::find_if(shortcuts, [&](const Shortcut& shortcut) {
-        return shortcut.key == event.key && shortcut.modifiers == modifiers &&
+        return shortcut.key == event.key && AreHeld(shortcut.modifiers, held) &&
                (shortcut.unless & modes) == 0 && IsMoment(shortcut.fires, event) &&
                (shortcut.applies == nullptr || shortcut.applies(program));
     });

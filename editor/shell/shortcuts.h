@@ -1,6 +1,8 @@
 #pragma once
 
-// The keys of the main window. Those that a single tool, panel or editor reads are not here.
+// What the keys of the main window do, for all modes: one table says which. Only tools that read
+// held keys have a table of their own (tool_keys.h), which goes before it, and so do the editors of
+// texts.
 
 #include "editor/state/editor_program.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "editor/projects/scene_tabs.h"
+#include "editor/shell/tool_keys.h"
 #include "editor/state/active_modes.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/run_shares.h"
@@ -46,14 +47,15 @@ void PanCameraByKeys(EditorProgram& program) {
                                  'Y', 'Z', Key::Ctrl, Key::F1 + 8, Key::F1 + 9, Key::F1 + 10};
     const auto& keys = Keys(program).keyStates;
     const SceneRecord& scene = CurrentScene(program);
-    if (InAnyMode(program, Mode::Game | Mode::Module | Mode::Typing | Mode::GizmoDrag |
-                               Mode::PasteAdded | Mode::Sculpt) ||
+    if (InAnyMode(program,
+                  Mode::Game | Mode::Module | Mode::Typing | Mode::GizmoDrag | Mode::Covering) ||
         WorldObjectCount(scene) + AddedObjectCount(scene) == 0 ||
         std::ranges::any_of(otherUses, [&](int key) { return keys[key] != 0; })) {
         return;
     }
+    const auto isHeld = [&](int key) { return keys[key] != 0 && !IsKeyOfTool(program, key); };
     const auto way = [&](int less, int more) {
-        return static_cast<float>(keys[more] - keys[less]);
+        return static_cast<float>(isHeld(more)) - static_cast<float>(isHeld(less));
     };
     const Vec3 direction = {way(Key::Left, Key::Right), way(Key::PageUp, Key::PageDown),
                             way(Key::Up, Key::Down)};

@@ -37,6 +37,8 @@ unsigned ActiveModes(EditorProgram& program) {
         {modes.codeEditorOpen || modes.shaderEditorShown, Mode::CodeEditor},
         {modes.commandLineOpen, Mode::CommandLine},
         {modes.bankBrowserOpen, Mode::BankBrowser},
+        {modes.textureGalleryShown, Mode::Gallery},
+        {modes.bankObjectsBrowserOpen || modes.replicatesBrowserOpen, Mode::StockStrip},
     };
     unsigned active = Mode::None;
     for (const auto& [isOn, mode] : all) {
@@ -50,10 +52,11 @@ void ResetEditModes(EditorProgram& program) {
     scene.multiSelectMode = scene.lightEditMode = scene.vegetalEditMode = false;
     scene.faceSelectMode = scene.vertexSelectMode = scene.bonesEditMode = false;
     scene.editTargetAdded = false;
-    EditorModes& modes = CurrentEditor(program).modes;
-    modes.sprayMode = modes.mapperEditMode = modes.poseVegetalMode = false;
-    modes.sculptMode = modes.faceCreationMode = false;
-    EndCurveAndStretchModes(program);
+    EditorState& editor = CurrentEditor(program);
+    static_cast<ToolModes&>(editor.modes) = {};
+    editor.viewOptions.heightCut = HeightCut::None;
+    editor.viewOptions.hideImpostors = false;
+    editor.animationPlayState = animationStopped;
 }
 
 void EndCurveAndStretchModes(EditorProgram& program) {

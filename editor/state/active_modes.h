@@ -35,12 +35,15 @@ enum : unsigned {
     CodeEditor = 1 << 23, // of scripts or of effects
     CommandLine = 1 << 24,
     BankBrowser = 1 << 25,
+    Gallery = 1 << 26,    // of textures
+    StockStrip = 1 << 27, // of the banks or the replicates
 
     Deforming = Bend | Stretch,
     Pasting = PasteVegetals | PasteAdded,
     MeshParts = Faces | Vertices | FaceCreation,
     Typing = CodeEditor | CommandLine,
-    Locked = Game | Module | Working, // the project can't be edited
+    Covering = BankBrowser | Gallery | StockStrip, // the objects aren't seen
+    Locked = Game | Module | Working,              // the project can't be edited
 };
 }
 
@@ -50,6 +53,7 @@ inline bool InAnyMode(EditorProgram& program, unsigned modes) {
     return (ActiveModes(program) & modes) != 0;
 }
 
-// After a project was opened, or a new one begun.
+// Before a project is opened, or a new one begun: no tool goes on in it, and all its objects are
+// drawn.
 void ResetEditModes(EditorProgram& program);
 void EndCurveAndStretchModes(EditorProgram& program);

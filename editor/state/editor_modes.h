@@ -8,7 +8,8 @@
 
 struct SceneEditing;
 
-struct EditorModes {
+// They end with the project that they work on.
+struct ToolModes {
     // Tools of the tool bar.
     int bendAxis = 0, stretchAxis = 0; // 0: off; 1 to 3: x, y, z
     bool faceCreationMode = false;
@@ -32,6 +33,10 @@ struct EditorModes {
     int shapeEditState = -1;   // 1: the arrows move the shape path
     int poseVegetalIndex = -1; // plant that clicks place
     int bonesKey = 0;          // that the current skeleton shows
+};
+
+struct EditorModes : ToolModes {
+    // Chosen in the panels.
     int placingMode = 0;
     bool continuousFaceSelection = false;
     bool createStatusSuppressed = false; // the next new object shows no tip, and may be made while

@@ -6,6 +6,7 @@
 
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
+#include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
 #include "engine/scene/scene_record.h"
@@ -77,6 +78,7 @@ void ClickTabs(EditorProgram& program, const std::array<GroupTab, groupCount>& t
         }
     }
     ShowGroup(scene, hovered);
+    LeaveHiddenObject(program);
 }
 
 } // namespace

@@ -1,5 +1,5 @@
-// The tools of the 3D view, in the order in which they get the mouse. Letters that one of them
-// reads with Ctrl or the space bar stand in tool_keys.cpp.
+// The tools of the 3D view, in the order in which they get the mouse. Keys that one of them reads
+// stand in editor/shell/tool_keys.cpp, or else they also do what they do without it.
 
 #include "editor/tools/alpha_lasso.h"
 #include "editor/tools/artist_mesh_tool.h"

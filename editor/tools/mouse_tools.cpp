@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "editor/history/undo_history.h"
+#include "editor/state/active_modes.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "engine/scene/drawing/scene_view.h"
@@ -14,9 +15,8 @@ constexpr int framesOfClick = 10;
 constexpr float framesWithoutPicks = 20;
 
 // Something else lies over the view, or has the mouse for itself.
-bool IsViewCovered(const EditorModes& modes) {
-    return modes.gizmoDragActive || modes.replicatesBrowserOpen || modes.bankObjectsBrowserOpen ||
-           modes.bankBrowserOpen || modes.textureGalleryShown;
+bool IsViewCovered(EditorProgram& program) {
+    return InAnyMode(program, Mode::GizmoDrag | Mode::Covering);
 }
 
 bool IsPointerInView(const MousePass& pass) {
@@ -103,7 +103,7 @@ bool ApplyMouseTools(EditorProgram& program, std::span<const MouseTool> tools) {
     MousePass pass = {program, CurrentScene(program), CurrentEditor(program).modes, mouse};
     mouse.toolConsumed = mouse.selectionDragActive = false;
     AdvanceTimers(pass);
-    if (IsViewCovered(pass.modes)) {
+    if (IsViewCovered(program)) {
         mouse.buttonHeld = mouse.rightHeld = false;
     } else {
         TrackButtons(pass);

@@ -28,15 +28,6 @@ struct BrushedObject {
     bool isHeld = false;
 };
 
-// Only figures have weights; the vertices of others keep colours there.
-bool PaintsWeights(const MousePass& pass) {
-    const std::optional<ObjectRef> object = CurrentObject(pass.scene);
-    return CurrentEditor(pass.program).shares.Get<BoneTools>().paintWeightsMode && object &&
-           !object->added &&
-           (pass.scene.worldSkeletons[object->index] != nullptr ||
-            pass.scene.worldStates[object->index].boneList != nullptr);
-}
-
 // Of its skeleton, else of the temporary nodes; -1: none.
 int PaintedBone(const MousePass& pass, ObjectRef object) {
     const ViewportState& view = ViewOf(pass.program);
@@ -90,7 +81,7 @@ BrushRegionOptions RegionOf(MousePass& pass, ObjectRef object, const Picked& pic
                                   .radius = radius,
                                   .side = IsStoredInsideOut(pass.scene, object) ? -1.0f : 1.0f,
                                   .crossesSharpEdges = IsKeyDown(pass, 'X'),
-                                  .takesWholeFaces = !PaintsWeights(pass)};
+                                  .takesWholeFaces = !IsPaintingWeights(pass.program)};
     if (IsKeyDown(pass, 'W')) {
         options.viewWay = Transformed(camera.cameraTarget - camera.cameraEye, turn);
     }
@@ -149,11 +140,21 @@ void PaintWeights(MousePass& pass, ObjectRef object, const std::vector<int>& ver
 
 } // namespace
 
+// Only figures have weights; the vertices of others keep colours there.
+bool IsPaintingWeights(EditorProgram& program) {
+    const SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    return CurrentEditor(program).shares.Get<BoneTools>().paintWeightsMode && object &&
+           !object->added &&
+           (scene.worldSkeletons[object->index] != nullptr ||
+            scene.worldStates[object->index].boneList != nullptr);
+}
+
 bool IsVertexBrushOn(const MousePass& pass) {
     const bool selects = IsSelectingVertices(pass) && IsKeyDown(pass, Key::LeftCtrl) &&
                          !IsKeyDown(pass, Key::Space) && !IsKeyDown(pass, Key::Shift) &&
                          !pass.mouse.selectionDragActive;
-    const bool isOn = selects || PaintsWeights(pass);
+    const bool isOn = selects || IsPaintingWeights(pass.program);
     if (!isOn) {
         pass.program.shares.Get<BrushedObject>().isHeld = false;
     }
@@ -183,7 +184,7 @@ PassGoes ApplyVertexBrush(MousePass& pass) {
     DrawVertices(program, object, vertices, {1, 0, 0});
 
     if (IsPress(pass)) {
-        if (PaintsWeights(pass)) {
+        if (IsPaintingWeights(pass.program)) {
             PaintWeights(pass, object, vertices, disc);
         } else {
             SelectVertices(pass, mesh, vertices);

@@ -14,5 +14,6 @@ struct VertexBrushState {
     float brushRadius = 0.5f; // 0.1 to 32
 };
 
+bool IsPaintingWeights(EditorProgram& program);
 bool IsVertexBrushOn(const MousePass& pass);
 PassGoes ApplyVertexBrush(MousePass& pass);

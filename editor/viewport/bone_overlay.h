@@ -10,23 +10,26 @@
 struct EditorProgram;
 struct Object3D;
 
-// A tab's share: what the bone panels have set up for the view and its tools. Which bones are
-// selected is in ViewportState.
-struct BoneTools {
-    bool drawBonesAndJoints = true;
-    bool cameraOnBonesBounds = false; // the camera follows when another key is shown
-    bool paintWeightsMode = false;    // strokes in the view paint weights
-
+// What ends with the project that it works on.
+struct BoneEditing {
     // The next click on a temporary node links it with the selected one, or ends their link.
     bool createLinkPending = false;
     bool linkEditPending = false;
-    enum LinkEdit { Delete, Reduce, MergeSon } linkEditMode = Delete;
 
     // Of a ground that figures are put on, in the world: its height where it was asked for last,
     // which is its lowest point at first, and its faces.
     float virtualGroundHeight = 0;
     Vec3 virtualGroundProbe;                             // the middle of what was pulled to it last
     std::shared_ptr<const Object3D> virtualGroundObject; // null: there is none
+};
+
+// A tab's share: what the bone panels have set up for the view and its tools. Which bones are
+// selected is in ViewportState.
+struct BoneTools : BoneEditing {
+    bool drawBonesAndJoints = true;
+    bool paintWeightsMode = false;    // strokes in the view paint weights
+    bool cameraOnBonesBounds = false; // the camera follows when another key is shown
+    enum LinkEdit { Delete, Reduce, MergeSon } linkEditMode = Delete; // what linkEditPending does
 };
 
 enum class BoneDisplay { Full, Secondary }; // of the current object; of the second one

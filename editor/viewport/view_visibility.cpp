@@ -1,7 +1,11 @@
 #include "editor/viewport/view_visibility.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/core/targets.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/room_lookups.h"
@@ -62,6 +66,28 @@ bool IsShownInView(EditorProgram& program, ObjectRef object) {
            !IsBeyondHeightCut(scene, CurrentEditor(program).viewOptions, object) &&
            (object.added ? IsAddedObjectShown(program, object.index)
                          : IsWorldObjectShown(program, object.index));
+}
+
+void LeaveHiddenObject(EditorProgram& program) {
+    SceneRecord& scene = CurrentScene(program);
+    int& index = scene.selectedObjectIndex[0];
+    const ObjectRef current = {scene.editTargetAdded, index};
+    // What is built anew isn't shown, either.
+    if (scene.vegetalEditMode || CurrentEditor(program).modes.sculptMode ||
+        (ObjectExists(scene, current) && IsShownInView(program, current))) {
+        return;
+    }
+    const auto distance = [&](ObjectRef object) { return std::abs(object.index - current.index); };
+    index = -1;
+    for (const bool added : {current.added, !current.added}) {
+        std::vector<ObjectRef> shown = AllObjects(scene, added);
+        std::erase_if(shown, [&](ObjectRef object) { return !IsShownInView(program, object); });
+        if (!shown.empty()) {
+            scene.editTargetAdded = added;
+            index = std::ranges::min(shown, {}, distance).index;
+            return;
+        }
+    }
 }
 
 PickFilter ShownObjectsFilter(EditorProgram& program) {

@@ -17,6 +17,10 @@ void LeaveOutObjects(SceneRecord& scene, const ViewOptions& options, bool isGame
 
 // By its kind, its group and the height cut; while a game runs, also by what that has hidden.
 bool IsShownInView(EditorProgram& program, ObjectRef object);
+// When the current object has become hidden, or another one was made current: the shown one with
+// the nearest number takes its place, in the other table if need be. None is shown: none is
+// current.
+void LeaveHiddenObject(EditorProgram& program);
 // For picks that meet what is shown. It borrows the program.
 PickFilter ShownObjectsFilter(EditorProgram& program);
 

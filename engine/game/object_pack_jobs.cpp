@@ -11,7 +11,7 @@ void RunObjectPackJob(SceneRecord& scene, int object, PackJob job) {
     }
     Object3D& mesh = ObjectOf(scene, ref);
     if (job == PackJob::AwakeAdded || job == PackJob::AwakeWorld) {
-        EnsureObjectLoaded(mesh);
+        EnsureObjectLoaded(MeshOf(scene, ref));
     } else if (job == PackJob::PackAdded || job == PackJob::PackWorld) {
         SwapObjectOut(mesh);
     } else {

@@ -30,7 +30,6 @@ int AddToClass(Physics2DWorld& world, Joint2D joint, float x, float y) {
     for (Body2D* const body : {joint.bodyA, joint.bodyB}) {
         if (body) {
             body->jointed = true;
-            body->resting = false; // its joints move it, and then it has to meet others
             body->jointClass = world.currentJointClass;
         }
     }
@@ -68,17 +67,60 @@ void DeleteJointsOf(Physics2DWorld& world, const Body2D* body) {
     }
 }
 
+// The indexes of later bodies come nearer to zero.
+void ForgetContacts(Physics2DWorld& world, int index) {
+    std::erase_if(world.contacts, [&](const Contact2D& contact) {
+        return contact.a == index || contact.b == index;
+    });
+    for (Contact2D& contact : world.contacts) {
+        for (int* const other : {&contact.a, &contact.b}) {
+            if (index >= 0) {
+                *other -= *other > index ? 1 : 0;
+            } else {
+                *other += *other < index ? 1 : 0;
+            }
+        }
+    }
+}
+
 void DeleteBody(Physics2DWorld& world, std::vector<std::unique_ptr<Body2D>>& bodies, int slot) {
     const int count = static_cast<int>(bodies.size());
     if (slot < 0 || slot >= count) {
         return;
     }
     DeleteJointsOf(world, bodies[slot].get());
+    ForgetContacts(world, bodies[slot]->index);
     assert(bodies[slot]->index == (bodies[slot]->kind == BodyKind2D::Dynamic ? ~slot : slot));
     bodies.erase(bodies.begin() + slot);
     for (int i = slot; i < count - 1; i++) {
         bodies[i]->index = bodies[i]->kind == BodyKind2D::Dynamic ? ~i : i;
     }
+}
+
+// Joins it to those that end where it begins, and begin where it ends.
+void ConnectLastSegment(Body2D& body) {
+    std::vector<Segment2D>& segments = body.segments;
+    const int last = static_cast<int>(segments.size()) - 1;
+    Segment2D& added = segments[last];
+    added.length = Vec2Length(added.base1 - added.base2);
+    const auto meet = [&](Vec2 a, Vec2 b) { return Vec2Length(a - b) <= 1e-4f * added.length; };
+    for (int i = 0; i < last; i++) {
+        if (added.before < 0 && segments[i].after < 0 && meet(segments[i].base1, added.base2)) {
+            added.before = i;
+            segments[i].after = last;
+        }
+        if (added.after < 0 && segments[i].before < 0 && meet(segments[i].base2, added.base1)) {
+            added.after = i;
+            segments[i].before = last;
+        }
+    }
+    float area = 0; // negative: of a hole that others are in
+    body.closed = true;
+    for (const Segment2D& segment : segments) {
+        area += segment.base2.x * segment.base1.y - segment.base2.y * segment.base1.x;
+        body.closed &= segment.before >= 0 && segment.after >= 0;
+    }
+    body.closed &= area > 0;
 }
 
 } // namespace
@@ -92,12 +134,12 @@ void Free2DPhysics(Physics2DWorld& world) {
     world.staticBodies.clear();
     world.contacts.clear();
     world.neighbours = nullptr;
+    world.solver = nullptr;
 }
 
 void Reset2DPhysics(Physics2DWorld& world) {
     for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
         body->acceleration = {};
-        body->angularAcceleration = 0;
         body->angularVelocity = 0;
     }
 }
@@ -135,6 +177,7 @@ void DelStatic2D(Physics2DWorld& world, int slot) {
 // The second point is stored first.
 void Add2DSegment(Body2D& body, float x1, float y1, float x2, float y2) {
     body.segments.push_back({.base1 = {x2, y2}, .base2 = {x1, y1}});
+    ConnectLastSegment(body);
     constexpr float unbounded = 100000;
     body.boundsMin = {unbounded, unbounded};
     body.boundsMax = {-unbounded, -unbounded};
@@ -162,6 +205,18 @@ void Center2D(Body2D& body) {
     body.boundsMin = size * -0.5f;
     body.boundsMax = size * 0.5f;
     body.radius = Vec2Length(size);
+}
+
+float MassOf2D(const Body2D& body) {
+    return body.mass > 0 ? body.mass : Body2D().mass;
+}
+
+float TurningSpeed2D(const Body2D& body) {
+    return body.jointed ? body.angularVelocity : body.angularVelocity / MassOf2D(body);
+}
+
+void SetTurningSpeed2D(Body2D& body, float speed) {
+    body.angularVelocity = body.jointed ? speed : speed * MassOf2D(body);
 }
 
 Vec2 BodyVectorInWorld2D(const Body2D& body, Vec2 vector) {

@@ -17,53 +17,47 @@ constexpr int jointClassLimit2D = 64;
 struct Segment2D {
     Vec2 base1, base2;   // ends in the body's coordinates
     Vec2 world1, world2; // the same in the world, as of the last sub-step's start
+    Vec2 normal;         // of length 1 in the world, out of the body
+    float length = 0;
+    int before = -1,
+        after = -1; // segments that meet this one at its second and first end; -1: none
 };
 
 enum class BodyShape2D { Ball = 1, Segments = 2 };
 enum class BodyKind2D { None, Static, Dynamic };
 
 struct Body2D {
-    // ---- What others read when they touch the body: together, so that it takes few cache lines
-
     BodyShape2D shape = BodyShape2D::Segments;
     BodyKind2D kind = BodyKind2D::None; // None: in no world yet
     int index = 0;                      // slot of a static body, ~slot of a dynamic one
     float radius = 0;                   // of a ball; diagonal of the bounds of a segment body
-    Vec2 position, velocity;
-    float friction = 0.2f, restitution = 0.3f, elasticity = 0;
-    bool resting = false;  // frozen until something hits the body
-    int restCountdown = 1; // sub-steps that a slow body still moves before it rests
-    // Kept by each sub-step for itself.
-    float contactMassFactor = 0;
-    float inverseInertia = 0;
-    Vec2 spin; // cosine and sine of the angular velocity
-
-    // ---- The rest
 
     std::vector<Segment2D> segments;
+    bool closed = false;       // the segments surround the body
     Vec2 boundsMin, boundsMax; // of the segments, in the body's coordinates
+    Vec2 worldMin, worldMax;   // of the body in the world, as of the last sub-step's start
 
-    Vec2 acceleration;
-    Vec2 force; // used up by the next sub-step
-    float angle = 0, angularVelocity = 0, angularAcceleration = 0;
+    Vec2 position, velocity;
+    Vec2 acceleration;                    // in the next sub-step
+    Vec2 force;                           // used up by the next sub-step
+    float angle = 0, angularVelocity = 0; // TurningSpeed2D tells how fast it turns
 
     float mass = 0.1f;
-    float momentum = 8; // weight of turning against moving where joints pull
+    float momentum = 8; // of a jointed body: how easily it turns, against moving
+    float friction = 0.2f, restitution = 0.3f, elasticity = 0;
 
     bool hitGround = false, hitObject = false; // touched a static, a dynamic body in the last step
+    bool resting = false;                      // it lies still
+    int stillSteps = 0; // in a row in which it touched something and was slow
 
-    bool jointed = false; // moves only with its joints
-    int jointClass = -1;  // of the joint added last
+    bool jointed = false;
+    int jointClass = -1; // of the joint added last
     bool noCollisionWithinClass = false;
 
-    bool stood = false; // static: it was there in the last step, at its start position and angle
-
-    // Kept by each sub-step for itself.
+    // Where a static body was in the last step.
+    bool stood = false; // it was there
     Vec2 startPosition;
     float startAngle = 0;
-    Vec2 displacement; // without what pushed into others
-    bool inContact = false;
-    int solverIndex = 0; // among the jointed bodies
 };
 
 // Without any of the three flags: a plain joint.
@@ -75,22 +69,27 @@ struct Joint2D {
     bool fixed = false, spring = false, pivot = false;
     float stiffness = 0;
     float restLength = 0;  // of a spring, between the positions of its bodies
-    float stretch = 0;     // a spring's length beyond its rest length
     float angleLimit = -1; // tenths of a degree that the joint may bend; -1: any
+    Vec2 impulse;          // on body A in the last sub-step
 };
 
 struct Contact2D {
+    int a = 0, b = 0; // indexes of the bodies; the first one is dynamic
     Vec2 point;
-    Vec2 normal;   // the way that parts the tested body from the other
-    int other = 0; // index of the other body
-    float depth = 0;
+    Vec2 normal;          // of length 1: the way that parts the first body from the second
+    float depth = 0;      // how far they overlap; negative: the gap between them
+    bool touches = false; // it did since it was found
+
+    // Kept from one sub-step to the next.
+    float impulse = 0, frictionImpulse = 0;
+    float approach = 0; // speed with which they met, until they bounce; negative
 };
 
 struct Neighbours2D; // physics_2d_neighbours.h
+struct Solver2D;     // physics_2d_solver.h
 
 struct Physics2DWorld {
-    float gravity = 0; // pulls towards -y
-    float contactEpsilon = 1e-5f;
+    float gravity = 0;  // pulls towards -y
     int iterations = 0; // sub-steps of a step; with 0 nothing moves
     float velocityPrecision = 0.001f, angularPrecision = 0.001f; // slower bodies come to rest
 
@@ -101,8 +100,10 @@ struct Physics2DWorld {
     int jointClassCount = 0;   // one more than the highest class used since the world was empty
     int currentJointClass = 0; // that joints are added to and deleted from
 
-    std::vector<Contact2D> contacts;          // of the body that is being tested
+    std::vector<Contact2D> contacts;          // of the last sub-step, by their bodies
+    float subStep = 0;                        // how long it was
     std::shared_ptr<Neighbours2D> neighbours; // as the last step left them, or null
+    std::shared_ptr<Solver2D> solver;         // keeps its memory from step to step; null at first
 };
 
 struct Physics2DWorlds : std::array<Physics2DWorld, physics2DWorldCount> {};
@@ -127,10 +128,11 @@ void Add2DSegment(Body2D& body, float x1, float y1, float x2, float y2);
 // Moves the segments so that the middle of their bounds is the body's position.
 void Center2D(Body2D& body);
 
-// 0 for a body without mass, which nothing can turn or pull.
-inline float InverseMass2D(const Body2D& body) {
-    return body.mass != 0 ? 1 / body.mass : 0;
-}
+// Radians in a unit of time. That of a free body is its angular velocity divided by its mass.
+float TurningSpeed2D(const Body2D& body);
+void SetTurningSpeed2D(Body2D& body, float speed);
+// A body without a mass counts as one of the mass that bodies begin with.
+float MassOf2D(const Body2D& body);
 
 // A vector of the body, turned as the body is.
 Vec2 BodyVectorInWorld2D(const Body2D& body, Vec2 vector);

@@ -2,132 +2,200 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
-// Where the ball's edge crosses the segments. The normals lead to the ball, or away from it.
-bool CollideCircle(Physics2DWorld& world, const Body2D& ball, std::span<const Segment2D> segments,
-                   bool toBall, int other) {
-    const size_t before = world.contacts.size();
-    const float radiusSquared = ball.radius * ball.radius;
-    for (const Segment2D& segment : segments) {
-        const Vec2 along = segment.world2 - segment.world1;
-        const Vec2 start = segment.world1 - ball.position;
-        const float lengthSquared = Vec2Dot(along, along);
-        const float area = along.x * start.y - along.y * start.x;
-        if (area * area > 1.01f * radiusSquared * lengthSquared) {
-            continue; // most lines are farther away, which costs no division
-        }
-        const float inverse = 1 / lengthSquared;
-        // Measured from the point nearest to the ball's centre: on a long segment, the distance
-        // from its ends is too coarse for a small ball.
-        const float nearest = -Vec2Dot(start, along) * inverse;
-        const float across = area * inverse;
-        const float squared = radiusSquared * inverse - across * across;
-        if (!(squared >= 0) || !std::isfinite(inverse)) {
-            continue;
-        }
-        const float half = std::sqrt(squared);
-        for (const float aside : {half, -half}) {
-            if (nearest + aside >= 0 && nearest + aside <= 1) {
-                const Vec2 arm = Vec2{-along.y, along.x} * across + along * aside;
-                Vec2 normal = toBall ? arm * -1 : arm;
-                Vec2Normalize(normal);
-                world.contacts.push_back(
-                    {.point = ball.position + arm, .normal = normal, .other = other});
-            }
-        }
-    }
-    return world.contacts.size() > before;
+void AddContact(const Body2D& a, const Body2D& b, Vec2 point, Vec2 normal, float depth,
+                std::vector<Contact2D>& contacts) {
+    contacts.push_back(
+        {.a = a.index, .b = b.index, .point = point, .normal = normal, .depth = depth});
 }
 
-// Twice the areas of the triangles that both ends of q make with p: their signs tell the sides.
-struct Sides {
-    float first, second;
+// From its second end to its first: as outlines run.
+Vec2 DirectionOf(const Segment2D& segment) {
+    return {-segment.normal.y, segment.normal.x};
+}
+
+// ---- Balls and segments
+
+void CollideBallCorner(const Body2D& ball, const Body2D& b, Vec2 corner, float reach,
+                       std::vector<Contact2D>& contacts) {
+    Vec2 normal = ball.position - corner;
+    const float distance = Vec2Length(normal);
+    if (distance > 0 && distance < ball.radius + reach) {
+        AddContact(ball, b, corner, normal * (1 / distance), ball.radius - distance, contacts);
+    }
+}
+
+// ---- Outlines: the corners of one touch the segments of the other
+
+struct Corner {
+    Vec2 point;
+    Vec2 toBefore, toAfter; // unit vectors along the outline; zero at an open end
 };
 
-Sides SidesOf(const Segment2D& p, const Segment2D& q) {
-    const Vec2 normal = {p.world1.y - p.world2.y, p.world2.x - p.world1.x};
-    return {Vec2Dot(normal, q.world1 - p.world1), Vec2Dot(normal, q.world2 - p.world1)};
+// No part of the outline next to the corner lies farther behind a surface with this normal.
+bool IsOutermost(const Corner& corner, Vec2 normal) {
+    constexpr float nearlyFlat = -0.05f;
+    return Vec2Dot(normal, corner.toBefore) > nearlyFlat &&
+           Vec2Dot(normal, corner.toAfter) > nearlyFlat;
 }
 
-// An end may lie on the line, but not both.
-bool OnBothSides(Sides sides) {
-    return ((sides.first <= 0 && sides.second >= 0) || (sides.first >= 0 && sides.second <= 0)) &&
-           sides.first != sides.second;
+// By the number of segments to its right.
+bool IsInside(const Body2D& body, Vec2 point) {
+    bool inside = false;
+    for (const Segment2D& segment : body.segments) {
+        const Vec2 &from = segment.world2, &to = segment.world1;
+        if ((from.y > point.y) != (to.y > point.y)) {
+            const float x = from.x + (point.y - from.y) / (to.y - from.y) * (to.x - from.x);
+            inside ^= x > point.x;
+        }
+    }
+    return inside;
+}
+
+struct CornerTest {
+    const Body2D& ofCorners;
+    const Body2D& ofSegments;
+    SegmentRange2D segments;
+    float reach;
+    bool ofSecond; // the corners are those of body b
+};
+
+// The surface that the corner came through is the one that it is least behind.
+void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Contact2D>& contacts) {
+    const Segment2D* surface = nullptr;
+    float gap = -std::numeric_limits<float>::infinity();
+    for (int i = test.segments.first; i < test.segments.end; i++) {
+        const Segment2D& segment = test.ofSegments.segments[i];
+        const Vec2 arm = corner.point - segment.world2;
+        const float above = Vec2Dot(arm, segment.normal);
+        const float along = Vec2Dot(arm, DirectionOf(segment));
+        const float rounding = 1e-4f * segment.length;
+        if (above > gap && above <= test.reach && along >= -rounding &&
+            along <= segment.length + rounding && IsOutermost(corner, segment.normal)) {
+            surface = &segment;
+            gap = above;
+        }
+    }
+    if (surface == nullptr) {
+        return;
+    }
+    const float size = std::min(test.ofCorners.radius, test.ofSegments.radius);
+    if (gap < -0.02f * size) { // it may be beyond the other side
+        const bool isBehind =
+            test.ofSegments.closed
+                ? IsInside(test.ofSegments, corner.point)
+                : Vec2Dot(test.ofCorners.position - surface->world2, surface->normal) > 0;
+        if (!isBehind) {
+            return;
+        }
+    }
+    if (test.ofSecond) {
+        AddContact(test.ofSegments, test.ofCorners, corner.point, surface->normal * -1, -gap,
+                   contacts);
+    } else {
+        AddContact(test.ofCorners, test.ofSegments, corner.point, surface->normal, -gap, contacts);
+    }
+}
+
+void CollideCorners(const CornerTest& test, SegmentRange2D near, std::vector<Contact2D>& contacts) {
+    const std::vector<Segment2D>& segments = test.ofCorners.segments;
+    for (int i = near.first; i < near.end; i++) {
+        const Segment2D& segment = segments[i];
+        const Vec2 along = DirectionOf(segment);
+        const Vec2 before =
+            segment.before >= 0 ? DirectionOf(segments[segment.before]) * -1 : Vec2{};
+        CollideCorner(test, {segment.world2, before, along}, contacts);
+        if (segment.after < 0) {
+            CollideCorner(test, {segment.world1, along * -1, {}}, contacts);
+        }
+    }
+}
+
+// Of two corners that meet each is a contact, and both say the same.
+void LeaveOutCoinciding(std::vector<Contact2D>& contacts, size_t begin, float near) {
+    size_t kept = begin;
+    for (size_t i = begin; i < contacts.size(); i++) {
+        const Contact2D& contact = contacts[i];
+        const bool isKnown =
+            std::any_of(contacts.begin() + begin, contacts.begin() + kept, [&](const auto& other) {
+                return Vec2Length(other.point - contact.point) < near &&
+                       Vec2Dot(other.normal, contact.normal) > 0.9f;
+            });
+        if (!isKnown) {
+            contacts[kept++] = contact;
+        }
+    }
+    contacts.resize(kept);
+}
+
+void CollideOutlines(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float reach,
+                     std::vector<Contact2D>& contacts) {
+    const size_t begin = contacts.size();
+    const SegmentRange2D ofA = {0, static_cast<int>(a.segments.size())};
+    CollideCorners({a, b, nearOfB, reach, false}, ofA, contacts);
+    CollideCorners({b, a, ofA, reach, true}, nearOfB, contacts);
+    LeaveOutCoinciding(contacts, begin, 0.02f * std::min(a.radius, b.radius));
 }
 
 } // namespace
 
-bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& contact) {
-    const Sides ofP = SidesOf(q, p);
-    if (!OnBothSides(ofP) || !OnBothSides(SidesOf(p, q))) {
-        return false;
-    }
-    const float t = ofP.first / (ofP.first - ofP.second);
-    contact.point = p.world1 + (p.world2 - p.world1) * t;
-    contact.normal = {q.world1.y - q.world2.y, q.world2.x - q.world1.x};
-    const float inverseLength = Vec2Normalize(contact.normal);
-    contact.depth = std::max(std::fabs(ofP.first), std::fabs(ofP.second)) * inverseLength;
-    return true;
-}
-
-bool IsHeldByCorner2D(const Body2D& body, const Segment2D& p, const Segment2D& q,
-                      const Contact2D& contact, Contact2D& held) {
-    constexpr float muchLess = 0.25f;
-    Vec2 inward = {p.world1.y - p.world2.y, p.world2.x - p.world1.x};
-    if (Vec2Dot(inward, body.position - contact.point) < 0) {
-        inward = inward * -1;
-    }
-    Vec2Normalize(inward);
-    const float first = Vec2Dot(inward, q.world1 - p.world1);
-    const float second = Vec2Dot(inward, q.world2 - p.world1);
-    held = contact;
-    held.normal = inward;
-    held.depth = std::max(first, second);
-    const float behind = -std::min(Vec2Dot(contact.normal, p.world1 - q.world1),
-                                   Vec2Dot(contact.normal, p.world2 - q.world1));
-    return std::max(first, second) < muchLess * behind;
-}
-
-bool CollideBalls2D(Physics2DWorld& world, const Body2D& a, const Body2D& b) {
+void CollideBalls2D(const Body2D& a, const Body2D& b, float reach,
+                    std::vector<Contact2D>& contacts) {
     const Vec2 across = b.position - a.position;
     const float distance = Vec2Length(across);
-    const float reach = a.radius + b.radius;
-    if (!(distance < reach)) {
-        return false;
+    const float depth = a.radius + b.radius - distance;
+    if (depth > -reach) {
+        // Balls at one point part upwards and downwards.
+        const Vec2 direction = distance > 0 ? across * (1 / distance) : Vec2{0, 1};
+        AddContact(a, b, a.position + direction * a.radius, direction * -1, depth, contacts);
     }
-    // Balls at one point part upwards and downwards.
-    const Vec2 direction =
-        distance > 0 ? across * (1 / distance) : Vec2{0, a.index < b.index ? 1.0f : -1.0f};
-    world.contacts.push_back({.point = a.position + direction * a.radius,
-                              .normal = direction * -1,
-                              .other = b.index,
-                              .depth = reach - distance});
-    return true;
 }
 
-bool CollideBallSegments2D(Physics2DWorld& world, const Body2D& ball, const Body2D& b,
-                           std::span<const Segment2D> segments) {
-    return CollideCircle(world, ball, segments, true, b.index);
-}
-
-bool CollideSegmentsBall2D(Physics2DWorld& world, const Body2D& a, const Body2D& ball) {
-    return CollideCircle(world, ball, a.segments, false, ball.index);
-}
-
-bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Near2D& near) {
-    if (!AreNear2D(a, b)) {
-        return false;
+void CollideBallSegments2D(const Body2D& ball, const Body2D& b, SegmentRange2D nearOfB, float reach,
+                           std::vector<Contact2D>& contacts) {
+    for (int i = nearOfB.first; i < nearOfB.end; i++) {
+        const Segment2D& segment = b.segments[i];
+        const Vec2 arm = ball.position - segment.world2;
+        const float above = Vec2Dot(arm, segment.normal);
+        if (!(std::fabs(above) < ball.radius + reach)) {
+            continue;
+        }
+        const float along = Vec2Dot(arm, DirectionOf(segment));
+        if (along >= 0 && along <= segment.length) {
+            // Both sides hold balls. One that was pressed in comes out in front.
+            const float side = above > -0.25f * ball.radius ? 1 : -1;
+            AddContact(ball, b, ball.position - segment.normal * above, segment.normal * side,
+                       ball.radius - above * side, contacts);
+        } else if (along < 0) {
+            // Each corner belongs to the segment that begins there.
+            const Segment2D* before = segment.before >= 0 ? &b.segments[segment.before] : nullptr;
+            if (before == nullptr || Vec2Dot(arm, DirectionOf(*before)) > 0) {
+                CollideBallCorner(ball, b, segment.world2, reach, contacts);
+            }
+        } else if (segment.after < 0) {
+            CollideBallCorner(ball, b, segment.world1, reach, contacts);
+        }
     }
+}
+
+void Collide2D(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float reach,
+               std::vector<Contact2D>& contacts) {
     const bool ballA = a.shape == BodyShape2D::Ball, ballB = b.shape == BodyShape2D::Ball;
-    if (ballA) {
-        return ballB ? CollideBalls2D(world, a, b)
-                     : CollideBallSegments2D(world, a, b, near.segments);
+    if (ballA && ballB) {
+        CollideBalls2D(a, b, reach, contacts);
+    } else if (ballA) {
+        CollideBallSegments2D(a, b, nearOfB, reach, contacts);
+    } else if (ballB) {
+        const size_t begin = contacts.size();
+        CollideBallSegments2D(b, a, {0, static_cast<int>(a.segments.size())}, reach, contacts);
+        for (Contact2D& contact : std::span(contacts).subspan(begin)) {
+            std::swap(contact.a, contact.b);
+            contact.normal = contact.normal * -1;
+        }
+    } else {
+        CollideOutlines(a, b, nearOfB, reach, contacts);
     }
-    if (ballB) {
-        return CollideSegmentsBall2D(world, a, b);
-    }
-    world.contacts.insert(world.contacts.end(), near.crossings.begin(), near.crossings.end());
-    return !near.crossings.empty();
 }

@@ -8,31 +8,16 @@
 
 #include "engine/physics/physics_2d.h"
 
-// What is near of body b as body a sees it, so that not all has to be tested.
-struct Near2D {
-    std::span<const Segment2D> segments;  // of b, for a ball
-    std::span<const Contact2D> crossings; // of a and b, both with segments
+// Segments of an outline: all that another body may touch.
+struct SegmentRange2D {
+    int first = 0, end = 0;
 };
 
-// Whether the circles around the bodies meet.
-inline bool AreNear2D(const Body2D& a, const Body2D& b) {
-    const Vec2 across = b.position - a.position;
-    const float reach = a.radius + b.radius;
-    return Vec2Dot(across, across) < reach * reach;
-}
-
-// Appends the contacts of body a with body b to the world's list; false: there are none.
-bool Collide2D(Physics2DWorld& world, const Body2D& a, const Body2D& b, const Near2D& near);
-bool CollideBalls2D(Physics2DWorld& world, const Body2D& a, const Body2D& b);
-bool CollideBallSegments2D(Physics2DWorld& world, const Body2D& ball, const Body2D& b,
-                           std::span<const Segment2D> segments);
-bool CollideSegmentsBall2D(Physics2DWorld& world, const Body2D& a, const Body2D& ball);
-
-// Where p crosses q; the normal is that of q. False: they don't cross.
-bool IntersectSegments2D(const Segment2D& p, const Segment2D& q, Contact2D& contact);
-
-// For a contact of segment p of this body with segment q of another. True if a corner of the other
-// one reaches into the body, which then can't give way along q: `held` pushes it back along its own
-// side.
-bool IsHeldByCorner2D(const Body2D& body, const Segment2D& p, const Segment2D& q,
-                      const Contact2D& contact, Contact2D& held);
+// Appends the contacts of a dynamic body with another one: also those with a gap up to `reach`.
+void Collide2D(const Body2D& a, const Body2D& b, SegmentRange2D nearOfB, float reach,
+               std::vector<Contact2D>& contacts);
+void CollideBalls2D(const Body2D& a, const Body2D& b, float reach,
+                    std::vector<Contact2D>& contacts);
+// The normals lead to the ball.
+void CollideBallSegments2D(const Body2D& ball, const Body2D& b, SegmentRange2D nearOfB, float reach,
+                           std::vector<Contact2D>& contacts);

@@ -26,39 +26,34 @@ bool Contains(const Bounds2D& outer, const Bounds2D& inner) {
            outer.max.y >= inner.max.y;
 }
 
-bool Touch(const Bounds2D& a, const Bounds2D& b) {
-    return a.min.x <= b.max.x && b.min.x <= a.max.x && a.min.y <= b.max.y && b.min.y <= a.max.y;
-}
-
 bool Touches(const Segment2D& segment, const Bounds2D& box) {
     const auto [minX, maxX] = std::minmax(segment.world1.x, segment.world2.x);
     const auto [minY, maxY] = std::minmax(segment.world1.y, segment.world2.y);
     return minX <= box.max.x && maxX >= box.min.x && minY <= box.max.y && maxY >= box.min.y;
 }
 
-// Segments stay where the sub-step's start put them. A ball goes on moving: by contacts at most as
-// far as it has come, and by a little when overlapping balls are pushed apart.
-Bounds2D ReachOf(const Body2D& body, float largestRadius) {
-    Bounds2D reach = emptyBox;
-    if (body.shape == BodyShape2D::Ball) {
-        const float moved = Vec2Length(body.position - body.startPosition);
-        const float push = 0.001f * (body.radius + largestRadius);
-        reach = Grown({body.startPosition, body.startPosition}, body.radius + moved + push);
-    } else {
-        for (const Segment2D& segment : body.segments) {
-            Include(reach, segment.world1);
-            Include(reach, segment.world2);
-        }
-    }
+// Also what rests has one, so that its contacts don't come and go.
+float MarginOf(const Body2D& body, Vec2 velocity, float time) {
+    constexpr float leastShare = 0.01f;
+    const float turning = std::fabs(TurningSpeed2D(body)) * body.radius;
+    return leastShare * body.radius + (Vec2Length(velocity) + turning) * time;
+}
+
+Vec2 VelocityAfter(const Body2D& body, float time) {
+    return body.velocity + body.acceleration * time;
+}
+
+Bounds2D ReachOf(const Body2D& body, float margin) {
+    const Bounds2D reach = Grown({body.worldMin, body.worldMax}, margin);
     // A body that is nowhere touches nothing.
     const Vec2 size = reach.max - reach.min;
     return std::isfinite(size.x) && std::isfinite(size.y) ? reach : emptyBox;
 }
 
 // The reach with some room all around, and more where the body is heading.
-Bounds2D RoomOf(const Body2D& body, const Bounds2D& reach) {
-    constexpr float subStepsAhead = 10;
-    const Vec2 ahead = (body.position - body.startPosition) * subStepsAhead;
+Bounds2D RoomOf(const Body2D& body, const Bounds2D& reach, float time) {
+    constexpr float timesAhead = 10;
+    const Vec2 ahead = body.velocity * (time * timesAhead);
     if (body.kind == BodyKind2D::Static || !std::isfinite(Vec2Length(ahead))) {
         return reach;
     }
@@ -126,151 +121,42 @@ std::vector<BodyPair> FindPairs(const Neighbours2D& neighbours) {
 // The other body, seen from the one that has this room.
 Neighbour2D MakeNeighbour(const Neighbours2D& neighbours, int other, const Bounds2D& room) {
     const std::vector<Segment2D>& segments = neighbours.bodies[other]->segments;
-    Neighbour2D neighbour = {.body = other, .endSegment = static_cast<int>(segments.size())};
+    Neighbour2D neighbour = {other, {0, static_cast<int>(segments.size())}};
     if (other >= neighbours.staticCount) {
         return neighbour;
     }
     // Only static segments stay where they are as long as the list lasts.
-    while (neighbour.endSegment > 0 && !Touches(segments[neighbour.endSegment - 1], room)) {
-        neighbour.endSegment--;
+    auto& [first, end] = neighbour.segments;
+    while (end > 0 && !Touches(segments[end - 1], room)) {
+        end--;
     }
-    while (neighbour.firstSegment < neighbour.endSegment &&
-           !Touches(segments[neighbour.firstSegment], room)) {
-        neighbour.firstSegment++;
+    while (first < end && !Touches(segments[first], room)) {
+        first++;
     }
     return neighbour;
 }
 
-void BuildList(Neighbours2D& neighbours) {
+void BuildList(Neighbours2D& neighbours, float time) {
     for (size_t i = 0; i < neighbours.bodies.size(); i++) {
-        neighbours.room[i] = RoomOf(*neighbours.bodies[i], neighbours.reach[i]);
+        neighbours.room[i] = RoomOf(*neighbours.bodies[i], neighbours.reach[i], time);
     }
+    // The first body of a pair is static, or both are dynamic.
     const std::vector<BodyPair> pairs = FindPairs(neighbours);
+    const auto ownerOf = [&](const BodyPair& pair) {
+        return pair[0] < neighbours.staticCount ? pair[1] : pair[0];
+    };
     std::vector<int>& first = neighbours.first;
     first.assign(neighbours.bodies.size() + 1, 0);
-    for (const auto& [a, b] : pairs) {
-        first[a + 1] += a >= neighbours.staticCount;
-        first[b + 1]++;
+    for (const BodyPair& pair : pairs) {
+        first[ownerOf(pair) + 1]++;
     }
-    for (size_t i = 1; i < first.size(); i++) {
-        first[i] += first[i - 1];
-    }
-    // The pairs are sorted, so each body gets those before it in order, and then those after it.
+    std::partial_sum(first.begin(), first.end(), first.begin());
+    // The pairs are sorted, so each body gets its neighbours in order.
     neighbours.list.resize(first.back());
     std::vector<int> next(first.begin(), first.end() - 1);
-    for (const auto& [a, b] : pairs) {
-        const int seenFromB = next[b]++;
-        neighbours.list[seenFromB] = MakeNeighbour(neighbours, a, neighbours.room[b]);
-        if (a >= neighbours.staticCount) {
-            const int seenFromA = next[a]++;
-            neighbours.list[seenFromA] = MakeNeighbour(neighbours, b, neighbours.room[a]);
-            neighbours.list[seenFromA].mirror = seenFromB;
-            neighbours.list[seenFromB].mirror = seenFromA;
-        }
-    }
-}
-
-// A plank on a post: only the post reaches into the other. The normals of the post's sides, between
-// which the plank would fall, give way to those of the plank. `segmentsOf` gives those of a
-// contact.
-template <typename SegmentsOf>
-void HoldByCorners(const Body2D& body, std::span<Contact2D> contacts,
-                   const SegmentsOf& segmentsOf) {
-    Contact2D held;
-    for (size_t i = 0; i < contacts.size(); i++) {
-        const auto [own, other] = segmentsOf(i);
-        if (!IsHeldByCorner2D(body, *own, *other, contacts[i], held)) {
-            return;
-        }
-    }
-    for (size_t i = 0; i < contacts.size(); i++) {
-        const auto [own, other] = segmentsOf(i);
-        IsHeldByCorner2D(body, *own, *other, contacts[i], held);
-        contacts[i] = held;
-    }
-}
-
-// Sets the crossings of two segment bodies, as both see them.
-void CrossSegments(Neighbours2D& neighbours, int body, Neighbour2D& neighbour) {
-    const std::vector<Segment2D>& a = neighbours.bodies[body]->segments;
-    const std::vector<Segment2D>& b = neighbours.bodies[neighbour.body]->segments;
-    const Bounds2D &reachA = neighbours.reach[body], &reachB = neighbours.reach[neighbour.body];
-    const Bounds2D shared = {
-        {std::max(reachA.min.x, reachB.min.x), std::max(reachA.min.y, reachB.min.y)},
-        {std::min(reachA.max.x, reachB.max.x), std::min(reachA.max.y, reachB.max.y)}};
-    neighbours.nearSegments.clear();
-    for (int i = neighbour.firstSegment; i < neighbour.endSegment; i++) {
-        if (Touches(b[i], shared)) {
-            neighbours.nearSegments.push_back(i);
-        }
-    }
-    if (neighbours.nearSegments.empty()) {
-        return;
-    }
-    std::vector<Contact2D>& crossings = neighbours.crossings;
-    const int indexA = neighbours.bodies[body]->index;
-    const int indexB = neighbours.bodies[neighbour.body]->index;
-    Contact2D contact = {.other = indexB};
-    neighbours.crossed.clear();
-    for (int i = 0; i < static_cast<int>(a.size()); i++) {
-        if (!Touches(a[i], shared)) {
-            continue;
-        }
-        for (const int k : neighbours.nearSegments) {
-            if (IntersectSegments2D(a[i], b[k], contact)) {
-                crossings.push_back(contact);
-                neighbours.crossed.push_back({k, i});
-            }
-        }
-    }
-    neighbour.endCrossing = static_cast<int>(crossings.size());
-    HoldByCorners(*neighbours.bodies[body], std::span(crossings).subspan(neighbour.firstCrossing),
-                  [&](size_t number) {
-                      const auto& [k, i] = neighbours.crossed[number];
-                      return std::pair(&a[i], &b[k]);
-                  });
-    if (neighbour.mirror < 0) {
-        return;
-    }
-    std::sort(neighbours.crossed.begin(), neighbours.crossed.end());
-    contact.other = indexA;
-    for (const auto& [k, i] : neighbours.crossed) {
-        IntersectSegments2D(b[k], a[i], contact);
-        crossings.push_back(contact);
-    }
-    Neighbour2D& mirror = neighbours.list[neighbour.mirror];
-    mirror.firstCrossing = neighbour.endCrossing;
-    mirror.endCrossing = static_cast<int>(crossings.size());
-    HoldByCorners(*neighbours.bodies[neighbour.body],
-                  std::span(crossings).subspan(mirror.firstCrossing), [&](size_t number) {
-                      const auto& [k, i] = neighbours.crossed[number];
-                      return std::pair(&b[k], &a[i]);
-                  });
-}
-
-void FindCrossings(Neighbours2D& neighbours) {
-    neighbours.crossings.clear();
-    const int count = static_cast<int>(neighbours.bodies.size());
-    for (int body = neighbours.staticCount; body < count; body++) {
-        if (neighbours.bodies[body]->shape == BodyShape2D::Ball) {
-            continue;
-        }
-        for (int i = neighbours.first[body]; i < neighbours.first[body + 1]; i++) {
-            Neighbour2D& neighbour = neighbours.list[i];
-            if (neighbour.body >= neighbours.staticCount && neighbour.body < body) {
-                continue; // done already, from the other side
-            }
-            const int here = static_cast<int>(neighbours.crossings.size());
-            neighbour.firstCrossing = neighbour.endCrossing = here;
-            if (neighbour.mirror >= 0) {
-                Neighbour2D& mirror = neighbours.list[neighbour.mirror];
-                mirror.firstCrossing = mirror.endCrossing = here;
-            }
-            if (neighbours.bodies[neighbour.body]->shape != BodyShape2D::Ball &&
-                Touch(neighbours.reach[body], neighbours.reach[neighbour.body])) {
-                CrossSegments(neighbours, body, neighbour);
-            }
-        }
+    for (const BodyPair& pair : pairs) {
+        const int owner = ownerOf(pair), other = pair[0] + pair[1] - owner;
+        neighbours.list[next[owner]++] = MakeNeighbour(neighbours, other, neighbours.room[owner]);
     }
 }
 
@@ -308,22 +194,20 @@ void StartNeighbours2D(Neighbours2D& neighbours, const Physics2DWorld& world) {
     neighbours.first.assign(neighbours.bodies.size() + 1, 0);
 }
 
-void UpdateNeighbours2D(Neighbours2D& neighbours) {
+void UpdateNeighbours2D(Neighbours2D& neighbours, float time) {
     assert(neighbours.room.size() == neighbours.bodies.size());
-    const size_t firstDynamic = neighbours.staticCount;
-    float largestRadius = 0;
-    for (size_t i = firstDynamic; i < neighbours.bodies.size(); i++) {
-        if (neighbours.bodies[i]->shape == BodyShape2D::Ball) {
-            largestRadius = std::max(largestRadius, neighbours.bodies[i]->radius);
-        }
-    }
     bool outdated = false;
-    for (size_t i = firstDynamic; i < neighbours.bodies.size(); i++) {
-        neighbours.reach[i] = ReachOf(*neighbours.bodies[i], largestRadius);
+    for (size_t i = neighbours.staticCount; i < neighbours.bodies.size(); i++) {
+        const Body2D& body = *neighbours.bodies[i];
+        neighbours.reach[i] = ReachOf(body, MarginOf(body, VelocityAfter(body, time), time));
         outdated = outdated || !Contains(neighbours.room[i], neighbours.reach[i]);
     }
     if (outdated) {
-        BuildList(neighbours);
+        BuildList(neighbours, time);
     }
-    FindCrossings(neighbours);
+}
+
+float GapToClose2D(const Body2D& a, const Body2D& b, float time) {
+    const Vec2 approach = VelocityAfter(a, time) - VelocityAfter(b, time);
+    return MarginOf(a, approach, time) + (b.kind == BodyKind2D::Static ? 0 : MarginOf(b, {}, time));
 }

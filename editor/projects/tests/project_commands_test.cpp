@@ -9,6 +9,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/tools/face_building.h"
 #include "editor/tools/sculpt_object.h"
+#include "editor/viewport/view_state.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/mesh/face_tags.h"
@@ -192,6 +193,20 @@ TEST_F(ProjectOpeningTest, WhatCantBeReadLeavesTheSceneOpen) {
     EXPECT_NE(error, "");
     EXPECT_EQ(AddedObjectCount(Scene()), 1);
     EXPECT_EQ(ProjectName(CurrentSession(program).project), "level.ovq");
+}
+
+TEST_F(ProjectOpeningTest, NothingGoesOnInTheNextProject) {
+    ASSERT_TRUE(Show(MakeProject({"table"})));
+    EditorState& editor = CurrentEditor(program);
+    editor.modes.freeRotationMode = editor.modes.brushingMode = true;
+    editor.viewOptions.heightCut = HeightCut::Above;
+    editor.animationPlayState = animationKeysMoved;
+    ViewOf(program).selectedBoneId = 1;
+    ASSERT_TRUE(Show(MakeProject({"chair"})));
+    EXPECT_FALSE(editor.modes.freeRotationMode || editor.modes.brushingMode);
+    EXPECT_EQ(editor.viewOptions.heightCut, HeightCut::None);
+    EXPECT_EQ(editor.animationPlayState, animationStopped);
+    EXPECT_EQ(ViewOf(program).selectedBoneId, -1);
 }
 
 TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {

@@ -250,6 +250,7 @@ TEST_F(Shell, ToolsKeepTheLettersThatTheyRead) {
           Case{"brush that takes away", Tool::Vertices, {Key::LeftCtrl}, 'C', true},
           Case{"click that takes away", Tool::Faces, {Key::LeftCtrl}, 'C', true},
           Case{"folded impostor", Tool::Impostors, {Key::LeftCtrl}, 'C', true},
+          Case{"earlier replicate", Tool::Impostors, {Key::LeftShift}, '2', true},
           Case{"duplicated faces", Tool::Faces, {Key::LeftCtrl, Key::LeftShift}, 'D', false},
           Case{"save", Tool::Vertices, {Key::LeftCtrl}, 'S', false},
           Case{"copy", Tool::None, {Key::LeftCtrl}, 'C', false}}) {
@@ -428,6 +429,26 @@ TEST_F(Shell, TabGoesRoundAndArrowsStop) {
     EXPECT_EQ(Scene().selectedObjectIndex, (std::array{last, 0}));
     Type({Key::LeftCtrl, Key::Tab});
     EXPECT_EQ(Scene().selectedObjectIndex, (std::array{0, last}));
+}
+
+TEST_F(Shell, HiddenObjectsAreNeitherChosenNorDeleted) {
+    Scene().partitionCells = {1, 2, 4, 8}; // each group alone
+    for (const ObjectRef object : AllObjects(Scene(), false)) {
+        Mesh(object).sceneId = object == Sample::room || object == Sample::ground ? 0 : 1;
+    }
+    const int count = WorldObjectCount(Scene());
+    Type({Key::Tab});
+    EXPECT_EQ(CurrentObject(Scene()), Sample::ground);
+    Type({Key::Tab});
+    EXPECT_EQ(CurrentObject(Scene()), Sample::room);
+    Type({Key::LeftCtrl, Key::Right});
+    EXPECT_EQ(CurrentObject(Scene()), Sample::ground);
+    RunCommand(CommandId::Delete);
+    EXPECT_EQ(WorldObjectCount(Scene()), count - 1);
+    EXPECT_EQ(CurrentObject(Scene()), Sample::room);
+    MakeCurrent(Scene(), Sample::ball);
+    RunCommand(CommandId::Delete);
+    EXPECT_EQ(WorldObjectCount(Scene()), count - 1);
 }
 
 TEST_F(Shell, TextureOfSelectedFacesFollowsTheMouseAsOneStep) {

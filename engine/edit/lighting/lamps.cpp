@@ -172,13 +172,14 @@ Outcome GenerateHighlight(Edit& edit, HighlightLight light, float length) {
     if (!current || !current->added) {
         return NothingToDo();
     }
-    if (IsInstance(edit.scene, *current)) {
-        return Refused(instanceMessage);
-    }
     Object3D& source = ObjectOf(edit.scene, *current);
-    EnsureObjectLoaded(source);
-    TransformObjectVertices(source);
-    std::unique_ptr<Object3D> highlight = BuildHighlightFins(edit.scene, source, light, length);
+    const std::unique_ptr<Object3D> shown = CopyOfShown(edit.scene, *current);
+    shown->secondLightSlots = source.secondLightSlots; // by its place
+    if (IsInstance(edit.scene, *current)) {
+        ResetFaceMarks(*shown); // what is selected in its source
+    }
+    TransformObjectVertices(*shown);
+    std::unique_ptr<Object3D> highlight = BuildHighlightFins(edit.scene, *shown, light, length);
     if (highlight == nullptr) {
         return Refused("No edge of the object lies between light and shade.");
     }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "engine/image/png.h"
+#include "engine/mesh/face_tags.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 #include "platform/files/files.h"
@@ -28,6 +29,15 @@ TEST(SavedViews, FilesAndSlots) {
     };
     EXPECT_THAT(pixel(box, box.width / 2, box.height / 2), testing::ElementsAre(255, 0, 0, 255));
     EXPECT_EQ(pixel(box, 1, 1)[3], 0);
+
+    // An instance shows its source.
+    ImageBuffer instance;
+    ObjectShot shotOfInstance = shot;
+    shotOfInstance.objects = {{true, 2}};
+    SetAllFaceTextures(*game.scene.addedObjects[2], 0);
+    game.scene.addedObjects[2]->impostorIndex = 0;
+    ASSERT_TRUE(RenderObjectShot(game.session, shotOfInstance, instance));
+    EXPECT_TRUE(instance.pixels == box.pixels);
 
     // With W, half clear texels are seen by the alpha alone.
     game.keys.keyStates['W'] = 1;

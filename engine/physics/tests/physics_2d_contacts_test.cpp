@@ -3,12 +3,18 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <limits>
+
+#include "engine/physics/physics_2d_step.h"
+#include "engine/physics/tests/bodies_2d.h"
 
 namespace {
 
-Segment2D Segment(Vec2 from, Vec2 to) {
-    return {.world1 = from, .world2 = to};
+std::vector<Contact2D> ContactsOf(Body2D& a, Body2D& b, float reach = 0) {
+    UpdateBodyFrame2D(a);
+    UpdateBodyFrame2D(b);
+    std::vector<Contact2D> contacts;
+    Collide2D(a, b, {0, static_cast<int>(b.segments.size())}, reach, contacts);
+    return contacts;
 }
 
 void ExpectNear(Vec2 a, Vec2 b) {
@@ -22,66 +28,86 @@ TEST(Contacts2D, Balls) {
     Physics2DWorld world;
     Body2D &a = AddDynamicBall2D(world, 1), &b = AddDynamicBall2D(world, 1);
     b.position = {1.5f, 0};
-    ASSERT_TRUE(Collide2D(world, a, b, {}));
-    ExpectNear(world.contacts[0].point, {1, 0});
-    ExpectNear(world.contacts[0].normal, {-1, 0});
-    EXPECT_EQ(world.contacts[0].depth, 0.5f);
-    EXPECT_EQ(world.contacts[0].other, ~1);
-    b.position = {2, 0};
-    EXPECT_FALSE(Collide2D(world, a, b, {}));
-
-    // At one point they part in opposite directions.
+    const std::vector<Contact2D> contacts = ContactsOf(a, b);
+    ASSERT_EQ(contacts.size(), 1u);
+    ExpectNear(contacts[0].point, {1, 0});
+    ExpectNear(contacts[0].normal, {-1, 0});
+    EXPECT_EQ(contacts[0].depth, 0.5f);
+    EXPECT_EQ(contacts[0].a, ~0);
+    EXPECT_EQ(contacts[0].b, ~1);
+    b.position = {2.1f, 0};
+    EXPECT_TRUE(ContactsOf(a, b).empty());
+    EXPECT_EQ(ContactsOf(a, b, 0.2f).size(), 1u);
     b.position = {};
-    world.contacts.clear();
-    ASSERT_TRUE(Collide2D(world, a, b, {}) && Collide2D(world, b, a, {}));
-    EXPECT_EQ(world.contacts[0].normal.y, -world.contacts[1].normal.y);
-    EXPECT_EQ(std::fabs(world.contacts[0].normal.y), 1);
+    EXPECT_EQ(Vec2Length(ContactsOf(a, b)[0].normal), 1);
 }
 
-// Only where the edge of the ball crosses a segment.
+// On both sides of a segment, and at the corner of two as at one.
 TEST(Contacts2D, BallAndSegments) {
     struct Case {
-        Segment2D segment;
-        std::vector<Vec2> points;
+        Vec2 ball, point, normal;
+        float depth;
     };
-    const float half = 0.8660254f, nan = std::numeric_limits<float>::quiet_NaN();
-    for (const Case& c :
-         {Case{Segment({-2, 0.5f}, {2, 0.5f}), {{half, 0.5f}, {-half, 0.5f}}},
-          Case{Segment({0, 0}, {0, 3}), {{0, 1}}}, Case{Segment({-0.5f, 0}, {0.5f, 0}), {}},
-          Case{Segment({-2, 1.5f}, {2, 1.5f}), {}}, Case{Segment({1, 0}, {1, 0}), {}},
-          Case{Segment({nan, 0}, {1, 0}), {}}}) {
+    for (const Case& c : {Case{{0.5f, 0.8f}, {0.5f, 0}, {0, 1}, 0.2f},
+                          Case{{0.5f, -0.8f}, {0.5f, 0}, {0, -1}, 0.2f},
+                          Case{{0.5f, -0.1f}, {0.5f, 0}, {0, 1}, 1.1f},
+                          Case{{2.6f, 0.6f}, {2, 0}, {0.7071f, 0.7071f}, 0.1515f},
+                          Case{{1, 0.8f}, {1, 0}, {0, 1}, 0.2f}}) {
+        SCOPED_TRACE(testing::Message() << c.ball.x << " " << c.ball.y);
         Physics2DWorld world;
-        Body2D &ball = AddDynamicBall2D(world, 1), &wall = AddDynamicBody2D(world);
-        wall.radius = 10;
-        wall.segments = {c.segment};
-        const size_t count = c.points.size();
-        EXPECT_EQ(Collide2D(world, ball, wall, {.segments = wall.segments}), count > 0);
-        EXPECT_EQ(Collide2D(world, wall, ball, {}), count > 0);
-        ASSERT_EQ(world.contacts.size(), 2 * count);
-        for (size_t i = 0; i < count; i++) {
-            ExpectNear(world.contacts[i].point, c.points[i]);
-            ExpectNear(world.contacts[i].normal, c.points[i] * -1); // to the ball
-            ExpectNear(world.contacts[count + i].normal, c.points[i]);
+        Body2D& ball = AddDynamicBall2D(world, 1);
+        Body2D& ground = AddStaticBody2D(world);
+        Add2DSegment(ground, 2, 0, 1, 0);
+        Add2DSegment(ground, 1, 0, 0, 0);
+        ball.position = c.ball;
+        const std::vector<Contact2D> contacts = ContactsOf(ball, ground);
+        ASSERT_GE(contacts.size(), 1u);
+        ExpectNear(contacts[0].point, c.point);
+        ExpectNear(contacts[0].normal, c.normal);
+        EXPECT_NEAR(contacts[0].depth, c.depth, 1e-3f);
+        ball.position.y = 1.1f;
+        EXPECT_TRUE(ContactsOf(ball, ground).empty());
+    }
+}
+
+// The corners that reach into the other body, and the way they came.
+TEST(Contacts2D, Outlines) {
+    struct Case {
+        const char* name;
+        Vec2 place, halfSize; // of a body on a box of 1 x 1
+        size_t count;
+        Vec2 normal;
+    };
+    for (const Case& c : {Case{"on it", {0, 0.99f}, {0.5f, 0.5f}, 2, {0, 1}},
+                          Case{"aside", {0.3f, 0.99f}, {0.5f, 0.5f}, 2, {0, 1}},
+                          Case{"over its end", {0.97f, 0.99f}, {0.5f, 0.5f}, 2, {0, 1}},
+                          Case{"beside it", {0.99f, 0.3f}, {0.5f, 0.5f}, 2, {1, 0}},
+                          Case{"wider", {0, 0.69f}, {2, 0.2f}, 2, {0, 1}},
+                          Case{"narrower", {0, 0.69f}, {0.1f, 0.2f}, 2, {0, 1}},
+                          Case{"away", {1.01f, 1.01f}, {0.5f, 0.5f}, 0, {}}}) {
+        SCOPED_TRACE(c.name);
+        Physics2DWorld world;
+        Body2D &a = AddDynamicBody2D(world), &b = AddDynamicBody2D(world);
+        AddBox2D(a, c.halfSize);
+        AddBox2D(b, {0.5f, 0.5f});
+        a.position = c.place;
+        const std::vector<Contact2D> contacts = ContactsOf(a, b);
+        ASSERT_EQ(contacts.size(), c.count);
+        for (const Contact2D& contact : contacts) {
+            ExpectNear(contact.normal, c.normal);
+            EXPECT_NEAR(contact.depth, 0.01f, 1e-3f);
         }
     }
 }
 
-TEST(Contacts2D, CrossingSegments) {
-    Contact2D contact;
-    ASSERT_TRUE(IntersectSegments2D(Segment({0, -1}, {0, 1}), Segment({-1, 0}, {1, 0}), contact));
-    EXPECT_EQ(contact.point, Vec2(0, 0));
-    EXPECT_EQ(contact.normal, Vec2(0, 1));
-    EXPECT_EQ(contact.depth, 1);
-    ASSERT_TRUE(IntersectSegments2D(Segment({1, 3}, {1, 0}), Segment({4, 0}, {0, 0}), contact));
-    EXPECT_EQ(contact.point, Vec2(1, 0));
-    EXPECT_EQ(contact.normal, Vec2(0, -1));
-    EXPECT_EQ(contact.depth, 3);
-
-    const Segment2D flat = Segment({-1, 0}, {1, 0});
-    for (const Segment2D& other :
-         {Segment({-1, 0}, {1, 0}), Segment({-1, 1}, {1, 1}), Segment({0, 1}, {0, 2}),
-          Segment({2, -1}, {2, 1}), Segment({0, 0}, {0, 0})}) {
-        EXPECT_FALSE(IntersectSegments2D(flat, other, contact));
-        EXPECT_FALSE(IntersectSegments2D(other, flat, contact));
+// From behind bodies go through it.
+TEST(Contacts2D, LinesHoldWhatIsInFront) {
+    for (const float y : {0.45f, -0.3f, -0.49f}) {
+        Physics2DWorld world;
+        Body2D &box = AddDynamicBody2D(world), &ground = AddStaticBody2D(world);
+        AddBox2D(box, {0.5f, 0.5f});
+        Add2DSegment(ground, 5, 0, -5, 0);
+        box.position.y = y;
+        EXPECT_EQ(ContactsOf(box, ground).size(), y > 0 ? 2u : 0u) << y;
     }
 }

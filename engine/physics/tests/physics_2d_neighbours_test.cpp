@@ -17,22 +17,6 @@ void AddTriangle(Body2D& body) {
     Add2DSegment(body, 0, 0.5f, -0.5f, -0.5f);
 }
 
-// The contacts without any knowledge of what is near.
-size_t CountContacts(Physics2DWorld& world, const Body2D& a, const Body2D& b) {
-    std::vector<Contact2D> crossings;
-    for (const Segment2D& ofA : a.segments) {
-        for (const Segment2D& ofB : b.segments) {
-            Contact2D contact;
-            if (IntersectSegments2D(ofA, ofB, contact)) {
-                crossings.push_back(contact);
-            }
-        }
-    }
-    world.contacts.clear();
-    Collide2D(world, a, b, {b.segments, crossings});
-    return world.contacts.size();
-}
-
 } // namespace
 
 // Bodies drift through each other at very different speeds; one is nowhere.
@@ -65,30 +49,32 @@ TEST(Neighbours2D, FindTheSameContactsAsTestingAllPairs) {
     StartNeighbours2D(neighbours, world);
 
     size_t found = 0;
+    std::vector<Contact2D> expected, contacts;
     for (int step = 0; step < 50; step++) {
         for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
-            UpdateBodyFrame2D(*body);
-            body->startPosition = body->position;
             body->position += body->velocity;
             body->angle += body->angularVelocity;
+            UpdateBodyFrame2D(*body);
         }
-        UpdateNeighbours2D(neighbours);
-        for (int a = neighbours.staticCount; a < static_cast<int>(neighbours.bodies.size()); a++) {
+        UpdateNeighbours2D(neighbours, 1);
+        const int count = static_cast<int>(neighbours.bodies.size());
+        for (int a = neighbours.staticCount; a < count; a++) {
             const std::span<const Neighbour2D> list = NeighboursOf2D(neighbours, a);
             EXPECT_TRUE(std::ranges::is_sorted(list, {}, &Neighbour2D::body));
-            for (int b = 0; b < static_cast<int>(neighbours.bodies.size()); b++) {
-                if (a == b) {
+            for (int b = 0; b < count; b++) {
+                if (b >= neighbours.staticCount && b <= a) {
                     continue;
                 }
                 const Body2D &bodyA = *neighbours.bodies[a], &bodyB = *neighbours.bodies[b];
-                const size_t expected = CountContacts(world, bodyA, bodyB);
+                expected.clear();
+                Collide2D(bodyA, bodyB, {0, static_cast<int>(bodyB.segments.size())}, 0, expected);
                 const auto neighbour = std::ranges::find(list, b, &Neighbour2D::body);
-                world.contacts.clear();
+                contacts.clear();
                 if (neighbour != list.end()) {
-                    Collide2D(world, bodyA, bodyB, NearOf2D(neighbours, *neighbour));
+                    Collide2D(bodyA, bodyB, neighbour->segments, 0, contacts);
                 }
-                EXPECT_EQ(world.contacts.size(), expected) << step << ": " << a << " and " << b;
-                found += expected;
+                EXPECT_EQ(contacts.size(), expected.size()) << step << ": " << a << " and " << b;
+                found += expected.size();
             }
         }
     }

@@ -52,7 +52,11 @@ TEST(Physics2D, DeletingABodyMovesLaterOnesAndTakesItsJoints) {
     world.currentJointClass = 5;
     AddJoint2D(world, first, second, 0, 0);
     AddSpring2D(world, second, third, 0, 0, 1);
+    world.contacts = {{.a = ~0, .b = 1}, {.a = ~1, .b = 1}, {.a = ~1, .b = ~2}};
     DelDynamic2D(world, 0);
+    ASSERT_EQ(world.contacts.size(), 2u);
+    EXPECT_EQ(world.contacts[0].a, ~0);
+    EXPECT_EQ(world.contacts[1].b, ~1);
     EXPECT_EQ(world.dynamicBodies[1].get(), &third);
     EXPECT_EQ(third.index, ~1);
     ASSERT_EQ(world.joints[5].size(), 1u);

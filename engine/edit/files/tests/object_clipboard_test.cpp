@@ -85,21 +85,32 @@ TEST_F(ObjectClipboard, TexturesFollowTheLastUsedSlot) {
 }
 
 TEST_F(ObjectClipboard, DamagedTextsGiveWholeObjectsOrNone) {
-    const std::string text = CopyObjectsToText(*source, AllObjects(*source, false));
-    for (size_t length = 0; length + 3 < text.size(); length += 7) {
-        EXPECT_FALSE(IsDone(Paste(text.substr(0, length))));
+    for (const char* tags : {"", "IMPOSTOR 0"}) {
+        AddAddedObject(*source, CopyWholeObject(*source->worldObjects[0]));
+        source->addedObjects.back()->objectText = tags;
     }
-    const std::vector<uint8_t> good = StreamOf(text);
-    for (size_t i = 0; i < good.size(); i += 3) {
-        std::vector<uint8_t> changed = good;
-        changed[i] = 0xff;
-        (void)Paste(TextOf(changed));
-        (void)Paste(TextOf(std::span(good).first(i)));
+    ParseAllNameTags(*source);
+    const ObjectRef instance = {true, 1};
+    for (const std::vector<ObjectRef>& objects : {AllObjects(*source, false), {instance}}) {
+        const std::string text = CopyObjectsToText(*source, objects);
+        for (size_t length = 0; length + 3 < text.size(); length += 7) {
+            EXPECT_FALSE(IsDone(Paste(text.substr(0, length))));
+        }
+        const std::vector<uint8_t> good = StreamOf(text);
+        for (size_t i = 0; i < good.size(); i += 3) {
+            std::vector<uint8_t> changed = good;
+            changed[i] = 0xff;
+            (void)Paste(TextOf(changed));
+            (void)Paste(TextOf(std::span(good).first(i)));
+        }
     }
-    for (const std::unique_ptr<Object3D>& mesh : target->worldObjects) {
-        for (const ObjectFace& face : mesh->faces) {
-            ASSERT_LT(std::max({face.n0, face.n1, face.n2}), VertexCount(*mesh));
-            ASSERT_TRUE(face.nt == whiteTexture || target->textureSlots.at(face.nt).used);
+    EXPECT_GT(AddedObjectCount(*target), 0);
+    for (const auto* table : {&target->worldObjects, &target->addedObjects}) {
+        for (const std::unique_ptr<Object3D>& mesh : *table) {
+            for (const ObjectFace& face : mesh->faces) {
+                ASSERT_LT(std::max({face.n0, face.n1, face.n2}), VertexCount(*mesh));
+                ASSERT_TRUE(face.nt == whiteTexture || target->textureSlots.at(face.nt).used);
+            }
         }
     }
 }
@@ -160,6 +171,10 @@ TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {
     EXPECT_EQ(target->addedObjects[1]->name, source->addedObjects[Sample::instance.index]->name);
     EXPECT_EQ(SourceOfInstance(*target, 1), -1);
     EXPECT_EQ(SourceOfInstance(*target, 2), 1);
+
+    ASSERT_TRUE(
+        IsDone(Paste(CopyObjectsToText(*source, std::array{Sample::crate, Sample::instance}))));
+    EXPECT_EQ(SourceOfInstance(*target, 4), 3);
 
     // At home they go on showing their source.
     const int before = AddedObjectCount(*source);

@@ -40,6 +40,13 @@ TEST_F(LampsTest, HighlightsStandWhereShadeBegins) {
     const Object3D& highlight = Mesh(*CurrentObject(scene));
     EXPECT_EQ(highlight.name, "HIGHLIGHT");
     EXPECT_EQ(FaceCount(highlight), 12) << "two on each of the six edges around the cube";
+
+    Mesh(Sample::instance).objectText =
+        "IMPOSTOR " + std::to_string(Sample::follower.index); // in place of the crate
+    ParseAllNameTags(scene);
+    MakeCurrent(scene, Sample::instance);
+    ASSERT_EQ(GenerateHighlight(edit, HighlightLight::Daylight, 2).kind, OutcomeKind::Done);
+    EXPECT_EQ(FaceCount(Mesh(*CurrentObject(scene))), 12);
 }
 
 TEST_F(LampsTest, TheEyeLooksAlongTheSun) {

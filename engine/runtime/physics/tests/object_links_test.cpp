@@ -77,6 +77,17 @@ TEST(LinksText, EachWordMakesItsLink) {
     }
 }
 
+// Its own box has vertices elsewhere.
+TEST(LinksText, InstancesHangOnTheVerticesOfTheirSource) {
+    LinkedScene plain, instance;
+    CreateBoxMesh(*instance.scene.addedObjects[1], 0.1f, 0.1f, 0.1f);
+    instance.scene.addedObjects[1]->impostorIndex = 0;
+    for (LinkedScene* test : {&plain, &instance}) {
+        EXPECT_EQ(test->Read("SPIVOTZ (0 1 2 3)", LinksTextMode::Plain, 1), LinksTextResult::Done);
+    }
+    EXPECT_EQ(instance.LastLink().anchorA, plain.LastLink().anchorA);
+}
+
 TEST(LinksText, StopsAtTheFirstError) {
     LinkedScene test;
     EXPECT_EQ(test.Read("INIT : DYNAMIC ATTACHMENT"), LinksTextResult::Done);

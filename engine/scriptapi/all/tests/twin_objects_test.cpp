@@ -30,8 +30,8 @@ const Exceptions ofInstances = {
     {"AddedSleep", "puts away an instance's own box, not its source"},
     {"AddedPack", "the same"},
     {"newDuplicate", "the copy of an instance is one, and is drawn at once"},
-    {"vertexBufferBlend", "an instance is drawn from its source's buffer"},
-    {"vertexBufferNoShadowBlend", "the same"},
+    {"isAddedMorph", "counts an instance's own vertex keys, of which it has none"},
+    {"setAddedMorph", "poses an instance only where it is drawn, not its source's vertices"},
     {"ballAdded", "meets the box; ballTaggedAdded meets what is seen"},
 };
 
@@ -54,22 +54,40 @@ const Exceptions ofCarriedObjects = {
     {"setObjectAddedPosition", "the same"},
 };
 
-void AddBox(SceneRecord& scene, const Vec3& size, const Vec3& position, const std::string& text) {
-    auto box = std::make_unique<Object3D>();
-    CreateBoxMesh(*box, size.x, size.y, size.z);
-    SetAllFaceTextures(*box, 1);
-    box->name = text.empty() ? "BLOCK" : "TWIN";
-    box->objectText = text;
-    PutObject(*box, {position, {0, 30, 0}});
-    AddAddedObject(scene, std::move(box));
+struct Box {
+    std::string name, text;
+    Vec3 size, position;
+    float turn = 0;
+};
+
+// With two vertex keys and a version of lower detail.
+void AddBox(SceneRecord& scene, const Box& box) {
+    auto mesh = std::make_unique<Object3D>();
+    CreateBoxMesh(*mesh, box.size.x, box.size.y, box.size.z);
+    SetAllFaceTextures(*mesh, 1);
+    mesh->lod = CopyWholeObject(*mesh);
+    for (const float stretch : {1.0f, 1.5f}) {
+        VertexKey& key = mesh->keys.emplace_back();
+        for (const ObjectVertex& vertex : mesh->vertices) {
+            key.vertices.push_back({Position(vertex) * stretch, vertex.normal});
+        }
+    }
+    mesh->name = box.name;
+    mesh->objectText = box.text;
+    PutObject(*mesh, {box.position, {0, box.turn, 0}});
+    AddAddedObject(scene, std::move(mesh));
 }
 
 // A block beside one that looks the same, which is its instance or not.
 void AddTwins(SceneRecord& scene, bool isInstance) {
     const Vec3 size = {2, 4, 3};
-    AddBox(scene, size, {20, 0, 20}, "");
-    AddBox(scene, isInstance ? size * 0.25f : size, {5, 0, 1},
-           isInstance ? "IMPOSTORNAME \"BLOCK\"" : "NOTHING");
+    AddBox(scene, {"BLOCK", "", size, {20, 0, 20}, 75});
+    if (isInstance) {
+        AddBox(scene, {"TWIN", "IMPOSTORNAME \"BLOCK\"", size * 0.25f, {5, 0, 1}, 30});
+        scene.addedObjects[twin]->keys.clear();
+    } else {
+        AddBox(scene, {"TWIN", "NOTHING", size, {5, 0, 1}, 30});
+    }
     ParseAllNameTags(scene);
     (void)CreateObjectBuffers(scene);
     RebuildObjectBuffersAll(scene);
@@ -145,8 +163,8 @@ int32_t CallFunction(ScriptCall& call) {
             structure = {value.x, value.y, value.z};
             arguments.emplace_back(structure.data(), 16);
         } else {
-            constexpr float values[] = {5, 1.8f, 1,
-                                        0.5f}; // mostly a point of the twin, and a radius
+            // Mostly a point of the twin, and a radius.
+            constexpr float values[] = {5, 1.8f, 1, 0.5f};
             arguments.emplace_back(values[floats++ % std::size(values)]);
         }
     }
@@ -166,7 +184,7 @@ int32_t CallFunction(ScriptCall& call) {
     return 0;
 }
 
-enum class Twin { Plain, Instance, Carried };
+enum class Twin { Plain, Instance, PlacedByMatrix, Carried };
 
 struct TwinGame {
     explicit TwinGame(Twin itsKind) : kind(itsKind), game({.bind = BindScriptFunctions}) {
@@ -182,7 +200,9 @@ struct TwinGame {
         SessionShare<CalledFunction>(game.session) = {
             &game.session.script->api.functions[function], numbers, {}};
         game.Start();
-        PlaceByMatrix(*game.scene.addedObjects[twin]);
+        if (kind == Twin::PlacedByMatrix || kind == Twin::Carried) {
+            PlaceByMatrix(*game.scene.addedObjects[twin]);
+        }
         game.Frames();
         const std::string answer =
             SessionShare<CalledFunction>(game.session).answer + Described(game.scene);
@@ -205,21 +225,28 @@ struct TwinGame {
     TestGame game;
 };
 
-void ExpectTwinsAlike(Twin kind, const Exceptions& exceptions) {
-    TwinGame plain(Twin::Plain), other(kind);
+int CountNumbers(const ScriptFunction& function) {
+    return static_cast<int>(
+        std::ranges::count(function.parameters, ScriptKind::Int, &ScriptParameter::kind));
+}
+
+void ExpectTwinsAlike(Twin first, Twin second, const Exceptions& exceptions) {
+    TwinGame plain(first), other(second);
+    const ScriptApi& api = plain.game.session.script->api;
     const std::string notWalked = " " NOT_WALKED " ";
-    const auto& functions = plain.game.session.script->api.functions;
     Exceptions unused = exceptions;
-    for (size_t i = 0; i < functions.size(); i++) {
-        const ScriptFunction& function = functions[i];
-        const auto isNumber = [](const ScriptParameter& p) { return p.kind == ScriptKind::Int; };
-        if (function.isVariadic || std::ranges::none_of(function.parameters, isNumber) ||
-            function.name.starts_with("LOG") ||
+    for (size_t i = 0; i < api.functions.size(); i++) {
+        const ScriptFunction& function = api.functions[i];
+        const bool isOtherName = api.handlerOwners[i] != static_cast<int>(i);
+        if (isOtherName || function.isVariadic || function.name.starts_with("LOG") ||
             notWalked.find(" " + function.name + " ") != std::string::npos) {
             continue;
         }
         for (const std::vector<int>& numbers :
              {std::vector{twin}, {twin, 0}, {environment, twin}}) {
+            if (CountNumbers(function) < std::ssize(numbers)) {
+                continue;
+            }
             const std::string expected = plain.AnswerOf(i, numbers),
                               answer = other.AnswerOf(i, numbers);
             if (answer != expected && unused.erase(function.name) == 0 &&
@@ -229,15 +256,15 @@ void ExpectTwinsAlike(Twin kind, const Exceptions& exceptions) {
             }
         }
     }
-    EXPECT_THAT(unused, testing::IsEmpty()) << "These no longer differ.";
+    EXPECT_THAT(unused, testing::IsEmpty()) << "These answer alike.";
 }
 
 TEST(TwinObjects, InstancesAreWhatIsSeenOfThem) {
-    ExpectTwinsAlike(Twin::Instance, ofInstances);
+    ExpectTwinsAlike(Twin::Plain, Twin::Instance, ofInstances);
 }
 
 TEST(TwinObjects, CarriedOnesAreWhereTheyStand) {
-    ExpectTwinsAlike(Twin::Carried, ofCarriedObjects);
+    ExpectTwinsAlike(Twin::PlacedByMatrix, Twin::Carried, ofCarriedObjects);
 }
 
 } // namespace

@@ -1,0 +1,119 @@
+// What games pile up and hang in the plane stays there, whatever their number of frames in a
+// second.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "engine/physics/physics_2d_step.h"
+#include "engine/physics/tests/bodies_2d.h"
+
+namespace {
+
+Body2D& AddCrate(Physics2DWorld& world, Vec2 place, Vec2 halfSize = {0.5f, 0.5f},
+                 float mass = 0.1f) {
+    Body2D& crate = AddDynamicBody2D(world);
+    AddBox2D(crate, halfSize);
+    crate.position = place;
+    crate.mass = mass;
+    return crate;
+}
+
+void AddPair(Physics2DWorld& world) {
+    AddCrate(world, {37.3f, 0.5f});
+    AddCrate(world, {37.4f, 1.5f});
+}
+
+void AddPyramid(Physics2DWorld& world) {
+    for (int row = 0; row < 10; row++) {
+        for (int i = 0; i < 10 - row; i++) {
+            AddCrate(world, {1.05f * static_cast<float>(i) + 0.525f * static_cast<float>(row),
+                             0.51f + 1.01f * static_cast<float>(row)});
+        }
+    }
+}
+
+void AddTower(Physics2DWorld& world) {
+    for (int i = 0; i < 10; i++) {
+        AddCrate(world, {0, 0.5f + static_cast<float>(i)});
+    }
+}
+
+void AddArch(Physics2DWorld& world) {
+    AddCrate(world, {0, 1}, {0.15f, 1});
+    AddCrate(world, {3, 1}, {0.15f, 1});
+    AddCrate(world, {1.5f, 2.2f}, {1.9f, 0.1f}, 0.3f);
+}
+
+void AddHeavyOnLight(Physics2DWorld& world) {
+    AddCrate(world, {0, 0.5f});
+    AddCrate(world, {0.1f, 1.5f}, {0.5f, 0.5f}, 2);
+}
+
+struct Case {
+    const char* name;
+    void (*add)(Physics2DWorld&);
+    int seconds;
+};
+
+} // namespace
+
+TEST(Piles2D, StandStill) {
+    for (const Case& c :
+         {Case{"pair", AddPair, 60}, Case{"pyramid", AddPyramid, 12}, Case{"tower", AddTower, 30},
+          Case{"arch", AddArch, 60}, Case{"heavy on light", AddHeavyOnLight, 30}}) {
+        for (const int frameRate : {30, 60, 144}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << frameRate);
+            Physics2DWorld world;
+            world.gravity = 9.81f;
+            world.iterations = frameRate == 60 ? 10 : 4;
+            AddFloor2D(world, 100);
+            c.add(world);
+            std::vector<Vec2> starts;
+            for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
+                starts.push_back(body->position);
+            }
+            for (int i = 0; i < c.seconds * frameRate; i++) {
+                Process2DPhysics(world, 1 / static_cast<float>(frameRate));
+            }
+            for (size_t i = 0; i < starts.size(); i++) {
+                const Body2D& body = *world.dynamicBodies[i];
+                EXPECT_LT(Vec2Length(body.position - starts[i]), 0.15f) << i;
+                EXPECT_TRUE(body.resting) << i;
+            }
+        }
+    }
+}
+
+// Joints and pivots bend, and hold a load.
+TEST(Piles2D, RopesHangAndBridgesCarry) {
+    for (const auto add : {AddJoint2D, AddPivot2D}) {
+        for (const int frameRate : {30, 60, 144}) {
+            SCOPED_TRACE(frameRate);
+            Physics2DWorld world;
+            world.gravity = 9.81f;
+            world.iterations = 8;
+            std::vector<Body2D*> rope, bridge;
+            for (int i = 0; i < 8; i++) {
+                const auto x = static_cast<float>(i);
+                rope.push_back(&AddCrate(world, {x + 0.5f, 20}, {0.5f, 0.1f}));
+                bridge.push_back(&AddCrate(world, {x + 20.5f, 20}, {0.5f, 0.1f}));
+                if (i > 0) {
+                    add(world, *rope[i - 1], *rope[i], x, 20);
+                    add(world, *bridge[i - 1], *bridge[i], x + 20, 20);
+                }
+            }
+            AddJointFixe2D(world, *rope[0], 0, 20);
+            AddJointFixe2D(world, *bridge[0], 20, 20);
+            AddJointFixe2D(world, *bridge[7], 28, 20);
+            const Body2D& crate = AddCrate(world, {24, 21}, {0.5f, 0.5f}, 0.5f);
+            for (int i = 0; i < 40 * frameRate; i++) {
+                Process2DPhysics(world, 1 / static_cast<float>(frameRate));
+            }
+            EXPECT_NEAR(rope[7]->position.x, 0, 0.1f);
+            EXPECT_NEAR(rope[7]->position.y, 12.5f, 0.1f);
+            EXPECT_NEAR(crate.position.y, 20.4f, 0.3f);
+            EXPECT_NEAR(crate.position.x, 24, 0.1f);
+        }
+    }
+}
