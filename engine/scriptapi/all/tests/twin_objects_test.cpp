@@ -215,9 +215,8 @@ struct TwinGame {
         object.placementMatrix = StandingPlacement(object);
         Mat4RotationPart(object.placementMatrix, object.placementRotation);
         object.placedByMatrix = true;
-        if (kind == Twin::Carried) {
-            object.x += 40;
-            object.ry += 50;
+        for (float* field : {&object.x, &object.y, &object.z, &object.rx, &object.ry, &object.rz}) {
+            *field += kind == Twin::Carried ? 50 : 0;
         }
     }
 
