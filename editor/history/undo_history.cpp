@@ -12,7 +12,9 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/texture_numbers.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/outdated_levels.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
@@ -31,6 +33,7 @@ struct UndoSlot {
     Vec3 focusOffset; // of the view; commands that put something there set it back
     RestoreOptions restore = {};
     bool changesProject = true, changesShapePath = true, changesFocusOffset = false;
+    std::optional<TextureNumbers> bankTexturesBack = {}; // see BankTexturesBack
     bool isCommand = false; // else a drag, or what a dialog does at once
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
 };
@@ -40,6 +43,7 @@ struct UndoHistory {
     std::deque<UndoSlot> slots; // the newest first
     std::optional<UndoSlot> open;
     SceneSnapshot last;    // that was taken
+    LevelLooks levels;     // when the last step began
     int nudgeRunCount = 0; // of the moves of vertices in the newest slot
 };
 
@@ -69,6 +73,11 @@ Workbench& BenchOf(EditorProgram& program) {
     return *CurrentSession(program).workbench;
 }
 
+// Of the open step.
+std::optional<TextureNumbers> TakeBankTexturesBack(EditorProgram& program) {
+    return std::exchange(BenchOf(program).shares.Get<BankTexturesBack>().numbers, std::nullopt);
+}
+
 void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
     bench.shapePath = path;
     bench.shapePathSelection.resize(path.size());
@@ -79,6 +88,9 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     RestoreSnapshot(scene, slot.before, slot.restore);
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
+    }
+    if (slot.bankTexturesBack) {
+        RenumberBanks(*BenchOf(program).banks, *slot.bankTexturesBack);
     }
     if (slot.changesFocusOffset) {
         CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;
@@ -137,6 +149,8 @@ void RecordUndoStep(EditorProgram& program, int id) {
         WriteObjectSelection(program);
     }
     UndoHistory& history = HistoryOf(program);
+    TakeBankTexturesBack(program);
+    NoteDetailLevels(CurrentScene(program), history.levels);
     history.last = TakeSnapshot(CurrentScene(program), history.last);
     const EditorState& editor = CurrentEditor(program);
     history.open = {id,
@@ -175,15 +189,20 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     history.last = TakeSnapshot(scene, slot.before);
     const SceneChanges changes = CompareSnapshots(slot.before, history.last);
     MarkChangedMeshes(scene, changes);
-    if (DropOutdatedBakedCopies(scene, changes)) {
+    const int droppedLevels = DropOutdatedLevels(scene, history.levels);
+    if (DropOutdatedBakedCopies(scene, changes) || droppedLevels > 0) {
         history.last = TakeSnapshot(scene, history.last);
     }
     UpdateEditedScene(program);
+    if (droppedLevels > 0) {
+        CurrentEditor(program).infoStatusText = "The L.O.D. showed the old shape, and is gone.";
+    }
     RequestFrame(program);
     // What an operation selects without a line of its own is written before the next edit.
     if (CurrentEditor(program).operationJournal.size() > slot.journalLength) {
         NoteWrittenSelection(program);
     }
+    slot.bankTexturesBack = TakeBankTexturesBack(program);
     slot.changesProject = ChangesProject(changes);
     slot.changesShapePath = slot.shapePath != BenchOf(program).shapePath;
     slot.changesFocusOffset =
@@ -216,6 +235,7 @@ void RevokeUndoStep(EditorProgram& program) {
         return;
     }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
+    slot.bankTexturesBack = TakeBankTexturesBack(program);
     // The user may have looked around and gone on with a script meanwhile.
     slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
     GoBackTo(program, slot);

@@ -22,6 +22,7 @@
 #include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/limb_bones.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/scene_record.h"
 #include "platform/files/files.h"
 
@@ -249,8 +250,9 @@ Outcome SeparateNode(const FigureEdit& figure) {
     if (!part) {
         return TooManyObjects(false);
     }
-    scene.worldStates[part->index].boneList =
-        std::make_unique<Skeleton>(std::move(separated.partBones));
+    GiveBelongings(scene, *part,
+                   {.world = scene.worldStates[figure.object.index],
+                    .boneList = std::make_unique<Skeleton>(std::move(separated.partBones))});
     return Done();
 }
 

@@ -48,6 +48,8 @@
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/updating/scene_update.h"
+#include "engine/scene/vegetation_object.h"
 #include "engine/session/game_run.h"
 #include "engine/session/lightning.h"
 #include "platform/basics/text_numbers.h"
@@ -164,10 +166,24 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
             }
         }
     }
+    for (int i = placement.lights; i < scene.lightCount; i++) {
+        scene.lights[i].fixed.position += offset;
+    }
+    for (size_t i = placement.vegetals; i < scene.vegetals.size(); i++) {
+        for (const auto& form : {scene.vegetals[i].displayed, scene.vegetals[i].traced}) {
+            form->position += offset;
+            form->worldBoxValid = false;
+        }
+    }
+    ShowSceneLights(scene);
     // Their environment maps stayed in the file.
-    for (int i = placement.addedObjects;
-         placement.options.objectsOnly && i < AddedObjectCount(scene); i++) {
-        scene.addedObjects[i]->envMapped = false;
+    if (placement.options.objectsOnly) {
+        for (int i = placement.addedObjects; i < AddedObjectCount(scene); i++) {
+            scene.addedObjects[i]->envMapped = false;
+        }
+        for (int i = placement.worldObjects; i < WorldObjectCount(scene); i++) {
+            scene.worldStates[i].envMappingFactor = 0;
+        }
     }
     ComputeObjectBounds(scene);
     ClearObjectMarks(scene);

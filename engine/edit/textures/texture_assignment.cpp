@@ -142,10 +142,16 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
     }
     const Outcome outcome = ChangeMeshes(edit, objects, [&](Object3D& mesh) {
         const auto isChosen = FacesOf(scene, mesh, assignment);
-        for (ObjectFace& face : mesh.faces) {
-            if (isChosen(face)) {
-                (second ? face.nt2 : face.nt) = static_cast<int16_t>(assignment.texture);
+        const auto assign = [&](Object3D& version) {
+            for (ObjectFace& face : version.faces) {
+                if (isChosen(face)) {
+                    (second ? face.nt2 : face.nt) = static_cast<int16_t>(assignment.texture);
+                }
             }
+        };
+        assign(mesh);
+        if (mesh.lod != nullptr && !TakesSelectedFaces(scene, assignment)) {
+            assign(*mesh.lod);
         }
     });
     for (const ObjectRef object : objects) {

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <optional>
 #include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/slot_tools.h"
 #include "engine/edit/textures/texture_numbers.h"
@@ -28,7 +30,8 @@ bool HasPicture(const SceneRecord& scene, int slot) {
 }
 
 // No two used slots get the same number. Slots that none gets are empty afterwards.
-void MoveTextures(SceneRecord& scene, const TextureNumbers& numbers) {
+void MoveTextures(Edit& edit, const TextureNumbers& numbers) {
+    SceneRecord& scene = edit.scene;
     std::vector<SceneTextureSlot> textures(textureSlotCount), bumps(textureSlotCount);
     std::vector<TextureSlotExtra> extras(textureSlotCount);
     TextureFlags isOther = {};
@@ -48,7 +51,7 @@ void MoveTextures(SceneRecord& scene, const TextureNumbers& numbers) {
     scene.slotExtras = std::move(extras);
     scene.textureSlotUndo.clear();
     scene.bumpSlotUndo.clear();
-    RenumberTextures(scene, numbers);
+    RenumberWithBanks(edit, numbers);
     for (int i = 0; i < textureSlotCount; i++) {
         if (isOther[i]) {
             ShowMovedSlot(scene, i);
@@ -76,15 +79,7 @@ Outcome DoneWithWarning(const SceneRecord& scene, const TextureNumbers& numbers)
 
 TextureFlags FindUsedTextures(Edit& edit) {
     TextureFlags used = FindShownTextures(edit.scene);
-    const ObjectBanks& banks = *edit.bench.banks;
-    for (const auto& object : banks.bankObjects) {
-        if (object != nullptr) {
-            MarkTexturesOfMesh(*object, used);
-        }
-    }
-    if (banks.replicateObject != nullptr) {
-        MarkTexturesOfMesh(*banks.replicateObject, used);
-    }
+    MarkStoredTextures(*edit.bench.banks, used);
     const ScriptTextures scripts = FindScriptTextures(edit.scene);
     for (int i = 0; i < textureSlotCount; i++) {
         used[i] = used[i] || scripts.named[i];
@@ -237,7 +232,7 @@ Outcome ReorderTextures(Edit& edit) {
     if (numbers == SameTextureNumbers()) {
         return Done();
     }
-    MoveTextures(scene, numbers);
+    MoveTextures(edit, numbers);
     return DoneWithWarning(scene, numbers);
 }
 
@@ -263,7 +258,7 @@ Outcome MergeDuplicateTextures(Edit& edit, int slot) {
     if (numbers == SameTextureNumbers()) {
         return Done();
     }
-    RenumberTextures(scene, numbers);
+    RenumberWithBanks(edit, numbers);
     if (scene.textureActions.textureSlotsChanged) {
         scene.textureActions.textureSlotsChanged();
     }
@@ -296,7 +291,7 @@ Outcome SeparateNormalMaps(Edit& edit) {
         isTaken[pair] = isTaken[pair + 1] = true;
         numbers[i] = pair;
     }
-    MoveTextures(scene, numbers);
+    MoveTextures(edit, numbers);
     for (int i = 0; i < textureSlotCount; i++) {
         const int texture = numbers[i];
         if (!shown[i] || !scene.bumpSlots[texture].used) {
@@ -333,9 +328,21 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
     return Done();
 }
 
+namespace {
+
+// At least one stays.
+void CutFirstRows(ImageBuffer& picture, int64_t rows) {
+    const int cut = static_cast<int>(std::clamp<int64_t>(rows, 0, picture.height - 1));
+    const size_t rowSize = picture.pixels.size() / picture.height;
+    picture.pixels.erase(picture.pixels.begin(), picture.pixels.begin() + rowSize * cut);
+    picture.height -= cut;
+}
+
+} // namespace
+
 Outcome TruncateTexture(Edit& edit, int slot, int rows) {
     SceneRecord& scene = edit.scene;
-    ImageBuffer picture = PictureOf(scene, {slot});
+    const ImageBuffer picture = PictureOf(scene, {slot});
     if (picture.pixels.empty()) {
         return NothingToDo();
     }
@@ -348,14 +355,21 @@ Outcome TruncateTexture(Edit& edit, int slot, int rows) {
         return Done();
     }
     const auto oldHeight = static_cast<float>(picture.height);
-    picture.pixels.erase(picture.pixels.begin(),
-                         picture.pixels.begin() + size_t{4} * picture.width * rows);
-    picture.height -= rows;
-    PutPicture(scene, {slot}, std::move(picture));
+    ChangeTogether(scene, slot, [&] {
+        for (const bool bump : {false, true}) {
+            ChangePicture(scene, {slot, bump}, [&](ImageBuffer& map) {
+                // Relief may have another size.
+                const auto share = static_cast<float>(rows) / oldHeight;
+                CutFirstRows(map, std::lround(share * static_cast<float>(map.height)));
+            });
+        }
+    });
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            RemapVToCroppedTexture(ObjectOf(scene, object), slot, static_cast<float>(rows),
-                                   oldHeight);
+            for (Object3D* mesh = &ObjectOf(scene, object); mesh != nullptr;
+                 mesh = mesh->lod.get()) {
+                RemapVToCroppedTexture(*mesh, slot, static_cast<float>(rows), oldHeight);
+            }
         }
     }
     return Done();

@@ -188,6 +188,7 @@ bool ShowSceneLights(SceneRecord& scene) {
         }
         SetLight(device, i, light.position, light.color.x, light.color.y, light.color.z,
                  light.attenuation, light.range);
+        device.lights[i].shadowSetting = light.shadowSetting;
         light.active ? EnableLight(device, i) : DisableLight(device, i);
         shown[i] = light;
         isAnyNew = true;

@@ -152,7 +152,7 @@ int32_t UpdateBlendedBuffers(ScriptCall& call) {
     }
     Object3D& mesh = ObjectOf(scene, object);
     const AddedObjectState& state = scene.addedStates[object.index];
-    bool isFilled = FillVertexBufferFromObject(*state.buffer, mesh, state.buffer->flags);
+    bool isFilled = RefillAddedBuffer(mesh, *state.buffer);
     if (state.shadowBuffer != nullptr) {
         InvertFaceOrientationAndNormals(mesh);
         isFilled &= FillShadowVolumeBuffer(*state.shadowBuffer, mesh, state.shadowBuffer->flags);
