@@ -66,7 +66,7 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
         } else {
             RandomCursor random = CursorFor(*mesh);
             random.position = static_cast<uint16_t>(random.position + object.index);
-            const ObjectPlace old = PlaceOf(mesh);
+            const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
             const Vec3 way = UnitAxis(axis) * (step * DrawSteps(random));
             moves.push_back({object, {old.position + way, old.rotation}});
         }
