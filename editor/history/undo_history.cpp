@@ -184,6 +184,10 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     if (!history.open || !CanRecordUndoStep(program)) {
         return false;
     }
+    if (RevokeUnseenStep(program)) { // of a tool; commands ask before
+        ShowStatusText(program, instanceMessage);
+        return false;
+    }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     SceneRecord& scene = CurrentScene(program);
     history.last = TakeSnapshot(scene, slot.before);

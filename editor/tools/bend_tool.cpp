@@ -8,6 +8,7 @@
 #include "editor/state/command_ids.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_space.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/measures.h"
@@ -180,10 +181,13 @@ PassGoes ApplyBendStretchTool(MousePass& pass) {
     if (changesFalloff) {
         state.bendFalloff = (state.bendFalloff + 1) % falloffs;
     }
-    if (object && (isDragged || changesFalloff)) {
+    const bool isInstance = object && IsInstance(pass.scene, *object);
+    if (isDragged && isInstance) {
+        ShowStatusText(program, instanceMessage);
+    } else if (object && !isInstance && (isDragged || changesFalloff)) {
         Deform(pass, state, *object);
     }
-    if (isInView && object) {
+    if (isInView && object && !isInstance) {
         DrawInfluence(program, ObjectOf(std::as_const(pass.scene), *object),
                       ChosenAxis(pass.modes));
         DrawPointerHints(program, pass.modes);

@@ -10,6 +10,7 @@
 #include "editor/viewport/view_handles.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/mesh/measures.h"
@@ -153,7 +154,7 @@ float SpeedFactor(const SceneRecord& scene) {
     constexpr float speedOfRadius = 0.02f;
     float speed = 1;
     for (const ObjectRef object : Targets(scene)) {
-        speed = std::max(speed, std::trunc(speedOfRadius * ObjectRadius(ObjectOf(scene, object))));
+        speed = std::max(speed, std::trunc(speedOfRadius * ObjectRadius(MeshOf(scene, object))));
     }
     return speed;
 }
@@ -179,12 +180,12 @@ Outcome Scale(Edit& edit, const GizmoDrag& drag, float steps) {
     if (edit.scene.superRender && !object->added) {
         return NothingToDo(); // its baked light wouldn't fit any more
     }
+    if (IsInstance(edit.scene, *object) && !edit.scene.multiSelectMode) {
+        return Refused(instanceMessage);
+    }
     const float length = stepLength * drag.speed;
     if (drag.grip.handle != uniformHandle) {
-        const bool isInstance = object->added && SourceOfInstance(edit.scene, object->index) >= 0;
-        return isInstance && !edit.scene.multiSelectMode
-                   ? NothingToDo()
-                   : GrowSelection(edit, UnitAxis(drag.grip.handle) * (length * steps), {});
+        return GrowSelection(edit, UnitAxis(drag.grip.handle) * (length * steps), {});
     }
     if (SkeletonOf(edit.scene, *object) != nullptr) {
         return NothingToDo();

@@ -151,11 +151,11 @@ void CheckHoveredTextures(EditorProgram& program) {
     const ObjectRef object = ObjectOf(ViewOf(program).hover);
     const uint64_t hovered =
         ObjectExists(scene, object) && scene.textureLoading == nullptr
-            ? HashNumbers(StateOf(scene, object).id, ObjectOf(scene, object).changed.Stamp())
+            ? HashNumbers(StateOf(scene, object).id, MeshOf(scene, object).changed.Stamp())
             : 0;
     uint64_t& checked = CurrentEditor(program).shares.Get<TextureCheck>().object;
     if (std::exchange(checked, hovered) != hovered && hovered != 0 &&
-        HasTextureProblem(program.device, ObjectOf(scene, object))) {
+        HasTextureProblem(program.device, MeshOf(scene, object))) {
         ShowStatusText(program, "Error: This Object contains invalid texture indices.");
     }
 }
@@ -184,6 +184,5 @@ void ToggleMark(EditorProgram& program, ObjectRef object) {
 }
 
 float ShownRadius(const SceneRecord& scene, ObjectRef object) {
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    return ObjectRadius(ObjectOf(scene, source >= 0 ? ObjectRef{true, source} : object));
+    return ObjectRadius(MeshOf(scene, object));
 }

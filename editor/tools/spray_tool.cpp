@@ -38,18 +38,12 @@ struct PaintHit {
     int slot = -1; // the texture there
 };
 
-// Instances show the mesh of another object.
-const Object3D& PaintedMesh(const SceneRecord& scene, ObjectRef object) {
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    return ObjectOf(scene, source >= 0 ? ObjectRef{true, source} : object);
-}
-
 PaintHit FindHit(MousePass& pass, ObjectRef object, Vec2 place) {
     const Picked picked = PickPointUnderCursor(pass.scene, RayThroughPixel(pass.program, place));
     if (picked.object != object.index || picked.pickedFaceIndex < 0) {
         return {};
     }
-    return {&PaintedMesh(pass.scene, object),
+    return {&MeshOf(pass.scene, object),
             {picked.pickedFaceIndex, picked.pickedMap},
             picked.grabPoint,
             picked.pickedTexture};

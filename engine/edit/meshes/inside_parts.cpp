@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -222,6 +223,9 @@ Outcome TransformInside(Edit& edit, PartCentre centre, std::string_view tip,
     if (objects.empty()) {
         return NothingToDo();
     }
+    if (AreAllInstances(edit.scene, objects)) {
+        return Refused(instanceMessage);
+    }
     if (!edit.scene.multiSelectMode) {
         TransformParts(ObjectOf(edit.scene, objects.front()), centre, nextMatrix);
         return Done(tip);
@@ -258,6 +262,9 @@ Outcome LevelObjectsInside(Edit& edit) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
         return NothingToDo();
+    }
+    if (IsInstance(edit.scene, target.front())) {
+        return Refused(instanceMessage);
     }
     Object3D& mesh = ObjectOf(edit.scene, target.front());
     const Parts parts = FindParts(mesh);

@@ -16,10 +16,8 @@ namespace {
 using Mesh = std::unique_ptr<Object3D>;
 
 Mesh CopyTurnedOut(SceneRecord& scene, ObjectRef object) {
-    const ObjectRef source =
-        IsInstance(scene, object) ? ObjectRef{true, SourceOfInstance(scene, object.index)} : object;
     Mesh shown = CopyOfShown(scene, object);
-    return IsTurnedInward(scene, source) ? DuplicateObjectFlipped(*shown) : std::move(shown);
+    return IsTurnedInward(scene, object) ? DuplicateObjectFlipped(*shown) : std::move(shown);
 }
 
 struct LocalCut {
@@ -35,6 +33,9 @@ Outcome CutLocally(Edit& edit, bool twice) {
     const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
     if (scene.multiSelectMode || !current || !second || current == second) {
         return NothingToDo();
+    }
+    if (IsInstance(scene, *current) || (twice && IsInstance(scene, *second))) {
+        return Refused(instanceMessage);
     }
     LocalCut cut = {.objects = {*current, *second}, .twice = twice};
     for (int i = 0; i < 2; i++) {
