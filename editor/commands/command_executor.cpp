@@ -121,6 +121,7 @@ void RunPostedCommands(EditorProgram& program) {
             return;
         }
         program.postedCommands.pop_front();
+        const ScopedValue press(program.input.press, posted.press);
         CommandExecutor(program, posted.id, posted.keys);
     }
 }

@@ -220,6 +220,10 @@ PassGoes ApplySprayTool(MousePass& pass) {
                           static_cast<float>(program.input.mouseY)};
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
+    if (stroke.isOn && !IsStrokeOn(program)) { // taken back, for example
+        stroke.isOn = false;
+        pass.mouse.buttonHeld = false; // until the next press
+    }
     // A short click is one dab. What the pointer went since the last frame belongs to the stroke.
     const bool isLastWay = stroke.isOn && pass.mouse.leftReleaseEdge && pointer != stroke.last;
     const bool isPainting = pass.mouse.buttonHeld || IsPress(pass) || isLastWay;

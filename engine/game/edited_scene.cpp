@@ -174,7 +174,7 @@ void WaitForDeferredTextures(SceneRecord& scene) {
 }
 
 void RebuildPlacementMatrices(Object3D& object) {
-    object.placementMatrix = ObjectPlacement(object);
+    object.placementMatrix = StandingPlacement(object);
     Mat4RotationPart(object.placementMatrix, object.placementRotation);
 }
 

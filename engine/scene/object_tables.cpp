@@ -327,7 +327,9 @@ std::unique_ptr<Object3D>& MeshEntry(SceneObjects& scene, ObjectRef object) {
 
 // An empty one stays behind, for whoever walks over the table.
 std::unique_ptr<Object3D> TakeMesh(SceneRecord& scene, ObjectRef object) {
-    ForgetMesh(scene, &ObjectOf(scene, object));
+    Object3D& mesh = ObjectOf(scene, object);
+    ForgetMesh(scene, &mesh);
+    PutObject(mesh, PlaceOf(mesh)); // world objects have no matrix of their own
     return std::exchange(MeshEntry(scene, object), std::make_unique<Object3D>());
 }
 
