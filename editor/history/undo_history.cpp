@@ -12,7 +12,9 @@
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/texture_numbers.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/outdated_levels.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
@@ -21,6 +23,11 @@
 namespace {
 
 constexpr int nudgesInOneStep = 8;
+
+// The program's share.
+struct OpenedSteps {
+    int count = 0;
+};
 
 struct UndoSlot {
     int id = 0;
@@ -31,8 +38,11 @@ struct UndoSlot {
     Vec3 focusOffset; // of the view; commands that put something there set it back
     RestoreOptions restore = {};
     bool changesProject = true, changesShapePath = true, changesFocusOffset = false;
+    std::optional<TextureNumbers> bankTexturesBack = {}; // see BankTexturesBack
     bool isCommand = false; // else a drag, or what a dialog does at once
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
+    int number = 0;
+    int press = 0; // that it comes from; see EditorInput
 };
 
 // A tab's share.
@@ -40,6 +50,7 @@ struct UndoHistory {
     std::deque<UndoSlot> slots; // the newest first
     std::optional<UndoSlot> open;
     SceneSnapshot last;    // that was taken
+    LevelLooks levels;     // when the last step began
     int nudgeRunCount = 0; // of the moves of vertices in the newest slot
 };
 
@@ -57,6 +68,7 @@ void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
     const bool joinsRun = isVertexNudge && history.nudgeRunCount > 0;
     history.nudgeRunCount = isVertexNudge ? (history.nudgeRunCount + 1) % nudgesInOneStep : 0;
     if (joinsRun) {
+        history.slots.front().press = slot.press;
         return;
     }
     history.slots.push_front(std::move(slot));
@@ -67,6 +79,23 @@ void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
 
 Workbench& BenchOf(EditorProgram& program) {
     return *CurrentSession(program).workbench;
+}
+
+// A held key or stepper goes on with the step that it has made.
+bool JoinsLastStep(const UndoHistory& history, const UndoSlot& slot) {
+    return slot.press != 0 && !history.slots.empty() && history.slots.front().id == slot.id &&
+           history.slots.front().press == slot.press;
+}
+
+UndoSlot TakeLastStep(UndoHistory& history) {
+    UndoSlot slot = std::move(history.slots.front());
+    history.slots.pop_front();
+    return slot;
+}
+
+// Of the open step.
+std::optional<TextureNumbers> TakeBankTexturesBack(EditorProgram& program) {
+    return std::exchange(BenchOf(program).shares.Get<BankTexturesBack>().numbers, std::nullopt);
 }
 
 void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
@@ -80,6 +109,9 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
     }
+    if (slot.bankTexturesBack) {
+        RenumberBanks(*BenchOf(program).banks, *slot.bankTexturesBack);
+    }
     if (slot.changesFocusOffset) {
         CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;
     }
@@ -89,6 +121,12 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     journal.resize(std::min(journal.size(), slot.journalLength));
     ReplayedSelectionOf(program) = slot.replayed;
     RequestFrame(program);
+}
+
+// While he works, the user may look around and go on with a script.
+void GoBackWithinWork(EditorProgram& program, UndoSlot slot) {
+    slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
+    GoBackTo(program, slot);
 }
 
 uint64_t HashShape(const Object3D& mesh) {
@@ -137,6 +175,8 @@ void RecordUndoStep(EditorProgram& program, int id) {
         WriteObjectSelection(program);
     }
     UndoHistory& history = HistoryOf(program);
+    TakeBankTexturesBack(program);
+    NoteDetailLevels(CurrentScene(program), history.levels);
     history.last = TakeSnapshot(CurrentScene(program), history.last);
     const EditorState& editor = CurrentEditor(program);
     history.open = {id,
@@ -146,6 +186,8 @@ void RecordUndoStep(EditorProgram& program, int id) {
                     BenchOf(program).shapePath,
                     editor.camera.cameraFocusOffset};
     history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
+    history.open->number = ++program.shares.Get<OpenedSteps>().count;
+    history.open->press = program.input.press;
 }
 
 void RecordCommandStep(EditorProgram& program, int id) {
@@ -170,19 +212,36 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     if (!history.open || !CanRecordUndoStep(program)) {
         return false;
     }
+    if (RevokeUnseenStep(program)) { // of a tool; commands ask before
+        ShowStatusText(program, instanceMessage);
+        return false;
+    }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     SceneRecord& scene = CurrentScene(program);
     history.last = TakeSnapshot(scene, slot.before);
-    const SceneChanges changes = CompareSnapshots(slot.before, history.last);
+    SceneChanges changes = CompareSnapshots(slot.before, history.last);
     MarkChangedMeshes(scene, changes);
-    if (DropOutdatedBakedCopies(scene, changes)) {
+    const int droppedLevels = DropOutdatedLevels(scene, history.levels);
+    if (DropOutdatedBakedCopies(scene, changes) || droppedLevels > 0) {
         history.last = TakeSnapshot(scene, history.last);
     }
     UpdateEditedScene(program);
+    if (droppedLevels > 0) {
+        CurrentEditor(program).infoStatusText = "The L.O.D. showed the old shape, and is gone.";
+    }
     RequestFrame(program);
     // What an operation selects without a line of its own is written before the next edit.
     if (CurrentEditor(program).operationJournal.size() > slot.journalLength) {
         NoteWrittenSelection(program);
+    }
+    // A step that renumbers textures stays by itself.
+    std::optional<TextureNumbers> bankTexturesBack = TakeBankTexturesBack(program);
+    const bool joinsLastStep = !bankTexturesBack && JoinsLastStep(history, slot);
+    if (joinsLastStep) {
+        slot = TakeLastStep(history);
+        changes = CompareSnapshots(slot.before, history.last);
+    } else {
+        slot.bankTexturesBack = std::move(bankTexturesBack);
     }
     slot.changesProject = ChangesProject(changes);
     slot.changesShapePath = slot.shapePath != BenchOf(program).shapePath;
@@ -199,7 +258,11 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     const bool changesProject = slot.changesProject;
     const bool isVertexNudge =
         slot.isCommand && !slot.changesShapePath && IsVertexNudge(scene, slot.id);
-    PushUndoHistory(history, std::move(slot), isVertexNudge);
+    if (joinsLastStep) {
+        history.slots.push_front(std::move(slot));
+    } else {
+        PushUndoHistory(history, std::move(slot), isVertexNudge);
+    }
     CurrentSession(program).project.hasChanges |= changesProject;
     return true;
 }
@@ -216,9 +279,28 @@ void RevokeUndoStep(EditorProgram& program) {
         return;
     }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
-    // The user may have looked around and gone on with a script meanwhile.
-    slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
-    GoBackTo(program, slot);
+    slot.bankTexturesBack = TakeBankTexturesBack(program);
+    GoBackWithinWork(program, std::move(slot));
+}
+
+void RestartUndoStep(EditorProgram& program) {
+    if (const std::optional<UndoSlot>& open = HistoryOf(program).open;
+        open && CanRecordUndoStep(program)) {
+        UndoSlot slot = *open;
+        slot.bankTexturesBack = TakeBankTexturesBack(program);
+        GoBackWithinWork(program, std::move(slot));
+    }
+}
+
+void RevokeStepOfPress(EditorProgram& program) {
+    CloseUndoStep(program);
+    UndoHistory& history = HistoryOf(program);
+    const int press = program.input.press;
+    if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
+        CanRecordUndoStep(program)) {
+        GoBackWithinWork(program, TakeLastStep(history));
+        history.nudgeRunCount = 0;
+    }
 }
 
 bool RevokeUnseenStep(EditorProgram& program) {
@@ -251,6 +333,11 @@ bool RevokeUnseenStep(EditorProgram& program) {
 
 bool IsUndoStepOpen(EditorProgram& program) {
     return HistoryOf(program).open.has_value();
+}
+
+int OpenUndoStepNumber(EditorProgram& program) {
+    const std::optional<UndoSlot>& open = HistoryOf(program).open;
+    return open ? open->number : 0;
 }
 
 std::optional<int> OpenUndoStepId(EditorProgram& program) {

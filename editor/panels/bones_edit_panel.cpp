@@ -22,6 +22,7 @@
 #include "engine/modeller/rigging/bone_weights.h"
 #include "engine/modeller/rigging/limb_bones.h"
 #include "engine/modeller/rigging/temporary_nodes.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/scene_record.h"
 #include "platform/files/files.h"
 
@@ -249,8 +250,9 @@ Outcome SeparateNode(const FigureEdit& figure) {
     if (!part) {
         return TooManyObjects(false);
     }
-    scene.worldStates[part->index].boneList =
-        std::make_unique<Skeleton>(std::move(separated.partBones));
+    GiveBelongings(scene, *part,
+                   {.world = scene.worldStates[figure.object.index],
+                    .boneList = std::make_unique<Skeleton>(std::move(separated.partBones))});
     return Done();
 }
 
@@ -269,15 +271,15 @@ Outcome PutBaseUnder(const FigureEdit& figure) {
     if (!HasSelectedNode(figure) || CountBones(nodes) < 2) {
         return Cancelled();
     }
-    const Mat4 placement = ObjectPlacement(figure.mesh);
+    const Mat4 placement = StandingPlacement(figure.mesh);
     float lowest = -std::numeric_limits<float>::infinity();
     for (int other = 0; other < CountBones(nodes); other++) {
         if (other != node) {
             lowest = std::max(lowest, Transformed(nodes.bones[other].pivot, placement).y);
         }
     }
-    nodes.bones[node].pivot =
-        Transformed({figure.mesh.x, lowest, figure.mesh.z}, Inverted(placement));
+    const Vec3 place = StandingPosition(figure.mesh);
+    nodes.bones[node].pivot = Transformed({place.x, lowest, place.z}, Inverted(placement));
     return Done();
 }
 
@@ -425,7 +427,7 @@ Outcome ApplyTransform(const FigureEdit& figure) {
     if (figure.tree == nullptr) {
         return Refused("You must select a *Tree* to render the transformation pose.");
     }
-    TransformSkeleton(*figure.tree, TurnMatrix({mesh.rx, mesh.ry, mesh.rz}));
+    TransformSkeleton(*figure.tree, TurnMatrix(StandingRotation(mesh)));
     mesh.changed = true;
     return Done();
 }

@@ -48,6 +48,8 @@
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/updating/scene_update.h"
+#include "engine/scene/vegetation_object.h"
 #include "engine/session/game_run.h"
 #include "engine/session/lightning.h"
 #include "platform/basics/text_numbers.h"
@@ -124,7 +126,7 @@ Vec3 CurrentPlace(const SceneRecord& scene) {
     if (current < 0 || current >= static_cast<int>(objects.size())) {
         return {};
     }
-    return {objects[current]->x, objects[current]->y, objects[current]->z};
+    return StandingPosition(*objects[current]);
 }
 
 // Animated objects, from this one on, have all their places moved.
@@ -146,9 +148,8 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
     Mat4TranslateVec(shift, offset);
     const auto move = [&](std::vector<std::unique_ptr<Object3D>>& objects, int first) {
         for (size_t i = first; i < objects.size(); i++) {
-            objects[i]->x += offset.x;
-            objects[i]->y += offset.y;
-            objects[i]->z += offset.z;
+            const ObjectPlace place = PlaceOf(*objects[i]);
+            PutObject(*objects[i], {place.position + offset, place.rotation});
             MovePlanes(*objects[i], shift);
             TransformObjectVertices(*objects[i]);
             ResetFaceMarks(*objects[i]);
@@ -165,10 +166,24 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
             }
         }
     }
+    for (int i = placement.lights; i < scene.lightCount; i++) {
+        scene.lights[i].fixed.position += offset;
+    }
+    for (size_t i = placement.vegetals; i < scene.vegetals.size(); i++) {
+        for (const auto& form : {scene.vegetals[i].displayed, scene.vegetals[i].traced}) {
+            form->position += offset;
+            form->worldBoxValid = false;
+        }
+    }
+    ShowSceneLights(scene);
     // Their environment maps stayed in the file.
-    for (int i = placement.addedObjects;
-         placement.options.objectsOnly && i < AddedObjectCount(scene); i++) {
-        scene.addedObjects[i]->envMapped = false;
+    if (placement.options.objectsOnly) {
+        for (int i = placement.addedObjects; i < AddedObjectCount(scene); i++) {
+            scene.addedObjects[i]->envMapped = false;
+        }
+        for (int i = placement.worldObjects; i < WorldObjectCount(scene); i++) {
+            scene.worldStates[i].envMappingFactor = 0;
+        }
     }
     ComputeObjectBounds(scene);
     ClearObjectMarks(scene);

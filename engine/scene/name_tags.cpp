@@ -395,6 +395,16 @@ void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renu
     }
 }
 
+std::string SourceNameInText(std::string_view text) {
+    std::string name;
+    ForEachTag(text, [&](const TagLine& line) {
+        if (Has(line.whole, "IMPOSTORNAME")) {
+            name = InDoubleQuotes(line.whole);
+        }
+    });
+    return name;
+}
+
 bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text) {
     return IsAddedObject(scene, object) && !scene.addedObjects[object]->objectText.empty() &&
            !Has(text, "\n") && Has(scene.addedObjects[object]->objectText, text);

@@ -29,6 +29,9 @@ void ParseAllNameTags(SceneRecord& scene);
 // that is gone, the first names -1, and the second goes, too.
 void RenumberSourceTags(std::string& text, const std::function<void(int&)>& renumber);
 
+// The name of the source that an instance's text gives; empty: none, or it gives a number.
+std::string SourceNameInText(std::string_view text);
+
 // Whether a line of the object's text contains this one.
 bool AddedTextHasLine(const SceneObjects& scene, int object, std::string_view text);
 

@@ -185,24 +185,42 @@ std::unique_ptr<Object3D> CopyWithoutTextures(const Object3D& mesh) {
     return copy;
 }
 
-void PrepareAddedMesh(const SceneRecord& scene, Object3D& mesh, AddedBufferMode mode) {
+void PrepareAddedMesh(Object3D& mesh) {
     const bool hasGroupNormals = WantsTextureGroupNormals(mesh);
     UpdateTextureGroupNormals(mesh, hasGroupNormals);
     if (mesh.lod != nullptr) {
         UpdateTextureGroupNormals(*mesh.lod, hasGroupNormals);
     }
-
-    if (IsGlass(mesh)) {
-        SetSecondTextures(mesh, scene.glassTexture);
-    } else if (!mesh.envMapped && mode == AddedBufferMode::WithoutBumps) {
-        SetSecondTextures(mesh, noTexture);
-    } else if (!mesh.envMapped) {
-        UseBumpMaps(mesh);
-    }
-    if (mesh.lod != nullptr && (IsGlass(mesh) || !mesh.envMapped)) {
-        SetSecondTextures(*mesh.lod, IsGlass(mesh) ? scene.glassTexture : noTexture);
-    }
     ClearFaceTags(mesh);
+}
+
+// What buffers of added objects take for the second textures of the faces. Their own ones are the
+// environment map.
+enum class SecondTextures : uint8_t { Own, Relief, None };
+
+SecondTextures SecondTexturesOf(const Object3D& mesh, AddedBufferMode mode) {
+    return mesh.envMapped || IsGlass(mesh)         ? SecondTextures::Own // glass shows none
+           : mode == AddedBufferMode::WithoutBumps ? SecondTextures::None
+                                                   : SecondTextures::Relief;
+}
+
+// Calls fill() while the faces have them. Then they get back the environment map, which a script or
+// the user may switch on again.
+template <typename Fill>
+void WithSecondTextures(Object3D& mesh, SecondTextures textures, Fill fill) {
+    std::vector<int16_t> own;
+    for (const ObjectFace& face : mesh.faces) {
+        own.push_back(face.nt2);
+    }
+    if (textures == SecondTextures::Relief) {
+        UseBumpMaps(mesh);
+    } else if (textures == SecondTextures::None) {
+        SetSecondTextures(mesh, noTexture);
+    }
+    fill();
+    for (int i = 0; i < FaceCount(mesh); i++) {
+        mesh.faces[i].nt2 = own[i];
+    }
 }
 
 int ReflectionKindOf(const Object3D& mesh) {
@@ -287,7 +305,7 @@ bool HasAddedShadow(const SceneRecord& scene, int object) {
 void StartAddedBuffers(SceneRecord& scene, int object) {
     Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
-    mesh.worldIndex = FindWorldObjectInsider(scene, {mesh.x, mesh.y, mesh.z});
+    mesh.worldIndex = FindWorldObjectInsider(scene, StandingPosition(mesh));
     StartBuffers(scene, state, mesh, HasAddedShadow(scene, object));
     if (HasLodBuffer(mesh)) {
         state.buffer->alternateBuffer = MakeBuffer(scene);
@@ -297,12 +315,20 @@ void StartAddedBuffers(SceneRecord& scene, int object) {
 void FillAddedBuffers(SceneRecord& scene, int object, AddedBufferMode mode) {
     Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
-    PrepareAddedMesh(scene, mesh, mode);
+    PrepareAddedMesh(mesh);
     state.reflectionKind = ReflectionKindOf(mesh);
     const std::unique_ptr<Object3D> helper = IsHelper(mesh) ? CopyWithoutTextures(mesh) : nullptr;
-    Fill(*state.buffer, helper ? *helper : mesh, scene.effectSet, LookOfAdded(mesh, mode));
+    const SecondTextures second = SecondTexturesOf(mesh, mode);
+    WithSecondTextures(mesh, second, [&] {
+        Fill(*state.buffer, helper ? *helper : mesh, scene.effectSet, LookOfAdded(mesh, mode));
+    });
     if (state.buffer->alternateBuffer != nullptr) {
-        Fill(*state.buffer->alternateBuffer, *mesh.lod, scene.effectSet, LookOfLod(mesh));
+        // From afar no relief is seen.
+        const SecondTextures ofLevel =
+            second == SecondTextures::Relief ? SecondTextures::None : second;
+        WithSecondTextures(*mesh.lod, ofLevel, [&] {
+            Fill(*state.buffer->alternateBuffer, *mesh.lod, scene.effectSet, LookOfLod(mesh));
+        });
     }
     if (state.shadowBuffer != nullptr) {
         FillShadow(*state.shadowBuffer, mesh, scene.effectSet, Caster::Added);
@@ -311,14 +337,10 @@ void FillAddedBuffers(SceneRecord& scene, int object, AddedBufferMode mode) {
 
 // The object's own origin moves, and the object stays where it is.
 void Recentre(Object3D& mesh) {
+    const Mat4 placement = StandingPlacement(mesh);
     Vec3 centre;
     CenterObjectOnCentroid(mesh, centre);
-    Mat4 turn;
-    Mat4RotateEulerDegrees(turn, mesh.rx, mesh.ry, mesh.rz);
-    const Vec3 way = Transformed(centre, turn);
-    mesh.x += way.x;
-    mesh.y += way.y;
-    mesh.z += way.z;
+    PutObject(mesh, {Transformed(centre, placement), StandingRotation(mesh)});
 }
 
 // Does nothing for others than instances.
@@ -398,6 +420,13 @@ void CreateAddedVertexBuffer(SceneRecord& scene, int object, AddedBufferMode mod
 
 void CreateAddedVertexBufferDefault(SceneRecord& scene, int object) {
     CreateAddedVertexBuffer(scene, object, AddedBufferMode::Normal);
+}
+
+bool RefillAddedBuffer(Object3D& mesh, VertexBuffer& buffer) {
+    bool isFilled = false;
+    WithSecondTextures(mesh, SecondTexturesOf(mesh, AddedBufferMode::Normal),
+                       [&] { isFilled = FillVertexBufferFromObject(buffer, mesh, buffer.flags); });
+    return isFilled;
 }
 
 void CreateWorldVertexBuffer(SceneRecord& scene, int object) {

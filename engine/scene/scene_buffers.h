@@ -36,6 +36,8 @@ enum class AddedBufferMode {
 
 void CreateAddedVertexBuffer(SceneRecord& scene, int object, AddedBufferMode mode);
 void CreateAddedVertexBufferDefault(SceneRecord& scene, int object); // Normal
+// Into a buffer that an added object has. False: there is no memory.
+[[nodiscard]] bool RefillAddedBuffer(Object3D& mesh, VertexBuffer& buffer);
 
 // Of an object with bones.
 void CreateWorldVertexBuffer(SceneRecord& scene, int object);

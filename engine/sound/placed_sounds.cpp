@@ -26,11 +26,16 @@ void PlaceSound(SoundSlot& sound, const Sound3DRequest& request, const Vec3& eye
 } // namespace
 
 void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DRequest& request) {
-    // Games ask anew in each frame. Of two at one place only the first would ever be heard.
-    if (std::ranges::none_of(requests, [&](const Sound3DRequest& old) {
-            return old.sound == request.sound &&
-                   Vec3LengthSquared(old.position - request.position) == 0;
-        })) {
+    // Games ask anew in each frame. What stands near the last place is the same source, moved: left
+    // there, it would go on being heard from where it came nearest.
+    constexpr float longestMove = 4;
+    const auto old = std::ranges::find_if(requests, [&](const Sound3DRequest& each) {
+        return each.sound == request.sound &&
+               Vec3Length(each.position - request.position) < longestMove;
+    });
+    if (old != requests.end()) {
+        *old = request;
+    } else {
         requests.push_back(request);
     }
 }

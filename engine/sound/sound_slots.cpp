@@ -91,6 +91,10 @@ void PlaySoundSlot(SoundSlot& slot, bool loop) {
     });
 }
 
+void RewindSound(SoundSlot& slot) {
+    ChangeCursor(slot, [](SoundCursor old) { return SoundCursor{0, old.playing, old.looping}; });
+}
+
 void StopSound(SoundSlot& slot) {
     ChangeCursor(slot, [](SoundCursor old) { return SoundCursor{old.position, 0, 0}; });
 }

@@ -44,6 +44,8 @@ void FillSoundBuffer(SoundSlot& slot, std::span<const int16_t> samples);
 
 // A sound that stands within its first half second goes on from there; one further on starts over.
 void PlaySoundSlot(SoundSlot& slot, bool loop);
+// Also while it plays.
+void RewindSound(SoundSlot& slot);
 // The position is kept.
 void StopSound(SoundSlot& slot);
 bool IsSoundPlaying(const SoundSlot& slot);

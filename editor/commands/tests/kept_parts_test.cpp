@@ -49,6 +49,8 @@ void BindByHeight(Object3D& mesh) {
     }
 }
 
+constexpr int reflection = 120;
+
 // They are bent in the middle.
 void GiveBones(SceneRecord& scene) {
     constexpr float bend = 30;
@@ -56,6 +58,7 @@ void GiveBones(SceneRecord& scene) {
     skeleton->bones[1].euler = EditKeyPose(*skeleton, 0, 1).euler = {0, 0, bend};
     BindByHeight(ObjectOf(scene, worldTarget));
     scene.worldSkeletons[worldTarget.index] = std::move(skeleton);
+    scene.worldStates[worldTarget.index].envMappingFactor = reflection;
 }
 
 struct ObjectKind {
@@ -91,6 +94,7 @@ struct Look {
     std::set<int> textures;
     bool isInstance = false;
     bool hasBones = false;
+    bool hasDullFigure = false; // also a part that was taken off
     // How far the pose moves any vertex, as a part of the object's size, and how far it would if
     // the vertices were bound anew.
     float bend = 0, boundAnew = 0;
@@ -130,6 +134,10 @@ float BendOf(const Object3D& mesh, const Skeleton& skeleton) {
 
 Look LookAt(SceneRecord& scene, ObjectId id) {
     Look look;
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        look.hasDullFigure |= scene.worldSkeletons[i] != nullptr &&
+                              scene.worldStates[i].envMappingFactor != reflection;
+    }
     const std::optional<ObjectRef> target = FindObjectById(scene, id);
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
@@ -186,6 +194,9 @@ std::string FindDifference(const Look& before, const Look& after, const Look& pl
     constexpr float mostBent = 1.35f;
     if (after.exists != plain.exists) {
         return after.exists ? "it stays" : "it is gone";
+    }
+    if (after.hasDullFigure && !before.hasDullFigure) {
+        return "a figure no longer reflects";
     }
     if (after.others != plain.others && after.others != before.others) {
         return "other objects differ";

@@ -127,7 +127,7 @@ constexpr KeyMode keyModes[] = {
 
 class KeysInModes : public CommandTest, public testing::WithParamInterface<KeyMode> {
 protected:
-    void Frame() { ASSERT_TRUE(DrawEditorFrame(program, 320, 240)); }
+    void Frame() { ASSERT_TRUE(DrawEditorFrame(program, 160, 120)); }
 
     // The figure also has a selected joint and selected faces, and there is a selected lamp.
     void Enter(ObjectRef object) {
@@ -140,7 +140,7 @@ protected:
         }
         GetParam().enter(program);
         Finish();
-        TakeMouseEvent(program, {.x = 100, .y = 100});
+        TakeMouseEvent(program, {.x = 60, .y = 70});
         Frame();
         Frame();
         ResetUndoHistory(program);
@@ -158,11 +158,11 @@ protected:
         if (modifier.key != 0) {
             TakeKeyEvent(program, {.key = modifier.key, .down = true});
         }
-        for (const bool isDown : {true, false}) {
-            TakeKeyEvent(program, {.key = key.key, .down = isDown});
-            Frame();
-            Finish();
-        }
+        TakeKeyEvent(program, {.key = key.key, .down = true});
+        Frame();
+        Finish();
+        TakeKeyEvent(program, {.key = key.key, .down = false});
+        Finish();
         if (modifier.key != 0) {
             TakeKeyEvent(program, {.key = modifier.key, .down = false});
         }

@@ -449,6 +449,8 @@ TEST_F(Shell, HiddenObjectsAreNeitherChosenNorDeleted) {
     MakeCurrent(Scene(), Sample::ball);
     RunCommand(CommandId::Delete);
     EXPECT_EQ(WorldObjectCount(Scene()), count - 1);
+    Type({Key::LeftCtrl, 'A'});
+    EXPECT_EQ(MarkedObjects(Scene()), std::vector<ObjectRef>{Sample::room});
 }
 
 TEST_F(Shell, TextureOfSelectedFacesFollowsTheMouseAsOneStep) {

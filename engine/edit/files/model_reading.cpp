@@ -70,6 +70,8 @@ ModelImport ImportProjectObjects(std::string_view path) {
             const SharedBytes& stored = slot.encodedData.empty() ? slot.jp2Data : slot.encodedData;
             texture.embedded.assign(stored.data(), stored.data() + stored.size());
             texture.picture = *slot.picture.Held();
+            texture.settings = TextureSettingsOf(slot);
+            texture.relief = scene.bumpSlots[i];
         }
     }
     return model;

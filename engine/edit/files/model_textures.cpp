@@ -4,6 +4,7 @@
 #include <set>
 #include <span>
 
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
@@ -18,6 +19,12 @@ bool IsSameSize(const SceneTextureSlot& slot, const ImageBuffer& picture) {
            slot.picture->height == picture.height;
 }
 
+// Only textures that come from projects have other settings than the usual ones.
+bool HasSameSettings(const SceneTextureSlot& slot, const ModelTexture& texture) {
+    const TextureSettings own = TextureSettingsOf(slot), &wanted = texture.settings;
+    return own.opacity == wanted.opacity && own.glowMode == wanted.glowMode;
+}
+
 // For each texture the first slot that shows its picture already; -1: none. Projects let go of
 // pixels, so each slot that has to be read again is read once for all textures.
 std::vector<int> FindSharedSlots(const SceneRecord& scene, std::span<const ModelTexture> textures) {
@@ -27,7 +34,7 @@ std::vector<int> FindSharedSlots(const SceneRecord& scene, std::span<const Model
         const SceneTextureSlot& slot = scene.textureSlots[number];
         const auto mayShow = [&slot](const ModelTexture& texture) {
             return texture.used && !texture.picture.pixels.empty() &&
-                   IsSameSize(slot, texture.picture);
+                   IsSameSize(slot, texture.picture) && HasSameSettings(slot, texture);
         };
         if (std::ranges::any_of(textures, mayShow)) {
             const CopyOnWrite<ImageBuffer> shown = SlotPixels(slot);
@@ -53,16 +60,21 @@ int SlotOfTexture(SceneRecord& scene, const ModelTexture& texture, std::vector<i
     const bool isGenerated = picture.pixels.empty();
     for (const int slot : added) {
         if (!isGenerated && IsSameSize(scene.textureSlots[slot], picture) &&
+            HasSameSettings(scene.textureSlots[slot], texture) &&
             SlotPixels(scene.textureSlots[slot])->pixels == picture.pixels) {
             return slot;
         }
     }
     const int slot = CountTextureSlots(scene);
     if (!(isGenerated ? TextureImagePlaceholder(scene, slot, {})
-                      : TextureImageSet(scene, slot, picture, {}))) {
+                      : TextureImageSet(scene, slot, picture, texture.settings))) {
         return -1;
     }
-    CreateFlatBumpMap(scene, slot);
+    const ImageBuffer heights = texture.relief.used ? PictureOf(texture.relief) : ImageBuffer();
+    if (heights.pixels.empty() ||
+        !SetBumpSlotPixels(scene, slot, heights.pixels, heights.width, heights.height)) {
+        CreateFlatBumpMap(scene, slot);
+    }
     added.push_back(slot);
     return slot;
 }

@@ -14,10 +14,12 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/own_normals.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/instance_places.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -27,7 +29,7 @@ constexpr std::array<uint8_t, 2> zlibHeader = {0x78, 0x9c};
 constexpr size_t nameBytes = 64, vertexBytes = 40, faceBytes = 26, keyVertexBytes = 12;
 constexpr int whiteSide = 32; // of the picture that stands for an empty slot
 // In front of lists that only newer readers know.
-constexpr int keyNamesMark = 2027, sourcesMark = 2028;
+constexpr int keyNamesMark = 2027, sourcesMark = 2028, belongingsMark = 2029;
 
 // ---- Writing
 
@@ -54,8 +56,8 @@ void WriteHeader(MemoryWriteStream& stream, const Object3D& mesh) {
     WriteBytes(stream, name);
     WriteInt32(stream, VertexCount(mesh));
     WriteInt32(stream, FaceCount(mesh));
-    WriteVec3(stream, {mesh.x, mesh.y, mesh.z});
-    WriteVec3(stream, {mesh.rx, mesh.ry, mesh.rz});
+    WriteVec3(stream, StandingPosition(mesh));
+    WriteVec3(stream, StandingRotation(mesh));
     for (const int word :
          {mesh.status3, mesh.status, mesh.status2, mesh.sceneId, mesh.derivedMode}) {
         WriteInt32(stream, word);
@@ -101,6 +103,25 @@ void WriteClipboardObject(MemoryWriteStream& stream, const Object3D& mesh, bool 
             WriteVec3(stream, vertex.position);
         }
     }
+}
+
+// What the records have no room for. It stands behind all that other readers take.
+void WriteBelongings(MemoryWriteStream& stream, const SceneRecord& scene, ObjectRef object,
+                     TextureNumbers& numbers) {
+    const Object3D& mesh = ObjectOf(scene, object);
+    if (object.added) {
+        WriteU8(stream, scene.addedStates[object.index].scriptTag);
+        WriteU8(stream, mesh.lod != nullptr);
+        if (mesh.lod != nullptr) {
+            WriteClipboardObject(stream, *mesh.lod, mesh.envMapped, numbers);
+        }
+        return;
+    }
+    const WorldObjectState& state = scene.worldStates[object.index];
+    WriteU8(stream, state.smoothing);
+    WriteU8(stream, state.textureGroupNormals);
+    WriteInt32(stream, state.envMappingFactor);
+    WriteInt32(stream, state.envMappingFactor > 0 ? NumberOf(numbers, state.secondTexture) : -1);
 }
 
 void WriteTexture(MemoryWriteStream& stream, const SceneRecord& scene, int number) {
@@ -166,6 +187,11 @@ bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
             WriteBytes(stream, bones.bytes);
         }
     }
+    MemoryWriteStream belongings; // may use further textures
+    WriteInt32(belongings, belongingsMark);
+    for (const ObjectRef object : objects) {
+        WriteBelongings(belongings, scene, object, numbers);
+    }
     WriteInt32(stream, std::ssize(numbers.slots));
     for (const int slot : numbers.slots) {
         WriteTexture(stream, scene, slot);
@@ -176,6 +202,7 @@ bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
     }
     WriteOwnNormals(stream, meshes);
     WriteKeyNames(stream, meshes);
+    WriteBytes(stream, belongings.bytes);
     return true;
 }
 
@@ -231,8 +258,8 @@ std::string TextOfBytes(std::span<const uint8_t> bytes) {
 // ---- Reading
 
 struct PastedObject {
-    std::unique_ptr<Object3D> mesh;
-    std::unique_ptr<Skeleton> skeleton;
+    std::unique_ptr<Object3D> mesh = std::make_unique<Object3D>();
+    ObjectBelongings belongings;
 };
 
 struct PastedTexture {
@@ -359,20 +386,37 @@ bool ReadClipboardObject(MemoryReadStream& stream, Object3D& mesh) {
 
 bool ReadObject(MemoryReadStream& stream, PastedObjects& pasted) {
     const bool hasSkeleton = !pasted.added && ReadInt32(stream) != 0;
-    PastedObject object = {std::make_unique<Object3D>(), nullptr};
+    PastedObject object;
     if (!ReadClipboardObject(stream, *object.mesh)) {
         return false;
     }
     if (hasSkeleton) {
         const std::vector<uint8_t> bytes = ReadBytesAlloc(stream, ReadLittleEndian<4>(stream));
         ByteSource source = MakeMemorySource(bytes);
-        object.skeleton = std::make_unique<Skeleton>();
-        if (!ReadSkeleton(*object.skeleton, source, skeletonVersion)) {
+        object.belongings.skeleton = std::make_unique<Skeleton>();
+        if (!ReadSkeleton(*object.belongings.skeleton, source, skeletonVersion)) {
             return false;
         }
     }
     pasted.objects.push_back(std::move(object));
     return true;
+}
+
+bool ReadBelongings(MemoryReadStream& stream, PastedObject& object, bool added) {
+    if (added) {
+        object.belongings.added.scriptTag = ReadU8(stream);
+        if (ReadU8(stream) == 0) {
+            return !stream.failed;
+        }
+        object.mesh->lod = std::make_unique<Object3D>();
+        return ReadClipboardObject(stream, *object.mesh->lod);
+    }
+    KeptWorldState& state = object.belongings.world;
+    state.smoothing = ReadU8(stream);
+    state.textureGroupNormals = ReadU8(stream) != 0;
+    state.envMappingFactor = std::clamp(ReadInt32(stream), 0, 255);
+    state.secondTexture = ReadInt32(stream);
+    return !stream.failed;
 }
 
 bool ReadPixels(MemoryReadStream& stream, ImageBuffer& picture) {
@@ -434,6 +478,11 @@ void ReadObjects(MemoryReadStream& stream, PastedObjects& pasted) {
         }
         pasted.isDamaged = stream.failed;
     }
+    if (!pasted.isDamaged && SkipMark(stream, belongingsMark)) {
+        pasted.isDamaged = !std::ranges::all_of(pasted.objects, [&](PastedObject& object) {
+            return ReadBelongings(stream, object, pasted.added);
+        });
+    }
 }
 
 Pasted ReadPasted(std::string_view text) {
@@ -486,11 +535,15 @@ void GiveTextures(PastedObject& object, const std::vector<int>& slots) {
         const bool isKnown = number >= 0 && number < std::ssize(slots);
         return static_cast<int16_t>(isKnown ? slots[number] : int{whiteTexture});
     };
-    const bool hasSecond = object.mesh->envMapped || object.skeleton != nullptr;
-    for (ObjectFace& face : object.mesh->faces) {
-        face.nt = slotOf(face.nt);
-        face.nt2 = hasSecond ? slotOf(face.nt2) : int16_t{0};
+    const bool hasSecond = object.mesh->envMapped || object.belongings.skeleton != nullptr;
+    for (Object3D* mesh = object.mesh.get(); mesh != nullptr; mesh = mesh->lod.get()) {
+        for (ObjectFace& face : mesh->faces) {
+            face.nt = slotOf(face.nt);
+            face.nt2 = hasSecond ? slotOf(face.nt2) : int16_t{0};
+        }
     }
+    KeptWorldState& state = object.belongings.world;
+    state.secondTexture = state.envMappingFactor > 0 ? slotOf(state.secondTexture) : 0;
 }
 
 bool HaveSameShape(const Object3D& a, const Object3D& b) {
@@ -573,9 +626,7 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
         MovePlanes(*object.mesh, shift);
         placed.push_back(*AddNewObject(scene, pasted.added, std::move(object.mesh)));
         StateOf(scene, placed.back()).selected = areSeveral;
-        if (!pasted.added) {
-            scene.worldSkeletons[placed.back().index] = std::move(object.skeleton);
-        }
+        GiveBelongings(scene, placed.back(), std::move(object.belongings));
     }
     if (pasted.added) {
         KeepSourcesOfInstances(scene); // the new ones may have the name of a source

@@ -16,6 +16,7 @@
 #include "engine/mesh/object_bounds.h"
 #include "engine/modeller/selecting/selection_queries.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 
@@ -249,9 +250,11 @@ Outcome PlacePieces(Edit& edit, BooleanWork& work) {
         Mesh rest = Finished(std::move(work.rest), first.isInward);
         CopyObjectHeader(*rest, ObjectOf(scene, first.object));
         rest->changed = true;
-        if (AddWorldObject(scene, std::move(rest)) < 0) {
+        const int added = AddWorldObject(scene, std::move(rest));
+        if (added < 0) {
             return TooManyObjects(false);
         }
+        GiveBelongings(scene, {false, added}, CopyBelongings(scene, first.object));
         ReplaceMesh(scene, first.object, Finished(std::move(first.piece), first.isInward));
         ParseAllNameTags(scene);
     } else {
@@ -293,7 +296,7 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
 }
 
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = ObjectOf(scene, object);
+    const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
     const Object3D* const ghost = GhostOf(mesh);
     const Object3D& volumeOf = ghost ? *ghost : mesh;

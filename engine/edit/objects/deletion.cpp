@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
@@ -15,6 +16,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
@@ -48,9 +50,11 @@ void DeleteSelectedVegetal(SceneRecord& scene, bool selectsNearest) {
 }
 
 // Those that nothing else shows. While scripts choose textures by variables, nobody knows.
-void FreeTexturesOfDeletedObjects(SceneRecord& scene, const TextureFlags& shownByDeleted) {
+void FreeTexturesOfDeletedObjects(Edit& edit, const TextureFlags& shownByDeleted) {
+    SceneRecord& scene = edit.scene;
     const ScriptTextures scripts = FindScriptTextures(scene);
-    const TextureFlags shown = FindShownTextures(scene);
+    TextureFlags shown = FindShownTextures(scene);
+    MarkStoredTextures(*edit.bench.banks, shown);
     for (int i = 0; i < textureSlotCount && scripts.isComplete; i++) {
         if (shownByDeleted[i] && !shown[i] && !scripts.named[i]) {
             FreeSceneTextureAndBump(scene, i);
@@ -93,6 +97,7 @@ std::vector<Mesh> PartsOf(const Object3D& whole, PartNumbering number) {
     // One more than a table holds is enough to refuse.
     for (int tag = 1; tag < end && tag <= maximumSceneObjects + 1; tag++) {
         if (Mesh part = ExtractTaggedFaces(*copy, tag)) {
+            CopyObjectHeader(*part, whole);
             ResetFaceMarks(*part);
             parts.push_back(std::move(part));
         }
@@ -164,17 +169,15 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
                        PartNumbering number, const char* name) {
     struct Part {
         Mesh mesh;
-        std::unique_ptr<Skeleton> skeleton;
+        ObjectBelongings belongings;
     };
     const bool added = scene.editTargetAdded;
     std::vector<ObjectRef> replaced;
     std::vector<Part> parts;
     for (const ObjectRef object : objects) {
         KeepShownShape(scene, object);
-        const Skeleton* skeleton = added ? nullptr : scene.worldSkeletons[object.index].get();
         for (Mesh& mesh : PartsOf(ObjectOf(scene, object), number)) {
-            parts.push_back(
-                {std::move(mesh), skeleton ? std::make_unique<Skeleton>(*skeleton) : nullptr});
+            parts.push_back({std::move(mesh), CopyBelongings(scene, object)});
         }
         if (!ObjectOf(scene, object).faces.empty()) {
             replaced.push_back(object);
@@ -193,9 +196,7 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
         part.mesh->name = name != nullptr ? name : part.mesh->name;
         const ObjectRef object = *AddNewObject(scene, added, std::move(part.mesh));
         StateOf(scene, object).selected = true;
-        if (!added) {
-            scene.worldSkeletons[object.index] = std::move(part.skeleton);
-        }
+        GiveBelongings(scene, object, std::move(part.belongings));
     }
     return Done();
 }
@@ -207,6 +208,13 @@ bool ObjectHasCoplanarFace(const Object3D& mesh, const Vec3& point, const Vec3& 
                std::abs(Vec3Dot(normal, mesh.vertices[face.n0].calcPosition - point)) <
                    coplanarPush / 3;
     });
+}
+
+// Of objects that fall into parts. Others find a source by its name, which no part must have.
+void KeepShownShapes(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    for (const ObjectRef object : objects) {
+        KeepShownShape(scene, object);
+    }
 }
 
 // The normal of the first face of a that has one of b in its plane.
@@ -254,7 +262,7 @@ Outcome DeleteSelection(Edit& edit, const DeleteOptions& options) {
     edit.bench.metaballsDirty |= !scene.editTargetAdded;
     DeleteTargets(scene, targets, options.fromMenu);
     if (options.withTextures) {
-        FreeTexturesOfDeletedObjects(scene, shownByDeleted);
+        FreeTexturesOfDeletedObjects(edit, shownByDeleted);
     }
     return options.withTextures
                ? DoneWithMessage("The selected object(s) and texture(s) have been deleted.")
@@ -287,14 +295,15 @@ Outcome DetachLeaves(Edit& edit) {
 }
 
 Outcome DetachAllClose(Edit& edit) {
-    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), NumberCloseParts, "DETACH");
+    const std::vector<ObjectRef> targets = SingleTarget(edit.scene);
+    KeepShownShapes(edit.scene, targets);
+    return ReplaceByParts(edit.scene, targets, NumberCloseParts, "DETACH");
 }
 
 Outcome SplitIntoQuarters(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
+    KeepShownShapes(edit.scene, targets);
     for (const ObjectRef object : targets) {
-        // Others find the source by its name, which the parts must not have.
-        KeepShownShape(edit.scene, object);
         if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
             MovePivot(edit, object, {*centre, {}});
         }
@@ -305,8 +314,9 @@ Outcome SplitIntoQuarters(Edit& edit) {
 }
 
 Outcome DissociateObjectToElements(Edit& edit) {
-    Outcome outcome =
-        ReplaceByParts(edit.scene, Targets(edit.scene), TagConnectedPartsWelded, "ELEMENTS");
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    KeepShownShapes(edit.scene, targets);
+    Outcome outcome = ReplaceByParts(edit.scene, targets, TagConnectedPartsWelded, "ELEMENTS");
     if (!IsDone(outcome)) {
         return outcome;
     }
@@ -325,9 +335,9 @@ Outcome DissociateCoplanars(Edit& edit) {
         return NothingToDo();
     }
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
-    std::vector<Object3D*> meshes;
+    std::vector<Mesh> meshes;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = *meshes.emplace_back(&ObjectOf(edit.scene, object));
+        Object3D& mesh = *meshes.emplace_back(CopyOfShown(edit.scene, object));
         TransformObjectVertices(mesh);
         mesh.radius = ObjectRadius(mesh);
     }
@@ -338,6 +348,7 @@ Outcome DissociateCoplanars(Edit& edit) {
                     ObjectPlace place = PlaceOf(*meshes[j]);
                     place.position -= *normal * coplanarPush;
                     PutObjectWithMirrors(edit.scene, objects[j], place);
+                    PutObject(*meshes[j], place);
                     TransformObjectVertices(*meshes[j]);
                 }
             }

@@ -13,6 +13,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 
@@ -20,22 +21,18 @@ namespace {
 
 using Mesh = std::unique_ptr<Object3D>;
 
-std::unique_ptr<Skeleton> CopyOf(const std::unique_ptr<Skeleton>& skeleton) {
-    return skeleton != nullptr ? std::make_unique<Skeleton>(*skeleton) : nullptr;
-}
-
 // The table has room.
 ObjectRef AppendCopy(SceneRecord& scene, ObjectRef source) {
-    Mesh copy = DuplicateObject3D(ObjectOf(scene, source));
+    const Object3D& mesh = ObjectOf(scene, source);
+    Mesh copy = DuplicateObject3D(mesh);
+    CopyObjectHeader(*copy, mesh);
+    copy->lod = mesh.lod != nullptr ? CopyWholeObject(*mesh.lod) : nullptr;
     ResetFaceMarks(*copy);
-    if (source.added) {
-        return {true, AddAddedObject(scene, std::move(copy))};
-    }
-    const int index =
-        AddWorldObject(scene, std::move(copy), CopyOf(scene.worldSkeletons[source.index]));
-    scene.worldStates[index].smoothing = scene.worldStates[source.index].smoothing;
-    scene.worldStates[index].boneList = CopyOf(scene.worldStates[source.index].boneList);
-    return {false, index};
+    ObjectBelongings belongings = CopyBelongings(scene, source);
+    const ObjectRef placed = {source.added, source.added ? AddAddedObject(scene, std::move(copy))
+                                                         : AddWorldObject(scene, std::move(copy))};
+    GiveBelongings(scene, placed, std::move(belongings));
+    return placed;
 }
 
 Outcome DuplicateFaces(Object3D& mesh) {

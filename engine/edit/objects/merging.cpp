@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -15,28 +16,20 @@
 #include "engine/mesh/weld.h"
 #include "engine/scene/derived_data.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
 
 using Mesh = std::unique_ptr<Object3D>;
 
-// Without bones their weights would be read as colours.
-void DropBones(Object3D& mesh) {
-    for (ObjectVertex& vertex : mesh.vertices) {
-        vertex.bones = {};
-        SetVertexColour(vertex, {1, 1, 1, 1});
-    }
-}
-
 // What the object shows, where it stands in the world, with its faces on their true side.
 Mesh ShapeInWorld(SceneRecord& scene, ObjectRef object) {
     Mesh shape = CopyOfShown(scene, object);
+    TakePoseOf(scene, object, *shape);
     BakeObjectTransform(*shape);
-    if (SkeletonOf(scene, object) != nullptr) {
-        DropBones(*shape);
-    }
     if (IsStoredInsideOut(scene, object)) {
         InvertFaceOrientationAndNormals(*shape);
     }
@@ -67,6 +60,40 @@ int CommonStatus(const SceneRecord& scene, const std::vector<ObjectRef>& objects
     return status;
 }
 
+// What all of them have in common stays: panes of glass become one pane.
+struct CommonLook {
+    int status2 = Object3D().status2;
+    bool envMapped = false, shadowed = true, isGlass = false;
+    ObjectBelongings belongings;
+};
+
+CommonLook FindCommonLook(const SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    const Object3D& first = MeshOf(scene, objects.front());
+    const auto isCommon = [&](const auto& has) {
+        return std::ranges::all_of(objects, [&](ObjectRef object) { return has(object); });
+    };
+    const auto haveSame = [&](auto field) {
+        return isCommon(
+            [&](ObjectRef object) { return MeshOf(scene, object).*field == first.*field; });
+    };
+    CommonLook look;
+    look.status2 = haveSame(&Object3D::status2) ? first.status2 : look.status2;
+    look.envMapped = haveSame(&Object3D::envMapped) && first.envMapped;
+    look.shadowed = !haveSame(&Object3D::shadowed) || first.shadowed;
+    look.isGlass = objects.front().added &&
+                   isCommon([&](ObjectRef object) { return IsGlass(MeshOf(scene, object)); });
+    ObjectBelongings belongings = CopyBelongings(scene, objects.front());
+    belongings.skeleton.reset();
+    belongings.boneList.reset();
+    if (isCommon([&](ObjectRef object) {
+            const ObjectBelongings other = CopyBelongings(scene, object);
+            return other.world == belongings.world && other.added == belongings.added;
+        })) {
+        look.belongings = std::move(belongings);
+    }
+    return look;
+}
+
 void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int status,
                      std::string_view name, decltype(CenterObjectOnBounds)& center) {
     SceneRecord& scene = edit.scene;
@@ -86,7 +113,11 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
     merged->faces = std::move(joined->faces);
     merged->keys = std::move(joined->keys);
     merged->name = name;
-    merged->status = status;
+    CommonLook look = FindCommonLook(scene, objects);
+    merged->status = look.isGlass ? MeshOf(scene, objects.front()).status : status;
+    merged->status2 = look.status2;
+    merged->envMapped = look.envMapped;
+    merged->shadowed = look.shadowed;
     ResetFaceMarks(*merged);
     Vec3 middle;
     PutObject(*merged, {center(*merged, middle), {}});
@@ -96,7 +127,9 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
     ParseAllNameTags(scene); // instances have just forgotten their sources
     ClearObjectMarks(scene);
     scene.multiSelectMode = false;
-    (void)AddNewObject(scene, added, std::move(merged)); // others have just left their places
+    // Others have just left their places.
+    GiveBelongings(scene, *AddNewObject(scene, added, std::move(merged)),
+                   std::move(look.belongings));
     KeepSourcesOfInstances(scene); // the new one may have the name of a source
 }
 
@@ -107,7 +140,7 @@ Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, ObjectRef other) {
     Mesh merged = CopyWholeObject(body);
     Mesh part = ShapeInWorld(scene, other);
     PutObject(*part, {});
-    const Mat4 intoBody = Inverted(ObjectPlacement(body));
+    const Mat4 intoBody = Inverted(StandingPlacement(body));
     BakeMatricesIntoObject(*part, intoBody, intoBody);
     InvertFaceOrientationAndNormals(*part); // figures are stored inside out
     for (ObjectVertex& vertex : part->vertices) {
@@ -190,13 +223,17 @@ Outcome InterpolateObjects(Edit& edit) {
         return Refused("The interpolation can not be applied to such different meshes.");
     }
     Mesh between = CopyOfShown(scene, *first);
+    const Mesh otherShape = CopyOfShown(scene, *second);
+    TakePoseOf(scene, *first, *between);
+    TakePoseOf(scene, *second, *otherShape);
     between->keys.clear();
     for (int i = 0; i < VertexCount(a); i++) {
         SetPosition(between->vertices[i],
-                    (Position(a.vertices[i]) + Position(b.vertices[i])) * 0.5f);
+                    (Position(between->vertices[i]) + Position(otherShape->vertices[i])) * 0.5f);
     }
-    if (SkeletonOf(scene, *first) != nullptr) {
-        DropBones(*between);
+    if (!first->added &&
+        IsStoredInsideOut(scene, *first) != IsStoredInsideOut(between->status, false)) {
+        TurnFacesRound(*between);
     }
     ComputeVertexNormals(*between);
     ResetFaceMarks(*between);
@@ -221,6 +258,7 @@ Outcome MakeDirtyWithTexture(Edit& edit, int texture) {
     }
     Object3D& mesh = ObjectOf(scene, source.front());
     const Mesh copy = DuplicateObject3D(mesh);
+    TakePoseOf(scene, source.front(), *copy);
     if (CopyFaceMarksToTags(*copy) == 0) {
         return Refused("You must select Faces to Dirt.");
     }
@@ -242,9 +280,6 @@ Outcome MakeDirtyWithTexture(Edit& edit, int texture) {
     }
     if (isTurned) {
         InvertFaceOrientationAndNormals(*dirt);
-    }
-    if (SkeletonOf(scene, source.front()) != nullptr) {
-        DropBones(*dirt);
     }
     MapPlanarBounds(*dirt);
     for (ObjectFace& face : dirt->faces) {

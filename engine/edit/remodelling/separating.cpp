@@ -5,7 +5,7 @@
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/remodelling/remodelled_meshes.h"
 #include "engine/mesh/object3d.h"
-#include "engine/scene/scene_objects.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -27,13 +27,14 @@ std::optional<Parts> SplitCurrentObject(const SceneRecord& scene) {
     Parts parts = {objects.front(), ExtractTaggedFaces(*copy, 1), ExtractTaggedFaces(*copy, 0)};
     for (const std::unique_ptr<Object3D>& part : {std::ref(parts.selected), std::ref(parts.rest)}) {
         if (part != nullptr) {
+            CopyObjectHeader(*part, ObjectOf(scene, parts.object));
             ClearMeshSelection(*part);
         }
     }
     return parts;
 }
 
-// Where the object is.
+// Where the object is. A part of a figure stays one, and so keeps its pose.
 Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
     const int group = ObjectOf(edit.scene, parts.object).sceneId;
     const std::optional<ObjectRef> part =
@@ -42,6 +43,9 @@ Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
         return TooManyObjects(added);
     }
     ObjectOf(edit.scene, *part).sceneId = group;
+    if (added == parts.object.added) {
+        GiveBelongings(edit.scene, *part, CopyBelongings(edit.scene, parts.object));
+    }
     if (part->added) {
         KeepSourcesOfInstances(edit.scene); // the part has the object's name
     }

@@ -4,6 +4,7 @@
 #include <array>
 #include <iterator>
 
+#include "engine/edit/core/posed_copies.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_reduction.h"
@@ -226,6 +227,7 @@ Outcome BreakEach(Edit& edit, const std::vector<ObjectRef>& objects, const Objec
         Object3D& mesh = ObjectOf(edit.scene, object);
         EnsureObjectLoaded(mesh);
         work.sources.push_back(DuplicateObject3D(mesh));
+        TakePoseOf(edit.scene, object, *work.sources.back());
     }
     work.surface = surface != nullptr ? DuplicateObject3D(*surface) : nullptr;
     return Later(

@@ -4,8 +4,9 @@
 #include <cmath>
 #include <numbers>
 
-#include "engine/edit/core/instances.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/files/outer_meshes.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
@@ -195,6 +196,17 @@ Outcome AddResult(Edit& edit, Mesh mesh) {
 
 } // namespace
 
+namespace {
+
+// Outward, in the pose of a figure.
+Mesh SeenStrip(Edit& edit, ObjectRef object) {
+    Mesh strip = CopyOuterMesh(edit.scene, object);
+    TakePoseOf(edit.scene, object, *strip);
+    return strip;
+}
+
+} // namespace
+
 std::vector<Vec3> ExtractStripPath(const Object3D& object) {
     const FaceStrip line = FindMiddleLine(object);
     std::vector<Vec3> path;
@@ -300,11 +312,10 @@ Outcome CreateRibbon(Edit& edit, float factor) {
     if (objects.empty()) {
         return NothingToDo();
     }
-    Mesh ribbon = BuildRibbon(MeshOf(edit.scene, objects[0]), factor);
+    Mesh ribbon = BuildRibbon(*SeenStrip(edit, objects[0]), factor);
     if (ribbon == nullptr) {
         return Refused("The object is no strip of faces.");
     }
-    PutObject(*ribbon, PlaceOf(ObjectOf(edit.scene, objects[0])));
     ribbon->name = "RIBBON";
     return AddResult(edit, std::move(ribbon));
 }
@@ -314,7 +325,7 @@ Outcome CreateShapeFromStrip(Edit& edit) {
     if (objects.empty()) {
         return NothingToDo();
     }
-    std::vector<Vec3> path = ExtractStripPath(MeshOf(edit.scene, objects[0]));
+    std::vector<Vec3> path = ExtractStripPath(*SeenStrip(edit, objects[0]));
     if (path.empty()) {
         return Refused("The object is no strip of faces.");
     }

@@ -181,7 +181,7 @@ Outcome InsertTextureSlot(Edit& edit, int slot) {
     }
     // The free slot may have had heights alone.
     FreeSceneTextureAndBump(scene, slot);
-    RenumberTextures(scene, numbers);
+    RenumberWithBanks(edit, numbers);
     for (int i = slot + 1; i <= free; i++) {
         ShowMovedSlot(scene, i);
     }
@@ -208,7 +208,7 @@ Outcome AssignTextureNumber(Edit& edit, int slot, int number) {
     ShowMovedSlot(scene, number);
     TextureNumbers numbers = SameTextureNumbers();
     numbers[slot] = number;
-    RenumberTextures(scene, numbers);
+    RenumberWithBanks(edit, numbers);
     return Done();
 }
 
@@ -413,8 +413,7 @@ Outcome BumpFromObject(Edit& edit, int slot) {
     if (!current || !IsUsedTexture(scene, slot)) {
         return NothingToDo();
     }
-    Object3D& mesh = ObjectOf(scene, *current);
-    EnsureObjectLoaded(mesh);
+    const Object3D& mesh = MeshOf(scene, *current);
     const int width = scene.textureSlots[slot].picture->width;
     const int height = scene.textureSlots[slot].picture->height;
     PutPicture(scene, {slot, true},

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <optional>
 #include <utility>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/slot_tools.h"
 #include "engine/edit/textures/texture_numbers.h"
@@ -28,7 +30,8 @@ bool HasPicture(const SceneRecord& scene, int slot) {
 }
 
 // No two used slots get the same number. Slots that none gets are empty afterwards.
-void MoveTextures(SceneRecord& scene, const TextureNumbers& numbers) {
+void MoveTextures(Edit& edit, const TextureNumbers& numbers) {
+    SceneRecord& scene = edit.scene;
     std::vector<SceneTextureSlot> textures(textureSlotCount), bumps(textureSlotCount);
     std::vector<TextureSlotExtra> extras(textureSlotCount);
     TextureFlags isOther = {};
@@ -48,7 +51,7 @@ void MoveTextures(SceneRecord& scene, const TextureNumbers& numbers) {
     scene.slotExtras = std::move(extras);
     scene.textureSlotUndo.clear();
     scene.bumpSlotUndo.clear();
-    RenumberTextures(scene, numbers);
+    RenumberWithBanks(edit, numbers);
     for (int i = 0; i < textureSlotCount; i++) {
         if (isOther[i]) {
             ShowMovedSlot(scene, i);
@@ -76,15 +79,7 @@ Outcome DoneWithWarning(const SceneRecord& scene, const TextureNumbers& numbers)
 
 TextureFlags FindUsedTextures(Edit& edit) {
     TextureFlags used = FindShownTextures(edit.scene);
-    const ObjectBanks& banks = *edit.bench.banks;
-    for (const auto& object : banks.bankObjects) {
-        if (object != nullptr) {
-            MarkTexturesOfMesh(*object, used);
-        }
-    }
-    if (banks.replicateObject != nullptr) {
-        MarkTexturesOfMesh(*banks.replicateObject, used);
-    }
+    MarkStoredTextures(*edit.bench.banks, used);
     const ScriptTextures scripts = FindScriptTextures(edit.scene);
     for (int i = 0; i < textureSlotCount; i++) {
         used[i] = used[i] || scripts.named[i];
@@ -237,7 +232,7 @@ Outcome ReorderTextures(Edit& edit) {
     if (numbers == SameTextureNumbers()) {
         return Done();
     }
-    MoveTextures(scene, numbers);
+    MoveTextures(edit, numbers);
     return DoneWithWarning(scene, numbers);
 }
 
@@ -263,7 +258,7 @@ Outcome MergeDuplicateTextures(Edit& edit, int slot) {
     if (numbers == SameTextureNumbers()) {
         return Done();
     }
-    RenumberTextures(scene, numbers);
+    RenumberWithBanks(edit, numbers);
     if (scene.textureActions.textureSlotsChanged) {
         scene.textureActions.textureSlotsChanged();
     }
@@ -296,7 +291,7 @@ Outcome SeparateNormalMaps(Edit& edit) {
         isTaken[pair] = isTaken[pair + 1] = true;
         numbers[i] = pair;
     }
-    MoveTextures(scene, numbers);
+    MoveTextures(edit, numbers);
     for (int i = 0; i < textureSlotCount; i++) {
         const int texture = numbers[i];
         if (!shown[i] || !scene.bumpSlots[texture].used) {
@@ -319,7 +314,7 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
     isChosen.fill(!limit.onlySelected);
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (limit.onlySelected && current) {
-        for (const ObjectFace& face : ObjectOf(scene, *current).faces) {
+        for (const ObjectFace& face : MeshOf(scene, *current).faces) {
             if (IsTextureSlot(face.nt)) {
                 isChosen[face.nt] = true;
             }
@@ -333,9 +328,21 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
     return Done();
 }
 
+namespace {
+
+// At least one stays.
+void CutFirstRows(ImageBuffer& picture, int64_t rows) {
+    const int cut = static_cast<int>(std::clamp<int64_t>(rows, 0, picture.height - 1));
+    const size_t rowSize = picture.pixels.size() / picture.height;
+    picture.pixels.erase(picture.pixels.begin(), picture.pixels.begin() + rowSize * cut);
+    picture.height -= cut;
+}
+
+} // namespace
+
 Outcome TruncateTexture(Edit& edit, int slot, int rows) {
     SceneRecord& scene = edit.scene;
-    ImageBuffer picture = PictureOf(scene, {slot});
+    const ImageBuffer picture = PictureOf(scene, {slot});
     if (picture.pixels.empty()) {
         return NothingToDo();
     }
@@ -348,14 +355,21 @@ Outcome TruncateTexture(Edit& edit, int slot, int rows) {
         return Done();
     }
     const auto oldHeight = static_cast<float>(picture.height);
-    picture.pixels.erase(picture.pixels.begin(),
-                         picture.pixels.begin() + size_t{4} * picture.width * rows);
-    picture.height -= rows;
-    PutPicture(scene, {slot}, std::move(picture));
+    ChangeTogether(scene, slot, [&] {
+        for (const bool bump : {false, true}) {
+            ChangePicture(scene, {slot, bump}, [&](ImageBuffer& map) {
+                // Relief may have another size.
+                const auto share = static_cast<float>(rows) / oldHeight;
+                CutFirstRows(map, std::lround(share * static_cast<float>(map.height)));
+            });
+        }
+    });
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            RemapVToCroppedTexture(ObjectOf(scene, object), slot, static_cast<float>(rows),
-                                   oldHeight);
+            for (Object3D* mesh = &ObjectOf(scene, object); mesh != nullptr;
+                 mesh = mesh->lod.get()) {
+                RemapVToCroppedTexture(*mesh, slot, static_cast<float>(rows), oldHeight);
+            }
         }
     }
     return Done();
@@ -394,10 +408,10 @@ Outcome SetAllGlow(Edit& edit, int red, int green, int blue) {
 Outcome RepairComposedTexture(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = SingleTarget(scene);
-    if (objects.empty() || ObjectOf(scene, objects[0]).faces.empty()) {
+    if (objects.empty() || MeshOf(scene, objects[0]).faces.empty()) {
         return NothingToDo();
     }
-    const std::vector<ObjectFace>& faces = ObjectOf(scene, objects[0]).faces;
+    const std::vector<ObjectFace>& faces = MeshOf(scene, objects[0]).faces;
     const int slot = faces[0].nt;
     if (std::ranges::any_of(faces, [&](const ObjectFace& face) { return face.nt != slot; })) {
         return Refused("Only single textured mesh.");

@@ -3,6 +3,9 @@
 #include <numeric>
 #include <utility>
 
+#include "engine/edit/core/edit.h"
+#include "engine/edit/core/stored_objects.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/scene/name_tags.h"
@@ -105,6 +108,25 @@ void RenumberTextures(SceneRecord& scene, const TextureNumbers& numbers) {
         }
     }
     Renumber(scene.glassTexture, numbers);
+}
+
+void RenumberWithBanks(Edit& edit, const TextureNumbers& numbers) {
+    RenumberTextures(edit.scene, numbers);
+    RenumberBanks(*edit.bench.banks, numbers);
+    std::optional<TextureNumbers>& back = edit.bench.shares.Get<BankTexturesBack>().numbers;
+    const TextureNumbers before = back.value_or(SameTextureNumbers());
+    back = before;
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (numbers[i] != i && IsTextureSlot(numbers[i])) {
+            (*back)[numbers[i]] = before[i];
+        }
+    }
+}
+
+void RenumberBanks(ObjectBanks& banks, const TextureNumbers& numbers) {
+    for (Object3D* object : StoredObjects(banks)) {
+        RenumberFaces(*object, numbers);
+    }
 }
 
 void SwapTextureSlots(SceneRecord& scene, int a, int b) {

@@ -3,9 +3,12 @@
 // Giving textures other numbers: whatever names a slot in a scene follows.
 
 #include <array>
+#include <optional>
 
 #include "engine/image/texture_slots.h"
 
+struct Edit;
+struct ObjectBanks;
 struct SceneRecord;
 
 // The new number of each slot's texture.
@@ -15,6 +18,16 @@ TextureNumbers SameTextureNumbers();
 // Changes the numbers in faces (also of an object's other versions), plants, lamps with a picture
 // and settings. The slots themselves stay.
 void RenumberTextures(SceneRecord& scene, const TextureNumbers& numbers);
+
+// The same when pictures have moved: the objects in the banks and the replicates follow them.
+void RenumberWithBanks(Edit& edit, const TextureNumbers& numbers);
+
+// A share of the workbench. Undo steps don't hold the banks: this takes their textures back to the
+// numbers from before the step.
+struct BankTexturesBack {
+    std::optional<TextureNumbers> numbers; // none: they have them
+};
+void RenumberBanks(ObjectBanks& banks, const TextureNumbers& numbers);
 
 // Exchanges all that the two slots hold, their height maps included. See ShowMovedSlot.
 void SwapTextureSlots(SceneRecord& scene, int a, int b);

@@ -16,6 +16,7 @@
 
 #include "engine/animation/skeleton.h"
 #include "engine/image/image_buffer.h"
+#include "engine/image/texture_slots.h"
 #include "engine/mesh/object3d.h"
 
 // No reader makes more vertices, faces or key vertices than this: a small file that repeats its
@@ -45,6 +46,9 @@ struct ModelTexture {
     ImageBuffer picture;           // made by the reader, or handed to a writer
     std::vector<uint8_t> embedded; // a picture file inside the model; the path is its name
     std::string foundPath; // where the file of the path lies; empty: not found or looked for
+    // Of a project's texture: opacity and glow, and the slot of its height map.
+    TextureSettings settings;
+    SceneTextureSlot relief;
     bool hasAlpha = false;
     bool used = false; // by a node that is being imported
     int firstMode = 1, secondMode = 1;

@@ -91,6 +91,15 @@ bool HaveAllNames(const LanSession& session) {
                        [](const LanPlayerEntry& player) { return player.hasName; });
 }
 
+bool WaitsForNoName(const LanSession& session) {
+    return !session.ready && session.rejoinEndTime == 0 && HaveAllNames(session);
+}
+
+void LetAllGoOn(LanSession& session) {
+    session.ready = true;
+    LanQueueToAll(session, LanType::SessionReady);
+}
+
 // `saidGoodbye`: in a mesh all have heard it.
 void TellOfRemovedPlayer(LanSession& session, int player, bool saidGoodbye) {
     if (!session.meshMode || !saidGoodbye) {
@@ -100,9 +109,8 @@ void TellOfRemovedPlayer(LanSession& session, int player, bool saidGoodbye) {
     SendAddressTable(session);
     FinishRejoining(session);
     // Those who are left may have waited for the name of this player only.
-    if (!session.ready && session.rejoinEndTime == 0 && HaveAllNames(session)) {
-        session.ready = true;
-        LanQueueToAll(session, LanType::SessionReady);
+    if (WaitsForNoName(session)) {
+        LetAllGoOn(session);
     }
 }
 
@@ -503,6 +511,12 @@ void GiveUpLanDial(LanSession& session, const LanDial& dial) {
 
 void KeepLanHouse(LanSession& session, double now) {
     if (session.isServer) {
+        // Who joins asks for the names, and then all go on. One that was lost before never asks.
+        if (!WaitsForNoName(session)) {
+            session.unaskedTime = now;
+        } else if (now > session.unaskedTime + greetingSeconds) {
+            LetAllGoOn(session);
+        }
         // Not at once: a new player tells the others its number, which may be another one then.
         for (int i = session.playerCount - 1; i > 0; i--) {
             const double lost = session.players[i].lostTime;

@@ -84,10 +84,11 @@ struct LanSession {
 
     // Of the thread.
     std::optional<Socket> listenSocket;
-    double listenEndTime = 0;         // until when it tries to listen; 0: it need not
-    double rejoinEndTime = 0;         // until when a new server waits for the others; 0: it doesn't
-    double meetingEndTime = 0;        // until when a mesh waits for the connections of new players
-    double requestTime = 0;           // of the next name request
+    double listenEndTime = 0;  // until when it tries to listen; 0: it need not
+    double rejoinEndTime = 0;  // until when a new server waits for the others; 0: it doesn't
+    double meetingEndTime = 0; // until when a mesh waits for the connections of new players
+    double requestTime = 0;    // of the next name request
+    double unaskedTime = 0;    // the server: when it last had a reason to wait for a name request
     std::optional<LanDial> rejoining; // a client that the new server has not greeted yet
     std::vector<LanDial> dials;
     NetWaker waker, stopWaker;

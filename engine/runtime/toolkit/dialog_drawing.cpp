@@ -348,7 +348,7 @@ int RunTextControl(DialogPass& pass, DialogItem& item, bool isChosen) {
         return item.id;
     }
     if (isFocused()) {
-        windowing.focusBottom = item.box.y + item.box.h;
+        windowing.focusBottom = pass.dialog.box.y + titleStrip + item.box.y + item.box.h;
         return item.id;
     }
     return nothingUsed;

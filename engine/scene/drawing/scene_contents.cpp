@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/scene_contents.h"
 
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/object_draws.h"
@@ -35,7 +36,7 @@ bool IsInConnectedRoom(const SceneRecord& scene, int room, const Object3D& mesh)
     if (room >= 0) {
         return isConnected(room);
     }
-    const Vec3 place = {mesh.x, mesh.y, mesh.z};
+    const Vec3 place = StandingPosition(mesh);
     const float margin = reach * mesh.radius;
     bool isInside = false;
     ForEachWorldObjectNear(scene, WidenedBox({place, place}, std::abs(margin)), [&](int i) {

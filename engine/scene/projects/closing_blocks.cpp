@@ -17,6 +17,8 @@ constexpr int packedFileMark = 666;
 constexpr int coloursMark = 1992;
 constexpr int pointSizeMark = 1997;  // then the points
 constexpr int onlyPointsMark = 1994; // without their size
+constexpr int groupNormalsMark = 2027;
+constexpr int keyNamesMark = 2028;
 constexpr int endOfList = -1;
 
 constexpr uint32_t unusedSlotColour = 0xFF707070;
@@ -132,6 +134,71 @@ void WriteFurtherNormals(ProjectWriter& writer) {
     }
 }
 
+// ---- What older readers have no room for: which figures have smooth normals only within each
+// texture, and the names of vertex keys.
+
+std::vector<Object3D*> AllObjectsOf(const SceneRecord& scene) {
+    std::vector<Object3D*> objects;
+    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+        for (const std::unique_ptr<Object3D>& object : *table) {
+            objects.push_back(object.get());
+        }
+    }
+    return objects;
+}
+
+bool ReadGroupNormals(ProjectReader& reader) {
+    SceneRecord& scene = *reader.project.scene;
+    int object = ReadInt32(reader.file);
+    for (; IsWorldObject(scene, object); object = ReadInt32(reader.file)) {
+        scene.worldStates[object].textureGroupNormals = true;
+    }
+    return object == endOfList && !reader.file.failed;
+}
+
+bool ReadKeyNames(ProjectReader& reader) {
+    const std::vector<Object3D*> objects = AllObjectsOf(*reader.project.scene);
+    int object = ReadInt32(reader.file);
+    for (; object >= 0 && object < std::ssize(objects); object = ReadInt32(reader.file)) {
+        for (VertexKey& key : objects[object]->keys) {
+            key.name = ReadString(reader.file);
+        }
+    }
+    return object == endOfList && !reader.file.failed;
+}
+
+void WriteGroupNormals(ProjectWriter& writer) {
+    const std::vector<WorldObjectState>& states = writer.scene.worldStates;
+    if (std::ranges::none_of(states, &WorldObjectState::textureGroupNormals)) {
+        return;
+    }
+    WriteInt32(writer.file, groupNormalsMark);
+    for (int i = 0; i < std::ssize(states); i++) {
+        if (states[i].textureGroupNormals) {
+            WriteInt32(writer.file, i);
+        }
+    }
+    WriteInt32(writer.file, endOfList);
+}
+
+void WriteKeyNames(ProjectWriter& writer) {
+    const std::vector<Object3D*> objects = AllObjectsOf(writer.scene);
+    const auto hasKeys = [](const Object3D* object) { return !object->keys.empty(); };
+    if (std::ranges::none_of(objects, hasKeys)) {
+        return;
+    }
+    WriteInt32(writer.file, keyNamesMark);
+    for (int i = 0; i < std::ssize(objects); i++) {
+        if (hasKeys(objects[i])) {
+            WriteInt32(writer.file, i);
+        }
+        for (const VertexKey& key : objects[i]->keys) {
+            WriteString(writer.file, key.name);
+        }
+    }
+    WriteInt32(writer.file, endOfList);
+}
+
 // The mark of what follows. Older projects end earlier.
 int NextMark(MemoryReadStream& file) {
     return MemoryReadStreamAtEnd(file) ? endOfList : ReadInt32(file);
@@ -209,8 +276,20 @@ bool ReadColourTail(ProjectReader& reader) {
         scene.pointCloudSize = ReadInt32(file);
         reader.project.storedSettings.pointCloudSize = true;
     }
-    return (mark != pointSizeMark && mark != onlyPointsMark) ||
-           (ReadPoints(reader) && ReadFurtherNormals(reader));
+    if (mark != pointSizeMark && mark != onlyPointsMark) {
+        return true;
+    }
+    if (!ReadPoints(reader) || !ReadFurtherNormals(reader)) {
+        return false;
+    }
+    mark = NextMark(file);
+    if (mark == groupNormalsMark) {
+        if (!ReadGroupNormals(reader)) {
+            return false;
+        }
+        mark = NextMark(file);
+    }
+    return mark != keyNamesMark || ReadKeyNames(reader);
 }
 
 bool WriteColourTail(ProjectWriter& writer) {
@@ -224,6 +303,10 @@ bool WriteColourTail(ProjectWriter& writer) {
     WriteInt32(writer.file, scene.pointCloudSize);
     WritePoints(writer);
     WriteFurtherNormals(writer);
+    if (writer.header.worldObjectsVersion != 0) {
+        WriteGroupNormals(writer);
+        WriteKeyNames(writer);
+    }
     return true;
 }
 

@@ -1,5 +1,7 @@
 #include "engine/scene/projects/object_extras_blocks.h"
 
+#include <algorithm>
+
 #include "engine/animation/skeleton_storage.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -30,6 +32,7 @@ size_t TagTableSize(int version) {
 constexpr int newestLights = 5;
 constexpr int lightsWithoutRange = 1;
 constexpr float usualRange = 12;
+constexpr int withoutShadows = 2; // stored for a lamp that is on; readers take any but 0 for that
 
 SceneLight ReadLight(MemoryReadStream& file, int version) {
     SceneLight light;
@@ -40,7 +43,9 @@ SceneLight ReadLight(MemoryReadStream& file, int version) {
     if (version == lightsWithoutRange) {
         light.fixed.range = usualRange;
     }
-    light.fixed.active = version < 3 || ReadInt32(file) != 0;
+    const int active = version < 3 ? 1 : ReadInt32(file);
+    light.fixed.active = active != 0;
+    light.fixed.shadowSetting = active == withoutShadows ? 0 : 1;
     if (version >= 4) {
         light.interiorPenumbra = ReadFloat(file);
     }
@@ -275,7 +280,8 @@ bool WriteLights(ProjectWriter& writer) {
         WriteVec3(writer.file, light.fixed.color);
         WriteFloat(writer.file, light.fixed.attenuation);
         WriteFloat(writer.file, light.fixed.range);
-        WriteInt32(writer.file, light.fixed.active);
+        const bool hasShadows = light.fixed.shadowSetting != 0;
+        WriteInt32(writer.file, !light.fixed.active ? 0 : hasShadows ? 1 : withoutShadows);
         WriteFloat(writer.file, light.interiorPenumbra);
         WriteInt32(writer.file, light.shadowMapClass);
     }
@@ -290,8 +296,8 @@ bool ReadSkeletons(ProjectReader& reader) {
     SceneRecord& scene = *reader.project.scene;
     MemoryReadStream& file = reader.file;
     for (int i = ReadInt32(file); i >= 0; i = ReadInt32(file)) {
-        const int skinFactor = version >= 6 ? ReadInt32(file) : 0;
-        const int skinMode = version >= 6 ? ReadInt32(file) : 0;
+        const int factor = version >= 6 ? ReadInt32(file) : 0;
+        const int secondTexture = version >= 6 ? ReadInt32(file) : 0;
         auto skeleton = std::make_unique<Skeleton>();
         ByteSource source = MakeMemorySource(std::span(file.data).subspan(file.position));
         if (file.failed || !ReadSkeleton(*skeleton, source, skeletonVersions[version])) {
@@ -301,8 +307,8 @@ bool ReadSkeletons(ProjectReader& reader) {
         file.position = file.data.size() - BytesLeft(source);
         if (IsWorldObject(scene, i)) {
             scene.worldSkeletons[i] = std::move(skeleton);
-            scene.worldStates[i].skinFactor = skinFactor;
-            scene.worldStates[i].skinMode = skinMode;
+            scene.worldStates[i].envMappingFactor = std::clamp(factor, 0, 255);
+            scene.worldStates[i].secondTexture = IsTextureSlot(secondTexture) ? secondTexture : 0;
         }
     }
     return !file.failed;
@@ -319,8 +325,8 @@ bool WriteSkeletons(ProjectWriter& writer) {
             continue;
         }
         WriteInt32(writer.file, i);
-        WriteInt32(writer.file, writer.scene.worldStates[i].skinFactor);
-        WriteInt32(writer.file, writer.scene.worldStates[i].skinMode);
+        WriteInt32(writer.file, writer.scene.worldStates[i].envMappingFactor);
+        WriteInt32(writer.file, writer.scene.worldStates[i].secondTexture);
         if (!WriteSkeleton(*skeleton, writer.file)) {
             return false;
         }

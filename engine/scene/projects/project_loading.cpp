@@ -1,7 +1,11 @@
 #include "engine/scene/projects/project_loading.h"
 
 #include <algorithm>
+#include <cassert>
+#include <map>
+#include <set>
 
+#include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/baked_light_blocks.h"
 #include "engine/scene/projects/closing_blocks.h"
@@ -11,6 +15,7 @@
 #include "engine/scene/projects/opening_blocks.h"
 #include "engine/scene/projects/settings_blocks.h"
 #include "engine/scene/projects/texture_blocks.h"
+#include "engine/scene/scene_claims.h"
 #include "engine/scene/scene_lifecycle.h"
 
 namespace {
@@ -83,6 +88,21 @@ void ShiftTextures(Object3D* object, const ProjectPlacement& placement) {
     }
 }
 
+// The pictures that lamps throw are named in texts.
+void ShiftLampTextures(Object3D& mesh, const ProjectPlacement& placement) {
+    const bool hasTextures =
+        !placement.options.objectsOnly || (placement.options.flags & keepTextureNumbers) != 0;
+    const std::vector<AttachedLight> lights = ReadLightTags(mesh, mesh.objectText);
+    for (int i = 0; i < std::ssize(lights); i++) {
+        AttachedLight light = lights[i];
+        light.spotMapTexture =
+            hasTextures ? PlacedTexture(light.spotMapTexture, placement) : noTexture;
+        if (light.spotMapTexture != lights[i].spotMapTexture) {
+            WriteLightTag(mesh.objectText, i, light);
+        }
+    }
+}
+
 void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
     ShiftObjectNumbers(scene, placement.worldObjects, placement.addedObjects);
     if (!placement.options.merge) {
@@ -93,8 +113,45 @@ void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
             ShiftTextures(object.get(), placement);
         }
     }
-    for (const WorldObjectState& state : scene.worldStates) {
+    for (const std::unique_ptr<Object3D>& object : scene.addedObjects) {
+        ShiftLampTextures(*object, placement);
+    }
+    for (WorldObjectState& state : scene.worldStates) {
+        if (state.envMappingFactor > 0) {
+            state.secondTexture = PlacedTexture(state.secondTexture, placement);
+        }
         ShiftTextures(state.precalculated.get(), placement);
+    }
+}
+
+// Instances find their source by its name. So where one of the two scenes has a source whose name
+// is in both, the object that comes gets a free one.
+void GiveSourcesFreeNames(const SceneRecord& scene, SceneRecord& read) {
+    std::set<std::string> taken, ofSources;
+    for (const SceneRecord* each : {&scene, static_cast<const SceneRecord*>(&read)}) {
+        for (const auto& object : each->addedObjects) {
+            taken.insert(object->name);
+            ofSources.insert(SourceNameInText(object->objectText));
+        }
+    }
+    std::map<std::string, std::string> newNames;
+    for (const auto& object : scene.addedObjects) {
+        if (!object->name.empty() && ofSources.contains(object->name)) {
+            std::string& name = newNames[object->name];
+            for (int i = 2; name.empty() || taken.contains(name); i++) {
+                name = object->name + " " + std::to_string(i);
+            }
+            taken.insert(name);
+        }
+    }
+    for (const auto& object : read.addedObjects) {
+        if (const auto found = newNames.find(object->name); found != newNames.end()) {
+            object->name = found->second;
+        }
+        const auto source = newNames.find(SourceNameInText(object->objectText));
+        if (source != newNames.end()) {
+            WriteSourceTag(object->objectText, "IMPOSTORNAME \"" + source->second + "\"");
+        }
     }
 }
 
@@ -201,7 +258,9 @@ bool PlaceProject(SceneRecord& scene, Project project, const ProjectLoadOptions&
         return false;
     }
     ShiftNumbers(*project.scene, placement);
-    if (!options.merge) {
+    if (options.merge) {
+        GiveSourcesFreeNames(scene, *project.scene);
+    } else {
         MakeRoom(scene, project, options);
     }
     PlaceHeader(scene, project, placement);
@@ -218,5 +277,6 @@ bool PlaceProject(SceneRecord& scene, Project project, const ProjectLoadOptions&
     PlaceLightmaps(scene, project, placement);
     PlacePackedFiles(scene, project, placement);
     FinishLoadedProject(scene, project, placement);
+    assert(CheckScene(scene));
     return true;
 }

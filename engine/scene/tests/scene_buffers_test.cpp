@@ -114,7 +114,7 @@ TEST_F(SceneBuffers, AddedObjectsLookLikeTheirSettings) {
          0x20008D,
          "EFFECT_SCRIPT_REF",
          {"Tex", "", "", "Phong"},
-         99,
+         0,
          -1,
          0x20100D},
         {"keyed glass",
@@ -126,7 +126,7 @@ TEST_F(SceneBuffers, AddedObjectsLookLikeTheirSettings) {
          0x128008D,
          "EFFECT_SCRIPT_REF_MORPH",
          {"Tex", "", "", "Phong"},
-         99,
+         0,
          -1,
          0x128000D},
         {"nearly glass",
@@ -181,7 +181,8 @@ TEST_F(SceneBuffers, AddedObjectsLookLikeTheirSettings) {
         const auto& names = state.buffer->textureNames;
         EXPECT_THAT((std::vector{names[1], names[2], names[5], names[6]}),
                     testing::ElementsAreArray(c.textureNames));
-        EXPECT_EQ(box.faces[0].nt2, c.texture2);
+        EXPECT_EQ(state.buffer->drawRanges.at(0).texture2, c.texture2);
+        EXPECT_EQ(box.faces[0].nt2, box.envMapped ? 12 : 0) << "environment maps stay";
         EXPECT_EQ(state.reflectionKind, c.reflectionKind);
         EXPECT_EQ(state.shadowBuffer ? state.shadowBuffer->flags : 0, c.shadowFlags);
     }

@@ -7,6 +7,8 @@
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/object_pack_jobs.h"
+#include "engine/scene/outdated_levels.h"
+#include "engine/scene/scene_record.h"
 #include "engine/scene/updating/scene_update.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "platform/basics/text_scan.h"
@@ -64,6 +66,8 @@ int32_t RunLines(ScriptCall& call) {
     if (script.editorOptions == editorOptions) {
         options = *script.gameOptions;
     }
+    LevelLooks levels;
+    NoteDetailLevels(scene, levels);
     Edit edit = {scene, *session.workbench};
     for (const std::string& refusal : RunOperationLines(edit, script.lines)) {
         PrintScriptDebug(call.context.state, refusal);
@@ -71,6 +75,7 @@ int32_t RunLines(ScriptCall& call) {
     script.editorOptions = editorOptions;
     script.gameOptions = options;
     options = editorOptions;
+    DropOutdatedLevels(scene, levels);
     UpdateScene(scene);
     RestartFrameTimer(session);
     return 0;

@@ -179,6 +179,7 @@ int32_t WithSound(ScriptCall& call) {
 }
 
 int32_t Play(ScriptCall& call, SoundSlot& sound) {
+    RewindSound(sound); // each shot of a gun is heard
     PlaySoundSlot(sound, call.Int(1) != 0);
     return 0;
 }

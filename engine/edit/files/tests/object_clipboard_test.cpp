@@ -30,7 +30,7 @@ protected:
             box->status = solidStatus;
             EXPECT_TRUE(AddNewObject(*source, false, std::move(box)));
         }
-        source->worldObjects[0]->keys = {{"", std::vector<KeyVertex>(8, {{7, 8, 9}, {}})}};
+        source->worldObjects[0]->keys = {{"smile", std::vector<KeyVertex>(8, {{7, 8, 9}, {}})}};
     }
 
     Outcome Paste(std::string_view text) {
@@ -78,6 +78,7 @@ TEST_F(ObjectClipboard, TexturesFollowTheLastUsedSlot) {
               (std::array<int, 3>{10, 11, whiteTexture}));
     EXPECT_EQ(target->textureSlots[10].picture.Held()->pixels,
               source->textureSlots[5].picture.Held()->pixels);
+    EXPECT_EQ(box.keys.at(0).name, "smile");
     EXPECT_EQ(box.keys.at(0).vertices.at(7).position, (Vec3{7, 8, 9}));
     EXPECT_EQ(target->worldObjects[1]->x, 14);
     EXPECT_EQ(target->worldObjects[1]->status, solidStatus);
@@ -131,6 +132,8 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
     skeleton->root = 0;
     source->worldSkeletons[1] = std::move(skeleton);
     source->worldObjects[1]->vertices[3].bones[0] = 1;
+    source->worldStates[1].envMappingFactor = 99;
+    source->worldStates[1].secondTexture = 2;
     source->bumpSlots[5].used = true;
     source->bumpSlots[5].picture = ImageBuffer{std::vector<uint8_t>(64, 77), 8, 8, false, true};
 
@@ -138,6 +141,8 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
     ASSERT_NE(target->worldSkeletons[0], nullptr);
     EXPECT_EQ(target->worldSkeletons[0]->bones.at(1).pivot, (Vec3{0, -2, 0}));
     EXPECT_EQ(target->worldObjects[0]->vertices[3].bones[0], 1);
+    EXPECT_EQ(target->worldStates[0].envMappingFactor, 99);
+    EXPECT_EQ(target->worldStates[0].secondTexture, target->worldObjects[0]->faces[1].nt);
     EXPECT_EQ(target->bumpSlots[1].picture.Held()->pixels,
               source->bumpSlots[5].picture.Held()->pixels);
 }

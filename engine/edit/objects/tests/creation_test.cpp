@@ -79,6 +79,17 @@ TEST_F(Objects, DeletingKeepsTexturesThatTheOtherTableUses) {
     ASSERT_TRUE(IsDone(DeleteSelection(edit, {.withTextures = true})));
     EXPECT_FALSE(scene.textureSlots[1].used);
     EXPECT_TRUE(scene.textureSlots[0].used);
+
+    // A stored object will be placed again.
+    scene.textureSlots[1].used = true;
+    auto stored = std::make_unique<Object3D>();
+    stored->faces.resize(1);
+    stored->faces[0].nt = 1;
+    bench.banks->bankObjects[2] = std::move(stored);
+    Mesh(Sample::crate).faces[0].nt = 1;
+    MakeCurrent(scene, Sample::crate);
+    ASSERT_TRUE(IsDone(DeleteSelection(edit, {.withTextures = true})));
+    EXPECT_TRUE(scene.textureSlots[1].used);
 }
 
 TEST_F(Objects, DetachingLosesNoCloud) {

@@ -46,6 +46,23 @@ const std::pair<const char*, Operation> cleaningOperations[] = {
 
 } // namespace
 
+// Without its bones an arm would stand stretched out beside the body.
+TEST_F(RemodellingTest, PartsOfFiguresKeepPoseAndReflection) {
+    for (const Operation& operation : {ExtractSelectedFaces, DetachSelectedFaces}) {
+        FillSampleScene(scene);
+        scene.worldStates[Sample::figure.index].envMappingFactor = 99;
+        MakeCurrent(scene, Sample::figure);
+        Mesh(Sample::figure).faces[0].mark = 0;
+        ASSERT_TRUE(IsDone(RunToEnd(edit, operation)));
+        const int part = WorldObjectCount(scene) - 1;
+        ASSERT_NE(part, Sample::figure.index);
+        ASSERT_NE(scene.worldSkeletons[part], nullptr);
+        EXPECT_EQ(scene.worldSkeletons[part]->bones[1].euler,
+                  scene.worldSkeletons[Sample::figure.index]->bones[1].euler);
+        EXPECT_EQ(scene.worldStates[part].envMappingFactor, 99);
+    }
+}
+
 TEST_F(RemodellingTest, ReducingTakesTheSelectionOnlyFromTheMenu) {
     FillSampleScene(scene);
     MakeCurrent(scene, Sample::ground);

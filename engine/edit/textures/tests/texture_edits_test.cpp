@@ -136,9 +136,11 @@ TEST_F(TextureEdits, NewNumbers) {
     Mesh(Sample::ball).faces[0].nt = 9;
     Mesh(Sample::ball).faces[1].nt = 300; // has no picture
     Mesh(Sample::crate).lod->faces[0].nt = 7;
+    bench.banks->replicateObject = DuplicateObject3D(Mesh(Sample::ball));
     const auto colours = [&] {
         return std::array{Red(Mesh(Sample::ball).faces[0].nt),
-                          Red(Mesh(Sample::crate).lod->faces[0].nt)};
+                          Red(Mesh(Sample::crate).lod->faces[0].nt),
+                          Red(bench.banks->replicateObject->faces[0].nt)};
     };
     const auto before = colours();
     EXPECT_TRUE(IsDone(ReorderTextures(edit)));

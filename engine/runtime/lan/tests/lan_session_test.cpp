@@ -162,6 +162,27 @@ TEST_P(LanTopologies, GoOnWhenSomebodyDiesWhileJoining) {
     players.ExpectDataArrives();
 }
 
+// Nobody asks for the names then.
+TEST_P(LanTopologies, GoOnWhenSomebodyDiesWithAName) {
+    const FourPlayers players(GetParam());
+    Socket socket;
+    const NetAddress server = {thisMachine, players.Node(0).port};
+    ASSERT_EQ(ConnectStream(socket, server, {}, thisMachine + 99), NetResult::Done);
+    std::vector<uint8_t> bytes;
+    for (const LanType type : {LanType::Join, LanType::PlayerName}) {
+        AppendLanFrame(bytes, {type, LanNameOf("short"), {}});
+    }
+    ASSERT_EQ(Send(socket, bytes), NetResult::Done);
+    ASSERT_TRUE(Eventually([&] { return !IsLanReady(players.Node(0)); }));
+    socket = Socket();
+    for (const auto& node : players.nodes) {
+        EXPECT_TRUE(Eventually([&] {
+            const std::lock_guard guard(node->lock);
+            return node->ready;
+        }));
+    }
+}
+
 // What they send each other would be lost before. This one is known to the server only.
 TEST(LanSessions, AMeshWaitsUntilAllHaveMet) {
     const FourPlayers players(true);

@@ -43,8 +43,8 @@ void FillScene(SceneRecord& scene) {
     AddWorldObject(scene, MakeBox(), MakeChain(193));
     AddWorldObject(scene, MakeBox());
     AddWorldObject(scene, MakeBox());
-    scene.worldStates[0].skinFactor = 5;
-    scene.worldStates[0].skinMode = 6;
+    scene.worldStates[0].envMappingFactor = 5;
+    scene.worldStates[0].secondTexture = 6;
     scene.worldStates[2].boneList = MakeChain(4);
     for (const int i : {0, 2}) {
         for (ObjectVertex& vertex : scene.worldObjects[i]->vertices) {
@@ -89,8 +89,8 @@ void FillScene(SceneRecord& scene) {
 void ExpectSame(const SceneRecord& read, const SceneRecord& stored) {
     ASSERT_NE(read.worldSkeletons[0], nullptr);
     EXPECT_EQ(read.worldSkeletons[0]->bones[2].pivot.y, 2);
-    EXPECT_EQ(read.worldStates[0].skinFactor, 5);
-    EXPECT_EQ(read.worldStates[0].skinMode, 6);
+    EXPECT_EQ(read.worldStates[0].envMappingFactor, 5);
+    EXPECT_EQ(read.worldStates[0].secondTexture, 6);
     EXPECT_EQ(read.worldSkeletons[1], nullptr);
     ASSERT_NE(read.worldStates[2].boneList, nullptr);
     EXPECT_EQ(read.worldStates[2].boneList->bones[3].pivot.y, 3);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/scene/name_tags.h"
 #include "engine/scene/tests/scene_fixture.h"
 
 namespace {
@@ -43,6 +44,30 @@ TEST(ProjectLoading, MergesAddToAllNumbers) {
     EXPECT_EQ(merged.faces[0].nt, 8);
     EXPECT_EQ(merged.faces[1].nt, 15);
     EXPECT_EQ(merged.faces[2].nt, noTexture);
+}
+
+// Both scenes have a tree with an instance, and a lamp that throws a picture.
+TEST(ProjectLoading, MergedInstancesAndLampsKeepWhatTheyShow) {
+    const auto fill = [](SceneRecord& scene) {
+        FillScene(scene);
+        AddNumberedObjects(scene, 0, 1);
+        scene.addedObjects[0]->name = "tree";
+        scene.addedObjects[1]->objectText = "IMPOSTORNAME \"tree\"";
+        scene.addedObjects[2]->objectText = "INIT: SPOTMAP 1 1 1 RANGE 5 NT 7";
+    };
+    SceneRecord scene;
+    fill(scene);
+    Project project;
+    project.header.texturesVersion = 2;
+    fill(*project.scene);
+    ProjectPlacement placement;
+    std::string error;
+    ASSERT_TRUE(PlaceProject(scene, std::move(project), {.merge = true}, placement, error));
+    ParseAllNameTags(scene);
+    EXPECT_EQ(SourceOfInstance(scene, 1), 0);
+    EXPECT_EQ(SourceOfInstance(scene, 4), 3);
+    EXPECT_EQ(scene.addedStates[2].attachedLights[0].spotMapTexture, 7);
+    EXPECT_EQ(scene.addedStates[5].attachedLights[0].spotMapTexture, 15);
 }
 
 TEST(ProjectLoading, PlainLoadsReplaceTheScene) {

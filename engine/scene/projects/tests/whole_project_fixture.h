@@ -23,7 +23,7 @@ inline std::unique_ptr<Skeleton> MakeChain(int count) {
 }
 
 inline void AddKeys(Object3D& object) {
-    object.keys.resize(2);
+    object.keys = {{"shut", {}}, {"open", {}}};
     for (const ObjectVertex& vertex : object.vertices) {
         object.keys[0].vertices.push_back({Position(vertex), {}});
         object.keys[1].vertices.push_back({Position(vertex) * 2.0f, {}});
@@ -47,6 +47,9 @@ inline void AddWorld(SceneRecord& scene) {
     }
     scene.worldSkeletons[2] = MakeChain(3);
     scene.worldStates[2].boneList = MakeChain(4);
+    scene.worldStates[2].envMappingFactor = 120;
+    scene.worldStates[2].secondTexture = 7;
+    scene.worldStates[2].textureGroupNormals = true;
     for (ObjectVertex& vertex : scene.worldObjects[2]->vertices) {
         vertex.bones = {2, 1, 0, 0};
         vertex.weights = {0.5f, 0.5f, 0, 0};
@@ -76,7 +79,8 @@ inline void AddThings(SceneRecord& scene) {
     scene.addedLinks = {{0, 1, {1, 2, 3}}};
     scene.worldLinks = {{{0, 1, {1, 2, 3}}, -1}};
     scene.lightCount = 1;
-    scene.lights[0].fixed = {.position = {1, 2, 3}, .color = {1, 1, 0}, .range = 9, .active = true};
+    scene.lights[0].fixed = {
+        .position = {1, 2, 3}, .color = {1, 1, 0}, .range = 9, .active = true, .shadowSetting = 0};
     VegetationObject plant;
     plant.position = {3, 2, 1};
     scene.vegetals = {

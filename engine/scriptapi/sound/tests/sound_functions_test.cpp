@@ -114,6 +114,7 @@ TEST(SoundFunctions, PlacedSoundsFollowTheCamera) {
              Case{"near, ahead", "at(100, 10);", 0, 0},
              Case{"to the right", "at(140, 0);", -2773, 5000},
              Case{"the nearest of two", "at(140, 0); at(90, 0);", 0, -5000},
+             Case{"moved away", "away();", -2773, 5000},
              Case{"far", "at(100, 60);", -5991, 0},
              Case{"too far to count", "at(200, 0);", -1386, 0},
          }) {
@@ -122,7 +123,8 @@ TEST(SoundFunctions, PlacedSoundsFollowTheCamera) {
         game.Run(std::string(R"(initSound(); loadSound(3, "flat.wav"); setVolumeSound(3, 0.5);
                                 playSound(3, 1);)") +
                      c.places,
-                 "void at(float x, float z) { vector p; p.Init(x, 0, z); set3DSound(3, p, 1); }");
+                 "void at(float x, float z) { vector p; p.Init(x, 0, z); set3DSound(3, p, 1); }"
+                 "void away() { int x; for (x = 100; x < 141; x++) at(x, 0); }");
         game.scene.camera = {100, 0, 0};
         Mat4LookAlong(game.scene.viewMatrix, game.scene.camera, {0, 0, 1}, 0);
         RunGameHooks(game.session, GameMoment::AfterLoop);
@@ -130,6 +132,20 @@ TEST(SoundFunctions, PlacedSoundsFollowTheCamera) {
         EXPECT_EQ(sound.volume, c.volume);
         EXPECT_NEAR(sound.pan, c.pan, 1);
     }
+}
+
+TEST(SoundFunctions, EachShotIsHeard) {
+    SoundGame game;
+    game.Compile(
+        "void OPEN() { initSound(); loadSound(0, \"flat.wav\"); playSound(0, 0); }"
+        "void LOOP() { playSound(0, 0); }");
+    game.Start();
+    game.Hear(500);
+    const SoundSlot& sound = *RunShare<GameSound>(game.session).scriptSounds[0];
+    EXPECT_EQ(sound.cursor.load().position, 500u);
+    game.Frames();
+    EXPECT_EQ(sound.cursor.load().position, 0u);
+    EXPECT_TRUE(IsSoundPlaying(sound));
 }
 
 TEST(SoundFunctions, RecordingsAreCutAndPutTogether) {

@@ -147,6 +147,19 @@ TEST(Widgets, TypedTexts) {
     EXPECT_EQ(textOf(1).size(), textControlLength);
 }
 
+TEST(Widgets, TheKeyboardDoesntCoverTheTextThatOneTypes) {
+    PlayedGame played("",
+                      "toggleVirtualKeyboard(1); newDialog(\"a\", 50, 350, 400, 90);"
+                      "newTextCtrl(0, 1, \"ab\", 0, 10, 10, 300, 30);");
+    played.ClickItem(0, 0);
+    played.game.Frames(60);
+    const WindowingContext& windowing = played.Widgets().windowing;
+    EXPECT_EQ(windowing.keyboardShown, 1);
+    // Somewhat above the keyboard. A click beside the text would end the typing.
+    played.Click(150, 480 - windowing.keyboardHeight * 3 / 2 - 15);
+    EXPECT_EQ(windowing.focusedItem, played.Widgets().scriptDialogs[0]->items[0].serial);
+}
+
 TEST(Widgets, ArrowsGiveTextsTheKeys) {
     PlayedGame played("",
                       "newDialog(\"a\", 50, 50, 400, 300);"

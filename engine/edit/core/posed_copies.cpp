@@ -1,0 +1,21 @@
+#include "engine/edit/core/posed_copies.h"
+
+#include "engine/animation/posed_vertices.h"
+#include "engine/mesh/normals.h"
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_record.h"
+#include "engine/scene/skinned_vertices.h"
+
+void TakePoseOf(SceneRecord& scene, ObjectRef object, Object3D& copy) {
+    if (SkeletonOf(scene, object) == nullptr) {
+        return;
+    }
+    if (Skeleton* skeleton = BendingSkeleton(scene, object)) {
+        MoveIntoPose(copy, *skeleton);
+        ComputeVertexNormals(copy);
+    }
+    for (ObjectVertex& vertex : copy.vertices) { // without bones their weights are colours
+        vertex.bones = {};
+        SetVertexColour(vertex, {1, 1, 1, 1});
+    }
+}

@@ -1,0 +1,139 @@
+#include "engine/scene/outdated_levels.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "engine/mesh/object3d.h"
+#include "engine/scene/scene_objects.h"
+
+namespace {
+
+// Sums over the surface that has one texture. Other vertices and faces of the same surface give the
+// same sums, so welding and sorting change nothing.
+struct SurfaceSums {
+    double area = 0;
+    std::array<double, 3> places = {};
+    std::array<double, 2> maps = {};
+    std::array<double, 6> placesByMaps = {};
+    double placeSize = 0, mapSize = 0; // of what was added to them
+};
+using SurfaceLook = std::map<int, SurfaceSums>; // by texture
+
+SurfaceLook LookOf(const Object3D& mesh) {
+    SurfaceLook look;
+    for (const ObjectFace& face : mesh.faces) {
+        const auto [a, b, c] = FaceCorners(mesh, face);
+        const double area = Vec3Length(Cross(b - a, c - a));
+        const Vec3 sum = a + b + c;
+        const std::array<double, 3> place = {sum.x, sum.y, sum.z};
+        std::array<double, 2> map = {};
+        for (int corner = 0; corner < 3; corner++) {
+            const ObjectVertex& vertex = mesh.vertices[Corner(face, corner)];
+            map[0] += vertex.u;
+            map[1] += vertex.v;
+        }
+        SurfaceSums& sums = look[face.nt];
+        sums.area += area;
+        for (int i = 0; i < 3; i++) {
+            sums.places[i] += area * place[i];
+            sums.placeSize += area * std::abs(place[i]);
+            for (int j = 0; j < 2; j++) {
+                sums.placesByMaps[2 * i + j] += area * place[i] * map[j];
+            }
+        }
+        for (int j = 0; j < 2; j++) {
+            sums.maps[j] += area * map[j];
+            sums.mapSize += area * std::abs(map[j]);
+        }
+    }
+    return look;
+}
+
+template <size_t count>
+bool AreNear(const std::array<double, count>& a, const std::array<double, count>& b, double size) {
+    constexpr double tolerance = 1e-5;
+    return std::ranges::equal(
+        a, b, [&](double x, double y) { return std::abs(x - y) <= tolerance * size; });
+}
+
+bool LookAlike(const SurfaceSums& a, const SurfaceSums& b, double wholeArea) {
+    return AreNear(std::array{a.area}, std::array{b.area}, wholeArea) &&
+           AreNear(a.places, b.places, a.placeSize) && AreNear(a.maps, b.maps, a.mapSize) &&
+           AreNear(a.placesByMaps, b.placesByMaps,
+                   a.area > 0 ? a.placeSize * a.mapSize / a.area : 0);
+}
+
+bool LookAlike(const SurfaceLook& a, const SurfaceLook& b) {
+    double wholeArea = 0;
+    for (const auto& [texture, sums] : a) {
+        wholeArea += sums.area;
+    }
+    return std::ranges::equal(a, b, [&](const auto& x, const auto& y) {
+        return x.first == y.first && LookAlike(x.second, y.second, wholeArea);
+    });
+}
+
+} // namespace
+
+struct LevelLook {
+    uint64_t stamp = 0; // of the object's mesh when they were last found to agree
+    SurfaceLook mesh, level;
+};
+
+namespace {
+
+std::shared_ptr<const LevelLook> LevelLookOf(const Object3D& mesh) {
+    return std::make_shared<const LevelLook>(
+        LevelLook{mesh.changed.Stamp(), LookOf(mesh), LookOf(*mesh.lod)});
+}
+
+// Sleeping objects don't change.
+bool HasLevel(const Object3D& mesh) {
+    return mesh.lod != nullptr && !mesh.swapped;
+}
+
+} // namespace
+
+void NoteDetailLevels(const SceneObjects& scene, LevelLooks& looks) {
+    LevelLooks noted;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        const Object3D& mesh = *scene.addedObjects[i];
+        if (HasLevel(mesh)) {
+            const ObjectId id = scene.addedStates[i].id;
+            const auto old = looks.find(id);
+            const bool isNoted = old != looks.end() && old->second->stamp == mesh.changed.Stamp();
+            noted[id] = isNoted ? old->second : LevelLookOf(mesh);
+        }
+    }
+    looks = std::move(noted);
+}
+
+int DropOutdatedLevels(SceneObjects& scene, LevelLooks& looks) {
+    int dropped = 0;
+    for (int i = 0; i < AddedObjectCount(scene); i++) {
+        Object3D& mesh = *scene.addedObjects[i];
+        const auto found = looks.find(scene.addedStates[i].id);
+        if (found == looks.end() || !HasLevel(mesh) ||
+            found->second->stamp == mesh.changed.Stamp()) {
+            continue;
+        }
+        std::shared_ptr<const LevelLook>& look = found->second;
+        const std::shared_ptr<const LevelLook> now = LevelLookOf(mesh);
+        if (!LookAlike(look->level, now->level)) {
+            look = now;
+        } else if (LookAlike(look->mesh, now->mesh)) {
+            // Small changes add up, so they are compared with the first state.
+            look = std::make_shared<const LevelLook>(
+                LevelLook{mesh.changed.Stamp(), look->mesh, look->level});
+        } else {
+            looks.erase(found);
+            mesh.lod = nullptr;
+            mesh.changed = true;
+            dropped++;
+        }
+    }
+    return dropped;
+}
