@@ -9,6 +9,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/project_opening.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/shown_boxes.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
@@ -33,6 +34,9 @@ Outcome CheckNeeds(SceneRecord& scene, unsigned needs) {
         (wants(Needs::SingleSelection) && scene.multiSelectMode) ||
         (wants(Needs::Faces | Needs::Vertices) && !current)) {
         return NothingToDo();
+    }
+    if (wants(Needs::Faces | Needs::Vertices) && IsInstance(scene, *current)) {
+        return Refused(instanceMessage); // none of its faces can be selected
     }
     if (wants(Needs::Faces) && !HasSelectedFaces(ObjectOf(scene, *current))) {
         return NoFacesSelected();
@@ -117,6 +121,7 @@ void RunPostedCommands(EditorProgram& program) {
             return;
         }
         program.postedCommands.pop_front();
+        const ScopedValue press(program.input.press, posted.press);
         CommandExecutor(program, posted.id, posted.keys);
     }
 }

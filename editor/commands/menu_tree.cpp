@@ -189,7 +189,7 @@ ContextMenu ViewContextMenu(const SceneRecord& scene) {
     if (!current) {
         return ContextMenu::CreateEmpty;
     }
-    const Object3D& mesh = ObjectOf(scene, *current);
+    const Object3D& mesh = MeshOf(scene, *current);
     if (mesh.faces.empty()) {
         return ContextMenu::CreatePointCloud;
     }

@@ -10,6 +10,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/tools/face_building.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/lines/operation_lines.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/objects/object_selection.h"
@@ -191,7 +192,7 @@ void ToggleBrushing(EditorProgram& program, const CommandCall&) {
 
 // ---- Tools that change meshes
 
-void CreateFaces(EditorProgram& program, const CommandCall&) {
+void CreateFaces(EditorProgram& program, const CommandCall& call) {
     SceneRecord& scene = CurrentScene(program);
     EditorModes& modes = CurrentEditor(program).modes;
     bool& isOn = modes.faceCreationMode;
@@ -208,6 +209,10 @@ void CreateFaces(EditorProgram& program, const CommandCall&) {
     modes.pathSelectMode = false;
     ViewOf(program).facePickList.clear();
     NoteSwitch(program, isOn = !isOn, "CREATE FACES");
+    if (!isOn && CurrentObject(scene)) { // new faces were selected
+        RunEdit(program, call.id,
+                [](Edit& edit) { return ExecuteOperationCommand(edit, "CLEAR TAG FACES"); });
+    }
 }
 
 // The button of the axis that is bent along ends it.

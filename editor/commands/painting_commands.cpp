@@ -6,6 +6,7 @@
 #include "editor/panel_kit/panel_column.h"
 #include "editor/panels/texture_gallery.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/objects/script_lines.h"
 #include "engine/edit/textures/painting_preparation.h"
@@ -37,7 +38,7 @@ void ToggleSpraying(EditorProgram& program, const CommandCall& call) {
     }
     CurrentEditor(program).modes.brushingMode = false; // it would take the strokes
     ShowPanel(program, "Mapper/Painting");
-    if (IsReadyForPainting(scene, ObjectOf(scene, *CurrentObject(scene)))) {
+    if (IsReadyForPainting(scene, MeshOf(scene, *CurrentObject(scene)))) {
         isOn = true;
         ShowStatusText(program, "SPRAY FUNCTION");
     } else {
@@ -56,6 +57,11 @@ Outcome SelectMapPoints(Edit& edit) {
 void ToggleMapperEdit(EditorProgram& program, const CommandCall& call) {
     bool& isOn = CurrentEditor(program).modes.mapperEditMode;
     if (std::exchange(isOn, false) || !MaySwitchOn(program)) {
+        return;
+    }
+    if (const SceneRecord& scene = CurrentScene(program);
+        IsInstance(scene, *CurrentObject(scene))) {
+        ShowStatusText(program, instanceMessage);
         return;
     }
     RunEdit(program, call.id, [](Edit& edit) { return SelectParts(edit, SelectMapPoints); });

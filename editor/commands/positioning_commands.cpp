@@ -34,14 +34,13 @@ Outcome WithLevel(Edit& edit, const CommandCall& call) {
 
 // ---- Dialogs
 
-// Null, with a message: there is none.
-const Object3D* CurrentMesh(EditorProgram& program) {
+// Tells the user when there is none.
+std::optional<ObjectRef> FindCurrentObject(EditorProgram& program) {
     const std::optional<ObjectRef> current = CurrentObject(CurrentScene(program));
     if (!current) {
         ShowMessageText(program, nothingToDoMessage);
-        return nullptr;
     }
-    return &ObjectOf(CurrentScene(program), *current);
+    return current;
 }
 
 bool HasObjects(EditorProgram& program) {
@@ -59,11 +58,11 @@ Field FactorSlider(std::string caption, float& factor) {
 }
 
 DialogFlow AskForCoordinates(EditorProgram& program, int id) {
-    const Object3D* mesh = CurrentMesh(program);
-    if (mesh == nullptr) {
+    const std::optional<ObjectRef> object = FindCurrentObject(program);
+    if (!object) {
         co_return;
     }
-    ObjectPlace place = PlaceOf(*mesh);
+    ObjectPlace place = PlaceOf(ObjectOf(CurrentScene(program), *object));
     Form form = {
         .title = "Object Position and Rotation",
         .rows = {VectorField("Position", place.position), VectorField("Rotation", place.rotation)}};
@@ -75,11 +74,12 @@ DialogFlow AskForCoordinates(EditorProgram& program, int id) {
 }
 
 DialogFlow AskForDimensions(EditorProgram& program, int id) {
-    const Object3D* mesh = CurrentMesh(program);
-    if (mesh == nullptr) {
+    const std::optional<ObjectRef> object = FindCurrentObject(program);
+    if (!object) {
         co_return;
     }
-    float x = ObjectExtentAlongAxis(*mesh, 0), z = ObjectExtentAlongAxis(*mesh, 2);
+    const Object3D& mesh = MeshOf(CurrentScene(program), *object);
+    float x = ObjectExtentAlongAxis(mesh, 0), z = ObjectExtentAlongAxis(mesh, 2);
     Form form = {.title = "Bloc Dimension Settings",
                  .rows = {NumberField("Dimension X:", x), NumberField("Dimension Z:", z)}};
     if (co_await Ask(form)) {

@@ -3,6 +3,7 @@
 #include "editor/commands/command.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/free_rotation.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/positioning.h"
@@ -42,8 +43,8 @@ Outcome Rotate(Edit& edit, const CommandCall& call) {
     return RotateByAngle(edit, {axis, call.level, true, KeysOf(call)});
 }
 
-void StartFreeRotation(EditorProgram& program, const CommandCall&) {
-    CurrentEditor(program).modes.freeRotationMode = true;
+void RotateFreely(EditorProgram& program, const CommandCall&) {
+    StartFreeRotation(program);
 }
 
 enum Along { all, horizontal, vertical };
@@ -150,7 +151,7 @@ constexpr Command rows[] = {
     {16067, "Rotation 180° /x", Needs::Object, Rotate<0>, 180, "rotation 180 x"},
     {40026, "Rotation 180° /y", Needs::Object, Rotate<1>, 180, "rotation 180 y"},
     {16068, "Rotation 180° /z", Needs::Object, Rotate<2>, 180, "rotation 180 z"},
-    {292, "Free", Needs::Object | Needs::NoModule, StartFreeRotation},
+    {292, "Free", Needs::Object | Needs::NoModule, RotateFreely},
     {293, "Reset", Needs::Object | Needs::NoModule | Does::MoveObjects, ResetRotations, 0,
      "rotation reset"},
     {15317, "Point /x", Needs::SecondObject, Point, 0},

@@ -8,9 +8,10 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/object3d.h"
-#include "engine/mesh/object_bounds.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/shown_shapes.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ void CutAtCurrentObject(EditorProgram& program, const CommandCall& call) {
     if (!object) {
         return;
     }
-    const ObjectBounds box = ComputeObjectWorldBounds(ObjectOf(CurrentScene(program), *object));
+    const ObjectBounds box = BoundsInWorld(CurrentScene(program), *object);
     ViewOptions& view = OptionsOf(program);
     view.heightCut = static_cast<HeightCut>(call.level);
     view.heightCutValue = view.heightCut == HeightCut::Above ? box.min.y : box.max.y;
@@ -59,7 +60,7 @@ void FitObject(EditorProgram& program, const CommandCall&) {
     constexpr float cornerOfCube = 1.7320508f;
     SceneRecord& scene = CurrentScene(program);
     if (const std::optional<ObjectRef> object = ReferenceObject(program)) {
-        SetCameraDistance(scene, cornerOfCube * ObjectRadius(ObjectOf(scene, *object)));
+        SetCameraDistance(scene, cornerOfCube * ObjectRadius(MeshOf(scene, *object)));
     }
 }
 
@@ -68,10 +69,11 @@ void FitObject(EditorProgram& program, const CommandCall&) {
 void FitScene(EditorProgram& program, const CommandCall&) {
     SceneRecord& scene = CurrentScene(program);
     std::vector<Vec3> corners;
-    for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-        for (const std::unique_ptr<Object3D>& mesh : *table) {
-            const float radius = ObjectRadius(*mesh);
-            const Vec3 centre = {mesh->x, mesh->y, mesh->z}, half = {radius, radius, radius};
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(scene, added)) {
+            const float radius = ObjectRadius(MeshOf(scene, object));
+            const Vec3 centre = StandingPosition(ObjectOf(scene, object));
+            const Vec3 half = {radius, radius, radius};
             corners.insert(corners.end(), {centre - half, centre + half});
         }
     }

@@ -156,7 +156,7 @@ DialogFlow AttributesDialog(EditorProgram& program, int id) {
         ShowStatusText(program, nothingToDoMessage);
         co_return;
     }
-    const Object3D& mesh = ObjectOf(scene, *object);
+    const Object3D& mesh = MeshOf(scene, *object);
     const ObjectAttributes before = AttributesOf(scene, *object);
     ObjectAttributes attributes = before;
     std::vector<Field> fields =

@@ -45,14 +45,15 @@ std::vector<ListItem> ObjectRows(const SceneRecord& scene, bool added) {
     constexpr size_t shownName = 32;
     std::vector<ListItem> rows;
     for (const ObjectRef object : AllObjects(scene, added)) {
-        const Object3D& mesh = ObjectOf(scene, object);
+        const Object3D& own = ObjectOf(scene, object);
+        const Object3D& shown = MeshOf(scene, object);
         const bool isSelected = scene.multiSelectMode ? added == scene.editTargetAdded &&
                                                             StateOf(scene, object).selected
                                                       : CurrentObject(scene) == object;
         rows.push_back(
-            {Joined(isSelected ? "[*" : "[", object.index, "] ", mesh.name.substr(0, shownName),
-                    " (v:", VertexCount(mesh), ",f:", FaceCount(mesh), ")",
-                    mesh.objectText.empty() ? "" : " [" + OnOneLine(mesh.objectText) + "]")});
+            {Joined(isSelected ? "[*" : "[", object.index, "] ", own.name.substr(0, shownName),
+                    " (v:", VertexCount(shown), ",f:", FaceCount(shown), ")",
+                    own.objectText.empty() ? "" : " [" + OnOneLine(own.objectText) + "]")});
     }
     return rows;
 }
@@ -224,8 +225,8 @@ Awaited<std::optional<CuttingSizes>> AskForCuttingSizes(EditorProgram& program) 
             const SceneRecord& scene = CurrentScene(program);
             CuttingSizes sizes;
             if (const std::optional<ObjectRef> current = CurrentObject(scene)) {
-                sizes.dimensionX = ObjectExtentAlongAxis(ObjectOf(scene, *current), 0);
-                sizes.dimensionZ = ObjectExtentAlongAxis(ObjectOf(scene, *current), 2);
+                sizes.dimensionX = ObjectExtentAlongAxis(MeshOf(scene, *current), 0);
+                sizes.dimensionZ = ObjectExtentAlongAxis(MeshOf(scene, *current), 2);
             }
             RunValueDialog<CuttingSizes>(CuttingForm, sizes, std::move(answered));
         });

@@ -2,9 +2,11 @@
 
 #include <set>
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
@@ -58,32 +60,33 @@ std::string GroupText(const Object3D& mesh) {
     return mesh.sceneId >= 0 && mesh.sceneId < std::ssize(groups) ? groups[mesh.sceneId] : "";
 }
 
-std::string PlacementLines(const Object3D& mesh, const char* lineEnd) {
+std::string PlacementLines(const Object3D& object, const Object3D& mesh, const char* lineEnd) {
     const auto line = [&](const char* prefix, const Vec3& v) {
         return Joined(prefix, "X:", FormatFixed(v.x, 3), " , ", prefix, "Y:", FormatFixed(v.y, 3),
                       " , ", prefix, "Z:", FormatFixed(v.z, 3), lineEnd);
     };
     const ObjectBounds bounds = mesh.vertices.empty() ? ObjectBounds() : VertexBounds(mesh);
-    return line("", {mesh.x, mesh.y, mesh.z}) + line("R", {mesh.rx, mesh.ry, mesh.rz}) +
+    const ObjectPlace place = PlaceOf(object);
+    return line("", place.position) + line("R", place.rotation) +
            line("D", bounds.max - bounds.min);
 }
 
-std::string AddedLines(const SceneRecord& scene, const Object3D& mesh) {
+std::string AddedLines(const SceneRecord& scene, const Object3D& object, const Object3D& mesh) {
     constexpr std::array classes = {"EMPTY", "PLAIN", "EXTERIOR", ""};
     constexpr int classBits = 3, noShadowBit = 8;
-    const std::string room = mesh.worldIndex < 0 ? "VOID"
-                             : IsWorldObject(scene, mesh.worldIndex)
-                                 ? scene.worldObjects[mesh.worldIndex]->name
+    const std::string room = object.worldIndex < 0 ? "VOID"
+                             : IsWorldObject(scene, object.worldIndex)
+                                 ? scene.worldObjects[object.worldIndex]->name
                                  : "NO REFERENCE";
     const Object3D* lod = mesh.lod.get();
     return Joined(
         "Keys:", KeyCount(mesh), "\nNf=", FaceCount(mesh), " Nv=", VertexCount(mesh), "\n",
-        MemoryLine(scene, mesh), "Tag:(", room, ") [", LightText(mesh.lightSlots[0]), ",",
-        LightText(mesh.lightSlots[1]), "]\nLights:[", LightText(mesh.secondLightSlots[0]), ",",
-        LightText(mesh.secondLightSlots[1]), ",", LightText(mesh.secondLightSlots[2]),
-        "]\nR=", FormatFixed(ObjectRadius(mesh), 3), "\n", classes[mesh.status2 & classBits],
-        (mesh.status2 & noShadowBit) != 0 ? "\nDONT CAST SHADOWS\n" : "\nCAST SHADOWS\n",
-        GroupText(mesh), "\n",
+        MemoryLine(scene, mesh), "Tag:(", room, ") [", LightText(object.lightSlots[0]), ",",
+        LightText(object.lightSlots[1]), "]\nLights:[", LightText(object.secondLightSlots[0]), ",",
+        LightText(object.secondLightSlots[1]), ",", LightText(object.secondLightSlots[2]),
+        "]\nR=", FormatFixed(ObjectRadius(mesh), 3), "\n", classes[object.status2 & classBits],
+        (object.status2 & noShadowBit) != 0 ? "\nDONT CAST SHADOWS\n" : "\nCAST SHADOWS\n",
+        GroupText(object), "\n",
         lod != nullptr ? Joined("LOD:(", VertexCount(*lod), ",", FaceCount(*lod),
                                 ") VB:", BufferMemoryText(*lod))
                        : "");
@@ -106,12 +109,13 @@ ObjectInfoText BuildObjectInfoText(SceneRecord& scene) {
     if (!object) {
         return {};
     }
-    const Object3D& mesh = ObjectOf(scene, *object);
+    const Object3D& own = ObjectOf(scene, *object);
+    const Object3D& mesh = MeshOf(scene, *object);
     return {
-        mesh.name,
-        Joined(PlacementLines(mesh, object->added ? "\n" : " \n"), "Object ", object->index, " [",
-               mesh.name, "]\n",
-               object->added ? AddedLines(scene, mesh)
+        own.name,
+        Joined(PlacementLines(own, mesh, object->added ? "\n" : " \n"), "Object ", object->index,
+               " [", own.name, "]\n",
+               object->added ? AddedLines(scene, own, mesh)
                              : WorldLines(scene, mesh,
                                           scene.worldStates[object->index].precalculated.get()))};
 }

@@ -14,6 +14,7 @@ namespace {
 struct Painting {
     PaintUndoHistory history;
     std::set<PaintedPicture> pictures;
+    bool isStrokeOn = false;
 };
 
 Painting& PaintingOf(EditorProgram& program) {
@@ -41,6 +42,22 @@ bool BeginStroke(EditorProgram& program) {
         painting.history = {};
     }
     BeginPaintStroke(painting.history);
+    painting.isStrokeOn = true;
+    return true;
+}
+
+bool IsStrokeOn(EditorProgram& program) {
+    return PaintingOf(program).isStrokeOn && IsPaintStepOpen(program) && CanRecordUndoStep(program);
+}
+
+bool CancelStroke(EditorProgram& program) {
+    if (!IsStrokeOn(program)) {
+        return false;
+    }
+    if (!PaintingOf(program).history.strokes.back().rects.empty()) {
+        UndoPaintStroke(program);
+    }
+    PaintingOf(program).isStrokeOn = false;
     return true;
 }
 
@@ -48,7 +65,7 @@ ImageBuffer* EditPaintedPixels(EditorProgram& program, PaintedPicture picture,
                                const PictureRect& rect) {
     SceneRecord& scene = CurrentScene(program);
     SceneTextureSlot& slot = SlotOf(scene, picture);
-    if (!slot.used) {
+    if (!slot.used || !IsStrokeOn(program)) {
         return nullptr;
     }
     ImageBuffer& pixels = EditSlotPixels(slot);
@@ -86,6 +103,7 @@ void ShowPaintedRect(EditorProgram& program, PaintedPicture picture, const Pictu
 bool UndoPaintStroke(EditorProgram& program) {
     Painting& painting = PaintingOf(program);
     PaintUndoHistory& history = painting.history;
+    painting.isStrokeOn = false;
     while (!history.strokes.empty() && history.strokes.back().rects.empty()) {
         history.strokes.pop_back(); // it met nothing
     }
@@ -122,4 +140,5 @@ void FinishPainting(EditorProgram& program) {
         CloseUndoStep(program);
     }
     painting.history = {};
+    painting.isStrokeOn = false;
 }

@@ -9,9 +9,13 @@ struct EditorProgram;
 
 // At the press of the button. False: nothing may be changed now.
 [[nodiscard]] bool BeginStroke(EditorProgram& program);
+// Until the next one begins, or something else comes between, such as an undo.
+bool IsStrokeOn(EditorProgram& program);
+// Takes back what it has painted. False: none is on.
+bool CancelStroke(EditorProgram& program);
 
 // The pixels of the picture, of which the stroke will change this part at most. Null: the slot has
-// none.
+// none, or no stroke is on.
 ImageBuffer* EditPaintedPixels(EditorProgram& program, PaintedPicture picture,
                                const PictureRect& rect);
 // After each change.

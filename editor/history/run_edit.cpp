@@ -153,11 +153,7 @@ void Continue(EditorProgram& program, StartedEdit started, Outcome outcome) {
             }
             break;
     }
-    const KeepStep keep = started.options.keepStep;
-    if (keep == KeepStep::Always && !IsUndoStepOpen(program)) {
-        RecordUndoStep(program, started.id); // an empty one
-    }
-    CloseUndoStep(program, keep);
+    CloseUndoStep(program, started.options.keepStep);
     EndEdit(program, outcome, started.options);
 }
 
@@ -167,6 +163,9 @@ void Attempt(EditorProgram& program, StartedEdit started) {
         EndEdit(program, Refused(program.workerDone ? animationPlayingMessage : workInProgressTip),
                 started.options);
         return;
+    }
+    if (started.options.replacesSamePress) {
+        RevokeStepOfPress(program);
     }
     RecordCommandStep(program, started.id);
     Edit edit = CurrentEdit(program);

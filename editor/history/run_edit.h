@@ -12,8 +12,10 @@
 struct EditorProgram;
 
 struct EditOptions {
-    bool refusalAsTip = false; // not in a box
-    KeepStep keepStep = KeepStep::IfChanged;
+    bool refusalAsTip = false;               // not in a box
+    KeepStep keepStep = KeepStep::IfChanged; // once it is done
+    // A slider's next value takes the place of the one before, until the button is released.
+    bool replacesSamePress = false;
     // Called once with Done, Refused or Cancelled: maybe later, after questions and long work.
     std::function<void(const Outcome&)> ended = {};
 };

@@ -16,5 +16,5 @@ struct TypedLines {
 };
 
 // Each is an undo step, whatever it does, so the line "UNDO" takes the one before it back and
-// nothing else. Why a line fails is shown as a tip.
+// nothing else. One that fails is none; a tip shows why.
 void ExecuteCommandLine(EditorProgram& program, std::string_view line);

@@ -31,6 +31,11 @@ struct DoneSteps {
     int count = 0;
 };
 
+// The program's share.
+struct OpenedSteps {
+    int count = 0;
+};
+
 struct UndoSlot {
     int id = 0;
     SceneSnapshot before; // shares with the others all that they have in common
@@ -44,6 +49,8 @@ struct UndoSlot {
     bool isCommand = false; // else a drag, or what a dialog does at once
     size_t ownBytes = 0;    // that go with it
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
+    int number = 0;
+    int press = 0; // that it comes from; see EditorInput
 };
 
 // A tab's share.
@@ -69,6 +76,7 @@ void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
     const bool joinsRun = isVertexNudge && history.nudgeRunCount > 0;
     history.nudgeRunCount = isVertexNudge ? (history.nudgeRunCount + 1) % nudgesInOneStep : 0;
     if (joinsRun) {
+        history.slots.front().press = slot.press;
         return;
     }
     history.slots.push_front(std::move(slot));
@@ -117,6 +125,18 @@ Workbench& BenchOf(EditorProgram& program) {
     return *CurrentSession(program).workbench;
 }
 
+// A held key or stepper goes on with the step that it has made.
+bool JoinsLastStep(const UndoHistory& history, const UndoSlot& slot) {
+    return slot.press != 0 && !history.slots.empty() && history.slots.front().id == slot.id &&
+           history.slots.front().press == slot.press;
+}
+
+UndoSlot TakeLastStep(UndoHistory& history) {
+    UndoSlot slot = std::move(history.slots.front());
+    history.slots.pop_front();
+    return slot;
+}
+
 // Of the open step.
 std::optional<TextureNumbers> TakeBankTexturesBack(EditorProgram& program) {
     return std::exchange(BenchOf(program).shares.Get<BankTexturesBack>().numbers, std::nullopt);
@@ -145,6 +165,12 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     journal.resize(std::min(journal.size(), slot.journalLength));
     ReplayedSelectionOf(program) = slot.replayed;
     RequestFrame(program);
+}
+
+// While he works, the user may look around and go on with a script.
+void GoBackWithinWork(EditorProgram& program, UndoSlot slot) {
+    slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
+    GoBackTo(program, slot);
 }
 
 uint64_t HashShape(const Object3D& mesh) {
@@ -204,6 +230,8 @@ void RecordUndoStep(EditorProgram& program, int id) {
                     BenchOf(program).shapePath,
                     editor.camera.cameraFocusOffset};
     history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
+    history.open->number = ++program.shares.Get<OpenedSteps>().count;
+    history.open->press = program.input.press;
 }
 
 void RecordCommandStep(EditorProgram& program, int id) {
@@ -228,10 +256,14 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     if (!history.open || !CanRecordUndoStep(program)) {
         return false;
     }
+    if (RevokeUnseenStep(program)) { // of a tool; commands ask before
+        ShowStatusText(program, instanceMessage);
+        return false;
+    }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     SceneRecord& scene = CurrentScene(program);
     history.last = TakeSnapshot(scene, slot.before);
-    const SceneChanges changes = CompareSnapshots(slot.before, history.last);
+    SceneChanges changes = CompareSnapshots(slot.before, history.last);
     MarkChangedMeshes(scene, changes);
     const int droppedLevels = DropOutdatedLevels(scene, history.levels);
     if (DropOutdatedBakedCopies(scene, changes) || droppedLevels > 0) {
@@ -246,7 +278,15 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     if (CurrentEditor(program).operationJournal.size() > slot.journalLength) {
         NoteWrittenSelection(program);
     }
-    slot.bankTexturesBack = TakeBankTexturesBack(program);
+    // A step that renumbers textures stays by itself.
+    std::optional<TextureNumbers> bankTexturesBack = TakeBankTexturesBack(program);
+    const bool joinsLastStep = !bankTexturesBack && JoinsLastStep(history, slot);
+    if (joinsLastStep) {
+        slot = TakeLastStep(history);
+        changes = CompareSnapshots(slot.before, history.last);
+    } else {
+        slot.bankTexturesBack = std::move(bankTexturesBack);
+    }
     slot.changesProject = ChangesProject(changes);
     slot.changesShapePath = slot.shapePath != BenchOf(program).shapePath;
     slot.changesFocusOffset =
@@ -262,9 +302,14 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     const bool changesProject = slot.changesProject;
     const bool isVertexNudge =
         slot.isCommand && !slot.changesShapePath && IsVertexNudge(scene, slot.id);
-    PushUndoHistory(history, std::move(slot), isVertexNudge);
+    if (joinsLastStep) {
+        history.slots.push_front(std::move(slot));
+        CurrentSession(program).project.hasChanges |= changesProject;
+    } else {
+        PushUndoHistory(history, std::move(slot), isVertexNudge);
+        NoteDoneStep(program, changesProject);
+    }
     LimitUndoMemory(program);
-    NoteDoneStep(program, changesProject);
     return true;
 }
 
@@ -281,9 +326,27 @@ void RevokeUndoStep(EditorProgram& program) {
     }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     slot.bankTexturesBack = TakeBankTexturesBack(program);
-    // The user may have looked around and gone on with a script meanwhile.
-    slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
-    GoBackTo(program, slot);
+    GoBackWithinWork(program, std::move(slot));
+}
+
+void RestartUndoStep(EditorProgram& program) {
+    if (const std::optional<UndoSlot>& open = HistoryOf(program).open;
+        open && CanRecordUndoStep(program)) {
+        UndoSlot slot = *open;
+        slot.bankTexturesBack = TakeBankTexturesBack(program);
+        GoBackWithinWork(program, std::move(slot));
+    }
+}
+
+void RevokeStepOfPress(EditorProgram& program) {
+    CloseUndoStep(program);
+    UndoHistory& history = HistoryOf(program);
+    const int press = program.input.press;
+    if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
+        CanRecordUndoStep(program)) {
+        GoBackWithinWork(program, TakeLastStep(history));
+        history.nudgeRunCount = 0;
+    }
 }
 
 bool RevokeUnseenStep(EditorProgram& program) {
@@ -316,6 +379,11 @@ bool RevokeUnseenStep(EditorProgram& program) {
 
 bool IsUndoStepOpen(EditorProgram& program) {
     return HistoryOf(program).open.has_value();
+}
+
+int OpenUndoStepNumber(EditorProgram& program) {
+    const std::optional<UndoSlot>& open = HistoryOf(program).open;
+    return open ? open->number : 0;
 }
 
 std::optional<int> OpenUndoStepId(EditorProgram& program) {

@@ -4,11 +4,12 @@
 // with a snapshot of it, and a slot keeps only what differs. The points of the shape path, which
 // lies beside the scene, come back, too.
 //
-// RunEdit opens and closes steps by itself. A drag, or a dialog that acts at once, holds one open:
+// RunEdit opens and closes steps by itself, and drags do it by gestures.h. A dialog that acts at
+// once holds one open:
 //
-//     RecordUndoStep(program, CommandId::MoveXPlus);  // at the press
+//     RecordUndoStep(program, id);
 //     ... change the scene in any way, over any number of frames ...
-//     CloseUndoStep(program);                         // at the release; RevokeUndoStep to cancel
+//     CloseUndoStep(program); // RevokeUndoStep to cancel
 
 #include <optional>
 #include <string>
@@ -35,10 +36,17 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep = KeepStep::IfChanged);
 void NoteLongStep(EditorProgram& program);
 // The project is as it was when the step was opened.
 void RevokeUndoStep(EditorProgram& program);
+// The same, but the step stays open.
+void RestartUndoStep(EditorProgram& program);
+// Takes the last step back if it comes from the press that acts now, as the next value of a slider
+// takes its place.
+void RevokeStepOfPress(EditorProgram& program);
 // Does so if only instances are selected and the step changed their own meshes, which nobody sees.
 // False: it stays open.
 bool RevokeUnseenStep(EditorProgram& program);
 bool IsUndoStepOpen(EditorProgram& program);
+// Each open step of the program has another one. 0: none is open.
+int OpenUndoStepNumber(EditorProgram& program);
 // Nothing: none is open.
 std::optional<int> OpenUndoStepId(EditorProgram& program);
 

@@ -47,13 +47,12 @@ bool ScrollPanelToPoint(PanelColumn& column, const PanelLayout& layout, float y)
 }
 
 void UseTabKey(EditorProgram& program, PanelColumn& column) {
-    KeyTable& keys = Keys(program);
-    if (std::exchange(keys.keyStates[Key::Tab], 0) == 0) {
+    if (!TakeKeyStep(program.input, Key::Tab)) {
         return;
     }
     const std::vector<PanelLayout> layouts = LayOutColumn(program, CurrentPanelMetrics(program));
     for (size_t i = 0; i < layouts.size(); i++) {
-        if (HeldKeysOf(keys).shift
+        if (HeldKeysOf(Keys(program)).shift
                 ? ScrollPanelToPoint(column, layouts[i], static_cast<float>(program.input.mouseY))
                 : ScrollPanelToMask(column, Panels(program)[i], layouts[i], PANEL_TABSTOP)) {
             column.panelStopY = column.panelScrollY;
@@ -155,6 +154,9 @@ PanelMouse TakeMouse(EditorProgram& program, PanelColumn& column, bool isOver, f
                         .held = input.mouseButtons[leftButton] && mayAct,
                         .frames = static_cast<int>(whole)};
     mouse.pressed = isOver && std::exchange(input.pressed[leftButton], false);
+    if (mouse.pressed) {
+        column.press = ++input.pressCount;
+    }
     if (!mouse.held || mouse.pressed) {
         column.grip.item = nullptr;
     }
@@ -220,6 +222,7 @@ void RunColumn(EditorProgram& program, const PanelConditions& conditions) {
         RequestFrame(program);
     }
     if (clickedPanel != nullptr) {
+        const ScopedValue press(input.press, column.press);
         PanelButtonDispatch(program, *clickedPanel, pendingPanelCode);
     }
 }

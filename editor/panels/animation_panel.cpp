@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "editor/dialogs/model_dialogs.h"
+#include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
 #include "editor/panels/editor_panels.h"
 #include "editor/panels/panel_buttons.h"
@@ -272,6 +273,7 @@ void RecordGame(EditorProgram& program, int) {
         return;
     }
     SetWaitCursor(program);
+    EndGesture(program);
     if (!CompileForGame(program)) {
         return;
     }
@@ -431,6 +433,40 @@ void ShowCameraKey(EditorProgram& program, const CameraKey& key) {
     }
 }
 
+// Each value goes by the keys at the press, so that those which a smaller one has cut come back.
+void ChangeKeyCount(EditorProgram& program, int wanted) {
+    CurrentEditor(program).animationPlayState = animationStopped;
+    RunEdit(
+        program, CommandId::PanelStep,
+        [&program, wanted](Edit& edit) {
+            KeyframeTrack& track = edit.scene.keyframeTrack;
+            const AnimatedScene scene = AnimatedView(program);
+            if (wanted == AnimationKeyCount(track) || !ResizeAnimationKeys(track, scene, wanted)) {
+                return Cancelled();
+            }
+            RewindTrack(track);
+            StoreAnimationStartPositions(track, scene);
+            return Done("UPDATE ANIMATION");
+        },
+        {.replacesSamePress = true});
+}
+
+// A game that runs goes on at the new speed.
+void ChangeSpeed(EditorProgram& program, int speed) {
+    Session& session = CurrentSession(program);
+    RunShare<PanelLevels>(session).animationSpeed = speed;
+    if (session.game->gameRunActive) {
+        CurrentScene(program).keyframeTrack.animationSpeed = speed;
+        return;
+    }
+    RunEdit(program, CommandId::PanelStep,
+            [speed](Edit& edit) {
+                edit.scene.keyframeTrack.animationSpeed = speed;
+                return Done();
+            },
+            {.refusalAsTip = true, .replacesSamePress = true});
+}
+
 bool WasMoved(PanelItem& slider) {
     return std::exchange(slider.changed, false);
 }
@@ -441,16 +477,7 @@ void SyncTrackSliders(EditorProgram& program) {
               &speed = Item(program, speedSlider), &count = Item(program, countSlider);
     const bool isPlaying = CurrentSession(program).game->gameRunActive;
     if (WasMoved(count) && !isPlaying && count.value != AnimationKeyCount(track)) {
-        ChangeTrack(program,
-                    [wanted = count.value](KeyframeTrack& changed, const AnimatedScene& scene,
-                                           const ObjectSelection&) -> std::string_view {
-                        if (!ResizeAnimationKeys(changed, scene, wanted)) {
-                            return "";
-                        }
-                        RewindTrack(changed);
-                        StoreAnimationStartPositions(changed, scene);
-                        return "UPDATE ANIMATION";
-                    });
+        ChangeKeyCount(program, count.value);
     }
     if (WasMoved(key) && !isPlaying && key.value != track.currentKey) {
         ShowAnimationKey(program, key.value);
@@ -459,8 +486,7 @@ void SyncTrackSliders(EditorProgram& program) {
         track.previousKey = previous.value;
     }
     if (WasMoved(speed)) {
-        track.animationSpeed = speed.value;
-        RunShare<PanelLevels>(CurrentSession(program)).animationSpeed = speed.value;
+        ChangeSpeed(program, speed.value);
     }
     const int last = AnimationKeyCount(track);
     key.param2 = previous.param2 = last;

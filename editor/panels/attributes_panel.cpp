@@ -20,7 +20,7 @@ void SetStatus(EditorProgram& program, bool added, int status) {
             return NothingToDo();
         }
         return edit.scene.multiSelectMode
-                   ? ChangeMeshes(edit, objects, [&](Object3D& mesh) { mesh.status = status; })
+                   ? ChangeObjects(edit, objects, [&](Object3D& mesh) { mesh.status = status; })
                    : SetObjectAttribute(edit, status);
     });
 }
@@ -56,8 +56,8 @@ void ToggleEnvMapping(EditorProgram& program, int) {
             return NothingToDo();
         }
         return edit.scene.multiSelectMode
-                   ? ChangeMeshes(edit, objects,
-                                  [](Object3D& mesh) { mesh.envMapped = !mesh.envMapped; })
+                   ? ChangeObjects(edit, objects,
+                                   [](Object3D& mesh) { mesh.envMapped = !mesh.envMapped; })
                    : SetObjectEnvMapping(edit, !ObjectOf(edit.scene, objects.front()).envMapped);
     });
 }

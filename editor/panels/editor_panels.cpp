@@ -194,6 +194,8 @@ void SyncEditorPanels(EditorProgram& program) {
     if (FindPanelByTitle(Panels(program), informationsTitle) == nullptr || !program.workerDone) {
         return;
     }
+    // Sliders act a frame after they were moved.
+    const ScopedValue press(program.input.press, program.shares.Get<PanelColumn>().press);
     SyncAnimationPanel(program);
     SyncVisibilityButtons(program);
     SyncModesPanel(program);
@@ -213,7 +215,7 @@ void ScrollPanelsByKeys(EditorProgram& program) {
         return;
     }
     constexpr float margin = 2, aligned = 10, slack = 5;
-    const auto take = [&](int key) { return std::exchange(keys.keyStates[key], 0) != 0; };
+    const auto take = [&](int key) { return TakeKeyStep(program.input, key); };
     float& scroll = program.shares.Get<PanelColumn>().panelScrollY;
 
     // The tops of all panels below that of the first, and the end of the last.

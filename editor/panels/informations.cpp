@@ -13,6 +13,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/vegetation_object.h"
@@ -38,9 +39,12 @@ std::string Three(const Vec3& v, int decimals, const char* gap) {
                   FormatFixed(v.z, decimals));
 }
 
-Vec3 PositionOf(const Object3D& mesh) {
-    return {mesh.x, mesh.y, mesh.z};
-}
+// Of the current object, if there is one: itself, and what is seen of it.
+struct Described {
+    const Object3D *object = nullptr, *mesh = nullptr;
+
+    Vec3 Position() const { return StandingPosition(*object); }
+};
 
 // ---- "Informations"
 
@@ -64,8 +68,9 @@ void WriteCounts(Lines& lines, const SceneRecord& scene, const RenderDevice& dev
 }
 
 // Of an object with a skeleton, treeKey tells the key and the bone.
-void WriteSelection(Lines& lines, const SceneRecord& scene, const Object3D* mesh,
+void WriteSelection(Lines& lines, const SceneRecord& scene, const Described& current,
                     const std::string& treeKey) {
+    const Object3D* const mesh = current.mesh;
     lines[3] = Joined("Selected:(", scene.selectedObjectIndex[0], ") Old:(",
                       scene.selectedObjectIndex[1], ") Scene:");
     for (const char* gap = ""; const GroupSelection& group : scene.groupSelections) {
@@ -84,7 +89,7 @@ void WriteSelection(Lines& lines, const SceneRecord& scene, const Object3D* mesh
         return;
     }
     const ObjectBounds bounds = mesh->vertices.empty() ? ObjectBounds() : VertexBounds(*mesh);
-    lines[4] = Joined("Coo: ", Three(PositionOf(*mesh), 3, " "),
+    lines[4] = Joined("Coo: ", Three(current.Position(), 3, " "),
                       "   Dim: ", Three(bounds.max - bounds.min, 2, " "));
     lines[5] = Joined("Selected Faces:", std::ranges::count_if(mesh->faces, &ObjectFace::mark),
                       "  Vertices:", std::ranges::count_if(mesh->vertices, &ObjectVertex::keyFlag));
@@ -129,9 +134,8 @@ std::string AddedTotal(const SceneRecord& scene, const char* caption,
                        int (*count)(const Object3D&)) {
     Total own, full;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
-        const int source = SourceOfInstance(scene, i);
         Add(own, count(*scene.addedObjects[i]));
-        Add(full, count(*scene.addedObjects[source >= 0 ? source : i]));
+        Add(full, count(MeshOf(scene, {true, i})));
     }
     return Joined(caption, own.sum, " (full): ", full.sum, " (max:", own.largest, ")");
 }
@@ -213,7 +217,7 @@ std::string SelectedVerticesSize(const Object3D& mesh) {
                                      : "/" + FormatFixed(Vec3Length(bounds.max - bounds.min), 6);
 }
 
-void WriteView(Lines& lines, EditorProgram& program, const Object3D* mesh) {
+void WriteView(Lines& lines, EditorProgram& program, const Described& current) {
     const SceneRecord& scene = CurrentScene(program);
     const EditorState& editor = CurrentEditor(program);
     const Picked& hover = ViewOf(program).hover;
@@ -222,9 +226,9 @@ void WriteView(Lines& lines, EditorProgram& program, const Object3D* mesh) {
     lines[24] = editor.infoStatusText.empty() ? "..." : editor.infoStatusText;
     lines[26] = "Target View: " + Three(direction, 3, " ");
     lines[27] = "Curs: " + Three(hover.grabPoint, 2, ",");
-    if (mesh != nullptr) {
-        lines[27] += Joined(scene.vertexSelectMode ? SelectedVerticesSize(*mesh) : "", " at ",
-                            Three(hover.grabPoint - PositionOf(*mesh), 2, ","));
+    if (current.mesh != nullptr) {
+        lines[27] += Joined(scene.vertexSelectMode ? SelectedVerticesSize(*current.mesh) : "",
+                            " at ", Three(hover.grabPoint - current.Position(), 2, ","));
     }
     const BoneTools& tools = CurrentEditor(program).shares.Get<BoneTools>();
     lines[28] = Joined("Virtual: Y=", FormatFixed(tools.virtualGroundHeight, 1), "/",
@@ -295,10 +299,10 @@ std::string DescribeMarkedObjects(const SceneRecord& scene, RenderDevice& device
     std::string text =
         Joined(added ? "Selection Additionnals: " : "Selection World: ", objects.size(), "\n");
     for (size_t i = 0; i < objects.size() && text.size() <= longestContext; i++) {
-        const Object3D& mesh = ObjectOf(scene, objects[i]);
         const bool isValid = std::ranges::all_of(
-            mesh.faces, [&](const ObjectFace& face) { return TextureExists(device, face.nt); });
-        text += Joined("Name: ", mesh.name, " <- ", objects[i].index,
+            MeshOf(scene, objects[i]).faces,
+            [&](const ObjectFace& face) { return TextureExists(device, face.nt); });
+        text += Joined("Name: ", ObjectOf(scene, objects[i]).name, " <- ", objects[i].index,
                        isValid ? ""
                        : added ? " : TEXTURE INVALID"
                                : " TEXTURE INVALID",
@@ -307,10 +311,11 @@ std::string DescribeMarkedObjects(const SceneRecord& scene, RenderDevice& device
     return text;
 }
 
-std::string DescribeObject(EditorProgram& program, const Object3D& mesh) {
+std::string DescribeObject(EditorProgram& program, const Described& current) {
+    const Object3D &object = *current.object, &mesh = *current.mesh;
     const SceneRecord& scene = CurrentScene(program);
     std::string text = Joined(scene.editTargetAdded ? "Selected Added : " : "Selected World : ",
-                              scene.selectedObjectIndex[0], "\nName: ", mesh.name, "\n");
+                              scene.selectedObjectIndex[0], "\nName: ", object.name, "\n");
     if (scene.faceSelectMode) {
         return Joined(text, "Faces Selection\nFaces list of ", FaceCount(mesh), "\n",
                       SelectedNumbers(mesh.faces, &ObjectFace::mark));
@@ -329,8 +334,8 @@ std::string DescribeObject(EditorProgram& program, const Object3D& mesh) {
         text += Joined("Object with L.O.D.\nVertices: ", VertexCount(*mesh.lod),
                        "\nFaces: ", FaceCount(*mesh.lod), "\n");
     }
-    return Joined(text, "Coo: ", Three(PositionOf(mesh), 3, " "),
-                  "\nRot: ", Three({mesh.rx, mesh.ry, mesh.rz}, 3, " "),
+    return Joined(text, "Coo: ", Three(current.Position(), 3, " "),
+                  "\nRot: ", Three(StandingRotation(object), 3, " "),
                   "\nTextures: ", TextureNumbers(mesh, &ObjectFace::nt),
                   mesh.envMapped ? "Envmaps: " + TextureNumbers(mesh, &ObjectFace::nt2) : "");
 }
@@ -364,17 +369,18 @@ void DrawInformationsPanel(EditorProgram& program) {
     PanelTexts& texts = program.shares.Get<PanelTexts>();
     Lines& lines = texts.informationLines;
     const SceneRecord& scene = CurrentScene(program);
-    const std::optional<ObjectRef> current = CurrentObject(scene);
-    const Object3D* mesh = current ? &ObjectOf(scene, *current) : nullptr;
+    const std::optional<ObjectRef> object = CurrentObject(scene);
+    const Described current =
+        object ? Described{&ObjectOf(scene, *object), &MeshOf(scene, *object)} : Described();
 
     if (IsRewriteDue(program, informationsTitle, linesFrames, state.linesRewritten)) {
         state.fpsSmoothed += shareOfNewRate * (program.device.frameRate - state.fpsSmoothed);
         WriteCounts(lines, scene, program.device, *CurrentSession(program).drawing);
-        WriteSelection(lines, scene, mesh, texts.treeKeyText);
+        WriteSelection(lines, scene, current, texts.treeKeyText);
         WriteTotals(lines, scene);
         WriteDrawing(lines, program);
         WriteMemory(lines, *CurrentSession(program).scenes);
-        WriteView(lines, program, mesh);
+        WriteView(lines, program, current);
     }
     WriteQuickLines(lines, program, state.fpsSmoothed);
 
@@ -384,7 +390,7 @@ void DrawInformationsPanel(EditorProgram& program) {
                : scene.vegetalEditMode ? DescribeSelectedPlant(scene)
                                        : "";
         text += scene.multiSelectMode ? DescribeMarkedObjects(scene, program.device)
-                : mesh != nullptr     ? DescribeObject(program, *mesh)
+                : object              ? DescribeObject(program, current)
                                       : "";
         if (text.size() > longestContext) {
             text = text.substr(0, text.find_last_of(" \n", longestContext)) + "\n...";

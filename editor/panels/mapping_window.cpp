@@ -5,8 +5,8 @@
 #include <cmath>
 #include <utility>
 
+#include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
-#include "editor/history/undo_history.h"
 #include "editor/panel_kit/panel_column.h"
 #include "editor/state/editor_program.h"
 #include "editor/tools/selection_regions.h"
@@ -37,6 +37,7 @@ struct MappingEdition {
     bool hasPointer = false; // since the last frame
 
     MapDrag drag = MapDrag::None;
+    int gesture = 0;         // of drags that change the map
     Vec2 start;              // the pointer at its press
     std::vector<Vec2> lasso; // with Shift; else empty
     std::vector<Vec2> saved; // the map at the press
@@ -197,7 +198,8 @@ void BeginDrag(EditorProgram& program, MappingEdition& edition, const MappingWin
         edition.drag = MapDrag::Region;
         return;
     }
-    if (!handles) {
+    edition.gesture = handles ? BeginGesture(program, CommandId::MapperEdit) : 0;
+    if (edition.gesture == 0) {
         return;
     }
     edition.drag = mouse.rightPressed ? (handle != 0 ? MapDrag::Turn : MapDrag::Move)
@@ -205,7 +207,6 @@ void BeginDrag(EditorProgram& program, MappingEdition& edition, const MappingWin
                                       : MapDrag::ScaleLast;
     edition.box = *BoxOfMapPoints(mesh);
     edition.saved = SaveMap(mesh);
-    RecordUndoStep(program, CommandId::MapperEdit);
 }
 
 // The corners of the dragged box, in the map's space.
@@ -278,6 +279,10 @@ void SelectInRegion(const EditorProgram& program, const MappingEdition& edition,
 
 void ContinueDrag(EditorProgram& program, MappingEdition& edition, const MappingWindow& window,
                   Object3D& mesh, const WindowMouse& mouse) {
+    if (edition.drag != MapDrag::Region && !GoesOn(program, edition.gesture)) {
+        edition.drag = MapDrag::None;
+        return;
+    }
     const bool goesOn = mouse.held || mouse.rightHeld;
     const KeyTable& keys = Keys(program);
     if (edition.drag == MapDrag::Region) {
@@ -286,7 +291,7 @@ void ContinueDrag(EditorProgram& program, MappingEdition& edition, const Mapping
         } else if (!goesOn) {
             SelectInRegion(program, edition, window, mouse.pointer, mesh);
         }
-    } else if (edition.saved.size() == mesh.vertices.size() && goesOn) {
+    } else if (goesOn) {
         const Vec2 from = MapAt(window, edition.start), to = MapAt(window, mouse.pointer);
         if (edition.drag == MapDrag::Move) {
             MoveByPointer(keys, edition, to - from, mesh);
@@ -297,10 +302,8 @@ void ContinueDrag(EditorProgram& program, MappingEdition& edition, const Mapping
             ScaleByHandle(keys, edition, to - from, mesh);
         }
     }
-    if (!goesOn) {
-        if (std::exchange(edition.drag, MapDrag::None) != MapDrag::Region) {
-            CloseUndoStep(program);
-        }
+    if (!goesOn && std::exchange(edition.drag, MapDrag::None) != MapDrag::Region) {
+        EndGesture(program);
     }
     RequestFrame(program);
 }
@@ -343,6 +346,10 @@ constexpr MapKey mapKeys[] = {
     {Key::Return, MapAction::Plain},
 };
 
+bool MovesView(MapAction action) {
+    return action <= MapAction::Right;
+}
+
 bool IsMeant(const KeyTable& keys, const MapKey& row) {
     return row.with != 0 ? keys.keyStates[row.with] != 0 : keys.keyStates[Key::Ctrl] == 0;
 }
@@ -350,7 +357,12 @@ bool IsMeant(const KeyTable& keys, const MapKey& row) {
 void UseKeys(EditorProgram& program) {
     KeyTable& keys = Keys(program);
     for (const MapKey& row : mapKeys) {
-        if (IsMeant(keys, row) && std::exchange(keys.keyStates[row.key], 0) != 0) {
+        if (!IsMeant(keys, row)) {
+            continue;
+        }
+        const bool isPressed = std::exchange(keys.keyStates[row.key], 0) != 0;
+        const bool isRepeated = std::erase(program.input.repeatedKeys, row.key) > 0;
+        if (isPressed || (isRepeated && MovesView(row.action))) {
             RunMapAction(program, row.action);
         }
     }

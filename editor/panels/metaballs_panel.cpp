@@ -70,16 +70,23 @@ std::span<const PanelButton> MetaballsButtons() {
 }
 
 void SyncMetaballsPanel(EditorProgram& program) {
-    auto& [divisions, value] = CurrentScene(program).metaballSettings;
-    int& iterations = CurrentEditor(program).shares.Get<MetaballOptions>().metaballIterations;
-    const auto sync = [&](int id, int& setting) {
-        PanelItem& slider = ItemOf(program, metaballsTitle, id);
+    for (const int which : {0, 1}) {
+        PanelItem& slider =
+            ItemOf(program, metaballsTitle, which == 0 ? divisionSlider : valueSlider);
         if (std::exchange(slider.changed, false)) {
-            setting = slider.value;
+            RunEdit(program, CommandId::PanelStep,
+                    [which, setting = slider.value](Edit& edit) {
+                        edit.scene.metaballSettings[which] = setting;
+                        return Done();
+                    },
+                    {.refusalAsTip = true, .replacesSamePress = true});
         }
-        slider.value = setting;
-    };
-    sync(divisionSlider, divisions);
-    sync(valueSlider, value);
-    sync(iterationSlider, iterations);
+        slider.value = CurrentScene(program).metaballSettings[which];
+    }
+    PanelItem& slider = ItemOf(program, metaballsTitle, iterationSlider);
+    int& iterations = CurrentEditor(program).shares.Get<MetaballOptions>().metaballIterations;
+    if (std::exchange(slider.changed, false)) {
+        iterations = slider.value;
+    }
+    slider.value = iterations;
 }

@@ -174,9 +174,7 @@ void ScrollTextureStrip(EditorProgram& program) {
             strip.draggedPixels += std::abs(moved);
             strip.textureStripVelocity += speedOfPixel * static_cast<float>(moved);
         }
-        const auto take = [&](int key) {
-            return std::exchange(Keys(program).keyStates[key], 0) != 0 ? 1 : 0;
-        };
+        const auto take = [&](int key) { return TakeKeyStep(input, key) ? 1 : 0; };
         const int step = (take(Key::Left) - take(Key::Right)) * (program.layout.viewportWidth / 3);
         strip.textureStripOffset += static_cast<float>(step);
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/command_ids.h"
@@ -213,6 +214,7 @@ void DoPlayGame(EditorProgram& program) {
         ShowMessageText(program, "You cannot run animation with Temporary Nodes active.");
     } else if (CompileForGame(program)) {
         SetWaitCursor(program);
+        EndGesture(program);
         CurrentEditor(program).modes.commandLineOpen = false; // it would take the game's keys
         GameHost& host = UpdateGameHost(program);
         // Panels and tabs make way with the first frame, and OPEN may lay out by the view's size.

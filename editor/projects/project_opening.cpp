@@ -127,7 +127,7 @@ Vec3 CurrentPlace(const SceneRecord& scene) {
     if (current < 0 || current >= static_cast<int>(objects.size())) {
         return {};
     }
-    return {objects[current]->x, objects[current]->y, objects[current]->z};
+    return StandingPosition(*objects[current]);
 }
 
 // Animated objects, from this one on, have all their places moved.
@@ -149,9 +149,8 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
     Mat4TranslateVec(shift, offset);
     const auto move = [&](std::vector<std::unique_ptr<Object3D>>& objects, int first) {
         for (size_t i = first; i < objects.size(); i++) {
-            objects[i]->x += offset.x;
-            objects[i]->y += offset.y;
-            objects[i]->z += offset.z;
+            const ObjectPlace place = PlaceOf(*objects[i]);
+            PutObject(*objects[i], {place.position + offset, place.rotation});
             MovePlanes(*objects[i], shift);
             TransformObjectVertices(*objects[i]);
             ResetFaceMarks(*objects[i]);

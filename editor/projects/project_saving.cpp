@@ -7,6 +7,7 @@
 
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/dialog_kit/progress_dialog.h"
+#include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
@@ -288,6 +289,7 @@ void SaveShownProject(EditorProgram& program, SavingEnded ended) {
 bool SaveProjectNow(EditorProgram& program, std::string_view path,
                     const ProjectSaveOptions& options, std::string& error,
                     std::optional<std::vector<uint8_t>> thumbnail) {
+    EndGesture(program);
     const bool hasAllFaces = StoreBuiltFaces(program);
     SceneRecord& scene = CurrentScene(program);
     // The thumbnail belongs to this one file.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "editor/history/gestures.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
@@ -181,6 +182,7 @@ void ShowSceneTab(EditorProgram& program, int tab) {
     if (tab < 0 || tab >= static_cast<int>(tabs.tabs.size()) || tab == tabs.current) {
         return;
     }
+    EndGesture(program);
     SaveEditorStateToScene(program);
     LoadEditorSceneState(program, tab);
 }

@@ -1,6 +1,7 @@
 #include "editor/projects/unsaved_work.h"
 
 #include "editor/dialog_kit/dialog_flow.h"
+#include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
@@ -47,6 +48,7 @@ bool HasUnsavedEffect(const EditorProgram& program, int tab) {
 
 DialogFlow SettleTabs(EditorProgram& program, std::vector<int> tabs, std::string action,
                       std::function<void()> goOn) {
+    EndGesture(program); // what it has changed counts
     for (const int tab : tabs) {
         if (HasUnsavedEffect(program, tab) &&
             !co_await AskQuestion("Shaders Edit", "The shader has changes that aren't saved.",
@@ -79,7 +81,8 @@ void AskAboutUnsavedWork(EditorProgram& program, std::string action, std::functi
     SettleTabs(program, {program.tabs.current}, std::move(action), std::move(goOn));
 }
 
-std::vector<int> TabsWithChanges(const EditorProgram& program) {
+std::vector<int> TabsWithChanges(EditorProgram& program) {
+    EndGesture(program);
     std::vector<int> tabs;
     for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {
         if (program.tabs.tabs[i]->session->project.hasChanges || HasUnsavedEffect(program, i)) {

@@ -17,4 +17,4 @@ void AskAboutUnsavedWork(EditorProgram& program, std::vector<int> tabs, std::str
 // The same for the tab that is shown.
 void AskAboutUnsavedWork(EditorProgram& program, std::string action, std::function<void()> goOn);
 
-std::vector<int> TabsWithChanges(const EditorProgram& program);
+std::vector<int> TabsWithChanges(EditorProgram& program);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "editor/history/undo_history.h"
+#include "editor/history/run_edit.h"
 #include "editor/state/command_ids.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
@@ -15,11 +15,6 @@
 namespace {
 
 constexpr int lastKey = boneKeyCount - 1;
-
-// The program's share.
-struct BonePosing {
-    bool isStepOpen = false;
-};
 
 bool IsHeld(EditorProgram& program, int key) {
     return Keys(program).keyStates[key] != 0;
@@ -46,17 +41,6 @@ Skeleton* CurrentTree(const SceneRecord& scene) {
                          ? scene.worldSkeletons[current->index].get()
                          : nullptr;
     return tree != nullptr && tree->root >= 0 ? tree : nullptr;
-}
-
-bool OpenStep(EditorProgram& program) {
-    bool& isOpen = program.shares.Get<BonePosing>().isStepOpen;
-    if (!CanRecordUndoStep(program)) {
-        return false;
-    }
-    if (!std::exchange(isOpen, true) || !IsUndoStepOpen(program)) {
-        RecordUndoStep(program, CommandId::PanelStep);
-    }
-    return true;
 }
 
 // X turns the bone across itself, Y about itself, and Z across both.
@@ -141,35 +125,30 @@ void TurnByKey(EditorProgram& program, int direction) {
     }
 }
 
-void PoseJoint(EditorProgram& program, JointEdit edit) {
+void PoseJoint(EditorProgram& program, JointEdit change) {
     constexpr float stretch = 0.05f;
-    if (!OpenStep(program)) {
-        return;
-    }
-    Skeleton& tree = *CurrentTree(CurrentScene(program));
-    const int bone = ViewOf(program).selectedBoneId;
-    switch (edit) {
-        case JointEdit::TurnBack:
-        case JointEdit::TurnForth:
-            TurnOrMove(program, tree, HeldAxis(program), edit == JointEdit::TurnBack ? -1 : 1);
-            break;
-        case JointEdit::Lengthen:
-        case JointEdit::Shorten:
-            StretchSingleChildBone(tree, bone, edit == JointEdit::Lengthen ? stretch : -stretch);
-            break;
-        case JointEdit::Store:
-            StoreShownPose(program, tree);
-            break;
-        case JointEdit::ShowNext:
-            ShowNextKey(program, tree);
-            break;
-    }
-    ComputeRestPose(tree);
-    RequestFrame(program);
-}
-
-void EndPosing(EditorProgram& program) {
-    if (std::exchange(program.shares.Get<BonePosing>().isStepOpen, false)) {
-        CloseUndoStep(program);
-    }
+    RunEdit(program, CommandId::PanelStep, [&program, change](Edit& edit) {
+        Skeleton& tree = *CurrentTree(edit.scene);
+        const int bone = ViewOf(program).selectedBoneId;
+        switch (change) {
+            case JointEdit::TurnBack:
+            case JointEdit::TurnForth:
+                TurnOrMove(program, tree, HeldAxis(program),
+                           change == JointEdit::TurnBack ? -1 : 1);
+                break;
+            case JointEdit::Lengthen:
+            case JointEdit::Shorten:
+                StretchSingleChildBone(tree, bone,
+                                       change == JointEdit::Lengthen ? stretch : -stretch);
+                break;
+            case JointEdit::Store:
+                StoreShownPose(program, tree);
+                break;
+            case JointEdit::ShowNext:
+                ShowNextKey(program, tree);
+                break;
+        }
+        ComputeRestPose(tree);
+        return Done();
+    });
 }

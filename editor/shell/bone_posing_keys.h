@@ -20,7 +20,4 @@ enum class JointEdit {
     Store,   // the pose, in the current key; the next one becomes the current key
     ShowNext // key; the figure stays where it is
 };
-void PoseJoint(EditorProgram& program, JointEdit edit);
-
-// When a key is released.
-void EndPosing(EditorProgram& program);
+void PoseJoint(EditorProgram& program, JointEdit change);

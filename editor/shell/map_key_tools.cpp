@@ -4,10 +4,11 @@
 #include <numbers>
 #include <utility>
 
-#include "editor/history/undo_history.h"
+#include "editor/history/gestures.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/object3d.h"
+#include "engine/modeller/mapping/map_points.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 
@@ -23,7 +24,10 @@ using MapChange = Vec2 (*)(Vec2 point, float dx, float dy);
 // A tab's share.
 struct MapKeyTool {
     MapChange change = nullptr; // null: none is in use
-    int mouseX = 0, mouseY = 0;
+    int gesture = 0;
+    int mouseX = 0, mouseY = 0; // when it began
+    std::vector<Vec2> map;      // of the object then
+    int dx = 0, dy = 0;         // the way that the map shows
 };
 
 Vec2 Turned(Vec2 point, float dx, float) {
@@ -32,9 +36,10 @@ Vec2 Turned(Vec2 point, float dx, float) {
     return {u * cosine + v * sine + mapCentre.x, v * cosine - u * sine + mapCentre.y};
 }
 
+// Pixel by pixel, so that the points never meet in the middle.
 Vec2 Scaled(Vec2 point, float dx, float dy) {
-    return {(point.x - mapCentre.x) * (1 + shareOfPixel * dx) + mapCentre.x,
-            (point.y - mapCentre.y) * (1 + shareOfPixel * dy) + mapCentre.y};
+    return {(point.x - mapCentre.x) * std::pow(1 + shareOfPixel, dx) + mapCentre.x,
+            (point.y - mapCentre.y) * std::pow(1 + shareOfPixel, dy) + mapCentre.y};
 }
 
 Vec2 Moved(Vec2 point, float dx, float dy) {
@@ -42,22 +47,30 @@ Vec2 Moved(Vec2 point, float dx, float dy) {
 }
 
 void Start(EditorProgram& program, MapChange change) {
-    if (CurrentObject(CurrentScene(program))) {
-        RecordUndoStep(program, CommandId::QuickTransformStep);
-        CurrentEditor(program).shares.Get<MapKeyTool>() = {change, program.input.mouseX,
-                                                           program.input.mouseY};
+    const SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    const int gesture = current ? BeginGesture(program, CommandId::QuickTransformStep) : 0;
+    if (gesture != 0) {
+        CurrentEditor(program).shares.Get<MapKeyTool>() = {
+            .change = change,
+            .gesture = gesture,
+            .mouseX = program.input.mouseX,
+            .mouseY = program.input.mouseY,
+            .map = SaveMap(ObjectOf(scene, *current))};
     }
 }
 
-void ChangeSelectedMap(Object3D& mesh, MapChange change, float dx, float dy) {
-    std::vector<uint8_t> isChanged(mesh.vertices.size());
+void ChangeSelectedMap(Object3D& mesh, const MapKeyTool& tool) {
+    const bool isBack = tool.dx == 0 && tool.dy == 0;
     for (const ObjectFace& face : mesh.faces) {
         for (const int number : {face.n0, face.n1, face.n2}) {
-            if (face.mark != 0 && !std::exchange(isChanged[number], 1)) {
-                ObjectVertex& vertex = mesh.vertices[number];
-                const Vec2 point = change({vertex.u, vertex.v}, dx, dy);
-                vertex.u = point.x;
-                vertex.v = point.y;
+            if (face.mark != 0) {
+                const Vec2 start = tool.map[number];
+                const Vec2 point = isBack ? start
+                                          : tool.change(start, static_cast<float>(tool.dx),
+                                                        static_cast<float>(tool.dy));
+                mesh.vertices[number].u = point.x;
+                mesh.vertices[number].v = point.y;
             }
         }
     }
@@ -82,24 +95,20 @@ void ApplyMapKeyTool(EditorProgram& program) {
     MapKeyTool& tool = CurrentEditor(program).shares.Get<MapKeyTool>();
     SceneRecord& scene = CurrentScene(program);
     EditorInput& input = program.input;
-    const std::optional<ObjectRef> current = CurrentObject(scene);
-    if (tool.change == nullptr || !current || !IsUndoStepOpen(program)) {
+    if (!GoesOn(program, tool.gesture)) {
         tool = {};
         return;
     }
-    const int dx = input.mouseX - std::exchange(tool.mouseX, input.mouseX);
-    const int dy = input.mouseY - std::exchange(tool.mouseY, input.mouseY);
-    if (dx != 0 || dy != 0) {
-        ChangeSelectedMap(ObjectOf(scene, *current), tool.change, static_cast<float>(dx),
-                          static_cast<float>(dy));
+    const int dx = input.mouseX - tool.mouseX, dy = input.mouseY - tool.mouseY;
+    if (dx != tool.dx || dy != tool.dy) {
+        tool.dx = dx;
+        tool.dy = dy;
+        ChangeSelectedMap(ObjectOf(scene, *CurrentObject(scene)), tool);
     }
-    if (std::exchange(Keys(program).keyStates[Key::Escape], 0) != 0) {
-        tool = {};
-        RevokeUndoStep(program);
-    } else if (input.pressed != std::array<bool, 3>{}) {
+    if (input.pressed != std::array<bool, 3>{}) {
         tool = {};
         input.pressed = input.released = input.mouseButtons = {};
-        CloseUndoStep(program);
+        EndGesture(program);
     }
     input.panelMouseCapture = true;
 }

@@ -6,6 +6,7 @@
 #include "editor/history/selection_lines.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/edit/core/instances.h"
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
@@ -66,6 +67,10 @@ void SelectEverything(EditorProgram& program) {
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (current && (scene.vertexSelectMode || scene.faceSelectMode) && !scene.multiSelectMode) {
+        if (IsInstance(scene, *current)) {
+            ShowStatusText(program, instanceMessage);
+            return;
+        }
         SelectAllParts(edit, ObjectOf(scene, *current));
     } else if (EditedObjectCount(scene) > 0) {
         SelectAllObjects(program, edit);

@@ -352,9 +352,6 @@ void WatchSpace(EditorProgram& program, const KeyEvent& event, bool isOfTool) {
 bool RunShortcut(EditorProgram& program, const KeyEvent& event) {
     const bool isOfTool = IsKeyOfTool(program, event.key);
     WatchSpace(program, event, isOfTool);
-    if (!event.down) {
-        EndPosing(program);
-    }
     if (isOfTool) {
         return false;
     }

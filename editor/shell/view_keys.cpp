@@ -75,7 +75,7 @@ void CountCloneFacesByKeys(EditorProgram& program) {
     int64_t faces = 0;
     for (const Clone& clone : scene.clones) {
         if (clone.kind == CloneKind::AddedObject && IsAddedObject(scene, clone.source)) {
-            faces += FaceCount(*scene.addedObjects[clone.source]);
+            faces += FaceCount(MeshOf(scene, {true, clone.source}));
         }
     }
     CurrentEditor(program).infoStatusText = "Total clones faces: " + std::to_string(faces);

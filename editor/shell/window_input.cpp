@@ -10,11 +10,13 @@
 
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_editor.h"
+#include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/project_opening.h"
 #include "editor/shell/pending_files.h"
 #include "editor/shell/shortcuts.h"
 #include "editor/shell/window_layout.h"
+#include "editor/state/active_modes.h"
 #include "editor/state/mouse_events.h"
 #include "editor/tools/command_line.h"
 #include "engine/math/vectors.h"
@@ -35,6 +37,7 @@ struct WindowInput {
     bool hasNews = false;
     std::vector<int> newKeys;        // that went down since the last frame; no shortcut took them
     std::array<int, 512> toldKeys{}; // what the key table was told of the window's keys
+    int keyPress = 0;                // of the key that went down last, which alone repeats
     bool pointerIsIn = false;
     int mouseX = 0, mouseY = 0; // where the user has left it; scripts move it on
     double frameEndSeconds = 0;
@@ -90,9 +93,25 @@ void Take(EditorProgram& program, WindowInput& window, const MouseEvent& event) 
     AddMouseEvent(program.input, event);
 }
 
-void Take(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
+// A key that the editor has taken stays taken until its release. Games hear each repetition.
+void TellKeys(EditorProgram& program, const KeyEvent& event) {
+    int& state = Keys(program).keyStates[event.key];
+    const bool staysTaken =
+        event.repeated && state == 0 && !InAnyMode(program, Mode::Game | Mode::Module);
     ApplyKeyEvent(Keys(program), event);
+    if (staysTaken) {
+        state = 0;
+        program.input.repeatedKeys.push_back(event.key);
+    }
+}
+
+void Take(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
+    TellKeys(program, event);
     const bool wasHeld = std::exchange(window.toldKeys[event.key], event.down ? 1 : 0) != 0;
+    if (event.down && !event.repeated) {
+        window.keyPress = ++program.input.pressCount;
+    }
+    const ScopedValue press(program.input.press, window.keyPress);
     int& state = Keys(program).keyStates[event.key];
     if (HandleCommandLineKey(program, event) || HandleScriptEditorKey(program, event) ||
         HandleShaderEditorKey(program, event)) {
@@ -101,6 +120,8 @@ void Take(EditorProgram& program, WindowInput& window, const KeyEvent& event) {
         return; // what went down in a dialog does nothing here
     } else if (event.key == Key::Escape && event.down && !program.workerDone) {
         CancelLongEdit(program);
+        state = 0;
+    } else if (event.key == Key::Escape && event.down && CancelGesture(program)) {
         state = 0;
     } else if (RunShortcut(program, event)) {
         state = 0;

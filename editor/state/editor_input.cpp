@@ -1,5 +1,7 @@
 #include "editor/state/editor_input.h"
 
+#include <utility>
+
 HeldKeys HeldKeysOf(const KeyTable& keys) {
     const auto held = [&](int key) { return keys.keyStates[key] != 0; };
     return {.shift = held(Key::LeftShift) || held(Key::RightShift),
@@ -11,9 +13,15 @@ HeldKeys HeldKeysOf(const KeyTable& keys) {
             .rightCtrl = held(Key::RightCtrl)};
 }
 
+bool TakeKeyStep(EditorInput& input, int key) {
+    const bool isPressed = std::exchange(input.keys.keyStates[key], 0) != 0;
+    return std::erase(input.repeatedKeys, key) > 0 || isPressed;
+}
+
 void EndInputFrame(EditorInput& input) {
     input.pressed = input.released = {};
     input.doubleClicked = false;
     input.wheelStep = 0;
     input.panelMouseCapture = false;
+    input.repeatedKeys.clear();
 }

@@ -4,6 +4,7 @@
 // on a press, a release or the wheel takes it by setting it back, so that it acts only once.
 
 #include <array>
+#include <vector>
 
 #include "editor/state/held_keys.h"
 #include "platform/input/keyboard.h"
@@ -32,6 +33,13 @@ struct EditorInput {
     float framePhase = 0;      // grows by 0.1 with each of these, and wraps at 96 pi
 
     KeyTable keys; // those that were held when this frame began: see Keys(program)
+    // Taken keys that the system has repeated since the last frame: see TakeKeyStep.
+    std::vector<int> repeatedKeys;
+
+    // Which press of a key or button what runs now comes from, also when it is repeated while that
+    // is held. 0: none. Edits of one press are one undo step.
+    int press = 0;
+    int pressCount = 0;
 };
 
 // Where the parts of the window lie in this frame. Pixels.
@@ -46,6 +54,10 @@ struct EditorLayout {
 };
 
 HeldKeys HeldKeysOf(const KeyTable& keys);
+
+// Whoever takes a key gets it once for each press. This is for what goes on by small steps while it
+// is held: true also each time that the system repeats it.
+bool TakeKeyStep(EditorInput& input, int key);
 
 // After each frame: forgets what happened since the one before.
 void EndInputFrame(EditorInput& input);

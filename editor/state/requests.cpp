@@ -25,7 +25,7 @@ void PostCommand(EditorProgram& program, int id) {
 }
 
 void PostCommand(EditorProgram& program, int id, HeldKeys keys) {
-    program.postedCommands.push_back({id, keys});
+    program.postedCommands.push_back({id, keys, program.input.press});
     RequestFrame(program);
 }
 

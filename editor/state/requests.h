@@ -13,6 +13,7 @@ struct EditorProgram;
 struct PostedCommand {
     int id = 0;
     HeldKeys keys;
+    int press = 0; // that it comes from; see EditorInput
 };
 
 struct StatusTip {

@@ -4,10 +4,11 @@
 #include <cmath>
 #include <utility>
 
-#include "editor/history/undo_history.h"
+#include "editor/history/gestures.h"
 #include "editor/state/command_ids.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_space.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/measures.h"
@@ -27,7 +28,7 @@ struct BendState {
     ObjectId object = 0;
     std::array<int, 2> axes = {}; // that it bends and stretches along
     int bendFalloff = 0;
-    bool isStepOpen = false;
+    int gesture = 0;
 };
 
 int ChosenAxis(const EditorModes& modes) {
@@ -75,10 +76,10 @@ AxisDeformation DeformationOfPointer(const MousePass& pass, const BendState& sta
 void Deform(MousePass& pass, BendState& state, ObjectRef object) {
     constexpr int firstBend[] = {CommandId::BendX, CommandId::BendY, CommandId::BendZ};
     constexpr int firstStretch[] = {CommandId::StretchX, CommandId::StretchY, CommandId::StretchZ};
-    if (!std::exchange(state.isStepOpen, true) || !IsUndoStepOpen(pass.program)) {
+    if (state.gesture == 0) {
         const int axis = std::abs(ChosenAxis(pass.modes)) - 1;
-        RecordUndoStep(pass.program,
-                       pass.modes.stretchAxis != 0 ? firstStretch[axis] : firstBend[axis]);
+        state.gesture = BeginGesture(
+            pass.program, pass.modes.stretchAxis != 0 ? firstStretch[axis] : firstBend[axis]);
     }
     RefreshShape(pass, state, object);
     Object3D& mesh = ObjectOf(pass.scene, object);
@@ -170,6 +171,10 @@ PassGoes ApplyBendStretchTool(MousePass& pass) {
         pass.modes.bendAxis = pass.modes.stretchAxis = 0;
         return PassGoes::On;
     }
+    if (state.gesture != 0 && !GoesOn(program, state.gesture)) {
+        state.gesture = 0;
+        pass.mouse.rightHeld = false; // until the next press
+    }
     const bool isInView = program.input.cursorRegion == CursorRegion::Viewport;
     const bool isDragged = pass.mouse.rightHeld;
     if (isInView && TakeKey(pass, Key::Space)) {
@@ -180,16 +185,19 @@ PassGoes ApplyBendStretchTool(MousePass& pass) {
     if (changesFalloff) {
         state.bendFalloff = (state.bendFalloff + 1) % falloffs;
     }
-    if (object && (isDragged || changesFalloff)) {
+    const bool isInstance = object && IsInstance(pass.scene, *object);
+    if (isDragged && isInstance) {
+        ShowStatusText(program, instanceMessage);
+    } else if (object && !isInstance && (isDragged || changesFalloff)) {
         Deform(pass, state, *object);
     }
-    if (isInView && object) {
+    if (isInView && object && !isInstance) {
         DrawInfluence(program, ObjectOf(std::as_const(pass.scene), *object),
                       ChosenAxis(pass.modes));
         DrawPointerHints(program, pass.modes);
     }
-    if (!isDragged && std::exchange(state.isStepOpen, false)) {
-        CloseUndoStep(program);
+    if (!isDragged && std::exchange(state.gesture, 0) != 0) {
+        EndGesture(program);
     }
     // The release opens no context menu, and the drag doesn't turn the camera.
     program.input.released[rightButton] = false;

@@ -131,9 +131,9 @@ void SelectObjectByTexture(EditorProgram& program, int texture) {
     float best = std::numeric_limits<float>::infinity();
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const Object3D& mesh = ObjectOf(scene, object);
-            const float distance = Vec3Length(StandingPosition(mesh) - target);
-            if (distance < best && std::ranges::count(mesh.faces, texture, &ObjectFace::nt) > 0) {
+            const float distance = Vec3Length(StandingPosition(ObjectOf(scene, object)) - target);
+            const std::vector<ObjectFace>& faces = MeshOf(scene, object).faces;
+            if (distance < best && std::ranges::count(faces, texture, &ObjectFace::nt) > 0) {
                 best = distance;
                 nearest = object;
             }
@@ -168,7 +168,7 @@ std::optional<int> PickVertexNearBoxCentre(EditorProgram& program, Vec2 corner, 
         if (!object) {
             continue;
         }
-        const Object3D& shape = ShownShape(program, *object);
+        const Object3D& shape = ShownShape(program, ShownObject(scene, *object));
         const Projector project(program.device, StandingPlacement(ObjectOf(scene, *object)));
         for (int i = 0; i < VertexCount(shape); i++) {
             const ScreenPoint seen = project(Position(shape.vertices[i]));

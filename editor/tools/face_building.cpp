@@ -139,8 +139,8 @@ void MovePlaneByKeys(MousePass& pass, SculptTool& tool, const WorkPlane& plane) 
     }
     constexpr int keys[3][2] = {{'U', 'I'}, {'O', 'P'}, {'L', 'M'}};
     for (int axis = 0; axis < 3; axis++) {
-        const auto back = static_cast<float>(TakeKey(pass, keys[axis][0]));
-        const auto forth = static_cast<float>(TakeKey(pass, keys[axis][1]));
+        const auto back = static_cast<float>(TakeKeyStep(pass.program.input, keys[axis][0]));
+        const auto forth = static_cast<float>(TakeKeyStep(pass.program.input, keys[axis][1]));
         tool.sculptPlaneOffset = tool.sculptPlaneOffset + axes[axis] * (step * (forth - back));
     }
 }
@@ -148,7 +148,7 @@ void MovePlaneByKeys(MousePass& pass, SculptTool& tool, const WorkPlane& plane) 
 void ApplyKeys(MousePass& pass, SculptTool& tool, const WorkPlane& plane) {
     TurnPlaneByKeys(pass, tool);
     if (IsKeyDown(pass, Key::Ctrl)) {
-        if (TakeKey(pass, 'Z')) {
+        if (TakeKeyStep(pass.program.input, 'Z')) {
             UndoSculptStep(tool);
         }
     } else {
@@ -357,7 +357,7 @@ Outcome StoreSculptObject(Edit& edit, ObjectId source, std::unique_ptr<Object3D>
     }
     const Object3D& old = ObjectOf(edit.scene, *target);
     const bool losesKeys = !old.keys.empty() && object->keys.empty();
-    const Mat4 intoOld = Chained(ShiftMatrix(place.position), Inverted(ObjectPlacement(old)));
+    const Mat4 intoOld = Chained(ShiftMatrix(place.position), Inverted(StandingPlacement(old)));
     BakeMatricesIntoObject(*object, intoOld, intoOld);
     ReplaceMesh(edit.scene, *target, std::move(object));
     MovePivot(edit, *target, place);

@@ -1,38 +1,68 @@
 #include "editor/tools/free_rotation.h"
 
-#include "editor/history/undo_history.h"
+#include "editor/history/gestures.h"
+#include "editor/history/run_edit.h"
 #include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 
+namespace {
+
+// A tab's share.
+struct FreeRotation {
+    int gesture = 0; // 0: the next frame begins it
+    int mouseX = 0, mouseY = 0;
+    Vec3 rotation; // of the object, when the pointer was there
+};
+
+void Turn(MousePass& pass, ObjectRef object, const FreeRotation& start) {
+    constexpr float degreesOfPixel = 0.25f;
+    const EditorInput& input = pass.program.input;
+    ObjectPlace place = PlaceOf(ObjectOf(pass.scene, object));
+    place.rotation = start.rotation;
+    place.rotation.x += static_cast<float>(input.mouseX - start.mouseX) * degreesOfPixel;
+    place.rotation.y += static_cast<float>(input.mouseY - start.mouseY) * degreesOfPixel;
+    Edit edit = CurrentEdit(pass.program);
+    PlaceObjects(edit, {{object, place}});
+}
+
+} // namespace
+
+void StartFreeRotation(EditorProgram& program) {
+    CurrentEditor(program).shares.Get<FreeRotation>() = {};
+    CurrentEditor(program).modes.freeRotationMode = true;
+}
+
 bool IsFreeRotationOn(const MousePass& pass) {
     return pass.modes.freeRotationMode;
 }
 
 PassGoes RotateObjectWithMouse(MousePass& pass) {
-    constexpr float degreesOfPixel = 0.25f;
     EditorProgram& program = pass.program;
     EditorInput& input = program.input;
+    FreeRotation& rotation = CurrentEditor(program).shares.Get<FreeRotation>();
     const std::optional<ObjectRef> current = CurrentObject(pass.scene);
-    if (!IsUndoStepOpen(program)) {
+    if (rotation.gesture == 0 && current) {
         // The pointer comes from a menu: its way from there is no turn.
-        RecordUndoStep(program, CommandId::QuickTransformStep);
-    } else if (current) {
-        ObjectPlace place = PlaceOf(ObjectOf(pass.scene, *current));
-        place.rotation.x +=
-            static_cast<float>(input.mouseX - pass.mouse.lastMouseX) * degreesOfPixel;
-        place.rotation.y +=
-            static_cast<float>(input.mouseY - pass.mouse.lastMouseY) * degreesOfPixel;
-        PutObjectWithMirrors(pass.scene, *current, place);
+        rotation = {BeginGesture(program, CommandId::QuickTransformStep), input.mouseX,
+                    input.mouseY, PlaceOf(ObjectOf(pass.scene, *current)).rotation};
     }
-    if (!current || input.pressed[leftButton] || input.pressed[rightButton]) {
-        pass.modes.freeRotationMode = false;
-        CurrentEditor(program).animationPlayState = animationKeysMoved;
+    const bool goesOn = GoesOn(program, rotation.gesture);
+    if (goesOn) {
+        Turn(pass, *current, rotation);
+    }
+    const bool isClicked = input.pressed[leftButton] || input.pressed[rightButton];
+    if (isClicked) {
         input.pressed = input.released = input.mouseButtons = {};
         static_cast<ClickTracker&>(pass.mouse) = {};
-        CloseUndoStep(program);
+    }
+    if (!goesOn || isClicked) {
+        EndGesture(program);
+        rotation = {};
+        pass.modes.freeRotationMode = false;
+        CurrentEditor(program).animationPlayState = animationKeysMoved;
     }
     return PassGoes::NoFurther;
 }

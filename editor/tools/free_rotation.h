@@ -5,5 +5,6 @@
 
 #include "editor/tools/mouse_tools.h"
 
+void StartFreeRotation(EditorProgram& program);
 bool IsFreeRotationOn(const MousePass& pass);
 PassGoes RotateObjectWithMouse(MousePass& pass);

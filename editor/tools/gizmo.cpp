@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
-#include "editor/history/undo_history.h"
 #include "editor/state/active_modes.h"
 #include "editor/tools/mouse_tools.h"
 #include "editor/viewport/view_handles.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/mesh/measures.h"
@@ -39,8 +40,10 @@ struct GizmoDrag {
     const Gizmo* gizmo = nullptr; // null: there is no drag
     Grip grip;
     Vec2 gizmoPrevMouse;
-    float restSteps = 0; // less than one, so that a slow drag goes as far as a quick one
     float speed = 1;
+    int gesture = 0;
+    float way = 0; // steps since the press
+    float appliedSteps = 0;
 };
 
 Vec2 PointerOf(const EditorInput& input) {
@@ -153,7 +156,7 @@ float SpeedFactor(const SceneRecord& scene) {
     constexpr float speedOfRadius = 0.02f;
     float speed = 1;
     for (const ObjectRef object : Targets(scene)) {
-        speed = std::max(speed, std::trunc(speedOfRadius * ObjectRadius(ObjectOf(scene, object))));
+        speed = std::max(speed, std::trunc(speedOfRadius * ObjectRadius(MeshOf(scene, object))));
     }
     return speed;
 }
@@ -179,12 +182,12 @@ Outcome Scale(Edit& edit, const GizmoDrag& drag, float steps) {
     if (edit.scene.superRender && !object->added) {
         return NothingToDo(); // its baked light wouldn't fit any more
     }
+    if (IsInstance(edit.scene, *object) && !edit.scene.multiSelectMode) {
+        return Refused(instanceMessage);
+    }
     const float length = stepLength * drag.speed;
     if (drag.grip.handle != uniformHandle) {
-        const bool isInstance = object->added && SourceOfInstance(edit.scene, object->index) >= 0;
-        return isInstance && !edit.scene.multiSelectMode
-                   ? NothingToDo()
-                   : GrowSelection(edit, UnitAxis(drag.grip.handle) * (length * steps), {});
+        return GrowSelection(edit, UnitAxis(drag.grip.handle) * (length * steps), {});
     }
     if (SkeletonOf(edit.scene, *object) != nullptr) {
         return NothingToDo();
@@ -221,21 +224,23 @@ void ContinueDrag(EditorProgram& program, GizmoDrag& drag) {
     if (Keys(program).keyStates[drag.gizmo->key] == 0) {
         return;
     }
-    drag.restSteps += (way.x * drag.grip.direction.x + way.y * drag.grip.direction.y) *
-                      drag.gizmo->stepsOfPoint / program.layout.pixelsPerPoint;
-    const float steps = std::trunc(drag.restSteps);
-    drag.restSteps -= steps;
-    if (steps == 0) {
+    drag.way += (way.x * drag.grip.direction.x + way.y * drag.grip.direction.y) *
+                drag.gizmo->stepsOfPoint / program.layout.pixelsPerPoint;
+    const float steps = std::trunc(drag.way);
+    if (steps == std::exchange(drag.appliedSteps, steps)) {
         return;
     }
-    if (const Outcome outcome = ApplySteps(program, drag, steps); !IsDone(outcome)) {
-        ShowStatusText(program, outcome.message);
+    ReturnToPress(program);
+    if (steps != 0) {
+        if (const Outcome outcome = ApplySteps(program, drag, steps); !IsDone(outcome)) {
+            ShowStatusText(program, outcome.message);
+        }
     }
     RequestFrame(program);
 }
 
 void EndDrag(EditorProgram& program, GizmoDrag& drag) {
-    if (CloseUndoStep(program) && drag.gizmo->kind != StepKind::Scale) {
+    if (EndGesture(program) && drag.gizmo->kind != StepKind::Scale) {
         CurrentEditor(program).animationPlayState = animationKeysMoved;
     }
     drag = {};
@@ -248,8 +253,8 @@ void ApplyGizmo(EditorProgram& program) {
     EditorState& editor = CurrentEditor(program);
     GizmoDrag& drag = editor.shares.Get<GizmoDrag>();
     const EditorInput& input = program.input;
-    if (!IsUndoStepOpen(program)) {
-        drag = {}; // a command has come between
+    if (!GoesOn(program, drag.gesture)) {
+        drag = {};
     }
     const Gizmo* gizmo = drag.gizmo != nullptr ? drag.gizmo : GizmoOfKeys(program);
     editor.modes.gizmoDragActive = gizmo != nullptr;
@@ -261,8 +266,9 @@ void ApplyGizmo(EditorProgram& program) {
     const std::optional<Grip> grip =
         drag.gizmo != nullptr ? drag.grip : GripUnderCursor(program, gizmo->kind);
     if (drag.gizmo == nullptr && grip && input.pressed[leftButton]) {
-        RecordUndoStep(program, CommandId::QuickTransformStep);
-        drag = {gizmo, *grip, PointerOf(input), 0, SpeedFactor(CurrentScene(program))};
+        if (const int gesture = BeginGesture(program, CommandId::QuickTransformStep)) {
+            drag = {gizmo, *grip, PointerOf(input), SpeedFactor(CurrentScene(program)), gesture};
+        }
     }
     DrawGizmo(program, gizmo->kind, grip, drag.gizmo != nullptr);
     if (drag.gizmo != nullptr) {

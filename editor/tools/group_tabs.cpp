@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "editor/viewport/view_visibility.h"
@@ -74,7 +75,10 @@ void ClickTabs(EditorProgram& program, const std::array<GroupTab, groupCount>& t
     for (int other = 0; other < groupCount && hovered == shown; other++) {
         if (Contains(tabs[shown].cells[other], static_cast<float>(input.mouseX),
                      static_cast<float>(input.mouseY))) {
-            scene.partitionCells[shown] ^= 1 << other;
+            RunEdit(program, CommandId::PanelStep, [shown, other](Edit& edit) {
+                edit.scene.partitionCells[shown] ^= 1 << other;
+                return Done();
+            });
         }
     }
     ShowGroup(scene, hovered);

@@ -23,6 +23,7 @@
 #include "editor/tools/texture_patch_tools.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/core/instances.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -49,16 +50,30 @@ bool IsVegetalClick(const MousePass& pass) {
     return IsClick(pass) && pass.scene.vegetalEditMode;
 }
 
+// For tools that work on the faces or vertices of the current object. An instance only shows those
+// of its source.
+template <PassGoes (*apply)(MousePass&)>
+PassGoes OnOwnMesh(MousePass& pass) {
+    const std::optional<ObjectRef> object = CurrentObject(pass.scene);
+    if (!object || !IsInstance(pass.scene, *object)) {
+        return apply(pass);
+    }
+    if (IsClick(pass) || (IsPress(pass) && IsKeyDown(pass, Key::Space))) {
+        ShowStatusText(pass.program, instanceMessage);
+    }
+    return PassGoes::On;
+}
+
 constexpr MouseTool mouseTools[] = {
     {IsBendingNow, ApplyBendStretchTool},
     {Always, ApplyRightDragOrbit},
     {IsSceneTaken, EndPass},
     {IsDrawingArtistMesh, DrawArtistMesh},
     {IsBuildingFaces, ApplySculptTool},
-    {IsBrushing, ApplySculptBrush},
+    {IsBrushing, OnOwnMesh<ApplySculptBrush>},
     {IsSpraying, ApplySprayTool},
     {IsAlphaLassoOn, ApplyAlphaPaintLasso},
-    {IsMarkingByMapping, ApplyMappingMarks},
+    {IsMarkingByMapping, OnOwnMesh<ApplyMappingMarks>},
     {IsFreeRotationOn, RotateObjectWithMouse},
 
     // Also while faces or vertices are selected, which the node is to have.
@@ -67,21 +82,21 @@ constexpr MouseTool mouseTools[] = {
     // Tools that drag.
     {IsObjectLassoOn, ApplyObjectLasso},
     {IsSelectingPaths, ApplyPathSelectTool},
-    {IsVertexBrushOn, ApplyVertexBrush},
-    {IsSelectingVertices, ApplyVertexSelectTool},
-    {IsPickingMapPoints, PickMapPoints},
-    {IsSelectingFaces, ApplyFaceSelectTool},
+    {IsVertexBrushOn, OnOwnMesh<ApplyVertexBrush>},
+    {IsSelectingVertices, OnOwnMesh<ApplyVertexSelectTool>},
+    {IsPickingMapPoints, OnOwnMesh<PickMapPoints>},
+    {IsSelectingFaces, OnOwnMesh<ApplyFaceSelectTool>},
     {Always, ApplyLeftDragOrbit},
 
     // Tools that take a click; the last one gets what is left.
-    {IsCreatingFaces, ApplyCreateFacesTool},
+    {IsCreatingFaces, OnOwnMesh<ApplyCreateFacesTool>},
     {IsLightClick, ApplyLightClick},
     {IsBoneClick, ApplyBonesEditTool},
     {IsPullingThorns, ApplyThornClick},
     {IsPosingSegments, ApplySegmentClick},
     {IsPlacingClick, ApplyPlacingClick},
     {IsSurfacePlacingClick, ApplySurfacePlacingClick},
-    {IsTexturePatchClick, ApplyTexturePatchClick},
+    {IsTexturePatchClick, OnOwnMesh<ApplyTexturePatchClick>},
     {IsVegetalClick, ApplyVegetalClick},
     {IsObjectClick, ApplyObjectClick},
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "editor/history/undo_history.h"
+#include "editor/history/gestures.h"
 #include "editor/state/active_modes.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
@@ -66,6 +66,15 @@ void TrackButtons(MousePass& pass) {
     mouse.clickReleased = mouse.leftReleaseEdge && mouse.clickCountdown > 0;
 }
 
+// A drag that something else has ended waits for the next press.
+void FollowGesture(MousePass& pass) {
+    if (pass.mouse.gesture != 0 && !GoesOn(pass.program, pass.mouse.gesture)) {
+        pass.mouse.gesture = 0;
+        pass.mouse.buttonHeld = false;
+        pass.mouse.clickCountdown = 0;
+    }
+}
+
 void Orbit(MousePass& pass) {
     const EditorInput& input = pass.program.input;
     OrbitScene(pass.scene, input.mouseX - pass.mouse.lastMouseX,
@@ -103,6 +112,7 @@ bool ApplyMouseTools(EditorProgram& program, std::span<const MouseTool> tools) {
     MousePass pass = {program, CurrentScene(program), CurrentEditor(program).modes, mouse};
     mouse.toolConsumed = mouse.selectionDragActive = false;
     AdvanceTimers(pass);
+    FollowGesture(pass);
     if (IsViewCovered(program)) {
         mouse.buttonHeld = mouse.rightHeld = false;
     } else {
@@ -110,8 +120,8 @@ bool ApplyMouseTools(EditorProgram& program, std::span<const MouseTool> tools) {
         RunTools(pass, tools);
     }
 
-    if (!mouse.buttonHeld && std::exchange(mouse.isStepOpen, false)) {
-        CloseUndoStep(program);
+    if (!mouse.buttonHeld && std::exchange(mouse.gesture, 0) != 0) {
+        EndGesture(program);
     }
     ViewOf(program).toolDragActive =
         mouse.rightHeld || (mouse.buttonHeld && mouse.clickCountdown == 0);
@@ -125,9 +135,8 @@ bool IsKeyDown(const MousePass& pass, int key) {
 }
 
 void OpenToolStep(MousePass& pass, int id) {
-    // A command that ran during the drag has closed the step before.
-    if (!std::exchange(pass.mouse.isStepOpen, true) || !IsUndoStepOpen(pass.program)) {
-        RecordUndoStep(pass.program, id);
+    if (pass.mouse.gesture == 0) {
+        pass.mouse.gesture = BeginGesture(pass.program, id);
     }
 }
 

@@ -28,7 +28,7 @@ struct ClickTracker {
 struct MouseToolState : ClickTracker {
     bool toolConsumed = false;        // a tool has used the mouse in this pass
     bool selectionDragActive = false; // in this pass, one drags a region: camera and clicks rest
-    bool isStepOpen = false;
+    int gesture = 0; // of the tool that has the left button; see editor/history/gestures.h
     double lastPassSeconds = 0;
 };
 
@@ -57,7 +57,7 @@ std::span<const MouseTool> MouseToolList();
 
 bool IsKeyDown(const MousePass& pass, int key);
 // For one that only sometimes changes the project, before it does. The step ends when the left
-// button is up.
+// button is up. If something comes between, the button counts as up until its next press.
 void OpenToolStep(MousePass& pass, int id);
 // The left button went down in the view since the last pass. It may be up again.
 bool IsPress(const MousePass& pass);

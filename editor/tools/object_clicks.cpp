@@ -1,5 +1,6 @@
 #include "editor/tools/object_clicks.h"
 
+#include "editor/history/run_edit.h"
 #include "editor/history/selection_lines.h"
 #include "editor/state/chosen_texture.h"
 #include "editor/state/command_ids.h"
@@ -61,13 +62,16 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
                   (1 / static_cast<float>(objects.size()));
     }
     const auto snapped = [](float value) { return std::trunc(value * stepsInUnit) / stepsInUnit; };
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : objects) {
         const Object3D& mesh = ObjectOf(pass.scene, object);
         const Vec3 place = point + (StandingPosition(mesh) - middle);
-        PutObjectWithMirrors(
-            pass.scene, object,
-            {{snapped(place.x), snapped(place.y), snapped(place.z)}, PlaceOf(mesh).rotation});
+        moves.push_back(
+            {object,
+             {{snapped(place.x), snapped(place.y), snapped(place.z)}, PlaceOf(mesh).rotation}});
     }
+    Edit edit = CurrentEdit(pass.program);
+    PlaceObjects(edit, moves);
     pass.modes.shapeEditState = -1;
     CurrentEditor(pass.program).animationPlayState = animationKeysMoved;
     ShowStatusText(pass.program, "SLICE TO SELECTED");
@@ -151,11 +155,11 @@ void CheckHoveredTextures(EditorProgram& program) {
     const ObjectRef object = ObjectOf(ViewOf(program).hover);
     const uint64_t hovered =
         ObjectExists(scene, object) && scene.textureLoading == nullptr
-            ? HashNumbers(StateOf(scene, object).id, ObjectOf(scene, object).changed.Stamp())
+            ? HashNumbers(StateOf(scene, object).id, MeshOf(scene, object).changed.Stamp())
             : 0;
     uint64_t& checked = CurrentEditor(program).shares.Get<TextureCheck>().object;
     if (std::exchange(checked, hovered) != hovered && hovered != 0 &&
-        HasTextureProblem(program.device, ObjectOf(scene, object))) {
+        HasTextureProblem(program.device, MeshOf(scene, object))) {
         ShowStatusText(program, "Error: This Object contains invalid texture indices.");
     }
 }
@@ -184,6 +188,5 @@ void ToggleMark(EditorProgram& program, ObjectRef object) {
 }
 
 float ShownRadius(const SceneRecord& scene, ObjectRef object) {
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    return ObjectRadius(ObjectOf(scene, source >= 0 ? ObjectRef{true, source} : object));
+    return ObjectRadius(MeshOf(scene, object));
 }

@@ -39,13 +39,13 @@ bool SelectObjects(EditorProgram& program, const SelectionRegion& region, bool t
     bool isAny = false;
     for (ObjectRef object = {scene.editTargetAdded, 0}; ObjectExists(scene, object);
          object.index++) {
-        const Object3D& mesh = ObjectOf(scene, object);
-        const Projector project(program.device, StandingPlacement(mesh));
+        const Projector project(program.device, StandingPlacement(ObjectOf(scene, object)));
         const auto isInside = [&](const Vec3& point) {
             const ScreenPoint seen = project(point);
             return seen.distance > 0 && isInRegion(seen.x, seen.y);
         };
-        if (IsShownInView(program, object) && HasPointInside(mesh, withFaces, isInside)) {
+        if (IsShownInView(program, object) &&
+            HasPointInside(MeshOf(scene, object), withFaces, isInside)) {
             StateOf(scene, object).selected = !toggles || !StateOf(scene, object).selected;
             isAny = true;
         }

@@ -10,6 +10,7 @@
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_overlays.h"
 #include "editor/viewport/view_space.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/meshes/part_edits.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/mesh/face_tags.h"
@@ -67,7 +68,9 @@ Vec2 Pointer(const MousePass& pass) {
 // While S is held, a region selects vertices of the second object, too.
 std::optional<ObjectRef> DualObject(const MousePass& pass) {
     const std::optional<ObjectRef> second = SecondObject(pass.scene);
-    return IsKeyDown(pass, 'S') && second != CurrentObject(pass.scene) ? second : std::nullopt;
+    const bool isMeant = IsKeyDown(pass, 'S') && second && second != CurrentObject(pass.scene) &&
+                         !IsInstance(pass.scene, *second);
+    return isMeant ? second : std::nullopt;
 }
 
 VertexMarking StartMarking(const Object3D& mesh) {
@@ -391,9 +394,7 @@ PassGoes ApplyFaceSelectTool(MousePass& pass) {
     }
     const ObjectRef object = *CurrentObject(pass.scene);
     const Picked picked = PickObjectUnderCursor(pass.scene, CursorRay(pass.program));
-    // Of an instance, the face of its source is met.
-    const bool isInstance = object.added && SourceOfInstance(pass.scene, object.index) >= 0;
-    if (picked.object == object.index && picked.pickedFaceIndex >= 0 && !isInstance) {
+    if (picked.object == object.index && picked.pickedFaceIndex >= 0) {
         if (IsKeyDown(pass, 'W')) {
             const Object3D& mesh = ObjectOf(pass.scene, object);
             ShowStatusText(pass.program,

@@ -68,8 +68,7 @@ void PlaceLightAtCursor(EditorProgram& program) {
         return;
     }
     const ObjectRef object = {picked.pickedTableAdded, picked.object};
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    const Object3D& shape = ShownShape(program, source >= 0 ? ObjectRef{true, source} : object);
+    const Object3D& shape = ShownShape(program, ShownObject(scene, object));
     Mat4 turn;
     Mat4RotationPart(StandingPlacement(ObjectOf(scene, object)), turn);
     Vec3 normal = Transformed(shape.faces[picked.pickedFaceIndex].normal, turn);

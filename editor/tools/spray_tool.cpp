@@ -38,18 +38,12 @@ struct PaintHit {
     int slot = -1; // the texture there
 };
 
-// Instances show the mesh of another object.
-const Object3D& PaintedMesh(const SceneRecord& scene, ObjectRef object) {
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    return ObjectOf(scene, source >= 0 ? ObjectRef{true, source} : object);
-}
-
 PaintHit FindHit(MousePass& pass, ObjectRef object, Vec2 place) {
     const Picked picked = PickPointUnderCursor(pass.scene, RayThroughPixel(pass.program, place));
     if (picked.object != object.index || picked.pickedFaceIndex < 0) {
         return {};
     }
-    return {&PaintedMesh(pass.scene, object),
+    return {&MeshOf(pass.scene, object),
             {picked.pickedFaceIndex, picked.pickedMap},
             picked.grabPoint,
             picked.pickedTexture};
@@ -226,6 +220,10 @@ PassGoes ApplySprayTool(MousePass& pass) {
                           static_cast<float>(program.input.mouseY)};
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
+    if (stroke.isOn && !IsStrokeOn(program)) { // taken back, for example
+        stroke.isOn = false;
+        pass.mouse.buttonHeld = false; // until the next press
+    }
     // A short click is one dab. What the pointer went since the last frame belongs to the stroke.
     const bool isLastWay = stroke.isOn && pass.mouse.leftReleaseEdge && pointer != stroke.last;
     const bool isPainting = pass.mouse.buttonHeld || IsPress(pass) || isLastWay;

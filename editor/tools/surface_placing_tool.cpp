@@ -139,8 +139,7 @@ std::optional<FoundSpot> SpotUnderCursor(EditorProgram& program) {
         return std::nullopt;
     }
     const ObjectRef object = {picked.pickedTableAdded, picked.object};
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    const Object3D& shape = ShownShape(program, source >= 0 ? ObjectRef{true, source} : object);
+    const Object3D& shape = ShownShape(program, ShownObject(scene, object));
     const Mat4 placement = StandingPlacement(ObjectOf(scene, object));
     Mat4 turn;
     Mat4RotationPart(placement, turn);

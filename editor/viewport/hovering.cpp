@@ -124,8 +124,7 @@ void DrawHoverOutline(EditorProgram& program, ObjectRef object) {
     constexpr float bandPoints = 2, dashPoints = 5, nearestInRadii = 0.2f;
     const SceneRecord& scene = CurrentScene(program);
     const RenderDevice& device = program.device;
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    const ObjectRef shown = source >= 0 ? ObjectRef{true, source} : object;
+    const ObjectRef shown = ShownObject(scene, object);
     const Mat4 world = StandingPlacement(ObjectOf(scene, object));
     const float radius = ObjectOf(scene, shown).radius;
     const ScreenPoint centre = FindScreenPoint(device, {}, world);

@@ -49,10 +49,9 @@ Words AddedWords(const SceneRecord& scene, int index, const std::string& texture
                  const std::string& problem) {
     constexpr int noShadowBit = 8;
     const Object3D& mesh = *scene.addedObjects[index];
-    const int sourceIndex = SourceOfInstance(scene, index);
-    const Object3D& source = sourceIndex >= 0 ? *scene.addedObjects[sourceIndex] : mesh;
+    const Object3D& source = MeshOf(scene, {true, index});
     return {"ADDED",
-            SizeText(mesh),
+            SizeText(source),
             IsGlass(mesh) ? "GLASS"
             : mesh.envMapped
                 ? "ENV MAPPING"
@@ -92,11 +91,12 @@ bool HasTextureProblem(const RenderDevice& device, const Object3D& object) {
 
 std::string ObjectLabelText(const SceneRecord& scene, const RenderDevice& device, ObjectRef object,
                             const Picked& hover) {
-    const Object3D& mesh = ObjectOf(scene, object);
+    const Object3D& mesh = MeshOf(scene, object);
     const Words words = (object.added ? AddedWords : WorldWords)(
         scene, object.index, TextureText(mesh, hover),
         HasTextureProblem(device, mesh) ? "TEXTURE PROBLEM" : "");
-    std::string text = "(" + std::to_string(object.index) + ") \"" + mesh.name + "\" ";
+    std::string text =
+        "(" + std::to_string(object.index) + ") \"" + ObjectOf(scene, object).name + "\" ";
     for (const std::string& word : words) {
         text += word.empty() ? "" : "\n" + word;
     }

@@ -36,15 +36,14 @@ bool IsRightShiftDown(EditorProgram& program) {
 // script of a game has changed.
 bool MayBeSeen(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
-    const Object3D& mesh = ObjectOf(scene, object);
+    const Object3D& mesh = MeshOf(scene, object);
     const bool bends = IsGameShown(program) || !mesh.keys.empty() || mesh.derivedMode != 0 ||
-                       mesh.placedByMatrix ||
+                       ObjectOf(scene, object).placedByMatrix ||
                        (!object.added && (scene.worldSkeletons[object.index] != nullptr ||
                                           scene.worldStates[object.index].boneList != nullptr));
-    const int source = object.added ? SourceOfInstance(scene, object.index) : -1;
-    const float radius =
-        source >= 0 ? std::max(mesh.radius, scene.addedObjects[source]->radius) : mesh.radius;
-    return bends || radius < 0 || TestSphereOcclusionNoFar(scene, StandingPosition(mesh), radius);
+    const float radius = std::max(mesh.radius, ObjectOf(scene, object).radius); // of its handle
+    return bends || radius < 0 ||
+           TestSphereOcclusionNoFar(scene, StandingPosition(ObjectOf(scene, object)), radius);
 }
 
 // The farthest first.
@@ -54,8 +53,8 @@ std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
     std::vector<DrawOrderKey> keys;
     for (ObjectRef object = {added, 0}; ObjectExists(scene, object); object.index++) {
         if (IsShownInView(program, object) && MayBeSeen(program, object)) {
-            const Object3D& mesh = ObjectOf(scene, object);
-            keys.push_back({Vec3Length(StandingPosition(mesh) - eye) + mesh.radius, object.index});
+            const Vec3 place = StandingPosition(ObjectOf(scene, object));
+            keys.push_back({Vec3Length(place - eye) + MeshOf(scene, object).radius, object.index});
         }
     }
     SortDescendingByKey(keys);

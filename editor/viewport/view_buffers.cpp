@@ -143,7 +143,7 @@ Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
         !object.added && !IsNavigationMesh(mesh) &&
         (IsStoredInsideOut(scene, object) || scene.worldStates[object.index].boneList != nullptr);
     Mat4 turn, back;
-    Mat4RotateEulerDegrees(turn, mesh.rx, mesh.ry, mesh.rz);
+    Mat4RotateEulerDegreesVec(turn, StandingRotation(mesh));
     Mat4Transpose(back, turn);
     Shading shading = {Transformed(scene.lightDirection, back) * (isInsideOut ? 1.0f : -1.0f)};
     if (IsNavigationMesh(mesh)) {

@@ -156,7 +156,10 @@ void Float(const PhysicsWorld& world, Prop& prop, const Vec4& surface, const Vec
             const Vec3 velocity = prop.velocity + Cross(prop.angularVelocity, arm);
             const float depth = PlaneDistance(surface, prop.position + arm + velocity * time);
             if (depth > 0) {
-                const Vec3 force = up * (lift / 4 * std::min(depth, prop.radius));
+                // Water takes more to sink into than it gives back, or bodies would jump on it.
+                const float rising = std::clamp(Vec3Dot(velocity, up), -1.0f, 1.0f);
+                const Vec3 force =
+                    up * (lift / 4 * std::min(depth, prop.radius) * (1 - 0.5f * rising));
                 prop.forceAccumulator += force;
                 prop.torqueAccumulator += Cross(arm, force);
                 wetShare += 0.25f;

@@ -47,9 +47,14 @@ float InverseInertiaOf(const Body2D& body) {
     return squared > 0 ? times * inverseMass / squared : 0;
 }
 
+// Scripts may have left speeds that are no numbers: contacts and joints would spread them.
 void PrepareMovers(const Physics2DWorld& world, Solver2D& solver) {
     solver.movers.clear();
     for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
+        if (!std::isfinite(Vec2Length(body->velocity) + body->angularVelocity)) {
+            body->velocity = {};
+            body->angularVelocity = 0;
+        }
         solver.movers.push_back(
             {body->velocity, TurningSpeed2D(*body), 1 / MassOf2D(*body), InverseInertiaOf(*body)});
     }
@@ -109,12 +114,28 @@ void SetImpulse(Solver2D& solver, const ContactConstraint2D& constraint, Contact
     row.impulse = impulse;
 }
 
+const Body2D& OtherOf(const Physics2DWorld& world, const Contact2D& contact) {
+    return contact.b >= 0 ? *world.staticBodies[contact.b] : *world.dynamicBodies[~contact.b];
+}
+
+struct Material {
+    float friction = 0, restitution = 0;
+};
+
+// Of ground only its own counts, but for the body's elasticity.
+Material MaterialOf(const Body2D& a, const Body2D& b) {
+    if (b.kind == BodyKind2D::Static) {
+        return {std::max(b.friction, 0.0f), b.restitution + a.elasticity};
+    }
+    return {std::max((a.friction + b.friction) / 2, 0.0f),
+            (a.restitution + b.restitution) / 2 + a.elasticity + b.elasticity};
+}
+
 // Begins with the impulses of the last sub-step, for one that is so many times as long.
 ContactConstraint2D PrepareContact(const Physics2DWorld& world, Solver2D& solver,
                                    Contact2D& contact, float longer) {
-    const Body2D& a = *world.dynamicBodies[~contact.a];
+    const Body2D &a = *world.dynamicBodies[~contact.a], &b = OtherOf(world, contact);
     const bool isGround = contact.b >= 0;
-    const Body2D& b = isGround ? *world.staticBodies[contact.b] : *world.dynamicBodies[~contact.b];
     ContactConstraint2D constraint = {
         .a = ~contact.a, .b = isGround ? static_cast<int>(solver.movers.size()) - 1 : ~contact.b};
     const Vec2 armA = contact.point - a.position, armB = contact.point - b.position;
@@ -123,7 +144,7 @@ ContactConstraint2D PrepareContact(const Physics2DWorld& world, Solver2D& solver
     constraint.across = MakeRow(moverA, moverB, armA, armB, Across(contact.normal));
     constraint.gap = -contact.depth;
     constraint.fastest = 0.02f * a.radius / solver.stepTime;
-    constraint.friction = std::max(isGround ? b.friction : (a.friction + b.friction) / 2, 0.0f);
+    constraint.friction = MaterialOf(a, b).friction;
     if (isGround) {
         const Vec2 way = WayOfGround(b, contact.point, a.radius);
         for (ContactRow2D* const row : {&constraint.normal, &constraint.across}) {
@@ -167,11 +188,8 @@ void SolveContact(Solver2D& solver, ContactConstraint2D& constraint, bool isSoft
 // What met fast leaves again.
 void Bounce(const Physics2DWorld& world, Solver2D& solver, ContactConstraint2D& constraint,
             Contact2D& contact) {
-    const Body2D& a = *world.dynamicBodies[~contact.a];
-    const bool isGround = contact.b >= 0;
-    const Body2D& b = isGround ? *world.staticBodies[contact.b] : *world.dynamicBodies[~contact.b];
-    const float restitution = (isGround ? b.restitution : (a.restitution + b.restitution) / 2) +
-                              a.elasticity + (isGround ? 0 : b.elasticity);
+    const float restitution =
+        MaterialOf(*world.dynamicBodies[~contact.a], OtherOf(world, contact)).restitution;
     ContactRow2D& normal = constraint.normal;
     const float missing = -restitution * contact.approach - SpeedAlong(solver, constraint, normal);
     SetImpulse(solver, constraint, normal, std::max(normal.impulse + normal.mass * missing, 0.0f));

@@ -52,7 +52,7 @@ TEST_F(EditingTools, TypedLinesAreCompletedRunAndRecalled) {
     Scene().selectedObjectIndex = {0, 1};
     Press(0, U"alignx");
     Press(Key::Return);
-    EXPECT_EQ(UndoStepIds(program).size(), 2u); // the wrong line is a step, too
+    EXPECT_EQ(UndoStepIds(program).size(), 1u); // the wrong line is none
     Press(Key::Up);
     EXPECT_EQ(text, "ALIGNX");
 }

@@ -47,10 +47,10 @@ TEST_F(SculptingToolTest, AStrokeEndsBesideTheObjectToo) {
     EXPECT_EQ(UndoStepIds(program).size(), 2u);
 }
 
-// What followed a command in the middle of a stroke could not be undone.
-TEST_F(SculptingToolTest, AStrokeGoesOnAfterACommandAsAStepOfItsOwn) {
+TEST_F(SculptingToolTest, ACommandEndsAStrokeUntilTheNextPress) {
     constexpr int moveStep = 1;
     const std::vector<uint8_t> before = SavedBytes();
+    const std::vector<int> steps = {moveStep, CommandId::BrushStep};
     PointAt({0, 0, 0});
     Button(leftButton, true);
     RunEdit(program, moveStep, [](Edit& edit) {
@@ -59,8 +59,9 @@ TEST_F(SculptingToolTest, AStrokeGoesOnAfterACommandAsAStepOfItsOwn) {
     });
     Frame();
     Button(leftButton, false);
-    EXPECT_EQ(UndoStepIds(program),
-              (std::vector<int>{CommandId::BrushStep, moveStep, CommandId::BrushStep}));
+    EXPECT_EQ(UndoStepIds(program), steps);
+    Drag({0, 0, 0}, {0, 0.1f, 0});
+    EXPECT_EQ(UndoStepIds(program).size(), steps.size() + 1);
     while (UndoLastStep(program)) {
     }
     EXPECT_TRUE(SavedBytes() == before);

@@ -1,5 +1,6 @@
 #include "engine/edit/core/edit.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/vertex_keys.h"
@@ -91,6 +92,9 @@ Outcome Then(Edit& edit, Outcome outcome, const std::function<Outcome(Edit&, Out
 
 Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
                      const std::function<void(Object3D&)>& change, std::string_view tip) {
+    if (AreAllInstances(edit.scene, objects)) {
+        return Refused(instanceMessage);
+    }
     for (const ObjectRef object : objects) {
         Object3D& mesh = WokenMesh(edit.scene, object);
         const int shownKey = FindShownKey(mesh);
@@ -101,8 +105,20 @@ Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
     return objects.empty() ? NothingToDo() : Done(tip);
 }
 
+Outcome ChangeObjects(Edit& edit, const std::vector<ObjectRef>& objects,
+                      const std::function<void(Object3D&)>& change, std::string_view tip) {
+    for (const ObjectRef object : objects) {
+        change(ObjectOf(edit.scene, object));
+        ObjectOf(edit.scene, object).changed = true;
+    }
+    return objects.empty() ? NothingToDo() : Done(tip);
+}
+
 Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, const MeshBuilder& build,
                       std::string_view tip) {
+    if (AreAllInstances(edit.scene, objects)) {
+        return Refused(instanceMessage);
+    }
     Meshes meshes = CopyMeshes(edit.scene, objects);
     for (std::unique_ptr<Object3D>& mesh : meshes) {
         mesh = BuildWithKeys(*mesh, build);
@@ -114,6 +130,9 @@ Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects,
                            const LongMeshBuilder& build, std::string_view caption) {
     if (objects.empty()) {
         return NothingToDo();
+    }
+    if (AreAllInstances(edit.scene, objects)) {
+        return Refused(instanceMessage);
     }
     const auto compute = [build](Meshes& meshes, JobControl& control) {
         for (size_t i = 0; i < meshes.size() && !control.cancelled; i++) {

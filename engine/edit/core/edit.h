@@ -42,11 +42,15 @@ Outcome RunToEnd(Edit& edit, const Operation& operation);
 // Calls `next` when the outcome is Done, or when its long work has ended so.
 Outcome Then(Edit& edit, Outcome outcome, const std::function<Outcome(Edit&, Outcome)>& next);
 
-// ---- Operations on meshes. Each refuses when there are no objects, and sets `changed`. Where
-// vertices are moved and their keys are not, the keys follow (see CarryKeysAlong).
+// ---- Operations on meshes. Each refuses when there are no objects, or only instances, and sets
+// `changed`. Where vertices are moved and their keys are not, the keys follow (see CarryKeysAlong).
 
 Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
                      const std::function<void(Object3D&)>& change, std::string_view tip = {});
+
+// Of what instances have, too: names, kinds and the like.
+Outcome ChangeObjects(Edit& edit, const std::vector<ObjectRef>& objects,
+                      const std::function<void(Object3D&)>& change, std::string_view tip = {});
 
 // `build` gets a copy of each mesh, which it may spoil, and gives the one for its place (see
 // ReplaceMesh); null: that object stays. Refused when all stay.

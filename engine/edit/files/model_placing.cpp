@@ -147,7 +147,7 @@ std::unique_ptr<Object3D> CopyAddedNode(const Placing& placing, const ModelNode&
 
 // The object stays where it is.
 void CentreOnCentroid(Object3D& mesh) {
-    const Mat4 placement = ObjectPlacement(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
     Vec3 centroid;
     CenterObjectOnCentroid(mesh, centroid);
     PutObject(mesh, {Transformed(centroid, placement), PlaceOf(mesh).rotation});
@@ -182,7 +182,7 @@ std::unique_ptr<Skeleton> BindSkeleton(const ModelNode& node, Object3D& mesh) {
     skeleton->origin = PlaceOf(mesh).position;
     skeleton->originExtra = PlaceOf(mesh).rotation;
     skeleton->skinned = 1;
-    FitBoneShapesToVertices(*skeleton, ObjectPlacement(mesh), mesh, 1);
+    FitBoneShapesToVertices(*skeleton, StandingPlacement(mesh), mesh, 1);
     ReadBonesKey(*skeleton, 0);
     skeleton->poseCursor = -1;
     return skeleton;

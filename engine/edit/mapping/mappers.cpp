@@ -87,8 +87,14 @@ Outcome ChangeCurrent(Edit& edit, const std::function<void(Object3D&)>& change,
 // Projects all objects as if they were one.
 Outcome MapWithSharedBounds(Edit& edit, const std::vector<ObjectRef>& objects,
                             std::string_view tip) {
+    if (AreAllInstances(edit.scene, objects)) {
+        return Refused(instanceMessage);
+    }
     std::vector<Vec3> places;
     for (const ObjectRef object : objects) {
+        if (IsInstance(edit.scene, object)) {
+            continue; // it shows the map of its source
+        }
         Object3D& mesh = ObjectOf(edit.scene, object);
         TransformObjectVertices(mesh);
         for (const ObjectVertex& vertex : mesh.vertices) {

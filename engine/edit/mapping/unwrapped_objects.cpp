@@ -127,7 +127,7 @@ Outcome DumpMappingEdges(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    const Object3D& mesh = ObjectOf(edit.scene, target[0]);
+    const Object3D& mesh = MeshOf(edit.scene, target[0]);
     SlotPictures originals(edit.scene);
     std::map<int, ImageBuffer> pictures;
     for (const ObjectFace& face : mesh.faces) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/instances.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_merge.h"
@@ -39,9 +40,12 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
     std::array<int, 3> corners = face.vertices;
     for (const int corner : corners) {
         const std::optional<ObjectRef> owner = corner >= 0 ? current : second;
-        if (!owner || std::max(corner, ~corner) >= VertexCount(ObjectOf(scene, *owner))) {
+        if (!owner || std::max(corner, ~corner) >= VertexCount(MeshOf(scene, *owner))) {
             return NothingToDo();
         }
+    }
+    if (IsInstance(scene, *current)) {
+        return Refused(instanceMessage);
     }
     if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) {
         return NothingToDo();
@@ -58,12 +62,11 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
     const int neighbour = std::ranges::max(corners);
     for (int& corner : corners) {
         if (corner < 0) {
-            const Object3D& other = ObjectOf(scene, *second);
             Mat4 toMesh;
-            Mat4Inverse(toMesh, ObjectPlacement(mesh));
+            Mat4Inverse(toMesh, StandingPlacement(mesh));
             Mat4 fromOther;
-            Mat4Multiply(fromOther, ObjectPlacement(other), toMesh);
-            const ObjectVertex source = other.vertices[~corner];
+            Mat4Multiply(fromOther, StandingPlacement(ObjectOf(scene, *second)), toMesh);
+            const ObjectVertex source = MeshOf(scene, *second).vertices[~corner];
             corner = CopyVertex(mesh, source, fromOther, neighbour);
         }
     }

@@ -34,6 +34,9 @@ Outcome TagFaces(Edit& edit, Change change, bool changesMode = true) {
     if (target.empty()) {
         return NothingToDo();
     }
+    if (IsInstance(edit.scene, target.front())) {
+        return Refused(instanceMessage);
+    }
     Object3D& mesh = ObjectOf(edit.scene, target.front());
     change(mesh, IsStoredInsideOut(edit.scene, target.front()) ? -1.0f : 1.0f);
     mesh.changed = true;
@@ -160,6 +163,9 @@ Outcome SetTagTexture(Edit& edit, int texture, bool adds) {
     const std::optional<ObjectRef> current = CurrentObject(edit.scene);
     if (!current) {
         return NothingToDo();
+    }
+    if (IsInstance(edit.scene, *current)) {
+        return Refused(instanceMessage);
     }
     JournalLine(edit, "FACES SETTAGTEX " + std::to_string(texture) + (adds ? " ADD" : ""));
     SelectFacesBy(ObjectOf(edit.scene, *current), adds ? KeepSelected::Yes : KeepSelected::No,

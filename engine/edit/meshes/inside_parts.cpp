@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/mesh/face_tags.h"
@@ -209,7 +210,7 @@ void CentrePivot(Edit& edit, ObjectRef object, PartCentre centre) {
                : centre == PartCentre::Upper ? MinVertexY(mesh)
                                              : middle.y;
     ObjectPlace place = PlaceOf(mesh);
-    place.position = Transformed(middle, ObjectPlacement(mesh));
+    place.position = Transformed(middle, StandingPlacement(mesh));
     MovePivot(edit, object, place);
 }
 
@@ -221,6 +222,9 @@ Outcome TransformInside(Edit& edit, PartCentre centre, std::string_view tip,
                   [&](ObjectRef object) { return ObjectOf(edit.scene, object).vertices.empty(); });
     if (objects.empty()) {
         return NothingToDo();
+    }
+    if (AreAllInstances(edit.scene, objects)) {
+        return Refused(instanceMessage);
     }
     if (!edit.scene.multiSelectMode) {
         TransformParts(ObjectOf(edit.scene, objects.front()), centre, nextMatrix);
@@ -259,6 +263,9 @@ Outcome LevelObjectsInside(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
+    if (IsInstance(edit.scene, target.front())) {
+        return Refused(instanceMessage);
+    }
     Object3D& mesh = ObjectOf(edit.scene, target.front());
     const Parts parts = FindParts(mesh);
     const std::vector<std::optional<Vec3>> centres = FindCentres(mesh, parts, PartCentre::Middle);
@@ -283,9 +290,12 @@ Outcome RotateMarkedObjects(Edit& edit, float degrees) {
     if (!edit.scene.multiSelectMode || !(degrees > 0)) {
         return NothingToDo();
     }
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : MarkedObjects(edit.scene)) {
         const float part = (1 + NextRandomFraction(edit.bench.random)) / 2;
-        ObjectOf(edit.scene, object).ry += degrees * part;
+        moves.push_back({object, PlaceOf(ObjectOf(edit.scene, object))});
+        moves.back().place.rotation.y += degrees * part;
     }
+    PlaceObjects(edit, moves);
     return Done("ROTATION RANDOM");
 }

@@ -7,6 +7,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/cutting/local_cuts.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -16,10 +17,8 @@ namespace {
 using Mesh = std::unique_ptr<Object3D>;
 
 Mesh CopyTurnedOut(SceneRecord& scene, ObjectRef object) {
-    const ObjectRef source =
-        IsInstance(scene, object) ? ObjectRef{true, SourceOfInstance(scene, object.index)} : object;
     Mesh shown = CopyOfShown(scene, object);
-    return IsTurnedInward(scene, source) ? DuplicateObjectFlipped(*shown) : std::move(shown);
+    return IsTurnedInward(scene, object) ? DuplicateObjectFlipped(*shown) : std::move(shown);
 }
 
 struct LocalCut {
@@ -35,6 +34,9 @@ Outcome CutLocally(Edit& edit, bool twice) {
     const std::optional<ObjectRef> current = CurrentObject(scene), second = SecondObject(scene);
     if (scene.multiSelectMode || !current || !second || current == second) {
         return NothingToDo();
+    }
+    if (IsInstance(scene, *current) || (twice && IsInstance(scene, *second))) {
+        return Refused(instanceMessage);
     }
     LocalCut cut = {.objects = {*current, *second}, .twice = twice};
     for (int i = 0; i < 2; i++) {
@@ -80,7 +82,7 @@ Outcome CutIntoTiles(Edit& edit, const GridCutSizes& sizes) {
     }
     const Object3D& mesh = ObjectOf(scene, target.front());
     const float drop = 2 * MinVertexY(mesh) - MaxVertexY(mesh);
-    const Vec3 place = {mesh.x, mesh.y - drop, mesh.z};
+    const Vec3 place = StandingPosition(mesh) - Vec3{0, drop, 0};
     const bool isInward = IsTurnedInward(scene, target.front());
     for (Mesh& piece : CutObject3x3(mesh, sizes)) {
         if (piece == nullptr) {

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/meshes/grid_snapping.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
@@ -46,13 +47,14 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
     constexpr float partOfAmount = 0.1f;
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     int axis = options.axis;
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = ObjectOf(edit.scene, object);
-        if (mesh.vertices.empty()) {
+        const std::unique_ptr<Object3D> mesh = CopyOfShown(edit.scene, object);
+        if (mesh->vertices.empty()) {
             continue;
         }
         const ObjectBounds box =
-            options.scales ? ComputeObjectLocalBounds(mesh) : ComputeObjectWorldBounds(mesh);
+            options.scales ? ComputeObjectLocalBounds(*mesh) : ComputeObjectWorldBounds(*mesh);
         const Vec3 size = box.max - box.min;
         axis = axis < 0 ? ShortestAxis(size) : axis;
         const float step = ShortestSide(size) * options.amount;
@@ -60,13 +62,16 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
             Vec3 factors = {1, 1, 1};
             AxisValue(factors, axis) = std::max(1 + step * partOfAmount, SMALL_EPSILON);
             TransformShape(edit, object, ScaleMatrix(factors));
-            mesh.changed = true;
+            ObjectOf(edit.scene, object).changed = true;
         } else {
-            RandomCursor random = CursorFor(mesh);
+            RandomCursor random = CursorFor(*mesh);
             random.position = static_cast<uint16_t>(random.position + object.index);
-            MoveObjects(edit, {object}, ShiftMatrix(UnitAxis(axis) * (step * DrawSteps(random))));
+            const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
+            const Vec3 way = UnitAxis(axis) * (step * DrawSteps(random));
+            moves.push_back({object, {old.position + way, old.rotation}});
         }
     }
+    PlaceObjects(edit, moves);
     return objects.empty() ? NothingToDo() : Done();
 }
 

@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "engine/edit/core/instances.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
@@ -222,6 +223,9 @@ void JournalSelection(Edit& edit, TaggedParts parts, std::string_view word) {
 }
 
 Outcome SelectParts(Edit& edit, const Operation& select) {
+    if (AreAllInstances(edit.scene, CurrentTarget(edit.scene))) {
+        return Refused(instanceMessage);
+    }
     Object3D* const mesh = CurrentMesh(edit);
     if (edit.journal == nullptr || mesh == nullptr) {
         return select(edit);

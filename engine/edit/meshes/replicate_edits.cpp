@@ -85,8 +85,8 @@ Outcome ChangeReplicateToImpostor(Edit& edit) {
         return NothingToDo();
     }
     for (const ObjectRef object : AllObjects(edit.scene, true)) {
-        if (SameTopology(ObjectOf(edit.scene, object), *replicate)) {
-            replicate->impostorIndex = object.index;
+        if (SameTopology(MeshOf(edit.scene, object), *replicate)) {
+            replicate->impostorIndex = ShownObject(edit.scene, object).index;
             return Done("ADDED POSE TO IMPOSTOR FOUND !");
         }
     }

@@ -95,7 +95,7 @@ void MoveCentreTo(SelectedPoints& points, const Vec3& centre) {
 
 void PlaceInWorld(Object3D& mesh, const SelectedPoints& points) {
     Mat4 toObject;
-    Mat4Inverse(toObject, ObjectPlacement(mesh));
+    Mat4Inverse(toObject, StandingPlacement(mesh));
     for (size_t i = 0; i < points.vertices.size(); i++) {
         const int vertex = points.vertices[i];
         MoveVertex(mesh, vertex,
@@ -232,10 +232,10 @@ Outcome SelectGroupingForSimilars(Edit& edit) {
     if (target.empty() || !target.front().added || scene.superRender) {
         return NothingToDo();
     }
-    const Object3D& mesh = ObjectOf(scene, target.front());
+    const Object3D& mesh = MeshOf(scene, target.front());
     for (const ObjectRef object : AllObjects(scene, true)) {
-        StateOf(scene, object).selected =
-            object == target.front() || LooksLike(mesh, ObjectOf(scene, object));
+        const Object3D& other = MeshOf(scene, object);
+        StateOf(scene, object).selected = &other == &mesh || LooksLike(mesh, other);
     }
     scene.multiSelectMode = true;
     return Done("SELECTION");

@@ -296,7 +296,7 @@ std::optional<VolumePair> SelectedVolumes(const SceneRecord& scene) {
 }
 
 bool IsTurnedInward(SceneRecord& scene, ObjectRef object) {
-    const Object3D& mesh = ObjectOf(scene, object);
+    const Object3D& mesh = MeshOf(scene, object);
     // What an addition has left of an object encloses nothing; its ghost does.
     const Object3D* const ghost = GhostOf(mesh);
     const Object3D& volumeOf = ghost ? *ghost : mesh;

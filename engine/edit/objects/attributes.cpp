@@ -45,14 +45,14 @@ void JournalAttributes(Edit& edit, bool added, const ObjectAttributes& attribute
 
 Outcome SetObjectAttribute(Edit& edit, int status) {
     JournalCommandInt(edit, "ATTR", status);
-    return ChangeMeshes(edit, CurrentTarget(edit.scene),
-                        [&](Object3D& mesh) { mesh.status = status; });
+    return ChangeObjects(edit, CurrentTarget(edit.scene),
+                         [&](Object3D& mesh) { mesh.status = status; });
 }
 
 Outcome SetObjectEnvMapping(Edit& edit, bool isOn) {
     JournalCommandInt(edit, "ENV", isOn ? 1 : 0);
-    return ChangeMeshes(edit, CurrentTarget(edit.scene),
-                        [&](Object3D& mesh) { mesh.envMapped = isOn; });
+    return ChangeObjects(edit, CurrentTarget(edit.scene),
+                         [&](Object3D& mesh) { mesh.envMapped = isOn; });
 }
 
 void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh) {

@@ -210,6 +210,13 @@ bool ObjectHasCoplanarFace(const Object3D& mesh, const Vec3& point, const Vec3& 
     });
 }
 
+// Of objects that fall into parts. Others find a source by its name, which no part must have.
+void KeepShownShapes(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    for (const ObjectRef object : objects) {
+        KeepShownShape(scene, object);
+    }
+}
+
 // The normal of the first face of a that has one of b in its plane.
 std::optional<Vec3> ObjectsTouchCoplanar(const Object3D& a, const Object3D& b) {
     if (Vec3Length(PlaceOf(a).position - PlaceOf(b).position) >= a.radius + b.radius) {
@@ -288,14 +295,15 @@ Outcome DetachLeaves(Edit& edit) {
 }
 
 Outcome DetachAllClose(Edit& edit) {
-    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), NumberCloseParts, "DETACH");
+    const std::vector<ObjectRef> targets = SingleTarget(edit.scene);
+    KeepShownShapes(edit.scene, targets);
+    return ReplaceByParts(edit.scene, targets, NumberCloseParts, "DETACH");
 }
 
 Outcome SplitIntoQuarters(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
+    KeepShownShapes(edit.scene, targets);
     for (const ObjectRef object : targets) {
-        // Others find the source by its name, which the parts must not have.
-        KeepShownShape(edit.scene, object);
         if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
             MovePivot(edit, object, {*centre, {}});
         }
@@ -306,8 +314,9 @@ Outcome SplitIntoQuarters(Edit& edit) {
 }
 
 Outcome DissociateObjectToElements(Edit& edit) {
-    Outcome outcome =
-        ReplaceByParts(edit.scene, Targets(edit.scene), TagConnectedPartsWelded, "ELEMENTS");
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    KeepShownShapes(edit.scene, targets);
+    Outcome outcome = ReplaceByParts(edit.scene, targets, TagConnectedPartsWelded, "ELEMENTS");
     if (!IsDone(outcome)) {
         return outcome;
     }
@@ -326,9 +335,9 @@ Outcome DissociateCoplanars(Edit& edit) {
         return NothingToDo();
     }
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
-    std::vector<Object3D*> meshes;
+    std::vector<Mesh> meshes;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = *meshes.emplace_back(&ObjectOf(edit.scene, object));
+        Object3D& mesh = *meshes.emplace_back(CopyOfShown(edit.scene, object));
         TransformObjectVertices(mesh);
         mesh.radius = ObjectRadius(mesh);
     }
@@ -339,6 +348,7 @@ Outcome DissociateCoplanars(Edit& edit) {
                     ObjectPlace place = PlaceOf(*meshes[j]);
                     place.position -= *normal * coplanarPush;
                     PutObjectWithMirrors(edit.scene, objects[j], place);
+                    PutObject(*meshes[j], place);
                     TransformObjectVertices(*meshes[j]);
                 }
             }

@@ -114,7 +114,7 @@ Outcome SetObjectKind(Edit& edit, ObjectKind kind) {
     if (!edit.scene.editTargetAdded) {
         return SetWorldStatuses(edit, targets, value, tips[value]);
     }
-    return ChangeMeshes(
+    return ChangeObjects(
         edit, targets, [&](Object3D& mesh) { mesh.status2 = (mesh.status2 & noShadowBit) | value; },
         tips[value]);
 }
@@ -127,7 +127,7 @@ Outcome SetAllExterior(Edit& edit) {
 Outcome SetMetaballSign(Edit& edit, bool isPositive) {
     JournalLine(edit, isPositive ? "METABALLS POSITIVE" : "METABALLS NEGATIVE");
     edit.bench.metaballsDirty = true;
-    return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
+    return ChangeObjects(edit, Targets(edit.scene), [&](Object3D& mesh) {
         mesh.status = isPositive ? positiveBallStatus : negativeBallStatus;
     });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/vertex_places.h"
@@ -85,6 +86,9 @@ Outcome CreateDetailLevels(Edit& edit, const DetailOptions& options) {
     SceneRecord& scene = edit.scene;
     if (!scene.editTargetAdded) {
         return NothingToDo();
+    }
+    if (AreAllInstances(scene, Targets(scene))) {
+        return Refused(instanceMessage);
     }
     const bool onlySelected = scene.faceSelectMode && !scene.multiSelectMode;
     Levels levels = {

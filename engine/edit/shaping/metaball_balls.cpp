@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/object_motion.h"
@@ -26,7 +27,7 @@ namespace {
 
 bool AddBallOfObject(SceneRecord& scene, ObjectRef object) {
     constexpr float tubeProportion = 1.5f;
-    const std::unique_ptr<Object3D> mesh = DuplicateObject3D(ObjectOf(scene, object));
+    const std::unique_ptr<Object3D> mesh = CopyOfShown(scene, object);
     for (ObjectFace& face : mesh->faces) {
         face.tag = 1;
     }
@@ -85,7 +86,7 @@ std::vector<float> HeightsAt(const Object3D& mesh, const ObjectBounds& bounds, f
 
 bool FillWithBalls(SceneRecord& scene, ObjectRef object) {
     constexpr float ballRadius = 0.5f, ballShare = 0.15f;
-    const std::unique_ptr<Object3D> mesh = DuplicateObject3D(ObjectOf(scene, object));
+    const std::unique_ptr<Object3D> mesh = CopyOfShown(scene, object);
     const ObjectBounds bounds = ComputeObjectWorldBounds(*mesh);
     const Vec3 extent = bounds.max - bounds.min;
     const Columns columns(extent.x), rows(extent.z);
@@ -165,8 +166,7 @@ Outcome ApproximateWithMetaballs(Edit& edit) {
     SceneRecord& scene = edit.scene;
     std::vector<ObjectRef> objects = Targets(scene);
     std::erase_if(objects, [&](ObjectRef object) {
-        EnsureObjectLoaded(ObjectOf(scene, object));
-        return ObjectOf(scene, object).faces.empty() || IsMetaballPart(ObjectOf(scene, object)) ||
+        return MeshOf(scene, object).faces.empty() || IsMetaballPart(ObjectOf(scene, object)) ||
                (!scene.multiSelectMode && SkeletonOf(scene, object) != nullptr);
     });
     if (objects.empty()) {

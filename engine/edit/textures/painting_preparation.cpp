@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/face_cleaning.h"
@@ -163,6 +164,9 @@ Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options)
     const std::vector<ObjectRef> target = CurrentTarget(scene);
     if (target.empty() || ObjectOf(scene, target.front()).faces.empty()) {
         return NothingToDo();
+    }
+    if (AreAllInstances(scene, target)) {
+        return Refused(instanceMessage);
     }
     const int slot = CountTextureSlots(scene);
     if (options.newTexture && !IsTextureSlot(slot)) {

@@ -114,7 +114,7 @@ std::vector<uint8_t> SelectedTexels(const SceneRecord& scene, int slot,
     if (!current || !scene.faceSelectMode) {
         return {};
     }
-    return BuildSelectedFacesMask(ObjectOf(scene, *current), slot, picture.width, picture.height)
+    return BuildSelectedFacesMask(MeshOf(scene, *current), slot, picture.width, picture.height)
         .texels;
 }
 

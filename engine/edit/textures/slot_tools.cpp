@@ -413,8 +413,7 @@ Outcome BumpFromObject(Edit& edit, int slot) {
     if (!current || !IsUsedTexture(scene, slot)) {
         return NothingToDo();
     }
-    Object3D& mesh = ObjectOf(scene, *current);
-    EnsureObjectLoaded(mesh);
+    const Object3D& mesh = MeshOf(scene, *current);
     const int width = scene.textureSlots[slot].picture->width;
     const int height = scene.textureSlots[slot].picture->height;
     PutPicture(scene, {slot, true},

@@ -48,7 +48,7 @@ std::function<bool(const ObjectFace&)> FacesOf(const SceneRecord& scene, const O
     if (assignment.target == TextureTarget::GroundFaces) {
         constexpr float steepest = -0.5f; // cosine to the vertical
         Mat4 turn;
-        Mat4RotationPart(ObjectPlacement(mesh), turn);
+        Mat4RotationPart(StandingPlacement(mesh), turn);
         return
             [turn](const ObjectFace& face) { return Transformed(face.normal, turn).y < steepest; };
     }
@@ -164,9 +164,10 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
 
 int TextureOfTarget(const SceneRecord& scene, const TextureAssignment& assignment) {
     for (const ObjectRef object : ObjectsOf(scene, assignment.target)) {
-        const Object3D& mesh = ObjectOf(scene, object);
-        const auto found = std::ranges::find_if(mesh.faces, FacesOf(scene, mesh, assignment));
-        if (found != mesh.faces.end()) {
+        const std::vector<ObjectFace>& faces = MeshOf(scene, object).faces;
+        const auto found =
+            std::ranges::find_if(faces, FacesOf(scene, ObjectOf(scene, object), assignment));
+        if (found != faces.end()) {
             return found->nt;
         }
     }

@@ -314,7 +314,7 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
     isChosen.fill(!limit.onlySelected);
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (limit.onlySelected && current) {
-        for (const ObjectFace& face : ObjectOf(scene, *current).faces) {
+        for (const ObjectFace& face : MeshOf(scene, *current).faces) {
             if (IsTextureSlot(face.nt)) {
                 isChosen[face.nt] = true;
             }
@@ -408,10 +408,10 @@ Outcome SetAllGlow(Edit& edit, int red, int green, int blue) {
 Outcome RepairComposedTexture(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::vector<ObjectRef> objects = SingleTarget(scene);
-    if (objects.empty() || ObjectOf(scene, objects[0]).faces.empty()) {
+    if (objects.empty() || MeshOf(scene, objects[0]).faces.empty()) {
         return NothingToDo();
     }
-    const std::vector<ObjectFace>& faces = ObjectOf(scene, objects[0]).faces;
+    const std::vector<ObjectFace>& faces = MeshOf(scene, objects[0]).faces;
     const int slot = faces[0].nt;
     if (std::ranges::any_of(faces, [&](const ObjectFace& face) { return face.nt != slot; })) {
         return Refused("Only single textured mesh.");

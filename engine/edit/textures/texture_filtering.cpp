@@ -149,7 +149,7 @@ Outcome MakeReliefBumpMaps(Edit& edit, Relief relief) {
     SceneRecord& scene = edit.scene;
     std::vector<bool> isShown(textureSlotCount);
     for (const ObjectRef object : Targets(scene)) {
-        for (const ObjectFace& face : ObjectOf(scene, object).faces) {
+        for (const ObjectFace& face : MeshOf(scene, object).faces) {
             if (IsTextureSlot(face.nt)) {
                 isShown[face.nt] = true;
             }

@@ -17,7 +17,7 @@ Outcome FinetuneTextures(Edit& edit, const LightColours& light) {
                 continue;
             }
             isFound = true;
-            for (const ObjectFace& face : mesh.faces) {
+            for (const ObjectFace& face : MeshOf(scene, object).faces) {
                 if (IsTextureSlot(face.nt)) {
                     isLit[face.nt] = true;
                 }

@@ -206,10 +206,10 @@ Outcome PasteTextureProjection(Edit& edit) {
     if (!target || !source || *target == *source) {
         return NothingToDo();
     }
+    const std::unique_ptr<Object3D> painted = CopyOfShown(scene, *target);
     const std::unique_ptr<Object3D> shown = CopyOfShown(scene, *source);
-    TransformObjectVertices(ObjectOf(scene, *target));
+    TransformObjectVertices(*painted);
     TransformObjectVertices(*shown);
-    return PasteTextureFromObject(scene, ObjectOf(scene, *target), *shown)
-               ? Done("TEXTURE PROJECTION")
-               : NothingToDo();
+    return PasteTextureFromObject(scene, *painted, *shown) ? Done("TEXTURE PROJECTION")
+                                                           : NothingToDo();
 }

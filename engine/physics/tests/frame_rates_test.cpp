@@ -41,8 +41,12 @@ TEST(FrameRates, RaftsAndBallsFloat) {
             }
             const Prop& raft = test.Add(MakeBoxBody({}, {4, 0.4f, 2}, PropShape::TreeBox, 17.9f));
             const Prop& ball = test.Add(MakeSphereBody({8, 0, 0}, 0.5f, 10));
+            Prop& light = test.Add(MakeBoxBody({-8, 0, 0}, {1, 1, 1}, PropShape::TreeBox, 1.5f));
+            light.velocity.y = 9.81f; // as scripts let bodies fall
             float highest = 0;
-            for (int second = 0; second < 60; second++) {
+            test.RunSeconds(5);
+            EXPECT_NEAR(light.position.y, 1, 0.2f);
+            for (int second = 5; second < 60; second++) {
                 test.RunSeconds(1);
                 highest = std::min(highest, raft.position.y);
             }

@@ -320,6 +320,11 @@ TEST(Step2D, BodiesWithoutSoundNumbersStayAlone) {
             body.velocity.y = std::numeric_limits<float>::infinity();
         }
     }
+    Body2D &hanging = AddDynamicBall2D(world, 0.5f), &lost = AddDynamicBall2D(world, 0.5f);
+    hanging.position = lost.position = {5, 5};
+    AddJointFixe2D(world, hanging, 5, 5);
+    AddPivot2D(world, hanging, lost, 5, 5);
+    lost.velocity.x = std::nanf("");
     AddDynamicBall2D(world, 0).position = sound.position;
     AddDynamicBody2D(world).position = sound.position;
     for (int i = 0; i < 100; i++) {
@@ -327,4 +332,5 @@ TEST(Step2D, BodiesWithoutSoundNumbersStayAlone) {
     }
     EXPECT_TRUE(std::isfinite(sound.position.x + sound.position.y + sound.angle));
     EXPECT_GT(sound.position.y, 0.8f);
+    EXPECT_NEAR(hanging.position.y, 5, 0.1f);
 }

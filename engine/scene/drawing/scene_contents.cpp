@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/scene_contents.h"
 
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/object_draws.h"
@@ -35,7 +36,7 @@ bool IsInConnectedRoom(const SceneRecord& scene, int room, const Object3D& mesh)
     if (room >= 0) {
         return isConnected(room);
     }
-    const Vec3 place = {mesh.x, mesh.y, mesh.z};
+    const Vec3 place = StandingPosition(mesh);
     const float margin = reach * mesh.radius;
     bool isInside = false;
     ForEachWorldObjectNear(scene, WidenedBox({place, place}, std::abs(margin)), [&](int i) {
@@ -46,7 +47,8 @@ bool IsInConnectedRoom(const SceneRecord& scene, int room, const Object3D& mesh)
 }
 
 // The room belongs to the pass's scene. What stands inside is drawn even if the room isn't; but not
-// what stands on ground that isn't seen, nor in mirrors, nor glass.
+// in mirrors, nor glass. Out of doors the "room" is only the nearest thing, a fence or a tree, and
+// hides nothing.
 bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, const SceneRecord& scene,
                  int room, const Object3D& mesh) {
     const SceneRecord& world = pass.scene;
@@ -54,13 +56,11 @@ bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, const Sce
         return !contents.connectedOnly || (&scene == &world && IsInConnectedRoom(world, -1, mesh));
     }
     const WorldObjectState& state = world.worldStates[room];
+    const bool isOutside = world.worldObjects[room]->status >= exteriorStatus;
     if (DrawsCasters(pass)) {
-        // The sun's shadows of towers are seen from where their ground isn't.
-        return state.inRange ||
-               (pass.light->kind == LightKind::Daylight && mesh.radius > largeRadius);
+        return isOutside || state.inRange;
     }
-    const bool needsRoom =
-        pass.isMirrored || contents.onlyGlass || world.worldObjects[room]->status >= exteriorStatus;
+    const bool needsRoom = !isOutside && (pass.isMirrored || contents.onlyGlass);
     return (state.inView || !needsRoom) &&
            (!contents.connectedOnly || IsInConnectedRoom(world, room, mesh));
 }

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/measures.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/view_culling.h"
@@ -125,13 +126,14 @@ void SetHeight(const ScriptCall& call, Clone& clone) {
 
 template <bool withHeight>
 float GetPositionAndDistance(const ScriptCall& call, Clone& clone) {
-    call.SetVector(1, clone.position);
-    const Vec3 way = clone.position - call.Vector(2);
+    const Vec3 position = PlaceOf(clone).position;
+    call.SetVector(1, position);
+    const Vec3 way = position - call.Vector(2);
     return Vec3Length({way.x, withHeight ? way.y : 0, way.z});
 }
 
 int FindRoom(const ScriptCall& call, Clone& clone) {
-    return FindWorldObjectInsider(CurrentScene(call), clone.position);
+    return FindWorldObjectInsider(CurrentScene(call), PlaceOf(clone).position);
 }
 
 // ---- What is in view
@@ -141,7 +143,7 @@ float GetRadius(const ScriptCall& call, Clone& clone) {
 }
 
 bool IsInView(const ScriptCall& call, Clone& clone) {
-    return TestSphereOcclusion(CurrentScene(call), clone.position, GetRadius(call, clone));
+    return TestSphereOcclusion(CurrentScene(call), PlaceOf(clone).position, GetRadius(call, clone));
 }
 
 // All clones of an object share what is measured of it, the first time only.

@@ -3,6 +3,7 @@
 #include "engine/game/draw_sequence.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -158,17 +159,18 @@ int32_t SelectForDraw(ScriptCall& call) {
         if (clone == nullptr) {
             return -1;
         }
-        draw.drawPosition = clone->position;
-        draw.drawRotation = clone->rotation;
+        const ObjectPlace place = PlaceOf(*clone);
+        draw.drawPosition = place.position;
+        draw.drawRotation = place.rotation;
         draw.drawScale = clone->scale;
         return 0;
     }
     if (!CheckIndex(call, 1, AddedObjectCount(*secondary->scene))) {
         return -1;
     }
-    const Object3D& object = *secondary->scene->addedObjects[call.Int(1)];
-    draw.drawPosition = {object.x, object.y, object.z};
-    draw.drawRotation = {object.rx, object.ry, object.rz};
+    const ObjectPlace place = PlaceOf(*secondary->scene->addedObjects[call.Int(1)]);
+    draw.drawPosition = place.position;
+    draw.drawRotation = place.rotation;
     draw.drawScale = {1, 1, 1};
     return 0;
 }

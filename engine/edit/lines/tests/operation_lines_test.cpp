@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "engine/edit/banks/replacing_faces.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/lines/keyword.h"
 #include "engine/edit/objects/attributes.h"
@@ -47,8 +48,9 @@ TEST_F(OperationLines, OnlyThoseThatWorkAreWrittenOnce) {
 
 TEST_F(OperationLines, InstancesGoOnShowingTheirSource) {
     const int faces = FaceCount(Mesh(Sample::crate));
-    EXPECT_THAT(RunOperationLines(edit, Lines{"SELECTADDEDSTRICT INSTANCE", "OPTIMIZE", "ALLADDED",
-                                              "OPTIMIZE", "MERGEADDED"}),
+    EXPECT_THAT(RunOperationLines(edit, Lines{"SELECTADDEDSTRICT INSTANCE", "OPTIMIZE"}),
+                ElementsAre(testing::HasSubstr(instanceMessage)));
+    EXPECT_THAT(RunOperationLines(edit, Lines{"ALLADDED", "OPTIMIZE", "MERGEADDED"}),
                 testing::IsEmpty());
     ASSERT_EQ(AddedObjectCount(scene), 1);
     EXPECT_GT(FaceCount(*scene.addedObjects[0]), 2 * faces);

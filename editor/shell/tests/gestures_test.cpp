@@ -1,0 +1,274 @@
+#include <gtest/gtest.h>
+
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/history/typed_lines.h"
+#include "editor/panels/editor_panels.h"
+#include "editor/panels/panel_parts.h"
+#include "editor/projects/unsaved_work.h"
+#include "editor/shell/editor_frame.h"
+#include "editor/shell/window_input.h"
+#include "editor/state/active_modes.h"
+#include "editor/tools/free_rotation.h"
+#include "editor/viewport/picking.h"
+#include "editor/viewport/view_space.h"
+#include "editor/viewport/view_state.h"
+#include "engine/animation/keyframe_track.h"
+#include "engine/image/slot_pictures.h"
+#include "engine/modeller/painting/spray_colours.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
+
+namespace {
+
+constexpr int f3 = Key::F1 + 2;
+
+struct Drag {
+    const char* name;
+    void (*prepare)(EditorProgram&);
+    MouseButton button = MouseButton::Left;  // held meanwhile
+    std::vector<int> keys = {};              // and these
+    void (*start)(EditorProgram&) = nullptr; // without a button, until the next click
+    bool goesByTheWay = true; // since the press; else by the places that the pointer passes
+};
+
+void SelectBallFaces(EditorProgram& program) {
+    Object3D& ball = ObjectOf(CurrentScene(program), Sample::ball);
+    for (ObjectFace& face : ball.faces) {
+        face.mark = 1;
+    }
+    CurrentScene(program).faceSelectMode = true;
+}
+
+template <int key>
+void Press(EditorProgram& program) {
+    TakeKeyEvent(program, {.key = key, .down = true});
+    TakeKeyEvent(program, {.key = key});
+}
+
+template <int command>
+void Use(EditorProgram& program) {
+    CommandExecutor(program, command, {});
+}
+
+void UseMappingWindow(EditorProgram& program) {
+    SelectBallFaces(program);
+    Use<CommandId::MapperEdit>(program);
+    for (ObjectVertex& vertex : ObjectOf(CurrentScene(program), Sample::ball).vertices) {
+        vertex.keyFlag = 1;
+    }
+}
+
+void Nothing(EditorProgram&) {}
+
+const Drag drags[] = {
+    {"gizmo", Nothing, MouseButton::Left, {'S', Key::Space}},
+    {"brush", Use<CommandId::Brushing>, MouseButton::Left, {}, nullptr, false},
+    {"spray", Use<CommandId::Spray>, MouseButton::Left, {}, nullptr, false},
+    {"bend", Use<CommandId::BendX>, MouseButton::Right, {}, nullptr, false},
+    {"moved texture", SelectBallFaces, MouseButton::Left, {}, Press<'T'>},
+    {"scaled texture", SelectBallFaces, MouseButton::Left, {}, Press<'S'>},
+    {"free rotation", Nothing, MouseButton::Left, {}, StartFreeRotation},
+    {"mapping window", UseMappingWindow, MouseButton::Right},
+};
+
+// A user with a mouse and keys, in the whole editor.
+class Gestures : public CommandTest {
+protected:
+    void SetUp() override {
+        CommandTest::SetUp();
+        AddEditorPanels(program);
+    }
+
+    void Begin() {
+        Keys(program) = {};
+        StopAllGames(program);
+        StartWithSample();
+        for (WorldObjectState& state : Scene().worldStates) {
+            state.boneList.reset(); // games refuse temporary nodes
+        }
+        for (ObjectFace& face : Mesh(Sample::ball).faces) {
+            face.mark = 0;
+        }
+        MakeCurrent(Scene(), Sample::ball);
+        Scene().orbitAngles = {2560, -280, 9};
+        Move(300, 300);
+        Frame();
+    }
+
+    void PointAtBall() {
+        FinishCommands();
+        Scene().orbitAngles = {2560, -280, 9};
+        Frame();
+        Frame();
+        SetEditorView(program);
+        const ScreenPoint seen =
+            FindScreenPoint(program.device, PlaceOf(Mesh(Sample::ball)).position, {});
+        Move(static_cast<int>(seen.x), static_cast<int>(seen.y));
+    }
+
+    void Frame() { ASSERT_TRUE(DrawEditorFrame(program, 900, 700)); }
+    void Move(int x, int y) {
+        mouseX = x;
+        mouseY = y;
+        TakeMouseEvent(program, {.x = x, .y = y});
+        Frame();
+    }
+    void MoveBy(int x, int y) { Move(mouseX + x, mouseY + y); }
+    void Button(MouseButton button, bool down) {
+        TakeMouseEvent(program, {.action = down ? MouseAction::Press : MouseAction::Release,
+                                 .button = button,
+                                 .x = mouseX,
+                                 .y = mouseY});
+        Frame();
+    }
+    void SendKey(int key, bool down, bool repeated = false) {
+        TakeKeyEvent(program, {.key = key, .down = down, .repeated = repeated});
+        Frame();
+        FinishCommands();
+    }
+    void Type(const std::vector<int>& keys) {
+        for (const int key : keys) {
+            SendKey(key, true);
+        }
+        for (auto key = keys.rbegin(); key != keys.rend(); ++key) {
+            SendKey(*key, false);
+        }
+        Frame();
+    }
+    void HoldFor(int key, int repetitions) {
+        SendKey(key, true);
+        for (int i = 0; i < repetitions; i++) {
+            SendKey(key, true, true);
+        }
+        SendKey(key, false);
+    }
+
+    void Press(const Drag& drag) {
+        for (const int key : drag.keys) {
+            SendKey(key, true);
+        }
+        if (drag.start != nullptr) {
+            drag.start(program);
+            Frame();
+        } else {
+            Button(drag.button, true);
+        }
+    }
+    void Release(const Drag& drag) {
+        if (drag.start != nullptr) {
+            Button(drag.button, true);
+        }
+        Button(drag.button, false);
+        for (const int key : drag.keys) {
+            SendKey(key, false);
+        }
+    }
+
+    // How a picture is stored may differ.
+    void Remember() {
+        before = TakeSnapshot(Scene(), {});
+        paint = TexturePixels(Scene(), textureOfBall)->pixels;
+    }
+    bool IsAsBefore() {
+        SceneChanges changes = CompareSnapshots(before, TakeSnapshot(Scene(), before));
+        changes.textures.clear();
+        return !ChangesProject(changes) && TexturePixels(Scene(), textureOfBall)->pixels == paint;
+    }
+
+    static constexpr int textureOfBall = 1;
+    SceneSnapshot before;
+    std::vector<uint8_t> paint;
+    int mouseX = 0, mouseY = 0;
+};
+
+} // namespace
+
+// Whatever comes in the middle, a drag is one step, and waits for the next press.
+TEST_F(Gestures, DragsEndCleanly) {
+    struct End {
+        const char* name;
+        std::vector<int> keys;
+        bool takesBack = false;
+    };
+    const End ends[] = {{"nothing", {}},
+                        {"undo", {Key::LeftCtrl, 'Z'}, true},
+                        {"Escape", {Key::Escape}, true},
+                        {"the next object", {Key::Tab}},
+                        {"a game", {f3}},
+                        {"another edit", {Key::LeftCtrl, '3'}}};
+    for (const Drag& drag : drags) {
+        for (const End& end : ends) {
+            SCOPED_TRACE(std::string(drag.name) + ", " + end.name);
+            Begin();
+            drag.prepare(program);
+            PointAtBall();
+            Remember();
+            const size_t steps = UndoStepIds(program).size();
+            CurrentSession(program).project.hasChanges = false;
+            Press(drag);
+            MoveBy(12, 9);
+            MoveBy(8, 6);
+            EXPECT_FALSE(IsAsBefore()) << "it does nothing";
+
+            Type(end.keys);
+            MoveBy(10, 10);
+            if (!end.keys.empty() && end.keys[0] == f3) {
+                Type({f3}); // the game ends
+            }
+            MoveBy(10, 10);
+            EXPECT_EQ(IsAsBefore(), end.takesBack);
+            EXPECT_TRUE(end.takesBack || !TabsWithChanges(program).empty());
+            Release(drag);
+            ASSERT_FALSE(InAnyMode(program, Mode::Game));
+            while (UndoStepIds(program).size() > steps || IsUndoStepOpen(program)) {
+                UndoForUser(program);
+            }
+            EXPECT_TRUE(IsAsBefore()) << "after undo";
+        }
+    }
+}
+
+// Quickly through the middle, where a texture or an object would be a point.
+TEST_F(Gestures, ThereAndBackChangesNothing) {
+    for (const Drag& drag : drags) {
+        if (!drag.goesByTheWay) {
+            continue;
+        }
+        SCOPED_TRACE(drag.name);
+        Begin();
+        drag.prepare(program);
+        PointAtBall();
+        Remember();
+        Press(drag);
+        MoveBy(-50, -50);
+        EXPECT_FALSE(IsAsBefore());
+        MoveBy(-50, -50);
+        MoveBy(100, 100);
+        Release(drag);
+        EXPECT_TRUE(IsAsBefore());
+    }
+}
+
+TEST_F(Gestures, AHeldKeyIsOneStep) {
+    struct Case {
+        const char* name;
+        ObjectRef object;
+        std::vector<int> keys;
+    };
+    for (const Case& c :
+         {Case{"turned", Sample::ball, {'X', Key::Up}},
+          Case{"posed", Sample::figure, {'X', Key::Up}}, Case{"stored", Sample::figure, {'Q'}}}) {
+        SCOPED_TRACE(c.name);
+        Begin();
+        MakeCurrent(Scene(), c.object);
+        ViewOf(program).selectedBoneId = 1;
+        ExecuteCommandLine(program, "AMBIENT 1 1 1");
+        const std::vector<int> steps = UndoStepIds(program);
+        if (c.keys.size() > 1) {
+            SendKey(c.keys[0], true);
+        }
+        HoldFor(c.keys.back(), maximumUndoDepth + 5);
+        SendKey(c.keys[0], false);
+        EXPECT_EQ(UndoStepIds(program).size(), steps.size() + 1);
+        EXPECT_LE(CurrentEditor(program).modes.bonesKey, 1);
+    }
+}
