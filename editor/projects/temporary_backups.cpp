@@ -12,7 +12,6 @@
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
-#include "editor/projects/unsaved_work.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/run_shares.h"
 #include "engine/scene/baking/shadowed_copies.h"
@@ -106,6 +105,11 @@ TabBackup& BackupOf(TemporaryBackups& backups, const std::shared_ptr<EditorState
     return backups.tabs.emplace_back(tab, JoinPath(backups.folder->Path(), name));
 }
 
+// Unlike TabsWithChanges it lets drags go on.
+bool HasUnsavedWork(const SceneTab& tab) {
+    return tab.session->project.hasChanges || tab.session->editor->effects->hasUnsavedText;
+}
+
 // A running game has changed its scene, or that of a tab that it has borrowed.
 bool IsPlayedWith(const EditorProgram& program, const SceneTab& tab) {
     return tab.session->game->gameRunActive || IsLent(program.tabs, tab);
@@ -138,9 +142,9 @@ void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
     if (!backups.folder) {
         backups.folder = LockedFolder::MakeIn(ParentFolder(program));
     }
-    for (const int tab : TabsWithChanges(program)) {
-        if (!IsPlayedWith(program, *program.tabs.tabs[tab])) {
-            PrepareCopy(backups, *program.tabs.tabs[tab]->session);
+    for (const auto& tab : program.tabs.tabs) {
+        if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab)) {
+            PrepareCopy(backups, *tab->session);
         }
     }
     backups.job = StartThread([&program, &backups](JobControl& control) {
@@ -171,10 +175,9 @@ void FinishWriting(EditorProgram& program, TemporaryBackups& backups) {
 }
 
 void RemoveSavedOnes(const EditorProgram& program, TemporaryBackups& backups) {
-    const std::vector<int> unsaved = TabsWithChanges(program);
     std::erase_if(backups.tabs, [&](const TabBackup& backup) {
-        const bool isNeeded = std::ranges::any_of(unsaved, [&](int tab) {
-            return program.tabs.tabs[tab]->session->editor == backup.tab.lock();
+        const bool isNeeded = std::ranges::any_of(program.tabs.tabs, [&](const auto& tab) {
+            return tab->session->editor == backup.tab.lock() && HasUnsavedWork(*tab);
         });
         if (!isNeeded) {
             static_cast<void>(DeleteFileAt(backup.path + std::string(notesEnding)));

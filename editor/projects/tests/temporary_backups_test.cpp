@@ -63,7 +63,7 @@ TEST_F(TemporaryBackupsTest, BringBackWhatACrashTook) {
     Step();
     Step();
     EXPECT_TRUE(Copies().empty());
-    Scene().scripts[0] = "// typed";
+    Scene().scripts[0] = "void OPEN() {}\nvoid LOOP() {}\nvoid CLOSE() {}";
     CurrentEditor(program).effects->text = "[SHADER]";
     CurrentEditor(program).effects->hasUnsavedText = true;
     Step();
@@ -81,7 +81,7 @@ TEST_F(TemporaryBackupsTest, BringBackWhatACrashTook) {
     TopDialog()->Press(TopDialog()->IdOf("Open"));
     EXPECT_EQ(TakeMessages(), "");
     EXPECT_EQ(Scene().worldObjects[0]->x, x);
-    EXPECT_EQ(Scene().scripts[0], "// typed");
+    EXPECT_EQ(Scene().scripts[0], "void OPEN() {}\nvoid LOOP() {}\nvoid CLOSE() {}");
     EXPECT_EQ(CurrentEditor(program).effects->text, "[SHADER]");
     EXPECT_EQ(CurrentSession(program).project.path, path);
     EXPECT_TRUE(CurrentSession(program).project.hasChanges);
