@@ -35,8 +35,7 @@ private:
     EditorProgram& program;
     MainWindow window;
     std::optional<StartOptions> start; // until the first frame
-    bool offersLostWork = false;       // when no dialog is open any more
-    bool greets = false;               // after that
+    bool greets = false;               // when no dialog is open any more
     bool canDraw = false;
     bool isInPass = false;
     bool losesChanges = false; // the user agreed to that

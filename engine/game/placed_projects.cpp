@@ -93,6 +93,7 @@ void ResetPlayStateAfterLoad(Session& session) {
         }
     }
     LinkNavigationMarkers(scene);
+    HideMarkers(scene);
 }
 
 std::string MissingTextures(const SceneRecord& scene) {
@@ -195,7 +196,6 @@ bool OpenGameProject(Session& session, std::string_view path, std::string& error
     session.project.isBase = !isNext;
     scene.superRender = scene.superRender && MissingTextures(scene).empty();
     ResetPlayStateAfterLoad(session);
-    HideMarkers(scene);
     PrepareSceneView(scene);
     ReleaseLoadData(scene);
     return true;
