@@ -47,7 +47,8 @@ bool IsInConnectedRoom(const SceneRecord& scene, int room, const Object3D& mesh)
 }
 
 // The room belongs to the pass's scene. What stands inside is drawn even if the room isn't; but not
-// what stands on ground that isn't seen, nor in mirrors, nor glass.
+// in mirrors, nor glass. Out of doors the "room" is only the nearest thing, a fence or a tree, and
+// hides nothing.
 bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, const SceneRecord& scene,
                  int room, const Object3D& mesh) {
     const SceneRecord& world = pass.scene;
@@ -55,13 +56,11 @@ bool IsRoomDrawn(const ScenePass& pass, const SceneContents& contents, const Sce
         return !contents.connectedOnly || (&scene == &world && IsInConnectedRoom(world, -1, mesh));
     }
     const WorldObjectState& state = world.worldStates[room];
+    const bool isOutside = world.worldObjects[room]->status >= exteriorStatus;
     if (DrawsCasters(pass)) {
-        // The sun's shadows of towers are seen from where their ground isn't.
-        return state.inRange ||
-               (pass.light->kind == LightKind::Daylight && mesh.radius > largeRadius);
+        return isOutside || state.inRange;
     }
-    const bool needsRoom =
-        pass.isMirrored || contents.onlyGlass || world.worldObjects[room]->status >= exteriorStatus;
+    const bool needsRoom = !isOutside && (pass.isMirrored || contents.onlyGlass);
     return (state.inView || !needsRoom) &&
            (!contents.connectedOnly || IsInConnectedRoom(world, room, mesh));
 }
