@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/animation/tests/animated_scene_test.h"
+#include "engine/mesh/transforms.h"
 
 using testing::ElementsAre;
 

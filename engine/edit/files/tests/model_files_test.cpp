@@ -117,6 +117,7 @@ TEST_F(ModelFiles, FiguresKeepBonesAndPictures) {
 TEST_F(ModelFiles, FormatsWithoutBonesShowThePose) {
     MakeCurrent(scene, Sample::figure);
     Skeleton& tree = *scene.worldSkeletons[Sample::figure.index];
+    tree.skinned = 1;
     const auto radiusOf = [&](ExportType type) {
         EXPECT_TRUE(IsDone(Export(type, "figure")));
         SceneRecord target;
