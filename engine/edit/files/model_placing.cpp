@@ -221,7 +221,6 @@ void AppendWorldObject(Placing& placing, std::unique_ptr<Object3D> mesh,
 }
 
 void AppendAddedObject(Placing& placing, std::unique_ptr<Object3D> mesh) {
-    mesh->keys.clear();
     mesh->status = 0;
     placing.made.push_back({true, AddAddedObject(placing.scene, std::move(mesh))});
 }

@@ -95,6 +95,11 @@ bool DrawVolumes(ScenePass& pass, const PassLight& light) {
     ScenePass casting = CasterPass(pass, light, DrawPurpose::ShadowVolume);
     ClearStencil(pass.device);
     SetPassStates(casting);
+    // What closes volumes before the eye can't cut through large faces, such as the ground's, and
+    // would put them into their own shadow. Volumes without ends can't be counted otherwise.
+    if (pass.scene.shadowVolumeCapTest) {
+        SetRenderState(pass.device, renderShadowVolumes, shadowVolumesDepthFail);
+    }
     return DrawCasters(casting);
 }
 
