@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <utility>
 
 #include "editor/dialog_kit/progress_dialog.h"
@@ -218,6 +219,11 @@ bool WillBake(const ProjectOpening& opening) {
                                                              : project.scene->superRender);
 }
 
+bool MovesCamera(const KeyframeTrack& track) {
+    return std::ranges::adjacent_find(track.cameraKeys, std::ranges::not_equal_to()) !=
+           track.cameraKeys.end();
+}
+
 // The last step, with the scene complete. Returns what the user has to know.
 std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpening& opening) {
     Session& session = CurrentSession(program);
@@ -244,6 +250,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         editor.colours.atLoading = LightingOf(scene);
         editor.viewOptions.pointCloudRadius = scene.pointCloudSize;
         TakeJournal(editor, scene);
+        session.game->options.cameraAnimation = MovesCamera(scene.keyframeTrack);
         editor.scriptErrors = {};
         *editor.effects = {.currentEffectFilePath =
                                JoinPath(ProjectFolder(session.project), "shader.shd")};
