@@ -94,6 +94,9 @@ std::vector<float> UprightMap(const Object3D& mesh, const Parts& parts, PartCent
     }
     for (int part = 1; part < parts.count && centre == PartCentre::FurRoot; part++) {
         const std::vector<int>& vertices = parts.vertices[part];
+        if (vertices.empty()) { // other parts have them all
+            continue;
+        }
         const Vec3 way = LongestWay(mesh, vertices);
         const auto along = [&](int vertex) {
             return Vec3Dot(Position(mesh.vertices[vertex]), way);
@@ -210,7 +213,7 @@ void CentrePivot(Edit& edit, ObjectRef object, PartCentre centre) {
                : centre == PartCentre::Upper ? MinVertexY(mesh)
                                              : middle.y;
     ObjectPlace place = PlaceOf(mesh);
-    place.position = Transformed(middle, ObjectPlacement(mesh));
+    place.position = Transformed(middle, StandingPlacement(mesh));
     MovePivot(edit, object, place);
 }
 
@@ -290,9 +293,12 @@ Outcome RotateMarkedObjects(Edit& edit, float degrees) {
     if (!edit.scene.multiSelectMode || !(degrees > 0)) {
         return NothingToDo();
     }
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : MarkedObjects(edit.scene)) {
         const float part = (1 + NextRandomFraction(edit.bench.random)) / 2;
-        ObjectOf(edit.scene, object).ry += degrees * part;
+        moves.push_back({object, PlaceOf(ObjectOf(edit.scene, object))});
+        moves.back().place.rotation.y += degrees * part;
     }
+    PlaceObjects(edit, moves);
     return Done("ROTATION RANDOM");
 }
