@@ -1,7 +1,6 @@
 #include "editor/projects/project_saving.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "editor/dialog_kit/file_browser.h"
@@ -11,6 +10,7 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
+#include "editor/projects/project_reports.h"
 #include "editor/state/editor_camera.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
@@ -24,8 +24,8 @@
 #include "engine/image/png.h"
 #include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/drawing/scene_view.h"
-#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
+#include "engine/scene/projects/referenced_files.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
 
@@ -36,7 +36,7 @@ constexpr int saveWithFilesButton = 1;
 struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
-    bool withFiles = false; // those that the main script names are packed first
+    bool withFiles = false; // those that the scripts need are packed first
     bool withThumbnail = true;
     std::string thumbnailPath = {}; // empty: the view is taken
 };
@@ -89,15 +89,20 @@ std::string ProblemsQuestion(const std::vector<std::string>& problems) {
     return text;
 }
 
+// Those of the folder where the game has been so far come along to another one.
+ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) {
+    const SceneRecord& scene = CurrentScene(program);
+    return FindReferencedFiles(
+        AllScripts(scene),
+        {.folders = {FolderOfPath(choices.path), ProjectFolder(CurrentSession(program).project)},
+         .packed = &scene,
+         .project = choices.path});
+}
+
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles) {
-        // Those of the folder where the game has been so far come along to another one.
-        const std::array folders = {FolderOfPath(choices.path),
-                                    ProjectFolder(CurrentSession(program).project)};
-        RunEdit(program, CommandId::Save, [folders](Edit& edit) {
-            for (const std::string& folder : folders) {
-                PackQuotedFiles(edit.scene, edit.scene.scripts[0], folder);
-            }
+        RunEdit(program, CommandId::Save, [files = FilesOfGame(program, choices)](Edit& edit) {
+            PackQuotedFiles(edit.scene, files);
             return Done();
         });
     }
@@ -129,6 +134,11 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     bool goesOn = true;
     if (!problems.empty()) {
         goesOn = co_await AskQuestion("Attention", ProblemsQuestion(problems), "Save");
+    }
+    if (goesOn && choices.withFiles) {
+        const std::vector<std::string> missing = FilesOfGame(program, choices).missing;
+        goesOn = missing.empty() ||
+                 co_await AskQuestion("Attention", MissingFilesQuestion(missing), "Save");
     }
     const bool saved = goesOn && SaveWithProgress(program, choices);
     if (ended) {
