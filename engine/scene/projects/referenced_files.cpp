@@ -163,6 +163,10 @@ ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFil
 int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced) {
     int packed = 0;
     for (const ReferencedFile& file : referenced.files) {
+        if (file.isWritten) {
+            std::erase_if(scene.packedFiles,
+                          [&](const PackedFile& old) { return old.path == file.name; });
+        }
         if (file.isWritten || FindPackedPath(scene, file.name) != nullptr) {
             continue;
         }

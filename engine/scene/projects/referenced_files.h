@@ -34,8 +34,8 @@ std::string AllScripts(const SceneProject& scene);
 // Names that lead out of the folders name nothing.
 ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFileSearch& search);
 
-// Packs them, but for those that the game writes. What is packed already stays as it is. Returns
-// how many there were.
+// Packs them, and takes out those that the game writes. What else is packed already stays as it is.
+// Returns how many were added.
 int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced);
 
 // Copies them from one folder to another, and returns how many could be copied.

@@ -90,6 +90,14 @@ TEST_F(GivenGame, LacksWhatTheGameWrites) {
                 ElementsAre("b.png"));
 }
 
+// As projects have it that were given away before.
+TEST_F(GivenGame, LosesPackedCopiesOfWhatTheGameWrites) {
+    scene.packedFiles = {{"best.dat", {1}}, {"b.png", {2}}};
+    EXPECT_EQ(PackQuotedFiles(scene, Find("fileOpen(\"best.dat\", WRITE); load(\"b.png\");")), 0);
+    ASSERT_EQ(scene.packedFiles.size(), 1u);
+    EXPECT_EQ(scene.packedFiles[0].path, "b.png");
+}
+
 TEST_F(GivenGame, NamesWhatIsMissing) {
     scene.packedFiles = {{"packed.png", {}}};
     EXPECT_THAT(

@@ -83,8 +83,8 @@ TEST_F(GameFiles, AllFunctionsReadPackedOnes) {
     Save("rows.txt", "one\ntwo\n");
     Save("flat.shd",
          "[VERTEXFORMAT] XYZ DIFFUSE TEX0 [DEFINES] MATRIX PROJ; [TECHNIQUE] Flat [PASS0] "
-         "[POSITION] oPos = iPos *4 PROJ; [DIFFUSE] oDiffuse = iDiffuse; [SHADER] Out = "
-         "iDiffuse; [END]");
+         "[POSITION] oPos = iPos *4 PROJ; [DIFFUSE] oDiffuse = iDiffuse; [SHADER] Out.r = "
+         "1.0; Out.g = Diffuse.g; Out.b = 0.0; Out.a = 1.0; [RENDER_STATE] Blend False [END]");
 
     constexpr const char* calls[] = {
         "LOGi(fileOpen(\"rows.txt\", READ)); fileGetS(0, \"s\"); LOG(s); LOGi(fileClose(0));",
@@ -148,7 +148,7 @@ TEST_F(GameFiles, ScenesMadeOfTextsFindTheFilesOfTheProject) {
 
 TEST_F(GameFiles, WhatTheGameHasWrittenComesFirst) {
     constexpr const char* store =
-        R"(fileOpen("best.dat", WRITE); strcpy(s, "new"); filePutS(0, "s");
+        R"(fileOpen("best.dat", WRITE); strcpy(s, "new"); fileWrite(0, "s");
                                      fileClose(0);)";
     constexpr const char* load = R"(fileReadText("best.dat", "s"); LOG(s);)";
     Pack("best.dat", "old");
@@ -164,7 +164,8 @@ TEST_F(GameFiles, FoldersKeepFilesOfOneNameApart) {
     EXPECT_THAT(game.Run(R"(LOGall(fileExists("l1/map.txt"), fileExists("l2\map.txt"),
                                    fileExists("saves/map.txt"), fileExists("map.txt"));
                             mkdir("l2"); chdir("l2"); LOGi(fileExists("map.txt"));
-                            getdir(s); strcat(s, "/map.txt"); LOGi(fileExists(s)); chdir("..");)",
-                         "char s[512];"),
+                            getdir(s); sprintf(t, "%s/map.txt", s); LOGi(fileExists(t));
+                            chdir("..");)",
+                         "char s[512], t[600];"),
                 ElementsAre("1 2 -1 1", "2", "2"));
 }
