@@ -171,7 +171,7 @@ const std::vector<SampledPatch>& SampledPatches() {
         const SceneRecord& scene = SharedRoom().scene;
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             const LitObject lit = DivideIntoPatches(scene, i);
-            const Mat4 place = ObjectPlacement(*lit.mesh);
+            const Mat4 place = StandingPlacement(*lit.mesh);
             for (size_t patch = 1; patch < lit.patches.size(); patch++) {
                 const RegionFrame& frame = lit.patches[patch];
                 const Vec3 u = (frame.uEnd - frame.origin) * (1 / 32.0f);

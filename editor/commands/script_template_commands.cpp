@@ -11,6 +11,7 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "engine/text/script_pieces.h"
@@ -130,13 +131,15 @@ void PasteObjectText(EditorProgram& program, const CommandCall&) {
 
 void PastePosition(EditorProgram& program, const CommandCall&) {
     if (const Object3D* object = SingleObject(program)) {
-        PasteIntoScript(program, VectorText(object->x, object->y, object->z));
+        const Vec3 place = StandingPosition(*object);
+        PasteIntoScript(program, VectorText(place.x, place.y, place.z));
     }
 }
 
 void PasteRotation(EditorProgram& program, const CommandCall&) {
     if (const Object3D* object = SingleObject(program)) {
-        PasteIntoScript(program, VectorText(object->rx, object->ry, object->rz));
+        const Vec3 turn = StandingRotation(*object);
+        PasteIntoScript(program, VectorText(turn.x, turn.y, turn.z));
     }
 }
 

@@ -7,6 +7,7 @@
 #include "engine/edit/objects/object_motion.h"
 #include "engine/game/saved_views.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_objects.h"
 #include "engine/scene/scene_record.h"
 
@@ -60,7 +61,7 @@ void CreateProbeImage(EditorProgram& program, const CommandCall& call) {
         Vec3 sum;
         for (const ObjectRef object : objects) {
             const Object3D& mesh = ObjectOf(edit.scene, object);
-            sum += {mesh.x, mesh.y, mesh.z};
+            sum += StandingPosition(mesh);
         }
         const int slot =
             SaveProbe(CurrentSession(program), sum * (1 / static_cast<float>(objects.size())),

@@ -6,6 +6,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"

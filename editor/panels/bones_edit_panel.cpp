@@ -271,15 +271,15 @@ Outcome PutBaseUnder(const FigureEdit& figure) {
     if (!HasSelectedNode(figure) || CountBones(nodes) < 2) {
         return Cancelled();
     }
-    const Mat4 placement = ObjectPlacement(figure.mesh);
+    const Mat4 placement = StandingPlacement(figure.mesh);
     float lowest = -std::numeric_limits<float>::infinity();
     for (int other = 0; other < CountBones(nodes); other++) {
         if (other != node) {
             lowest = std::max(lowest, Transformed(nodes.bones[other].pivot, placement).y);
         }
     }
-    nodes.bones[node].pivot =
-        Transformed({figure.mesh.x, lowest, figure.mesh.z}, Inverted(placement));
+    const Vec3 place = StandingPosition(figure.mesh);
+    nodes.bones[node].pivot = Transformed({place.x, lowest, place.z}, Inverted(placement));
     return Done();
 }
 
@@ -427,7 +427,7 @@ Outcome ApplyTransform(const FigureEdit& figure) {
     if (figure.tree == nullptr) {
         return Refused("You must select a *Tree* to render the transformation pose.");
     }
-    TransformSkeleton(*figure.tree, TurnMatrix({mesh.rx, mesh.ry, mesh.rz}));
+    TransformSkeleton(*figure.tree, TurnMatrix(StandingRotation(mesh)));
     mesh.changed = true;
     return Done();
 }

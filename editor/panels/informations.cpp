@@ -13,6 +13,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/scene_render.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/vegetation_object.h"
@@ -42,7 +43,7 @@ std::string Three(const Vec3& v, int decimals, const char* gap) {
 struct Described {
     const Object3D *object = nullptr, *mesh = nullptr;
 
-    Vec3 Position() const { return {object->x, object->y, object->z}; }
+    Vec3 Position() const { return StandingPosition(*object); }
 };
 
 // ---- "Informations"
@@ -334,7 +335,7 @@ std::string DescribeObject(EditorProgram& program, const Described& current) {
                        "\nFaces: ", FaceCount(*mesh.lod), "\n");
     }
     return Joined(text, "Coo: ", Three(current.Position(), 3, " "),
-                  "\nRot: ", Three({object.rx, object.ry, object.rz}, 3, " "),
+                  "\nRot: ", Three(StandingRotation(object), 3, " "),
                   "\nTextures: ", TextureNumbers(mesh, &ObjectFace::nt),
                   mesh.envMapped ? "Envmaps: " + TextureNumbers(mesh, &ObjectFace::nt2) : "");
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <utility>
 
 #include "editor/dialog_kit/progress_dialog.h"
@@ -126,7 +127,7 @@ Vec3 CurrentPlace(const SceneRecord& scene) {
     if (current < 0 || current >= static_cast<int>(objects.size())) {
         return {};
     }
-    return {objects[current]->x, objects[current]->y, objects[current]->z};
+    return StandingPosition(*objects[current]);
 }
 
 // Animated objects, from this one on, have all their places moved.
@@ -148,9 +149,8 @@ void SelectMergedObjects(SceneRecord& scene, const ProjectPlacement& placement,
     Mat4TranslateVec(shift, offset);
     const auto move = [&](std::vector<std::unique_ptr<Object3D>>& objects, int first) {
         for (size_t i = first; i < objects.size(); i++) {
-            objects[i]->x += offset.x;
-            objects[i]->y += offset.y;
-            objects[i]->z += offset.z;
+            const ObjectPlace place = PlaceOf(*objects[i]);
+            PutObject(*objects[i], {place.position + offset, place.rotation});
             MovePlanes(*objects[i], shift);
             TransformObjectVertices(*objects[i]);
             ResetFaceMarks(*objects[i]);
@@ -218,6 +218,11 @@ bool WillBake(const ProjectOpening& opening) {
                                                              : project.scene->superRender);
 }
 
+bool MovesCamera(const KeyframeTrack& track) {
+    return std::ranges::adjacent_find(track.cameraKeys, std::ranges::not_equal_to()) !=
+           track.cameraKeys.end();
+}
+
 // The last step, with the scene complete. Returns what the user has to know.
 std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpening& opening) {
     Session& session = CurrentSession(program);
@@ -244,6 +249,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         editor.colours.atLoading = LightingOf(scene);
         editor.viewOptions.pointCloudRadius = scene.pointCloudSize;
         TakeJournal(editor, scene);
+        session.game->options.cameraAnimation = MovesCamera(scene.keyframeTrack);
         editor.scriptErrors = {};
         *editor.effects = {.currentEffectFilePath =
                                JoinPath(ProjectFolder(session.project), "shader.shd")};

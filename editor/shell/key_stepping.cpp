@@ -23,7 +23,7 @@ void LookAtBones(EditorProgram& program, const Object3D& mesh, const Skeleton& s
     }
     const auto [least, greatest] = ComputePivotExtents(posed, posed.root);
     CurrentEditor(program).camera.cameraFocusOffset =
-        Transformed((least + greatest) * 0.5f, ObjectPlacement(mesh)) - StandingPosition(mesh);
+        Transformed((least + greatest) * 0.5f, StandingPlacement(mesh)) - StandingPosition(mesh);
 }
 
 } // namespace

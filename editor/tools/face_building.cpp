@@ -357,7 +357,7 @@ Outcome StoreSculptObject(Edit& edit, ObjectId source, std::unique_ptr<Object3D>
     }
     const Object3D& old = ObjectOf(edit.scene, *target);
     const bool losesKeys = !old.keys.empty() && object->keys.empty();
-    const Mat4 intoOld = Chained(ShiftMatrix(place.position), Inverted(ObjectPlacement(old)));
+    const Mat4 intoOld = Chained(ShiftMatrix(place.position), Inverted(StandingPlacement(old)));
     BakeMatricesIntoObject(*object, intoOld, intoOld);
     ReplaceMesh(edit.scene, *target, std::move(object));
     MovePivot(edit, *target, place);

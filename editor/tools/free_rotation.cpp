@@ -1,6 +1,7 @@
 #include "editor/tools/free_rotation.h"
 
 #include "editor/history/gestures.h"
+#include "editor/history/run_edit.h"
 #include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/object_motion.h"
@@ -23,7 +24,8 @@ void Turn(MousePass& pass, ObjectRef object, const FreeRotation& start) {
     place.rotation = start.rotation;
     place.rotation.x += static_cast<float>(input.mouseX - start.mouseX) * degreesOfPixel;
     place.rotation.y += static_cast<float>(input.mouseY - start.mouseY) * degreesOfPixel;
-    PutObjectWithMirrors(pass.scene, object, place);
+    Edit edit = CurrentEdit(pass.program);
+    PlaceObjects(edit, {{object, place}});
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "editor/tools/object_clicks.h"
 
+#include "editor/history/run_edit.h"
 #include "editor/history/selection_lines.h"
 #include "editor/state/chosen_texture.h"
 #include "editor/state/command_ids.h"
@@ -61,13 +62,16 @@ void SliceToPoint(MousePass& pass, const Vec3& point) {
                   (1 / static_cast<float>(objects.size()));
     }
     const auto snapped = [](float value) { return std::trunc(value * stepsInUnit) / stepsInUnit; };
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : objects) {
         const Object3D& mesh = ObjectOf(pass.scene, object);
         const Vec3 place = point + (StandingPosition(mesh) - middle);
-        PutObjectWithMirrors(
-            pass.scene, object,
-            {{snapped(place.x), snapped(place.y), snapped(place.z)}, PlaceOf(mesh).rotation});
+        moves.push_back(
+            {object,
+             {{snapped(place.x), snapped(place.y), snapped(place.z)}, PlaceOf(mesh).rotation}});
     }
+    Edit edit = CurrentEdit(pass.program);
+    PlaceObjects(edit, moves);
     pass.modes.shapeEditState = -1;
     CurrentEditor(pass.program).animationPlayState = animationKeysMoved;
     ShowStatusText(pass.program, "SLICE TO SELECTED");

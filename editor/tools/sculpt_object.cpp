@@ -69,13 +69,13 @@ bool StartSculptObject(SculptTool& tool, const SceneObjects& scene, int worldObj
         copy.vertices = source.vertices;
         copy.faces = source.faces;
         copy.keys = source.keys;
-        const Mat4 placement = ObjectPlacement(source);
+        const Mat4 placement = StandingPlacement(source);
         BakeMatricesIntoObject(copy, placement, placement);
         ComputeVertexNormals(copy);
         started.sculptSource = scene.worldStates[worldObject].id;
         started.sculptFlipFaces = IsStoredInsideOut(scene, {false, worldObject});
         started.sculptFaceTexture = source.faces.empty() ? 0 : source.faces[0].nt;
-        started.sculptStoredCentre = started.sculptPlaneCentre = {source.x, source.y, source.z};
+        started.sculptStoredCentre = started.sculptPlaneCentre = StandingPosition(source);
     }
     tool = std::move(started);
     return true;

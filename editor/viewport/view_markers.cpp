@@ -56,7 +56,7 @@ bool IsCursorAtFoot(EditorProgram& program, const ScreenPoint& foot) {
 
 // At the top of the shape that it borrows.
 void DrawImpostorMarker(EditorProgram& program, const Object3D& instance) {
-    const Vec3 top = {instance.x, instance.calcBox[2], instance.z};
+    const Vec3 place = StandingPosition(instance), top = {place.x, instance.calcBox[2], place.z};
     DrawViewIcon(
         program.device, FindScreenPoint(program.device, top, {}),
         {tagIconTexture, smallIconPoints * program.layout.pixelsPerPoint, {1, 0.1f, 1}, 0.6f});

@@ -43,8 +43,8 @@ bool IsBeyondHeightCut(const SceneRecord& scene, const ViewOptions& options, Obj
         return false;
     }
     const Object3D& mesh = ObjectOf(scene, object);
-    const float top = object.added ? mesh.y : mesh.calcBox[2];
-    const float bottom = object.added ? mesh.y : mesh.calcBox[3];
+    const float top = object.added ? StandingPosition(mesh).y : mesh.calcBox[2];
+    const float bottom = object.added ? StandingPosition(mesh).y : mesh.calcBox[3];
     return options.heightCut == HeightCut::Above ? options.heightCutValue > bottom
                                                  : !(options.heightCutValue >= top);
 }

@@ -13,6 +13,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/mesh/transforms.h"
 #include "engine/mesh/vertex_places.h"
 
 namespace {
@@ -431,7 +432,7 @@ bool FitBipedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton) {
     }
     skeleton = std::make_unique<Skeleton>();
     BuildBipedTemplate(*skeleton);
-    skeleton->origin = {object.x, object.y, object.z};
+    skeleton->origin = StandingPosition(object);
 
     const ObjectBounds bounds = VertexBounds(object);
     const Vec3 size = bounds.max - bounds.min;
@@ -457,7 +458,7 @@ bool FitQuadrupedSkeleton(Object3D& object, std::unique_ptr<Skeleton>& skeleton)
     }
     skeleton = std::make_unique<Skeleton>();
     BuildQuadrupedTemplate(*skeleton);
-    skeleton->origin = {object.x, object.y, object.z};
+    skeleton->origin = StandingPosition(object);
 
     const ObjectBounds bounds = VertexBounds(object);
     const Vec3 size = bounds.max - bounds.min, centre = (bounds.min + bounds.max) * 0.5f;

@@ -106,7 +106,7 @@ void ApplyKeyframeColumn(const KeyframeTrack& track, AnimatedScene& scene, int c
                                   ? key.rotation
                                   : QuaternionToEulerDegrees(key.rotation, key.orientation);
         PutObject(object, {key.position, rotation}); // edits go on from there
-        SetPlacementMatrix(object, ObjectPlacement(object));
+        SetPlacementMatrix(object, StandingPlacement(object));
     }
 }
 
@@ -138,7 +138,7 @@ void InterpolateWorldObjectKeys(AnimatedScene& scene, const KeyframeTrack& track
     if (isStatic) {
         return;
     }
-    SetPlacementMatrix(moved, ObjectPlacement(moved));
+    SetPlacementMatrix(moved, StandingPlacement(moved));
     if (Skeleton* skeleton = SkeletonOf(scene, object)) {
         PoseSkeleton(*skeleton, from->bonesKey, to->bonesKey, t);
     }
@@ -161,7 +161,7 @@ void InterpolateAddedObjectKeys(AnimatedScene& scene, const KeyframeTrack& track
     key.position += scene.globalAnimationOffset;
     key.rotation += scene.globalAnimationRotation;
     if (AnimationOf(scene.addedAnimated, object) == animatedWithoutRotation) {
-        key.rotation = PlaceOf(moved).rotation; // as it is: additions would pile up
+        key.rotation = {moved.rx, moved.ry, moved.rz}; // as it is: additions would pile up
         key.orientation = {};
     }
     PutObject(moved, key);
@@ -230,7 +230,7 @@ void ShowMoment(KeyframeTrack& track, AnimatedScene& scene, float& frameDT) {
         if (AnimationOf(scene.addedAnimated, i) != 0) {
             InterpolateAddedObjectKeys(scene, track, i, k1, k2, t);
         } else if (!scene.addedObjects[i]->placedByMatrix) { // else a script has placed it
-            SetPlacementMatrix(*scene.addedObjects[i], ObjectPlacement(*scene.addedObjects[i]));
+            SetPlacementMatrix(*scene.addedObjects[i], StandingPlacement(*scene.addedObjects[i]));
         }
     }
 }
@@ -275,7 +275,7 @@ void PutBodiesAtStart(const KeyframeTrack& track, const AnimatedScene& scene) {
         // What the game has placed already is recorded from the first key on.
         const bool placed = object.placedByMatrix;
         PutObject(object, track.addedObjects[i].start);
-        SetPlacementMatrix(object, ObjectPlacement(object));
+        SetPlacementMatrix(object, StandingPlacement(object));
         object.placedByMatrix = placed;
         if (Prop* prop = PropOf(scene, i)) {
             const AddedObjectKey start = MakeAddedObjectKey(track.addedObjects[i].start);

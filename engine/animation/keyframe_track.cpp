@@ -6,6 +6,7 @@
 
 #include "engine/animation/animation_claims.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "platform/basics/free_memory.h"
 
 namespace {
@@ -67,7 +68,7 @@ uint8_t StaticKeyFlag(const KeyframeTrack& track, int key) {
 // ---- Places
 
 ObjectPlace PlaceOf(const Object3D& object) {
-    return {{object.x, object.y, object.z}, {object.rx, object.ry, object.rz}};
+    return {StandingPosition(object), StandingRotation(object)};
 }
 
 void PutObject(Object3D& object, const ObjectPlace& place) {

@@ -87,7 +87,7 @@ auto* FindObjectKey(Tracks& tracks, int object, int key) {
 
 // ---- Places
 
-ObjectPlace PlaceOf(const Object3D& object);
+ObjectPlace PlaceOf(const Object3D& object); // where it stands now
 void PutObject(Object3D& object, const ObjectPlace& place);
 
 // A key that holds the place.

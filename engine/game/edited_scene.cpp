@@ -1,6 +1,7 @@
 #include "engine/game/edited_scene.h"
 
 #include <algorithm>
+#include <cassert>
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -18,6 +19,7 @@
 #include "engine/scene/object_names.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_claims.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_settings.h"
 #include "engine/scene/scene_textures.h"
@@ -172,7 +174,7 @@ void WaitForDeferredTextures(SceneRecord& scene) {
 }
 
 void RebuildPlacementMatrices(Object3D& object) {
-    object.placementMatrix = ObjectPlacement(object);
+    object.placementMatrix = StandingPlacement(object);
     Mat4RotationPart(object.placementMatrix, object.placementRotation);
 }
 
@@ -213,6 +215,7 @@ void PrepareObjectsForRun(SceneRecord& scene) {
     HideMarkers(scene);
     RebuildObjectBuffersAll(scene);
     CopyObjectRadii(scene);
+    assert(CheckScene(scene));
 }
 
 void PrepareSceneForGame(Session& session) {

@@ -5,7 +5,9 @@
 
 #include "engine/game/run_shares.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_host.h"
@@ -14,8 +16,7 @@ namespace {
 
 void TakeAddedPosition(const SceneRecord& scene, int object, Vec3& position) {
     if (IsAddedObject(scene, object)) {
-        const Object3D& added = *scene.addedObjects[object];
-        position = {added.x, added.y, added.z};
+        position = StandingPosition(*scene.addedObjects[object]);
     }
 }
 
@@ -55,7 +56,7 @@ void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& 
     const int64_t clone = -2 - int64_t{rules.followIndex};
     const bool followsClone = clone >= 0 && clone < std::ssize(scene.clones);
     if (followsClone) {
-        target = scene.clones[clone].position;
+        target = PlaceOf(scene.clones[clone]).position;
     }
     target = rules.focusPoint.value_or(target);
     if (followsClone || rules.focusPoint || rules.cameraTrackMode == CameraTrackMode::Track) {

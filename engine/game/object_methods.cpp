@@ -4,17 +4,18 @@
 #include "engine/game/script_callbacks.h"
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/object3d.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
 
 // The method gets copies: what it writes into them moves nothing.
 void RunMethod(Session& session, MethodObjectType type, const ScriptFunction* method, size_t number,
-               Vec3 position, Vec3 rotation) {
+               ObjectPlace place) {
     if (method != nullptr) {
         ThreadShare<RunningMethod>(session).type = type;
         RunCallback(session, method,
-                    {static_cast<int32_t>(number), {&position.x, 3}, {&rotation.x, 3}});
+                    {static_cast<int32_t>(number), {&place.position.x, 3}, {&place.rotation.x, 3}});
     }
 }
 
@@ -24,9 +25,7 @@ void RunMethodsOf(Session& session, MethodObjectType type, int methodSwitch,
                   const std::vector<std::unique_ptr<Object3D>>& objects, const States& states) {
     for (size_t i = 0; methodSwitch != 0 && i < objects.size(); i++) {
         if (states[i].visible || methodSwitch == methodsOfHiddenToo) {
-            const Object3D& object = *objects[i];
-            RunMethod(session, type, states[i].method, i, {object.x, object.y, object.z},
-                      {object.rx, object.ry, object.rz});
+            RunMethod(session, type, states[i].method, i, PlaceOf(*objects[i]));
         }
     }
 }
@@ -37,10 +36,10 @@ void RunMethodsOfSources(Session& session, SceneRecord& scene, const MethodSwitc
         const bool isAdded = ShowsAddedObject(clone.kind);
         if (isAdded && switches.clonesOfAdded != 0 && IsAddedObject(scene, clone.source)) {
             RunMethod(session, MethodObjectType::CloneOfAdded,
-                      scene.addedStates[clone.source].method, i, clone.position, clone.rotation);
+                      scene.addedStates[clone.source].method, i, PlaceOf(clone));
         } else if (!isAdded && switches.clonesOfWorld != 0 && IsWorldObject(scene, clone.source)) {
             RunMethod(session, MethodObjectType::CloneOfWorld,
-                      scene.worldStates[clone.source].method, i, clone.position, clone.rotation);
+                      scene.worldStates[clone.source].method, i, PlaceOf(clone));
         }
     }
 }
@@ -67,8 +66,7 @@ void RunObjectMethods(Session& session, SceneRecord& scene) {
                  scene.worldStates);
     for (size_t i = 0; switches.clones != 0 && i < scene.clones.size(); i++) {
         const Clone& clone = scene.clones[i];
-        RunMethod(session, MethodObjectType::Clone, clone.method, i, clone.position,
-                  clone.rotation);
+        RunMethod(session, MethodObjectType::Clone, clone.method, i, PlaceOf(clone));
     }
     if (switches.clonesOfAdded != 0 || switches.clonesOfWorld != 0) {
         RunMethodsOfSources(session, scene, switches);

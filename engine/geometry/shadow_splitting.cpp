@@ -23,7 +23,7 @@ constexpr float surfaceInside = -1;
 
 // The sides of the box around an object in the world, as a face set to cut.
 FacePartitionTree MakeBoxSides(const Object3D& object) {
-    const Vec3 position = {object.x, object.y, object.z};
+    const Vec3 position = StandingPosition(object);
     PositionBox box = {position, position};
     for (const ObjectVertex& vertex : object.vertices) {
         const Vec3& p = vertex.calcPosition;

@@ -159,7 +159,7 @@ double RoundingTolerance(const Surface& surface) {
 Surface MakeSurface(const Object3D& object) {
     assert(IsSoundMesh(object));
     Surface surface;
-    const Mat4 placement = ObjectPlacement(object);
+    const Mat4 placement = StandingPlacement(object);
     surface.positions.resize(object.vertices.size());
     ParallelFor(VertexCount(object), parallelGrain, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {

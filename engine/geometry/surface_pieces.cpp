@@ -19,7 +19,7 @@ namespace {
 // Points of the world in the space of an object.
 class ObjectSpace {
 public:
-    explicit ObjectSpace(const Object3D& object) : placement(ObjectPlacement(object)) {}
+    explicit ObjectSpace(const Object3D& object) : placement(StandingPlacement(object)) {}
 
     Vec3 FromWorld(const Vec3& p) const {
         const Real3 q = Real3(p) - Real3(placement[12], placement[13], placement[14]);

@@ -7,7 +7,7 @@
 
 bool MirrorsInPlane(const Object3D& object, const Vec4& plane) {
     constexpr float tolerance = 0.01f;
-    const Mat4 placement = ObjectPlacement(object);
+    const Mat4 placement = StandingPlacement(object);
     return std::ranges::any_of(object.faces, [&](const ObjectFace& face) {
         return face.ref != 0 && std::ranges::all_of(FaceCorners(object, face), [&](const Vec3& p) {
                    return std::abs(PlaneDistance(plane, Transformed(p, placement))) <= tolerance;

@@ -2,11 +2,13 @@
 
 #include <atomic>
 #include <cassert>
+#include <tuple>
 #include <utility>
 
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/packed_mesh.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
@@ -23,6 +25,17 @@ std::unique_ptr<Object3D> CopyGeometry(const Object3D& source) {
     copy->swapped = source.swapped;
     copy->swapBuffer = source.swapBuffer;
     return copy;
+}
+
+// Whatever has placed the source, the target gets a position and a rotation, which callers change.
+template <typename Settings>
+void CopySettings(Object3D& target, const Object3D& source) {
+    static_cast<Settings&>(target) = source;
+    if (source.placedByMatrix) {
+        const Vec3 position = StandingPosition(source), rotation = StandingRotation(source);
+        std::tie(target.x, target.y, target.z) = std::tie(position.x, position.y, position.z);
+        std::tie(target.rx, target.ry, target.rz) = std::tie(rotation.x, rotation.y, rotation.z);
+    }
 }
 
 void FlipFace(ObjectFace& face) {
@@ -108,7 +121,7 @@ void AllocateVerticesAndFaces(Object3D& object, int vertexCount, int faceCount) 
 }
 
 void CopyObjectHeader(Object3D& target, const Object3D& source) {
-    static_cast<ObjectHeader&>(target) = source;
+    CopySettings<ObjectHeader>(target, source);
 }
 
 void CopyVertices(Object3D& target, const Object3D& source, const std::vector<int>& vertices) {
@@ -143,7 +156,7 @@ std::unique_ptr<Object3D> CopyWholeObject(const Object3D& source) {
 
 std::unique_ptr<Object3D> DuplicateObject3D(const Object3D& source) {
     std::unique_ptr<Object3D> copy = CopyGeometry(source);
-    static_cast<ObjectBasics&>(*copy) = source;
+    CopySettings<ObjectBasics>(*copy, source);
     copy->impostorIndex = source.impostorIndex;
     return copy;
 }
@@ -198,7 +211,7 @@ std::unique_ptr<Object3D> ExtractTaggedFaces(const Object3D& object, int tag) {
     if (result->faces.empty()) {
         return nullptr;
     }
-    static_cast<ObjectBasics&>(*result) = object;
+    CopySettings<ObjectBasics>(*result, object);
     return result;
 }
 

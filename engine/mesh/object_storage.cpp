@@ -8,6 +8,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
@@ -53,8 +54,8 @@ void WriteHeader(const Object3D& object, MemoryWriteStream& stream) {
     WriteInt32(stream, KeyCount(object));
     WriteInt32(stream, 0); // two work arrays that objects no longer have
     WriteInt32(stream, 0);
-    WriteVec3(stream, {object.x, object.y, object.z});
-    WriteVec3(stream, {object.rx, object.ry, object.rz});
+    WriteVec3(stream, StandingPosition(object));
+    WriteVec3(stream, StandingRotation(object));
     WriteInt32(stream, object.envMapped);
     std::array<uint8_t, storedNameSize> name = {};
     std::copy_n(object.name.begin(), std::min(object.name.size(), storedNameSize - 1),

@@ -1,7 +1,9 @@
 #include "engine/mesh/transforms.h"
 
+#include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <tuple>
 
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
@@ -39,9 +41,7 @@ void MoveOriginTo(Object3D& object, Vec3& point) {
     }
 }
 
-} // namespace
-
-Mat4 ObjectPlacement(const Object3D& object) {
+Mat4 PlacementByFields(const Object3D& object) {
     Mat4 placement;
     if (object.rx != 0 || object.ry != 0 || object.rz != 0) { // most of the world isn't turned
         Mat4RotateEulerDegrees(placement, object.rx, object.ry, object.rz);
@@ -50,8 +50,16 @@ Mat4 ObjectPlacement(const Object3D& object) {
     return placement;
 }
 
+bool AreNear(const Mat4& a, const Mat4& b) {
+    constexpr float tolerance = 1e-4f;
+    return std::ranges::equal(a.m, b.m,
+                              [](float x, float y) { return std::abs(x - y) <= tolerance; });
+}
+
+} // namespace
+
 Mat4 StandingPlacement(const Object3D& object) {
-    return object.placedByMatrix ? object.placementMatrix : ObjectPlacement(object);
+    return object.placedByMatrix ? object.placementMatrix : PlacementByFields(object);
 }
 
 Vec3 StandingPosition(const Object3D& object) {
@@ -59,8 +67,40 @@ Vec3 StandingPosition(const Object3D& object) {
                                  : Vec3{object.x, object.y, object.z};
 }
 
+Vec3 StandingRotation(const Object3D& object) {
+    return object.placedByMatrix ? AnglesOfPlacement(object.placementMatrix)
+                                 : Vec3{object.rx, object.ry, object.rz};
+}
+
+Vec3 AnglesOfPlacement(const Mat4& placement) {
+    Mat4 turn;
+    Mat4RotationPart(placement, turn);
+    for (int row = 0; row < 12; row += 4) { // a script may have scaled it
+        const float length = std::hypot(turn[row], turn[row + 1], turn[row + 2]);
+        for (int i = row; i < row + 3 && length > 0; i++) {
+            turn[i] /= length;
+        }
+    }
+    Vec3 degrees;
+    Mat4ToEulerDegrees(turn, degrees.x, degrees.y, degrees.z);
+    return degrees;
+}
+
+void PutObjectWhere(Object3D& object, const Object3D& other) {
+    const Vec3 position = StandingPosition(other), rotation = StandingRotation(other);
+    std::tie(object.x, object.y, object.z) = std::tie(position.x, position.y, position.z);
+    std::tie(object.rx, object.ry, object.rz) = std::tie(rotation.x, rotation.y, rotation.z);
+    // What angles can't hold, such as a scaled matrix, is taken over.
+    object.placedByMatrix =
+        other.placedByMatrix && !AreNear(PlacementByFields(object), other.placementMatrix);
+    if (object.placedByMatrix) {
+        object.placementMatrix = other.placementMatrix;
+        object.placementRotation = other.placementRotation;
+    }
+}
+
 void TransformObjectVertices(Object3D& object) {
-    const Mat4 placement = ObjectPlacement(object);
+    const Mat4 placement = StandingPlacement(object);
     TransformObjectByMatrices(object, placement, placement);
 }
 
@@ -107,8 +147,8 @@ void BakeMatricesIntoObject(Object3D& object, const Mat4& matrix, const Mat4& no
 
 void BakeObjectTransform(Object3D& object) {
     object.changed = true;
-    if (IsNumber({object.x, object.y, object.z})) {
-        const Mat4 placement = ObjectPlacement(object);
+    if (IsNumber(StandingPosition(object))) {
+        const Mat4 placement = StandingPlacement(object);
         BakeMatricesIntoObject(object, placement, placement);
     }
 }

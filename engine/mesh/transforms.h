@@ -7,16 +7,20 @@
 
 struct Object3D;
 
-// From the object's space to where its position and rotation put it.
-Mat4 ObjectPlacement(const Object3D& object);
-// Where it stands now: physics and animation place objects by a matrix.
-Mat4 StandingPlacement(const Object3D& object);
+// ---- Where an object stands now: where its position and rotation put it, unless physics, keys or
+// a script have placed it by a matrix. Nobody else reads these fields to find out.
+
+Mat4 StandingPlacement(const Object3D& object); // from the object's space to the world
 Vec3 StandingPosition(const Object3D& object);
+Vec3 StandingRotation(const Object3D& object); // Euler degrees
+Vec3 AnglesOfPlacement(const Mat4& placement); // Euler degrees, exact near the poles, too
+// Puts the object where the other one stands.
+void PutObjectWhere(Object3D& object, const Object3D& other);
 
 // ---- Calculated positions and normals; the stored geometry stays. Whoever writes them without
 // these operations resets the object's rayCache.
 
-// By the object's own position and rotation.
+// To where the object stands.
 void TransformObjectVertices(Object3D& object);
 void TransformObjectByMatrices(Object3D& object, const Mat4& matrix, const Mat4& normalMatrix);
 void ComputeFaceCentres(Object3D& object);     // of the calculated positions
@@ -25,7 +29,7 @@ void ComputeFaceCalcNormals(Object3D& object); // the same
 // ---- The stored geometry, vertex keys included
 
 void BakeMatricesIntoObject(Object3D& object, const Mat4& matrix, const Mat4& normalMatrix);
-// Puts the position and rotation into the vertices. Both stay as they are: callers reset them.
+// Puts the object's place into the vertices. It stays as it is: callers reset it.
 void BakeObjectTransform(Object3D& object);
 
 // Move the object's own origin to a point of it, and return the point. An object without vertices

@@ -87,7 +87,8 @@ struct MeshTest {
 
 bool SphereTouchesFace(const MeshTest& test, const WorldFace& face, float distance) {
     const Vec3 foot = test.prop.position - face.normal * distance;
-    if (!(distance < test.prop.radius + test.worker.envelope) || !FaceHolds(face, foot, insideTolerance)) {
+    if (!(distance < test.prop.radius + test.worker.envelope) ||
+        !FaceHolds(face, foot, insideTolerance)) {
         return false;
     }
     test.Append(test.prop.radius - distance, face.normal, foot);
@@ -270,7 +271,7 @@ bool StaticMeshChangesShape(const StaticMeshCollider& collider) {
 }
 
 void RefreshStaticMeshCollider(StaticMeshCollider& collider) {
-    collider.matrix = ObjectPlacement(*collider.object);
+    collider.matrix = StandingPlacement(*collider.object);
     const bool isNew = !collider.tree;
     if (isNew || StaticMeshChangesShape(collider)) {
         collider.tree = BuildTree(*collider.object);

@@ -61,8 +61,7 @@ void PrepareDynamicWorldObject(SceneRecord& scene, int object) {
                                   .depth = depth});
     }
     BakeObjectTransform(mesh);
-    mesh.x = mesh.y = mesh.z = 0;
-    mesh.rx = mesh.ry = mesh.rz = 0;
+    PutObject(mesh, {});
     body->springs = SpringsOfEdges(mesh);
     scene.worldStates[object].springs = std::move(body);
 }

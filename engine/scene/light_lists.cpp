@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
@@ -148,7 +149,7 @@ void ComputeWorldLightLists(SceneRecord& scene) {
 // ---- Added objects and figures
 
 void TakeLightsOfRoom(SceneRecord& scene, Object3D& object) {
-    object.worldIndex = FindWorldObjectInsider(scene, {object.x, object.y, object.z});
+    object.worldIndex = FindWorldObjectInsider(scene, StandingPosition(object));
     if (object.worldIndex >= 0) {
         const Object3D& room = *scene.worldObjects[object.worldIndex];
         std::copy_n(room.lightSlots.begin(), roomLightCount, object.lightSlots.begin());
@@ -161,8 +162,7 @@ void ComputeAddedLists(SceneRecord& scene, int first, bool daylightFirst) {
         LightCandidates candidates;
         for (int light = 0; light < scene.lightCount && candidates.size() < maximumCandidates;
              light++) {
-            const Vec3 way =
-                scene.device->lights[light].position - Vec3{object.x, object.y, object.z};
+            const Vec3 way = scene.device->lights[light].position - StandingPosition(object);
             candidates.push_back({light, TruncateToRange(Vec3Length(way), 0, 32767)});
         }
         StoreLights(object.secondLightSlots, candidates, daylightFirst);

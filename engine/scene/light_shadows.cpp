@@ -7,6 +7,7 @@
 
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/mesh_merger.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_bounds.h"
@@ -24,10 +25,6 @@ constexpr float nearHeight = 0.65f; // of a lamp's reach
 constexpr int volumeFaceCount = 6;  // small trees are quick to ask and to build
 constexpr float leastNormalLength = 0.5f;
 constexpr float edgeOn = 1e-4f; // faces nearly along the rays throw shadows without width
-
-Vec3 PositionOf(const Object3D& object) {
-    return {object.x, object.y, object.z};
-}
 
 bool IsExterior(const Object3D& object) {
     return object.status == exteriorStatus;
@@ -237,7 +234,7 @@ std::vector<bool> FindInteriorsOutside(const SceneRecord& scene, const std::vect
         const std::array<float, 6>& box = scene.worldObjects[ground]->calcBox;
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             const Object3D& object = *scene.worldObjects[i];
-            if (!marks[i] && IsInterior(object) && IsInsideBox(PositionOf(object), box)) {
+            if (!marks[i] && IsInterior(object) && IsInsideBox(StandingPosition(object), box)) {
                 marks[i] = true;
             }
         }
@@ -299,7 +296,7 @@ MeshMerger GatherLightShadowCasters(const SceneRecord& scene, const Vec3& lamp, 
     const std::vector<bool> isLinked =
         FindLinkedWorldObjects(scene, FindRoomsOfLight(scene, lamp), linkedRoomSteps);
     const auto standsInLinked = [&](int object) {
-        const Vec3 place = PositionOf(*scene.worldObjects[object]);
+        const Vec3 place = StandingPosition(*scene.worldObjects[object]);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             const Object3D& room = *scene.worldObjects[i];
             if (isLinked[i] && IsOverBox(place, room.calcBox, footprintMargin) &&

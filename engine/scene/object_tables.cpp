@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cassert>
 #include <numeric>
 #include <set>
 #include <string>
@@ -13,6 +14,7 @@
 #include "engine/render/render_device.h"
 #include "engine/scene/instance_places.h"
 #include "engine/scene/name_tags.h"
+#include "engine/scene/scene_claims.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 
@@ -163,6 +165,7 @@ void RemoveWorldObject(SceneRecord& scene, int object) {
     MoveLastInto(scene.worldStates, object);
     scene.worldBoxes.reset();
     RenumberWorldObjects(scene, ObjectRemoval{object, last});
+    assert(CheckScene(scene));
 }
 
 void RemoveAddedObject(SceneRecord& scene, int object) {
@@ -176,6 +179,7 @@ void RemoveAddedObject(SceneRecord& scene, int object) {
     MoveLastInto(scene.addedStates, object);
     RenumberAddedObjects(scene, ObjectRemoval{object, last});
     scene.editTargetAdded = scene.editTargetAdded && last > 0;
+    assert(CheckScene(scene));
 }
 
 // Instances of what is deleted go on showing its shape, unless they are deleted as well.
@@ -314,6 +318,7 @@ void ReorderObjects(SceneRecord& scene, bool added, const std::vector<int>& orde
     if (scene.editTargetAdded == added && !scene.vegetalEditMode) {
         std::ranges::for_each(scene.selectedObjectIndex, renumber);
     }
+    assert(CheckScene(scene));
 }
 
 std::unique_ptr<Object3D>& MeshEntry(SceneObjects& scene, ObjectRef object) {
@@ -322,7 +327,9 @@ std::unique_ptr<Object3D>& MeshEntry(SceneObjects& scene, ObjectRef object) {
 
 // An empty one stays behind, for whoever walks over the table.
 std::unique_ptr<Object3D> TakeMesh(SceneRecord& scene, ObjectRef object) {
-    ForgetMesh(scene, &ObjectOf(scene, object));
+    Object3D& mesh = ObjectOf(scene, object);
+    ForgetMesh(scene, &mesh);
+    PutObject(mesh, PlaceOf(mesh)); // world objects have no matrix of their own
     return std::exchange(MeshEntry(scene, object), std::make_unique<Object3D>());
 }
 
@@ -540,6 +547,7 @@ void DeleteAllWorldObjects(SceneRecord& scene) {
     scene.worldBoxes.reset();
     RenumberWorldObjects(scene, AllRemoved());
     FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
+    assert(CheckScene(scene));
 }
 
 void DeleteAllAddedObjects(SceneRecord& scene) {
@@ -551,6 +559,7 @@ void DeleteAllAddedObjects(SceneRecord& scene) {
     scene.editTargetAdded = false;
     RenumberAddedObjects(scene, AllRemoved());
     FollowObjects(scene.keyframeTrack, AnimatedSceneOf(scene));
+    assert(CheckScene(scene));
 }
 
 void ReplaceWorldObject(SceneRecord& scene, int object, std::unique_ptr<Object3D> mesh) {
@@ -571,6 +580,7 @@ void ReplaceWorldObject(SceneRecord& scene, int object, std::unique_ptr<Object3D
     state.precalculatedBump.reset();
     state.springs.reset();
     state.cloneOcclusion = {};
+    assert(CheckScene(scene));
 }
 
 void ReplaceAddedObject(SceneRecord& scene, int object, std::unique_ptr<Object3D> mesh) {
@@ -585,6 +595,7 @@ void ReplaceAddedObject(SceneRecord& scene, int object, std::unique_ptr<Object3D
         buffer->reset();
     }
     state.cloneOcclusion = {};
+    assert(CheckScene(scene));
 }
 
 void RestoreBaseAdded(SceneRecord& scene) {
@@ -648,6 +659,7 @@ std::optional<ObjectRef> ConvertObject(SceneRecord& scene, ObjectRef object) {
     const ObjectRef converted = {!object.added, AddObject(scene, !object.added, std::move(mesh))};
     HandOver(scene, object, converted);
     DeleteObject(scene, object);
+    assert(CheckScene(scene));
     return converted;
 }
 

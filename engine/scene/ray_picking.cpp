@@ -8,6 +8,7 @@
 #include "engine/mesh/nearest_hit.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -78,14 +79,14 @@ bool LineHitsClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Clone
     const float scale =
         std::max({std::abs(clone.scale.x), std::abs(clone.scale.y), std::abs(clone.scale.z)});
     return ObjectExists(scene, source) &&
-           LineHitsSphere(a, b, clone.position, RadiusOf(scene, source) * scale);
+           LineHitsSphere(a, b, PlaceOf(clone).position, RadiusOf(scene, source) * scale);
 }
 
 int PickClone(SceneRecord& scene, const Vec3& a, const Vec3& b, const Vec3& eye,
               float farthestSquared) {
     int nearest = -1;
     for (int i = 0; i < std::ssize(scene.clones); i++) {
-        const float squared = Vec3LengthSquared(scene.clones[i].position - eye);
+        const float squared = Vec3LengthSquared(PlaceOf(scene.clones[i]).position - eye);
         if (squared < farthestSquared && LineHitsClone(scene, a, b, scene.clones[i])) {
             farthestSquared = squared;
             nearest = i;

@@ -8,6 +8,7 @@
 #include "engine/geometry/footprint_grid.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/box_sides.h"
 #include "engine/scene/object_prefetch.h"
 #include "engine/scene/scene_bounds.h"
@@ -39,10 +40,6 @@ constexpr float noHitDistance = 10000;
 constexpr float farthestHit = 1000;
 constexpr float footprintMargin = 0.3f;
 constexpr float smallRoomArea = 18;
-
-Vec3 PositionOf(const Object3D& object) {
-    return {object.x, object.y, object.z};
-}
 
 PositionBox Around(const Vec3& p, float margin, float height) {
     return {{p.x - margin, p.y - height, p.z - margin}, {p.x + margin, p.y + height, p.z + margin}};
@@ -84,11 +81,11 @@ float HitDistance(const Object3D& object, const Vec3& from, const Vec3& to) {
 // Whether the surface of the exterior stands between the point and the room's. Rays towards the
 // nearer of the two tell; where one passes by, others are tried.
 bool IsExteriorFirst(const Object3D& room, const Object3D& exterior, const Vec3& point) {
-    const bool roomIsNearer = Vec3LengthSquared(PositionOf(room) - point) <
-                              Vec3LengthSquared(PositionOf(exterior) - point);
+    const bool roomIsNearer = Vec3LengthSquared(StandingPosition(room) - point) <
+                              Vec3LengthSquared(StandingPosition(exterior) - point);
     const Object3D& nearer = roomIsNearer ? room : exterior;
     const std::array<float, 6>& box = nearer.calcBox;
-    const Vec3 middle = PositionOf(nearer);
+    const Vec3 middle = StandingPosition(nearer);
     const auto towards = [](float side, float from) { return 0.85f * side + 0.15f * from; };
     const float left = towards(box[0], middle.x), right = towards(box[1], middle.x);
     const float front = towards(box[4], middle.z), back = towards(box[5], middle.z);
@@ -140,7 +137,7 @@ PlaceInWorld PlaceInWorldOf(const SceneRecord& scene, int i) {
         return {};
     }
     return {object.status == exteriorStatus ? PlaceInWorld::Exterior : PlaceInWorld::Room,
-            PositionOf(object), CalculatedBoxOf(object)};
+            StandingPosition(object), CalculatedBoxOf(object)};
 }
 
 // By their bits, so that what is no number stays the same, too.
@@ -249,7 +246,7 @@ struct LinkMarks {
         for (int i = 0; i < WorldObjectCount(scene); i++) {
             const Object3D& object = *scene.worldObjects[i];
             if (object.status == exteriorStatus) {
-                unmarkedExterior.push_back({i, PositionOf(object), object.calcBox});
+                unmarkedExterior.push_back({i, StandingPosition(object), object.calcBox});
             }
         }
     }
@@ -259,7 +256,7 @@ struct LinkMarks {
         if (ground.status != exteriorStatus) {
             return;
         }
-        const Vec3 position = PositionOf(ground);
+        const Vec3 position = StandingPosition(ground);
         std::erase_if(unmarkedExterior, [&](const Ground& other) {
             if (IsInsideBox(other.position, ground.calcBox, 1) ||
                 IsInsideBox(position, other.box, 1)) {
@@ -296,8 +293,8 @@ public:
     explicit ObjectsBySquare(const SceneRecord& itsScene) : scene(itsScene) {
         std::vector<int> listOf(scene.worldObjects.size());
         for (int i = 0; i < WorldObjectCount(scene); i++) {
-            const Object3D& object = *scene.worldObjects[i];
-            listOf[i] = ListOf(SquareAt(object.x), SquareAt(object.z));
+            const Vec3 place = StandingPosition(*scene.worldObjects[i]);
+            listOf[i] = ListOf(SquareAt(place.x), SquareAt(place.z));
         }
         lists = GroupNumbers(listOf, listCount);
     }
@@ -307,7 +304,7 @@ public:
         found.clear();
         const auto offer = [&](int object) {
             if (!scene.worldStates[object].connectedMark &&
-                IsOverBox(PositionOf(*scene.worldObjects[object]), box, footprintMargin)) {
+                IsOverBox(StandingPosition(*scene.worldObjects[object]), box, footprintMargin)) {
                 found.push_back(object);
             }
         };
@@ -371,7 +368,7 @@ int FindWorldObjectAtPoint(const SceneRecord& scene, const Vec3& point) {
     }
     LowestValue nearest;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
-        nearest.Offer(i, Vec3LengthSquared(PositionOf(*scene.worldObjects[i]) - point));
+        nearest.Offer(i, Vec3LengthSquared(StandingPosition(*scene.worldObjects[i]) - point));
     }
     return nearest.object;
 }
@@ -452,7 +449,7 @@ std::vector<int> FindRoomsOfLight(const SceneRecord& scene, const Vec3& place) {
         if (!HasFaces(object)) {
             continue;
         }
-        const float distance = Vec3LengthSquared(PositionOf(object) - place);
+        const float distance = Vec3LengthSquared(StandingPosition(object) - place);
         nearest.Offer(i, distance);
         if (scene.worldSkeletons[i] == nullptr) {
             nearestStill.Offer(i, distance);

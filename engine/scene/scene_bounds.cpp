@@ -47,17 +47,16 @@ void Measure(Object3D& object) {
 // Games ask for it in each frame: of an instance that is turned otherwise than its source it is the
 // box around the turned box, which may be larger than what is seen.
 std::array<float, 6> BoxOfInstance(const Object3D& instance, const Object3D& source) {
-    const Vec3 turn = {instance.rx, instance.ry, instance.rz};
-    if (turn == Vec3{source.rx, source.ry, source.rz}) {
-        const std::array<float, 3> move = {instance.x - source.x, instance.y - source.y,
-                                           instance.z - source.z};
+    if (StandingRotation(instance) == StandingRotation(source)) {
+        const Vec3 way = StandingPosition(instance) - StandingPosition(source);
+        const std::array<float, 3> move = {way.x, way.y, way.z};
         std::array<float, 6> box = source.calcBox;
         for (int side = 0; side < 6; side++) {
             box[side] += move[side / 2];
         }
         return box;
     }
-    const Mat4 placement = ObjectPlacement(instance);
+    const Mat4 placement = StandingPlacement(instance);
     const Vec3 middle = Transformed((source.boxMin + source.boxMax) * 0.5f, placement);
     const Vec3 half = (source.boxMax - source.boxMin) * 0.5f;
     std::array<float, 6> box;

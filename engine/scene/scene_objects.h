@@ -137,7 +137,6 @@ struct KeptWorldState {
     int envMappingFactor = 0;         // how much it reflects, up to 255
     int secondTexture = 0;            // of all faces
     bool textureGroupNormals = false; // normals are smooth only within faces of one texture
-    int skinFactor = 0, skinMode = 0; // for the editor's bone tools
 
     bool operator==(const KeptWorldState&) const = default;
 };

@@ -139,7 +139,7 @@ Skeleton* BendingSkeleton(const SceneRecord& scene, ObjectRef object) {
 }
 
 void ApplySkeletonPoseToObject(Object3D& object, Skeleton& skeleton) {
-    const Mat4 placement = ObjectPlacement(object);
+    const Mat4 placement = StandingPlacement(object);
     ComputeBoneMatrices(skeleton, placement, skeleton.root);
     if (skeleton.boneMatrices.empty()) {
         TransformObjectByMatrices(object, placement, placement);
@@ -168,7 +168,7 @@ std::vector<Mat4> PoseInWorld(const SceneRecord& scene, ObjectRef object) {
         return {};
     }
     Skeleton posed = *skeleton;
-    ComputeBoneMatrices(posed, ObjectPlacement(ObjectOf(scene, object)), posed.root);
+    ComputeBoneMatrices(posed, StandingPlacement(ObjectOf(scene, object)), posed.root);
     return std::move(posed.boneMatrices);
 }
 
@@ -177,7 +177,7 @@ Mat4 WithoutPose(const Object3D& object, const ObjectVertex& vertex, std::span<c
     if (!pose.empty()) {
         Mat4 unposed;
         Mat4Inverse(unposed, BlendedBoneMatrix(vertex, pose));
-        Mat4Multiply(matrix, unposed, ObjectPlacement(object));
+        Mat4Multiply(matrix, unposed, StandingPlacement(object));
     }
     return matrix;
 }

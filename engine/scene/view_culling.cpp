@@ -211,5 +211,5 @@ bool IsPointBehindPlane(const SceneRecord& scene, const Vec3& point, const Mat4&
 }
 
 bool IsObjectInsideBounds(const Object3D& a, const Object3D& b, float margin) {
-    return &a != &b && IsInsideBox({a.x, a.y, a.z}, b.calcBox, margin);
+    return &a != &b && IsInsideBox(StandingPosition(a), b.calcBox, margin);
 }

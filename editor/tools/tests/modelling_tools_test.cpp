@@ -34,7 +34,7 @@ TEST_F(ModellingToolsTest, SculptedObjectsKeepTheirKeys) {
     const ObjectRef morph = Sample::morph;
     PutObject(ObjectOf(Scene(), morph), {{-6, 0, 0}, {0, 30, 0}});
     const Vec3 corner = Transformed(ObjectOf(Scene(), morph).keys[1].vertices[0].position,
-                                    ObjectPlacement(ObjectOf(Scene(), morph)));
+                                    StandingPlacement(ObjectOf(Scene(), morph)));
     StartFaceBuilding(program, morph.index);
     EndFaceBuilding(program);
     EXPECT_TRUE(UndoStepIds(program).empty());
@@ -54,7 +54,7 @@ TEST_F(ModellingToolsTest, SculptedObjectsKeepTheirKeys) {
     const Object3D& mesh = ObjectOf(Scene(), morph);
     ASSERT_EQ(mesh.keys.size(), 2u);
     EXPECT_EQ(FindSceneFaults(Scene()), "");
-    const Mat4 placement = ObjectPlacement(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
     EXPECT_TRUE(std::ranges::any_of(mesh.keys[1].vertices, [&](const KeyVertex& vertex) {
         return Vec3Length(Transformed(vertex.position, placement) - corner) < 1e-3f;
     }));

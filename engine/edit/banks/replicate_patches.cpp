@@ -367,7 +367,7 @@ Outcome PullThorn(Edit& edit, const ThornOptions& options) {
     const bool goesBack = IsTurnedInward(edit.scene, *current) != options.isDent;
     return ChangeMeshes(edit, {*current}, [&](Object3D& mesh) {
         Mat4 toObject;
-        Mat4Inverse(toObject, ObjectPlacement(mesh));
+        Mat4Inverse(toObject, StandingPlacement(mesh));
         const float height = heightOfRadius * ObjectRadius(mesh);
         SplitFaceIntoPyramid(mesh, {.face = options.face,
                                     .point = Transformed(options.point, toObject),

@@ -30,7 +30,7 @@ bool MoveCloser(Object3D& scan, const Object3D& previous, Mat4& turn, JobControl
     if (!fit) {
         return false;
     }
-    const Vec3 position = {scan.x, scan.y, scan.z};
+    const Vec3 position = StandingPosition(scan);
     const Mat4 part = PartOfTurn(fit->rotation);
     BakeMatricesIntoObject(scan, part, part);
     PutObject(scan, {position + (fit->position - position) * partOfTheWay, {}});
@@ -66,7 +66,7 @@ void PullBordersOnto(const Object3D& previous, Object3D& scan) {
     for (const ObjectFace& face : previous.faces) {
         hasFace[face.n0] = hasFace[face.n1] = hasFace[face.n2] = 1;
     }
-    const Vec3 way = Vec3{previous.x, previous.y, previous.z} - Vec3{scan.x, scan.y, scan.z};
+    const Vec3 way = StandingPosition(previous) - StandingPosition(scan);
     std::vector<Vec3> places;
     for (int i = 0; i < VertexCount(previous); i++) {
         if (hasFace[i]) {

@@ -56,8 +56,8 @@ std::vector<Vec3> FittedPoints(const Object3D& mesh, const Object3D& other, bool
 
 // What only shifts an object keeps its rotation, so its points are compared as it stands turned.
 void TurnIntoSpaceOf(const Object3D& target, const Object3D& object, std::vector<Vec3>& points) {
-    const Vec3 rotation = {object.rx, object.ry, object.rz};
-    const Vec3 targetRotation = {target.rx, target.ry, target.rz};
+    const Vec3 rotation = StandingRotation(object);
+    const Vec3 targetRotation = StandingRotation(target);
     if (rotation == targetRotation) {
         return;
     }
@@ -68,8 +68,8 @@ void TurnIntoSpaceOf(const Object3D& target, const Object3D& object, std::vector
 }
 
 ObjectPlace ShiftedPlace(const Object3D& object, const Object3D& target, const CloudFit& fit) {
-    return {Transformed(TranslationOf(fit.motion), ObjectPlacement(target)),
-            {object.rx, object.ry, object.rz}};
+    return {Transformed(TranslationOf(fit.motion), StandingPlacement(target)),
+            StandingRotation(object)};
 }
 
 } // namespace
@@ -83,7 +83,7 @@ std::optional<ObjectPlace> FitToCloudIcp(const Object3D& object, const Object3D&
     if (!fit) {
         return std::nullopt;
     }
-    const Mat4 motion = Chained(fit->motion, ObjectPlacement(target));
+    const Mat4 motion = Chained(fit->motion, StandingPlacement(target));
     ObjectPlace place = {TranslationOf(motion), {}};
     Mat4ToEulerDegrees(motion, place.rotation.x, place.rotation.y, place.rotation.z);
     return place;
@@ -102,7 +102,7 @@ std::optional<ObjectPlace> FitTranslationToCloudIcp(const Object3D& object, cons
 std::optional<ObjectPlace> FitTranslationFrustum(const Object3D& object, const Object3D& target,
                                                  JobControl* control) {
     const std::array<Vec3, 5> frustum = ObjectViewFrustum(target);
-    const Mat4 placement = ObjectPlacement(object);
+    const Mat4 placement = StandingPlacement(object);
     const auto steepness = [](const ObjectFace& face) { return std::abs(face.normal.y); };
     const auto isSeen = [&](const ObjectFace& face) {
         std::array<Vec3, 3> corners = FaceCorners(object, face);

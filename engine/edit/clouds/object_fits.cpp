@@ -21,17 +21,6 @@ bool IsFinite(const ObjectPlace& place) {
     return std::isfinite(Vec3Length(place.position)) && std::isfinite(Vec3Length(place.rotation));
 }
 
-// With what is linked to the object.
-void MoveObjectTo(Edit& edit, ObjectRef object, const ObjectPlace& place) {
-    Object3D& mesh = ObjectOf(edit.scene, object);
-    const Mat4 there = Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position));
-    const bool turns = PlaceOf(mesh).rotation != place.rotation;
-    MoveObjects(edit, {object},
-                turns ? Chained(Inverted(ObjectPlacement(mesh)), there)
-                      : ShiftMatrix(place.position - PlaceOf(mesh).position));
-    PutObject(mesh, place); // without the rounding of the way there
-}
-
 // ---- Colours
 
 // The mean of the block of texels around the place that one texel of a smaller texture would show.
@@ -173,13 +162,11 @@ Outcome DoneWithFits(const std::vector<std::string>& failed, size_t fits) {
 }
 
 Outcome PlaceSequence(Edit& edit, const Sequence& sequence) {
+    std::vector<ObjectMove> moves;
     for (size_t i = 0; i < sequence.objects.size(); i++) {
-        const ObjectPlace place = PlaceOf(*sequence.meshes[i]);
-        const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, sequence.objects[i]));
-        if (place.position != old.position || place.rotation != old.rotation) {
-            MoveObjectTo(edit, sequence.objects[i], place);
-        }
+        moves.push_back({sequence.objects[i], PlaceOf(*sequence.meshes[i])});
     }
+    PlaceObjects(edit, moves);
     return DoneWithFits(sequence.failed, sequence.objects.size() - 1);
 }
 
@@ -225,19 +212,20 @@ Vec3 MiddleOfScan(const Object3D& mesh) {
     const double share = 1 / std::max(count, 1.0);
     return Transformed({static_cast<float>(sum[0] * share), static_cast<float>(sum[1] * share),
                         static_cast<float>(sum[2] * share)},
-                       ObjectPlacement(mesh));
+                       StandingPlacement(mesh));
 }
 
 Outcome PlaceAlignedScans(Edit& edit, const std::vector<ObjectRef>& objects,
                           AlignedScans& aligned) {
+    std::vector<ObjectMove> moves;
     for (size_t i = 0; i < objects.size(); i++) {
-        const ObjectPlace place = PlaceOf(*aligned.scans[i]);
+        moves.push_back({objects[i], PlaceOf(*aligned.scans[i])});
         if (aligned.turns[i] != Mat4()) {
             TransformShape(edit, objects[i], aligned.turns[i]); // its bones turn, too
         }
         ReplaceMesh(edit.scene, objects[i], std::move(aligned.scans[i]));
-        MoveObjectTo(edit, objects[i], place);
     }
+    PlaceObjects(edit, moves);
     return DoneWithFits(aligned.failed, objects.size());
 }
 
@@ -268,10 +256,11 @@ Outcome FitToSecondObject(Edit& edit, const ObjectFitRequest& request) {
                 (fitted.targetPlace && !IsFinite(*fitted.targetPlace))) {
                 return Refused(cannotApplyMessage);
             }
-            MoveObjectTo(later, object, *fitted.objectPlace);
-            if (fitted.targetPlace) {
-                MoveObjectTo(later, target, *fitted.targetPlace);
-            }
+            // The target may hang on the object, and stays if it has no new place.
+            PlaceObjects(
+                later,
+                {{object, *fitted.objectPlace},
+                 {target, fitted.targetPlace.value_or(PlaceOf(ObjectOf(later.scene, target)))}});
             return Done(TipOf(request.fit));
         });
 }

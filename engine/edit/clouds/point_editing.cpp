@@ -236,7 +236,7 @@ Outcome AddPointZero(Edit& edit, const Vec3& place) {
     }
     Object3D& mesh = ObjectOf(edit.scene, target.front());
     Mat4 toObject;
-    Mat4Inverse(toObject, ObjectPlacement(mesh));
+    Mat4Inverse(toObject, StandingPlacement(mesh));
     const Vec3 position = Transformed(place, toObject);
 
     ObjectVertex vertex;

@@ -14,6 +14,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/own_normals.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/instance_places.h"
@@ -55,8 +56,8 @@ void WriteHeader(MemoryWriteStream& stream, const Object3D& mesh) {
     WriteBytes(stream, name);
     WriteInt32(stream, VertexCount(mesh));
     WriteInt32(stream, FaceCount(mesh));
-    WriteVec3(stream, {mesh.x, mesh.y, mesh.z});
-    WriteVec3(stream, {mesh.rx, mesh.ry, mesh.rz});
+    WriteVec3(stream, StandingPosition(mesh));
+    WriteVec3(stream, StandingRotation(mesh));
     for (const int word :
          {mesh.status3, mesh.status, mesh.status2, mesh.sceneId, mesh.derivedMode}) {
         WriteInt32(stream, word);

@@ -6,6 +6,7 @@
 #include "engine/formats/model/model_text.h"
 #include "engine/io/memory_stream.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
 
@@ -159,10 +160,11 @@ void WriteHeaderTable(TextWriter& text, SceneRecord& scene, const HeaderTable& t
     for (const ObjectRef object : objects) {
         const Object3D& mesh = ObjectOf(scene, object);
         const Object3D& shown = MeshOf(scene, object);
+        const Vec3 place = StandingPosition(mesh), turn = StandingRotation(mesh);
         text << "\t{vertices" << table.arraySuffix << object.index << ",faces" << table.arraySuffix
              << object.index << ",\t" << mesh.status << ",\t" << VertexCount(shown) << ','
-             << FaceCount(shown) << ",\t" << CFloats({mesh.x, mesh.y, mesh.z}, ",") << ",\t"
-             << CFloats({mesh.rx, mesh.ry, mesh.rz}, ",") << '}' << EndOfRow(object.index, count);
+             << FaceCount(shown) << ",\t" << CFloats({place.x, place.y, place.z}, ",") << ",\t"
+             << CFloats({turn.x, turn.y, turn.z}, ",") << '}' << EndOfRow(object.index, count);
     }
     text << "};\n\n";
 }

@@ -128,7 +128,7 @@ Mat4 PlacementAt(const SceneRecord& scene, ObjectRef object, const Moment& momen
     }
     const std::optional<WorldObjectKey> key = KeyAtMoment(track.worldObjects, i, moment);
     const bool moves = movesAll || (scene.worldAnimated[i] != 0 && !HasEmitTexture(scene, mesh));
-    return key && moves ? PlaceMatrix(*key) : ObjectPlacement(mesh);
+    return key && moves ? PlaceMatrix(*key) : StandingPlacement(mesh);
 }
 
 Moment MomentOfClock(const KeyframeTrack& track, float clock) {

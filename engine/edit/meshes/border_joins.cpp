@@ -81,7 +81,7 @@ bool PlaceBeforeHole(Object3D& source, const HolePlace& hole) {
 void TakeInBand(Object3D& source, Object3D& band) {
     TransformObjectVertices(band);
     SelectCoincidentVertices(band, source);
-    const Mat4 intoSource = Inverted(ObjectPlacement(source));
+    const Mat4 intoSource = Inverted(StandingPlacement(source));
     BakeMatricesIntoObject(band, intoSource, intoSource);
     for (ObjectVertex& vertex : source.vertices) {
         vertex.keyFlag = 1;

@@ -63,9 +63,9 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
     for (int& corner : corners) {
         if (corner < 0) {
             Mat4 toMesh;
-            Mat4Inverse(toMesh, ObjectPlacement(mesh));
+            Mat4Inverse(toMesh, StandingPlacement(mesh));
             Mat4 fromOther;
-            Mat4Multiply(fromOther, ObjectPlacement(ObjectOf(scene, *second)), toMesh);
+            Mat4Multiply(fromOther, StandingPlacement(ObjectOf(scene, *second)), toMesh);
             const ObjectVertex source = MeshOf(scene, *second).vertices[~corner];
             corner = CopyVertex(mesh, source, fromOther, neighbour);
         }

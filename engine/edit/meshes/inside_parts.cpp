@@ -210,7 +210,7 @@ void CentrePivot(Edit& edit, ObjectRef object, PartCentre centre) {
                : centre == PartCentre::Upper ? MinVertexY(mesh)
                                              : middle.y;
     ObjectPlace place = PlaceOf(mesh);
-    place.position = Transformed(middle, ObjectPlacement(mesh));
+    place.position = Transformed(middle, StandingPlacement(mesh));
     MovePivot(edit, object, place);
 }
 
@@ -290,9 +290,12 @@ Outcome RotateMarkedObjects(Edit& edit, float degrees) {
     if (!edit.scene.multiSelectMode || !(degrees > 0)) {
         return NothingToDo();
     }
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : MarkedObjects(edit.scene)) {
         const float part = (1 + NextRandomFraction(edit.bench.random)) / 2;
-        ObjectOf(edit.scene, object).ry += degrees * part;
+        moves.push_back({object, PlaceOf(ObjectOf(edit.scene, object))});
+        moves.back().place.rotation.y += degrees * part;
     }
+    PlaceObjects(edit, moves);
     return Done("ROTATION RANDOM");
 }

@@ -7,6 +7,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/cutting/local_cuts.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -81,7 +82,7 @@ Outcome CutIntoTiles(Edit& edit, const GridCutSizes& sizes) {
     }
     const Object3D& mesh = ObjectOf(scene, target.front());
     const float drop = 2 * MinVertexY(mesh) - MaxVertexY(mesh);
-    const Vec3 place = {mesh.x, mesh.y - drop, mesh.z};
+    const Vec3 place = StandingPosition(mesh) - Vec3{0, drop, 0};
     const bool isInward = IsTurnedInward(scene, target.front());
     for (Mesh& piece : CutObject3x3(mesh, sizes)) {
         if (piece == nullptr) {

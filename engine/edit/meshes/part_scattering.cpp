@@ -47,6 +47,7 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
     constexpr float partOfAmount = 0.1f;
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
     int axis = options.axis;
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : objects) {
         const std::unique_ptr<Object3D> mesh = CopyOfShown(edit.scene, object);
         if (mesh->vertices.empty()) {
@@ -65,9 +66,12 @@ Outcome ScatterMarked(Edit& edit, const ScatterOptions& options) {
         } else {
             RandomCursor random = CursorFor(*mesh);
             random.position = static_cast<uint16_t>(random.position + object.index);
-            MoveObjects(edit, {object}, ShiftMatrix(UnitAxis(axis) * (step * DrawSteps(random))));
+            const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
+            const Vec3 way = UnitAxis(axis) * (step * DrawSteps(random));
+            moves.push_back({object, {old.position + way, old.rotation}});
         }
     }
+    PlaceObjects(edit, moves);
     return objects.empty() ? NothingToDo() : Done();
 }
 

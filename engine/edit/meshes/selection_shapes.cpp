@@ -95,7 +95,7 @@ void MoveCentreTo(SelectedPoints& points, const Vec3& centre) {
 
 void PlaceInWorld(Object3D& mesh, const SelectedPoints& points) {
     Mat4 toObject;
-    Mat4Inverse(toObject, ObjectPlacement(mesh));
+    Mat4Inverse(toObject, StandingPlacement(mesh));
     for (size_t i = 0; i < points.vertices.size(); i++) {
         const int vertex = points.vertices[i];
         MoveVertex(mesh, vertex,

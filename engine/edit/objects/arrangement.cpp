@@ -39,12 +39,13 @@ Outcome ArrangeOnGrid(Edit& edit) {
         radius = std::max(radius, HorizontalRadius(MeshOf(edit.scene, object)));
     }
     const int side = static_cast<int>(std::sqrt(static_cast<double>(objects.size())));
+    std::vector<ObjectMove> moves;
     for (int k = 0; k < std::ssize(objects); k++) {
         const Vec3 place = {spacingInRadii * radius * static_cast<float>(k / side - side / 2), 0,
                             spacingInRadii * radius * static_cast<float>(k % side - side / 2)};
-        const Vec3 old = PlaceOf(ObjectOf(edit.scene, objects[k])).position;
-        MoveObjects(edit, {objects[k]}, ShiftMatrix(place - old));
+        moves.push_back({objects[k], {place, PlaceOf(ObjectOf(edit.scene, objects[k])).rotation}});
     }
+    PlaceObjects(edit, moves);
     return Done();
 }
 
@@ -73,7 +74,7 @@ Outcome FlattenToBounds(Edit& edit, bool toFarther) {
     const float sign = toFarther ? -1.0f : 1.0f;
     const float end = sign * std::abs(mean - low) >= sign * std::abs(mean - high) ? high : low;
 
-    const Mat4 intoObject = Inverted(ObjectPlacement(mesh));
+    const Mat4 intoObject = Inverted(StandingPlacement(mesh));
     for (int i = 0; i < VertexCount(mesh); i++) {
         ObjectVertex& vertex = mesh.vertices[i];
         if (vertex.keyFlag == 0) {

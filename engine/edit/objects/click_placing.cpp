@@ -81,7 +81,8 @@ void MindNeighbours(SceneRecord& scene, const Object3D& shape, int yawDegrees,
             !(std::hypot(other.x - place.x, other.z - place.z) < 2 * shown.radius)) {
             continue;
         }
-        place.y = std::min(place.y, FirstLevelBelow(shown, ObjectPlacement(other), top, 2 * reach));
+        place.y =
+            std::min(place.y, FirstLevelBelow(shown, StandingPlacement(other), top, 2 * reach));
         if (options.snapsX || options.snapsZ) {
             const auto [min, max] = BoundsInWorld(scene, object);
             place.x = options.snapsX ? Snapped(place.x, print.x, {min.x, max.x}) : place.x;
@@ -109,8 +110,8 @@ std::unique_ptr<Object3D> SingleCopyOf(const Object3D& replicate) {
 
 void JoinGroup(Object3D& group, Object3D& copy) {
     Mat4 fromWorld, toGroup;
-    Mat4Inverse(fromWorld, ObjectPlacement(group));
-    Mat4Multiply(toGroup, ObjectPlacement(copy), fromWorld);
+    Mat4Inverse(fromWorld, StandingPlacement(group));
+    Mat4Multiply(toGroup, StandingPlacement(copy), fromWorld);
     BakeMatricesIntoObject(copy, toGroup, toGroup);
     MergeObjectInto(group, &copy);
     group.changed = true;
@@ -273,12 +274,7 @@ Outcome PlaceTexturePatch(Edit& edit, const Object3D& patch, const PatchPlacing&
     const Object3D& mesh = ObjectOf(std::as_const(scene), *target);
     auto group = std::make_unique<Object3D>();
     group->name = "SINGLE";
-    group->x = mesh.x;
-    group->y = mesh.y;
-    group->z = mesh.z;
-    group->rx = mesh.rx;
-    group->ry = mesh.ry;
-    group->rz = mesh.rz;
+    PutObject(*group, PlaceOf(mesh));
     JoinGroup(*group, *copy);
     const SceneSelection selection = scene;
     const std::optional<ObjectRef> placed = AddNewObject(scene, true, std::move(group));

@@ -209,9 +209,10 @@ Outcome LinkCurrentToSecond(Edit& edit) {
         return Refused(linkNeedsVerticesMessage);
     }
     Mat4 intoParent;
-    Mat4Inverse(intoParent, ObjectPlacement(ObjectOf(scene, {true, parent})));
+    Mat4Inverse(intoParent, StandingPlacement(ObjectOf(scene, {true, parent})));
     return LinkAddedObjects(
-        edit, {parent, child, Transformed(Transformed(*joint, ObjectPlacement(mesh)), intoParent)});
+        edit,
+        {parent, child, Transformed(Transformed(*joint, StandingPlacement(mesh)), intoParent)});
 }
 
 Outcome UnlinkCurrentFromSecond(Edit& edit) {

@@ -140,7 +140,7 @@ Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, ObjectRef other) {
     Mesh merged = CopyWholeObject(body);
     Mesh part = ShapeInWorld(scene, other);
     PutObject(*part, {});
-    const Mat4 intoBody = Inverted(ObjectPlacement(body));
+    const Mat4 intoBody = Inverted(StandingPlacement(body));
     BakeMatricesIntoObject(*part, intoBody, intoBody);
     InvertFaceOrientationAndNormals(*part); // figures are stored inside out
     for (ObjectVertex& vertex : part->vertices) {

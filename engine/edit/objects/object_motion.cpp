@@ -6,6 +6,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/math/axes.h"
+#include "engine/math/near_angles.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
@@ -87,23 +88,29 @@ void TransformMesh(Object3D& mesh, const Mat4& matrix) {
     }
 }
 
-std::vector<ObjectRef> WithFollowers(const SceneRecord& scene, std::vector<ObjectRef> objects) {
-    if (objects.empty() || !objects.front().added || scene.addedLinks.empty()) {
-        return objects;
+struct Motion {
+    ObjectRef object;
+    Mat4 matrix;
+};
+
+// Followers go the way of the object that they hang on.
+std::vector<Motion> WithFollowers(const SceneRecord& scene, std::vector<Motion> motions) {
+    if (motions.empty() || !motions.front().object.added || scene.addedLinks.empty()) {
+        return motions;
     }
     std::vector<bool> isListed(AddedObjectCount(scene));
-    for (const ObjectRef object : objects) {
-        isListed[object.index] = true;
+    for (const Motion& motion : motions) {
+        isListed[motion.object.index] = true;
     }
-    for (size_t i = 0; i < objects.size(); i++) {
+    for (size_t i = 0; i < motions.size(); i++) {
         for (const ObjectLink& link : scene.addedLinks) {
-            if (link.parent == objects[i].index && !isListed[link.child]) {
+            if (link.parent == motions[i].object.index && !isListed[link.child]) {
                 isListed[link.child] = true;
-                objects.push_back({true, link.child});
+                motions.push_back({{true, link.child}, motions[i].matrix});
             }
         }
     }
-    return objects;
+    return motions;
 }
 
 // ---- Mirrors
@@ -145,16 +152,15 @@ void MoveMirrorPlanes(SceneRecord& scene, ObjectRef object, const Mat4& motion) 
 
 // From where the object stands to this place.
 Mat4 MotionTo(const Object3D& object, const ObjectPlace& place) {
-    return Chained(Inverted(ObjectPlacement(object)),
+    return Chained(Inverted(StandingPlacement(object)),
                    Chained(TurnMatrix(place.rotation), ShiftMatrix(place.position)));
 }
 
 // ---- What a moved pivot changes beside the shape
 
-// Angles that turn by the matrix and stand as close to `near` as whole turns allow, so that the way
-// from key to key stays the same.
+// Angles that turn by the matrix and stand as close to `near` as possible, so that the way from key
+// to key stays the same.
 Vec3 AnglesNear(const Mat4& turn, const Vec3& near) {
-    constexpr float wholeTurn = 360;
     const Mat4 nearTurn = TurnMatrix(near);
     constexpr float tolerance = 1e-4f;
     bool isSame = true;
@@ -164,13 +170,7 @@ Vec3 AnglesNear(const Mat4& turn, const Vec3& near) {
     if (isSame) {
         return near;
     }
-    Vec3 angles;
-    Mat4ToEulerDegrees(turn, angles.x, angles.y, angles.z);
-    for (int axis = 0; axis < 3; axis++) {
-        float& angle = AxisValue(angles, axis);
-        angle += wholeTurn * std::round((AxisValue(near, axis) - angle) / wholeTurn);
-    }
-    return angles;
+    return EulerDegreesNear(turn, near);
 }
 
 // How a shape's points moved in their object's space, and what brings them back.
@@ -245,6 +245,19 @@ void TransformInPlace(Edit& edit, ObjectRef object, const Mat4& matrix, bool wit
     }
 }
 
+void ApplyMotions(Edit& edit, std::vector<Motion> motions) {
+    for (const auto& [object, matrix] : WithFollowers(edit.scene, std::move(motions))) {
+        Object3D& mesh = ObjectOf(edit.scene, object);
+        const ObjectPlace place = PlaceOf(mesh);
+        MoveMirrorPlanes(edit.scene, object, matrix);
+        PutObject(mesh, {Transformed(place.position, matrix), place.rotation});
+        if (LinearPart(matrix) != Mat4()) {
+            SetObjectRotationFromMatrix(mesh, Chained(TurnMatrix(place.rotation), matrix));
+        }
+        edit.bench.metaballsDirty |= IsMetaballPart(mesh);
+    }
+}
+
 } // namespace
 
 Vec3 UnitAxis(int axis) {
@@ -300,22 +313,30 @@ Mat4 AboutPoint(const Mat4& matrix, const Vec3& point) {
 }
 
 void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
-    const Mat4 placement = ObjectPlacement(ObjectOf(edit.scene, object));
+    const Mat4 placement = StandingPlacement(ObjectOf(edit.scene, object));
     MoveMirrorPlanes(edit.scene, object, Chained(Chained(Inverted(placement), matrix), placement));
     TransformInPlace(edit, object, matrix, withBones);
 }
 
 void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion) {
-    const bool turns = LinearPart(motion) != Mat4();
-    for (const ObjectRef object : WithFollowers(edit.scene, objects)) {
-        Object3D& mesh = ObjectOf(edit.scene, object);
-        const ObjectPlace place = PlaceOf(mesh);
-        MoveMirrorPlanes(edit.scene, object, motion);
-        PutObject(mesh, {Transformed(place.position, motion), place.rotation});
-        if (turns) {
-            SetObjectRotationFromMatrix(mesh, Chained(TurnMatrix(place.rotation), motion));
-        }
-        edit.bench.metaballsDirty |= IsMetaballPart(mesh);
+    std::vector<Motion> motions;
+    for (const ObjectRef object : objects) {
+        motions.push_back({object, motion});
+    }
+    ApplyMotions(edit, std::move(motions));
+}
+
+void PlaceObjects(Edit& edit, const std::vector<ObjectMove>& moves) {
+    std::vector<Motion> motions;
+    for (const auto& [object, place] : moves) {
+        const Object3D& mesh = ObjectOf(edit.scene, object);
+        const bool turns = StandingRotation(mesh) != place.rotation;
+        motions.push_back({object, turns ? MotionTo(mesh, place)
+                                         : ShiftMatrix(place.position - StandingPosition(mesh))});
+    }
+    ApplyMotions(edit, std::move(motions));
+    for (const auto& [object, place] : moves) {
+        PutObject(ObjectOf(edit.scene, object), place); // without the way's rounding
     }
 }
 
@@ -376,9 +397,7 @@ void TransformSkeleton(Skeleton& skeleton, const Mat4& matrix) {
 }
 
 void SetObjectRotationFromMatrix(Object3D& mesh, const Mat4& matrix) {
-    ObjectPlace place = PlaceOf(mesh);
-    Mat4ToEulerDegrees(matrix, place.rotation.x, place.rotation.y, place.rotation.z);
-    PutObject(mesh, place);
+    PutObject(mesh, {PlaceOf(mesh).position, AnglesOfPlacement(matrix)});
 }
 
 Skeleton* BoneListOf(SceneRecord& scene, ObjectRef object) {

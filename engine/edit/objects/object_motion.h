@@ -2,10 +2,10 @@
 // One motion applied to an object. Every move, turn, scale, flip and change of a pivot is one of
 // these three, so that nothing that belongs to the object stays behind.
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/edit.h"
 
 struct Object3D;
-struct ObjectPlace;
 struct SceneRecord;
 struct Skeleton;
 
@@ -31,6 +31,14 @@ void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withB
 
 // Shifts and turns the objects in the world, and once each all that are linked below them.
 void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion);
+
+// The same for objects that each get a place of their own. One that hangs on another of them goes
+// to its own place only, so one that has to stay where it is gets the place that it has.
+struct ObjectMove {
+    ObjectRef object;
+    ObjectPlace place;
+};
+void PlaceObjects(Edit& edit, const std::vector<ObjectMove>& moves);
 
 // The object gets another origin and rotation, and its shape stays where it is in the world: now,
 // in all keys of the animation, and where instances show it. An instance itself has none to move.

@@ -66,7 +66,7 @@ std::vector<Vec3> PointsFor(const SceneRecord& scene, const Object3D& mesh, Pivo
                             bool fromMenu) {
     const bool takesSelected =
         !scene.multiSelectMode && (pivot == Pivot::Center || (fromMenu && pivot > Pivot::Center));
-    const Mat4 placement = ObjectPlacement(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
     std::vector<Vec3> points;
     if (takesSelected && scene.faceSelectMode && !scene.vertexSelectMode &&
         pivot != Pivot::Center) {
@@ -95,7 +95,7 @@ ObjectPlace PlaceOfPivot(SceneRecord& scene, ObjectRef object, Pivot pivot, bool
     }
     if (pivot == Pivot::Ground || pivot == Pivot::Top) {
         const float y = pivot == Pivot::Ground ? MaxVertexY(mesh) : MinVertexY(mesh);
-        return {Transformed({0, mesh.vertices.empty() ? 0 : y, 0}, ObjectPlacement(mesh)),
+        return {Transformed({0, mesh.vertices.empty() ? 0 : y, 0}, StandingPlacement(mesh)),
                 old.rotation};
     }
     if (pivot == Pivot::ApplyRotation || (pivot == Pivot::Apply && isAnimated)) {
@@ -184,7 +184,7 @@ Outcome RecenterOnVertices(Edit& edit, bool staysInPlace) {
     }
     if (staysInPlace) {
         MovePivot(edit, target.front(),
-                  {Transformed(*centre, ObjectPlacement(mesh)), PlaceOf(mesh).rotation});
+                  {Transformed(*centre, StandingPlacement(mesh)), PlaceOf(mesh).rotation});
     } else {
         TransformShape(edit, target.front(), ShiftMatrix(-*centre));
     }

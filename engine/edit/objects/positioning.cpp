@@ -29,18 +29,6 @@ std::optional<ObjectPair> SelectedPair(const SceneRecord& scene, bool added) {
     return exists && pair.current != pair.second ? std::optional(pair) : std::nullopt;
 }
 
-// Those that are linked below it go along.
-void PlaceObject(Edit& edit, ObjectRef object, const ObjectPlace& place) {
-    Object3D& mesh = ObjectOf(edit.scene, object);
-    const ObjectPlace old = PlaceOf(mesh);
-    const Mat4 turn = old.rotation == place.rotation
-                          ? Mat4()
-                          : Chained(Inverted(TurnMatrix(old.rotation)), TurnMatrix(place.rotation));
-    MoveObjects(edit, {object},
-                Chained(Chained(ShiftMatrix(-old.position), turn), ShiftMatrix(place.position)));
-    PutObject(mesh, place);
-}
-
 // What other objects are laid onto.
 class Ground {
 public:
@@ -71,7 +59,7 @@ std::optional<ObjectPair> PairToFlatten(const SceneRecord& scene) {
 // Each vertex moves vertically by move(vertex, its place in the world), in all keys.
 template <typename Move>
 void MoveVertically(Object3D& mesh, Move move) {
-    const Mat4 placement = ObjectPlacement(mesh), intoObject = Inverted(placement);
+    const Mat4 placement = StandingPlacement(mesh), intoObject = Inverted(placement);
     for (int i = 0; i < VertexCount(mesh); i++) {
         const Vec3 old = Position(mesh.vertices[i]), p = Transformed(old, placement);
         const float height = move(mesh.vertices[i], p);
@@ -95,8 +83,7 @@ Outcome UseStoredPositions(Edit& edit, int slot, std::string_view verb, Use use)
         return NothingToDo();
     }
     for (const ObjectRef object : targets) {
-        use(ObjectOf(edit.scene, object),
-            edit.scene.addedStates[object.index].transformSlots[slot]);
+        use(object, edit.scene.addedStates[object.index].transformSlots[slot]);
     }
     JournalLine(edit, std::string(verb) + " POS" + std::to_string(slot + 1));
     return Done(std::string(verb) + " POSITION " + std::to_string(slot + 1));
@@ -112,12 +99,12 @@ Outcome SetCoordinates(Edit& edit, std::optional<Vec3> position, std::optional<V
     ObjectPlace place = PlaceOf(ObjectOf(edit.scene, target.front()));
     if (position) {
         place.position = *position;
-        PlaceObject(edit, target.front(), place);
+        PlaceObjects(edit, {{target.front(), place}});
         JournalCommandVec3(edit, "MOVETO", *position);
     }
     if (rotation) {
         place.rotation = *rotation;
-        PlaceObject(edit, target.front(), place);
+        PlaceObjects(edit, {{target.front(), place}});
         JournalCommandVec3(edit, "EULERS", *rotation);
     }
     return Done();
@@ -125,10 +112,11 @@ Outcome SetCoordinates(Edit& edit, std::optional<Vec3> position, std::optional<V
 
 Outcome ResetRotations(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
+    std::vector<ObjectMove> moves;
     for (const ObjectRef object : targets) {
-        PutObjectWithMirrors(edit.scene, object,
-                             {PlaceOf(ObjectOf(edit.scene, object)).position, {}});
+        moves.push_back({object, {PlaceOf(ObjectOf(edit.scene, object)).position, {}}});
     }
+    PlaceObjects(edit, moves);
     return targets.empty() ? NothingToDo() : Done();
 }
 
@@ -138,31 +126,37 @@ Outcome PointToSecond(Edit& edit, int axis) {
         return NothingToDo();
     }
     ObjectPlace place = PlaceOf(ObjectOf(edit.scene, pair->current));
-    Vec3 direction = PlaceOf(ObjectOf(edit.scene, pair->second)).position - place.position;
+    const ObjectPlace second = PlaceOf(ObjectOf(edit.scene, pair->second));
+    Vec3 direction = second.position - place.position;
     if (Vec3Normalize(direction) == 0) {
         return NothingToDo();
     }
     Mat4 turn;
     std::array{Mat4OrientXAlong, Mat4OrientYAlong, Mat4OrientZAlong}[axis](turn, {}, direction);
-    Mat4ToEulerDegrees(turn, place.rotation.x, place.rotation.y, place.rotation.z);
-    PlaceObject(edit, pair->current, place);
+    place.rotation = AnglesOfPlacement(turn);
+    PlaceObjects(edit,
+                 {{pair->current, place}, {pair->second, second}}); // it may hang on the first
     return Done();
 }
 
 Outcome StorePositions(Edit& edit, int slot) {
-    return UseStoredPositions(
-        edit, slot, "SET", [](const Object3D& mesh, std::optional<AddedTransformSlot>& stored) {
-            stored = AddedTransformSlot{PlaceOf(mesh).position, PlaceOf(mesh).rotation};
-        });
+    return UseStoredPositions(edit, slot, "SET",
+                              [&](ObjectRef object, std::optional<AddedTransformSlot>& stored) {
+                                  const ObjectPlace place = PlaceOf(ObjectOf(edit.scene, object));
+                                  stored = AddedTransformSlot{place.position, place.rotation};
+                              });
 }
 
 Outcome ReadPositions(Edit& edit, int slot) {
-    return UseStoredPositions(edit, slot, "GET",
-                              [](Object3D& mesh, const std::optional<AddedTransformSlot>& stored) {
-                                  if (stored) {
-                                      PutObject(mesh, {stored->position, stored->rotation});
-                                  }
-                              });
+    std::vector<ObjectMove> moves;
+    Outcome outcome = UseStoredPositions(
+        edit, slot, "GET", [&](ObjectRef object, const std::optional<AddedTransformSlot>& stored) {
+            if (stored) {
+                moves.push_back({object, {stored->position, stored->rotation}});
+            }
+        });
+    PlaceObjects(edit, moves);
+    return outcome;
 }
 
 Outcome SnapToSecond(Edit& edit) {
@@ -177,7 +171,7 @@ Outcome SnapToSecond(Edit& edit) {
     if (last == moved.vertices.rend()) {
         return NoVerticesSelected();
     }
-    const Vec3 start = Transformed(Position(*last), ObjectPlacement(moved));
+    const Vec3 start = Transformed(Position(*last), StandingPlacement(moved));
     Object3D& fixed = ObjectOf(edit.scene, pair->second);
     TransformObjectVertices(fixed);
     const auto nearest = std::ranges::min_element(fixed.vertices, {}, [&](const ObjectVertex& v) {
@@ -194,7 +188,7 @@ Outcome FlattenOntoSecond(Edit& edit, float gap, bool keepsRelief) {
         return NothingToDo();
     }
     Object3D& mesh = ObjectOf(edit.scene, pair->current);
-    const Mat4 placement = ObjectPlacement(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
     float mean = 0;
     for (const ObjectVertex& vertex : mesh.vertices) {
         mean += Transformed(Position(vertex), placement).y / static_cast<float>(VertexCount(mesh));
@@ -218,7 +212,7 @@ Outcome FlattenPartsOntoSecond(Edit& edit, float gap) {
         return NothingToDo();
     }
     Object3D& mesh = ObjectOf(edit.scene, pair->current);
-    const Mat4 placement = ObjectPlacement(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
     const std::unique_ptr<Object3D> parts = DuplicateObject3D(mesh);
     for (ObjectFace& face : parts->faces) {
         face.mark = 0;
@@ -256,7 +250,7 @@ Outcome AddSecondToCurrent(Edit& edit, bool fromMenu) {
     }
     Object3D& mesh = ObjectOf(edit.scene, pair->current);
     const std::unique_ptr<Object3D> copy = CopyOfShown(edit.scene, pair->second);
-    const Mat4 intoCurrent = Chained(ObjectPlacement(*copy), Inverted(ObjectPlacement(mesh)));
+    const Mat4 intoCurrent = Chained(StandingPlacement(*copy), Inverted(StandingPlacement(mesh)));
     BakeMatricesIntoObject(*copy, intoCurrent, intoCurrent);
     if (IsStoredInsideOut(edit.scene, pair->current) !=
         IsStoredInsideOut(edit.scene, pair->second)) {

@@ -76,10 +76,15 @@ Vec3 MeanPosition(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     return sum * (1 / static_cast<float>(objects.size()));
 }
 
-void SpreadPosition(SceneRecord& scene, ObjectRef object, const Vec3& centre, const Vec3& factors) {
-    ObjectPlace place = PlaceOf(ObjectOf(scene, object));
-    place.position = centre + ScaledBy(place.position - centre, factors);
-    PutObjectWithMirrors(scene, object, place);
+void SpreadObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& centre,
+                   const Vec3& factors) {
+    std::vector<ObjectMove> moves;
+    for (const ObjectRef object : objects) {
+        const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
+        moves.push_back(
+            {object, {centre + ScaledBy(old.position - centre, factors), old.rotation}});
+    }
+    PlaceObjects(edit, moves);
 }
 
 // ---- Moving
@@ -115,31 +120,45 @@ Outcome MoveCurrentObject(Edit& edit, const Vec3& offset) {
 
 // ---- Turning
 
-void AddToAngles(Edit& edit, ObjectRef object, const Vec3& degrees) {
-    Object3D& mesh = ObjectOf(edit.scene, object);
-    const ObjectPlace old = PlaceOf(mesh);
-    const Mat4 turn =
-        Chained(Inverted(TurnMatrix(old.rotation)), TurnMatrix(old.rotation + degrees));
-    MoveObjects(edit, {object}, AboutPoint(turn, old.position));
-    PutObject(mesh, {old.position, old.rotation + degrees});
+// Of an object that hangs on several, the link to the parent that got its first child last, as
+// stored projects number them; null: it hangs on none.
+const ObjectLink* LinkAbove(const std::vector<ObjectLink>& links, int child) {
+    const ObjectLink* found = nullptr;
+    std::ptrdiff_t latest = -1;
+    for (const ObjectLink& link : links) {
+        const auto first = std::ranges::find(links, link.parent, &ObjectLink::parent);
+        if (link.child == child && first - links.begin() > latest) {
+            latest = first - links.begin();
+            found = &link;
+        }
+    }
+    return found;
 }
 
-// An added object turns about its joint, if it hangs on another.
+// Where it hangs on another object; without one, its own origin.
+Vec3 JointOf(const SceneRecord& scene, ObjectRef object) {
+    const ObjectLink* link = object.added ? LinkAbove(scene.addedLinks, object.index) : nullptr;
+    return link == nullptr ? StandingPosition(ObjectOf(scene, object))
+                           : Transformed(link->offset,
+                                         StandingPlacement(ObjectOf(scene, {true, link->parent})));
+}
+
+void AddToAngles(Edit& edit, ObjectRef object, const Vec3& degrees) {
+    const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
+    const Vec3 joint = JointOf(edit.scene, object), rotation = old.rotation + degrees;
+    const Mat4 turn = Chained(Inverted(TurnMatrix(old.rotation)), TurnMatrix(rotation));
+    PlaceObjects(edit, {{object, {joint + Transformed(old.position - joint, turn), rotation}}});
+}
+
+// An added object turns about its joint.
 void RotateCurrentObject(Edit& edit, ObjectRef object, const Vec3& degrees, bool aboutWorldAxes) {
     if (!object.added) {
         AddToAngles(edit, object, degrees);
         return;
     }
-    const ObjectPlace place = PlaceOf(ObjectOf(edit.scene, object));
-    Vec3 pivot = place.position;
-    const std::vector<ObjectLink>& links = edit.scene.addedLinks;
-    if (const auto link = std::ranges::find(links, object.index, &ObjectLink::child);
-        link != links.end()) {
-        pivot =
-            Transformed(link->offset, ObjectPlacement(ObjectOf(edit.scene, {true, link->parent})));
-    }
-    const Vec3 axis = aboutWorldAxes ? degrees : Transformed(degrees, TurnMatrix(place.rotation));
-    MoveObjects(edit, {object}, AboutPoint(AxisTurnMatrix(axis), pivot));
+    const Mat4 turn = TurnMatrix(PlaceOf(ObjectOf(edit.scene, object)).rotation);
+    const Vec3 axis = aboutWorldAxes ? degrees : Transformed(degrees, turn);
+    MoveObjects(edit, {object}, AboutPoint(AxisTurnMatrix(axis), JointOf(edit.scene, object)));
 }
 
 void RotateMultiSelection(Edit& edit, std::vector<ObjectRef> objects, const Vec3& degrees,
@@ -194,14 +213,17 @@ void GrowGroup(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& am
                    std::max(extents.z, own.z)};
     }
     const Vec3 centre = MeanPosition(edit.scene, objects);
+    std::vector<ObjectRef> spread = objects;
+    std::erase_if(spread, [&](ObjectRef object) {
+        return SkeletonOf(edit.scene, object) != nullptr ||
+               IsMetaballPart(ObjectOf(edit.scene, object));
+    });
+    SpreadObjects(edit, spread, centre, GrowthFactors(extents, amounts));
     for (const ObjectRef object : objects) {
         Object3D& mesh = ObjectOf(edit.scene, object);
         const bool isBall = IsMetaballPart(mesh);
         if (SkeletonOf(edit.scene, object) != nullptr) {
             continue;
-        }
-        if (!isBall) {
-            SpreadPosition(edit.scene, object, centre, GrowthFactors(extents, amounts));
         }
         const bool onlyItsPlace = objects.size() > 1 && IsInstance(edit.scene, object);
         if (isBall || (!onlyMoves && !onlyItsPlace)) {
@@ -250,13 +272,12 @@ Outcome SpreadCurrentObjectParts(Object3D& mesh, const Vec3& factors, bool byFoo
 // It stops at what is in its way, or slides along it.
 Outcome MoveAddedObjectWithCollision(Edit& edit, ObjectRef object, const Vec3& offset) {
     Object3D& mesh = ObjectOf(edit.scene, object);
-    const ObjectPlace place = PlaceOf(mesh);
-    const Mat4 before = ObjectPlacement(mesh);
+    const ObjectPlace before = PlaceOf(mesh);
     std::unique_ptr<CollisionMoveBody> body;
     MovePhysicCollision(edit.scene, object.index, offset, body);
-    const Mat4 motion = Chained(Inverted(before), ObjectPlacement(mesh));
-    PutObject(mesh, place);
-    MoveObjects(edit, {object}, motion); // with all that is linked to it
+    const ObjectPlace after = PlaceOf(mesh);
+    PutObject(mesh, before);
+    PlaceObjects(edit, {{object, after}}); // with all that is linked to it
     return Done();
 }
 
@@ -489,8 +510,8 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
         }
     }
     const Vec3 centre = MeanPosition(scene, targets);
-    for (const ObjectRef object : spreads ? targets : std::vector<ObjectRef>()) {
-        SpreadPosition(scene, object, centre, factors);
+    if (spreads) {
+        SpreadObjects(edit, targets, centre, factors);
     }
     return Done();
 }

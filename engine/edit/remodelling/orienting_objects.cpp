@@ -24,14 +24,19 @@ std::optional<FittedPlane> PlaneOf(const Object3D& mesh) {
     return FitPlane(*copy);
 }
 
+// With what is linked to the object.
+void TurnTo(Edit& edit, ObjectRef object, const Mat4& turn) {
+    const Vec3 position = PlaceOf(ObjectOf(edit.scene, object)).position;
+    PlaceObjects(edit, {{object, {position, AnglesOfPlacement(turn)}}});
+}
+
 template <typename TurnOf>
 Outcome TurnObject(Edit& edit, TurnOf turnOf) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty() || MeshOf(edit.scene, target.front()).vertices.empty()) {
         return NothingToDo();
     }
-    SetObjectRotationFromMatrix(ObjectOf(edit.scene, target.front()),
-                                turnOf(MeshOf(edit.scene, target.front())));
+    TurnTo(edit, target.front(), turnOf(MeshOf(edit.scene, target.front())));
     return Done(viewTip);
 }
 
@@ -42,13 +47,12 @@ Outcome BackToOrientationPlanar(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    Object3D& mesh = ObjectOf(edit.scene, target.front());
     const std::optional<FittedPlane> plane = PlaneOf(MeshOf(edit.scene, target.front()));
     if (!plane) {
         return NothingToDo();
     }
     JournalLine(edit, "ORIENTATION PLANE");
-    SetObjectRotationFromMatrix(mesh, TurnTowardsY(plane->normal));
+    TurnTo(edit, target.front(), TurnTowardsY(plane->normal));
     return Done(orientedTip);
 }
 
@@ -69,13 +73,13 @@ Outcome AddFittedPlaneObject(Edit& edit) {
     CreateQuadMesh(*quad, {-r, 0, -r}, {r, 0, -r}, {r, 0, r}, {-r, 0, r});
     quad->name = "PLANE";
     quad->status = 2;
-    const Mat4 placement = ObjectPlacement(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
     const Vec3 place = Transformed(plane->centre, placement);
     quad->x = place.x;
     quad->y = place.y;
     quad->z = place.z;
-    SetObjectRotationFromMatrix(*quad, Chained(Inverted(TurnTowardsY(plane->normal)),
-                                               TurnMatrix({mesh.rx, mesh.ry, mesh.rz})));
+    SetObjectRotationFromMatrix(
+        *quad, Chained(Inverted(TurnTowardsY(plane->normal)), TurnMatrix(StandingRotation(mesh))));
     return AddNewObject(edit.scene, false, std::move(quad)) ? Done() : TooManyObjects(false);
 }
 

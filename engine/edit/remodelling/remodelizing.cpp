@@ -206,8 +206,8 @@ Outcome TextureFromSecondObject(Edit& edit, bool withHeights) {
     const float apart = DistanceOfBoxes(*source, ObjectOf(scene, *object));
     const std::shared_ptr<Object3D> inOwnSpace = DuplicateObject3D(*source);
     Mat4 fromWorld, intoObject;
-    Mat4Inverse(fromWorld, ObjectPlacement(ObjectOf(scene, *object)));
-    Mat4Multiply(intoObject, ObjectPlacement(ObjectOf(scene, *second)), fromWorld);
+    Mat4Inverse(fromWorld, StandingPlacement(ObjectOf(scene, *object)));
+    Mat4Multiply(intoObject, StandingPlacement(ObjectOf(scene, *second)), fromWorld);
     for (ObjectVertex& vertex : source->vertices) {
         SetPosition(vertex, Transformed(Position(vertex), intoObject));
     }

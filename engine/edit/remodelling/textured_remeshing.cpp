@@ -28,13 +28,13 @@ struct TextureCopies {
 
 std::vector<std::unique_ptr<Object3D>> CopyAddedObjects(SceneRecord& scene, ObjectRef object) {
     Mat4 fromWorld;
-    Mat4Inverse(fromWorld, ObjectPlacement(ObjectOf(scene, object)));
+    Mat4Inverse(fromWorld, StandingPlacement(ObjectOf(scene, object)));
     std::vector<std::unique_ptr<Object3D>> copies;
     for (const ObjectRef added : AllObjects(scene, true)) {
         EnsureObjectLoaded(ObjectOf(scene, added));
         std::unique_ptr<Object3D> copy = CopyOuterMesh(scene, added);
         Mat4 intoObject;
-        Mat4Multiply(intoObject, ObjectPlacement(ObjectOf(scene, added)), fromWorld);
+        Mat4Multiply(intoObject, StandingPlacement(ObjectOf(scene, added)), fromWorld);
         for (ObjectVertex& vertex : copy->vertices) {
             SetPosition(vertex, Transformed(Position(vertex), intoObject));
         }

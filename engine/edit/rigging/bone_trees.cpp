@@ -73,7 +73,7 @@ Outcome ChangeNodes(Edit& edit, int parent, int child, Change change) {
 void ShowTree(Object3D& mesh, Skeleton& tree) {
     tree.skinned = 1;
     tree.poseCursor = -1;
-    FitBoneShapesToVertices(tree, ObjectPlacement(mesh), mesh, 1);
+    FitBoneShapesToVertices(tree, StandingPlacement(mesh), mesh, 1);
     mesh.changed = true;
 }
 

@@ -74,7 +74,7 @@ Outcome AnimateSecondAsCloth(Edit& edit, const ClothOptions& options) {
                   DuplicateObject3D(body),
                   CopyTurnedInto(body, ObjectOf(scene, *cloth)),
                   *tree,
-                  {Transformed(bone->pivot, ObjectPlacement(body)), place.rotation}},
+                  {Transformed(bone->pivot, StandingPlacement(body)), place.rotation}},
         [](ClothWork& work, JobControl& control) {
             work.animated =
                 AnimateCloth(*work.body, work.tree, *work.cloth, work.options, &control);

@@ -151,7 +151,7 @@ Outcome ReplaceByStickPuppet(Edit& edit, int bank) {
     for (const StickLink& link : links) {
         longest = std::max(longest, Vec3Length(link.to - link.from));
     }
-    const Mat4 placement = ObjectPlacement(ObjectOf(scene, *object));
+    const Mat4 placement = StandingPlacement(ObjectOf(scene, *object));
     for (const StickLink& link : links) {
         std::unique_ptr<Object3D> stick = MakeStick(shape, link, longest);
         BakeMatricesIntoObject(*stick, placement, placement);

@@ -123,7 +123,7 @@ Outcome HangOnSecondsNode(Edit& edit, int node) {
         return Refused("No node in selection with bones tree.");
     }
     MovePivot(edit, objects->first,
-              {Transformed(bone->pivot, ObjectPlacement(objects->secondMesh)), {}});
+              {Transformed(bone->pivot, StandingPlacement(objects->secondMesh)), {}});
     const bool isNew = objects->tree == nullptr;
     if (isNew) {
         objects->tree = std::make_unique<Skeleton>();
@@ -206,8 +206,8 @@ Outcome GraftSecondObject(Edit& edit, int node, bool atNode) {
     const std::unique_ptr<Object3D> part = isTurned ? DuplicateObjectFlipped(objects->secondMesh)
                                                     : DuplicateObject3D(objects->secondMesh);
     const Mat4 matrix = atNode ? ShiftMatrix(bone->pivot)
-                               : Chained(ObjectPlacement(objects->secondMesh),
-                                         Inverted(ObjectPlacement(objects->mesh)));
+                               : Chained(StandingPlacement(objects->secondMesh),
+                                         Inverted(StandingPlacement(objects->mesh)));
     BakeMatricesIntoObject(*part, matrix, matrix);
     for (ObjectVertex& vertex : part->vertices) {
         BindVertexToBone(vertex, node);

@@ -21,14 +21,14 @@ Mesh JoinFigures(SceneRecord& scene, ObjectRef figure, const std::vector<ObjectR
     Mesh first = CopyOuterMesh(scene, figure);
     const ObjectPlace place = PlaceOf(*first);
     Mat4 fromWorld;
-    Mat4Inverse(fromWorld, ObjectPlacement(*first));
+    Mat4Inverse(fromWorld, StandingPlacement(*first));
     MeshMerger merger;
     MeshMergerAddObject(merger, *first);
     for (const ObjectRef object : objects) {
         if (object != figure) {
             const Mesh copy = CopyOuterMesh(scene, object);
             Mat4 matrix;
-            Mat4Multiply(matrix, ObjectPlacement(*copy), fromWorld);
+            Mat4Multiply(matrix, StandingPlacement(*copy), fromWorld);
             MeshMergerAddObjectTransformed(merger, *copy, matrix);
         }
     }

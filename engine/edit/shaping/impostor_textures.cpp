@@ -24,7 +24,7 @@ std::unique_ptr<Object3D> JoinObjects(SceneRecord& scene, const std::vector<Obje
         if (objects.size() == 1) {
             return DuplicateObject3D(*copy);
         }
-        MeshMergerAddObjectTransformed(merger, *copy, ObjectPlacement(*copy));
+        MeshMergerAddObjectTransformed(merger, *copy, StandingPlacement(*copy));
     }
     std::unique_ptr<Object3D> joined = MeshMergerToObject(merger);
     Vec3 centre;

@@ -347,20 +347,22 @@ Outcome SetImpostorsToGround(Edit& edit) {
         TransformObjectVertices(*ground.emplace_back(CopyOfShown(scene, object)));
     }
     const ImpostorTable table = FindImpostors(scene);
+    std::vector<ObjectMove> moves;
     for (int i = 0; i < AddedObjectCount(scene); i++) {
         const ObjectRef object = {true, i};
         if ((!table.isImpostor[i] && !table.isBase[i]) ||
             std::ranges::find(targets, object) != targets.end()) {
             continue;
         }
-        const Vec3 position = PlaceOf(ObjectOf(scene, object)).position;
+        ObjectPlace place = PlaceOf(ObjectOf(scene, object));
         const std::optional<float> height =
-            GroundUnder(ground, position, ObjectRadius(MeshOf(scene, object)));
+            GroundUnder(ground, place.position, ObjectRadius(MeshOf(scene, object)));
         if (height) {
-            const float way = *height - UndersideOf(scene, object) - position.y;
-            MoveObjects(edit, {object}, ShiftMatrix({0, way, 0}));
+            place.position.y = *height - UndersideOf(scene, object);
+            moves.push_back({object, place});
         }
     }
+    PlaceObjects(edit, moves);
     return Done("SET TO GROUND");
 }
 

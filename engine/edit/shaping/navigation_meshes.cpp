@@ -95,10 +95,10 @@ Mesh BuildNavigationBox(const Object3D& shown, const Object3D& source,
                         const NavigationBoxOptions& options) {
     constexpr float borderShare = 0.1f;
     Mesh mesh = DuplicateObject3D(shown);
-    PutObject(*mesh, {{}, {source.rx, source.ry, source.rz}});
+    PutObject(*mesh, {{}, StandingRotation(source)});
     // In the world, but turned back by what the marker keeps of the source's rotation.
-    Mat4 placement = ObjectPlacement(*mesh), uprightTurn, back;
-    Mat4RotateEulerDegrees(uprightTurn, 0, source.ry, 0);
+    Mat4 placement = StandingPlacement(*mesh), uprightTurn, back;
+    Mat4RotateEulerDegrees(uprightTurn, 0, StandingRotation(source).y, 0);
     Mat4Inverse(back, uprightTurn);
     Mat4PostMultiply(placement, back);
     BakeMatricesIntoObject(*mesh, placement, placement);
@@ -124,7 +124,7 @@ Mesh BuildNavigationBox(const Object3D& shown, const Object3D& source,
     const bool isTight = options.kind != NavigationBox::Bounds;
     Mesh box = BuildUprightBox(points, isTight ? YawOfFaces(*mesh) : 0, isTight ? borderShare : 0);
     SetAllFaceTextures(*box, noTexture);
-    PutObject(*box, {PlaceOf(source).position, {0, source.ry, 0}});
+    PutObject(*box, {PlaceOf(source).position, {0, StandingRotation(source).y, 0}});
     return box;
 }
 

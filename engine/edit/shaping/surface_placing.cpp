@@ -121,7 +121,7 @@ Mesh CutToRegion(const Object3D& copy, const Object3D& region, ReplicateCut kind
 Outcome JoinFigure(Edit& edit, ObjectRef figure, const SurfaceSpot& spot, Object3D& copy) {
     Object3D& mesh = ObjectOf(edit.scene, figure);
     const ObjectVertex& corner = mesh.vertices[mesh.faces[spot.face].n0];
-    Mat4 toFigure = Chained(ObjectPlacement(copy), Inverted(ObjectPlacement(mesh)));
+    Mat4 toFigure = Chained(StandingPlacement(copy), Inverted(StandingPlacement(mesh)));
     if (Skeleton* skeleton = BendingSkeleton(edit.scene, figure)) {
         ComputeRestPose(*skeleton); // others leave the matrices of theirs
         toFigure = Chained(toFigure, Inverted(FirstBoneMatrix(*skeleton, corner)));
@@ -185,7 +185,7 @@ Outcome PlaceOnSurface(Edit& edit, const SurfaceSpot& spot, const SurfaceCopy& o
                                      .whole = options.reachesFar};
         const std::optional<ObjectRef> group =
             options.mindsGroup ? PlacedGroup(edit) : std::nullopt;
-        const Mat4 placement = ObjectPlacement(*copy);
+        const Mat4 placement = StandingPlacement(*copy);
         if (!(group ? DrapeIntoSingleGroup(*copy, placement, spot.normal, ground,
                                            ObjectOf(edit.scene, *group))
                     : DrapeVerticesOnSurface(*copy, placement, spot.normal, ground))) {

@@ -120,7 +120,7 @@ Outcome ApplyImpostorStamp(Edit& edit, const ImpostorStamp& stamp, const StampOp
         return NothingToDo();
     }
     Object3D& mesh = ObjectOf(scene, *target);
-    const Mat4 drawn = ObjectPlacement(mesh);
+    const Mat4 drawn = StandingPlacement(mesh);
     TransformObjectByMatrices(mesh, drawn, drawn);
     // Which way the normals of what is seen point.
     const float side = IsStoredInsideOut(scene, *target) ? -1.0f : 1.0f;

@@ -48,7 +48,7 @@ std::function<bool(const ObjectFace&)> FacesOf(const SceneRecord& scene, const O
     if (assignment.target == TextureTarget::GroundFaces) {
         constexpr float steepest = -0.5f; // cosine to the vertical
         Mat4 turn;
-        Mat4RotationPart(ObjectPlacement(mesh), turn);
+        Mat4RotationPart(StandingPlacement(mesh), turn);
         return
             [turn](const ObjectFace& face) { return Transformed(face.normal, turn).y < steepest; };
     }

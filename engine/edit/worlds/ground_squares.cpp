@@ -38,7 +38,7 @@ void TagQuarters(Object3D& mesh, int facesPerPiece) {
 void CenterInPlace(Object3D& mesh) {
     Vec3 centre;
     CenterObjectOnBounds(mesh, centre);
-    PutObject(mesh, {Vec3{mesh.x, mesh.y, mesh.z} + centre, {}});
+    PutObject(mesh, {StandingPosition(mesh) + centre, {}});
 }
 
 void Split(Mesh mesh, int facesPerPiece, int depth, std::vector<Mesh>& squares) {

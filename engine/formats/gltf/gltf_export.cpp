@@ -295,7 +295,7 @@ std::vector<ModelFile> ExportGltf(const GltfExport& model) {
         {"extras", {{"title", model.title}}}, {"generator", "Brackfen"}, {"version", "2.0"}};
     document["scene"] = 0;
     document["scenes"][0] = {{"name", "Scene"}, {"nodes", Json::array({0})}};
-    const MatrixParts place = DecomposeMatrix(ObjectPlacement(model.object));
+    const MatrixParts place = DecomposeMatrix(StandingPlacement(model.object));
     const auto [x, y, z, w] = ToFile(place.rotation);
     document["nodes"][0] = {{"translation", JsonOf(ToFile(place.translation))},
                             {"rotation", {x, y, z, w}}};

@@ -245,5 +245,5 @@ void ModelSceneEvaluate(ModelScene& scene, int frame) {
 }
 
 Mat4 ModelNodePlacement(const ModelNode& node) {
-    return ObjectPlacement(*node.object) * node.resultTransform;
+    return StandingPlacement(*node.object) * node.resultTransform;
 }

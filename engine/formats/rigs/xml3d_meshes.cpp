@@ -74,7 +74,7 @@ Object3D JoinSubmeshes(const std::vector<Object3D>& submeshes) {
     MeshMerger merger;
     for (const Object3D& submesh : submeshes) {
         MeshMergerAddObjectTransformed(merger, submesh,
-                                       ObjectPlacement(submesh) * ComposeMatrix(-centre));
+                                       StandingPlacement(submesh) * ComposeMatrix(-centre));
     }
     Object3D object = std::move(*MeshMergerToObject(merger));
     std::tie(object.x, object.y, object.z) = std::tuple(centre.x, centre.y, centre.z);

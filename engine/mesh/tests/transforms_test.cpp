@@ -108,3 +108,29 @@ TEST(Transforms, TurningVerticesIsAChange) {
     RotateVertexPositions(object, 0, 90, 0);
     EXPECT_TRUE(object.changed);
 }
+
+// Physics leaves objects in any turn, and scripts scale them.
+TEST(Transforms, CopiesStandWhereAMatrixHasPutTheObject) {
+    for (const Vec3& turn : {Vec3{10, 20, 30}, {0, 89.5f, 0}, {40, 90, 25}, {-170, -89.99f, 60}}) {
+        for (const float scale : {1.0f, 2.0f}) {
+            SCOPED_TRACE(testing::Message() << turn.x << " " << turn.y << " by " << scale);
+            Object3D object = MakeMesh({{1, 0, 0}, {0, 2, 0}, {0, 0, 3}}, {{0, 1, 2}});
+            object.x = 50; // where it began
+            object.placedByMatrix = true;
+            object.placementMatrix = {};
+            Mat4ScaleVec(object.placementMatrix, {scale, scale, scale});
+            Mat4RotateEulerDegreesVec(object.placementMatrix, turn);
+            Mat4TranslateVec(object.placementMatrix, {4, 5, 6});
+            Object3D copy = std::move(*DuplicateObject3D(object));
+            EXPECT_FALSE(copy.placedByMatrix); // its position can be changed
+            if (scale != 1) {
+                PutObjectWhere(copy, object);
+            }
+            TransformObjectVertices(object);
+            TransformObjectVertices(copy);
+            for (int i = 0; i < 3; i++) {
+                ExpectNear(copy.vertices[i].calcPosition, object.vertices[i].calcPosition, 1e-4f);
+            }
+        }
+    }
+}

@@ -14,7 +14,7 @@ TEST(WorldMesh, PlacesFacesAndKeys) {
     box.x = 10;
     box.ry = 90;
     WorldMesh mesh;
-    PlaceWorldMesh(mesh, box, ObjectPlacement(box));
+    PlaceWorldMesh(mesh, box, StandingPlacement(box));
     EXPECT_NEAR(mesh.boxMin.x, 7, 1e-5f);
     EXPECT_NEAR(mesh.boxMax.z, 1, 1e-5f);
     for (const WorldFace& face : mesh.faces) {

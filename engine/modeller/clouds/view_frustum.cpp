@@ -10,7 +10,7 @@
 std::array<Vec3, 5> ObjectViewFrustum(const Object3D& object, float scale) {
     assert(IsSoundMesh(object));
     constexpr float baseBehindMiddle = 0.3f; // of the radius
-    const Mat4 placement = ObjectPlacement(object);
+    const Mat4 placement = StandingPlacement(object);
     Mat4 turn;
     Mat4RotationPart(placement, turn);
     const auto visitCorners = [&](const auto& visit) {

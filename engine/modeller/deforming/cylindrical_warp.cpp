@@ -51,10 +51,11 @@ bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
         return false;
     }
 
-    const Mat4 placement = ObjectPlacement(object);
+    const Mat4 placement = StandingPlacement(object);
     Vec3 centre;
     CenterObjectOnBounds(object, centre);
     const Vec3 place = Transformed(centre, placement);
+    PutObjectWhere(object, object); // by its position and rotation
     object.x = place.x;
     object.y = place.y;
     object.z = place.z;

@@ -38,7 +38,10 @@ struct Drape {
 class SurfaceProbe {
 public:
     SurfaceProbe(const DrapeSurface& surface, const Vec3& away, const Vec3& centre, float reach)
-        : surface(surface), centre(centre), reach(reach), toWorld(ObjectPlacement(surface.object)) {
+        : surface(surface),
+          centre(centre),
+          reach(reach),
+          toWorld(StandingPlacement(surface.object)) {
         constexpr float wayOfDirection = 100;
         Mat4Inverse(toSurface, toWorld);
         way = away * (wayOfDirection * std::max(Vec3Length(away), 1.0f) / Vec3Length(away));
@@ -214,7 +217,7 @@ private:
     void Stamp(const Object3D& group) {
         constexpr int steps = 12;
         constexpr uint16_t full = 12288;
-        const Mat4 toWorld = ObjectPlacement(group);
+        const Mat4 toWorld = StandingPlacement(group);
         for (const ObjectFace& face : group.faces) {
             const std::array<Vec3, 3> corners = FaceCorners(group, face);
             const Vec3 a = Transformed(corners[0], toWorld);

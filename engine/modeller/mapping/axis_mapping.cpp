@@ -11,6 +11,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/charts.h"
 #include "engine/modeller/mapping/map_relaxation.h"
 #include "platform/jobs/jobs.h"
@@ -401,7 +402,7 @@ void AutomaticMapper(Object3D& object, const AutomaticMapOptions& options) {
     }
     Mat4 turn;
     Mat4Identity(turn);
-    Mat4RotateEulerDegrees(turn, object.rx, object.ry, object.rz);
+    Mat4RotateEulerDegreesVec(turn, StandingRotation(object));
     const std::vector<int> faces = WorkingFaces(object);
     std::vector<int> nearest(faces.size());
     ParallelFor(static_cast<int>(faces.size()), 4096, [&](int begin, int end) {

@@ -210,8 +210,8 @@ bool AttachSpouseToBonesObject(Object3D& object, const Skeleton& bones, const Ob
     }
     const std::unique_ptr<Object3D> added = DuplicateObject3D(other);
     Mat4 back, motion, turn;
-    Mat4Inverse(back, ObjectPlacement(object));
-    Mat4Multiply(motion, ObjectPlacement(other), back);
+    Mat4Inverse(back, StandingPlacement(object));
+    Mat4Multiply(motion, StandingPlacement(other), back);
     Mat4RotationPart(motion, turn);
     for (ObjectVertex& vertex : added->vertices) {
         SetPosition(vertex, Transformed(Position(vertex), motion));

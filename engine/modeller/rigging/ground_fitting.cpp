@@ -28,7 +28,7 @@ std::optional<PosedPart> FindPart(const Object3D& mesh, Skeleton& tree, int bone
         return std::nullopt;
     }
     ComputeRestPose(tree);
-    const Mat4 placement = ObjectPlacement(mesh);
+    const Mat4 placement = StandingPlacement(mesh);
     PosedPart part;
     float count = 0;
     for (const ObjectVertex& vertex : mesh.vertices) {
@@ -48,7 +48,7 @@ std::optional<PosedPart> FindPart(const Object3D& mesh, Skeleton& tree, int bone
 // A way down in the world, as the object's own space has it.
 Vec3 DownInObject(const Object3D& mesh, float length) {
     Mat4 turn, back;
-    Mat4RotateEulerDegrees(turn, mesh.rx, mesh.ry, mesh.rz);
+    Mat4RotateEulerDegreesVec(turn, StandingRotation(mesh));
     Mat4Inverse(back, turn);
     return Transformed({0, length, 0}, back);
 }

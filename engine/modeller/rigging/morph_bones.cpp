@@ -11,6 +11,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 
 namespace {
 
@@ -215,7 +216,7 @@ std::unique_ptr<Skeleton> ConvertMorphToBones(Object3D& object, JobControl* cont
         InitBone(*skeleton, -1, bone).pivot = pivots[bone];
     }
     skeleton->root = 0;
-    skeleton->origin = {object.x, object.y, object.z};
+    skeleton->origin = StandingPosition(object);
     skeleton->skinned = 1;
     LinkBones(object, *skeleton);
     for (ObjectVertex& vertex : object.vertices) {

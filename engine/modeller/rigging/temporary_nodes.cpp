@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "engine/animation/animation_claims.h"
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/rigging/bone_set.h"
 
 namespace {
@@ -117,7 +118,7 @@ std::unique_ptr<Skeleton> MakeTreeOfNodes(const Skeleton& nodes, const Object3D&
         RemoveChildBone(tree->bones[i], tree->root);
     }
     RebuildBoneParents(*tree);
-    tree->origin = {object.x, object.y, object.z};
+    tree->origin = StandingPosition(object);
     tree->originExtra = {};
     tree->skinned = 1;
     tree->poseCursor = -1;

@@ -23,7 +23,7 @@ std::unique_ptr<CollisionMoveBody> MakeBody(const Object3D& source) {
     auto body = std::make_unique<CollisionMoveBody>();
     body->meshStamp = source.changed.Stamp();
     std::shared_ptr<Object3D> mesh = DuplicateObject3D(source);
-    mesh->x = mesh->y = mesh->z = mesh->rx = mesh->ry = mesh->rz = 0;
+    PutObject(*mesh, {});
     for (ObjectFace& face : mesh->faces) {
         face.tag = 0;
     }

@@ -39,7 +39,7 @@ Fitting Fit(SceneRecord& scene, int accessory, int figure, const ObjectPlace* pl
     if (place != nullptr) {
         Mat4RotateEulerDegreesVec(fitting.placeOfAccessory, place->rotation);
         Mat4TranslateVec(fitting.placeOfAccessory, place->position);
-        fitting.placeOfFigure = ObjectPlacement(fitting.figure);
+        fitting.placeOfFigure = StandingPlacement(fitting.figure);
     }
     return fitting;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/physics/links.h"
 #include "engine/physics/physics_step.h"
 #include "engine/physics/static_meshes.h"
@@ -83,7 +84,6 @@ void ReleaseObjectBody(SceneRecord& scene, ScenePhysics& physics, int object) {
         }
         WaitPhysicsStep(environment->world);
         if (mesh.placedByMatrix) {
-            mesh.placedByMatrix = false;
             PutObject(mesh, PlaceOfMatrix(body->displayMatrix));
         }
         RemoveBody(*environment, *body);
@@ -135,9 +135,7 @@ void PlaceObjectsByBodies(SceneRecord& scene, const ScenePhysics& physics, int n
 }
 
 ObjectPlace PlaceOfMatrix(const Mat4& matrix) {
-    ObjectPlace place = {.position = TranslationOf(matrix)};
-    Mat4ToEulerDegrees(matrix, place.rotation.x, place.rotation.y, place.rotation.z);
-    return place;
+    return {TranslationOf(matrix), AnglesOfPlacement(matrix)};
 }
 
 ChainHandle HandleOf(const std::shared_ptr<PhysicsEnvironment>& environment,

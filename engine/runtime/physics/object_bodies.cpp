@@ -10,6 +10,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -163,8 +164,8 @@ void AddPropFromAdded(SceneRecord& scene, ScenePhysics& physics, int environment
 
 void AddPropFromClone(SceneRecord& scene, ScenePhysics& physics, int environment, Clone& clone,
                       int shape, const BodyRules& rules) {
-    AddBodyOfCopy(scene, physics, environment, clone.prop, {clone.position, clone.rotation},
-                  clone.scale, clone.source, shape, rules);
+    AddBodyOfCopy(scene, physics, environment, clone.prop, PlaceOf(clone), clone.scale,
+                  clone.source, shape, rules);
 }
 
 void AddPropFromImpostor(SceneRecord& scene, ScenePhysics& physics, int environment,

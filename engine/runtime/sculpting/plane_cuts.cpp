@@ -109,7 +109,7 @@ CutPieces SplitObjectInTwo(const Object3D& object, const Vec3& direction) {
     CutPieces pieces = SplitObjectByPlane(object, {}, direction, 1);
     if (pieces[0] != nullptr && pieces[1] != nullptr) {
         for (std::unique_ptr<Object3D>& piece : pieces) {
-            FinishPiece(piece, ObjectPlacement(object));
+            FinishPiece(piece, StandingPlacement(object));
         }
     }
     return pieces;

@@ -21,7 +21,7 @@ Vec3 LightBehind(const Object3D& emitter) {
         sum += face.normal;
     }
     Vec3Normalize(sum);
-    return Transformed(-sum, ObjectPlacement(emitter));
+    return Transformed(-sum, StandingPlacement(emitter));
 }
 
 } // namespace

@@ -171,7 +171,7 @@ LightOnObject FindLightOnObject(const SceneRecord& scene, const Object3D& object
 }
 
 PatchPlace PlacePatch(const Object3D& object, const RegionFrame& patch) {
-    const Mat4 placement = ObjectPlacement(object);
+    const Mat4 placement = StandingPlacement(object);
     PatchPlace place;
     place.origin = Transformed(patch.origin, placement);
     place.u = Transformed(patch.uEnd, placement) - place.origin;

@@ -34,8 +34,7 @@ std::unique_ptr<Object3D> SimplifyMergedMesh(const Object3D& object) {
 
 std::unique_ptr<Object3D> MakeReceivingMesh(Object3D& copy) {
     BakeObjectTransform(copy);
-    copy.x = copy.y = copy.z = copy.rx = copy.ry = copy.rz = 0;
-    copy.placedByMatrix = false;
+    PutObject(copy, {});
     std::unique_ptr<Object3D> mesh = SimplifyMergedMesh(copy);
     ComputeVertexNormals(*mesh);
     TransformObjectVertices(*mesh);

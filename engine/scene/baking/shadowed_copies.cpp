@@ -9,6 +9,7 @@
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/normals.h"
+#include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/lightmap_textures.h"
@@ -29,7 +30,7 @@ bool SplitsObject(const SceneRecord& scene, const Object3D& object, int light) {
     if (scene.device == nullptr || !IsSceneLight(scene, light)) {
         return false;
     }
-    const Vec3 way = scene.device->lights[light].position - Vec3{object.x, object.y, object.z};
+    const Vec3 way = scene.device->lights[light].position - StandingPosition(object);
     const float reach = scene.lightFalloffDistance;
     return Vec3Length(way) < splitDistance * reach && std::fabs(way.y) < splitHeight * reach;
 }

@@ -2,6 +2,7 @@
 
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/ray_tests.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/scene_record.h"
 
@@ -36,8 +37,7 @@ std::vector<StainedObject> FindStainedObjects(const SceneRecord& scene) {
         if (!stained.faces.faces.empty()) {
             stained.faces.vertices = object->vertices;
             stained.tree = BuildFaceTree(stained.faces);
-            stained.sun =
-                Vec3{object->x, object->y, object->z} - scene.lightDirection * sunDistance;
+            stained.sun = StandingPosition(*object) - scene.lightDirection * sunDistance;
             found.push_back(std::move(stained));
         }
     }

@@ -6,6 +6,7 @@
 #include "engine/render/batch_2d.h"
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/drawing/clone_batches.h"
 #include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/object_draws.h"
@@ -61,16 +62,10 @@ bool IsInView(const Viewpoint& view, const Clone& clone, const Vec3& place, floa
     return test(view, place, radius);
 }
 
-// Bodies move only clones that are seen by their distance.
-const Prop* BodyOf(const Clone& clone) {
-    const bool isByDistance = clone.forceDraw <= 0;
-    return isByDistance ? clone.prop.get() : nullptr;
-}
-
 Mat4 MatrixOf(const Clone& clone, const Mat4& placement) {
     Mat4 own, matrix;
     Mat4ScaleVec(own, clone.scale);
-    if (const Prop* body = BodyOf(clone)) {
+    if (const Prop* body = MovingBodyOf(clone)) {
         Mat4PostMultiply(own, body->displayMatrix);
     } else {
         Mat4RotateEulerDegreesVec(own, clone.rotation);
@@ -121,9 +116,7 @@ void PlaceClone(Viewpoint view, const SceneRecord& scene, Clone& clone, const Ob
                 const Mat4& placement) {
     const SceneRecord& world = view.scene;
     const CloneMode mode = ModeOf(clone);
-    const Prop* body = BodyOf(clone);
-    const Vec3 origin = Transformed(
-        body != nullptr ? TranslationOf(body->displayMatrix) : clone.position, placement);
+    const Vec3 origin = Transformed(PlaceOf(clone).position, placement);
     const bool hasOwnRadius = scene.occlusionAggressive && clone.visibilityRadius > 0;
     const float radius = hasOwnRadius ? clone.visibilityRadius : source.radius;
 

@@ -49,7 +49,7 @@ private:
     static BoxTree SortByReach(const Objects& objects) {
         std::vector<PositionBox> reaches;
         for (const std::unique_ptr<Object3D>& object : objects) {
-            const Vec3 place = {object->x, object->y, object->z};
+            const Vec3 place = StandingPosition(*object);
             reaches.push_back(WidenedBox({place, place}, enclosingReach * object->radius));
         }
         return BuildBoxTree(reaches);
@@ -61,7 +61,7 @@ private:
         float nearestDistance = 1e6f;
         const auto offer = [&](int i) {
             const Object3D& object = *objects[i];
-            const float distance = Vec3Length(Vec3{object.x, object.y, object.z} - point);
+            const float distance = Vec3Length(StandingPosition(object) - point);
             const bool isNearer =
                 distance < nearestDistance || (distance == nearestDistance && i < nearest);
             if (isNearer && distance < enclosingReach * object.radius && !skip(i)) {
@@ -184,7 +184,7 @@ void UpdateFigure(SceneRecord& scene, const Viewpoint& view, EnclosingObjects& e
                   int object) {
     Object3D& mesh = *scene.worldObjects[object];
     WorldObjectState& state = scene.worldStates[object];
-    const Vec3 place = {mesh.x, mesh.y, mesh.z};
+    const Vec3 place = StandingPosition(mesh);
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
     state.inView = IsShown(state) && TestSphereOcclusion(view, place, mesh.radius);
     bool isOutside = state.room < 0 && !IsNearRoom(scene, enclosing, place);
@@ -197,6 +197,18 @@ void UpdateFigure(SceneRecord& scene, const Viewpoint& view, EnclosingObjects& e
 }
 
 // ---- Places
+
+// World objects follow their position and rotation again, whatever matrix a script gave them.
+void PlaceWorldObject(Object3D& mesh, const Mat4& placement) {
+    mesh.placedByMatrix = false;
+    Mat4Multiply(mesh.placementMatrix, StandingPlacement(mesh), placement);
+}
+
+void UpdateAddedMatrix(Object3D& mesh, const Mat4& placement) {
+    if (!mesh.placedByMatrix) {
+        Mat4Multiply(mesh.placementMatrix, StandingPlacement(mesh), placement);
+    }
+}
 
 // Whether any pass needs the place of an added object.
 bool IsPlaced(const AddedObjectState& state) {
@@ -229,11 +241,11 @@ Outside UpdateWorldObjects(SceneRecord& scene, const Viewpoint& view, EnclosingO
             outside.hasExterior = outside.hasExterior || mesh.status == exteriorStatus;
             state.inView = state.inView && IsShown(state) && state.inRange;
             state.lights = IsPointCloud(mesh) // no lamps are stored for point clouds
-                               ? SelectObjectLights(scene, nullptr, {mesh.x, mesh.y, mesh.z})
+                               ? SelectObjectLights(scene, nullptr, StandingPosition(mesh))
                                : FirstLightSlots(mesh);
         }
         if (state.inView || ThrowsShadowsUnseen(scene, i)) {
-            Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), placement);
+            PlaceWorldObject(mesh, placement);
         }
         state.matrix = mesh.placementMatrix;
     }
@@ -252,8 +264,8 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Viewpoint& view,
         Object3D& mesh = *scene.addedObjects[i];
         AddedObjectState& state = scene.addedStates[i];
         CullAddedObject(scene, view, i);
-        if (IsPlaced(state) && !mesh.placedByMatrix) {
-            Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), placement);
+        if (IsPlaced(state)) {
+            UpdateAddedMatrix(mesh, placement);
         }
         state.matrix = mesh.placementMatrix;
         if (state.inView || state.inRange) { // also if only its shadow is drawn
@@ -330,7 +342,7 @@ void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects) {
     EnclosingObjects enclosing(scene);
     for (const int object : objects) {
         Object3D& mesh = *scene.worldObjects[object];
-        Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), placement);
+        PlaceWorldObject(mesh, placement);
         scene.worldStates[object].matrix = mesh.placementMatrix;
         if (IsFigure(scene, object)) {
             UpdateFigure(scene, view, enclosing, object);
@@ -341,9 +353,7 @@ void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects) {
 void PlaceAddedObject(SceneRecord& scene, int object) {
     Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
-    if (!mesh.placedByMatrix) {
-        Mat4Multiply(mesh.placementMatrix, ObjectPlacement(mesh), PlacementOf(scene));
-    }
+    UpdateAddedMatrix(mesh, PlacementOf(scene));
     state.matrix = mesh.placementMatrix;
     const Vec3 place = StandingPosition(mesh);
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);
@@ -401,7 +411,7 @@ Mat4 AddedObjectMatrix(const SceneRecord& scene, int object) {
         return mesh.placementMatrix;
     }
     Mat4 matrix;
-    return Mat4Multiply(matrix, ObjectPlacement(mesh), PlacementOf(scene));
+    return Mat4Multiply(matrix, StandingPlacement(mesh), PlacementOf(scene));
 }
 
 Mat4 PlacementOf(const SceneRecord& scene) {

@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/planar_reflections.h"
 
+#include "engine/mesh/transforms.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/mirrored_view.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -27,7 +28,7 @@ bool Reflects(const SceneRecord& scene, int object) {
 int FindReflectingSurface(const DrawingState& state, const SceneRecord& scene) {
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Object3D& mesh = *scene.worldObjects[i];
-        const Vec3 way = Vec3{mesh.x, mesh.y, mesh.z} - scene.target;
+        const Vec3 way = StandingPosition(mesh) - scene.target;
         const float reach = mesh.radius * 0.70710677f + scene.zfar / state.zfarWaterDivisor;
         if (Reflects(scene, i) && way.y < 0.5f * scene.zfar && Vec3Length(way) < reach &&
             IsWorldObjectInView(scene, i, true)) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_settings.h"
@@ -87,7 +88,7 @@ Vec3 SceneViewTarget(const SceneRecord& scene) {
     if (object == nullptr && current != AddedObjectCount(scene) && !scene.worldObjects.empty()) {
         object = scene.worldObjects[0].get();
     }
-    return object != nullptr ? Vec3{object->x, object->y, object->z} : Vec3{};
+    return object != nullptr ? StandingPosition(*object) : Vec3{};
 }
 
 void PutCameraOnOrbit(SceneRecord& scene) {

@@ -1,6 +1,7 @@
 #include "engine/scene/projects/project_loading.h"
 
 #include <algorithm>
+#include <cassert>
 #include <map>
 #include <set>
 
@@ -14,6 +15,7 @@
 #include "engine/scene/projects/opening_blocks.h"
 #include "engine/scene/projects/settings_blocks.h"
 #include "engine/scene/projects/texture_blocks.h"
+#include "engine/scene/scene_claims.h"
 #include "engine/scene/scene_lifecycle.h"
 
 namespace {
@@ -275,5 +277,6 @@ bool PlaceProject(SceneRecord& scene, Project project, const ProjectLoadOptions&
     PlaceLightmaps(scene, project, placement);
     PlacePackedFiles(scene, project, placement);
     FinishLoadedProject(scene, project, placement);
+    assert(CheckScene(scene));
     return true;
 }

@@ -1,10 +1,12 @@
 #include "engine/scene/snapshots/scene_snapshot.h"
 
 #include <algorithm>
+#include <cassert>
 #include <unordered_set>
 
 #include "engine/scene/lightmap_textures.h"
 #include "engine/scene/scene_buffers.h"
+#include "engine/scene/scene_claims.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/snapshots/object_snapshots.h"
 #include "engine/scene/snapshots/texture_snapshots.h"
@@ -313,5 +315,6 @@ SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
         // anew.
         scene.updatedAddedTable = 0;
     }
+    assert(CheckScene(scene));
     return changes;
 }

@@ -11,7 +11,7 @@ using testing::ElementsAre;
 // Everything that belongs to the last object goes with it, and everything that names it follows.
 TEST(ObjectTables, DeletedAddedObject) {
     SceneRecord scene;
-    AddNumberedObjects(scene, 1, 5);
+    AddNumberedObjects(scene, 5, 5);
     scene.addedStates[4].visible = false;
     scene.addedStates[4].tag = 44;
     scene.addedAnimated[4] = 0;

@@ -6,6 +6,7 @@
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
@@ -126,10 +127,11 @@ void AddPlants(TracedScene& traced, const SceneRecord& scene) {
 }
 
 Mat4 PlacementOf(const Clone& clone) {
+    const ObjectPlace place = PlaceOf(clone);
     Mat4 placement;
     Mat4ScaleVec(placement, clone.scale);
-    Mat4RotateEulerDegreesVec(placement, clone.rotation);
-    Mat4TranslateVec(placement, clone.position);
+    Mat4RotateEulerDegreesVec(placement, place.rotation);
+    Mat4TranslateVec(placement, place.position);
     return placement;
 }
 
@@ -153,7 +155,7 @@ void AddClones(TracedScene& traced, const SceneRecord& scene) {
         } else {
             TransformMesh(*mesh, placement);
         }
-        TracedBody body = BodyOfAddedObject(scene, *mesh, clone.position);
+        TracedBody body = BodyOfAddedObject(scene, *mesh, TranslationOf(placement));
         body.isTurned = IsStoredInsideOut(scene, source);
         AddMesh(traced, *mesh, body);
     }

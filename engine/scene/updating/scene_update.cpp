@@ -5,6 +5,7 @@
 #include <functional>
 #include <utility>
 
+#include "engine/mesh/transforms.h"
 #include "engine/modeller/modelling/quick_nurbs.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/light_lists.h"
@@ -38,8 +39,9 @@ uint64_t HashOfTable(const SceneRecord& scene, const States& states) {
 // The statuses tell what is a room, and what daylight reaches.
 uint64_t HashOfPlace(const Object3D& mesh, bool hasBones) {
     const auto bits = [](float value) { return std::bit_cast<uint32_t>(value); };
-    return HashNumbers(bits(mesh.x), bits(mesh.y), bits(mesh.z), bits(mesh.rx), bits(mesh.ry),
-                       bits(mesh.rz), mesh.status, mesh.status2, mesh.shadowed, mesh.impostorIndex,
+    const Vec3 place = StandingPosition(mesh), turn = StandingRotation(mesh);
+    return HashNumbers(bits(place.x), bits(place.y), bits(place.z), bits(turn.x), bits(turn.y),
+                       bits(turn.z), mesh.status, mesh.status2, mesh.shadowed, mesh.impostorIndex,
                        hasBones);
 }
 

@@ -31,13 +31,8 @@ struct CalculatedPlaces {
 uint64_t OriginOfCalculated(const Object3D& object) {
     uint64_t hash = object.changed.Stamp();
     const auto add = [&](float value) { hash = HashNumbers(hash, std::bit_cast<uint32_t>(value)); };
-    if (object.placedByMatrix) {
-        std::ranges::for_each(object.placementMatrix.m, add);
-    } else {
-        for (const float value : {object.x, object.y, object.z, object.rx, object.ry, object.rz}) {
-            add(value);
-        }
-    }
+    const Mat4 placement = StandingPlacement(object);
+    std::ranges::for_each(placement.m, add);
     return hash;
 }
 

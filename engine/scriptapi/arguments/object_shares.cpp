@@ -78,13 +78,7 @@ std::optional<PlacedObject> FindCurrentObject(const ScriptCall& call) {
 std::unique_ptr<Object3D> CopyShownMesh(SceneRecord& scene, int object) {
     auto copy = DuplicateObject3D(MeshOf(scene, {true, object}));
     const Object3D& placed = *scene.addedObjects[object];
-    ObjectPlace place = PlaceOf(placed);
-    if (placed.placedByMatrix) { // as physics leaves it
-        place.position = TranslationOf(placed.placementMatrix);
-        Mat4ToEulerDegrees(placed.placementMatrix, place.rotation.x, place.rotation.y,
-                           place.rotation.z);
-    }
-    PutObject(*copy, place);
+    PutObjectWhere(*copy, placed);
     if (placed.name != "TAG") { // as all instances are named that scripts make
         copy->name = placed.name;
     }

@@ -8,6 +8,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/morphs.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scriptapi/arguments/object_fields.h"
 #include "engine/scriptapi/bones/tree_handlers.h"
 #include "platform/basics/convert.h"
 
@@ -221,7 +222,7 @@ Vec3 MatrixRotation(const Object3D& object) {
 }
 
 Vec3 OwnRotation(const Object3D& object) {
-    return PlaceOf(object).rotation;
+    return FieldsOf(object).rotation;
 }
 
 template <bool added, Vec3 (*read)(const Object3D&)>

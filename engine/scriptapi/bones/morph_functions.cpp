@@ -58,7 +58,7 @@ int32_t CalculatePose(ScriptCall& call) {
     UseCalculatedPlaces(*call.session, scene); // else the next reader would undo it
     Object3D& mesh = ObjectOf(scene, calculated);
     const Mat4 placement =
-        hasPlace ? PlaceMatrix(call.Vector(1), call.Vector(2)) : ObjectPlacement(*object);
+        hasPlace ? PlaceMatrix(call.Vector(1), call.Vector(2)) : StandingPlacement(*object);
     const int keys = hasPlace ? 3 : 1;
     if (Skeleton* tree = added ? nullptr : SkeletonAt(call, 0)) {
         PoseByKeys(call, *tree, keys);

@@ -3,6 +3,7 @@
 #include "engine/game/game_camera.h"
 #include "engine/game/probes.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/camera/view_matrices.h"
@@ -109,7 +110,7 @@ template <int axis>
 int32_t GetObjectAxis(ScriptCall& call) {
     if (const Object3D* object = FindAddedObject(call, 0)) {
         Mat4 turn;
-        Mat4RotateEulerDegrees(turn, object->rx, object->ry, object->rz);
+        Mat4RotateEulerDegreesVec(turn, StandingRotation(*object));
         call.SetVector(1, {turn[4 * axis], turn[4 * axis + 1], turn[4 * axis + 2]});
     }
     return 0;
@@ -148,7 +149,7 @@ int32_t ResetView(ScriptCall& call) {
                                              IsAddedObject(scene, scene.selectedObjectIndex[0])
                                          ? scene.addedObjects[scene.selectedObjectIndex[0]].get()
                                          : nullptr) {
-            target = {object->x, object->y, object->z};
+            target = StandingPosition(*object);
         }
         ApplyCameraRules(rules, scene, eye, target);
     }

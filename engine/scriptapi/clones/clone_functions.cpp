@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "engine/mesh/measures.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/room_lookups.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/view_culling.h"
@@ -39,6 +40,12 @@ Vec3 GivenVector(const ScriptCall& call) {
 template <Vec3 Clone::*field>
 void SetVector(const ScriptCall& call, Clone& clone) {
     clone.*field = GivenVector(call);
+}
+
+// Where it stands, also if a body moves it.
+template <Vec3 ObjectPlace::*part>
+void GetPlace(const ScriptCall& call, Clone& clone) {
+    call.SetVector(1, PlaceOf(clone).*part);
 }
 
 template <Vec3 Clone::*field>
@@ -125,13 +132,14 @@ void SetHeight(const ScriptCall& call, Clone& clone) {
 
 template <bool withHeight>
 float GetPositionAndDistance(const ScriptCall& call, Clone& clone) {
-    call.SetVector(1, clone.position);
-    const Vec3 way = clone.position - call.Vector(2);
+    const Vec3 position = PlaceOf(clone).position;
+    call.SetVector(1, position);
+    const Vec3 way = position - call.Vector(2);
     return Vec3Length({way.x, withHeight ? way.y : 0, way.z});
 }
 
 int FindRoom(const ScriptCall& call, Clone& clone) {
-    return FindWorldObjectInsider(CurrentScene(call), clone.position);
+    return FindWorldObjectInsider(CurrentScene(call), PlaceOf(clone).position);
 }
 
 // ---- What is in view
@@ -141,7 +149,7 @@ float GetRadius(const ScriptCall& call, Clone& clone) {
 }
 
 bool IsInView(const ScriptCall& call, Clone& clone) {
-    return TestSphereOcclusion(CurrentScene(call), clone.position, GetRadius(call, clone));
+    return TestSphereOcclusion(CurrentScene(call), PlaceOf(clone).position, GetRadius(call, clone));
 }
 
 // All clones of an object share what is measured of it, the first time only.
@@ -175,8 +183,8 @@ constexpr ScriptHandler handlers[] = {
     {"setClonePositionGround", OfClone<PlaceOnGround>},
     {"setClonePositionGroundV", OfClone<PlaceOnGround>},
     {"setCloneHeight", OfClone<SetHeight>},
-    {"getClonePosition", OfClone<GetVector<&Clone::position>>},
-    {"getCloneRotation", OfClone<GetVector<&Clone::rotation>>},
+    {"getClonePosition", OfClone<GetPlace<&ObjectPlace::position>>},
+    {"getCloneRotation", OfClone<GetPlace<&ObjectPlace::rotation>>},
     {"getCloneScale", OfClone<GetVector<&Clone::scale>>},
     {"getClonePositionFullDistance", OfClone<GetPositionAndDistance<true>>},
     {"getClonePositionDistance", OfClone<GetPositionAndDistance<false>>},

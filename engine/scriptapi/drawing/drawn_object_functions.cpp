@@ -9,6 +9,7 @@
 #include "engine/render/drawing.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/object_buffers.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -54,8 +55,9 @@ int32_t SelectClone(ScriptCall& call) {
         return 0;
     }
     SelectDrawObject(draw, mode, call.Int(0));
-    draw.drawPosition = clone->position;
-    draw.drawRotation = clone->rotation;
+    const ObjectPlace place = PlaceOf(*clone);
+    draw.drawPosition = place.position;
+    draw.drawRotation = place.rotation;
     draw.drawScale = clone->scale;
     return 0;
 }

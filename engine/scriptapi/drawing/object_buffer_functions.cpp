@@ -134,7 +134,7 @@ int32_t UpdateAddedBuffers(ScriptCall& call) {
     const Object3D& mesh = MeshOf(scene, {true, call.Int(0)});
     if (!mesh.faces.empty() && !mesh.vertices.empty()) {
         MakeBuffers(scene, call.Int(0), AddedBufferMode::Normal);
-        object->placedByMatrix = false;
+        PutObject(*object, PlaceOf(*object)); // no matrix holds any more
         Refresh(call);
     }
     return 0;

@@ -8,6 +8,7 @@
 #include "engine/game/game_playing.h"
 #include "engine/game/geometry_generation.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
@@ -71,7 +72,7 @@ std::unique_ptr<Object3D> FilterVertices(const ScriptCall& call, Object3D& mesh)
 // anew.
 std::unique_ptr<Object3D> MeshOfClone(const ScriptCall& call, int number) {
     const Clone& asked = CurrentScene(call).clones[number];
-    if (asked.source < 0 || !IsInRegion(call, asked.position)) {
+    if (asked.source < 0 || !IsInRegion(call, PlaceOf(asked).position)) {
         return nullptr;
     }
     const bool isGenerated =
@@ -93,7 +94,7 @@ std::unique_ptr<Object3D> MeshOfClone(const ScriptCall& call, int number) {
         ShowVertexKey(*mesh, clone.keyA);
     }
     TransformModelObject(*mesh, ComposeMatrix({}, {}, clone.scale));
-    PutObject(*mesh, {clone.position, clone.rotation});
+    PutObject(*mesh, PlaceOf(clone));
     return isGenerated && Generation(call).vertexFilterFunction ? FilterVertices(call, *mesh)
                                                                 : std::move(mesh);
 }

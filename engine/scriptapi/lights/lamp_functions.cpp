@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/render/render_device.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/light_selection.h"
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/secondary_scene.h"
@@ -166,7 +167,7 @@ int32_t GetLampOfClone(ScriptCall& call) {
     const bool isOutside =
         IsAddedObject(scene, clone->source) &&
         (scene.addedObjects[clone->source]->status2 & lightBits) == litByDaylight;
-    return isOutside ? daylightNumber : NearestLight(DeviceOf(call), clone->position);
+    return isOutside ? daylightNumber : NearestLight(DeviceOf(call), PlaceOf(*clone).position);
 }
 
 constexpr ScriptHandler handlers[] = {

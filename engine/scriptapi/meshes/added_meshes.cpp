@@ -8,6 +8,20 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 
+namespace {
+
+// If the old mesh had buffers, the new one gets some.
+void PutMesh(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh) {
+    SceneRecord& scene = CurrentScene(call);
+    const bool wasShown = scene.addedStates[object].buffer != nullptr;
+    ReplaceAddedObject(scene, object, std::move(mesh));
+    if (wasShown) {
+        ShowAdded(call, object, object);
+    }
+}
+
+} // namespace
+
 bool HasRoomForAdded(const ScriptCall& call, int count) {
     return AddedObjectCount(CurrentScene(call)) + count <= maximumSceneObjects ||
            call.Fail(noSuchAddedObject, false);
@@ -35,29 +49,16 @@ void ShowAdded(const ScriptCall& call, int first, int last) {
 
 void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh) {
     SceneRecord& scene = CurrentScene(call);
-    const bool wasShown = scene.addedStates[object].buffer != nullptr;
     ReleaseObjectBody(scene, PhysicsOf(call), object);
     scene.addedProps[object] = nullptr;
     scene.addedStates[object].impostor.reset();
-    ReplaceAddedObject(scene, object, std::move(mesh));
-    if (wasShown) {
-        ShowAdded(call, object, object);
-    }
+    PutMesh(call, object, std::move(mesh));
 }
 
 void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh) {
     KeepShownShape(CurrentScene(call), {true, object}); // an instance becomes an object of its own
     static_cast<KeptObject&>(*mesh) = *CurrentScene(call).addedObjects[object];
-    ReplaceAdded(call, object, std::move(mesh));
-}
-
-void PlaceObject(Object3D& object, const Vec3& position, const Vec3& rotation) {
-    object.x = position.x;
-    object.y = position.y;
-    object.z = position.z;
-    object.rx = rotation.x;
-    object.ry = rotation.y;
-    object.rz = rotation.z;
+    PutMesh(call, object, std::move(mesh));
 }
 
 void ClearSelections(Object3D& object) {

@@ -19,12 +19,10 @@ int AppendAdded(const ScriptCall& call, std::unique_ptr<Object3D> mesh);
 // Makes the buffers and measures of the added objects from `first` to `last`.
 void ShowAdded(const ScriptCall& call, int first, int last);
 
-// The old mesh's body leaves its world. If it had buffers, the new one gets some.
+// A new shape in the place of the old one, whose body leaves its world.
 void ReplaceAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh);
-// The same for a mesh that was made of the old one, which keeps its lamps and matrices.
+// A mesh that was made of the old one, whose lamps, matrices and body go on with it.
 void RebuildAdded(const ScriptCall& call, int object, std::unique_ptr<Object3D> mesh);
-
-void PlaceObject(Object3D& object, const Vec3& position, const Vec3& rotation);
 
 // Tags and marks of the faces, tags and key flags of the vertices.
 void ClearSelections(Object3D& object);

@@ -1,6 +1,7 @@
 // Added objects that come while a game runs, as copies and as pieces, and go again.
 
 #include "engine/game/thread_shares.h"
+#include "engine/mesh/transforms.h"
 #include "engine/runtime/sculpting/plane_cuts.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
@@ -29,7 +30,9 @@ int32_t DuplicateAdded(ScriptCall& call) {
     if (source == nullptr || !HasRoomForAdded(call, 1)) {
         return 0;
     }
-    const int copy = AppendLoose(call, DuplicateObject3D(*source), call.Int(1));
+    std::unique_ptr<Object3D> mesh = DuplicateObject3D(*source);
+    PutObjectWhere(*mesh, *source); // also if it is scaled there
+    const int copy = AppendLoose(call, std::move(mesh), call.Int(1));
     ShowAdded(call, copy, copy);
     return copy;
 }
@@ -121,9 +124,7 @@ int32_t DestroyAdded(ScriptCall& call) {
     if (body == nullptr) {
         return call.Fail(notInitialized);
     }
-    if (whole->placedByMatrix) {
-        PutObject(*whole, PlaceOfMatrix(whole->placementMatrix));
-    }
+    PutObject(*whole, PlaceOf(*whole));
     RandomCursor& cursor = RunShare<RandomCursor>(call);
     const Vec3 normal = ChooseBreak(*body, cursor);
     auto pieces = BreakMesh(*CopyShownMesh(scene, object), normal, count, cursor);
@@ -132,7 +133,6 @@ int32_t DestroyAdded(ScriptCall& call) {
     }
 
     scene.addedStates[object].visible = false;
-    whole->placedByMatrix = false;
     ReleaseObjectBody(scene, PhysicsOf(call), object);
     const int first = AddedObjectCount(scene);
     for (std::unique_ptr<Object3D>& piece : pieces) {

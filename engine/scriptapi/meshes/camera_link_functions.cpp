@@ -2,6 +2,7 @@
 
 #include "engine/game/game_camera.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
@@ -27,7 +28,7 @@ int32_t LookAlongAxis(ScriptCall& call) {
     scene.selectedObjectIndex[0] = call.Int(0);
 
     Mat4 turn;
-    Mat4RotateEulerDegrees(turn, object->rx, object->ry, object->rz);
+    Mat4RotateEulerDegreesVec(turn, StandingRotation(*object));
     CameraRules& rules = RunShare<CameraRules>(call);
     rules.placed.reset();
     rules.focusPoint.reset();

@@ -60,7 +60,7 @@ void ClearStatus(const ScriptCall&, Object3D& object) {
 }
 
 void SetDefaults(const ScriptCall&, Object3D& object) {
-    PlaceObject(object, {}, {});
+    PutObject(object, {});
     ClearObjectTags(object);
 }
 
@@ -84,11 +84,11 @@ void CentreOnCentroid(const ScriptCall&, Object3D& object) {
 }
 
 void SetPlace(const ScriptCall& call, Object3D& object) {
-    PlaceObject(object, VectorFrom(call, 0), {object.rx, object.ry, object.rz});
+    PutObject(object, {VectorFrom(call, 0), PlaceOf(object).rotation});
 }
 
 void SetTurn(const ScriptCall& call, Object3D& object) {
-    PlaceObject(object, {object.x, object.y, object.z}, VectorFrom(call, 0));
+    PutObject(object, {PlaceOf(object).position, VectorFrom(call, 0)});
 }
 
 void Backup(const ScriptCall& call, Object3D& object) {

@@ -4,6 +4,7 @@
 
 #include "engine/game/thread_shares.h"
 #include "engine/math/axes.h"
+#include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/texture_pixels.h"
@@ -149,7 +150,7 @@ enum Point { origin, vertexPoint, faceCentre };
 
 std::optional<Vec3> FindPoint(const ScriptCall& call, const Object3D& object, Point point) {
     if (point == origin) {
-        return Vec3{object.x, object.y, object.z};
+        return StandingPosition(object);
     }
     if (!CheckIndex(call, 1, point == vertexPoint ? VertexCount(object) : FaceCount(object))) {
         return std::nullopt;

@@ -2,6 +2,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/game/run_settings.h"
+#include "engine/mesh/transforms.h"
 #include "engine/runtime/formulas/equation_surface.h"
 #include "engine/runtime/volumes/implicit_surface.h"
 #include "engine/scene/object_tables.h"
@@ -171,7 +172,7 @@ int32_t CreateSurfaceAdded(ScriptCall& call) {
     if (surface == nullptr) {
         return call.Fail("The surface has too many faces.", 0);
     }
-    PlaceObject(*surface, PlaceOf(*surface).position, {});
+    PutObject(*surface, {PlaceOf(*surface).position, {}});
     surface->status = 0;
     surface->status2 = 2;
     surface->envMapped = call.Int(4) > 0;
@@ -194,7 +195,12 @@ int32_t CreateSurfaceAdded(ScriptCall& call) {
 // That of an instance is one, too.
 int32_t NewDuplicate(ScriptCall& call) {
     const Object3D* source = FindAddedObject(call, 0);
-    return source != nullptr ? AppendAdded(call, DuplicateObject3D(*source)) : -1;
+    if (source == nullptr) {
+        return -1;
+    }
+    std::unique_ptr<Object3D> copy = DuplicateObject3D(*source);
+    PutObjectWhere(*copy, *source); // also if it is scaled there
+    return AppendAdded(call, std::move(copy));
 }
 
 constexpr int replicate = -1; // in the place of a bank's number
@@ -210,7 +216,7 @@ int32_t NewFromBank(ScriptCall& call) {
         return -1;
     }
     std::unique_ptr<Object3D> copy = DuplicateObject3D(*BankOf(call, bank));
-    PlaceObject(*copy, {}, {});
+    PutObject(*copy, {});
     return AppendAdded(call, std::move(copy));
 }
 
@@ -218,7 +224,7 @@ template <int bank>
 int32_t SetBank(ScriptCall& call) {
     if (FindAddedMesh(call, 0) != nullptr) {
         BankOf(call, bank) = CopyShownMesh(CurrentScene(call), call.Int(0));
-        PlaceObject(*BankOf(call, bank), {}, {});
+        PutObject(*BankOf(call, bank), {});
     }
     return 0;
 }

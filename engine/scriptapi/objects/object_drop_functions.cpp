@@ -3,6 +3,8 @@
 #include "engine/game/thread_shares.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/nearest_hit.h"
+#include "engine/mesh/transforms.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
@@ -108,9 +110,10 @@ int32_t TestOnClone(ScriptCall& call) {
     if (!IsAddedObject(scene, clone->source)) {
         return call.Fail(noSuchAddedObject, 0);
     }
+    const ObjectPlace place = PlaceOf(*clone);
     return TestPlacement(call, *object,
                          {MeshOf(scene, {true, clone->source}), clone->source,
-                          PlacementOf(clone->position, clone->rotation)});
+                          PlacementOf(place.position, place.rotation)});
 }
 
 template <bool isAdded>
@@ -121,12 +124,15 @@ int32_t DropOnWorld(ScriptCall& call) {
     if (ground == nullptr || mesh == nullptr) {
         return 0;
     }
-    const Vec3 place = {object->x, object->y, object->z}, reach = {0, call.Float(2), 0};
+    const Vec3 place = StandingPosition(*object), reach = {0, call.Float(2), 0};
     const std::optional<RayHit> hit =
         RayHitsObject(*ground, place - reach, place + reach, place - reach);
     RememberHit(call, {false, call.Int(0)}, hit);
     if (hit) {
         object->y = hit->point.y - (mesh->vertices.empty() ? 0 : MaxVertexY(*mesh));
+        if (object->placedByMatrix) {
+            object->placementMatrix[13] = object->y;
+        }
     }
     return hit.has_value();
 }

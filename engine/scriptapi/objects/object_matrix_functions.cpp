@@ -2,6 +2,7 @@
 
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scriptapi/arguments/object_fields.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 
 namespace {
@@ -59,7 +60,7 @@ int32_t ToggleMatrices(ScriptCall& call) {
 template <bool withPosition>
 int32_t GetFieldMatrix(ScriptCall& call) {
     if (const Object3D* object = FindAddedObject(call, 0)) {
-        const Mat4 placement = ObjectPlacement(*object);
+        const Mat4 placement = FieldMatrixOf(*object);
         Mat4 rotation;
         call.SetMatrix(1, withPosition ? placement : Mat4RotationPart(placement, rotation));
     }

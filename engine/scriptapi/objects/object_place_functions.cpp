@@ -7,6 +7,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scriptapi/arguments/object_fields.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 namespace {
@@ -24,17 +25,25 @@ constexpr PlacedBy same = PlacedBy::Same;
 constexpr PlacedBy fields = PlacedBy::Fields;
 constexpr PlacedBy matrix = PlacedBy::Matrix;
 
+void PlaceByMatrix(Object3D& object) {
+    object.placementMatrix = StandingPlacement(object);
+    object.placedByMatrix = true;
+}
+
 int32_t SetPlace(Object3D* object, Value kind, const Vec3& value, PlacedBy placedBy) {
     if (object == nullptr) {
         return 0;
     }
-    ObjectPlace place = PlaceOf(*object);
-    (kind == Value::Position ? place.position : place.rotation) = value;
     const bool wasByMatrix = object->placedByMatrix;
+    ObjectPlace place = FieldsOf(*object); // games put up again what has fallen by moving it
+    if (kind == Value::Rotation && placedBy != same) {
+        place.position = StandingPosition(*object); // but who turns an object doesn't move it
+    }
+    (kind == Value::Position ? place.position : place.rotation) = value;
     PutObject(*object, place);
-    object->placedByMatrix = placedBy == matrix || (placedBy == same && wasByMatrix);
+    object->placedByMatrix = placedBy == same && wasByMatrix;
     if (placedBy == matrix) {
-        object->placementMatrix = ObjectPlacement(*object);
+        PlaceByMatrix(*object);
     }
     return 0;
 }
@@ -50,7 +59,7 @@ float Get(ScriptCall& call) {
 template <ObjectFinder find, Value kind>
 int32_t GetVector(ScriptCall& call) {
     if (const Object3D* object = find(call, 0)) {
-        const ObjectPlace place = PlaceOf(*object);
+        const ObjectPlace place = FieldsOf(*object);
         call.SetVector(1, kind == Value::Position ? place.position : place.rotation);
     }
     return 0;
@@ -82,8 +91,8 @@ int32_t SetStart(ScriptCall& call) {
 int32_t PutAtOther(ScriptCall& call) {
     Object3D* object = FindAddedObject(call, 0);
     if (const Object3D* other = object != nullptr ? FindAddedObject(call, 1) : nullptr) {
-        SetPlace(object, position, PlaceOf(*other).position, matrix);
-        SetPlace(object, rotation, PlaceOf(*other).rotation, matrix);
+        PutObjectWhere(*object, *other);
+        PlaceByMatrix(*object);
     }
     return 0;
 }

@@ -5,12 +5,13 @@
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/view_culling.h"
 #include "engine/scriptapi/arguments/calculated_places.h"
+#include "engine/scriptapi/arguments/object_fields.h"
 #include "engine/scriptapi/objects/shown_meshes.h"
 
 namespace {
 
 Vec3 FieldPosition(const Object3D& object) {
-    return {object.x, object.y, object.z};
+    return FieldsOf(object).position;
 }
 
 // ---- The nearest added object
@@ -91,12 +92,13 @@ int32_t FindRoom(ScriptCall& call) {
 float DistanceToPoint(ScriptCall& call) {
     const Object3D* object = FindAddedObject(call, 0);
     const Vec3 point = call.count == 2 ? call.Vector(1) : VectorFrom(call, 1);
-    return object != nullptr ? Vec3Length(FieldPosition(*object) - point) : 0;
+    return object != nullptr ? Vec3Length(StandingPosition(*object) - point) : 0;
 }
 
 float DistanceBetween(ScriptCall& call) {
     const Object3D *a = FindAddedObject(call, 0), *b = FindAddedObject(call, 1);
-    return a != nullptr && b != nullptr ? Vec3Length(FieldPosition(*a) - FieldPosition(*b)) : 0;
+    return a != nullptr && b != nullptr ? Vec3Length(StandingPosition(*a) - StandingPosition(*b))
+                                        : 0;
 }
 
 template <ObjectFinder inner, ObjectFinder outer>

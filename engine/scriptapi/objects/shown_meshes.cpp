@@ -15,7 +15,7 @@ Object3D* FindCalculated(const ScriptCall& call, int argument, Table table) {
     UseCalculatedPlaces(*call.session, scene); // else the next reader would undo it
     Object3D* mesh = (table == Table::Added ? FindAddedMesh : FindWorldMesh)(call, argument);
     if (mesh != nullptr) {
-        const Mat4 placement = ObjectPlacement(ObjectOf(scene, table, call.Int(argument)));
+        const Mat4 placement = StandingPlacement(ObjectOf(scene, table, call.Int(argument)));
         Mat4 rotation;
         TransformObjectByMatrices(*mesh, placement, Mat4RotationPart(placement, rotation));
         NoteCalculated(scene, RefOf(table, call.Int(argument)), placement);

@@ -9,6 +9,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/particles/petal_faces.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/scene_record.h"
 #include "engine/script/gate.h"
 #include "engine/scriptapi/particles/petal_slots.h"
@@ -224,7 +225,7 @@ void CoverObjects(ScriptCall& call, PetalSystem& system, const PetalCover& cover
             const Object3D& mesh = MeshOf(scene, object); // woken if it sleeps
             SamplePetalsOnFaces(
                 system, mesh,
-                PlacedVertices(mesh, ObjectPlacement(placed),
+                PlacedVertices(mesh, StandingPlacement(placed),
                                {state.morphKey1, state.morphKey2, state.morphBlend}),
                 {}, cover);
         }
@@ -251,8 +252,9 @@ void CoverClone(ScriptCall& call, ScriptPetals& petals, const PetalCover& cover,
     }
     Mat4 place;
     Mat4Scale(place, clone.scale.x, clone.scale.y, clone.scale.z);
-    Mat4RotateEulerDegreesVec(place, clone.rotation);
-    Mat4TranslateVec(place, clone.position);
+    const ObjectPlace stands = PlaceOf(clone);
+    Mat4RotateEulerDegreesVec(place, stands.rotation);
+    Mat4TranslateVec(place, stands.position);
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(*mesh); // scripts run from here on
     const Object3D& kept = *copy;
     std::vector<Vec3> positions = PlacedVertices(kept, place, {clone.keyA, clone.keyB, clone.t});

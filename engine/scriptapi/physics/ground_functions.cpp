@@ -3,18 +3,13 @@
 #include "engine/game/scene_switches.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/planes.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 
 namespace {
 
 // ---- Copies of objects
-
-// Bodies that physics has moved give their place, but no rotation.
-ObjectPlace GroundPlaceOf(const Object3D& object) {
-    return object.placedByMatrix ? ObjectPlace{.position = TranslationOf(object.placementMatrix)}
-                                 : PlaceOf(object);
-}
 
 int32_t PutCopy(const ScriptCall& call, PhysicsEnvironment& environment, ObjectId object,
                 std::shared_ptr<Object3D> mesh, float restitution) {
@@ -52,7 +47,7 @@ int32_t AddMeshOf(const ScriptCall& call, int source, float restitution) {
         return environment == nullptr ? -1 : 0;
     }
     std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, {true, source}));
-    PutObject(*copy, GroundPlaceOf(*scene.addedObjects[call.Int(1)]));
+    PutObjectWhere(*copy, *scene.addedObjects[call.Int(1)]);
     return PutCopy(call, *environment, scene.addedStates[call.Int(1)].id, std::move(copy),
                    restitution);
 }
@@ -88,7 +83,7 @@ int32_t AddCloneMesh(ScriptCall& call) {
         return call.Fail(noSuchAddedObject, 0);
     }
     std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, {true, clone->source}));
-    PutObject(*copy, {clone->position, clone->rotation});
+    PutObject(*copy, PlaceOf(*clone));
     return PutCopy(call, *environment, scene.addedStates[clone->source].id, std::move(copy),
                    GroundRestitution(call));
 }
@@ -108,7 +103,7 @@ int32_t AddSecondaryMesh(ScriptCall& call) {
     }
     const ObjectRef source = {true, call.Int(3)};
     std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(*secondary->scene, source));
-    PutObject(*copy, GroundPlaceOf(ObjectOf(*secondary->scene, source)));
+    PutObjectWhere(*copy, ObjectOf(*secondary->scene, source));
     return PutCopy(call, *environment, scene.addedStates[call.Int(2)].id, std::move(copy),
                    GroundRestitution(call));
 }

@@ -1,10 +1,10 @@
 // Links between bodies.
 
-#include "engine/mesh/transforms.h"
 #include "engine/physics/links.h"
 #include "engine/physics/props.h"
 #include "engine/runtime/physics/object_links.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scriptapi/arguments/object_fields.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/physics/deformable_settings.h"
 
@@ -16,16 +16,12 @@ int32_t LastLink(const PhysicsEnvironment& environment) {
     return static_cast<int32_t>(environment.world.links.size()) - 1;
 }
 
-Mat4 PlaceOfObject(const SceneRecord& scene, int object) {
-    return ObjectPlacement(*scene.addedObjects[object]);
-}
-
-// Where the bodies are now, or where their objects stand without physics.
+// Where the bodies are now, or where their objects stood without physics.
 template <bool byBodies>
 Mat4 PlaceToLink(const SceneRecord& scene, int object) {
     Mat4 place;
     return byBodies ? GetPropMatrix(*scene.addedProps[object], place)
-                    : PlaceOfObject(scene, object);
+                    : FieldMatrixOf(*scene.addedObjects[object]);
 }
 
 template <bool byBodies>

@@ -3,6 +3,7 @@
 #include "engine/game/draw_sequence.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
@@ -29,6 +30,13 @@ auto OfClone(ScriptCall& call) {
 template <auto field>
 auto Get(const ScriptCall&, Clone& clone) {
     return clone.*field;
+}
+
+// Where it stands, also if a body moves it.
+template <Vec3 ObjectPlace::*part>
+int32_t GetPlace(const ScriptCall& call, Clone& clone) {
+    call.SetVector(2, PlaceOf(clone).*part);
+    return 0;
 }
 
 template <Vec3 Clone::*field>
@@ -158,17 +166,18 @@ int32_t SelectForDraw(ScriptCall& call) {
         if (clone == nullptr) {
             return -1;
         }
-        draw.drawPosition = clone->position;
-        draw.drawRotation = clone->rotation;
+        const ObjectPlace place = PlaceOf(*clone);
+        draw.drawPosition = place.position;
+        draw.drawRotation = place.rotation;
         draw.drawScale = clone->scale;
         return 0;
     }
     if (!CheckIndex(call, 1, AddedObjectCount(*secondary->scene))) {
         return -1;
     }
-    const Object3D& object = *secondary->scene->addedObjects[call.Int(1)];
-    draw.drawPosition = {object.x, object.y, object.z};
-    draw.drawRotation = {object.rx, object.ry, object.rz};
+    const ObjectPlace place = PlaceOf(*secondary->scene->addedObjects[call.Int(1)]);
+    draw.drawPosition = place.position;
+    draw.drawRotation = place.rotation;
     draw.drawScale = {1, 1, 1};
     return 0;
 }
@@ -185,8 +194,8 @@ int32_t CalculateDrawMatrix(ScriptCall& call) {
 }
 
 constexpr ScriptHandler handlers[] = {
-    {"getSecondaryClonePosition", OfClone<GetVector<&Clone::position>>},
-    {"getSecondaryCloneRotation", OfClone<GetVector<&Clone::rotation>>},
+    {"getSecondaryClonePosition", OfClone<GetPlace<&ObjectPlace::position>>},
+    {"getSecondaryCloneRotation", OfClone<GetPlace<&ObjectPlace::rotation>>},
     {"getSecondaryCloneScale", OfClone<GetVector<&Clone::scale>>},
     {"getSecondaryCloneKey1", OfClone<Get<&Clone::keyA>>},
     {"getSecondaryCloneKey2", OfClone<Get<&Clone::keyB>>},

@@ -8,6 +8,7 @@
 #include "engine/image/picture_limits.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/clone_places.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
@@ -196,7 +197,7 @@ int32_t ProcessClones(ScriptCall& call) {
     DistancePass pass(call);
     for (const Clone& clone : scene.clones) {
         if (ShowsAddedObject(clone.kind) && IsAddedObject(scene, clone.source)) {
-            pass.Look(clone.source, clone.position);
+            pass.Look(clone.source, PlaceOf(clone).position);
         }
     }
     return pass.Apply();

@@ -15,7 +15,7 @@ int AppendShown(const ScriptCall& call, std::unique_ptr<Object3D> mesh) {
 int AddSurfaceToScene(const ScriptCall& call, const Object3D& surface, const Vec3& position,
                       const Vec3& rotation) {
     std::unique_ptr<Object3D> copy = DuplicateObject3D(surface);
-    PlaceObject(*copy, position, rotation);
+    PutObject(*copy, {position, rotation});
     for (ObjectFace& face : copy->faces) {
         face.nt = static_cast<int16_t>(call.Int(0));
         face.tag = 0;

@@ -58,10 +58,10 @@ TEST_F(CloudsTest, AMovedScanIsFittedBack) {
         MakeCurrent(scene, scan);
         ASSERT_TRUE(IsDone(RunToEnd(edit, [](Edit& run) { return FitToSecondObject(run, {}); })));
         EXPECT_EQ(journal.back(), "FIT AFFINE");
-        const Mat4 fitted = Chained(moved, ObjectPlacement(Mesh(scan)));
+        const Mat4 fitted = Chained(moved, StandingPlacement(Mesh(scan)));
         for (const Vec3& point : {Vec3{1, 0, 1}, Vec3{-1, 0, 0}, Vec3{0, 1, -1}}) {
             ExpectNear(Transformed(point, fitted),
-                       Transformed(point, ObjectPlacement(Mesh(target))), 0.03f);
+                       Transformed(point, StandingPlacement(Mesh(target))), 0.03f);
         }
     }
 }
@@ -143,7 +143,7 @@ TEST_F(CloudsTest, AlignedScansBecomeOneSurface) {
     scene.multiSelectMode = true;
     const auto middleOfFirst = [&] {
         const ObjectBounds box = VertexBounds(Mesh(scans[0]));
-        return Transformed((box.min + box.max) * 0.5f, ObjectPlacement(Mesh(scans[0])));
+        return Transformed((box.min + box.max) * 0.5f, StandingPlacement(Mesh(scans[0])));
     };
     const Vec3 middle = middleOfFirst();
     ASSERT_TRUE(IsDone(RunToEnd(edit, FitSequentialPointClouds)));

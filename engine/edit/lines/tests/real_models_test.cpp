@@ -89,7 +89,7 @@ protected:
         ComputeVertexNormals(*box);
         InvertFaceOrientationAndNormals(*box);
         box->status = solidStatus;
-        PutObject(*box, {Transformed(low + size * 0.11f, ObjectPlacement(model)), {}});
+        PutObject(*box, {Transformed(low + size * 0.11f, StandingPlacement(model)), {}});
         AddWorldObject(scene, std::move(box));
         scene.selectedObjectIndex = {0, 1};
     }

@@ -47,7 +47,7 @@ TEST_F(Alignment, AddedObjectsMoveAlongTheAxesOfTheWorld) {
         scene.selectedObjectIndex = {Sample::crate.index, second.index};
         PutObject(Mesh(second), {{3, 1, 2}, {0, 45, 0}});
         ASSERT_TRUE(IsDone(AlignSecondObject(edit, {.axis = 0, .largest = true})));
-        const Mat4 placement = ObjectPlacement(Mesh(second));
+        const Mat4 placement = StandingPlacement(Mesh(second));
         float side = -100;
         for (const ObjectVertex& vertex : MeshOf(scene, second).vertices) {
             side = std::max(side, Transformed(Position(vertex), placement).x);

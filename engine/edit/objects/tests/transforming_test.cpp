@@ -3,6 +3,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/tests/edit_fixture.h"
+#include "engine/edit/objects/arrangement.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
@@ -41,7 +42,7 @@ protected:
             points.push_back(Position(mesh.lod->vertices.back()));
         }
         for (Vec3& point : points) {
-            point = Transformed(point, ObjectPlacement(mesh));
+            point = Transformed(point, StandingPlacement(mesh));
         }
         return points;
     }
@@ -349,4 +350,86 @@ TEST_F(Transforming, ArrowsWithShiftStopAtObstacles) {
         ASSERT_TRUE(IsDone(ApplyStep(edit, step)));
     }
     EXPECT_GT(Mesh(Sample::crate).x, 497.5f);
+}
+
+// What hangs on the crate goes along once, but stays where it is pointed at.
+TEST_F(Transforming, LinkedObjectsFollowOnce) {
+    struct Case {
+        const char* name;
+        Outcome (*move)(Edit& edit);
+        bool follows = true;
+    };
+    for (const Case& c : {Case{"rotations are reset", ResetRotations},
+                          Case{"a stored place is read",
+                               [](Edit& edit) {
+                                   (void)StorePositions(edit, 0);
+                                   (void)SetCoordinates(edit, Vec3{9, 9, 9}, Vec3{0, 0, 70});
+                                   return ReadPositions(edit, 0);
+                               }},
+                          Case{"it points at the follower",
+                               [](Edit& edit) { return PointToSecond(edit, 0); }, false}}) {
+        SCOPED_TRACE(c.name);
+        SceneRecord fresh;
+        FillSampleScene(fresh);
+        Edit own = {fresh, bench, &journal};
+        PutObject(ObjectOf(fresh, Sample::crate), {{1, 2, 3}, {20, 50, -30}});
+        MakeCurrent(fresh, Sample::follower);
+        MakeCurrent(fresh, Sample::crate);
+        const Mat4 start = StandingPlacement(ObjectOf(fresh, Sample::follower));
+        const auto fromCrate = [&] {
+            return Chained(StandingPlacement(ObjectOf(fresh, Sample::follower)),
+                           Inverted(StandingPlacement(ObjectOf(fresh, Sample::crate))));
+        };
+        const Mat4 before = fromCrate();
+        ASSERT_TRUE(IsDone(c.move(own)));
+        const Mat4 now =
+            c.follows ? fromCrate() : StandingPlacement(ObjectOf(fresh, Sample::follower));
+        for (int i = 0; i < 16; i++) {
+            EXPECT_NEAR(now[i], (c.follows ? before : start)[i], 1e-3f) << i;
+        }
+    }
+}
+
+TEST_F(Transforming, MarkedObjectsGoToTheirOwnPlaces) {
+    scene.multiSelectMode = scene.editTargetAdded = true;
+    StateOf(scene, Sample::crate).selected = StateOf(scene, Sample::follower).selected = true;
+    ASSERT_TRUE(IsDone(ArrangeOnGrid(edit)));
+    const Vec3 crate = PlaceOf(Mesh(Sample::crate)).position;
+    const Vec3 follower = PlaceOf(Mesh(Sample::follower)).position;
+    ASSERT_TRUE(IsDone(ArrangeOnGrid(edit)));
+    EXPECT_EQ(PlaceOf(Mesh(Sample::crate)).position, crate);
+    EXPECT_EQ(PlaceOf(Mesh(Sample::follower)).position, follower);
+    EXPECT_EQ(follower.y, 0);
+}
+
+// A slow drag and held keys turn by small steps, each from where the one before has led.
+TEST_F(Transforming, SmallStepsTurnAllTheWayRound) {
+    MakeCurrent(scene, Sample::crate);
+    PutObject(Mesh(Sample::crate), {});
+    for (int i = 1; i <= 3600; i++) {
+        ASSERT_TRUE(IsDone(RotateSelection(edit, {0, 0.1f, 0}, {})));
+        if (i % 300 == 0) {
+            const Mat4 turned = StandingPlacement(Mesh(Sample::crate));
+            const Mat4 expected = TurnMatrix({0, static_cast<float>(i) / 10, 0});
+            ASSERT_LT(Vec3Length(Transformed({1, 2, 3}, turned) - TranslationOf(turned) -
+                                 Transformed({1, 2, 3}, expected)),
+                      0.01f)
+                << i;
+        }
+    }
+}
+
+TEST_F(Transforming, TurnsAboutTheJointOfItsLatestParent) {
+    const Vec3 joint = {1, 0, 2};
+    ASSERT_GE(AddAddedObjectLink(scene, Sample::instance.index, Sample::follower.index, joint), 0);
+    MakeCurrent(scene, Sample::follower);
+    const Vec3 pivot = Transformed(joint, StandingPlacement(Mesh(Sample::instance)));
+    const Vec3 held = Transformed(pivot, Inverted(StandingPlacement(Mesh(Sample::follower))));
+    const auto distance = [&] {
+        return Vec3Length(Transformed(held, StandingPlacement(Mesh(Sample::follower))) - pivot);
+    };
+    ASSERT_TRUE(IsDone(ApplyStep(edit, {.kind = StepKind::Rotate, .isCoarse = true})));
+    EXPECT_LT(distance(), 1e-3f);
+    ASSERT_TRUE(IsDone(RotateByAngle(edit, {.axis = 1, .degrees = 40}))); // a typed line
+    EXPECT_LT(distance(), 1e-3f);
 }

@@ -180,8 +180,8 @@ TEST_F(Rigging, NewBipedsStandInFiguresThatWereSetUpright) {
     }
     const Skeleton& tree = *scene.worldSkeletons[box.index];
     const Vec3 &head = tree.bones[15].pivot, &foot = tree.bones[14].pivot;
-    EXPECT_GT(Transformed(foot, ObjectPlacement(Mesh(box))).y, 5);
-    EXPECT_LT(Transformed(head, ObjectPlacement(Mesh(box))).y, 0);
+    EXPECT_GT(Transformed(foot, StandingPlacement(Mesh(box))).y, 5);
+    EXPECT_LT(Transformed(head, StandingPlacement(Mesh(box))).y, 0);
 }
 
 // However cloth and figure are turned, the cloth begins where it hangs.

@@ -48,7 +48,7 @@ Vec3 Posed(const Object3D& object, Skeleton skeleton, int key, const ObjectVerte
         sum += Transformed(Position(vertex), skeleton.boneMatrices[vertex.bones[i]]) *
                vertex.weights[i];
     }
-    return Transformed(sum, ObjectPlacement(object));
+    return Transformed(sum, StandingPlacement(object));
 }
 
 Vec3 Posed(const ModelNode& node, int key, int vertex) {

@@ -34,7 +34,7 @@ TEST(MeshProbe, EveryKindOfMeshGivesTheSameHits) {
     floors.x = 3;
     floors.ry = 30;
     TransformObjectVertices(floors);
-    const Mat4 placement = ObjectPlacement(floors);
+    const Mat4 placement = StandingPlacement(floors);
     std::vector<Vec3> positions;
     for (const ObjectVertex& vertex : floors.vertices) {
         positions.push_back(vertex.calcPosition);

@@ -1,5 +1,6 @@
-// To scripts an instance is what is seen of it: each function answers alike for it and for an
-// object that looks the same, and changes the same.
+// To scripts an object is what is seen of it, where it stands: each function answers alike for an
+// instance and an object that looks the same, and for one that was placed and one that physics has
+// carried there, and changes the same.
 
 #include <map>
 #include <sstream>
@@ -22,7 +23,8 @@ constexpr int source = 3, twin = 4; // behind the boxes of the test scene
 constexpr int environment = 0;
 
 // The functions whose answers differ, or what they change, and why.
-const std::map<std::string_view, std::string_view> exceptions = {
+using Exceptions = std::map<std::string_view, std::string_view>;
+const Exceptions ofInstances = {
     {"isAddedImpostor", "tells which object an instance shows"},
     {"addedImpostor", "the same"},
     {"AddedSleep", "puts away an instance's own box, not its source"},
@@ -31,6 +33,25 @@ const std::map<std::string_view, std::string_view> exceptions = {
     {"isAddedMorph", "counts an instance's own vertex keys, of which it has none"},
     {"setAddedMorph", "poses an instance only where it is drawn, not its source's vertices"},
     {"ballAdded", "meets the box; ballTaggedAdded meets what is seen"},
+};
+
+constexpr std::string_view readsFields = "gives the position and rotation that were set last";
+const Exceptions ofCarriedObjects = {
+    {"getAddX", readsFields},
+    {"getAddY", readsFields},
+    {"getAddZ", readsFields},
+    {"getAddRX", readsFields},
+    {"getAddRY", readsFields},
+    {"getAddRZ", readsFields},
+    {"getAddedXYZ", readsFields},
+    {"getAddedRXYZ", readsFields},
+    {"addedMatrix", readsFields},
+    {"addedOrientationMatrix", readsFields},
+    {"getRotationAnimAdded", readsFields},
+    {"toggleAddedMatrices", "puts the object where they say"},
+    {"setAddedXYZ", "puts up again what has fallen"},
+    {"setAddedVectorXYZ", "the same"},
+    {"setObjectAddedPosition", "the same"},
 };
 
 struct Box {
@@ -163,11 +184,13 @@ int32_t CallFunction(ScriptCall& call) {
     return 0;
 }
 
+enum class Twin { Plain, Instance, PlacedByMatrix, Carried };
+
 struct TwinGame {
-    explicit TwinGame(bool isInstance) : game({.bind = BindScriptFunctions}) {
+    explicit TwinGame(Twin itsKind) : kind(itsKind), game({.bind = BindScriptFunctions}) {
         static constexpr ScriptApiEntry entry[] = {{"int callFunction(...)", CallFunction}};
         AddScriptFunctions(game.session.script->api, entry);
-        AddTwins(game.scene, isInstance);
+        AddTwins(game.scene, kind == Twin::Instance);
         game.Compile(R"(string text[64]; int n;
             void OPEN() { createEnvPhysicVoid(0); }
             void LOOP() { selectObject(4); callFunction(text); })");
@@ -177,6 +200,9 @@ struct TwinGame {
         SessionShare<CalledFunction>(game.session) = {
             &game.session.script->api.functions[function], numbers, {}};
         game.Start();
+        if (kind == Twin::PlacedByMatrix || kind == Twin::Carried) {
+            PlaceByMatrix(*game.scene.addedObjects[twin]);
+        }
         game.Frames();
         const std::string answer =
             SessionShare<CalledFunction>(game.session).answer + Described(game.scene);
@@ -184,6 +210,17 @@ struct TwinGame {
         return answer;
     }
 
+    // As physics does, which leaves the position and rotation behind.
+    void PlaceByMatrix(Object3D& object) const {
+        object.placementMatrix = StandingPlacement(object);
+        Mat4RotationPart(object.placementMatrix, object.placementRotation);
+        object.placedByMatrix = true;
+        for (float* field : {&object.x, &object.y, &object.z, &object.rx, &object.ry, &object.rz}) {
+            *field += kind == Twin::Carried ? 50 : 0;
+        }
+    }
+
+    const Twin kind;
     TestGame game;
 };
 
@@ -192,11 +229,11 @@ int CountNumbers(const ScriptFunction& function) {
         std::ranges::count(function.parameters, ScriptKind::Int, &ScriptParameter::kind));
 }
 
-TEST(Instances, AreWhatIsSeenOfThem) {
-    TwinGame plain(false), instance(true);
+void ExpectTwinsAlike(Twin first, Twin second, const Exceptions& exceptions) {
+    TwinGame plain(first), other(second);
     const ScriptApi& api = plain.game.session.script->api;
     const std::string notWalked = " " NOT_WALKED " ";
-    std::map<std::string_view, std::string_view> unused = exceptions;
+    Exceptions unused = exceptions;
     for (size_t i = 0; i < api.functions.size(); i++) {
         const ScriptFunction& function = api.functions[i];
         const bool isOtherName = api.handlerOwners[i] != static_cast<int>(i);
@@ -210,15 +247,23 @@ TEST(Instances, AreWhatIsSeenOfThem) {
                 continue;
             }
             const std::string expected = plain.AnswerOf(i, numbers),
-                              answer = instance.AnswerOf(i, numbers);
+                              answer = other.AnswerOf(i, numbers);
             if (answer != expected && unused.erase(function.name) == 0 &&
                 !exceptions.contains(function.name)) {
                 ADD_FAILURE() << function.signature << " of " << testing::PrintToString(numbers)
-                              << "\nAn object: " << expected << "\nAn instance: " << answer;
+                              << "\nAn object: " << expected << "\nIts twin: " << answer;
             }
         }
     }
     EXPECT_THAT(unused, testing::IsEmpty()) << "These answer alike.";
+}
+
+TEST(TwinObjects, InstancesAreWhatIsSeenOfThem) {
+    ExpectTwinsAlike(Twin::Plain, Twin::Instance, ofInstances);
+}
+
+TEST(TwinObjects, CarriedOnesAreWhereTheyStand) {
+    ExpectTwinsAlike(Twin::PlacedByMatrix, Twin::Carried, ofCarriedObjects);
 }
 
 } // namespace
