@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "editor/dialog_kit/file_browser.h"
+#include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/workbench.h"
@@ -97,6 +98,7 @@ DialogFlow DumpFiles(EditorProgram& program) {
 DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
     const std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
     const auto countBefore = static_cast<int>(files.size());
+    const int stepsBefore = CountDoneSteps(program);
     FileChooser chooser = {program, id, WorkFolder(CurrentSession(program).project)};
     const auto rows = [&files] {
         std::vector<ListItem> items;
@@ -114,6 +116,11 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
                                ButtonField("Dump", [&] { DumpFiles(program); })})}),
         InfoField("Folder:", [&chooser] { return chooser.folder; })};
     const FormAnswer answer = co_await Ask(form);
+    if (!answer) {
+        for (int steps = CountDoneSteps(program) - stepsBefore; steps > 0; steps--) {
+            UndoLastStep(program);
+        }
+    }
     const int added = static_cast<int>(CurrentScene(program).packedFiles.size()) - countBefore;
     if (answer && added != 0) {
         ShowMessageText(program,

@@ -17,10 +17,26 @@ struct MovieImages {
     std::vector<int> chosen;
 };
 
-// By their names, whatever folder they come from.
+// film2.png comes before film10.png.
+std::string NameWithLongNumbers(const std::string& path) {
+    constexpr size_t digits = 20;
+    const std::string name = FileNameOfPath(path);
+    std::string sorted;
+    for (size_t begin = 0; begin < name.size();) {
+        const size_t end = std::min(name.find_first_not_of("0123456789", begin), name.size());
+        if (end > begin && end - begin < digits) {
+            sorted.append(digits - (end - begin), '0');
+        }
+        const size_t length = std::max<size_t>(end - begin, 1);
+        sorted += name.substr(begin, length);
+        begin += length;
+    }
+    return sorted;
+}
+
+// Whatever folder they come from.
 void SortByName(std::vector<std::string>& paths) {
-    std::ranges::stable_sort(paths, {},
-                             [](const std::string& path) { return FileNameOfPath(path); });
+    std::ranges::stable_sort(paths, {}, NameWithLongNumbers);
 }
 
 DialogFlow AddImages(EditorProgram& program, MovieImages& images) {

@@ -1,7 +1,7 @@
 #include "editor/shell/editor_window.h"
 
 #include <algorithm>
-#include <cstdio>
+#include <array>
 #include <utility>
 
 #include "editor/commands/command_executor.h"
@@ -15,6 +15,7 @@
 #include "editor/projects/modules.h"
 #include "editor/projects/new_scene.h"
 #include "editor/projects/project_opening.h"
+#include "editor/projects/temporary_backups.h"
 #include "editor/projects/unsaved_work.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/pending_files.h"
@@ -27,6 +28,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/bank_files.h"
 #include "engine/image/picture_files.h"
+#include "engine/session/game_run.h"
 #include "platform/basics/version.h"
 #include "platform/settings/settings.h"
 #include "platform/ui/application.h"
@@ -56,18 +58,30 @@ void WriteRegistryFolder(const ProgramFolders& folders) {
     }
 }
 
+// The program's share: the stored objects that the banks' files hold. They are only compared.
+struct WrittenBanks {
+    std::array<const Object3D*, bankCount> objects = {};
+};
+
 void ReadBankFiles(EditorProgram& program) {
     for (int bank = 0; auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
-        mesh = ReadStartBank(program.folders.data, program.folders.program, bank++);
+        mesh = ReadStartBank(program.folders.data, program.folders.program, bank);
+        program.shares.Get<WrittenBanks>().objects[bank++] = mesh.get();
     }
 }
 
-// The window is closing: a failure can only be told to the terminal.
+// Only those that this editor has filled: other ones that are open fill the same files.
 void WriteBankFiles(EditorProgram& program) {
+    const auto plays = [](const auto& tab) { return tab->session->game->gameRunActive; };
+    if (std::ranges::any_of(program.tabs.tabs, plays)) {
+        return; // its script may fill them in each frame
+    }
     for (int bank = 0; const auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
-        if (mesh != nullptr && !WriteObjectBank(program.folders.data, bank, *mesh)) {
-            std::fprintf(stderr, "Bank %d could not be saved in %s\n", bank + 1,
-                         program.folders.data.c_str());
+        const Object3D*& written = program.shares.Get<WrittenBanks>().objects[bank];
+        if (std::exchange(written, mesh.get()) != mesh.get() && mesh != nullptr &&
+            !WriteObjectBank(program.folders.data, bank, *mesh)) {
+            ShowMessageText(program, "Bank " + std::to_string(bank + 1) +
+                                         " could not be saved in " + program.folders.data);
         }
         bank++;
     }
@@ -203,7 +217,12 @@ void EditorWindow::RunPass() {
     // Only now has the window its place, over which dialogs are centred.
     if (const std::optional<StartOptions> options = std::exchange(start, std::nullopt)) {
         ProcessPendingFiles(program, options->files);
+        offersLostWork = true;
         greets = !options->quiet;
+    }
+    if (offersLostWork && !IsModalDialogOpen()) {
+        offersLostWork = false;
+        OfferLostWork(program);
     }
     // The advices wait until a project has opened, or has told why it can't.
     if (greets && !IsModalDialogOpen()) {
@@ -211,6 +230,8 @@ void EditorWindow::RunPass() {
         Greet(program);
     }
     RunPostedCommands(program);
+    WriteBankFiles(program);
+    KeepTemporaryBackups(program);
     if (!IsSceneBusy(program)) {
         UpdateToolbarButtonStates(program);
     }

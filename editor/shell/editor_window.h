@@ -35,7 +35,8 @@ private:
     EditorProgram& program;
     MainWindow window;
     std::optional<StartOptions> start; // until the first frame
-    bool greets = false;               // when no dialog is open any more
+    bool offersLostWork = false;       // when no dialog is open any more
+    bool greets = false;               // after that
     bool canDraw = false;
     bool isInPass = false;
     bool losesChanges = false; // the user agreed to that

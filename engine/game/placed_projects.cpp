@@ -94,7 +94,6 @@ void ResetPlayStateAfterLoad(Session& session) {
         }
     }
     LinkNavigationMarkers(scene);
-    HideMarkers(scene);
 }
 
 std::string MissingTextures(const SceneRecord& scene) {
@@ -201,6 +200,7 @@ bool OpenGameProject(Session& session, std::string_view path, std::string& error
     session.project.isBase = !isNext;
     scene.superRender = scene.superRender && MissingTextures(scene).empty();
     ResetPlayStateAfterLoad(session);
+    HideMarkers(scene);
     PrepareSceneView(scene);
     ReleaseLoadData(scene);
     return true;

@@ -49,6 +49,26 @@ size_t CountFaces(const std::vector<std::unique_ptr<Object3D>>& objects) {
     return count;
 }
 
+// A line for each; empty: all are sound. Their slots hold their pixels then.
+std::string NameDamagedPictures(SceneRecord& scene) {
+    std::vector<std::string> problems(2 * textureSlotCount);
+    ParallelFor(textureSlotCount, 1, [&](int i, int) {
+        SceneTextureSlot& texture = scene.textureSlots[i];
+        SceneTextureSlot& bump = scene.bumpSlots[i];
+        if (texture.used && !DecodeTextureSlot(texture, 0, false)) {
+            problems[i] = "Its texture " + std::to_string(i) + " is damaged.";
+        }
+        if (bump.used && !DecodeBumpSlot(bump, 0)) {
+            problems[textureSlotCount + i] = "Its bump map " + std::to_string(i) + " is damaged.";
+        }
+    });
+    std::string lines;
+    for (const std::string& problem : problems) {
+        lines += lines.empty() || problem.empty() ? problem : "\n" + problem;
+    }
+    return lines;
+}
+
 } // namespace
 
 std::string DescribeProject(std::string_view name, const Project& project) {
@@ -73,24 +93,7 @@ std::string DescribeProject(std::string_view name, const Project& project) {
 std::string CheckProjectFile(std::string_view path) {
     std::string error;
     const std::optional<Project> project = ReadProjectFile(path, {}, error);
-    if (!project) {
-        return error;
-    }
-    SceneRecord& scene = *project->scene;
-    std::vector<std::string> problems(2 * textureSlotCount);
-    ParallelFor(textureSlotCount, 1, [&](int i, int) {
-        SceneTextureSlot& texture = scene.textureSlots[i];
-        SceneTextureSlot& bump = scene.bumpSlots[i];
-        if (texture.used && !DecodeTextureSlot(texture, 0, false)) {
-            problems[i] = "Its texture " + std::to_string(i) + " is damaged.";
-        }
-        if (bump.used && !DecodeBumpSlot(bump, 0)) {
-            problems[textureSlotCount + i] = "Its bump map " + std::to_string(i) + " is damaged.";
-        }
-    });
-    const auto first =
-        std::ranges::find_if(problems, [](const auto& text) { return !text.empty(); });
-    return first == problems.end() ? "" : *first;
+    return project ? NameDamagedPictures(*project->scene) : error;
 }
 
 bool SetSaveOption(ProjectSaveOptions& options, std::string_view option) {
@@ -127,8 +130,9 @@ std::string ConvertProjectFile(std::string_view source, std::string_view target,
     }
     std::string error;
     std::optional<Project> project = ReadProject(std::move(*bytes), {}, error);
-    if (project) {
-        static_cast<void>(SaveProjectFile(*project, target, options, error));
+    if (!project || !SaveProjectFile(*project, target, options, error)) {
+        return error;
     }
-    return error;
+    const std::string lost = ignoreSeal ? NameDamagedPictures(*project->scene) : "";
+    return lost.empty() ? "" : "The new file has all that could be rescued.\n" + lost;
 }

@@ -12,7 +12,7 @@
 // "a.ovq: 3 world objects, 1 added object, 36 faces, 2 textures, scripts" for lists.
 std::string DescribeProject(std::string_view name, const Project& project);
 
-// Reads all of the file, and decodes its pictures. Empty: it is sound.
+// Reads all of the file, and decodes its pictures. Empty: it is sound; else a line for each fault.
 std::string CheckProjectFile(std::string_view path);
 
 // Sets what an option like "--16-bit" stands for. False: there is no such option.
@@ -21,6 +21,6 @@ std::string CheckProjectFile(std::string_view path);
 std::string SaveOptionsHelp();
 
 // Empty: the new file holds the project. With ignoreSeal it also holds the damage that the blocks
-// themselves don't show.
+// themselves don't show, and damaged pictures are named though the file was written.
 std::string ConvertProjectFile(std::string_view source, std::string_view target,
                                const ProjectSaveOptions& options, bool ignoreSeal = false);

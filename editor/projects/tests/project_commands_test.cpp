@@ -74,8 +74,8 @@ TEST_F(ProjectOpeningTest, ShowsTheProjectAndNamesIt) {
     EXPECT_EQ(ProjectFolder(CurrentSession(program).project), "/games");
     EXPECT_EQ(CurrentTab(program).title, "level.ovq");
     EXPECT_TRUE(Scene().addedStates[0].visible);
-    EXPECT_FALSE(Scene().addedStates[1].visible);
-    EXPECT_FALSE(Scene().addedStates[2].visible);
+    EXPECT_TRUE(Scene().addedStates[1].visible); // only games hide markers
+    EXPECT_TRUE(Scene().addedStates[2].visible);
     EXPECT_NE(Scene().worldStates[0].buffer, nullptr);
     EXPECT_NE(Scene().addedStates[0].buffer, nullptr);
 }

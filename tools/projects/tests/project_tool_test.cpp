@@ -83,6 +83,10 @@ TEST(ProjectTool, FindsDamagedPictures) {
     std::string error;
     ASSERT_TRUE(SaveProjectFile(project, path, {}, error)) << error;
     EXPECT_EQ(CheckProjectFile(path), "Its texture 3 is damaged.");
+
+    const std::string copy = JoinPath(folder.Path(), "b.ovq");
+    EXPECT_NE(ConvertProjectFile(path, copy, {}, true).find("texture 3"), std::string::npos);
+    EXPECT_TRUE(ReadProjectFile(copy, {}, error)) << error;
 }
 
 // No operation that builds it is refused, and its figure can walk.

@@ -1,0 +1,307 @@
+#include "editor/projects/temporary_backups.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <utility>
+
+#include "editor/dialog_kit/dialog_flow.h"
+#include "editor/history/done_steps.h"
+#include "editor/projects/effect_files.h"
+#include "editor/projects/project_opening.h"
+#include "editor/projects/project_saving.h"
+#include "editor/projects/scene_tab_bar.h"
+#include "editor/projects/scene_tabs.h"
+#include "editor/state/editor_program.h"
+#include "engine/game/run_shares.h"
+#include "engine/scene/baking/shadowed_copies.h"
+#include "engine/scene/projects/project_reader.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/secondary_scene.h"
+#include "engine/scene/snapshots/scene_snapshot.h"
+#include "engine/session/game_run.h"
+#include "platform/files/files.h"
+#include "platform/files/locked_folder.h"
+#include "platform/settings/settings.h"
+#include "platform/ui/application.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+// Each backup is two files.
+constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
+// What the notes tell.
+constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
+                     *effectTextNote = "EffectText";
+
+struct TabBackup {
+    std::weak_ptr<EditorState> tab;
+    std::string path; // of its files, without their endings
+    SceneSnapshot written;
+    Settings notes = {};
+};
+
+// What the job gets.
+struct CopyToWrite {
+    std::string path;
+    SceneSnapshot snapshot;
+    Settings notes;
+    ProjectSaveOptions options;
+    // What projects store and snapshots don't hold.
+    std::array<uint8_t, 360> header = {};
+    std::array<int, 3> shadersMethod = {};
+    bool glowTextures = false;
+    int keepTexturePixels = 0;
+};
+
+// The program's share.
+struct TemporaryBackups {
+    std::optional<LockedFolder> folder;
+    std::vector<LockedFolder> reopened; // until what was opened from them has backups of its own
+    std::vector<TabBackup> tabs;
+    int madeCount = 0;
+    int stepsBefore = 0; // that were done when the last ones were begun
+    std::vector<CopyToWrite> copies;
+    std::string error;
+    Job job; // last: it ends before what it uses
+};
+
+std::string ParentFolder(const EditorProgram& program) {
+    return JoinPath(program.folders.backups, "unsaved");
+}
+
+bool WriteCopy(const CopyToWrite& copy, std::string& error) {
+    const std::unique_ptr<SceneRecord> scene = SceneOfSnapshot(copy.snapshot);
+    scene->header = copy.header;
+    scene->shadersMethod = copy.shadersMethod;
+    scene->glowTextures = copy.glowTextures;
+    scene->keepTexturePixels = copy.keepTexturePixels;
+    if (!SaveSettings(copy.path + std::string(notesEnding), copy.notes)) {
+        error = "The folder " + FolderOfPath(copy.path) + " is read-only or full.";
+        return false;
+    }
+    return SaveProjectFile(*scene, copy.path + std::string(copyEnding), copy.options, error);
+}
+
+// ---- Writing
+
+Settings NotesOf(const Session& session) {
+    const EffectEditor& effect = *session.editor->effects;
+    Settings notes = {{projectNote, session.project.path}};
+    if (effect.hasUnsavedText) {
+        notes[effectNote] = effect.currentEffectFilePath;
+        notes[effectTextNote] = effect.text;
+    }
+    return notes;
+}
+
+TabBackup& BackupOf(TemporaryBackups& backups, const std::shared_ptr<EditorState>& tab) {
+    const auto found = std::ranges::find_if(
+        backups.tabs, [&](const TabBackup& backup) { return backup.tab.lock() == tab; });
+    if (found != backups.tabs.end()) {
+        return *found;
+    }
+    const std::string name = std::to_string(++backups.madeCount);
+    return backups.tabs.emplace_back(tab, JoinPath(backups.folder->Path(), name));
+}
+
+// Unlike TabsWithChanges it lets drags go on.
+bool HasUnsavedWork(const SceneTab& tab) {
+    return tab.session->project.hasChanges || tab.session->editor->effects->hasUnsavedText;
+}
+
+// A running game has changed its scene, or that of a tab that it has borrowed.
+bool IsPlayedWith(const EditorProgram& program, const SceneTab& tab) {
+    return tab.session->game->gameRunActive || IsLent(program.tabs, tab);
+}
+
+// Nothing if its last backup holds all of it.
+void PrepareCopy(TemporaryBackups& backups, Session& session) {
+    TabBackup& backup = BackupOf(backups, session.editor);
+    const SceneSnapshot snapshot = TakeSnapshotOfTab(session);
+    Settings notes = NotesOf(session);
+    if (notes == backup.notes && !ChangesProject(CompareSnapshots(backup.written, snapshot))) {
+        return;
+    }
+    backup.written = snapshot;
+    backup.notes = notes;
+    notes[timeNote] = TimeText();
+    const SceneRecord& scene = *session.scenes->mainScene;
+    backups.copies.push_back({.path = backup.path,
+                              .snapshot = snapshot,
+                              .notes = std::move(notes),
+                              .options = {.bakedLight = HasShadowedCopies(scene),
+                                          .lightmaps = AreShadowsInLightmaps(scene)},
+                              .header = scene.header,
+                              .shadersMethod = scene.shadersMethod,
+                              .glowTextures = scene.glowTextures,
+                              .keepTexturePixels = scene.keepTexturePixels});
+}
+
+void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
+    if (!backups.folder) {
+        backups.folder = LockedFolder::MakeIn(ParentFolder(program));
+    }
+    for (const auto& tab : program.tabs.tabs) {
+        if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab)) {
+            PrepareCopy(backups, *tab->session);
+        }
+    }
+    backups.job = StartThread([&program, &backups](JobControl& control) {
+        for (const CopyToWrite& copy : backups.copies) {
+            if (control.cancelled || !WriteCopy(copy, backups.error)) {
+                break;
+            }
+        }
+        RunOnInterfaceThread([&program] { RequestFrame(program); });
+    });
+}
+
+void FinishWriting(EditorProgram& program, TemporaryBackups& backups) {
+    backups.job = {};
+    backups.copies.clear();
+    const std::string error = std::exchange(backups.error, {});
+    for (LockedFolder& folder : backups.reopened) {
+        folder.KeepOnDisk(!error.empty());
+    }
+    backups.reopened.clear();
+    if (!error.empty()) {
+        for (TabBackup& backup : backups.tabs) {
+            backup.written = {}; // the next ones hold all of it
+            backup.notes.clear();
+        }
+        ShowStatusText(program, "No temporary backup: " + error);
+    }
+}
+
+void RemoveSavedOnes(const EditorProgram& program, TemporaryBackups& backups) {
+    std::erase_if(backups.tabs, [&](const TabBackup& backup) {
+        const bool isNeeded = std::ranges::any_of(program.tabs.tabs, [&](const auto& tab) {
+            return tab->session->editor == backup.tab.lock() && HasUnsavedWork(*tab);
+        });
+        if (!isNeeded) {
+            static_cast<void>(DeleteFileAt(backup.path + std::string(notesEnding)));
+            static_cast<void>(DeleteFileAt(backup.path + std::string(copyEnding)));
+        }
+        return !isNeeded;
+    });
+}
+
+// ---- After a crash
+
+struct LostProject {
+    std::string file;
+    Settings notes;
+};
+
+std::vector<LostProject> FindLostProjects(const std::string& folder) {
+    std::vector<LostProject> found;
+    for (const FolderEntry& entry : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+        if (entry.name.ends_with(copyEnding)) {
+            const std::string file = JoinPath(folder, entry.name);
+            const std::string path = file.substr(0, file.size() - copyEnding.size());
+            found.push_back({file, ReadSettings(path + std::string(notesEnding))});
+        }
+    }
+    return found;
+}
+
+std::string LostWorkText(const std::vector<LostProject>& lost) {
+    std::string text = "The editor has ended without a chance to save this work:\n";
+    for (const LostProject& project : lost) {
+        const auto note = [&](const char* name) {
+            const auto found = project.notes.find(name);
+            return found != project.notes.end() ? found->second : std::string();
+        };
+        const std::string path = note(projectNote);
+        text += "\n" + (path.empty() ? "A new project" : path) + ", as it was at " + note(timeNote);
+    }
+    return text;
+}
+
+// In a tab of its own, unless the shown one is untouched. False: the user was told why.
+bool OpenLostProject(EditorProgram& program, LostProject& lost) {
+    std::string error;
+    std::optional<Project> project = ReadProjectFile(lost.file, {}, error);
+    const OpenProject& shown = CurrentSession(program).project;
+    if (project && (shown.hasChanges || !shown.path.empty())) {
+        const size_t count = program.tabs.tabs.size();
+        DoNewSceneTab(program);
+        if (program.tabs.tabs.size() == count) {
+            ShowMessageText(program, "There is no room for another tab.");
+            return false;
+        }
+    }
+    const std::string& path = lost.notes[projectNote];
+    if (!project || !ShowProjectNow(program, std::move(*project), path, {}, error)) {
+        ShowMessageText(program, error);
+        return false;
+    }
+    Session& session = CurrentSession(program);
+    session.project.hasChanges = true;
+    SessionShare<PartialFile>(session).path = path; // so that saving asks before it is replaced
+    if (lost.notes.contains(effectTextNote)) {
+        EffectEditor& effect = *session.editor->effects;
+        LoadShaderEditorText(effect, lost.notes[effectTextNote]);
+        effect.currentEffectFilePath = lost.notes[effectNote];
+        effect.hasUnsavedText = true;
+    }
+    return true;
+}
+
+Awaited<int> AskAboutLostWork(const std::vector<LostProject>& lost) {
+    return Awaited<int>([text = LostWorkText(lost)](std::function<void(int)> answered) {
+        ShowMessage({.text = text, .buttons = {"Open", "Delete", "Later"}}, std::move(answered));
+    });
+}
+
+DialogFlow OfferLostWorkOf(EditorProgram& program, std::vector<LockedFolder> folders) {
+    enum Button { openButton, deleteButton };
+    std::vector<LostProject> lost;
+    for (LockedFolder& folder : folders) {
+        std::ranges::move(FindLostProjects(folder.Path()), std::back_inserter(lost));
+        folder.KeepOnDisk(true); // whatever happens until the user has answered
+    }
+    const int button = lost.empty() ? deleteButton : co_await AskAboutLostWork(lost);
+    if (button == deleteButton) {
+        for (LockedFolder& folder : folders) {
+            folder.KeepOnDisk(false);
+        }
+    }
+    if (button != openButton) {
+        co_return;
+    }
+    bool isAllOpen = true;
+    for (LostProject& project : lost) {
+        isAllOpen &= OpenLostProject(program, project);
+    }
+    if (isAllOpen) {
+        TemporaryBackups& backups = program.shares.Get<TemporaryBackups>();
+        backups.reopened = std::move(folders);
+        RequestFrame(program);
+    }
+}
+
+} // namespace
+
+void KeepTemporaryBackups(EditorProgram& program) {
+    TemporaryBackups& backups = program.shares.Get<TemporaryBackups>();
+    if (!backups.job.Done()) {
+        return;
+    }
+    if (backups.job.Started()) {
+        FinishWriting(program, backups);
+    }
+    RemoveSavedOnes(program, backups);
+    const int steps = CountDoneSteps(program);
+    const bool isDue = steps - backups.stepsBefore >= program.settings.backupsFrequency / 2 ||
+                       !backups.reopened.empty();
+    if (isDue && program.workerDone && program.opening == nullptr && !IsSceneBusy(program)) {
+        backups.stepsBefore = steps;
+        StartWriting(program, backups);
+    }
+}
+
+void OfferLostWork(EditorProgram& program) {
+    OfferLostWorkOf(program, LockedFolder::TakeLeftIn(ParentFolder(program)));
+}

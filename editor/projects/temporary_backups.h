@@ -1,0 +1,17 @@
+#pragma once
+
+// Copies of unsaved work, which only a crash leaves behind.
+//
+// They lie in a folder of this process below folders.backups: for each tab with changes a project
+// and the notes that it has no room for. A job writes them from a snapshot, so nobody waits. They
+// begin after half of the steps that settings.backupsFrequency allows to be lost: the others may be
+// done while the job writes.
+
+struct EditorProgram;
+
+// After each frame: writes what is due, and removes what was saved or closed meanwhile.
+void KeepTemporaryBackups(EditorProgram& program);
+
+// Asks whether to open what crashed editors have left. It is unsaved work again then, in tabs of
+// its own.
+void OfferLostWork(EditorProgram& program);

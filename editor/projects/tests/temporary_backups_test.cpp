@@ -1,0 +1,96 @@
+#include "editor/projects/temporary_backups.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "editor/history/run_edit.h"
+#include "editor/projects/effect_files.h"
+#include "editor/projects/project_saving.h"
+#include "editor/projects/tests/editor_fixture.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/scene/scene_record.h"
+#include "platform/files/path_names.h"
+#include "platform/ui/dialog.h"
+
+namespace {
+
+class TemporaryBackupsTest : public EditorTest {
+protected:
+    void Step() {
+        RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
+            edit.scene.worldObjects[0]->x += 1;
+            return Done();
+        });
+        KeepTemporaryBackups(program);
+    }
+
+    std::vector<std::string> Copies() const {
+        std::vector<std::string> copies;
+        std::error_code error;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(unsaved, error)) {
+            if (entry.path().extension() == ".ovq") {
+                copies.push_back(entry.path());
+            }
+        }
+        return copies;
+    }
+
+    bool WaitFor(const std::function<bool()>& isDone) {
+        for (int i = 0; i < 6000 && !isDone(); i++) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            KeepTemporaryBackups(program);
+        }
+        return isDone();
+    }
+    bool WaitForCopies(size_t count) {
+        return WaitFor([&] { return Copies().size() == count; });
+    }
+
+    const std::string unsaved = JoinPath(folder.Path(), "unsaved");
+};
+
+} // namespace
+
+TEST_F(TemporaryBackupsTest, BringBackWhatACrashTook) {
+    program.settings.backupsFrequency = 8;
+    const std::string path = JoinPath(folder.Path(), "level.ovq");
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    Step();
+    Step();
+    Step();
+    EXPECT_TRUE(Copies().empty());
+    Scene().scripts[0] = "void OPEN() {}\nvoid LOOP() {}\nvoid CLOSE() {}";
+    CurrentEditor(program).effects->text = "[SHADER]";
+    CurrentEditor(program).effects->hasUnsavedText = true;
+    Step();
+    ASSERT_TRUE(WaitForCopies(1));
+    const float x = Scene().worldObjects[0]->x;
+
+    // Another process can't be told from this one, unless its folder has no lock.
+    std::filesystem::copy(FolderOfPath(Copies()[0]), JoinPath(unsaved, "left"));
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    CurrentEditor(program).effects->hasUnsavedText = false;
+    ASSERT_TRUE(WaitForCopies(1));
+    StartEmpty();
+    OfferLostWork(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Open"));
+    EXPECT_EQ(TakeMessages(), "");
+    EXPECT_EQ(Scene().worldObjects[0]->x, x);
+    EXPECT_EQ(Scene().scripts[0], "void OPEN() {}\nvoid LOOP() {}\nvoid CLOSE() {}");
+    EXPECT_EQ(CurrentEditor(program).effects->text, "[SHADER]");
+    EXPECT_EQ(CurrentSession(program).project.path, path);
+    EXPECT_TRUE(CurrentSession(program).project.hasChanges);
+
+    // It is this editor's unsaved work again, until it is saved.
+    KeepTemporaryBackups(program);
+    ASSERT_TRUE(WaitFor([&] { return !FolderExists(JoinPath(unsaved, "left")); }));
+    EXPECT_EQ(Copies().size(), 1u);
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    CurrentEditor(program).effects->hasUnsavedText = false;
+    EXPECT_TRUE(WaitForCopies(0));
+}
