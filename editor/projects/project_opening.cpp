@@ -57,6 +57,7 @@
 #include "platform/basics/text_scan.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/files.h"
+#include "platform/files/growing_files.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
@@ -448,6 +449,21 @@ void StartOpening(EditorProgram& program, std::vector<std::string> paths,
     StartReading(program);
 }
 
+// Two tabs with one project would replace each other's work. False: no other one has it.
+bool ShowTabWithProject(EditorProgram& program, const std::string& path) {
+    const auto& tabs = program.tabs.tabs;
+    const auto found = std::ranges::find_if(tabs, [&](const auto& tab) {
+        return tab->session->project.path == path && !IsLent(program.tabs, *tab);
+    });
+    if (found == tabs.end() || found->get() == &CurrentTab(program) || !program.workerDone) {
+        return false;
+    }
+    ShowSceneTab(program, static_cast<int>(found - tabs.begin()));
+    ShowProjectTitle(program);
+    ShowStatusText(program, "This project was open already.");
+    return true;
+}
+
 } // namespace
 
 void StopPlaying(EditorProgram& program) {
@@ -476,6 +492,10 @@ void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
     }
     if (options.merge) {
         StartOpening(program, std::move(paths), options);
+        return;
+    }
+    const bool isWhole = !options.objectsOnly && !options.textureDowngrade;
+    if (isWhole && paths.size() == 1 && ShowTabWithProject(program, ResolvePath(paths.front()))) {
         return;
     }
     AskAboutUnsavedWork(program, "Load",
@@ -516,6 +536,7 @@ bool ShowProjectNow(EditorProgram& program, Project project, std::string_view pa
 void SetProjectTitle(EditorProgram& program, std::string_view path) {
     OpenProject& project = CurrentSession(program).project;
     project.path = path;
+    SessionShare<KnownFile>(CurrentSession(program)) = {project.path, FileChangeTime(path)};
     CurrentTab(program).title = ProjectName(project);
     ShowProjectTitle(program);
 }

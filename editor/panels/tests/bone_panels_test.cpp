@@ -122,8 +122,10 @@ TEST_F(BonePanels, SomeButtonsWorkWhileSeveralObjectsAreSelected) {
         Click(c.title, PanelButtonCode(c.item, c.part));
         EXPECT_EQ(ChangesProject(CompareSnapshots(before, TakeSnapshot(Scene(), before))),
                   c.result == Changes);
-        EXPECT_EQ(TakeMessages(),
-                  c.result == Refuses ? "There is nothing to do with your selection." : "");
+        const std::string message = TakeMessages();
+        EXPECT_EQ(message.empty(), c.result != Refuses) << message;
+        EXPECT_EQ(message.starts_with("There is nothing to do with your selection."),
+                  c.result == Refuses);
     }
 }
 

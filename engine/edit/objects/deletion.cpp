@@ -164,7 +164,8 @@ int NumberQuarters(Object3D& mesh) {
     return quarters + 1;
 }
 
-// Objects without faces stay as they are. The parts keep their names unless they get one.
+// None is an instance. Objects without faces stay as they are. The parts keep their names unless
+// they get one.
 Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects,
                        PartNumbering number, const char* name) {
     struct Part {
@@ -175,7 +176,6 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     std::vector<ObjectRef> replaced;
     std::vector<Part> parts;
     for (const ObjectRef object : objects) {
-        KeepShownShape(scene, object); // others find a source by its name, which no part must have
         for (Mesh& mesh : PartsOf(ObjectOf(scene, object), number)) {
             parts.push_back({std::move(mesh), CopyBelongings(scene, object)});
         }
@@ -208,6 +208,13 @@ bool ObjectHasCoplanarFace(const Object3D& mesh, const Vec3& point, const Vec3& 
                std::abs(Vec3Dot(normal, mesh.vertices[face.n0].calcPosition - point)) <
                    coplanarPush / 3;
     });
+}
+
+// Of objects that fall into parts. Others find a source by its name, which no part must have.
+void KeepShownShapes(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    for (const ObjectRef object : objects) {
+        KeepShownShape(scene, object);
+    }
 }
 
 // The normal of the first face of a that has one of b in its plane.
@@ -288,13 +295,15 @@ Outcome DetachLeaves(Edit& edit) {
 }
 
 Outcome DetachAllClose(Edit& edit) {
-    return ReplaceByParts(edit.scene, SingleTarget(edit.scene), NumberCloseParts, "DETACH");
+    const std::vector<ObjectRef> targets = SingleTarget(edit.scene);
+    KeepShownShapes(edit.scene, targets);
+    return ReplaceByParts(edit.scene, targets, NumberCloseParts, "DETACH");
 }
 
 Outcome SplitIntoQuarters(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
+    KeepShownShapes(edit.scene, targets);
     for (const ObjectRef object : targets) {
-        KeepShownShape(edit.scene, object); // instances have no pivot of their own
         if (const auto centre = CommonCentre(edit.scene, {object}, Centre::Box)) {
             MovePivot(edit, object, {*centre, {}});
         }
@@ -305,8 +314,9 @@ Outcome SplitIntoQuarters(Edit& edit) {
 }
 
 Outcome DissociateObjectToElements(Edit& edit) {
-    Outcome outcome =
-        ReplaceByParts(edit.scene, Targets(edit.scene), TagConnectedPartsWelded, "ELEMENTS");
+    const std::vector<ObjectRef> targets = Targets(edit.scene);
+    KeepShownShapes(edit.scene, targets);
+    Outcome outcome = ReplaceByParts(edit.scene, targets, TagConnectedPartsWelded, "ELEMENTS");
     if (!IsDone(outcome)) {
         return outcome;
     }

@@ -256,6 +256,18 @@ TEST_F(ModelFiles, InstancesInProjectsShowTheirSource) {
     EXPECT_EQ(SourceOfInstance(other, instance), crate);
 }
 
+TEST_F(ModelFiles, FiguresOfProjectsGoOnReflecting) {
+    WorldObjectState& state = scene.worldStates[Sample::figure.index];
+    state.envMappingFactor = 90;
+    state.secondTexture = Mesh(Sample::ball).faces[0].nt;
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"))));
+    const WorldObjectState& imported = other.worldStates.at(Sample::figure.index);
+    EXPECT_EQ(imported.envMappingFactor, 90);
+    EXPECT_EQ(imported.secondTexture, other.worldObjects[Sample::ball.index]->faces[0].nt);
+}
+
 TEST_F(ModelFiles, ObjectsThatReplaceOthersStayLinked) {
     Mesh(Sample::flag).objectText = "[" + std::to_string(Sample::crate.index) + "] DLINK (0,0,0)";
     const std::string text = Mesh(Sample::flag).objectText;
