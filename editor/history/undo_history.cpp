@@ -103,6 +103,7 @@ void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
     bench.shapePathSelection.resize(path.size());
 }
 
+// What is computed from the scene is left to the caller.
 void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     RestoreSnapshot(scene, slot.before, slot.restore);
@@ -115,7 +116,6 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     if (slot.changesFocusOffset) {
         CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;
     }
-    UpdateEditedScene(program);
     HistoryOf(program).last = slot.before;
     std::vector<std::string>& journal = CurrentEditor(program).operationJournal;
     journal.resize(std::min(journal.size(), slot.journalLength));
@@ -281,13 +281,16 @@ void RevokeUndoStep(EditorProgram& program) {
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     slot.bankTexturesBack = TakeBankTexturesBack(program);
     GoBackWithinWork(program, std::move(slot));
+    UpdateEditedScene(program);
 }
 
+// The frame brings the scene up to date when the drag has changed it anew.
 void RestartUndoStep(EditorProgram& program) {
     if (const std::optional<UndoSlot>& open = HistoryOf(program).open;
         open && CanRecordUndoStep(program)) {
         UndoSlot slot = *open;
         slot.bankTexturesBack = TakeBankTexturesBack(program);
+        slot.restore.readsMarkedMeshesOnly = true;
         GoBackWithinWork(program, std::move(slot));
     }
 }
@@ -299,6 +302,7 @@ void RevokeStepOfPress(EditorProgram& program) {
     if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
         CanRecordUndoStep(program)) {
         GoBackWithinWork(program, TakeLastStep(history));
+        UpdateEditedScene(program);
         history.nudgeRunCount = 0;
     }
 }
@@ -352,6 +356,7 @@ bool UndoLastStep(EditorProgram& program) {
         return false;
     }
     GoBackTo(program, history.slots.front());
+    UpdateEditedScene(program);
     CurrentSession(program).project.hasChanges |= history.slots.front().changesProject;
     history.slots.pop_front();
     history.nudgeRunCount = 0;
