@@ -6,6 +6,7 @@
 
 #include "editor/code/nodes_view.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/running_script.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
@@ -81,6 +82,35 @@ void MoveErrorLines(ScriptErrors& errors, std::span<const LineEdit> edits) {
         }
     }
     std::erase_if(errors.lines, [](const ScriptErrorLine& error) { return error.line == gone; });
+}
+
+// Those that move lines.
+void KeepEditsOfRun(EditorProgram& program, std::span<const LineEdit> edits) {
+    std::vector<LineEdit>& kept = CurrentEditor(program).shares.Get<RunningScriptEdits>().edits;
+    std::ranges::copy_if(edits, std::back_inserter(kept), [](const LineEdit& edit) {
+        return edit.oldCount != 1 || edit.newCount != 1;
+    });
+}
+
+// The lines of the running script are those of the text again.
+void CountLinesAnew(EditorProgram& program, std::string_view replacedFunction) {
+    std::vector<LineEdit>& edits = CurrentEditor(program).shares.Get<RunningScriptEdits>().edits;
+    const auto count = [&](const std::unique_ptr<ScriptFunction>& function) {
+        if (function == nullptr || function->name == replacedFunction) {
+            return;
+        }
+        for (ScriptLine& statement : function->lines) {
+            constexpr int firstLine = 2; // behind that of the brace that the program stands in
+            const int line = FollowLine(edits, statement.line - firstLine);
+            statement.line = line < 0 ? statement.line : line + firstLine;
+        }
+    };
+    ScriptProgram& script = *ScriptsOf(program).programs[0];
+    std::ranges::for_each(script.functions, count);
+    for (const auto* entry : {&script.OPEN, &script.LOOP, &script.CLOSE}) {
+        count(*entry);
+    }
+    edits.clear();
 }
 
 // The first line of a failed compile, or the one where the game has ended.
@@ -212,20 +242,32 @@ bool HandleNodesKey(EditorProgram& program, const KeyEvent& event) {
 
 void RecompileFunctionAtCursor(EditorProgram& program) {
     const TextEditor& editor = ShownScript(program);
-    const FunctionEntry* function = FunctionAtLine(StructureOf(program), CursorLine(editor));
+    const int line = CursorLine(editor);
+    const FunctionEntry* function = FunctionAtLine(StructureOf(program), line);
+    ScriptErrors& errors = CurrentEditor(program).scriptErrors;
     if (function == nullptr) {
+        errors.lines.push_back(
+            {"The running game takes the function at the cursor: here is none.", line + 1});
         return;
     }
     std::string text;
-    for (int line = function->firstLine; line <= function->lastLine; line++) {
-        text += LineText(editor.document, line);
+    for (int i = function->firstLine; i <= function->lastLine; i++) {
+        text += LineText(editor.document, i);
         text += '\n';
     }
     Session& session = CurrentSession(program);
-    if (!RecompileFunctionText(session, function->name, text, function->firstLine + 1)) {
-        ReportFunctionErrors(CurrentEditor(program).scriptErrors, session.game->scripts.errors,
-                             function->firstLine + 1);
+    if (RecompileFunctionText(session, function->name, text, function->firstLine + 1)) {
+        if (session.game->scripts.shown == 0) {
+            CountLinesAnew(program, function->name);
+        }
+        return;
     }
+    if (session.game->scripts.errors.empty()) {
+        errors.lines.push_back({Joined("The running game has no function \"", function->name,
+                                       "\" of this script. It takes it when it starts anew."),
+                                function->firstLine + 1});
+    }
+    ReportFunctionErrors(errors, session.game->scripts.errors, function->firstLine + 1);
 }
 
 bool RunEditorKey(EditorProgram& program, int key, bool ctrl) {
@@ -263,6 +305,9 @@ void SyncScriptTexts(EditorProgram& program) {
             const auto edits = LineEditsSince(editor.document, scripts.savedRevisions[i]);
             if (edits && i == ScriptsOf(program).shown) {
                 MoveErrorLines(CurrentEditor(program).scriptErrors, *edits);
+            }
+            if (edits && i == 0 && CurrentSession(program).game->gameRunActive) {
+                KeepEditsOfRun(program, *edits);
             }
         } else if (scene.scripts[i] != editor.document.text || scripts.savedRevisions[i] < 0) {
             SetEditorText(editor, scene.scripts[i]);

@@ -78,6 +78,16 @@ void SyncText(EditorProgram& program) {
     }
 }
 
+// The message pane tells what is wrong.
+bool CheckShownShader(EditorProgram& program) {
+    Shader(program).checkAtSeconds = 0;
+    RequestFrame(program);
+    EffectEditor& file = File(program);
+    return CompileShaderEditorSource(
+        program.device, file,
+        EffectKindInScripts(CurrentSession(program), file.currentEffectFilePath));
+}
+
 Awaited<bool> AskToDropText() {
     return AskQuestion("Shaders Edit", "The shader has changes that aren't saved.", "Drop them");
 }
@@ -231,9 +241,7 @@ DialogFlow OpenShader(EditorProgram& program, std::string name) {
 
 void CompileShownShader(EditorProgram& program) {
     SyncText(program);
-    CompileShaderEditorSource(program.device, File(program));
-    Shader(program).checkAtSeconds = 0;
-    RequestFrame(program);
+    CheckShownShader(program);
 }
 
 void SaveShownShader(EditorProgram& program) {
@@ -241,9 +249,13 @@ void SaveShownShader(EditorProgram& program) {
     EffectEditor& file = File(program);
     const std::string& path = file.currentEffectFilePath;
     const bool isSaved = !path.empty() && SaveCodeFile(path, {file.text, file.isUtf8});
-    file.shaderMessageText =
-        Joined("FILE: \"", path, isSaved ? "\"\nSaved..." : "\"\nThe file can't be written.");
-    RequestFrame(program);
+    const bool isSound = CheckShownShader(program);
+    if (!isSaved || isSound) {
+        file.shaderMessageText =
+            Joined("FILE: \"", path, isSaved ? "\"\nSaved..." : "\"\nThe file can't be written.");
+    } else { // a running game keeps the effect that it has
+        file.shaderMessageText += Joined("\nFILE: \"", path, "\" Saved...");
+    }
     if (!isSaved) {
         return;
     }

@@ -17,9 +17,10 @@ constexpr RgbColour chosenColour = {255, 255, 255}, sourceColour = {178, 143, 59
 constexpr RgbColour moreColour = {230, 204, 128}, black = {0, 0, 0};
 
 void AddShaders(ShaderList& list, std::string_view script, const std::string& source) {
-    for (const std::string& name : FindEffectFileNames(script)) {
-        if (std::ranges::find(list.entries, name, &ShaderListEntry::name) == list.entries.end()) {
-            list.entries.push_back({name, source});
+    for (const NamedEffect& effect : FindNamedEffects(script)) {
+        if (std::ranges::find(list.entries, effect.name, &ShaderListEntry::name) ==
+            list.entries.end()) {
+            list.entries.push_back({effect.name, source});
         }
     }
 }

@@ -180,7 +180,7 @@ DialogFlow AskForEquation(EditorProgram& program, int id) {
                  .rows = {TextField("f(x,y,z) =", surface.equation).Monospaced().Focused(),
                           std::move(declarations),
                           SliderField("Divisions", surface.divisions, 0, mostSteps).Shown([&] {
-                              return shown(CellSizeOfDivisions(surface.divisions));
+                              return "cells of " + shown(CellSizeOfDivisions(surface.divisions));
                           }),
                           SliderField("Threshold", surface.threshold, 0, mostSteps).Shown([&] {
                               return shown(static_cast<float>(surface.threshold) / mostSteps);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "editor/commands/command.h"
+#include "editor/state/editor_camera.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/targets.h"
@@ -60,19 +61,18 @@ void FitObject(EditorProgram& program, const CommandCall&) {
     constexpr float cornerOfCube = 1.7320508f;
     SceneRecord& scene = CurrentScene(program);
     if (const std::optional<ObjectRef> object = ReferenceObject(program)) {
-        SetCameraDistance(scene, cornerOfCube * ObjectRadius(MeshOf(scene, *object)));
+        SetCameraDistance(scene, cornerOfCube * LookAtShown(program, *object));
     }
 }
 
-// As far as the farther corner of the box around the spheres of all objects: the view's middle may
-// be at its edge.
+// As far as the farther corner of the box around all that is seen: the view's middle may be at its
+// edge, but not outside.
 void FitScene(EditorProgram& program, const CommandCall&) {
     SceneRecord& scene = CurrentScene(program);
     std::vector<Vec3> corners;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const float radius = ObjectRadius(MeshOf(scene, object));
-            const Vec3 centre = StandingPosition(ObjectOf(scene, object));
+            const auto [centre, radius] = BallAroundShown(scene, object);
             const Vec3 half = {radius, radius, radius};
             corners.insert(corners.end(), {centre - half, centre + half});
         }
@@ -82,7 +82,13 @@ void FitScene(EditorProgram& program, const CommandCall&) {
         return;
     }
     const PositionBox box = FindPositionBox(corners);
-    const Vec3& target = CurrentEditor(program).camera.cameraTarget;
+    EditorCamera& camera = CurrentEditor(program).camera;
+    Vec3 target = camera.cameraTarget;
+    if (!BoxesOverlap(box.min, box.max, target, target)) {
+        const Vec3 middle = (box.min + box.max) * 0.5f;
+        camera.cameraFocusOffset += middle - target;
+        target = middle;
+    }
     SetCameraDistance(scene, std::max(Vec3Length(box.max - target), Vec3Length(box.min - target)));
 }
 

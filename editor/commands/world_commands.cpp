@@ -9,6 +9,7 @@
 #include "engine/edit/objects/object_selection.h"
 #include "engine/edit/objects/script_lines.h"
 #include "engine/edit/shaping/bone_impostors.h"
+#include "engine/edit/worlds/ground_sampling.h"
 #include "engine/edit/worlds/object_generators.h"
 #include "engine/edit/worlds/scattered_copies.h"
 #include "engine/scene/scene_record.h"
@@ -35,8 +36,8 @@ void MakeCopies(EditorProgram& program, const CommandCall& call) {
 }
 
 bool HasGround(EditorProgram& program) {
-    const SceneRecord& scene = CurrentScene(program);
-    return IsWorldObject(scene, scene.selectedObjectIndex[0]);
+    Edit edit = CurrentEdit(program);
+    return FindGround(edit).has_value();
 }
 
 template <CopyStance stance>

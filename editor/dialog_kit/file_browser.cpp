@@ -191,20 +191,23 @@ bool FollowTypedPath(FileBrowser& browser) {
     return true;
 }
 
-// None when the name leads to a folder or nowhere.
+// None when the name leads to a folder or nowhere. An export may have made a folder that has the
+// file's name without its extension: such a name means the file.
 std::vector<std::string> PathToSave(FileBrowser& browser) {
     const std::string& patterns = browser.question.patterns;
     std::string path = WholePath(browser, browser.name);
-    if (FolderExists(path)) {
-        browser.name.clear();
-        GoToFolder(browser, path);
-        return {};
-    }
     const std::string pattern = patterns.substr(0, patterns.find(' '));
     const bool isComplete = browser.question.needsExtension
                                 ? FileExtensionUpper(path) == FileExtensionUpper(pattern)
                                 : FileNameOfPath(path).find('.') != std::string::npos;
-    if (!isComplete && pattern.starts_with("*.") && pattern != "*.*") {
+    const bool getsExtension = !isComplete && pattern.starts_with("*.") && pattern != "*.*";
+    const bool isPlainName = path == JoinPath(browser.folder, browser.name);
+    if (FolderExists(path) && !(getsExtension && isPlainName)) {
+        browser.name.clear();
+        GoToFolder(browser, path);
+        return {};
+    }
+    if (getsExtension) {
         path = ResolvePath(path + pattern.substr(1));
     }
     if (!FolderExists(FolderOfPath(path))) {

@@ -55,14 +55,14 @@ VectorView ViewOfEditor(EditorProgram& program) {
 // The browser has asked only about the typed path, not about the completed one, nor about the
 // materials, pictures and data beside it. "Forget" leaves all files as they are.
 DialogFlow AskAndSave(EditorProgram& program, std::string typedPath, std::vector<ModelFile> files,
-                      std::string onlyObject = {}) {
+                      std::string remark = {}) {
     const std::string folder = FolderOfPath(typedPath);
     std::vector<std::string> lost = FilesLostBySaving(folder, files);
     std::erase(lost, typedPath);
     if (!co_await AskToOverwrite(lost)) {
         co_return;
     }
-    const Outcome outcome = SaveExportedFiles(folder, files, onlyObject);
+    const Outcome outcome = SaveExportedFiles(folder, files, remark);
     if (IsDone(outcome)) {
         ShowStatusText(program, outcome.tip);
     } else {
@@ -132,10 +132,10 @@ DialogFlow ExportDialog(EditorProgram& program, int id, ExportType type) {
         co_return;
     }
     options.unsavedFiles = std::make_shared<std::vector<ModelFile>>();
-    const std::string onlyObject = OnlyExportedObject(CurrentScene(program), type);
-    const auto save = [&program, options, onlyObject](const Outcome& outcome) {
+    const std::string remark = RemarkOnExport(CurrentScene(program), type);
+    const auto save = [&program, options, remark](const Outcome& outcome) {
         if (IsDone(outcome)) {
-            AskAndSave(program, options.path, std::move(*options.unsavedFiles), onlyObject);
+            AskAndSave(program, options.path, std::move(*options.unsavedFiles), remark);
         }
     };
     RunEdit(program, id, [options](Edit& edit) { return ExportModelFile(edit, options); },

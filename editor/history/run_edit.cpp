@@ -1,6 +1,7 @@
 #include "editor/history/run_edit.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "editor/dialog_kit/progress_dialog.h"
@@ -118,6 +119,14 @@ void EndEdit(EditorProgram& program, const Outcome& outcome, const EditOptions& 
     }
 }
 
+Outcome RunInMemory(const Operation& operation, Edit& edit) {
+    try {
+        return operation(edit);
+    } catch (const std::bad_alloc&) {
+        return Refused("There is not enough memory for this.");
+    }
+}
+
 // The edit's undo step is open.
 void Continue(EditorProgram& program, StartedEdit started, Outcome outcome) {
     switch (outcome.kind) {
@@ -161,7 +170,7 @@ void Attempt(EditorProgram& program, StartedEdit started) {
     RecordCommandStep(program, started.id);
     Edit edit = CurrentEdit(program);
     edit.answers = started.answers;
-    Outcome outcome = started.operation(edit);
+    Outcome outcome = RunInMemory(started.operation, edit);
     Continue(program, std::move(started), std::move(outcome));
 }
 
@@ -200,7 +209,7 @@ void AdvanceLongEdit(EditorProgram& program) {
     }
     const std::unique_ptr<LongEdit> done = TakeLongEdit(program);
     Edit edit = CurrentEdit(program);
-    Outcome outcome = done->place(edit);
+    Outcome outcome = RunInMemory(done->place, edit);
     Continue(program, std::move(done->started), std::move(outcome));
 }
 

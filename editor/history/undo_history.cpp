@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "editor/history/done_steps.h"
 #include "editor/history/selection_lines.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/updated_scene.h"
@@ -16,6 +17,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/outdated_levels.h"
 #include "engine/scene/scene_record.h"
+#include "engine/scene/secondary_scene.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/hash.h"
@@ -23,6 +25,11 @@
 namespace {
 
 constexpr int nudgesInOneStep = 8;
+
+// The program's share; see CountDoneSteps.
+struct DoneSteps {
+    int count = 0;
+};
 
 // The program's share.
 struct OpenedSteps {
@@ -40,6 +47,7 @@ struct UndoSlot {
     bool changesProject = true, changesShapePath = true, changesFocusOffset = false;
     std::optional<TextureNumbers> bankTexturesBack = {}; // see BankTexturesBack
     bool isCommand = false; // else a drag, or what a dialog does at once
+    size_t ownBytes = 0;    // that go with it
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
     int number = 0;
     int press = 0; // that it comes from; see EditorInput
@@ -74,6 +82,42 @@ void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
     history.slots.push_front(std::move(slot));
     if (history.slots.size() > maximumUndoDepth) {
         history.slots.pop_back();
+    }
+}
+
+void NoteDoneStep(EditorProgram& program, bool changesProject) {
+    CurrentSession(program).project.hasChanges |= changesProject;
+    program.shares.Get<DoneSteps>().count += changesProject ? 1 : 0;
+}
+
+size_t BytesOf(const UndoHistory& history) {
+    size_t bytes = 0;
+    for (const UndoSlot& slot : history.slots) {
+        bytes += slot.ownBytes;
+    }
+    return bytes;
+}
+
+// After a step of the shown tab.
+void LimitUndoMemory(EditorProgram& program) {
+    const UndoHistory& shown = HistoryOf(program);
+    HistoryOf(program).slots.front().ownBytes = OwnBytes(shown.slots.front().before, shown.last);
+    while (true) {
+        UndoHistory* largest = nullptr; // of those that can spare one
+        size_t all = 0, most = 0;
+        for (const auto& tab : program.tabs.tabs) {
+            UndoHistory& history = tab->session->editor->shares.Get<UndoHistory>();
+            const size_t bytes = BytesOf(history);
+            all += bytes;
+            if (history.slots.size() > 1 && bytes > most) {
+                largest = &history;
+                most = bytes;
+            }
+        }
+        if (largest == nullptr || all <= program.shares.Get<UndoMemory>().limit) {
+            return;
+        }
+        largest->slots.pop_back();
     }
 }
 
@@ -260,10 +304,12 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
         slot.isCommand && !slot.changesShapePath && IsVertexNudge(scene, slot.id);
     if (joinsLastStep) {
         history.slots.push_front(std::move(slot));
+        CurrentSession(program).project.hasChanges |= changesProject;
     } else {
         PushUndoHistory(history, std::move(slot), isVertexNudge);
+        NoteDoneStep(program, changesProject);
     }
-    CurrentSession(program).project.hasChanges |= changesProject;
+    LimitUndoMemory(program);
     return true;
 }
 
@@ -357,7 +403,7 @@ bool UndoLastStep(EditorProgram& program) {
     }
     GoBackTo(program, history.slots.front());
     UpdateEditedScene(program);
-    CurrentSession(program).project.hasChanges |= history.slots.front().changesProject;
+    NoteDoneStep(program, history.slots.front().changesProject);
     history.slots.pop_front();
     history.nudgeRunCount = 0;
     ResetToolModes(CurrentEditor(program).modes);
@@ -370,6 +416,16 @@ void ResetUndoHistory(EditorProgram& program) {
     ReplayedSelectionOf(program) = {};
     // The one whole copy is made now, so that the first edit is as quick as the others.
     history.last = TakeSnapshot(CurrentScene(program), {});
+}
+
+int CountDoneSteps(EditorProgram& program) {
+    return program.shares.Get<DoneSteps>().count;
+}
+
+SceneSnapshot TakeSnapshotOfTab(Session& session) {
+    UndoHistory& history = session.editor->shares.Get<UndoHistory>();
+    history.last = TakeSnapshot(*session.scenes->mainScene, history.last);
+    return history.last;
 }
 
 std::vector<int> UndoStepIds(EditorProgram& program) {

@@ -604,6 +604,7 @@ void SyncAnimationPanel(EditorProgram& program) {
     PlayOptionsStart& start = CurrentEditor(program).shares.Get<PlayOptionsStart>();
     if (!std::exchange(start.isDone, true)) {
         options = {.showEnvironment = true,
+                   .cameraAnimation = options.cameraAnimation, // of a project opened before
                    .showAnimationInfo = true,
                    .drawGrid = true,
                    .singlePlay = true,

@@ -56,8 +56,8 @@ void ToggleEnvMapping(EditorProgram& program, int) {
             return NothingToDo();
         }
         return edit.scene.multiSelectMode
-                   ? ChangeObjects(edit, objects,
-                                   [](Object3D& mesh) { mesh.envMapped = !mesh.envMapped; })
+                   ? ChangeMeshes(edit, objects,
+                                  [](Object3D& mesh) { mesh.envMapped = !mesh.envMapped; })
                    : SetObjectEnvMapping(edit, !ObjectOf(edit.scene, objects.front()).envMapped);
     });
 }

@@ -7,6 +7,7 @@
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
 #include "engine/animation/inverse_kinematics.h"
+#include "engine/animation/key_ranges.h"
 #include "engine/edit/core/targets.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
@@ -48,37 +49,30 @@ void SyncSonSlider(EditorProgram& program, const Skeleton* bones, int& selected)
     slider.value = 0;
 }
 
-// After it the figure stands still: at rest, or in a pose that was stored into all keys.
-int LastMovingKey(const Skeleton& tree) {
-    const std::span<const BonePose> stillness = KeyPoses(tree, boneKeyCount - 1);
-    const auto isStill = [&](int key) {
-        for (int bone = 0; bone < CountBones(tree); bone++) {
-            if (KeyPose(tree, key, bone) != PoseOf(stillness, bone)) {
-                return false;
-            }
-        }
-        return true;
-    };
-    int key = static_cast<int>(tree.keys.size()) - 1;
-    while (key > 0 && isStill(key)) {
-        key--;
-    }
-    // A pose that it keeps from a key on is shown, too.
-    const bool staysPosed = std::ranges::count(stillness, BonePose()) < std::ssize(stillness);
-    return std::max(key, 0) + (staysPosed && !isStill(key) ? 1 : 0);
-}
-
-// The program's share: the value that the slider "End" has while the user leaves it alone.
-struct ProposedEnd {
-    int key = 0;
+// The program's share: the values that the sliders "Start" and "End" have while the user leaves
+// them alone.
+struct ProposedRange {
+    int start = 0, end = 0;
 };
 
-void SyncEndSlider(EditorProgram& program, const Skeleton* tree) {
-    PanelItem& slider = ItemOf(program, bonesEditTitle, endSlider);
-    int& proposed = program.shares.Get<ProposedEnd>().key;
-    if (tree != nullptr && slider.value == proposed) {
-        slider.value = proposed = LastMovingKey(*tree);
+void Propose(PanelItem& slider, int& proposed, int value) {
+    if (slider.value == proposed) {
+        slider.value = proposed = value;
     }
+}
+
+void SyncRangeSliders(EditorProgram& program, const Skeleton& tree) {
+    const auto isAtRest = [&](int key) {
+        return std::ranges::all_of(KeyPoses(tree, key),
+                                   [](const BonePose& pose) { return pose == BonePose(); });
+    };
+    ProposedRange& proposed = program.shares.Get<ProposedRange>();
+    // Imported animations begin behind the pose at rest.
+    const int start = isAtRest(0) && !isAtRest(1) ? 1 : 0;
+    Propose(ItemOf(program, bonesEditTitle, startSlider), proposed.start, start);
+    // The mini-play and most commands stop before this key.
+    const int end = std::min(CountMovingKeys(tree), boneKeyCount - 1);
+    Propose(ItemOf(program, bonesEditTitle, endSlider), proposed.end, end);
 }
 
 std::string Numbers(const Vec3& v, int decimals, std::array<const char*, 4> around) {
@@ -166,7 +160,9 @@ void SyncBonesPanels(EditorProgram& program) {
     SyncSonSlider(program, tree, view.selectedBoneId);
     SyncSonSlider(program, nodes, view.currentBoneId);
 
-    SyncEndSlider(program, tree);
+    if (tree != nullptr) {
+        SyncRangeSliders(program, *tree);
+    }
     view.bonePreviewFirstKey = ItemOf(program, bonesEditTitle, startSlider).value;
     view.bonePreviewLastKey = ItemOf(program, bonesEditTitle, endSlider).value;
     PanelItem& play = ItemOf(program, bonesEditTitle, playSwitch);

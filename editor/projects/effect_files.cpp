@@ -4,7 +4,6 @@
 
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/state/editor_program.h"
-#include "engine/render/effect_sources.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/secondary_scene.h"
@@ -62,6 +61,11 @@ bool ReadEffectFile(EffectEditor& editor, const std::string& path) {
     return true;
 }
 
+auto FindEffect(const std::vector<NamedEffect>& effects, std::string_view fileName) {
+    return std::ranges::find(effects, fileName,
+                             [](const NamedEffect& effect) { return FileNameOfPath(effect.name); });
+}
+
 } // namespace
 
 bool OpenEffectFile(Session& session, std::string_view name) {
@@ -87,25 +91,28 @@ void OpenEffectFileInEditor(Session& session, const std::string& path) {
 }
 
 void StepEffectFile(Session& session, std::string_view script, int direction) {
-    const std::vector<std::string> names = FindEffectFileNames(script);
-    if (names.empty()) {
+    const std::vector<NamedEffect> effects = FindNamedEffects(script);
+    if (effects.empty()) {
         return;
     }
     const std::string current = FileNameOfPath(session.editor->effects->currentEffectFilePath);
-    const auto found = std::ranges::find(names, current, FileNameOfPath);
+    const auto found = FindEffect(effects, current);
     size_t next = 0;
-    if (found != names.end()) {
-        const size_t step = direction == 1 ? 1 : names.size() - 1;
-        next = (found - names.begin() + step) % names.size();
+    if (found != effects.end()) {
+        const size_t step = direction == 1 ? 1 : effects.size() - 1;
+        next = (found - effects.begin() + step) % effects.size();
     }
-    OpenEffectFileInEditor(session, FindEffectFile(session, names[next]));
+    OpenEffectFileInEditor(session, FindEffectFile(session, effects[next].name));
 }
 
-std::vector<std::string> FindEffectFileNames(std::string_view script) {
-    constexpr std::string_view functions[] = {"createShader", "createShaderNormal",
-                                              "createShaderMorph", "createShaderTree",
-                                              "createShaderQuads"};
-    std::vector<std::string> names;
+std::vector<NamedEffect> FindNamedEffects(std::string_view script) {
+    constexpr std::pair<std::string_view, ShaderKind> functions[] = {
+        {"createShader", shaderOwnFormat},
+        {"createShaderNormal", shaderNormal},
+        {"createShaderMorph", shaderMorph},
+        {"createShaderTree", shaderTree},
+        {"createShaderQuads", shaderQuads}};
+    std::vector<NamedEffect> effects;
     size_t end = 0;
     for (size_t quote = script.find('"'); quote != script.npos; quote = script.find('"', end + 1)) {
         end = script.find_first_of("\"\n", quote + 1);
@@ -117,13 +124,33 @@ std::vector<std::string> FindEffectFileNames(std::string_view script) {
         }
         const size_t call = script.rfind('(', quote);
         const std::string_view before = script.substr(0, call == script.npos ? 0 : call);
-        if (std::ranges::any_of(functions, [before](std::string_view function) {
-                return before.ends_with(function);
-            })) {
-            names.push_back(ToUtf8(script.substr(quote + 1, end - quote - 1)));
+        for (const auto& [function, kind] : functions) {
+            if (before.ends_with(function)) {
+                effects.push_back({ToUtf8(script.substr(quote + 1, end - quote - 1)), kind});
+            }
         }
     }
-    return names;
+    return effects;
+}
+
+ShaderKind EffectKindInScripts(const Session& session, std::string_view path) {
+    std::vector<std::string_view> scripts;
+    for (const std::string& script : session.scenes->mainScene->scripts) {
+        scripts.push_back(script);
+    }
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene != nullptr) {
+            scripts.push_back(secondary->scene->scripts[0]);
+        }
+    }
+    const std::string name = FileNameOfPath(path);
+    for (const std::string_view script : scripts) {
+        const std::vector<NamedEffect> effects = FindNamedEffects(script);
+        if (const auto effect = FindEffect(effects, name); effect != effects.end()) {
+            return effect->kind;
+        }
+    }
+    return shaderOwnFormat;
 }
 
 void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {
@@ -134,10 +161,11 @@ void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {
     editor.shaderMessageFrames = 0;
 }
 
-void CompileShaderEditorSource(RenderDevice& device, EffectEditor& editor) {
+bool CompileShaderEditorSource(RenderDevice& device, EffectEditor& editor, ShaderKind kind) {
     constexpr int framesOfSuccess = 200;
-    const std::optional<EffectFailure> failure = CheckEffectSource(device, editor.text);
+    const std::optional<EffectFailure> failure = CheckEffectSource(device, editor.text, kind);
     editor.errorLine = failure ? failure->line : -1;
     editor.shaderMessageText = failure ? failure->text : "No error !";
     editor.shaderMessageFrames = failure ? 0 : framesOfSuccess;
+    return !failure;
 }

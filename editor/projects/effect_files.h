@@ -8,9 +8,9 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/render/effect_sources.h"
 #include "platform/files/program_folders.h"
 
-struct RenderDevice;
 struct Session;
 
 // The session's share.
@@ -38,9 +38,16 @@ void OpenEffectFileInEditor(Session& session, const std::string& path);
 void StepEffectFile(Session& session, std::string_view script, int direction);
 
 // What is quoted in calls of createShader and its relatives, in the script's order.
-std::vector<std::string> FindEffectFileNames(std::string_view script);
+struct NamedEffect {
+    std::string name;
+    ShaderKind kind = shaderOwnFormat; // that the function makes of it
+};
+std::vector<NamedEffect> FindNamedEffects(std::string_view script);
+// As the project's scripts load the file.
+ShaderKind EffectKindInScripts(const Session& session, std::string_view path);
 
 // Another text, without a message.
 void LoadShaderEditorText(EffectEditor& editor, std::string_view text);
-// Tells what is wrong with the text, and where.
-void CompileShaderEditorSource(RenderDevice& device, EffectEditor& editor);
+// Tells what is wrong with the text, and where. False: something is.
+bool CompileShaderEditorSource(RenderDevice& device, EffectEditor& editor,
+                               ShaderKind kind = shaderOwnFormat);

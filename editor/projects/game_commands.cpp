@@ -5,6 +5,7 @@
 
 #include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
+#include "editor/projects/running_script.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/command_ids.h"
 #include "engine/animation/skeleton.h"
@@ -39,10 +40,12 @@ void ShowScriptError(EditorProgram& program, Session& session) {
     if (std::exchange(game.scripts.shown, 0) != 0) {
         errors = {}; // those of another script
     }
-    errors.lines.push_back({game.error, game.errorLine});
-    errors.firstErrorLine = errors.shownLine = std::max(game.errorLine, 1);
-    const std::string line =
-        game.errorLine > 0 ? "Line " + std::to_string(game.errorLine) + ": " : "";
+    // The user may have typed while the game ran.
+    const int errorLine =
+        FollowLine(session.editor->shares.Get<RunningScriptEdits>().edits, game.errorLine - 1) + 1;
+    errors.lines.push_back({game.error, errorLine});
+    errors.firstErrorLine = errors.shownLine = std::max(errorLine, 1);
+    const std::string line = errorLine > 0 ? "Line " + std::to_string(errorLine) + ": " : "";
     ShowMessageText(program, "Runtime Error in Script\n\n" + line + ToUtf8(game.error));
 }
 
@@ -181,6 +184,12 @@ void ReadGameInput(EditorProgram& program) {
     const EditorModes& modes = CurrentEditor(program).modes;
     host.input.codeEditorShown =
         modes.codeEditorOpen || modes.shaderEditorShown || modes.commandLineOpen;
+    if (host.input.codeEditorShown &&
+        CurrentSession(program).scenes->currentModuleScene == nullptr) {
+        host.input.mouseButtons = {}; // what is clicked in the editor isn't the game's
+        host.input.wheelValue = 0;
+        host.input.doubleClickFlag = false;
+    }
     if (program.window != nullptr) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
     }
@@ -216,6 +225,7 @@ void DoPlayGame(EditorProgram& program) {
         SetWaitCursor(program);
         EndGesture(program);
         CurrentEditor(program).modes.commandLineOpen = false; // it would take the game's keys
+        CurrentEditor(program).shares.Get<RunningScriptEdits>() = {};
         GameHost& host = UpdateGameHost(program);
         // Panels and tabs make way with the first frame, and OPEN may lay out by the view's size.
         host.viewportWidth = program.layout.screenWidth;

@@ -11,7 +11,11 @@
 #include "engine/io/memory_stream.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
+#include "platform/basics/text_numbers.h"
 #include "platform/files/file_streams.h"
+#include "platform/files/files.h"
+#include "platform/files/free_folders.h"
+#include "platform/files/path_names.h"
 
 namespace {
 
@@ -24,7 +28,23 @@ struct MovieCapture {
     std::unique_ptr<FileWriter> file; // null: single pictures
     int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
     int writtenFrames = 0;
+    bool hasNewFolder = false; // of which the user doesn't know
 };
+
+// Pictures that lie there aren't replaced: the new ones get a folder of their own then.
+std::string FreePlaceOfPictures(const std::string& path) {
+    const std::string folder = FolderOfPath(path), name = FileNameOfPath(path);
+    std::vector<std::string> others;
+    for (const FolderEntry& entry : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
+        std::string_view rest = entry.name;
+        rest.remove_prefix(rest.starts_with(name) ? name.size() : 0);
+        if (TakeInt(rest) && rest == ".png") {
+            others.push_back(entry.name);
+        }
+    }
+    const std::string free = FolderWithoutFiles(folder, others, name);
+    return free.empty() ? "" : JoinPath(free, name);
+}
 
 MovieCapture& CaptureOf(EditorProgram& program) {
     return CurrentEditor(program).shares.Get<MovieCapture>();
@@ -71,6 +91,8 @@ void EndCapture(EditorProgram& program, bool isSound) {
     }
     if (!isSound) {
         ShowMessageText(program, "The film could not be saved: " + capture.options.path);
+    } else if (capture.hasNewFolder) {
+        ShowMessageText(program, "The pictures are in " + FolderOfPath(capture.options.path));
     }
     capture = {};
     CurrentSession(program).game->fixedFrameStep = 0;
@@ -116,6 +138,9 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
             EndCapture(program, false);
             return;
         }
+    } else if (const std::string path = FreePlaceOfPictures(options.path); !path.empty()) {
+        capture.hasNewFolder = path != options.path;
+        capture.options.path = path;
     }
     game.fixedFrameStep = CaptureStep(CurrentScene(program).keyframeTrack);
     DoPlayGame(program);

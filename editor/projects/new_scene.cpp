@@ -53,10 +53,7 @@ void ResetEditor(Session& session) {
     editor.scriptErrors = {};
     *editor.effects = {.currentEffectFilePath =
                            JoinPath(ProjectFolder(session.project), "shader.shd")};
-    // The four banks stay: they are stock for all projects and tabs.
-    ObjectBanks& banks = *session.workbench->banks;
-    banks.replicateObject.reset();
-    banks.replicateHistory = {};
+    // The banks and replicates stay: they are stock for all projects and tabs.
 }
 
 void BeginEditing(EditorProgram& program) {

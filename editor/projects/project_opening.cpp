@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <utility>
 
 #include "editor/dialog_kit/progress_dialog.h"
@@ -56,6 +57,7 @@
 #include "platform/basics/text_scan.h"
 #include "platform/basics/utf8.h"
 #include "platform/files/files.h"
+#include "platform/files/growing_files.h"
 #include "platform/files/path_names.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
@@ -217,6 +219,11 @@ bool WillBake(const ProjectOpening& opening) {
                                                              : project.scene->superRender);
 }
 
+bool MovesCamera(const KeyframeTrack& track) {
+    return std::ranges::adjacent_find(track.cameraKeys, std::ranges::not_equal_to()) !=
+           track.cameraKeys.end();
+}
+
 // The last step, with the scene complete. Returns what the user has to know.
 std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpening& opening) {
     Session& session = CurrentSession(program);
@@ -243,6 +250,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         editor.colours.atLoading = LightingOf(scene);
         editor.viewOptions.pointCloudRadius = scene.pointCloudSize;
         TakeJournal(editor, scene);
+        session.game->options.cameraAnimation = MovesCamera(scene.keyframeTrack);
         editor.scriptErrors = {};
         *editor.effects = {.currentEffectFilePath =
                                JoinPath(ProjectFolder(session.project), "shader.shd")};
@@ -441,6 +449,21 @@ void StartOpening(EditorProgram& program, std::vector<std::string> paths,
     StartReading(program);
 }
 
+// Two tabs with one project would replace each other's work. False: no other one has it.
+bool ShowTabWithProject(EditorProgram& program, const std::string& path) {
+    const auto& tabs = program.tabs.tabs;
+    const auto found = std::ranges::find_if(tabs, [&](const auto& tab) {
+        return tab->session->project.path == path && !IsLent(program.tabs, *tab);
+    });
+    if (found == tabs.end() || found->get() == &CurrentTab(program) || !program.workerDone) {
+        return false;
+    }
+    ShowSceneTab(program, static_cast<int>(found - tabs.begin()));
+    ShowProjectTitle(program);
+    ShowStatusText(program, "This project was open already.");
+    return true;
+}
+
 } // namespace
 
 void StopPlaying(EditorProgram& program) {
@@ -469,6 +492,10 @@ void OpenProjectFiles(EditorProgram& program, std::vector<std::string> paths,
     }
     if (options.merge) {
         StartOpening(program, std::move(paths), options);
+        return;
+    }
+    const bool isWhole = !options.objectsOnly && !options.textureDowngrade;
+    if (isWhole && paths.size() == 1 && ShowTabWithProject(program, ResolvePath(paths.front()))) {
         return;
     }
     AskAboutUnsavedWork(program, "Load",
@@ -509,6 +536,7 @@ bool ShowProjectNow(EditorProgram& program, Project project, std::string_view pa
 void SetProjectTitle(EditorProgram& program, std::string_view path) {
     OpenProject& project = CurrentSession(program).project;
     project.path = path;
+    SessionShare<KnownFile>(CurrentSession(program)) = {project.path, FileChangeTime(path)};
     CurrentTab(program).title = ProjectName(project);
     ShowProjectTitle(program);
 }

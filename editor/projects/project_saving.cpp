@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 #include <utility>
 
 #include "editor/dialog_kit/file_browser.h"
@@ -27,6 +28,8 @@
 #include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
 #include "platform/files/files.h"
+#include "platform/files/growing_files.h"
+#include "platform/system/machine.h"
 #include "platform/ui/application.h"
 
 namespace {
@@ -77,6 +80,11 @@ std::optional<std::vector<uint8_t>> ChosenThumbnail(const SaveChoices& choices) 
 
 // ---- Saving
 
+// Somebody else has written it: another program, or another tab.
+bool HasFileOfOthers(const KnownFile& known, std::string_view path) {
+    return FileExists(path) && (known.path != path || known.changeTime != FileChangeTime(path));
+}
+
 std::string ProblemsQuestion(const std::vector<std::string>& problems) {
     constexpr size_t longestList = 12;
     std::string text = "The project file has no room for all of it. This would be lost:\n";
@@ -89,7 +97,9 @@ std::string ProblemsQuestion(const std::vector<std::string>& problems) {
     return text;
 }
 
-bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
+// backupFolder: gets what is replaced.
+bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices,
+                      const std::string& backupFolder) {
     if (choices.withFiles) {
         // Those of the folder where the game has been so far come along to another one.
         const std::array folders = {FolderOfPath(choices.path),
@@ -104,7 +114,7 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     ProgressDialog progress;
     OpenProgressDialog(progress, {.caption = "Saving..."});
     ProjectSaveOptions options = choices.options;
-    options.backupFolder = program.folders.backups;
+    options.backupFolder = backupFolder;
     options.progress = [&](float fraction) {
         SetProgress(progress, fraction);
         KeepWindowsAlive();
@@ -125,12 +135,27 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
 
 // Tells first what the file has no room for.
 DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) {
-    const std::vector<std::string> problems = ProjectStorageProblems(CurrentScene(program));
+    const std::vector<std::string> problems =
+        ProjectStorageProblems(CurrentScene(program), choices.options);
     bool goesOn = true;
     if (!problems.empty()) {
         goesOn = co_await AskQuestion("Attention", ProblemsQuestion(problems), "Save");
     }
-    const bool saved = goesOn && SaveWithProgress(program, choices);
+    // The next saves replace the usual backup, and this is nobody's copy but theirs.
+    const KnownFile& known = SessionShare<KnownFile>(CurrentSession(program));
+    std::string backupFolder = program.folders.backups;
+    if (HasFileOfOthers(known, choices.path)) {
+        backupFolder = JoinPath(backupFolder, "replaced " + TimeText());
+        if (goesOn && known.path == choices.path) {
+            goesOn = co_await AskQuestion("Attention",
+                                          choices.path +
+                                              "\n\nhas changed since it was opened here. If you "
+                                              "replace it, its copy goes to the folder\n\n" +
+                                              backupFolder,
+                                          "Replace");
+        }
+    }
+    const bool saved = goesOn && SaveWithProgress(program, choices, backupFolder);
     if (ended) {
         ended(saved);
     }
@@ -236,6 +261,14 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
 }
 
 } // namespace
+
+std::string TimeText() {
+    const DateTime now = LocalNow();
+    std::array<char, 64> text = {};
+    std::snprintf(text.data(), text.size(), "%04d-%02d-%02d %02d.%02d.%02d", now.year, now.month,
+                  now.day, now.hour, now.minute, now.second);
+    return text.data();
+}
 
 void ShowSaveDialog(EditorProgram& program, SavingEnded ended) {
     StopGame(program);

@@ -20,6 +20,15 @@ struct PartialFile {
     std::string path;
 };
 
+// A session share: the project's file as it was when this tab opened or saved it.
+struct KnownFile {
+    std::string path;
+    std::optional<int64_t> changeTime; // see FileChangeTime
+};
+
+// For names of folders, and for notes: 2026-12-28 18.40.55
+std::string TimeText();
+
 // Called at the end with whether the file was written.
 using SavingEnded = std::function<void(bool saved)>;
 

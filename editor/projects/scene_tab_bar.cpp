@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "editor/projects/editor_start.h"
+#include "editor/projects/movie_capture.h"
 #include "editor/projects/new_scene.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
@@ -126,6 +127,8 @@ void AdvanceSceneTabBar(EditorProgram& program) {
     // Scripts draw from the window's top edge on, so the bar makes way for them.
     if (!InAnyMode(program, Mode::Game | Mode::Module)) {
         slide = 1;
+    } else if (IsCapturingMovie(program)) {
+        slide = 0; // all its pictures have one shape
     } else {
         const bool isNear =
             input.mouseY >= 0 && input.mouseY < std::max(leastReach, program.layout.viewTop);

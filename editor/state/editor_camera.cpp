@@ -5,8 +5,18 @@
 #include "editor/state/editor_program.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/run_shares.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scene/shown_shapes.h"
+
+namespace {
+
+Vec3 OffsetOfBall(SceneRecord& scene, ObjectRef object, const ShownBall& ball) {
+    return ball.centre - StandingPosition(ObjectOf(scene, object));
+}
+
+} // namespace
 
 bool UpdateEditorCamera(EditorProgram& program) {
     EditorState& editor = CurrentEditor(program);
@@ -29,4 +39,19 @@ void UpdateFrameCamera(EditorProgram& program) {
     camera.cameraEye = scene.camera;
     camera.cameraTarget = scene.target;
     camera.frameCameraMatrix = scene.viewMatrix;
+}
+
+float LookAtShown(EditorProgram& program, ObjectRef object) {
+    SceneRecord& scene = CurrentScene(program);
+    const ShownBall ball = BallAroundShown(scene, object);
+    CurrentEditor(program).camera.cameraFocusOffset = OffsetOfBall(scene, object, ball);
+    return ball.radius;
+}
+
+void LookAwayFromShown(EditorProgram& program, ObjectRef object) {
+    SceneRecord& scene = CurrentScene(program);
+    Vec3& offset = CurrentEditor(program).camera.cameraFocusOffset;
+    if (offset != Vec3() && offset == OffsetOfBall(scene, object, BallAroundShown(scene, object))) {
+        offset = {};
+    }
 }

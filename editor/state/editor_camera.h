@@ -3,6 +3,8 @@
 // Moves the eye of the 3D view. It stands on a sphere around the current object, unless a game's
 // script says otherwise. The results are in the tab's EditorCamera and in its main scene.
 
+#include "engine/scene/object_ref.h"
+
 struct EditorProgram;
 
 // Takes the wheel if the pointer is over the view, lets the zoom glide on for one frame, and puts
@@ -13,3 +15,10 @@ bool UpdateEditorCamera(EditorProgram& program);
 // Before a frame is drawn: settles eye and target by the orbit and by what scripts let the camera
 // follow, and builds frameCameraMatrix.
 void UpdateFrameCamera(EditorProgram& program);
+
+// Turns the view to what is seen of the object, whose origin may lie far away, and returns how far
+// that reaches.
+float LookAtShown(EditorProgram& program, ObjectRef object);
+// Before another object becomes the current one: the view goes to its origin, unless the user has
+// moved it.
+void LookAwayFromShown(EditorProgram& program, ObjectRef object);

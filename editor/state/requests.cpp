@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/fixed_messages.h"
+#include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
@@ -11,6 +13,14 @@
 namespace {
 
 constexpr float tipFrames = statusTipFrames;
+
+// Many commands take a single object, which that message alone doesn't tell.
+std::string WithReason(EditorProgram& program, std::string_view text) {
+    const bool isSeveral = text == nothingToDoMessage && CurrentScene(program).multiSelectMode;
+    return std::string(text) + (isSeveral ? " Several objects can be selected: click the four "
+                                            "squares to work on a single one."
+                                          : "");
+}
 
 } // namespace
 
@@ -68,12 +78,13 @@ void UpdateStatusTip(EditorProgram& program) {
 }
 
 void ShowMessageText(EditorProgram& program, std::string_view text) {
+    const std::string message = WithReason(program, text);
     if (program.window == nullptr) {
-        program.unseenMessages.emplace_back(text);
+        program.unseenMessages.push_back(message);
         return;
     }
     HideStatusTip(program);
-    ShowMessage({.text = text});
+    ShowMessage({.text = message});
 }
 
 void ShowLongMessage(EditorProgram& program, std::string_view text) {

@@ -4,6 +4,7 @@
 #include "editor/history/selection_lines.h"
 #include "editor/state/chosen_texture.h"
 #include "editor/state/command_ids.h"
+#include "editor/state/editor_camera.h"
 #include "editor/tools/measuring.h"
 #include "editor/viewport/object_label.h"
 #include "editor/viewport/view_markers.h"
@@ -126,14 +127,15 @@ PassGoes ApplyObjectClick(MousePass& pass) {
                                CurrentEditor(program).operationJournal);
     const bool isHit = picked.object >= 0;
     ConsumeClick(pass);
-    if (std::exchange(Keys(program).keyStates['W'], 0) != 0 && isHit) {
-        constexpr float radii = 1.6f;
-        pass.scene.orbitAngles.distance = radii * ShownRadius(pass.scene, ObjectOf(picked));
-    }
+    const bool comesNear = std::exchange(Keys(program).keyStates['W'], 0) != 0 && isHit;
     if (pass.modes.shapeEditState < 0 && IsCursorOnShapePoint(pass, picked)) {
         pass.modes.shapeEditState = 1;
     } else if (isHit && !IsKeyDown(pass, Key::LeftCtrl)) {
         ClickObject(pass, picked);
+        if (comesNear) {
+            constexpr float radii = 1.6f;
+            pass.scene.orbitAngles.distance = radii * LookAtShown(program, ObjectOf(picked));
+        }
     } else if (isHit && IsKeyDown(pass, Key::Shift)) {
         SliceToPoint(pass, picked.grabPoint);
     } else if (isHit && IsSlotUsed(pass.scene, {picked.pickedTexture})) {
@@ -171,7 +173,10 @@ void ChooseObject(EditorProgram& program, ObjectRef object) {
         ClearObjectMarks(scene);
         scene.multiSelectMode = false;
     }
-    if (CurrentObject(scene) != object) {
+    if (const std::optional<ObjectRef> former = CurrentObject(scene); former != object) {
+        if (former) {
+            LookAwayFromShown(program, *former);
+        }
         ViewportState& view = ViewOf(program);
         view.previousBoneId = std::exchange(view.selectedBoneId, -1);
     }
@@ -185,8 +190,4 @@ void ToggleMark(EditorProgram& program, ObjectRef object) {
     bool& isMarked = StateOf(CurrentScene(program), object).selected;
     isMarked = !isMarked;
     WriteObjectSelection(program);
-}
-
-float ShownRadius(const SceneRecord& scene, ObjectRef object) {
-    return ObjectRadius(MeshOf(scene, object));
 }

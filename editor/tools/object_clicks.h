@@ -21,5 +21,3 @@ void CheckHoveredTextures(EditorProgram& program);
 // It becomes the current one. Leaving the other table ends the multiple selection there.
 void ChooseObject(EditorProgram& program, ObjectRef object);
 void ToggleMark(EditorProgram& program, ObjectRef object);
-// Of an instance, that of its source.
-float ShownRadius(const SceneRecord& scene, ObjectRef object);

@@ -5,6 +5,7 @@
 
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
+#include "editor/state/editor_camera.h"
 #include "editor/tools/object_clicks.h"
 #include "editor/viewport/object_label.h"
 #include "editor/viewport/view_visibility.h"
@@ -61,7 +62,7 @@ void ClickRow(EditorProgram& program, ObjectRef object) {
     if (scene.multiSelectMode) {
         ToggleMark(program, object);
     } else if (program.input.doubleClicked) {
-        scene.orbitAngles.distance = ShownRadius(scene, object) + beyondRadius;
+        scene.orbitAngles.distance = LookAtShown(program, object) + beyondRadius;
     }
 }
 

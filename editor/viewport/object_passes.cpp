@@ -1,5 +1,7 @@
 #include "editor/viewport/object_passes.h"
 
+#include <algorithm>
+
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/face_overlays.h"
 #include "editor/viewport/highlight_effects.h"
@@ -62,9 +64,6 @@ std::vector<ObjectRef> ShownObjects(EditorProgram& program, bool added) {
     for (const DrawOrderKey& key : keys) {
         objects.push_back({added, key.item});
     }
-    // What lies inside of the translucent ones is seen through them.
-    std::ranges::stable_partition(
-        objects, [&scene](ObjectRef object) { return !IsNavigationMesh(ObjectOf(scene, object)); });
     return objects;
 }
 
@@ -146,6 +145,37 @@ bool ShowsEdges(EditorProgram& program) {
     const EditorModes& modes = CurrentEditor(program).modes;
     return scene.faceSelectMode || scene.vertexSelectMode || modes.faceCreationMode ||
            modes.mapperEditMode;
+}
+
+bool HasTransparentFaces(EditorProgram& program, ObjectRef object) {
+    const int source = object.added ? SourceOfInstance(CurrentScene(program), object.index) : -1;
+    const VertexBuffer* buffer =
+        ViewBufferOf(program, source >= 0 ? ObjectRef{true, source} : object);
+    return buffer != nullptr && std::ranges::any_of(buffer->drawRanges, [](const DrawRange& range) {
+               return range.blendGroup != 0;
+           });
+}
+
+// Takes those with transparent faces out of the tables, the farthest first: when all others are
+// drawn, they are seen through them.
+std::vector<ObjectRef> TakeTransparent(EditorProgram& program,
+                                       std::span<std::vector<ObjectRef>> tables) {
+    std::vector<ObjectRef> transparent;
+    for (std::vector<ObjectRef>& objects : tables) {
+        std::erase_if(objects, [&](ObjectRef object) {
+            const bool isTaken = HasTransparentFaces(program, object);
+            if (isTaken) {
+                transparent.push_back(object);
+            }
+            return isTaken;
+        });
+    }
+    const SceneRecord& scene = CurrentScene(program);
+    const Vec3 eye = CurrentEditor(program).camera.cameraEye;
+    std::ranges::stable_sort(transparent, std::ranges::greater(), [&](ObjectRef object) {
+        return Vec3Length(StandingPosition(ObjectOf(scene, object)) - eye);
+    });
+    return transparent;
 }
 
 void DrawSurfaces(EditorProgram& program, const std::vector<ObjectRef>& objects) {
@@ -311,8 +341,9 @@ void DrawLinkAnchors(EditorProgram& program, const PhysicsWorld& world) {
 void DrawObjectPasses(EditorProgram& program) {
     constexpr int allBlendGroups = 0x41;
     RenderDevice& device = program.device;
-    const std::vector<ObjectRef> tables[] = {ShownObjects(program, false),
-                                             ShownObjects(program, true)};
+    std::vector<ObjectRef> tables[] = {
+        ShownObjects(program, false), ShownObjects(program, true), {}};
+    tables[2] = TakeTransparent(program, tables);
     SetRenderState(device, renderBlendGroups, allBlendGroups);
     for (const std::vector<ObjectRef>& objects : tables) {
         DrawSurfaces(program, objects);

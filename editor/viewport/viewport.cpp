@@ -119,7 +119,8 @@ void DrawHelpers(EditorProgram& program, bool fullPass) {
     if (editor.modes.mapperEditMode) {
         DrawFacesUnderCursor(program);
     }
-    if (fullPass && editor.viewOptions.guidesVisible && (!isGame || inGames.showObjectInfo)) {
+    if (fullPass && editor.viewOptions.guidesVisible && !ViewOf(program).isCapturing &&
+        (!isGame || inGames.showObjectInfo)) {
         DrawSelectionAxesAndBox(program);
     }
     if (!isGame) {

@@ -54,3 +54,26 @@ void RepeatKeyRange(Skeleton& skeleton, int from, int count, int to, int times, 
         PutKeyRange(skeleton, to + i * static_cast<int>(range.size()), range, bone);
     }
 }
+
+int CountMovingKeys(const Skeleton& skeleton) {
+    const std::span<const BonePose> stillness = KeyPoses(skeleton, boneKeyCount - 1);
+    const auto isStill = [&](int key) {
+        for (int bone = 0; bone < CountBones(skeleton); bone++) {
+            if (KeyPose(skeleton, key, bone) != PoseOf(stillness, bone)) {
+                return false;
+            }
+        }
+        return true;
+    };
+    int count = static_cast<int>(skeleton.keys.size());
+    while (count > 0 && isStill(count - 1)) {
+        count--;
+    }
+    return count;
+}
+
+int LastShownKey(const Skeleton& skeleton) {
+    const std::span<const BonePose> stillness = KeyPoses(skeleton, boneKeyCount - 1);
+    const bool staysPosed = std::ranges::count(stillness, BonePose()) < std::ssize(stillness);
+    return std::max(CountMovingKeys(skeleton) - (staysPosed ? 0 : 1), 0);
+}

@@ -19,3 +19,9 @@ void ReverseKeyRange(Skeleton& skeleton, int from, int count, int bone = allBone
 // Copies the range one behind the other.
 void RepeatKeyRange(Skeleton& skeleton, int from, int count, int to, int times,
                     int bone = allBones);
+
+// The keys before the one from which on the figure stands still: at rest, or in a pose that was
+// stored into all keys. 0: it never moves.
+int CountMovingKeys(const Skeleton& skeleton);
+// The last one to show: a pose that the figure keeps belongs to its animation, rest doesn't.
+int LastShownKey(const Skeleton& skeleton);

@@ -1,7 +1,11 @@
 #include "engine/animation/keyframe_commands.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+
+#include "engine/math/axes.h"
+#include "engine/math/near_angles.h"
 
 namespace {
 
@@ -132,11 +136,8 @@ Vec3 WayFromJoint(const KeyframeTrack& track, const ObjectLink& link, int key) {
                   QuatConjugate(WholeOrientation(object), back));
 }
 
-// Parents before their followers.
-std::vector<Follower> FindFollowers(const KeyframeTrack& track, const AnimatedScene& scene,
-                                    int object) {
-    const int objectCount = static_cast<int>(track.addedObjects.size());
-    const std::vector<int> depths = AssignLinkDepths(scene.addedLinks, objectCount, object);
+// The latest link to each object from another one; null: it hangs on none.
+std::vector<const ObjectLink*> FindLinksAbove(const AnimatedScene& scene, int objectCount) {
     std::vector<const ObjectLink*> links(objectCount);
     for (const ObjectLink& link : scene.addedLinks) {
         if (link.parent >= 0 && link.parent < objectCount && link.child >= 0 &&
@@ -144,6 +145,15 @@ std::vector<Follower> FindFollowers(const KeyframeTrack& track, const AnimatedSc
             links[link.child] = &link;
         }
     }
+    return links;
+}
+
+// Parents before their followers.
+std::vector<Follower> FindFollowers(const KeyframeTrack& track, const AnimatedScene& scene,
+                                    int object) {
+    const int objectCount = static_cast<int>(track.addedObjects.size());
+    const std::vector<int> depths = AssignLinkDepths(scene.addedLinks, objectCount, object);
+    const std::vector<const ObjectLink*> links = FindLinksAbove(scene, objectCount);
     std::vector<Follower> followers;
     for (int i = 0; i < objectCount; i++) {
         if (depths[i] > 0 && depths[i] <= deepestFollower) {
@@ -153,6 +163,26 @@ std::vector<Follower> FindFollowers(const KeyframeTrack& track, const AnimatedSc
     }
     std::ranges::stable_sort(followers, {}, [&](const Follower& f) { return depths[f.object]; });
     return followers;
+}
+
+// An object that only turns about its joint from one end of the range to the other, as a door does,
+// stays on it in between.
+void KeepOnHinge(KeyframeTrack& track, const AnimatedScene& scene, int object) {
+    const ObjectLink* link =
+        FindLinksAbove(scene, static_cast<int>(track.addedObjects.size()))[object];
+    if (link == nullptr) {
+        return;
+    }
+    constexpr float tolerance = 1e-3f;
+    const Vec3 way = WayFromJoint(track, *link, track.previousKey);
+    const Vec3 change = WayFromJoint(track, *link, track.currentKey) - way;
+    if (Vec3Length(change) > tolerance * Vec3Length(way)) {
+        return;
+    }
+    FillRange(track, [&](int key, float) {
+        AddedObjectKey& moved = track.addedObjects[object].keys[key];
+        moved.position = JointOf(track, *link, key) + Turned(way, WholeOrientation(moved));
+    });
 }
 
 // Puts the followers to their joints, at the distance that they have in the first key. Several
@@ -169,7 +199,105 @@ void PullFollowers(KeyframeTrack& track, const std::vector<Follower>& followers,
     }
 }
 
+// ---- Objects that are carried along
+
+std::vector<int> FindCarried(const KeyframeTrack& track, const AnimatedScene& scene,
+                             const ObjectSelection& selection) {
+    if (!selection.editTargetAdded) {
+        return {};
+    }
+    const int objectCount = static_cast<int>(track.addedObjects.size());
+    const std::vector<int> depths =
+        AssignLinkDepths(scene.addedLinks, objectCount, selection.selectedObjectIndex);
+    std::vector<int> carried;
+    for (int i = 0; i < objectCount; i++) {
+        if (depths[i] > 0) {
+            carried.push_back(i);
+        }
+    }
+    return carried;
+}
+
+Mat4 PlacementIn(const AddedObjectKey& key) {
+    Mat4 placement;
+    Mat4RotateQuat(placement, WholeOrientation(key));
+    Mat4TranslateVec(placement, key.position);
+    return placement;
+}
+
+// Calls move for the selected object, and moves what it carries in this key in the same way.
+template <typename Move>
+void MoveWithCarried(KeyframeTrack& track, std::span<const int> carried, int object, int key,
+                     Move move) {
+    AddedObjectKey& carrier = track.addedObjects[object].keys[key];
+    Mat4 motion;
+    Mat4Inverse(motion, PlacementIn(carrier));
+    move(carrier);
+    Mat4PostMultiply(motion, PlacementIn(carrier));
+    for (const int follower : carried) {
+        AddedObjectKey& followed = track.addedObjects[follower].keys[key];
+        Mat4 placement = PlacementIn(followed);
+        Mat4PostMultiply(placement, motion);
+        followed.position = TranslationOf(placement);
+        followed.rotation = {};
+        QuatFromMatrix(followed.orientation, placement);
+    }
+}
+
 // ---- Shapes
+
+constexpr Vec3 upwards = {0, -1, 0};
+
+// How an object is turned on its way: one of its axes runs ahead, and the side that was up stays
+// up.
+struct WayTurn {
+    Vec3 ahead, top; // in the object's space
+    Vec3 heading;    // level, in the world; a way straight up or down keeps the last one
+};
+
+void SetHeading(WayTurn& turn, const Vec3& direction) {
+    constexpr float steepest = 1e-3f;
+    Vec3 level = {direction.x, 0, direction.z};
+    if (Vec3NormalizeReturnLength(level) > steepest) {
+        turn.heading = level;
+    }
+}
+
+WayTurn StartWayTurn(const Mat4& rotation, int axis) {
+    constexpr std::array<Vec3, 3> axes = {Vec3{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    constexpr float smallest = 0.1f;
+    WayTurn turn = {.ahead = axes[axis], .top = {}, .heading = {0, 0, 1}};
+    Mat4 back;
+    const Vec3 top = Transformed(upwards, Mat4TransposeCopy(rotation, back));
+    turn.top = top - turn.ahead * Vec3Dot(top, turn.ahead);
+    if (Vec3NormalizeReturnLength(turn.top) < smallest) { // what was up runs ahead
+        turn.top = axes[(axis + 1) % 3];
+    }
+    SetHeading(turn, Transformed(turn.ahead, rotation));
+    return turn;
+}
+
+Mat4 BasisOf(const Vec3& x, const Vec3& y) {
+    const Vec3 z = Cross(x, y);
+    Mat4 basis;
+    for (int i = 0; i < 3; i++) {
+        basis[i] = AxisValue(x, i);
+        basis[4 + i] = AxisValue(y, i);
+        basis[8 + i] = AxisValue(z, i);
+    }
+    return basis;
+}
+
+// The direction has unit length.
+Mat4 TurnTowards(WayTurn& turn, const Vec3& direction) {
+    SetHeading(turn, direction);
+    Vec3 top = Cross(Cross(turn.heading, upwards), direction);
+    Vec3Normalize(top);
+    Mat4 rotation;
+    Mat4TransposeCopy(BasisOf(turn.ahead, turn.top), rotation);
+    Mat4PostMultiply(rotation, BasisOf(direction, top));
+    return rotation;
+}
 
 Vec3 PointOnShape(std::span<const Vec3> shapePath, float place) {
     const size_t last = shapePath.size() - 1;
@@ -376,6 +504,7 @@ std::string_view InterpolateSelectedObjectKeys(KeyframeTrack& track, const Anima
         return "INTERPOLATION";
     }
     InterpolateRange(track, track.addedObjects[selected].keys);
+    KeepOnHinge(track, scene, selected);
     const std::vector<Follower> followers = FindFollowers(track, scene, selected);
     for (const Follower& follower : followers) {
         InterpolateRange(track, track.addedObjects[follower.object].keys);
@@ -421,8 +550,15 @@ std::string_view MoveObjectAlongShape(KeyframeTrack& track, const AnimatedScene&
     if (FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
         return {};
     }
+    const std::vector<int> carried = FindCarried(track, scene, selection);
+    const int object = selection.selectedObjectIndex;
     const bool moved = MoveAlongShape(track, shapePath, [&](int key, const Vec3& point) {
-        FindSelectedPlace(track, selection, key)->position = point;
+        if (selection.editTargetAdded) {
+            MoveWithCarried(track, carried, object, key,
+                            [&](AddedObjectKey& place) { place.position = point; });
+        } else {
+            track.worldObjects[object].keys[key].position = point;
+        }
     });
     return moved ? "OBJECT MOVES TO SHAPE" : "";
 }
@@ -431,15 +567,23 @@ std::string_view MoveObjectAlongShapeAxis(KeyframeTrack& track, const AnimatedSc
                                           const ObjectSelection& selection,
                                           std::span<const Vec3> shapePath, int axis) {
     FollowObjects(track, scene);
-    const int object = selection.selectedObjectIndex;
-    const int length = RangeLength(track);
-    if (!selection.editTargetAdded || length == 0 || shapePath.empty() ||
-        FindObjectKey(track.addedObjects, object, track.currentKey) == nullptr) {
+    const int object = selection.selectedObjectIndex, length = RangeLength(track);
+    if (length == 0 || shapePath.empty() ||
+        FindSelectedPlace(track, selection, track.currentKey) == nullptr) {
         return {};
     }
-    const auto orient = axis == 0   ? Mat4OrientXAlong
-                        : axis == 1 ? Mat4OrientYAlong
-                                    : Mat4OrientZAlong;
+    const std::vector<int> carried = FindCarried(track, scene, selection);
+    Mat4 rotation;
+    Vec3 angles;
+    if (selection.editTargetAdded) {
+        Mat4RotateQuat(rotation,
+                       WholeOrientation(track.addedObjects[object].keys[track.previousKey]));
+    } else {
+        angles = track.worldObjects[object].keys[track.previousKey].rotation;
+        Mat4RotateEulerDegreesVec(rotation, angles);
+    }
+    WayTurn turn = StartWayTurn(rotation, axis);
+
     const size_t pointCount = shapePath.size();
     const float step = static_cast<float>(pointCount) / static_cast<float>(length + 1);
     for (int i = 0; i <= length; i++) {
@@ -447,14 +591,21 @@ std::string_view MoveObjectAlongShapeAxis(KeyframeTrack& track, const AnimatedSc
         const size_t before = static_cast<size_t>(place);
         const Vec3& from = shapePath[before % pointCount];
         const Vec3& to = shapePath[(before + 1) % pointCount];
-        AddedObjectKey& key = track.addedObjects[object].keys[track.previousKey + i];
-        key.position = MixKeys(from, to, place - static_cast<float>(before));
+        const Vec3 position = MixKeys(from, to, place - static_cast<float>(before));
         Vec3 direction = to - from;
         if (Vec3Normalize(direction) > 0) { // else it keeps its turn
-            Mat4 turn;
-            orient(turn, {}, direction);
-            key.rotation = {};
-            QuatFromMatrix(key.orientation, turn);
+            rotation = TurnTowards(turn, direction);
+        }
+        const int key = track.previousKey + i;
+        if (selection.editTargetAdded) {
+            MoveWithCarried(track, carried, object, key, [&](AddedObjectKey& moved) {
+                moved.position = position;
+                moved.rotation = {};
+                QuatFromMatrix(moved.orientation, rotation);
+            });
+        } else {
+            angles = EulerDegreesNear(rotation, angles);
+            static_cast<ObjectPlace&>(track.worldObjects[object].keys[key]) = {position, angles};
         }
     }
     return "OBJECT MOVES TO SHAPE";

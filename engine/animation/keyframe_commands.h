@@ -61,12 +61,13 @@ std::string_view InterpolateCameraKeyRange(KeyframeTrack& track);
 std::string_view InterpolateMorphKeyRange(KeyframeTrack& track, const AnimatedScene& scene,
                                           const ObjectSelection& selection);
 
-// ---- Move along a shape, over the whole range
+// ---- Move along a shape, over the whole range. What is linked to the object goes along.
 
 std::string_view MoveObjectAlongShape(KeyframeTrack& track, const AnimatedScene& scene,
                                       const ObjectSelection& selection,
                                       std::span<const Vec3> shapePath);
-// Turns this axis of an added object (0, 1 or 2) along the shape, which is closed.
+// Turns this axis of the object (0, 1 or 2) along the shape, which is closed. The side that is up
+// in the first key stays up.
 std::string_view MoveObjectAlongShapeAxis(KeyframeTrack& track, const AnimatedScene& scene,
                                           const ObjectSelection& selection,
                                           std::span<const Vec3> shapePath, int axis);

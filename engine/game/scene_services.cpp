@@ -38,14 +38,14 @@ std::optional<std::string> ReadShaderText(const SceneRecord& scene, std::string_
     return ReadTextFile(path);
 }
 
-bool RecreateSceneShader(SceneRecord& scene, int slot, std::string_view path) {
+void RecreateSceneShader(SceneRecord& scene, int slot, std::string_view path) {
     const auto& kinds = SceneRunShare<ScriptShaderKinds>(scene).ofSlot;
     const ShaderKind kind = kinds.contains(slot) ? kinds.at(slot) : shaderOwnFormat;
     VertexBuffer& buffer = *scene.scriptShaders[slot].buffer;
     const auto textureNames = buffer.textureNames;
     const std::optional<std::string> text = ReadShaderText(scene, path);
     if (!text || SetEffectSource(buffer, ShaderSourceOfKind(kind, *text), kind)) {
-        return false;
+        return;
     }
     FreeTextureNames(buffer);
     for (int i = 1; i < textureNameSlots; i++) {
@@ -54,7 +54,6 @@ bool RecreateSceneShader(SceneRecord& scene, int slot, std::string_view path) {
         }
     }
     ApplySavedParameters(buffer);
-    return true;
 }
 
 } // namespace
@@ -99,41 +98,21 @@ std::shared_ptr<SceneRecord> KeepCurrentScene(Session& session) {
     return KeepScene(session, session.scenes->currentScene);
 }
 
-std::string ShaderSourceOfKind(ShaderKind kind, std::string_view text) {
-    constexpr std::pair<ShaderKind, std::string_view> formats[] = {
-        {shaderNormal, "XYZ NORMAL TEX0"},
-        {shaderMorph, "MORPH"},
-        {shaderTree, "XYZ NORMAL BLEND TEX0"},
-        {shaderQuads, "XYZ DIFFUSE TEX0"}};
-    for (const auto& [ofKind, format] : formats) {
-        if (ofKind == kind) {
-            // On the source's own first line, as messages name its lines.
-            return "[VERTEXFORMAT] " + std::string(format) + " " + std::string(text);
-        }
-    }
-    return std::string(text);
-}
-
-bool ReloadShaderInScene(SceneRecord& scene, std::string_view path) {
-    bool isSound = true;
+void ReloadShaderInScene(SceneRecord& scene, std::string_view path) {
     for (int slot = 0; slot < scriptShaderCount; slot++) {
         const ScriptShader& shader = scene.scriptShaders[slot];
         if (shader.buffer != nullptr && FileNameOfPath(shader.name) == FileNameOfPath(path)) {
-            isSound &= RecreateSceneShader(scene, slot, path);
+            RecreateSceneShader(scene, slot, path);
         }
     }
-    return isSound;
 }
 
 void ReloadShader(Session& session, std::string_view path) {
     session.project.hasChanges |= TakeBackExtractedFiles(*session.scenes->mainScene);
-    bool isSound = ReloadShaderInScene(*session.scenes->mainScene, path);
+    ReloadShaderInScene(*session.scenes->mainScene, path);
     for (const auto& secondary : session.scenes->secondaryScenes) {
         if (secondary != nullptr && secondary->scene != nullptr) {
-            isSound &= ReloadShaderInScene(*secondary->scene, path);
+            ReloadShaderInScene(*secondary->scene, path);
         }
-    }
-    if (!isSound && session.game->gameRunActive) {
-        session.game->runStopRequest = stopGame;
     }
 }

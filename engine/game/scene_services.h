@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "engine/render/effect_sources.h"
+
 struct SceneRecord;
 struct Session;
 
@@ -26,24 +28,14 @@ std::shared_ptr<SceneRecord> KeepCurrentScene(Session& session);
 
 // ---- Effects of scripts
 
-// Which [VERTEXFORMAT] a source gets before its text. Scripts choose it by their function.
-enum ShaderKind : int {
-    shaderOwnFormat = -1,
-    shaderNormal = 0,
-    shaderMorph = 1,
-    shaderTree = 2,
-    shaderQuads = 55
-};
-std::string ShaderSourceOfKind(ShaderKind kind, std::string_view text);
-
 // A run share of each scene: of its scriptShaders, by their slot. Others have their own format.
 struct ScriptShaderKinds {
     std::map<int, ShaderKind> ofSlot;
 };
 
 // After an effect file was saved: the effects that were loaded under its name are compiled anew,
-// and keep their users, textures and values. A packed file of that name comes first. False: it
-// can't be read or has errors, and they stay as they were.
-[[nodiscard]] bool ReloadShaderInScene(SceneRecord& scene, std::string_view path);
-// The same in all scenes. A failure ends the game with the next frame.
+// and keep their users, textures and values. A packed file of that name comes first. One that can't
+// be read or has errors leaves them as they were.
+void ReloadShaderInScene(SceneRecord& scene, std::string_view path);
+// The same in all scenes.
 void ReloadShader(Session& session, std::string_view path);

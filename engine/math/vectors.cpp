@@ -352,18 +352,21 @@ Mat4& Mat4NormalizeColumns3(const Mat4& m, Mat4& out) {
 }
 
 void Mat4ToEulerRadians(const Mat4& m, float& x, float& y, float& z) {
-    if (std::fabs(m[2]) > 0.9995f) {
-        // Looking straight up or down: x and z turn about one axis; read both a quarter turn away.
-        Mat4 turned = m;
-        Mat4RotateEulerDegrees(turned, 0, 90, 0);
-        x = std::atan2(-turned[6], turned[10]);
-        y = m[2] > 0 ? rightAngleRadians : -rightAngleRadians;
-        z = std::atan2(-turned[1], turned[0]);
+    if (std::fabs(m[2]) <= 0.9995f) {
+        x = std::atan2(-m[6], m[10]);
+        y = std::asin(m[2]);
+        z = std::atan2(-m[1], m[0]);
         return;
     }
-    x = std::atan2(-m[6], m[10]);
-    y = std::asin(m[2]);
-    z = std::atan2(-m[1], m[0]);
+    // Near a pole x and z turn about nearly one axis: z makes up for what x isn't exactly.
+    constexpr float atPole = 1e-4f;
+    const float sideways = std::hypot(m[0], m[1]);
+    x = sideways < atPole ? 0 : std::atan2(-m[6], m[10]);
+    y = std::atan2(m[2], sideways);
+    Mat4 soFar, back, rest;
+    Mat4RotateEulerRadians(soFar, x, y, 0);
+    Mat4Multiply(rest, Mat4TransposeCopy(soFar, back), m);
+    z = std::atan2(-rest[1], rest[0]);
 }
 
 void Mat4ToEulerDegrees(const Mat4& m, float& x, float& y, float& z) {

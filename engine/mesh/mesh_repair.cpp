@@ -113,6 +113,7 @@ bool RepairInvalidObject(Object3D& object) {
 void RemoveFacesWithMissingVertices(Object3D& object) {
     std::erase_if(object.faces,
                   [](const ObjectFace& face) { return face.n0 < 0 || face.n1 < 0 || face.n2 < 0; });
+    object.hasNeighbours = false;
     RemoveUnusedVertices(object);
     object.changed = true;
     assert(IsSoundMesh(object));

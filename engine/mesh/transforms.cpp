@@ -81,15 +81,8 @@ Vec3 AnglesOfPlacement(const Mat4& placement) {
             turn[i] /= length;
         }
     }
-    // Near a pole x and z turn about nearly one axis: z makes up for what x isn't exactly.
-    constexpr float atPole = 1e-4f;
-    const float sideways = std::hypot(turn[0], turn[1]);
-    Vec3 degrees = {sideways < atPole ? 0 : std::atan2(-turn[6], turn[10]) * radiansToDegrees,
-                    std::atan2(turn[2], sideways) * radiansToDegrees, 0};
-    Mat4 soFar, back, rest;
-    Mat4RotateEulerDegreesVec(soFar, degrees);
-    Mat4Multiply(rest, Mat4InverseTo(soFar, back), turn);
-    degrees.z = std::atan2(-rest[1], rest[0]) * radiansToDegrees;
+    Vec3 degrees;
+    Mat4ToEulerDegrees(turn, degrees.x, degrees.y, degrees.z);
     return degrees;
 }
 

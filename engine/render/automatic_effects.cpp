@@ -375,10 +375,13 @@ void BindNamedTextures(const RenderDevice& device, const VertexBuffer& effect,
 
 void GiveShadowVolumeConstants(const RenderDevice& device, VertexBuffer& effect, const Vec3& light,
                                float extrusion) {
-    const float nearDistance = device.nearPlane + 0.1f;
+    // Volumes that are counted by depth failures stay open before the eye.
+    constexpr float nowhere = -1e9f;
+    const bool isClosed = !device.drawStates.shadowsByDepthFail;
+    const float nearDistance = isClosed ? device.nearPlane + 0.1f : nowhere;
     SetVector(effect, ShadowLight, light, 1);
     SetVector(effect, ShadowValues, {extrusion, 0, nearDistance});
-    if (Parameter(effect, NearPlaneProjection) == nullptr) {
+    if (!isClosed || Parameter(effect, NearPlaneProjection) == nullptr) {
         return;
     }
     // What is thrown behind the eye lands on a plane just in front of it.

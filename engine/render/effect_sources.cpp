@@ -44,6 +44,21 @@ void UseEffect(VertexBuffer& buffer, std::shared_ptr<EffectObject> effect) {
 
 } // namespace
 
+std::string ShaderSourceOfKind(ShaderKind kind, std::string_view text) {
+    constexpr std::pair<ShaderKind, std::string_view> formats[] = {
+        {shaderNormal, "XYZ NORMAL TEX0"},
+        {shaderMorph, "MORPH"},
+        {shaderTree, "XYZ NORMAL BLEND TEX0"},
+        {shaderQuads, "XYZ DIFFUSE TEX0"}};
+    for (const auto& [ofKind, format] : formats) {
+        if (ofKind == kind) {
+            // On the source's own first line, as messages name its lines.
+            return "[VERTEXFORMAT] " + std::string(format) + " " + std::string(text);
+        }
+    }
+    return std::string(text);
+}
+
 std::optional<EffectFailure> SetEffectSource(VertexBuffer& buffer, std::string_view source,
                                              int vertexAnimMode) {
     if (buffer.device == nullptr || buffer.device->gpu == nullptr) {
@@ -74,11 +89,12 @@ std::optional<EffectFailure> VertexBufferSetEffect(VertexBuffer& buffer, std::st
     return SetEffectSource(buffer, source, -1);
 }
 
-std::optional<EffectFailure> CheckEffectSource(const RenderDevice& device,
-                                               std::string_view source) {
+std::optional<EffectFailure> CheckEffectSource(const RenderDevice& device, std::string_view source,
+                                               ShaderKind kind) {
     EffectFailure failure{"There is no render device."};
     const bool isSound =
-        device.gpu != nullptr && CompileEffect(device, source, -1, failure, true) != nullptr;
+        device.gpu != nullptr &&
+        CompileEffect(device, ShaderSourceOfKind(kind, source), kind, failure, true) != nullptr;
     return isSound ? std::nullopt : std::optional(failure);
 }
 

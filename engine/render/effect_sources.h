@@ -3,9 +3,20 @@
 // Gives vertex buffers their effects, from sources in the effect language.
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "engine/render/effect_object.h"
+
+// Which [VERTEXFORMAT] a source gets before its text. Scripts choose it by their function.
+enum ShaderKind : int {
+    shaderOwnFormat = -1,
+    shaderNormal = 0,
+    shaderMorph = 1,
+    shaderTree = 2,
+    shaderQuads = 55
+};
+std::string ShaderSourceOfKind(ShaderKind kind, std::string_view text);
 
 struct RenderDevice;
 struct VertexBuffer;
@@ -25,7 +36,8 @@ struct VertexBuffer;
 // Compiles the source for an editor, which shows what is wrong. Variables that are never read are
 // mistakes here.
 [[nodiscard]] std::optional<EffectFailure> CheckEffectSource(const RenderDevice& device,
-                                                             std::string_view source);
+                                                             std::string_view source,
+                                                             ShaderKind kind = shaderOwnFormat);
 
 // For the program's own effects: what is wrong with one is reported under the buffer's name. An
 // empty source is a missing file.

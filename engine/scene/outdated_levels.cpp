@@ -54,7 +54,7 @@ SurfaceLook LookOf(const Object3D& mesh) {
 
 template <size_t count>
 bool AreNear(const std::array<double, count>& a, const std::array<double, count>& b, double size) {
-    constexpr double tolerance = 1e-5;
+    constexpr double tolerance = 1e-4; // packing rounds places to a 32,000th of the object's size
     return std::ranges::equal(
         a, b, [&](double x, double y) { return std::abs(x - y) <= tolerance * size; });
 }

@@ -99,10 +99,12 @@ void ConnectNeighbours(SceneRecord& scene, const std::vector<bool>& isNew) {
     for (WorldObjectState& state : scene.worldStates) {
         state.neighbours.clear();
         touched.push_back(std::exchange(state.touching, {}));
+        std::ranges::sort(touched.back()); // at crowded places they are many
     }
     const auto touch = [&](int a, int b) {
-        return isNew[a] || isNew[b] ? AreNeighbours(scene, a, b)
-                                    : std::ranges::count(touched[a], scene.worldStates[b].id) > 0;
+        return isNew[a] || isNew[b]
+                   ? AreNeighbours(scene, a, b)
+                   : std::ranges::binary_search(touched[a], scene.worldStates[b].id);
     };
     const auto connect = [&](int a, int b) {
         scene.worldStates[a].neighbours.push_back(b);

@@ -25,3 +25,20 @@ ObjectBounds BoundsInWorld(SceneObjects& scene, ObjectRef object) {
     }
     return bounds;
 }
+
+ShownBall BallAroundShown(SceneObjects& scene, ObjectRef object) {
+    ShownBall ball = {StandingPosition(ObjectOf(scene, object))};
+    const std::vector<Vec3> points = PointsInWorld(scene, object);
+    if (points.empty()) {
+        return ball;
+    }
+    const ObjectBounds box = BoundsInWorld(scene, object);
+    const Vec3 rounding = (box.max - box.min) * SMALL_EPSILON;
+    if (!BoxesOverlap(box.min - rounding, box.max + rounding, ball.centre, ball.centre)) {
+        ball.centre = (box.min + box.max) * 0.5f;
+    }
+    for (const Vec3& point : points) {
+        ball.radius = std::max(ball.radius, Vec3Length(point - ball.centre));
+    }
+    return ball;
+}

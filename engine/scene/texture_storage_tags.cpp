@@ -50,12 +50,12 @@ void ShowSlotAnew(SceneRecord& scene, int slot) {
 
 } // namespace
 
-void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object) {
-    const DetailsRequest request = RequestOf(object.objectText);
+void ApplyTextureStorageTags(SceneRecord& scene, const std::string& text, const Object3D& mesh) {
+    const DetailsRequest request = RequestOf(text);
     if (request.texture == 0 && request.bump == 0) {
         return;
     }
-    for (const ObjectFace& face : object.faces) {
+    for (const ObjectFace& face : mesh.faces) {
         if (!IsTextureSlot(face.nt)) {
             continue;
         }
@@ -71,19 +71,20 @@ void ApplyTextureStorageTags(SceneRecord& scene, const Object3D& object) {
 }
 
 void ApplyAddedTextureStorageModes(SceneRecord& scene) {
-    const bool isAsleep = std::ranges::any_of(scene.addedObjects, [](const auto& object) {
-        const DetailsRequest request = RequestOf(object->objectText);
-        return object->swapped && (request.texture | request.bump) != 0;
-    });
-    if (isAsleep) {
-        return; // its faces are away, so its textures are unknown
+    const SceneRecord& asTheyAre = scene; // nobody wakes up
+    for (ObjectRef object = {true, 0}; ObjectExists(scene, object); object.index++) {
+        const DetailsRequest request = RequestOf(ObjectOf(asTheyAre, object).objectText);
+        if (MeshOf(asTheyAre, object).swapped && (request.texture | request.bump) != 0) {
+            return; // its faces are away, so its textures are unknown
+        }
     }
     const std::vector<TextureSlotExtra> before = scene.slotExtras;
     for (TextureSlotExtra& extra : scene.slotExtras) {
         extra.textureDetailsRequest = extra.bumpDetailsRequest = 0;
     }
-    for (const auto& other : scene.addedObjects) {
-        ApplyTextureStorageTags(scene, *other);
+    for (ObjectRef object = {true, 0}; ObjectExists(scene, object); object.index++) {
+        ApplyTextureStorageTags(scene, ObjectOf(asTheyAre, object).objectText,
+                                MeshOf(asTheyAre, object));
     }
     for (int slot = 0; slot < textureSlotCount; slot++) {
         const TextureSlotExtra& extra = scene.slotExtras[slot];

@@ -146,7 +146,7 @@ void CompileDeclaredArgument(FunctionCompiler& c, int node, int cell,
 }
 
 // Without a declaration an argument is a text, a structure or a number. True: a number. As memory
-// it may also be a structure's member of any kind.
+// it may also be a structure, or a member of any kind.
 bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory, bool isWhole) {
     const ExpressionNode& node = c.syntax.nodes[index];
     if (node.kind == ExpressionKind::Text) {
@@ -156,10 +156,7 @@ bool CompileFreeArgument(FunctionCompiler& c, int index, int cell, bool asMemory
     if (node.kind == ExpressionKind::Variable) {
         const int mark = c.freeCell;
         const Place place = ResolvePlace(c, index);
-        // Vectors and matrices as a whole are no memory, but for those of the caller.
-        const bool isMemory =
-            place.kind == PlaceKind::Memory ||
-            (place.kind == PlaceKind::Structure && (!node.member.empty() || place.isParameter));
+        const bool isMemory = place.kind == PlaceKind::Memory || place.kind == PlaceKind::Structure;
         if (asMemory && isMemory && place.bytes > 0) {
             EmitReference(c, cell, place.address,
                           {place.bytes, -1, ScriptKind::String, ScriptTextPlace::Bytes});

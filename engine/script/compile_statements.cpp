@@ -399,7 +399,8 @@ void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
 
 void CompileStatement(FunctionCompiler& c, const ScriptStatement& statement) {
     c.compiler.compileLine = statement.line;
-    c.function.lines.push_back({static_cast<int32_t>(c.function.code.size()), statement.line});
+    c.function.lines.push_back(
+        {static_cast<int32_t>(c.function.code.size()), ScriptLineOf(c.compiler, statement.line)});
     const int mark = c.freeCell;
     switch (statement.kind) {
         case StatementKind::Assignment:

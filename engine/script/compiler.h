@@ -22,6 +22,13 @@
 #include "engine/script/context.h"
 #include "engine/script/source_stream.h"
 
+// Its lines get numbers of their own, behind those of the script.
+struct IncludedText {
+    std::string name;
+    int firstLine = 0;
+    int includeLine = 0; // where it is included; maybe in another one
+};
+
 // The state of one compile.
 struct ScriptCompiler {
     const ScriptApi* api = nullptr;
@@ -33,10 +40,14 @@ struct ScriptCompiler {
     // The text of an include file; no value: there is none. Not set: nothing can be included.
     std::function<std::optional<std::string>(std::string_view name)> readInclude;
 
+    std::vector<IncludedText> includedTexts;
     std::vector<std::string> scriptCompileErrors;
     int compileLine = 0;             // of the source, counted from 1
     std::string compileFunctionName; // empty before the first function
 };
+
+// Of the script: for a line of an included text, the one that includes it.
+int ScriptLineOf(const ScriptCompiler& compiler, int line);
 
 // Reads the declarations and functions. False: there were errors that hide all further ones.
 bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,

@@ -20,13 +20,26 @@ std::string CleanText(std::string_view text) {
     return clean;
 }
 
+// Null: the line is the script's own.
+const IncludedText* FindIncludedText(const ScriptCompiler& compiler, int line) {
+    const auto found =
+        std::ranges::find_if(compiler.includedTexts.rbegin(), compiler.includedTexts.rend(),
+                             [line](const IncludedText& text) { return text.firstLine <= line; });
+    return found == compiler.includedTexts.rend() ? nullptr : &*found;
+}
+
 void AddError(ScriptCompiler& compiler, const std::string& function, std::string_view message,
               std::string_view text) {
     if (compiler.scriptCompileErrors.size() >= maximumErrors) {
         return;
     }
     // The program's opening brace stands on a line of its own before the text.
-    std::string error = "In line " + std::to_string(compiler.compileLine - 1) + ", ";
+    const int line = compiler.compileLine;
+    std::string error = "In line " + std::to_string(ScriptLineOf(compiler, line) - 1) + ", ";
+    if (const IncludedText* included = FindIncludedText(compiler, line)) {
+        error += "In file \"" + CleanText(included->name) + "\" line " +
+                 std::to_string(line - included->firstLine + 1) + ", ";
+    }
     if (!function.empty()) {
         error += "In function " + function + ", ";
     }
@@ -119,6 +132,13 @@ void ForgetKeptArguments(ScriptProgram& program) {
 }
 
 } // namespace
+
+int ScriptLineOf(const ScriptCompiler& compiler, int line) {
+    while (const IncludedText* included = FindIncludedText(compiler, line)) {
+        line = included->includeLine;
+    }
+    return line;
+}
 
 void ReportCompileError(ScriptCompiler& compiler, std::string_view message, std::string_view text) {
     AddError(compiler, compiler.compileFunctionName, message, text);

@@ -385,6 +385,11 @@ int ParseOperand(ScriptParser& parser) {
         case ScriptTokenKind::End:
             break;
     }
+    if (IsNext(parser, "!")) {
+        ReportHere(parser, "there is no '!', write 'a == 0' for 'not a'...",
+                   TextOfTokens(parser.source, start, start + 2));
+        return -1;
+    }
     ReportOperand(parser, start);
     return -1;
 }

@@ -431,6 +431,43 @@ void ParseFunction(ScriptParser& parser, size_t namePosition) {
     parser.compiler.compileFunctionName = "main code";
 }
 
+// After a mistake outside of functions: what stands on its line, or a function's header and body.
+void SkipDefinition(ScriptParser& parser) {
+    const auto skipPair = [&](std::string_view open, std::string_view close) {
+        int depth = 0;
+        do {
+            depth += IsNext(parser, open) ? 1 : IsNext(parser, close) ? -1 : 0;
+            parser.position++;
+        } while (depth > 0 && !IsAtEnd(parser));
+    };
+    const size_t start = parser.position;
+    while (!IsAtEnd(parser) && !IsNext(parser, "}") && !Accept(parser, ";")) {
+        if (IsNext(parser, "{")) {
+            skipPair("{", "}");
+            return;
+        }
+        if (Current(parser).startsLine && parser.position > start) {
+            return;
+        }
+        if (IsNext(parser, "(")) {
+            skipPair("(", ")");
+        } else {
+            parser.position++;
+        }
+    }
+}
+
+// A brace too many would hide the functions below it.
+void ReportTextBehindProgram(ScriptParser& parser) {
+    size_t behind = 1;
+    while (Ahead(parser, behind).text == "}" || Ahead(parser, behind).text == ";") {
+        behind++;
+    }
+    if (IsNext(parser, "}") && Ahead(parser, behind).kind != ScriptTokenKind::End) {
+        ReportHerePlain(parser, "one brace too many...", "}");
+    }
+}
+
 void ParseTopLevel(ScriptParser& parser, ScriptFunctionSyntax& syntax) {
     const size_t start = parser.position;
     parser.syntax = &syntax;
@@ -438,14 +475,14 @@ void ParseTopLevel(ScriptParser& parser, ScriptFunctionSyntax& syntax) {
         ParseFunction(parser, name);
     } else if (name == start) {
         ReportHere(parser, "error definition function...", StatementText(parser, start));
-        SkipStatement(parser);
+        SkipDefinition(parser);
     } else if (IsNext(parser, "struct") && Ahead(parser, 2).text == "{") {
         ParseStructDefinition(parser);
     } else if (IsDeclaration(parser)) {
         ParseDeclaration(parser, nullptr);
     } else if (!Accept(parser, ";")) {
         ReportHerePlain(parser, "definition syntax error...", StatementText(parser, start));
-        SkipStatement(parser);
+        SkipDefinition(parser);
     }
     // Whatever happened, go on.
     if (parser.position == start && !IsNext(parser, "}")) {
@@ -496,9 +533,10 @@ void ReportMissingSemicolon(ScriptParser& parser, std::string_view statement) {
 
 void RemarkHere(ScriptParser& parser, std::string_view remark, std::string_view text) {
     // The program's opening brace stands on a line of its own before the text.
-    PrintScriptDebug(parser.program.state, "In line " + std::to_string(Current(parser).line - 1) +
-                                               ", \"" + std::string(text) +
-                                               "\": " + std::string(remark));
+    PrintScriptDebug(parser.program.state,
+                     "In line " +
+                         std::to_string(ScriptLineOf(parser.compiler, Current(parser).line) - 1) +
+                         ", \"" + std::string(text) + "\": " + std::string(remark));
 }
 
 void StopParsing(ScriptParser& parser, std::string_view message, std::string_view text) {
@@ -539,6 +577,9 @@ void ParseFunctionBody(ScriptParser& parser) {
 bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,
                        ScriptSourceStream& stream) {
     program.source = stream.source;
+    if (stream.source->isBroken) {
+        return false;
+    }
     ScriptParser parser = {compiler, program, *stream.source, stream.position};
     ScriptFunctionSyntax syntax;
     // The program is what stands in the first pair of braces.
@@ -549,6 +590,7 @@ bool ParseScriptSource(ScriptCompiler& compiler, ScriptProgram& program,
         while (!IsAtEnd(parser) && !IsNext(parser, "}")) {
             ParseTopLevel(parser, syntax);
         }
+        ReportTextBehindProgram(parser);
     }
     stream.position = parser.position;
     return !parser.stopped && compiler.scriptCompileErrors.size() <= parser.harmlessErrors;

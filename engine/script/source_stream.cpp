@@ -14,6 +14,7 @@ constexpr size_t maximumTokens = 4'000'000; // definitions and includes can mult
 constexpr size_t bytesPerToken = 16;        // long tokens, and files, count as several
 constexpr size_t tokensPerInclude = 400;
 constexpr int maximumIncludeDepth = 16;
+constexpr int firstIncludedLine = 100'000'000; // no script is that long
 constexpr int maximumDefineDepth = 64;
 
 struct Definition {
@@ -34,6 +35,13 @@ struct Preprocessor {
     std::unordered_map<std::string_view, Definition> definitions = {};
     std::unordered_map<std::string_view, std::vector<LongName>> longNames = {}; // by first token
     size_t tokenCount = 0; // all that were ever made
+    int nextIncludedLine = firstIncludedLine;
+};
+
+// Where the quote of a text is missing, if one is: then it ends where the next one begins.
+struct OddText {
+    int line = 0;
+    size_t errors = 0; // that were there before
 };
 
 // Reads one text: the source, an included file or the value of a definition.
@@ -42,12 +50,13 @@ struct Scanner {
     std::string_view text;
     size_t position = 0;
     int line = 1;
-    bool keepLine = false; // an included file counts as the line that includes it
+    bool keepLine = false; // the value of a definition stands on one
     int braces = 0;
     int parentheses = 0;
     int includeDepth = 0;
     bool isDefinition = false;
     bool startsLine = true;
+    std::optional<OddText> oddText = {};
     std::vector<ScriptToken> tokens = {}; // before definitions are put in place
 
     char At(size_t offset = 0) const {
@@ -102,12 +111,20 @@ void ReportAt(Preprocessor& preprocessor, int line, std::string_view message,
     ReportCompileError(preprocessor.compiler, message, text);
 }
 
+// Behind the quote that ends a text, and not before one that begins it.
+bool IsBehindText(const Scanner& s) {
+    const size_t next = s.text.find_first_not_of(" \t\r\n", s.position);
+    return next != s.text.npos &&
+           std::string_view(",;)]}+=!<>&|\"$/#").find(s.text[next]) != std::string_view::npos;
+}
+
 // A text may go on over line ends only inside parentheses.
 void ScanText(Scanner& s) {
     const char quote = s.At();
     const size_t start = s.position;
     const int line = s.line;
     const bool startsLine = s.startsLine;
+    const OddText here = {line, s.preprocessor.compiler.scriptCompileErrors.size()};
     Step(s);
     while (s.position < s.text.size() && s.At() != quote) {
         if (s.At() == '\n' && s.parentheses == 0) {
@@ -119,10 +136,16 @@ void ScanText(Scanner& s) {
         Step(s);
     }
     if (s.At() != quote) {
-        ReportAt(s.preprocessor, line, "quote missing ???");
+        const OddText odd = s.oddText.value_or(here);
+        s.preprocessor.compiler.scriptCompileErrors.resize(odd.errors);
+        s.preprocessor.source.isBroken = true;
+        ReportAt(s.preprocessor, odd.line, "quote missing ???");
         return;
     }
     s.position++;
+    if (s.line != line && !s.oddText && !IsBehindText(s)) {
+        s.oddText = here;
+    }
     const int endLine = std::exchange(s.line, line);
     s.startsLine = startsLine;
     AddToken(s, ScriptTokenKind::Text, s.text.substr(start, s.position - start));
@@ -294,8 +317,11 @@ void IncludeFile(Scanner& s, std::string_view line) {
         return;
     }
     Scanner included = {s.preprocessor, KeepText(s.preprocessor, std::move(*text))};
-    included.line = s.line;
-    included.keepLine = true;
+    included.line = s.preprocessor.nextIncludedLine;
+    s.preprocessor.compiler.includedTexts.push_back({std::string(name), included.line, s.line});
+    const auto isLineEnd = [](char c) { return c == '\n' || c == '\r'; };
+    s.preprocessor.nextIncludedLine +=
+        static_cast<int>(std::ranges::count_if(included.text, isLineEnd)) + 1;
     included.braces = s.braces;
     included.includeDepth = s.includeDepth + 1;
     ScanAll(included);
@@ -422,6 +448,7 @@ void ScriptTextToStream(ScriptCompiler& compiler, ScriptSourceStream& stream, st
                         std::string_view definitions) {
     stream.source = std::make_shared<ScriptSource>();
     stream.position = 0;
+    compiler.includedTexts.clear();
     Preprocessor preprocessor = {compiler, *stream.source};
     Scanner others = {preprocessor, KeepText(preprocessor, std::string(definitions))};
     others.braces = 1;

@@ -17,7 +17,7 @@ enum class ScriptTokenKind : uint8_t { End, Name, Number, Text, Symbol };
 struct ScriptToken {
     ScriptTokenKind kind = ScriptTokenKind::End;
     bool startsLine = false;
-    int line = 0;          // counted from 1
+    int line = 0;          // counted from 1; see IncludedText
     std::string_view text; // as written; character literals are numbers
 };
 
@@ -26,6 +26,7 @@ struct ScriptSource {
     std::vector<ScriptToken> tokens;
     std::deque<std::string> texts; // what the tokens view
     std::string definitions;       // its #define and #class lines
+    bool isBroken = false;         // a quote is missing: further messages would mean nothing
 };
 
 struct ScriptSourceStream {

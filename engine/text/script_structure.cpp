@@ -1,8 +1,10 @@
 #include "engine/text/script_structure.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/text/text_words.h"
+#include "platform/basics/joined_text.h"
 #include "platform/basics/text_scan.h"
 
 namespace {
@@ -23,6 +25,17 @@ std::string_view FirstWord(std::string_view text) {
         return {};
     }
     return text.substr(start, text.find_first_of(" \t", start) - start);
+}
+
+std::string_view WithoutIndent(std::string_view text) {
+    return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
+}
+
+bool IsResultType(std::string_view text) {
+    constexpr std::string_view types[] = {"void", "int", "float", "parallel"};
+    const std::string_view word = FirstWord(text);
+    return WithoutIndent(text).find_last_not_of(" \t") + 1 == word.size() &&
+           std::ranges::find(types, word) != std::end(types);
 }
 
 // What follows the word on the line; no value: the line doesn't hold it.
@@ -67,6 +80,8 @@ struct StructureReader {
     std::vector<size_t> openBlocks;
     std::vector<size_t> openSections;
     bool hasOpenFunction = false; // the last function's body is to come, or isn't closed
+    std::string header;           // of a function, that goes on in the next line
+    int headerLine = 0;
 
     void ReadDirectives(std::string_view line, int number) {
         if (const auto label = TextBehind(line, "#section")) {
@@ -101,11 +116,24 @@ struct StructureReader {
         }
     }
 
-    void ReadFunction(std::string_view code, int number) {
+    void ReadFunction(std::string_view line, int number) {
+        if (depth != 0) {
+            return;
+        }
+        headerLine = header.empty() ? number : headerLine;
+        header += header.empty() ? line : Joined(" ", WithoutIndent(line));
+        const bool isOpen =
+            header.find('(') != header.npos && header.find_first_of(");{}") == header.npos;
+        if (!isOpen && !IsResultType(header)) {
+            AddFunction(std::exchange(header, {}), headerLine);
+        }
+    }
+
+    void AddFunction(std::string_view code, int number) {
         const bool isDeclaration = code.ends_with(';');
         code = code.substr(0, code.find('{')); // its body may begin on the same line
         const size_t parenthesis = code.find('(');
-        if (depth != 0 || parenthesis == code.npos || code.find(')') == code.npos) {
+        if (parenthesis == code.npos || code.find(')') == code.npos) {
             return;
         }
         const size_t start = FindWordBeforeChar(code, '(');
@@ -145,6 +173,7 @@ StructureLine ReadLine(std::string_view text, bool isInComment) {
     StructureLine line = {.isRead = true, .startsInComment = isInComment};
     line.hasDirective = !isInComment && text.find('#') != text.npos;
     line.hasStruct = text.find("struct") != text.npos;
+    line.isType = !isInComment && IsResultType(text);
     if (isInComment || text.find_first_of("({}/") != text.npos) {
         VisitCode(text, isInComment, [&](size_t i) {
             line.hasCall = line.hasCall || text[i] == '(';
@@ -216,7 +245,8 @@ void UpdateStructure(ScriptStructure& structure, const TextDocument& document) {
         if (line.hasDirective) {
             reader.ReadDirectives(text, number);
         }
-        if (line.hasStruct || (line.hasCall && reader.depth == 0)) {
+        const bool mayBeHeader = line.hasCall || line.isType || !reader.header.empty();
+        if (line.hasStruct || (mayBeHeader && reader.depth == 0)) {
             bool isInComment = line.startsInComment;
             const std::string code = CodeOfLine(text, isInComment);
             reader.ReadStruct(code);

@@ -44,6 +44,7 @@ struct StructureLine {
     bool isRead = false; // false: it is new
     bool startsInComment = false, endsInComment = false;
     bool hasDirective = false, hasStruct = false, hasCall = false;
+    bool isType = false; // of a function whose name follows
     int openedBlocks = 0, closedBlocks = 0;
     int indentColumn = 0; // if it opens a block
 };

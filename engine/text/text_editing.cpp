@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/text/text_words.h"
+#include "platform/files/path_names.h"
 
 namespace {
 
@@ -30,13 +31,17 @@ void ShowCursorLine(TextEditor& editor) {
     const int line = CursorLine(editor);
     if (line < editor.topLine) {
         editor.topLine = line;
-    } else if (line + editor.extraRows >= editor.topLine + editor.visibleLines) {
-        editor.topLine = line + editor.extraRows - editor.visibleLines + 1;
+    } else if (line >= editor.topLine + editor.visibleLines) {
+        editor.topLine = line - editor.visibleLines + 1;
     }
     KeepViewInText(editor);
 }
 
 void EditFindText(TextEditor& editor, int removedLength, std::string_view inserted) {
+    if (std::exchange(editor.isFindTextMarked, false)) {
+        editor.findText.clear();
+        editor.findCursor = removedLength = 0;
+    }
     if (editor.findText.size() + inserted.size() > longestFindText) {
         return;
     }
@@ -45,12 +50,24 @@ void EditFindText(TextEditor& editor, int removedLength, std::string_view insert
     ShowMatch(editor);
 }
 
-// What is typed there belongs to the last change.
-bool IsAtLastChange(const TextEditor& editor) {
-    const std::vector<TextChange>& changes = editor.document.changes;
-    return changes.empty() ||
-           (editor.cursor >= changes.back().position &&
-            editor.cursor <= changes.back().position + changes.back().insertedLength);
+void BeginStep(TextEditor& editor, TextStep kind) {
+    const LastTextStep& last = editor.lastStep;
+    if (editor.document.undoMarks.empty() || last.kind != kind || last.cursor != editor.cursor ||
+        last.revision != editor.document.revision) {
+        PushUndoSnapshot(editor);
+    }
+}
+
+void EndStep(TextEditor& editor, TextStep kind) {
+    editor.lastStep = {kind, editor.cursor, editor.document.revision};
+}
+
+void RemoveSelection(TextEditor& editor) {
+    if (const auto range = GetSelectionRange(editor)) {
+        ReplaceAt(editor, range->start, range->end - range->start, "");
+        editor.cursor = range->start;
+    }
+    ClearSelection(editor);
 }
 
 // From this position on; -1: there is none.
@@ -73,19 +90,20 @@ void MoveByLines(TextEditor& editor, int lines) {
 // Of the searched text, while it has the keys.
 bool MoveInFindText(TextEditor& editor, const TextKeyPress& press) {
     const int end = static_cast<int>(editor.findText.size());
+    const auto moveTo = [&editor](int place) {
+        editor.findCursor = place;
+        editor.isFindTextMarked = false;
+        return true;
+    };
     switch (press.key) {
         case TextKey::Home:
-            editor.findCursor = 0;
-            return true;
+            return moveTo(0);
         case TextKey::End:
-            editor.findCursor = end;
-            return true;
+            return moveTo(end);
         case TextKey::Left:
-            editor.findCursor = press.ctrl ? 0 : std::max(editor.findCursor - 1, 0);
-            return true;
+            return moveTo(press.ctrl ? 0 : std::max(editor.findCursor - 1, 0));
         case TextKey::Right:
-            editor.findCursor = press.ctrl ? end : std::min(editor.findCursor + 1, end);
-            return true;
+            return moveTo(press.ctrl ? end : std::min(editor.findCursor + 1, end));
         case TextKey::Up:
         case TextKey::Down:
         case TextKey::PageUp:
@@ -182,10 +200,7 @@ bool MoveAndSelect(TextEditor& editor, const TextKeyPress& press) {
         return true;
     }
     if (!press.shift) {
-        editor.isExtending = false;
-        if (!press.ctrl || !editor.rules.ctrlNavigates) {
-            ClearSelection(editor);
-        }
+        ClearSelection(editor); // else typing would take its place from afar
         return true;
     }
     if (!editor.isExtending && GetSelectionRange(editor)) {
@@ -283,6 +298,22 @@ void SelectText(TextEditor& editor, int start, int end) {
     editor.isExtending = false;
 }
 
+void SelectWordAt(TextEditor& editor, int position) {
+    const std::string_view text = editor.document.text;
+    std::string_view word = IdentifierAtIndex(text, position);
+    if (word.empty()) {
+        return;
+    }
+    const size_t quote = text.find_last_of("\"\n", position);
+    const size_t end = text.find_first_of("\"\n", position);
+    if (quote != text.npos && end != text.npos && text[quote] == '"' && text[end] == '"') {
+        const std::string_view name = text.substr(quote + 1, end - quote - 1);
+        word = FileExtensionUpper(name) == "SHD" ? name : word;
+    }
+    const int start = static_cast<int>(word.data() - text.data());
+    SelectText(editor, start, start + static_cast<int>(word.size()));
+}
+
 void ClearSelection(TextEditor& editor) {
     editor.selectionStart = -1;
     editor.selectionEnd = -1;
@@ -290,7 +321,13 @@ void ClearSelection(TextEditor& editor) {
 }
 
 void PushUndoSnapshot(TextEditor& editor) {
-    MarkUndo(editor.document, editor.cursor);
+    TextDocument& document = editor.document;
+    if (!document.undoMarks.empty() &&
+        document.undoMarks.back().changeCount == document.changes.size()) {
+        document.undoMarks.back().cursor = editor.cursor; // a step that changed nothing is none
+    } else {
+        MarkUndo(document, editor.cursor);
+    }
 }
 
 void UndoEdit(TextEditor& editor) {
@@ -308,54 +345,56 @@ void TypeCharacter(TextEditor& editor, char character) {
         EditFindText(editor, !editor.insertMode && isInside ? 1 : 0, typed);
         return;
     }
-    if (character == ' ' || editor.document.undoMarks.empty() || !IsAtLastChange(editor)) {
+    if (character == ' ' || GetSelectionRange(editor)) {
         PushUndoSnapshot(editor);
+    } else {
+        BeginStep(editor, TextStep::Typing);
     }
     // At the end of a line there is nothing to write over.
-    const int line = CursorLine(editor);
-    const bool isInside = CursorColumn(editor) < LineLength(editor.document, line);
-    if (editor.insertMode || !isInside) {
-        ReplaceAt(editor, editor.cursor, 0, typed);
-    } else {
-        ReplaceText(editor.document, editor.cursor, 1, typed);
-    }
-    ShowCursorLine(editor);
+    const bool isInside = CursorColumn(editor) < LineLength(editor.document, CursorLine(editor));
+    const bool overwrites = !editor.insertMode && isInside && !GetSelectionRange(editor);
+    RemoveSelection(editor);
+    const int place = editor.cursor;
+    ReplaceAt(editor, place, overwrites ? 1 : 0, typed);
+    MoveCursor(editor, place + 1);
+    EndStep(editor, TextStep::Typing);
 }
 
 void TypeLineEnd(TextEditor& editor) {
-    PushUndoSnapshot(editor);
-    ReplaceAt(editor, editor.cursor, 0, "\n");
-    ShowCursorLine(editor);
+    InsertTextAtCursor(editor, "\n");
 }
 
 void DeleteAtCursor(TextEditor& editor, bool isBackward) {
     if (editor.findActive) {
         const int place = editor.findCursor - (isBackward ? 1 : 0);
-        if (place >= 0 && place < static_cast<int>(editor.findText.size())) {
+        if (editor.isFindTextMarked) {
+            EditFindText(editor, 0, "");
+        } else if (place >= 0 && place < static_cast<int>(editor.findText.size())) {
             editor.findCursor = place;
             EditFindText(editor, 1, "");
         }
         return;
     }
-    const int place = editor.cursor - (isBackward ? 1 : 0);
-    const auto selection = GetSelectionRange(editor);
-    if (!selection && (place < 0 || place >= TextLength(editor))) {
+    if (GetSelectionRange(editor)) {
+        PushUndoSnapshot(editor);
+        RemoveSelection(editor);
+        ShowCursorLine(editor);
         return;
     }
-    PushUndoSnapshot(editor);
-    const TextRange range = selection.value_or(TextRange{place, place + 1});
-    ReplaceAt(editor, range.start, range.end - range.start, "");
-    ClearSelection(editor);
-    MoveCursor(editor, range.start);
+    const int place = editor.cursor - (isBackward ? 1 : 0);
+    if (place < 0 || place >= TextLength(editor)) {
+        return;
+    }
+    const TextStep kind = isBackward ? TextStep::Backspace : TextStep::Delete;
+    BeginStep(editor, kind);
+    ReplaceAt(editor, place, 1, "");
+    MoveCursor(editor, place);
+    EndStep(editor, kind);
 }
 
 void InsertTextAtCursor(TextEditor& editor, std::string_view text) {
     PushUndoSnapshot(editor);
-    if (const auto range = GetSelectionRange(editor)) {
-        ReplaceAt(editor, range->start, range->end - range->start, "");
-        editor.cursor = range->start;
-        ClearSelection(editor);
-    }
+    RemoveSelection(editor);
     ReplaceAt(editor, editor.cursor, 0, text);
     ShowCursorLine(editor);
 }
@@ -450,9 +489,11 @@ void ToggleFind(TextEditor& editor) {
     const std::string_view word = editor.rules.searchTakesLetters
                                       ? LetterWordAt(text, editor.cursor)
                                       : IdentifierAtIndex(text, editor.cursor);
-    if (static_cast<int>(word.size()) >= editor.rules.shortestFoundWord) {
+    const bool isLongEnough = static_cast<int>(word.size()) >= editor.rules.shortestFoundWord;
+    if (isLongEnough) {
         editor.findText = word.substr(0, longestFindText);
     }
+    editor.isFindTextMarked = !isLongEnough && !editor.findText.empty();
     editor.findCursor = static_cast<int>(editor.findText.size());
     ShowMatch(editor);
 }
@@ -582,9 +623,6 @@ bool PressTextKey(TextEditor& editor, const TextKeyPress& press, const TextClipb
         case TextKey::Character:
             if (press.ctrl) {
                 return PressWithCtrl(editor, press.character, clipboard);
-            }
-            if (press.shift) {
-                ClearSelection(editor);
             }
             TypeCharacter(editor, press.character);
             return true;

@@ -28,9 +28,18 @@ struct TextPosition {
     int cursor = 0, topLine = 0;
 };
 
+enum class TextStep { Typing, Backspace, Delete };
+
+// The edit that the next one may go on with, as one step of undo.
+struct LastTextStep {
+    TextStep kind = TextStep::Typing;
+    int cursor = -1, revision = -1; // as it left them
+};
+
 struct TextEditor {
     TextDocument document;
     TextEditorRules rules;
+    LastTextStep lastStep;
 
     int cursor = 0;
     int selectionStart = -1, selectionEnd = -1; // not in order; -1: nothing is selected
@@ -44,6 +53,7 @@ struct TextEditor {
 
     bool findActive = false; // keys edit the searched text
     std::string findText;
+    bool isFindTextMarked = false; // typing takes its place
     int findCursor = 0;
     int findMatchCount = 0;
 
@@ -76,16 +86,19 @@ struct TextRange {
 std::optional<TextRange> GetSelectionRange(const TextEditor& editor);
 std::string_view SelectedText(const TextEditor& editor);
 void SelectText(TextEditor& editor, int start, int end);
+// Also the whole name of an effect's file, between its quotes.
+void SelectWordAt(TextEditor& editor, int position);
 void ClearSelection(TextEditor& editor);
 
 // ---- Editing. While the search is open, it gets the characters.
 
 void PushUndoSnapshot(TextEditor& editor);
 void UndoEdit(TextEditor& editor);
-// A step of undo begins with a blank, and where something else was typed before.
+// In the place of the selection. A step of undo begins with a blank, and where something else was
+// done before.
 void TypeCharacter(TextEditor& editor, char character);
 void TypeLineEnd(TextEditor& editor);
-// The selection, or else the character before the cursor or at it.
+// The selection, or else the character before the cursor or at it. A row of them is one step.
 void DeleteAtCursor(TextEditor& editor, bool isBackward);
 // In the place of the selection; one step of undo.
 void InsertTextAtCursor(TextEditor& editor, std::string_view text);
@@ -103,7 +116,7 @@ std::string CleanPastedText(std::string_view text);
 
 // ---- Search and places
 
-// With the word at the cursor; closes it when it is open.
+// With the word at the cursor, or else with the last one, marked; closes it when it is open.
 void ToggleFind(TextEditor& editor);
 // Selects the match at the cursor or the next one, from the text's end on from its start. Call it
 // whenever the searched text or the cursor has changed.

@@ -1,14 +1,13 @@
 #include "platform/files/program_folders.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
-#include <optional>
+#include <tuple>
 
 #include "platform/files/files.h"
+#include "platform/files/locked_folder.h"
 #include "platform/files/path_names.h"
 #include "platform/files/places.h"
 
@@ -16,10 +15,6 @@ namespace {
 
 // The folder that ships with the program is found by this file in it.
 constexpr const char* shippedMark = "shipped-files.txt";
-
-int OpenFolder(const std::string& folder) {
-    return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-}
 
 } // namespace
 
@@ -63,28 +58,8 @@ TemporaryFolder::TemporaryFolder(std::string_view cacheFolder) {
     // Tests of several users share a cache folder.
     const std::string name = "temporary-" + std::to_string(getuid());
     const std::string parent = ResolvePath(name, cacheFolder);
-    const int parentLock = MakeFolder(parent) ? OpenFolder(parent) : -1;
-    if (parentLock < 0) {
-        return;
-    }
-    flock(parentLock, LOCK_EX);
-    // While the parent is locked, a folder without a lock belongs to a process that has ended.
-    for (const FolderEntry& entry : ListFolder(parent).value_or(std::vector<FolderEntry>())) {
-        const std::string folder = JoinPath(parent, entry.name);
-        const int other = OpenFolder(folder);
-        if (other >= 0 && flock(other, LOCK_EX | LOCK_NB) == 0) {
-            std::error_code error;
-            std::filesystem::remove_all(folder, error);
-        }
-        close(other);
-    }
-    std::string made = JoinPath(parent, "XXXXXX");
-    if (mkdtemp(made.data())) {
-        path = made;
-        lock = OpenFolder(path);
-        flock(lock, LOCK_EX);
-    }
-    close(parentLock);
+    LockedFolder::TakeLeftIn(parent); // and lets them go
+    std::tie(path, lock) = LockedFolder::MakeIn(parent).Release();
 }
 
 TemporaryFolder::~TemporaryFolder() {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
+#include <exception>
 #include <mutex>
 #include <thread>
 #include <utility>
@@ -49,15 +50,24 @@ struct ParallelLoop {
     InheritedValues values = {};   // of the caller, for those who help
     std::atomic<int64_t> next = 0; // the first item that nobody has taken
     int helpers = 0;               // pool threads that are in it; guarded by the pool's mutex
+    std::atomic<bool> hasFailed = false;
+    std::exception_ptr failure = {}; // the first one; read when all have left
 
     bool HasWork() const { return next < count; }
 };
 
 void RunRanges(ParallelLoop& loop) {
-    for (int64_t begin = loop.next.fetch_add(loop.grain); begin < loop.count;
-         begin = loop.next.fetch_add(loop.grain)) {
-        const int64_t end = std::min<int64_t>(loop.count, begin + loop.grain);
-        loop.body(static_cast<int>(begin), static_cast<int>(end));
+    try {
+        for (int64_t begin = loop.next.fetch_add(loop.grain); begin < loop.count;
+             begin = loop.next.fetch_add(loop.grain)) {
+            const int64_t end = std::min<int64_t>(loop.count, begin + loop.grain);
+            loop.body(static_cast<int>(begin), static_cast<int>(end));
+        }
+    } catch (...) {
+        loop.next = loop.count;
+        if (!loop.hasFailed.exchange(true)) {
+            loop.failure = std::current_exception();
+        }
     }
 }
 
@@ -236,6 +246,9 @@ void ParallelFor(int count, int grain, const std::function<void(int, int)>& body
         RunRanges(loop);
     } else {
         Pool().Run(loop);
+    }
+    if (loop.failure) {
+        std::rethrow_exception(loop.failure);
     }
 }
 

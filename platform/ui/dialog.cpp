@@ -360,7 +360,7 @@ void Dialog::SetText(int id, std::string_view text) {
 std::string Dialog::Text(int id) const {
     if (const auto* label = As<QLabel>(*state, id)) {
         const bool link = state->Find(id)->kind == ControlKind::Link;
-        return FromQt(link ? label->accessibleName() : label->text());
+        return FromQt(link ? label->accessibleName() : label->text().remove(breakInWord));
     }
     if (const auto* button = As<QAbstractButton>(*state, id)) {
         return FromQt(button->text().replace("&&", "&"));

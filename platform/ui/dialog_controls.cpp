@@ -406,6 +406,19 @@ QWidget* MakeWidget(DialogState& state, const DialogControl& control) {
     return nullptr;
 }
 
+// Where a word is longer than this, it may go on in the next line.
+QString WithBreaksInWords(QString text, int longestWord) {
+    int length = 0;
+    for (qsizetype i = 0; i < text.size(); i++) {
+        length = text[i].isSpace() ? 0 : length + 1;
+        if (length > longestWord && !text[i].isLowSurrogate() && !text[i].isMark()) {
+            text.insert(i++, breakInWord);
+            length = 1;
+        }
+    }
+    return text;
+}
+
 } // namespace
 
 DialogWidget MakeControl(DialogState& state, const DialogControl& control) {
@@ -446,7 +459,7 @@ bool RefuseFraction(const DialogState& state) {
 
 void SetLabelText(QLabel& label, std::string_view text) {
     constexpr int lettersPerLine = 64;
-    label.setText(ToQt(text));
+    label.setText(WithBreaksInWords(ToQt(text), lettersPerLine / 2));
     const int widest = lettersPerLine * label.fontMetrics().averageCharWidth();
     if (label.fontMetrics().size(0, label.text()).width() > widest) {
         label.setWordWrap(true);

@@ -8,6 +8,7 @@
 #include "editor/state/editor_input.h"
 #include "editor/state/script_errors.h"
 #include "engine/text/text_words.h"
+#include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -209,6 +210,12 @@ void RunSectionList(const TextPane& pane, ScriptOutline& outline, TextEditor& ed
 
 // ---- Lines along the blocks
 
+bool IsOverLetter(const TextPane& pane, const TextEditor& editor, float x, float y) {
+    const std::string& text = editor.document.text;
+    const std::optional<int> place = PositionAt(pane, editor, x, y, PaneTarget::Character);
+    return place && *place < std::ssize(text) && !IsBlank(text[*place]);
+}
+
 // A click goes to the block's start, or to its end when it is near the top.
 void RunFoldGuides(const TextPane& pane, const ScriptStructure& structure, TextEditor& editor,
                    Canvas& canvas, EditorInput& input) {
@@ -220,15 +227,16 @@ void RunFoldGuides(const TextPane& pane, const ScriptStructure& structure, TextE
             continue;
         }
         const float place = pane.textBox.x - pane.scrollX +
-                            (static_cast<float>(block.indentColumn) + 0.5f) * pane.cellWidth;
+                            (static_cast<float>(block.indentColumn) + 0.88f) * pane.cellWidth;
         const float start = TopOfLine(pane, block.firstLine);
         const float end = TopOfLine(pane, block.lastLine);
         const float from = std::max(start, top), to = std::min(end, bottom);
         if (place < pane.textBox.x || to <= from) {
             continue;
         }
-        const float reach = 0.3f * pane.cellWidth;
-        const bool isUnderPointer = Contains({place - reach, from, 2 * reach, to - from}, x, y);
+        const float reach = 0.2f * pane.cellWidth;
+        const bool isUnderPointer = Contains({place - reach, from, 2 * reach, to - from}, x, y) &&
+                                    !IsOverLetter(pane, editor, x, y);
         FillBox(canvas, {place, from, std::max(pane.cellWidth / 8, 1.0f), to - from}, guideColour,
                 0, isUnderPointer ? 0.6f : 0.17f);
         if (isUnderPointer && std::exchange(input.pressed[leftButton], false)) {
@@ -283,25 +291,14 @@ void UseMouse(ScriptPane& view, TextEditor& editor, EditorInput& input) {
         }
     }
     const int cursor = editor.cursor;
-    const PaneClick click = UseMouseInTextPane(view.pane, editor, input);
+    const int clickedNote = UseMouseInTextPane(view.pane, editor, input);
     view.hintScroll = editor.cursor == cursor ? view.hintScroll : 0;
-    if (click.clickedNote >= 0 && click.clickedNote < std::ssize(view.hints)) {
-        const std::string& name = view.hints[click.clickedNote]->name;
+    if (clickedNote >= 0 && clickedNote < std::ssize(view.hints)) {
+        const std::string& name = view.hints[clickedNote]->name;
         if (name != HintedWord(view, editor)) {
             CompleteWord(editor, name);
         }
         view.hintScroll = 0;
-    }
-    if (click.isDouble) {
-        const int line = CursorLine(editor);
-        const std::string_view text = LineText(editor.document, line);
-        const std::string_view word = IdentifierAtIndex(text, CursorColumn(editor));
-        if (!word.empty()) {
-            const int start =
-                LineStart(editor.document, line) + static_cast<int>(word.data() - text.data());
-            SelectText(editor, start, start + static_cast<int>(word.size()));
-        }
-        view.pane.drag = PaneDrag::None;
     }
 }
 

@@ -223,6 +223,24 @@ struct RowPainter {
     }
 };
 
+// Notes above the cursor's line push it down.
+void ShowCursorRow(const TextPane& pane, TextEditor& editor) {
+    const int cursorLine = CursorLine(editor);
+    if (cursorLine < editor.topLine || !pane.content.notesBelow) {
+        return;
+    }
+    std::vector<PaneNote> notes;
+    int rows = 1;
+    for (int line = cursorLine - 1; line >= editor.topLine; line--) {
+        notes.clear();
+        pane.content.notesBelow(line, notes);
+        rows += 1 + static_cast<int>(notes.size());
+        if (rows > editor.visibleLines) {
+            editor.topLine = line + 1;
+        }
+    }
+}
+
 // What is said about the line that is being typed is seen, too, also at the text's end.
 void ShowNotesBelowCursor(const TextPane& pane, TextEditor& editor) {
     std::vector<PaneNote> notes;
@@ -245,6 +263,7 @@ void FollowCursor(TextPane& pane, TextEditor& editor) {
     }
     if (!isSameText || pane.shownCursor != editor.cursor) {
         ShowCursorColumn(pane, editor);
+        ShowCursorRow(pane, editor);
     }
     if (isSameText && pane.shownRevision != editor.document.revision) {
         ShowNotesBelowCursor(pane, editor);
@@ -324,7 +343,8 @@ bool ZoomText(float& zoom, const TextPane& pane, EditorInput& input, bool ctrl) 
     return true;
 }
 
-std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y) {
+std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y,
+                              PaneTarget target) {
     const TextPaneRow* row = RowAt(pane, y);
     if (row == nullptr || row->line < 0 || row->line >= LineCount(editor.document)) {
         return std::nullopt;
@@ -334,7 +354,8 @@ std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, fl
     int cell = 0, index = 0;
     for (; index < std::ssize(line); index++) {
         const int next = NextColumn(cell, line[index]);
-        if (place < static_cast<float>(cell + next) / 2) {
+        const float middle = static_cast<float>(cell + next) / 2;
+        if (place < (target == PaneTarget::Gap ? middle : static_cast<float>(next))) {
             break;
         }
         cell = next;
@@ -342,9 +363,9 @@ std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, fl
     return LineStart(editor.document, row->line) + index;
 }
 
-PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input) {
+int UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input) {
     const auto x = static_cast<float>(input.mouseX), y = static_cast<float>(input.mouseY);
-    PaneClick click;
+    int clickedNote = -1;
     const bool isOver = Contains(pane.box, x, y);
     if (isOver && input.wheelStep != 0) {
         editor.topLine += static_cast<int>(std::lround(input.wheelStep * wheelLines));
@@ -360,21 +381,26 @@ PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& in
     if (isOver && input.pressed[leftButton]) {
         input.pressed[leftButton] = false;
         const TextPaneRow* row = RowAt(pane, y);
+        const int pressedBefore = std::exchange(pane.pressedCharacter, -1);
         if (GrabBar(pane, editor, x, y)) {
-            click = {};
+            clickedNote = -1;
+        } else if (input.doubleClicked) {
+            // The first press may have brought notes, which move the rows.
+            SelectWordAt(editor, pressedBefore);
         } else if (row != nullptr && row->line < 0) {
-            click.clickedNote = row->note.id;
+            clickedNote = row->note.id;
         } else if (place && !editor.rules.isReadOnly) {
             pane.drag = PaneDrag::Text;
             pane.lastKeySeconds = input.seconds;
             SelectText(editor, *place, *place);
-            click.isDouble = input.doubleClicked;
+            pane.pressedCharacter =
+                PositionAt(pane, editor, x, y, PaneTarget::Character).value_or(-1);
         }
     } else if (pane.drag == PaneDrag::Text && place && hasMoved && !input.doubleClicked) {
         editor.selectionEnd = *place;
     }
     ScrollTo(pane, editor, x, y);
-    if (!input.mouseButtons[leftButton] || click.isDouble) {
+    if (!input.mouseButtons[leftButton]) {
         // A click moves the cursor, and a drag only selects.
         // A key may have ended the selection meanwhile.
         if (pane.drag == PaneDrag::Text && !GetSelectionRange(editor) && editor.selectionEnd >= 0) {
@@ -384,7 +410,7 @@ PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& in
         pane.drag = PaneDrag::None;
     }
     input.panelMouseCapture = input.panelMouseCapture || isOver || pane.drag != PaneDrag::None;
-    return click;
+    return clickedNote;
 }
 
 void ShowCursorColumn(TextPane& pane, const TextEditor& editor) {
@@ -461,10 +487,14 @@ void DrawFindBar(const TextPane& pane, Canvas& canvas, const TextEditor& editor,
     RowPainter painter = {pane, canvas, editor, alpha};
     const PixelBox text = Inset(bar, pane.cellWidth / 2, 0);
     const std::string shown = Utf8FromWindows1252(editor.findText);
-    DrawLabel(canvas, text, shown, pane.style, findText, TextAlign::Left, alpha);
     const auto widthOf = [&](std::string_view of) {
         return TextWidth(canvas, Utf8FromWindows1252(of), pane.style);
     };
+    if (editor.isFindTextMarked) {
+        FillBox(canvas, {text.x, text.y, widthOf(editor.findText), text.height}, selectionColour, 0,
+                0.5f * alpha);
+    }
+    DrawLabel(canvas, text, shown, pane.style, findText, TextAlign::Left, alpha);
     FillBox(canvas,
             {text.x + widthOf(std::string_view(editor.findText).substr(0, editor.findCursor)),
              text.y + 2, std::max(pane.cellWidth / 6, 1.0f), text.height - 4},

@@ -63,6 +63,7 @@ struct TextPane {
     PaneDrag drag = PaneDrag::None;
     float grabbedAt = 0; // of the thumb that is dragged
     int dragX = 0, dragY = 0;
+    int pressedCharacter = -1; // by the last single press; -1: something else was
 
     // What was last laid out: see FollowCursor. The editor is only compared.
     const TextEditor* shownEditor = nullptr;
@@ -82,18 +83,16 @@ void LayoutTextPane(TextPane& pane, Canvas& canvas, TextEditor& editor, const Pi
 // With Ctrl the wheel over the pane changes the size of the letters. True: it has.
 bool ZoomText(float& zoom, const TextPane& pane, EditorInput& input, bool ctrl);
 
-struct PaneClick {
-    bool isDouble = false; // the cursor stands in the clicked word
-    int clickedNote = -1;  // id
-};
-// Takes the presses and the wheel over the pane.
-PaneClick UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input);
+// Takes the presses and the wheel over the pane. Gives the id of a clicked note, or -1.
+int UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input);
 // A line or a note; null: the pointer is beside the text.
 const TextPaneRow* RowUnderPointer(const TextPane& pane, const EditorInput& input);
 // The top of a line on the screen, or where it would be.
 float TopOfLine(const TextPane& pane, int line);
-// The line and column under a point; none beside the text.
-std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y);
+enum class PaneTarget { Gap, Character }; // between characters, as for the cursor, or one of them
+// What of the text is under a point; none beside it.
+std::optional<int> PositionAt(const TextPane& pane, const TextEditor& editor, float x, float y,
+                              PaneTarget target = PaneTarget::Gap);
 
 // Also scrolls sideways to the cursor after keys.
 void ShowCursorColumn(TextPane& pane, const TextEditor& editor);

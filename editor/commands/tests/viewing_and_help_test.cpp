@@ -34,6 +34,23 @@ TEST_F(ViewingCommands, MeasureTheObjectWhereItStands) {
     EXPECT_NEAR(Scene().orbitAngles.distance, 17.32, 0.01);
 }
 
+// As in many imported models.
+TEST_F(ViewingCommands, ShowObjectsFarFromTheirOrigin) {
+    StartEmpty();
+    auto mesh = std::make_unique<Object3D>();
+    mesh->vertices.resize(2);
+    SetPosition(mesh->vertices[0], {100, 0, 0});
+    SetPosition(mesh->vertices[1], {102, 0, 0});
+    ASSERT_TRUE(AddNewObject(Scene(), true, std::move(mesh)));
+    EditorCamera& camera = CurrentEditor(program).camera;
+    for (const int fit : {587, 615}) {
+        camera.cameraTarget = camera.cameraFocusOffset = {};
+        RunCommand(fit);
+        EXPECT_NEAR(camera.cameraFocusOffset.x, 101, 0.01);
+        EXPECT_NEAR(Scene().orbitAngles.distance, 1.732, 0.01);
+    }
+}
+
 TEST_F(ViewingCommands, ShotsAreTakenAlongTheAxes) {
     constexpr int shotAlongAxes = 16034;
     ShutdownDevice(program.device); // it has no targets

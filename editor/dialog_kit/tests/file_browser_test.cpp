@@ -124,6 +124,7 @@ TEST_F(FileBrowserTest, SavingAddsTheExtensionAndAsksBeforeItOverwrites) {
 }
 
 TEST_F(FileBrowserTest, ExtensionsOfTypedNames) {
+    ASSERT_TRUE(MakeFolder(folder + "/level")); // of an exported model
     struct Case {
         const char* typed;
         bool needsExtension;
@@ -132,6 +133,7 @@ TEST_F(FileBrowserTest, ExtensionsOfTypedNames) {
     for (const Case& c : {Case{"view.1", true, "view.1.png"},
                           {"view.PNG", true, "view.PNG"},
                           {"view", true, "view.png"},
+                          {"level", false, "level.png"},
                           {"view.1", false, "view.1"}}) {
         OpenFileBrowser({.choice = FileChoice::Save,
                          .folder = folder,

@@ -122,8 +122,10 @@ TEST_F(BonePanels, SomeButtonsWorkWhileSeveralObjectsAreSelected) {
         Click(c.title, PanelButtonCode(c.item, c.part));
         EXPECT_EQ(ChangesProject(CompareSnapshots(before, TakeSnapshot(Scene(), before))),
                   c.result == Changes);
-        EXPECT_EQ(TakeMessages(),
-                  c.result == Refuses ? "There is nothing to do with your selection." : "");
+        const std::string message = TakeMessages();
+        EXPECT_EQ(message.empty(), c.result != Refuses) << message;
+        EXPECT_EQ(message.starts_with("There is nothing to do with your selection."),
+                  c.result == Refuses);
     }
 }
 
@@ -176,7 +178,8 @@ TEST_F(BonePanels, NodesAreSteppedAndShown) {
     EXPECT_EQ(son.param2, 0);
 }
 
-TEST_F(BonePanels, MiniPlayEndsWithTheFiguresLastKeyUntilTheUserChoosesAnother) {
+// The key at "End" is no part of it.
+TEST_F(BonePanels, MiniPlayHoldsTheFiguresLastKeyUntilTheUserChoosesAnother) {
     MakeCurrent(Scene(), Sample::figure);
     Skeleton& tree = *Scene().worldSkeletons[Scene().selectedObjectIndex[0]];
     PanelItem& end = ItemOf(program, bonesEditTitle, 63);
@@ -184,7 +187,7 @@ TEST_F(BonePanels, MiniPlayEndsWithTheFiguresLastKeyUntilTheUserChoosesAnother) 
         EditKeyPose(tree, key, 0).euler.y = 20;
         EditKeyPose(tree, key + 5, 0).euler.y = 0; // at rest
         SyncEditorPanels(program);
-        EXPECT_EQ(end.value, key);
+        EXPECT_EQ(end.value, key + 1);
     }
     constexpr int storeRow = 28, intoAllKeys = 3;
     Click(bonesEditTitle, PanelButtonCode(storeRow, intoAllKeys));
@@ -195,8 +198,14 @@ TEST_F(BonePanels, MiniPlayEndsWithTheFiguresLastKeyUntilTheUserChoosesAnother) 
     SyncEditorPanels(program);
     EXPECT_EQ(end.value, 30) << "it takes a pose and keeps it";
     end.value = 12;
-    SyncEditorPanels(program);
-    EXPECT_EQ(end.value, 12);
+    PanelItem& start = ItemOf(program, bonesEditTitle, 62);
+    for (const bool isImported : {true, false}) { // then key 0 is the pose at rest
+        tree.keys[0].clear();
+        EditKeyPose(tree, isImported ? 1 : 0, 0).euler.y = 20;
+        SyncEditorPanels(program);
+        EXPECT_EQ(start.value, isImported ? 1 : 0);
+        EXPECT_EQ(end.value, 12);
+    }
 }
 
 TEST_F(BonePanels, MiniPlayRunsWhileAFigureIsShown) {

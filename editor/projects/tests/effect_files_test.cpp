@@ -36,7 +36,11 @@ protected:
 } // namespace
 
 TEST_F(EffectFilesTest, StepsThroughTheFilesOfTheScript) {
-    EXPECT_EQ(FindEffectFileNames(script), (std::vector<std::string>{"a.fx", "b.fx", "sub/c.fx"}));
+    std::string found;
+    for (const NamedEffect& effect : FindNamedEffects(script)) {
+        found += effect.name + ' ' + std::to_string(effect.kind) + ';';
+    }
+    EXPECT_EQ(found, "a.fx -1;b.fx 1;sub/c.fx -1;");
     StepEffectFile(session, "log(\"a.fx\")", 1);
     EXPECT_EQ(Editor().text, "");
     for (const auto& [direction, text] : {std::pair{1, "a.fx"},
@@ -83,6 +87,12 @@ TEST_F(DeviceTest, EffectEditorTellsWhatIsWrong) {
     EXPECT_EQ(editor.shaderMessageText,
               "Deprecated unused variable in line : 7 : "
               "\"never=vec4(...)\" obsolete : \"never\"");
+    // What the script's function adds to the text counts.
+    editor.text =
+        "[TECHNIQUE] [PASS0] [POSITION] oPos = iPos; [DIFFUSE] oDiffuse = iDiffuse; "
+        "[SHADER] Out = oDiffuse; [END]";
+    EXPECT_FALSE(CompileShaderEditorSource(device, editor));
+    EXPECT_TRUE(CompileShaderEditorSource(device, editor, shaderQuads));
     editor.text = sound;
     editor.text.replace(editor.text.find("[SHADER]"), 8, "[SHODER]");
     CompileShaderEditorSource(device, editor);

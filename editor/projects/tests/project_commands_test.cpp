@@ -10,6 +10,7 @@
 #include "editor/tools/face_building.h"
 #include "editor/tools/sculpt_object.h"
 #include "editor/viewport/view_state.h"
+#include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/mesh/face_tags.h"
@@ -17,6 +18,7 @@
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/tests/scene_fixture.h"
+#include "engine/session/game_run.h"
 #include "engine/session/lightning.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
@@ -239,6 +241,17 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_EQ(Scene().scripts[0], script);
     EXPECT_EQ(Scene().orbitAngles.distance, 30);
     EXPECT_FALSE(Scene().thumbnailPng.empty());
+}
+
+TEST_F(ProjectOpeningTest, CameraKeysPlayAfterARestart) {
+    for (const bool moves : {true, false}) {
+        Project project = MakeProject({"table"});
+        KeyframeTrack& track = project.scene->keyframeTrack;
+        ASSERT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(*project.scene), 4));
+        track.cameraKeys[3].eye.x += moves ? 5 : 0;
+        ASSERT_TRUE(Show(std::move(project)));
+        EXPECT_EQ(CurrentSession(program).game->options.cameraAnimation, moves);
+    }
 }
 
 // The Sculpt mode goes on, and can still take them back.

@@ -194,6 +194,35 @@ TEST_F(CodeEditors, OpensWhereTheGameHasFailed) {
     EXPECT_EQ(CursorLine(ShownScript(program)), 2);
 }
 
+TEST_F(CodeEditors, ErrorsOfTheGameFollowWhatWasTyped) {
+    Scene().scripts[0] =
+        "int bad;\nvoid OPEN() {}\nvoid step() {}\nvoid LOOP() {\n  step();\n"
+        "  if (bad) getX(-1);\n}\nvoid CLOSE() {}\n";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileAllScripts));
+    for (const bool replaces : {false, true}) {
+        DoPlayGame(program);
+        Press(F(6));
+        MoveCursorTo(ShownScript(program), 1, 0);
+        Type("\n\n");
+        if (replaces) {
+            MoveCursorTo(ShownScript(program), 6, 0); // step
+            Press(F(7));
+            EXPECT_EQ(ErrorLines(), std::vector<int>());
+            MoveCursorTo(ShownScript(program), 1, 0);
+            Type("\n");
+        }
+        ScriptProgram& script = *CurrentSession(program).game->scripts.programs[0];
+        FindGlobalVariable(script, "bad")->Ints()[0] = 1;
+        Frame();
+        Frame();
+        EXPECT_FALSE(InAnyMode(program, Mode::Game));
+        EXPECT_EQ(ErrorLines(), std::vector<int>{replaces ? 11 : 8});
+        EXPECT_EQ(CursorLine(ShownScript(program)), replaces ? 10 : 7);
+        TakeMessages();
+        Press(F(6));
+    }
+}
+
 TEST_F(CodeEditors, TheKeyThatPlaysTakesTheTextAsItIs) {
     Scene().scripts[0] =
         "int steps;\nvoid OPEN() { steps = 1; }\nvoid LOOP() {}\nvoid CLOSE() {}\n";
@@ -239,6 +268,46 @@ TEST_F(CodeEditors, RunningGameTakesTheFunctionAtTheCursor) {
     Type("j = 1;");
     Press(F(8));
     EXPECT_EQ(ErrorLines(), std::vector<int>{6});
+    // What it can't take is told.
+    MoveCursorTo(editor, 0, 0);
+    Press(F(7));
+    EXPECT_EQ(ErrorLines(), std::vector<int>{1});
+    Type("void fresh() {}\n");
+    MoveCursorTo(editor, 0, 0);
+    Press(F(7));
+    EXPECT_EQ(ErrorLines(), std::vector<int>{1});
+}
+
+// The first click of a double one brings proposals, which move the lines below.
+TEST_F(CodeEditors, DoubleClickMarksTheWordThatWasClicked) {
+    Scene().scripts[0] = "floor(speed);\ngetX(0);\ngetY(1);\n";
+    Press(F(6));
+    for (int i = 0; i < 10; i++) {
+        Frame();
+    }
+    const TextPane& pane = program.shares.Get<ScriptEditorView>().pane;
+    const auto doubleClick = [&](int row, float column) {
+        const int x = static_cast<int>(pane.textBox.x + column * pane.cellWidth);
+        const int y = static_cast<int>(pane.textBox.y + (row + 0.5f) * pane.rowHeight);
+        for (const bool isSecond : {false, true}) {
+            for (const MouseAction action : {MouseAction::Press, MouseAction::Release}) {
+                const bool doubles = isSecond && action == MouseAction::Press;
+                TakeMouseEvent(program, {.action = action, .doubleClick = doubles, .x = x, .y = y});
+                Frame();
+            }
+        }
+    };
+    const TextEditor& editor = ShownScript(program);
+    doubleClick(0, 4.9f);
+    EXPECT_EQ(SelectedText(editor), "floor");
+    doubleClick(0, 2.9f);
+    EXPECT_EQ(SelectedText(editor), "floor");
+    ASSERT_GT(pane.rows.size(), 4U) << "no proposals";
+    const auto row = std::ranges::find(pane.rows, 2, &TextPaneRow::line);
+    ASSERT_NE(row, pane.rows.end());
+    doubleClick(static_cast<int>(row - pane.rows.begin()), 0.1f);
+    EXPECT_EQ(SelectedText(editor), "getY");
+    EXPECT_EQ(editor.document.text, "floor(speed);\ngetX(0);\ngetY(1);\n");
 }
 
 TEST_F(CodeEditors, EffectsOfScriptsReplaceNoUnsavedText) {

@@ -72,3 +72,27 @@ TEST(Skinning, WeightsCountByTheirSum) {
         EXPECT_FLOAT_EQ(Transformed({}, BlendedBoneMatrix(vertex, matrices)).y, c.y);
     }
 }
+
+TEST(KeyRanges, AnimationsEndBeforeTheFigureStandsStill) {
+    struct Case {
+        const char* name;
+        int posedFrom, posedTo, standsFrom; // -1: at rest
+        int count, lastShown;
+    };
+    for (const Case& c :
+         {Case{"never moves", 0, 0, -1, 0, 0}, Case{"rests afterwards", 1, 41, -1, 41, 40},
+          Case{"walks and stands in a pose", 0, 12, 12, 12, 12},
+          Case{"always stands in a pose", 0, 0, 0, 0, 0}}) {
+        SCOPED_TRACE(c.name);
+        Skeleton tree;
+        InitBone(tree, -1, 0);
+        tree.root = 0;
+        for (int key = 0; key < boneKeyCount; key++) {
+            const bool moves = key >= c.posedFrom && key < c.posedTo;
+            const bool stands = c.standsFrom >= 0 && key >= c.standsFrom;
+            EditKeyPose(tree, key, 0).euler.y = moves ? 10.0f + key : stands ? 5.0f : 0.0f;
+        }
+        EXPECT_EQ(CountMovingKeys(tree), c.count);
+        EXPECT_EQ(LastShownKey(tree), c.lastShown);
+    }
+}

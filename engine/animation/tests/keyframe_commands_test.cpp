@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/animation/tests/animated_scene_test.h"
+#include "engine/mesh/transforms.h"
 
 using testing::ElementsAre;
 
@@ -216,6 +217,35 @@ TEST(KeyframeCommands, ALinkedArmTurnsAsAWhole) {
     }
 }
 
+// A door whose origin is its middle, on the edge of a turned post.
+TEST(KeyframeCommands, DoorsStayOnTheirHinges) {
+    SceneFixture fixture(0, 2);
+    const Vec3 joint = {0.5f, 0, 0}, middle = {1, 0, 0};
+    fixture.links = {{0, 1, joint}};
+    PutObject(*fixture.addedObjects[0], {{3, 0, 0}, {0, 30, 0}});
+    const AnimatedScene scene = fixture.View();
+    KeyframeTrack track;
+    ASSERT_TRUE(ResizeAnimationKeys(track, scene, 4));
+    const Vec3 hinge = Transformed(joint, StandingPlacement(*fixture.addedObjects[0]));
+    const auto opened = [&](float degrees) {
+        Mat4 turn;
+        Mat4RotateEulerDegrees(turn, 0, degrees, 0);
+        return MakeAddedObjectKey({hinge + Transformed(middle, turn), {0, degrees, 0}});
+    };
+    track.addedObjects[1].keys[0] = opened(0);
+    track.addedObjects[1].keys[4] = opened(90);
+    SetRange(track, 0, 4);
+    EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, Added(1)), "INTERPOLATION");
+    EXPECT_LT(Vec3Length(track.addedObjects[1].keys[2].position - opened(45).position), 1e-4f);
+
+    // What also moves away from its joint takes the straight way.
+    track.addedObjects[1].keys[4].position = {20, 0, 0};
+    EXPECT_EQ(InterpolateSelectedObjectKeys(track, scene, Added(1)), "INTERPOLATION");
+    const Vec3 first = track.addedObjects[1].keys[0].position;
+    EXPECT_LT(Vec3Length(track.addedObjects[1].keys[2].position - (first + Vec3{20, 0, 0}) * 0.5f),
+              1e-4f);
+}
+
 TEST(KeyframeCommands, MoveAlongShapes) {
     SceneFixture fixture(0, 1);
     std::vector<Vec3> shape;
@@ -250,25 +280,51 @@ TEST(KeyframeCommands, MoveAlongShapes) {
     EXPECT_EQ(shape.size(), 5u);
 }
 
+// A lorry with a wheel, and a figure. Up is -y.
 TEST(KeyframeCommands, TurnAlongAClosedShape) {
-    const SceneFixture fixture(0, 1);
+    SceneFixture fixture(1, 2);
+    fixture.links = {{0, 1, {}}};
+    const Vec3 wheel = {2, 1, 0};
+    PutObject(*fixture.addedObjects[0], {});
+    PutObject(*fixture.addedObjects[1], {wheel, {}});
     const AnimatedScene scene = fixture.View();
     const std::vector<Vec3> square = {{0, 0, 0}, {1, 0, 0}, {1, 0, 1}, {0, 0, 1}};
     const std::vector<Vec3> directions = {{1, 0, 0}, {0, 0, 1}, {-1, 0, 0}, {0, 0, -1}};
-    for (int axis = 0; axis < 3; axis++) {
-        KeyframeTrack track = MakeNumberedTrack(scene, 3);
+    for (const int axis : {0, 2}) {
+        KeyframeTrack track;
+        ASSERT_TRUE(ResizeAnimationKeys(track, scene, 3));
         SetRange(track, 0, 3);
-        EXPECT_EQ(MoveObjectAlongShapeAxis(track, scene, Added(0), square, axis),
-                  "OBJECT MOVES TO SHAPE");
-        for (int k = 0; k < 4; k++) {
-            const AddedObjectKey& key = track.addedObjects[0].keys[k];
-            EXPECT_EQ(key.position, square[k]);
-            Mat4 turn;
-            Mat4RotateQuat(turn, key.orientation);
-            const Vec3 along = {turn[axis * 4], turn[axis * 4 + 1], turn[axis * 4 + 2]};
-            EXPECT_NEAR(Vec3Dot(along, directions[k]), 1, 1e-5f) << axis << " " << k;
+        for (const bool added : {true, false}) {
+            for (int time = 0; time < 2; time++) {
+                EXPECT_EQ(
+                    MoveObjectAlongShapeAxis(track, scene, {added, 0, false, {}}, square, axis),
+                    "OBJECT MOVES TO SHAPE");
+            }
+            for (int k = 0; k < 4; k++) {
+                SCOPED_TRACE(testing::Message() << axis << " " << added << " " << k);
+                Mat4 turn;
+                if (added) {
+                    Mat4RotateQuat(turn, WholeOrientation(track.addedObjects[0].keys[k]));
+                } else {
+                    Mat4RotateEulerDegreesVec(turn, track.worldObjects[0].keys[k].rotation);
+                }
+                const Vec3 along = {turn[axis * 4], turn[axis * 4 + 1], turn[axis * 4 + 2]};
+                EXPECT_NEAR(Vec3Dot(along, directions[k]), 1, 1e-5f);
+                EXPECT_NEAR(Transformed({0, -1, 0}, turn).y, -1, 1e-5f);
+                const Vec3 position = added ? track.addedObjects[0].keys[k].position
+                                            : track.worldObjects[0].keys[k].position;
+                EXPECT_EQ(position, square[k]);
+                if (added) {
+                    const Vec3 there = track.addedObjects[1].keys[k].position;
+                    EXPECT_LT(Vec3Length(there - (position + Transformed(wheel, turn))), 1e-5f);
+                }
+            }
         }
-        EXPECT_EQ(MoveObjectAlongShapeAxis(track, scene, {false, 0, false, {}}, square, axis), "");
+        // Angles are blended from key to key.
+        for (int k = 1; k < 4; k++) {
+            const std::vector<WorldObjectKey>& keys = track.worldObjects[0].keys;
+            EXPECT_NEAR(Vec3Length(keys[k].rotation - keys[k - 1].rotation), 90, 0.1f);
+        }
     }
     // A shape of one point has no direction.
     KeyframeTrack track = MakeNumberedTrack(scene, 3);

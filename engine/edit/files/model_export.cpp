@@ -1,6 +1,8 @@
 #include "engine/edit/files/model_export.h"
 
+#include "engine/animation/key_ranges.h"
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
@@ -98,6 +100,7 @@ enum FormatNeeds : unsigned {
     pictures = 2,
     materials = 4,
     mappingChoice = 8, // the writer turns v round, unless the user wants it as it is
+    asPosed = 16,      // it has no bones: figures take the shape of their pose
 };
 
 struct ExportFormat {
@@ -108,26 +111,26 @@ struct ExportFormat {
 };
 
 constexpr ExportFormat exportFormats[] = {
-    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials | mappingChoice},
-    {ExportType::Asc, "asc", WriteScene<WriteAscFile>, mappingChoice},
-    {ExportType::Studio, "3ds", WriteScene<Write3dsFile>},
+    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials | mappingChoice | asPosed},
+    {ExportType::Asc, "asc", WriteScene<WriteAscFile>, mappingChoice | asPosed},
+    {ExportType::Studio, "3ds", WriteScene<Write3dsFile>, asPosed},
     {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials | mappingChoice},
-    {ExportType::Erl, "erl", WriteErl, pictures},
+    {ExportType::Erl, "erl", WriteErl, pictures | asPosed},
     {ExportType::Tri, "tri"},
     {ExportType::Swf, "swf"},
     {ExportType::FaceMeasures, "txt"},
-    {ExportType::DirectX, "x", WriteScene<WriteXTextFile>},
+    {ExportType::DirectX, "x", WriteScene<WriteXTextFile>, asPosed},
     {ExportType::Xml3d, "xml", WriteXml3d},
     {ExportType::BinaryMesh, "mesh", WriteScene<ExportBinaryMesh>},
     {ExportType::CHeader, "scn"},
-    {ExportType::Stl, "stl", WriteStl, currentOnly},
+    {ExportType::Stl, "stl", WriteStl, currentOnly | asPosed},
     {ExportType::SceneText, "agam"},
-    {ExportType::Obj, "obj", WriteObj<false>},
+    {ExportType::Obj, "obj", WriteObj<false>, asPosed},
     {ExportType::Gltf, "gltf", WriteGltf, currentOnly | pictures},
     {ExportType::Fbx, "fbx", WriteFbx, pictures},
-    {ExportType::Ply, "ply", WritePly<PlyForm::Mesh>, currentOnly},
-    {ExportType::PlyPointCloud, "ply", WritePly<PlyForm::PointCloud>, currentOnly},
-    {ExportType::ObjWithTextures, "obj", WriteObj<true>, pictures},
+    {ExportType::Ply, "ply", WritePly<PlyForm::Mesh>, currentOnly | asPosed},
+    {ExportType::PlyPointCloud, "ply", WritePly<PlyForm::PointCloud>, currentOnly | asPosed},
+    {ExportType::ObjWithTextures, "obj", WriteObj<true>, pictures | asPosed},
 };
 
 const ExportFormat& FormatOf(ExportType type) {
@@ -165,9 +168,11 @@ void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
     }
     node.object = CopyOuterMesh(scene, object);
     NameNode(node, options.exportFormatType, object);
-    if (const Skeleton* skeleton = SkeletonOf(scene, object)) {
+    if ((needs & asPosed) != 0) {
+        TakePoseOf(scene, object, *node.object);
+    } else if (const Skeleton* skeleton = SkeletonOf(scene, object)) {
         node.skeleton = std::make_unique<Skeleton>(*skeleton);
-        exchange.lastKey = std::max(exchange.lastKey, static_cast<int>(skeleton->keys.size()) - 1);
+        exchange.lastKey = std::max(exchange.lastKey, LastShownKey(*skeleton));
     }
     if (options.exportFormatType == ExportType::PlyPointCloud) {
         BakeVertexTextureColours(scene, *node.object); // its vertices hold weights of bones instead
@@ -192,6 +197,11 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
         }
     }
     exchange.lastKey = options.lastKey.value_or(exchange.lastKey);
+    for (ModelNode& node : exchange.scene.nodes) {
+        if (node.skeleton != nullptr && std::ssize(node.skeleton->keys) > exchange.lastKey + 1) {
+            node.skeleton->keys.resize(exchange.lastKey + 1);
+        }
+    }
     if ((needs & pictures) != 0) {
         AddSlotPictures(exchange.scene, scene);
     }
@@ -206,9 +216,9 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
 }
 
 Outcome DeliverFiles(const ModelExportOptions& options, const std::string& path, Files files,
-                     const std::string& onlyObject = {}) {
+                     const std::string& remark = {}) {
     if (options.unsavedFiles == nullptr) {
-        return SaveExportedFiles(FolderOfPath(path), files, onlyObject);
+        return SaveExportedFiles(FolderOfPath(path), files, remark);
     }
     *options.unsavedFiles = std::move(files);
     return Done();
@@ -228,6 +238,30 @@ Outcome ExportDump(SceneRecord& scene, const ModelExportOptions& options, const 
         return Refused(cannotApplyMessage);
     }
     return DeliverFiles(options, path, std::move(files));
+}
+
+template <typename Key>
+bool Moves(const ObjectTrack<Key>& track) {
+    return std::ranges::any_of(track.keys, [&](const Key& key) {
+        if constexpr (requires { key.orientation; }) {
+            if (key.orientation != track.keys.front().orientation) {
+                return true;
+            }
+        }
+        return key.position != track.keys.front().position ||
+               key.rotation != track.keys.front().rotation;
+    });
+}
+
+bool HasKeysBesideBones(const SceneRecord& scene) {
+    const auto hasVertexKeys = [](const std::unique_ptr<Object3D>& object) {
+        return object->keys.size() > 1;
+    };
+    const KeyframeTrack& track = scene.keyframeTrack;
+    return std::ranges::any_of(scene.worldObjects, hasVertexKeys) ||
+           std::ranges::any_of(scene.addedObjects, hasVertexKeys) ||
+           std::ranges::any_of(track.worldObjects, Moves<WorldObjectKey>) ||
+           std::ranges::any_of(track.addedObjects, Moves<AddedObjectKey>);
 }
 
 } // namespace
@@ -257,10 +291,21 @@ std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
     return {};
 }
 
-std::string OnlyExportedObject(const SceneRecord& scene, ExportType type) {
+std::string RemarkOnExport(const SceneRecord& scene, ExportType type) {
+    std::string remark;
     const std::optional<ObjectRef> current = CurrentObject(scene);
-    return (FormatOf(type).needs & currentOnly) != 0 && current ? ObjectOf(scene, *current).name
-                                                                : "";
+    if ((FormatOf(type).needs & currentOnly) != 0 && current) {
+        remark = " with the object \"" + ObjectOf(scene, *current).name + "\"";
+        if (WorldObjectCount(scene) + AddedObjectCount(scene) > 1) {
+            const std::string ofAll = type == ExportType::Gltf ? ".FBX Export" : ".OBJ Export";
+            remark += ". All objects: \"" + ofAll + "\"";
+        }
+    }
+    const bool isForFilms = type == ExportType::Gltf || type == ExportType::Fbx;
+    if (isForFilms && HasKeysBesideBones(scene)) {
+        remark += ". Only bones move in it: vertex keys and objects' keyframes are left out.";
+    }
+    return remark;
 }
 
 Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
@@ -278,9 +323,8 @@ Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
     return Later(
         "Export...", FillExchange(edit, options, FileNameOfPath(path)),
         [write](Exchange& exchange, JobControl&) { exchange.files = write(exchange); },
-        [options, path, onlyObject = OnlyExportedObject(edit.scene, type)](Edit&,
-                                                                           Exchange& exchange) {
-            return DeliverFiles(options, path, std::move(exchange.files), onlyObject);
+        [options, path, remark = RemarkOnExport(edit.scene, type)](Edit&, Exchange& exchange) {
+            return DeliverFiles(options, path, std::move(exchange.files), remark);
         });
 }
 
@@ -298,13 +342,12 @@ std::vector<std::string> FilesLostBySaving(std::string_view folder,
 }
 
 Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files,
-                          const std::string& onlyObject) {
+                          const std::string& remark) {
     if (files.empty()) {
         return Refused("The scene is too large for a file of this format.");
     }
     if (const std::optional<std::string> failed = SaveModelFiles(folder, files)) {
         return Refused("\"" + *failed + "\" could not be written.");
     }
-    return Done("EXPORTED " + files.front().name +
-                (onlyObject.empty() ? "" : " with the object \"" + onlyObject + "\""));
+    return Done("EXPORTED " + files.front().name + remark);
 }

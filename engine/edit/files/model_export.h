@@ -37,7 +37,7 @@ struct ModelExportOptions {
     std::string path;
     bool exportTextureNames = false; // .3D and PCB files list a material for each texture
     bool exportKeepMapping = false;  // .3D, ASC and PCB files: v runs down, as in the scene
-    std::optional<int> lastKey = {}; // of the bones' animation; no value: their last stored one
+    std::optional<int> lastKey = {}; // of the bones' animation; no value: the last that moves
     // Gets the files instead of the disk, for a caller who asks before any is replaced.
     std::shared_ptr<std::vector<ModelFile>> unsavedFiles = {};
 };
@@ -50,8 +50,9 @@ std::string CompletedExportPath(ExportType type, std::string_view path);
 // Why the scene gives no such file; empty: it does.
 std::string ExportRefusal(const SceneRecord& scene, ExportType type);
 
-// The name of the only object that such a file gets; empty: it gets all.
-std::string OnlyExportedObject(const SceneRecord& scene, ExportType type);
+// What the user has to know of such a file, as the end of a tip: that it gets the current object
+// only, and which animations it can't hold. Often empty.
+std::string RemarkOnExport(const SceneRecord& scene, ExportType type);
 
 // Long work that changes nothing in the scene, and replaces files without asking. A relative path
 // starts at the project's folder.
@@ -61,6 +62,7 @@ Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options);
 std::vector<std::string> FilesLostBySaving(std::string_view folder,
                                            std::span<const ModelFile> files);
 
-// Saves what a writer made, and tells how that went. No files: the model was too large.
+// Saves what a writer made, and tells how that went, with the remark. No files: the model was too
+// large.
 Outcome SaveExportedFiles(std::string_view folder, std::span<const ModelFile> files,
-                          const std::string& onlyObject = {});
+                          const std::string& remark = {});

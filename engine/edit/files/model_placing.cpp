@@ -221,7 +221,6 @@ void AppendWorldObject(Placing& placing, std::unique_ptr<Object3D> mesh,
 }
 
 void AppendAddedObject(Placing& placing, std::unique_ptr<Object3D> mesh) {
-    mesh->keys.clear();
     mesh->status = 0;
     placing.made.push_back({true, AddAddedObject(placing.scene, std::move(mesh))});
 }
@@ -296,6 +295,15 @@ void PlaceWorldNode(Placing& placing, const ModelNode& node) {
     }
     std::unique_ptr<Skeleton> skeleton = BindSkeleton(node, *mesh);
     AppendWorldObject(placing, std::move(mesh), std::move(skeleton));
+}
+
+void GiveReflection(const Placing& placing, const ModelReflection& reflection) {
+    WorldObjectState& state = placing.scene.worldStates[placing.made.back().index];
+    const auto slots = placing.textures.ofMaterial.find(reflection.material);
+    if (slots != placing.textures.ofMaterial.end()) {
+        state.envMappingFactor = reflection.factor;
+        state.secondTexture = slots->second.first;
+    }
 }
 
 // All selected nodes merged, or the one figure whose names are keys.
@@ -436,6 +444,10 @@ Outcome PlaceModel(Edit& edit, const LoadedModel& loaded) {
     for (const ModelNode* node : nodes) {
         if (!isOneObject && !ShownMesh(model.scene, *node).vertices.empty()) {
             (options.importToAdded ? PlaceAddedNode : PlaceWorldNode)(placing, *node);
+            const auto reflection = model.reflections.find(node->id);
+            if (reflection != model.reflections.end() && !options.importToAdded) {
+                GiveReflection(placing, reflection->second);
+            }
         }
     }
     if (placing.ending == "OVQ") {

@@ -42,6 +42,10 @@ void AddProjectObject(ModelImport& model, SceneRecord& project, ObjectRef object
     } else {
         node.skeleton = std::move(project.worldSkeletons[object.index]);
         node.boundByFile = true;
+        const WorldObjectState& state = project.worldStates[object.index];
+        if (node.skeleton != nullptr && state.envMappingFactor > 0) {
+            model.reflections[node.id] = {state.envMappingFactor, state.secondTexture};
+        }
     }
     node.name = ProjectNodeName(*node.object, object.index, node.skeleton != nullptr);
     model.names.push_back({node.name, place});
@@ -85,6 +89,9 @@ void MarkUsedTextures(ModelImport& model) {
             for (const ObjectFace& face : mesh->faces) {
                 materials.insert({face.nt, mesh->envMapped ? face.nt2 : face.nt});
             }
+        }
+        if (const auto found = model.reflections.find(node->id); found != model.reflections.end()) {
+            materials.insert(found->second.material);
         }
     }
     for (const ModelMaterial& material : model.scene.materials) {

@@ -33,7 +33,8 @@ Outcome FromCentre(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome DispatchMap(Edit& edit, const KeywordCall& call) {
-    return DispatchMapping(edit, {.texture = call.Int(0, -1), .allFaces = true});
+    return DispatchMapping(edit,
+                           {.texture = call.Int(0, -1), .allFaces = true, .seed = call.Int(1)});
 }
 
 Outcome ColourMap(Edit& edit, const KeywordCall& call) {
@@ -90,7 +91,7 @@ constexpr Keyword rows[] = {
     {"MAPCOORD ORGANIC X", FromCentre, 3},
     {"MAPCOORD ORGANIC Y", FromCentre, 4},
     {"MAPCOORD ORGANIC Z", FromCentre, 5},
-    {"DISPATCHMAP", DispatchMap},
+    {"DISPATCHMAP", DispatchMap, 0, "NT SEED"},
     {"COLORMAP", ColourMap},
     {"RECURS MAPPING", MapRings},
     {"TESSELATECOOMAP", TessellateMaps},

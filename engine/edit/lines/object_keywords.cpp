@@ -47,7 +47,8 @@ Outcome SetStyle(Edit& edit, const KeywordCall& call) {
     return Done();
 }
 
-// Numbers count from 0; the one behind the last lamp makes a new one.
+// Numbers count from 0; the one behind the last lamp makes a new one. People may leave out the
+// words that journals have before the numbers.
 Outcome AddLight(Edit& edit, const KeywordCall& call) {
     constexpr float usualAttenuation = 0.4f, usualRange = 12;
     SceneRecord& scene = edit.scene;
@@ -55,11 +56,12 @@ Outcome AddLight(Edit& edit, const KeywordCall& call) {
     if (number < 0 || number >= maximumSceneLights) {
         return Refused(badParametersMessage);
     }
+    const bool hasWords = call.Word(1) == "POSITION";
     SceneLight& light = scene.lights[number];
-    light.fixed = {.position = call.Point(2),
-                   .color = call.Point(6),
-                   .attenuation = call.Float(10, usualAttenuation),
-                   .range = call.Float(11, usualRange),
+    light.fixed = {.position = call.Point(hasWords ? 2 : 1),
+                   .color = call.Point(hasWords ? 6 : 4),
+                   .attenuation = call.Float(hasWords ? 10 : 7, usualAttenuation),
+                   .range = call.Float(hasWords ? 11 : 8, usualRange),
                    .active = true};
     const float usualPenumbra = KeptLight().interiorPenumbra;
     light.interiorPenumbra = call.Word(12) == "FO" ? call.Float(13, usualPenumbra) : usualPenumbra;

@@ -10,6 +10,7 @@
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/updating/scene_update.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -69,6 +70,26 @@ Outcome RunUnwritten(Edit& edit, const Operation& operation) {
     return outcome;
 }
 
+// What a line draws by chance begins at its number "SEED". One that has none gets it here, so that
+// a replay draws the same. Numbers before it that are missing stay open.
+void AddSeed(Edit& edit, const Keyword& keyword, std::vector<std::string>& words,
+             std::string& line) {
+    const std::vector<std::string> arguments = SplitCommandWords(keyword.arguments);
+    const auto place = std::ranges::find(arguments, "SEED") - arguments.begin();
+    const auto isNumber = [](const std::string& word) { return ParseInt(word, -2) != -2; };
+    const auto end = std::ranges::find_if_not(words, isNumber);
+    if (place == std::ssize(arguments) || end - words.begin() > place) {
+        return;
+    }
+    std::vector<std::string> missing(place - (end - words.begin()), "-1");
+    missing.push_back(std::to_string(NextRandom(edit.bench.random)));
+    words.insert(end, missing.begin(), missing.end());
+    line = keyword.phrase;
+    for (const std::string& word : words) {
+        line += " " + word;
+    }
+}
+
 // Steps that move path keys or the shape path aren't done again by a replay, which keeps both.
 bool IsForReplay(const Edit& edit, const Keyword& keyword) {
     constexpr size_t stepLength = 5; // TPOSX
@@ -92,13 +113,14 @@ bool IsRemovable(std::string_view line) {
 } // namespace
 
 Outcome ExecuteOperationCommand(Edit& edit, std::string_view line) {
-    const std::string stripped = StripLineControls(line);
+    std::string stripped = StripLineControls(line);
     std::vector<std::string> words = SplitCommandWords(stripped);
     const Keyword* keyword = FindKeyword(stripped);
     if (keyword == nullptr) {
         return RefuseUnknownLine(words.front());
     }
     words.erase(words.begin(), words.begin() + 1 + std::ranges::count(keyword->phrase, ' '));
+    AddSeed(edit, *keyword, words, stripped);
     const KeywordCall call = {std::move(words), keyword->level};
     if (IsForReplay(edit, *keyword)) {
         JournalLine(edit, stripped);

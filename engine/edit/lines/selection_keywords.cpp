@@ -202,8 +202,8 @@ constexpr Keyword rows[] = {
     {"FACES SETTAGTEX", TagTexture},
     {"SETTAGALPHA", TagAlpha},
     {"SETTAGFULLALPHA", SetTagFullAlpha},
-    {"SETTAG15", TagRandom, 5},
-    {"SETTAG110", TagRandom, 10},
+    {"SETTAG15", TagRandom, 5, "SEED"},
+    {"SETTAG110", TagRandom, 10, "SEED"},
     {"SETTAG125", TagRandom, 25, "SEED"},
     {"SETTAGNORMALRADIUS", TagNormalRadius},
 

@@ -313,6 +313,10 @@ Outcome ProjectMapping(Edit& edit) {
 Outcome DispatchMapping(Edit& edit, const DispatchSelectedOptions& options) {
     const bool bySelection =
         edit.scene.faceSelectMode && !edit.scene.multiSelectMode && !options.allFaces;
+    if (options.seed) {
+        edit.bench.shares.Get<DispatchRandom>().cursor.position =
+            static_cast<uint16_t>(*options.seed);
+    }
     return ChangeMeshes(edit, Targets(edit.scene), [&](Object3D& mesh) {
         const auto counts = [&](const ObjectFace& face) {
             return options.texture >= 0 ? face.nt == options.texture

@@ -92,7 +92,8 @@ struct DispatchSelectedOptions {
     bool oneAxis = false;
     // Of this texture; -1: of all. Then the selection doesn't count.
     int texture = -1;
-    bool allFaces = false; // whatever is selected
+    bool allFaces = false;   // whatever is selected
+    std::optional<int> seed; // nothing: another result each time
 };
 Outcome DispatchMapping(Edit& edit, const DispatchSelectedOptions& options);
 

@@ -96,10 +96,13 @@ TexturedPart* NearestLater(std::vector<TexturedPart>& parts, size_t part) {
     return nearest;
 }
 
-void FitParts(Object3D& object, SlotPictures& pictures) {
+void FitParts(Object3D& object, SlotPictures& pictures, JobControl& control) {
     constexpr float partOfWay = 0.1f;
     std::vector<TexturedPart> parts = FindParts(object);
     for (TexturedPart& part : parts) {
+        if (control.cancelled) {
+            return;
+        }
         if (auto group = ExtractFaceGroupTexture(
                 part.mesh, partTag,
                 [&](int texture) -> const ImageBuffer& { return pictures[texture]; })) {
@@ -108,7 +111,8 @@ void FitParts(Object3D& object, SlotPictures& pictures) {
             part.picture.picture.pixels = std::vector<uint8_t>(); // only its size is needed now
         }
     }
-    for (size_t i = 0; i < parts.size(); i++) {
+    for (size_t i = 0; i < parts.size() && !control.cancelled; i++) {
+        control.progress = static_cast<float>(i) / static_cast<float>(parts.size());
         const std::vector<Vec3> goal =
             parts[i].edges.empty() ? std::vector<Vec3>() : EdgePoints(object, parts[i]);
         TexturedPart* moved = goal.empty() ? nullptr : NearestLater(parts, i);
@@ -132,7 +136,11 @@ void FitParts(Object3D& object, SlotPictures& pictures) {
 } // namespace
 
 Outcome FitFaceGroupsByTextureEdges(Edit& edit) {
-    SlotPictures pictures(edit.scene);
-    return ChangeMeshes(edit, SingleTarget(edit.scene),
-                        [&](Object3D& mesh) { FitParts(mesh, pictures); });
+    const auto fit = [textures = std::make_shared<const SceneTextures>(edit.scene)](
+                         Object3D& copy, JobControl& control) {
+        SlotPictures pictures(*textures);
+        FitParts(copy, pictures, control);
+        return DuplicateObject3D(copy);
+    };
+    return RebuildMeshesLater(edit, SingleTarget(edit.scene), fit, "Fitting Parts...");
 }

@@ -94,6 +94,9 @@ std::vector<float> UprightMap(const Object3D& mesh, const Parts& parts, PartCent
     }
     for (int part = 1; part < parts.count && centre == PartCentre::FurRoot; part++) {
         const std::vector<int>& vertices = parts.vertices[part];
+        if (vertices.empty()) { // other parts have them all
+            continue;
+        }
         const Vec3 way = LongestWay(mesh, vertices);
         const auto along = [&](int vertex) {
             return Vec3Dot(Position(mesh.vertices[vertex]), way);

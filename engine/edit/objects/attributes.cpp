@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/naming.h"
 #include "engine/edit/objects/object_kinds.h"
 #include "engine/mesh/object3d.h"
@@ -17,7 +18,14 @@ void SetBit(int& word, int bit, bool isSet) {
     word = isSet ? word | bit : word & ~bit;
 }
 
-void JournalAttributes(Edit& edit, bool added, const ObjectAttributes& attributes, int oldStatus) {
+// What an instance has from its source.
+bool HaveSameSurface(const ObjectAttributes& a, const ObjectAttributes& b) {
+    return a.envMapped == b.envMapped && a.castsShadows == b.castsShadows &&
+           a.fullNormals == b.fullNormals;
+}
+
+void JournalAttributes(Edit& edit, ObjectRef object, const ObjectAttributes& attributes,
+                       int oldStatus) {
     constexpr std::array<const char*, 7> shapes = {"SETBOX",    nullptr,   nullptr,      nullptr,
                                                    "SETSPHERE", "SETMESH", "SETFULLMESH"};
     constexpr std::array<const char*, 3> kinds = {"SETEMPTY", "SETPLAIN", "SETEXTERIOR"};
@@ -26,16 +34,18 @@ void JournalAttributes(Edit& edit, bool added, const ObjectAttributes& attribute
             JournalLine(edit, words[number]);
         }
     };
-    if (!added) {
+    if (!object.added) {
         // It turns the faces round, which the next line doesn't.
         const bool leavesRooms = oldStatus == roomStatus && attributes.status != roomStatus;
         const bool hasWord = attributes.status >= 0 && attributes.status < std::ssize(kinds);
         writeWord(kinds, !hasWord && leavesRooms ? exteriorStatus : attributes.status);
     }
     JournalCommandInt(edit, "ATTR", attributes.status);
-    if (added) {
+    if (object.added) {
         writeWord(shapes, attributes.shape);
-        JournalCommandInt(edit, "ENVMAPPING", attributes.envMapped ? 1 : 0);
+        if (!IsInstance(edit.scene, object)) {
+            JournalCommandInt(edit, "ENVMAPPING", attributes.envMapped ? 1 : 0);
+        }
     } else {
         JournalCommandInt(edit, "SMOOTHING", attributes.isSmooth ? 1 : 0);
     }
@@ -51,8 +61,8 @@ Outcome SetObjectAttribute(Edit& edit, int status) {
 
 Outcome SetObjectEnvMapping(Edit& edit, bool isOn) {
     JournalCommandInt(edit, "ENV", isOn ? 1 : 0);
-    return ChangeObjects(edit, CurrentTarget(edit.scene),
-                         [&](Object3D& mesh) { mesh.envMapped = isOn; });
+    return ChangeMeshes(edit, CurrentTarget(edit.scene),
+                        [&](Object3D& mesh) { mesh.envMapped = isOn; });
 }
 
 void FillEnvironmentMaps(const SceneRecord& scene, Object3D& mesh) {
@@ -76,9 +86,10 @@ ObjectAttributes AttributesOf(const SceneRecord& scene, ObjectRef object) {
         return attributes;
     }
     attributes.text = mesh.objectText;
-    attributes.envMapped = mesh.envMapped;
-    attributes.castsShadows = (mesh.status2 & noShadowBit) == 0;
-    attributes.fullNormals = (mesh.status2 & fullNormalsBit) != 0;
+    const Object3D& shown = MeshOf(scene, object);
+    attributes.envMapped = shown.envMapped;
+    attributes.castsShadows = (shown.status2 & noShadowBit) == 0;
+    attributes.fullNormals = (shown.status2 & fullNormalsBit) != 0;
     attributes.shape = scene.addedStates[object.index].scriptTag;
     return attributes;
 }
@@ -92,6 +103,9 @@ Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
     const ObjectAttributes old = AttributesOf(scene, *object);
     if (attributes == old) {
         return Done();
+    }
+    if (IsInstance(scene, *object) && !HaveSameSurface(attributes, old)) {
+        return Refused(instanceMessage);
     }
     Object3D& mesh = ObjectOf(scene, *object);
     if (!object->added) {
@@ -122,7 +136,7 @@ Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
     unnamed.name = old.name;
     unnamed.text = old.text;
     if (unnamed != old) {
-        JournalAttributes(edit, object->added, attributes, old.status);
+        JournalAttributes(edit, *object, attributes, old.status);
     }
     return Done();
 }

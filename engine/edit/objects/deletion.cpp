@@ -164,7 +164,8 @@ int NumberQuarters(Object3D& mesh) {
     return quarters + 1;
 }
 
-// Objects without faces stay as they are. The parts keep their names unless they get one.
+// None is an instance. Objects without faces stay as they are. The parts keep their names unless
+// they get one.
 Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects,
                        PartNumbering number, const char* name) {
     struct Part {
@@ -175,7 +176,6 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     std::vector<ObjectRef> replaced;
     std::vector<Part> parts;
     for (const ObjectRef object : objects) {
-        KeepShownShape(scene, object);
         for (Mesh& mesh : PartsOf(ObjectOf(scene, object), number)) {
             parts.push_back({std::move(mesh), CopyBelongings(scene, object)});
         }

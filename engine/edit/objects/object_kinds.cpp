@@ -1,5 +1,6 @@
 #include "engine/edit/objects/object_kinds.h"
 
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/creation.h"
@@ -19,10 +20,13 @@ struct PropertyTarget {
     bool isOneOfMany;
 };
 
+enum class Owner { Object, Source }; // of what an instance shows
+
 struct PropertyRow {
     std::string_view tip;
     std::string_view keyword; // empty: the journal has none
     void (*apply)(PropertyTarget& object);
+    Owner owner = Owner::Object;
     bool markersToo = false;
 };
 
@@ -70,14 +74,14 @@ constexpr PropertyRow properties[] = {
     {"SET EMPTY", "", SetStatus<0>},
     {"SET PLAIN", "", SetStatus<1>},
     {"SET EXTERIOR", "", SetStatus<2>},
-    {"SET GLASS", "SETGLASS", SetGlass},
-    {"SET NON GLASS", "SETNONGLASS", SetNoGlass},
-    {"SET TO ENV MAPPING", "SETENVMAPPING", SetEnvMapped<true>},
-    {"SET TO NON ENV MAPPING", "SETNONENVMAPPING", SetEnvMapped<false>},
-    {"SET TO FULL NORMALS", "", SetFullNormals<true>},
-    {"SET OFF FULL NORMALS", "", SetFullNormals<false>},
-    {"SET CAST SHADOWS", "SETCASTSHADOW", SetShadow<true>, true},
-    {"SET NO CAST SHADOWS", "SETDONOTCASTSHADOW", SetShadow<false>, true},
+    {"SET GLASS", "SETGLASS", SetGlass, Owner::Source},
+    {"SET NON GLASS", "SETNONGLASS", SetNoGlass, Owner::Source},
+    {"SET TO ENV MAPPING", "SETENVMAPPING", SetEnvMapped<true>, Owner::Source},
+    {"SET TO NON ENV MAPPING", "SETNONENVMAPPING", SetEnvMapped<false>, Owner::Source},
+    {"SET TO FULL NORMALS", "", SetFullNormals<true>, Owner::Source},
+    {"SET OFF FULL NORMALS", "", SetFullNormals<false>, Owner::Source},
+    {"SET CAST SHADOWS", "SETCASTSHADOW", SetShadow<true>, Owner::Source, true},
+    {"SET NO CAST SHADOWS", "SETDONOTCASTSHADOW", SetShadow<false>, Owner::Source, true},
     {"SET TO BOX", "SETBOX", SetShape<boxShape>},
     {"SET TO SPHERE", "SETSPHERE", SetShape<sphereShape>},
     {"SET TO MESH", "SETMESH", SetShape<meshShape>},
@@ -114,7 +118,8 @@ Outcome SetObjectKind(Edit& edit, ObjectKind kind) {
     if (!edit.scene.editTargetAdded) {
         return SetWorldStatuses(edit, targets, value, tips[value]);
     }
-    return ChangeObjects(
+    // Instances are lit as their sources.
+    return ChangeMeshes(
         edit, targets, [&](Object3D& mesh) { mesh.status2 = (mesh.status2 & noShadowBit) | value; },
         tips[value]);
 }
@@ -138,6 +143,9 @@ Outcome SetAddedProperty(Edit& edit, AddedProperty property) {
     const std::vector<ObjectRef> targets = Targets(scene);
     if (targets.empty() || !scene.editTargetAdded) {
         return NothingToDo();
+    }
+    if (row.owner == Owner::Source && AreAllInstances(scene, targets)) {
+        return Refused(instanceMessage);
     }
     // Among many, markers may be fixed.
     const bool markersToo =

@@ -6,6 +6,7 @@
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/math/axes.h"
+#include "engine/math/near_angles.h"
 #include "engine/mesh/mirror_planes.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
@@ -157,10 +158,9 @@ Mat4 MotionTo(const Object3D& object, const ObjectPlace& place) {
 
 // ---- What a moved pivot changes beside the shape
 
-// Angles that turn by the matrix and stand as close to `near` as whole turns allow, so that the way
-// from key to key stays the same.
+// Angles that turn by the matrix and stand as close to `near` as possible, so that the way from key
+// to key stays the same.
 Vec3 AnglesNear(const Mat4& turn, const Vec3& near) {
-    constexpr float wholeTurn = 360;
     const Mat4 nearTurn = TurnMatrix(near);
     constexpr float tolerance = 1e-4f;
     bool isSame = true;
@@ -170,13 +170,7 @@ Vec3 AnglesNear(const Mat4& turn, const Vec3& near) {
     if (isSame) {
         return near;
     }
-    Vec3 angles;
-    Mat4ToEulerDegrees(turn, angles.x, angles.y, angles.z);
-    for (int axis = 0; axis < 3; axis++) {
-        float& angle = AxisValue(angles, axis);
-        angle += wholeTurn * std::round((AxisValue(near, axis) - angle) / wholeTurn);
-    }
-    return angles;
+    return EulerDegreesNear(turn, near);
 }
 
 // How a shape's points moved in their object's space, and what brings them back.

@@ -120,11 +120,6 @@ Outcome MoveCurrentObject(Edit& edit, const Vec3& offset) {
 
 // ---- Turning
 
-void AddToAngles(Edit& edit, ObjectRef object, const Vec3& degrees) {
-    const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
-    PlaceObjects(edit, {{object, {old.position, old.rotation + degrees}}});
-}
-
 // Of an object that hangs on several, the link to the parent that got its first child last, as
 // stored projects number them; null: it hangs on none.
 const ObjectLink* LinkAbove(const std::vector<ObjectLink>& links, int child) {
@@ -140,20 +135,30 @@ const ObjectLink* LinkAbove(const std::vector<ObjectLink>& links, int child) {
     return found;
 }
 
-// An added object turns about its joint, if it hangs on another.
+// Where it hangs on another object; without one, its own origin.
+Vec3 JointOf(const SceneRecord& scene, ObjectRef object) {
+    const ObjectLink* link = object.added ? LinkAbove(scene.addedLinks, object.index) : nullptr;
+    return link == nullptr ? StandingPosition(ObjectOf(scene, object))
+                           : Transformed(link->offset,
+                                         StandingPlacement(ObjectOf(scene, {true, link->parent})));
+}
+
+void AddToAngles(Edit& edit, ObjectRef object, const Vec3& degrees) {
+    const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
+    const Vec3 joint = JointOf(edit.scene, object), rotation = old.rotation + degrees;
+    const Mat4 turn = Chained(Inverted(TurnMatrix(old.rotation)), TurnMatrix(rotation));
+    PlaceObjects(edit, {{object, {joint + Transformed(old.position - joint, turn), rotation}}});
+}
+
+// An added object turns about its joint.
 void RotateCurrentObject(Edit& edit, ObjectRef object, const Vec3& degrees, bool aboutWorldAxes) {
     if (!object.added) {
         AddToAngles(edit, object, degrees);
         return;
     }
-    const ObjectPlace place = PlaceOf(ObjectOf(edit.scene, object));
-    Vec3 pivot = place.position;
-    if (const ObjectLink* link = LinkAbove(edit.scene.addedLinks, object.index)) {
-        pivot = Transformed(link->offset,
-                            StandingPlacement(ObjectOf(edit.scene, {true, link->parent})));
-    }
-    const Vec3 axis = aboutWorldAxes ? degrees : Transformed(degrees, TurnMatrix(place.rotation));
-    MoveObjects(edit, {object}, AboutPoint(AxisTurnMatrix(axis), pivot));
+    const Mat4 turn = TurnMatrix(PlaceOf(ObjectOf(edit.scene, object)).rotation);
+    const Vec3 axis = aboutWorldAxes ? degrees : Transformed(degrees, turn);
+    MoveObjects(edit, {object}, AboutPoint(AxisTurnMatrix(axis), JointOf(edit.scene, object)));
 }
 
 void RotateMultiSelection(Edit& edit, std::vector<ObjectRef> objects, const Vec3& degrees,

@@ -125,6 +125,7 @@ Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
     if (surface == nullptr) {
         return {};
     }
+    TransferLooks(work.copy, *surface, &work.control);
     switch (options.look) {
         case VoxelLook::Texture:
             return WithTexture(std::move(surface),

@@ -44,6 +44,7 @@ Remeshed RemeshByDelaunay(RemeshWork& work, const DelaunayOptions& options) {
     if (result.mesh == nullptr || work.control.cancelled) {
         return {};
     }
+    TransferLooks(work.copy, *result.mesh, &work.control);
     if (options.look == RemeshLook::Remapped) {
         result.mesh = TransferMaps(work.copy, *result.mesh, &work.control);
     } else if (isColoured) {
@@ -78,6 +79,7 @@ Remeshed MeshCloud(RemeshWork& work, const CloudMeshOptions& options) {
     if (result.mesh == nullptr || work.control.cancelled) {
         return {.message = undefinedMessage};
     }
+    TransferLooks(work.copy, *result.mesh, &work.control); // it may have faces
     if (options.colours == CloudLook::OfPoints) {
         result.baked.picture = BakeVertexColours(*result.mesh, work.texture, spareBlocks);
     } else {

@@ -194,10 +194,6 @@ Outcome AddResult(Edit& edit, Mesh mesh) {
     return AddAddedObject(edit.scene, std::move(mesh)) >= 0 ? Done() : TooManyObjects(true);
 }
 
-} // namespace
-
-namespace {
-
 // Outward, in the pose of a figure.
 Mesh SeenStrip(Edit& edit, ObjectRef object) {
     Mesh strip = CopyOuterMesh(edit.scene, object);

@@ -78,10 +78,11 @@ std::optional<VoxelGrid> MakeGrid(const Object3D& mesh, int cells, int moreForCu
 void MarkSurface(VoxelGrid& grid, const Object3D& mesh, JobControl& control) {
     constexpr float samplesPerCell = 3;
     const float finest = std::min({grid.step.x, grid.step.y, grid.step.z});
-    // What lies on the border of two cells belongs to the second one, whatever the rounding.
+    // The nearest one: they stand around the places of the grid. What lies on the border of two
+    // cells belongs to the second one, whatever the rounding.
     const auto cellAlong = [&](float value, float min, float step, int size) {
-        constexpr float rounding = 1e-3f;
-        return std::clamp(static_cast<int>((value - min) / step + rounding), 0, size - 1);
+        constexpr float half = 0.5f, rounding = 1e-3f;
+        return std::clamp(static_cast<int>((value - min) / step + half + rounding), 0, size - 1);
     };
     const auto mark = [&](const Vec3& p) {
         uint8_t& cell =

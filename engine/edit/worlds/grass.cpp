@@ -114,7 +114,7 @@ float AspectOf(const SceneRecord& scene, int texture) {
 } // namespace
 
 Outcome GenerateGrassBlades(Edit& edit, const GrassOptions& options) {
-    const Object3D* ground = CurrentGround(edit.scene);
+    const Object3D* ground = CurrentGround(edit);
     if (ground == nullptr) {
         return NothingToDo();
     }

@@ -2,13 +2,20 @@
 
 #include <algorithm>
 
+#include "engine/edit/core/workbench.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/shown_shapes.h"
 #include "platform/basics/joined_text.h"
 
 namespace {
+
+// A share of the workbench.
+struct LastGround {
+    ObjectId id = 0;
+};
 
 float AreaOf(const Object3D& ground, const ObjectFace& face) {
     const auto [a, b, c] = FaceCalcCorners(ground, face);
@@ -17,13 +24,21 @@ float AreaOf(const Object3D& ground, const ObjectFace& face) {
 
 } // namespace
 
-Object3D* CurrentGround(SceneRecord& scene) {
-    const int index = scene.selectedObjectIndex[0];
-    if (index < 0 || index >= WorldObjectCount(scene) ||
-        ObjectOf(scene, {false, index}).faces.empty()) {
+std::optional<ObjectRef> FindGround(Edit& edit) {
+    const SceneRecord& scene = edit.scene;
+    const std::optional<ObjectRef> ground =
+        scene.editTargetAdded ? FindObjectById(scene, edit.bench.shares.Get<LastGround>().id)
+                              : ObjectRef{false, scene.selectedObjectIndex[0]};
+    return ground && !ground->added && ObjectExists(scene, *ground) ? ground : std::nullopt;
+}
+
+Object3D* CurrentGround(Edit& edit) {
+    const std::optional<ObjectRef> object = FindGround(edit);
+    if (!object || ObjectOf(edit.scene, *object).faces.empty()) {
         return nullptr;
     }
-    Object3D& ground = ObjectOf(scene, {false, index});
+    edit.bench.shares.Get<LastGround>().id = StateOf(edit.scene, *object).id;
+    Object3D& ground = ObjectOf(edit.scene, *object);
     TransformObjectVertices(ground);
     return &ground;
 }

@@ -14,9 +14,11 @@ struct Object3D;
 struct ObjectFace;
 struct SceneRecord;
 
-// The world object whose number is the current one, with calculated vertices; null: there is none,
-// or it has no faces.
-Object3D* CurrentGround(SceneRecord& scene);
+// The current world object. While an added one is current, such as the grass that was just made, it
+// is the ground that was used last.
+std::optional<ObjectRef> FindGround(Edit& edit);
+// With calculated vertices; null: there is none, or it has no faces.
+Object3D* CurrentGround(Edit& edit);
 
 struct GroundPoint {
     Vec3 position, normal; // as the ground's faces are stored, of unit length

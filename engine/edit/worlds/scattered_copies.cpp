@@ -116,7 +116,7 @@ void JournalScatter(Edit& edit, const ScatterBankOptions& options) {
 } // namespace
 
 Outcome ScatterBankObject(Edit& edit, const ScatterBankOptions& options) {
-    const Object3D* ground = CurrentGround(edit.scene);
+    const Object3D* ground = CurrentGround(edit);
     const Mesh source = CopyOfBank(*edit.bench.banks, options.bank);
     if (ground == nullptr || source == nullptr) {
         return NothingToDo();
@@ -230,7 +230,7 @@ void JournalFur(Edit& edit, const FurOptions& options) {
 
 Outcome GenerateOrientedFur(Edit& edit, const FurOptions& options) {
     SceneRecord& scene = edit.scene;
-    const Object3D* ground = CurrentGround(scene);
+    const Object3D* ground = CurrentGround(edit);
     if (ground == nullptr) {
         return NothingToDo();
     }

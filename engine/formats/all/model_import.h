@@ -3,6 +3,8 @@
 // The one way from a model file of any format to what the user can choose from. It changes no
 // scene, writes no file, and may run on any thread.
 
+#include <map>
+
 #include "engine/formats/erl/erl_files.h"
 #include "engine/formats/model/model_files.h"
 
@@ -18,14 +20,21 @@ struct ImportName {
     bool selected = false;
 };
 
+// How much a figure of a project reflects, up to 255, and what.
+struct ModelReflection {
+    int factor = 0;
+    int material = 0; // its id
+};
+
 // The nodes have no parents and no transforms of their own: each object's position and rotation say
 // where it stands. A face whose `nt` is no material's id has no texture. The textures' files are
 // looked for (foundPath) but not loaded, and ModelSceneAddGroup is still to come.
 struct ModelImport {
     ModelScene scene;
     std::vector<ImportName> names;
-    bool singleObjectMode = false; // one object, whose keys are the names
-    std::string error;             // the message when the file was refused; else empty
+    std::map<int, ModelReflection> reflections; // by the ids of the nodes that have one
+    bool singleObjectMode = false;              // one object, whose keys are the names
+    std::string error;                          // the message when the file was refused; else empty
     std::vector<std::string> remarks;
     std::vector<std::string> missingPictures;
 };

@@ -5,6 +5,7 @@
 
 #include "engine/formats/fbx/fbx_skeleton.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_skin.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/transforms.h"
 
@@ -30,6 +31,17 @@ std::vector<int> TopBones(const Skeleton& skeleton) {
     return tops;
 }
 
+std::vector<ModelTake> TakesOf(const FbxBaking& baking) {
+    std::vector<ModelTake> takes;
+    for (int key = 0; key < std::ssize(baking.keys); key++) {
+        const FbxTake* take = baking.keys[key].take;
+        if (take != nullptr && (key == 0 || take != baking.keys[key - 1].take)) {
+            takes.push_back({key, baking.takeLengths[takes.size()]});
+        }
+    }
+    return takes;
+}
+
 void RemarkOnRig(const FbxRig& rig, const Skeleton& skeleton, ModelResult& result) {
     const bool multipleRoots = rig.slotOfBone[0] < 0 && TopBones(skeleton).size() > 1;
     if (rig.wantedBones > bonesWithoutRemark) {
@@ -49,6 +61,9 @@ void RemarkOnRig(const FbxRig& rig, const Skeleton& skeleton, ModelResult& resul
     if (rig.baking.isCut) {
         AddRemark(result, "A skeleton has " + std::to_string(boneKeyCount) +
                               " keys; what the takes hold beyond them was left out.");
+    }
+    if (std::string takes = RemarkOnTakes(TakesOf(rig.baking)); !takes.empty()) {
+        AddRemark(result, std::move(takes));
     }
     result.scene.takeLengths = rig.baking.takeLengths;
 }

@@ -268,6 +268,7 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
 
     int key = 0;
     std::vector<Mat4> matrices(rig.joints.size());
+    std::vector<ModelTake> takes;
     result.scene.takeLengths.clear();
     for (const Take& take : PlanTakes(document)) {
         if (key + take.keyCount > boneKeyCount) {
@@ -279,6 +280,7 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
                           (std::ssize(document.nodes) + std::ssize(*take.channels)))) {
             return std::nullopt;
         }
+        takes.push_back({key, take.span});
         for (int i = 0; i < take.keyCount; i++) {
             const float share =
                 static_cast<float>(i) / static_cast<float>(std::max(take.keyCount - 1, 1));
@@ -293,6 +295,9 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
         if (take.keyCount < take.longestChannel) {
             AddRemark(result, keysThinned);
         }
+    }
+    if (std::string remark = RemarkOnTakes(takes); !remark.empty()) {
+        AddRemark(result, std::move(remark));
     }
     return skeleton;
 }

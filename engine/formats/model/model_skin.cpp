@@ -7,6 +7,7 @@
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/mesh/object3d.h"
+#include "platform/basics/text_numbers.h"
 
 namespace {
 
@@ -65,6 +66,18 @@ void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matric
             .orientation = parts.rotation};
         posed[id] = BonePoseMatrix(pose, pivot) * above;
     });
+}
+
+std::string RemarkOnTakes(std::span<const ModelTake> takes) {
+    if (takes.size() < 2) {
+        return "";
+    }
+    std::string text = "Animations:";
+    for (const ModelTake& take : takes) {
+        text += (&take == &takes.front() ? " from key " : ", from key ") +
+                std::to_string(take.firstKey) + " (" + FormatFixed(take.seconds, 2) + " s)";
+    }
+    return text + ".";
 }
 
 void BindModelVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone) {

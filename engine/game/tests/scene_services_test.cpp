@@ -48,7 +48,8 @@ TEST(SceneServices, ShaderThatIsEditedOutsideIsCompiledAnew) {
     EXPECT_EQ(effect->textureNames[1], "Tex");
     EXPECT_TRUE(game.session.game->gameRunActive);
     save(EffectWith("nonsense("));
-    EXPECT_FALSE(game.session.game->gameRunActive);
+    EXPECT_TRUE(game.session.game->gameRunActive);
+    EXPECT_TRUE(EffectDeclaresParameter(*effect, "New"));
 }
 
 TEST(ViewSizes, OffscreenTargetHoldsTheView) {

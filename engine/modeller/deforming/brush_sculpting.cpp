@@ -251,12 +251,31 @@ bool IsOnOpenEdge(const SculptSurface& surface, const Object3D& mesh, int node) 
     return std::ranges::any_of(ends, [&](int end) { return std::ranges::count(ends, end) == 1; });
 }
 
+// Along a seam it is that of the faces around, by their angles there. The vertices' own won't do:
+// on remeshed surfaces some have only one narrow face, which may look anywhere.
 Vec3 NormalOfNode(const SculptSurface& surface, const Object3D& mesh, int node) {
-    Vec3 sum;
-    for (const int vertex : surface.verticesOf[node]) {
-        sum += mesh.vertices[vertex].normal;
+    constexpr float narrowest = 0.05f; // sine of the angle
+    if (surface.verticesOf[node].size() == 1) {
+        return Unit(mesh.vertices[node].normal);
     }
-    return Unit(sum);
+    Vec3 sum, sumOfVertices;
+    for (const int i : surface.facesOf[node]) {
+        const ObjectFace& face = mesh.faces[i];
+        const int corner = surface.nodeOf[face.n0] == node   ? 0
+                           : surface.nodeOf[face.n1] == node ? 1
+                                                             : 2;
+        const std::array<Vec3, 3> p = FaceCorners(mesh, face);
+        const Vec3 next = p[(corner + 1) % 3] - p[corner], last = p[(corner + 2) % 3] - p[corner];
+        const Vec3 normal = Cross(last, next);
+        const float area = Vec3Length(normal);
+        if (area > narrowest * Vec3Length(next) * Vec3Length(last)) {
+            sum += normal * (std::atan2(area, Vec3Dot(next, last)) / area);
+        }
+    }
+    for (const int vertex : surface.verticesOf[node]) {
+        sumOfVertices += mesh.vertices[vertex].normal;
+    }
+    return Vec3Normalize(sum) > 0 ? sum : Unit(sumOfVertices);
 }
 
 // Of the faces that lie under the brush itself as a whole; (0, 0, 0): there are none.
@@ -283,25 +302,34 @@ Vec3 NormalOfFootprint(const SculptSurface& surface, const Object3D& mesh,
 }
 
 void RenewNormals(const SculptSurface& surface, Object3D& mesh, const std::vector<int>& faces) {
-    std::vector<int> vertices;
+    constexpr float sameNormal = 0.999f; // cosine
+    std::vector<int> nodes;
     for (const int face : faces) {
         ComputeFaceNormal(mesh.faces[face], mesh);
         for (int corner = 0; corner < 3; corner++) {
-            vertices.push_back(Corner(mesh.faces[face], corner));
+            nodes.push_back(surface.nodeOf[Corner(mesh.faces[face], corner)]);
         }
     }
-    std::ranges::sort(vertices);
-    const auto [first, last] = std::ranges::unique(vertices);
-    vertices.erase(first, last);
-    for (const int vertex : vertices) {
-        Vec3 sum;
-        for (const int face : surface.facesOf[surface.nodeOf[vertex]]) {
-            const ObjectFace& around = mesh.faces[face];
-            if (around.n0 == vertex || around.n1 == vertex || around.n2 == vertex) {
-                sum += around.normal;
+    std::ranges::sort(nodes);
+    const auto [first, last] = std::ranges::unique(nodes);
+    nodes.erase(first, last);
+    for (const int node : nodes) {
+        // Seams of the map that didn't show are still smooth.
+        const std::span<const int> vertices = surface.verticesOf[node];
+        const Vec3 former = mesh.vertices[node].normal;
+        const bool isSmooth = std::ranges::all_of(vertices, [&](int vertex) {
+            return Vec3Dot(mesh.vertices[vertex].normal, former) > sameNormal;
+        });
+        for (const int vertex : vertices) {
+            Vec3 sum;
+            for (const int face : surface.facesOf[node]) {
+                const ObjectFace& around = mesh.faces[face];
+                if (isSmooth || around.n0 == vertex || around.n1 == vertex || around.n2 == vertex) {
+                    sum += around.normal;
+                }
             }
+            mesh.vertices[vertex].normal = Unit(sum);
         }
-        mesh.vertices[vertex].normal = Unit(sum);
     }
 }
 

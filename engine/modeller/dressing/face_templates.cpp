@@ -216,29 +216,29 @@ struct MappedQuad {
     Vec2 tile;    // 0 or 1
 };
 
-// Round the two faces, in the direction of the first one.
+// Round the two faces, in the direction of the first one. Nothing: they share no edge, or several,
+// as the two sides of a triangle do.
 std::optional<Quad> CornersAround(const Object3D& mesh, int first, int second) {
-    const ObjectFace& face = mesh.faces[first];
-    Quad quad;
-    for (int i = 0, count = 0; i < 3; i++) {
-        const auto add = [&](int vertex) {
+    const ObjectFace &face = mesh.faces[first], &other = mesh.faces[second];
+    const auto shared = std::ranges::find(face.neighbour, second);
+    if (std::ranges::count(face.neighbour, second) != 1) {
+        return std::nullopt;
+    }
+    const auto edge = static_cast<int>(shared - face.neighbour.begin());
+    const int a = Corner(face, edge), b = Corner(face, (edge + 1) % 3);
+    for (int i = 0; i < 3; i++) {
+        const int opposite = Corner(other, i);
+        if (opposite == a || opposite == b) {
+            continue;
+        }
+        std::vector<int> vertices = {face.n0, face.n1, face.n2};
+        vertices.insert(vertices.begin() + edge + 1, opposite);
+        Quad quad;
+        std::ranges::transform(vertices, quad.begin(), [&](int vertex) {
             const ObjectVertex& corner = mesh.vertices[vertex];
-            quad[count++] = {Position(corner), {corner.u, corner.v}};
-        };
-        add(Corner(face, i));
-        if (face.neighbour[i] == second) {
-            const int a = Corner(face, i), b = Corner(face, (i + 1) % 3);
-            const ObjectFace& other = mesh.faces[second];
-            for (int corner = 0; corner < 3; corner++) {
-                if (const int vertex = Corner(other, corner); vertex != a && vertex != b) {
-                    add(vertex);
-                    break;
-                }
-            }
-        }
-        if (i == 2) {
-            return count == 4 ? std::optional(quad) : std::nullopt;
-        }
+            return QuadCorner{Position(corner), {corner.u, corner.v}};
+        });
+        return quad;
     }
     return std::nullopt;
 }

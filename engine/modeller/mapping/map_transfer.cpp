@@ -28,12 +28,12 @@ struct Transfer {
     float reach = 0;                  // how far the two surfaces may lie apart
 };
 
-// The nearest point of the source along the vertex's normal, once for each face that meets there.
+// The nearest point of the source along the normal, once for each face that meets there.
 using SurfacePoints = std::array<SurfacePoint, 6>;
 
-SurfacePoints PointsUnder(const Transfer& transfer, const ObjectVertex& vertex) {
+SurfacePoints PointsUnder(const Transfer& transfer, const Vec3& position, const Vec3& normal) {
     constexpr float sameOfReach = 0.002f;
-    const Vec3 position = Position(vertex), way = vertex.normal * transfer.reach;
+    const Vec3 way = normal * transfer.reach;
     std::vector<FaceMeeting> hits =
         FindFacesOnSegment(*transfer.source, position - way, position + way);
     float least = std::numeric_limits<float>::max();
@@ -46,7 +46,7 @@ SurfacePoints PointsUnder(const Transfer& transfer, const ObjectVertex& vertex) 
     for (const FaceMeeting& hit : hits) {
         if (count < points.size() &&
             std::abs(hit.distance) <= least + sameOfReach * transfer.reach) {
-            points[count++] = {hit.face, position + vertex.normal * hit.distance};
+            points[count++] = {hit.face, position + normal * hit.distance};
         }
     }
     return points;
@@ -71,9 +71,14 @@ int NearestFace(const Transfer& transfer, const Vec3& point) {
     return nearest;
 }
 
+void TakeLook(ObjectFace& face, const ObjectFace& source) {
+    face.nt2 = source.nt2;
+    face.ref = source.ref;
+}
+
 void TakeTextures(ObjectFace& face, const ObjectFace& source) {
     face.nt = source.nt;
-    face.nt2 = source.nt2;
+    TakeLook(face, source);
 }
 
 // For each face whether its corners lie on one chart, whose map it then has.
@@ -81,7 +86,8 @@ std::vector<uint8_t> ProjectFaces(const Transfer& transfer, Object3D& mesh, JobC
     std::vector<SurfacePoints> points(mesh.vertices.size());
     ParallelFor(VertexCount(mesh), faceGrain, [&](int begin, int end) {
         for (int i = begin; i < end && !IsCancelled(control); i++) {
-            points[i] = PointsUnder(transfer, mesh.vertices[i]);
+            const ObjectVertex& vertex = mesh.vertices[i];
+            points[i] = PointsUnder(transfer, Position(vertex), vertex.normal);
         }
     });
     const auto onChart = [&](int vertex, int chart) -> const SurfacePoint* {
@@ -179,6 +185,26 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
     ShareVerticesByFaceMaps(*mapped);
     mapped->changed = true;
     return mapped;
+}
+
+void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control) {
+    const Transfer transfer = MakeTransfer(source);
+    if (!(transfer.reach > 0) || source.faces.empty()) {
+        return;
+    }
+    ParallelFor(FaceCount(mesh), faceGrain, [&](int begin, int end) {
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            const auto [a, b, c] = FaceCorners(mesh, mesh.faces[i]);
+            const Vec3 middle = (a + b + c) * (1.0f / 3);
+            Vec3 normal = Cross(c - a, b - a);
+            Vec3Normalize(normal);
+            const int under = PointsUnder(transfer, middle, normal)[0].face;
+            const int nearest = under >= 0 ? under : NearestFace(transfer, middle);
+            if (nearest >= 0) {
+                TakeLook(mesh.faces[i], source.faces[nearest]);
+            }
+        }
+    });
 }
 
 std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& mesh,

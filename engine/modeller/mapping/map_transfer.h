@@ -8,11 +8,17 @@
 
 struct Object3D;
 
-// A copy of the mesh with the map coordinates and textures that the source has under its faces.
+// A copy of the mesh with the map coordinates, textures and transparency that the source has under
+// its faces.
 // Faces over a seam of the source are divided; what lies far from it keeps its own.
 std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& mesh,
                                        JobControl* control = nullptr);
 
-// The same for a mesh that keeps its faces and their textures: only the map coordinates are taken.
+// Gives faces that get a picture of their own what else they show of the source: its transparency
+// and the second texture, for reflections.
+void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control = nullptr);
+
+// The same as the first for a mesh that keeps its faces and their textures: only the map
+// coordinates are taken.
 std::unique_ptr<Object3D> ProjectMaps(const Object3D& source, const Object3D& mesh,
                                       JobControl* control = nullptr);

@@ -4,11 +4,13 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <vector>
 
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/mesh/object3d.h"
 #include "engine/modeller/mapping/region_mapping.h"
+#include "engine/modeller/mapping/texture_atlas.h"
 
 namespace {
 
@@ -19,7 +21,7 @@ struct Block {
 };
 
 // The map as a square of cells, with a block for each region, by its number; the first is unused.
-struct AtlasLayout {
+struct BlockLayout {
     int side = 0;
     float margin = 0; // at least, around each region
     std::vector<Block> blocks;
@@ -69,7 +71,7 @@ private:
 
 // Takes the blocks in their order. When they don't fit, the largest go first, in a larger square if
 // need be.
-void PlaceBlocks(AtlasLayout& layout) {
+void PlaceBlocks(BlockLayout& layout) {
     std::vector<int> order(layout.blocks.size() - 1);
     std::iota(order.begin(), order.end(), 1);
     const auto takeAll = [&] {
@@ -93,7 +95,7 @@ int SideFor(int64_t cells) {
 }
 
 // Flat regions in three sizes.
-AtlasLayout LayOutBySize(const std::vector<RegionFrame>& frames) {
+BlockLayout LayOutBySize(const std::vector<RegionFrame>& frames) {
     std::vector<float> sizes;
     double sum = 0;
     for (const RegionFrame& frame : frames) {
@@ -105,7 +107,7 @@ AtlasLayout LayOutBySize(const std::vector<RegionFrame>& frames) {
     // Regions of one size differ by rounding errors.
     const auto mean = static_cast<float>(regionCount > 0 ? 1.0001 * sum / regionCount : 0);
 
-    AtlasLayout layout;
+    BlockLayout layout;
     int64_t cells = 0;
     for (const float size : sizes) {
         const int blockSize = size > 2 * mean ? 4 : size > mean ? 2 : 1;
@@ -119,8 +121,8 @@ AtlasLayout LayOutBySize(const std::vector<RegionFrame>& frames) {
     return layout;
 }
 
-AtlasLayout LayOutEqually(size_t frameCount) {
-    AtlasLayout layout;
+BlockLayout LayOutEqually(size_t frameCount) {
+    BlockLayout layout;
     layout.side = SideFor(static_cast<int64_t>(frameCount) - 1);
     layout.blocks.resize(frameCount);
     PlaceBlocks(layout);
@@ -132,7 +134,7 @@ struct MapSquare {
     float u = 0, v = 0, size = 0;
 };
 
-MapSquare SquareOf(const AtlasLayout& layout, int region) {
+MapSquare SquareOf(const BlockLayout& layout, int region) {
     const Block& block = layout.blocks[region];
     const float cell = 1 / static_cast<float>(layout.side);
     const float size = cell * static_cast<float>(block.size);
@@ -142,15 +144,68 @@ MapSquare SquareOf(const AtlasLayout& layout, int region) {
             cell * static_cast<float>(block.row) + margin, size - 2 * margin};
 }
 
-// Writes the map, whose regions the faces' tags tell, and clears what operations leave.
-void MapToLayout(Object3D& object, const std::vector<Vec2>& coordinates,
-                 const AtlasLayout& layout) {
+// ---- Regions of any proportions
+
+Vec2 SizeOf(const RegionFrame& frame) {
+    return {Vec3Length(frame.uEnd - frame.origin), Vec3Length(frame.vEnd - frame.origin)};
+}
+
+bool IsSquare(const RegionFrame& frame) {
+    constexpr float rounding = 0.01f;
+    const Vec2 size = SizeOf(frame);
+    return std::fabs(size.x - size.y) <= rounding * std::max(size.x, size.y);
+}
+
+// A square in which all have the same scale. Nothing: they are too many.
+std::optional<AtlasLayout> PackRegions(const std::vector<RegionFrame>& frames, float margin) {
+    constexpr int side = 1024; // texels
+    constexpr int mostTries = 16;
+    constexpr double smaller = 0.95;
+    const int border = std::max(1, static_cast<int>(std::ceil(margin * side)));
+    // With a scale s the regions and their borders cover areas * s * s + edges * s + corners.
+    double areas = 0, edges = 0, corners = 0, longest = 0;
+    for (size_t i = 1; i < frames.size(); i++) {
+        const Vec2 size = SizeOf(frames[i]);
+        areas += size.x * size.y;
+        edges += 2 * border * (size.x + size.y);
+        corners += 4 * border * border;
+        longest = std::max<double>({longest, size.x, size.y});
+    }
+    const double free = double{side} * side - corners;
+    if (!(free > 0) || !(edges > 0) || !std::isfinite(areas + edges)) {
+        return std::nullopt;
+    }
+    double scale = std::min(2 * free / (edges + std::sqrt(edges * edges + 4 * areas * free)),
+                            (side - 2 * border) / longest);
+    for (int i = 0; i < mostTries; i++, scale *= smaller) {
+        const auto texels = [&](float length) {
+            return std::max(1, static_cast<int>(std::min(length * scale, double{side}) + 0.5));
+        };
+        std::vector<PictureSize> sizes;
+        for (size_t region = 1; region < frames.size(); region++) {
+            const Vec2 size = SizeOf(frames[region]);
+            sizes.push_back({texels(size.x), texels(size.y)});
+        }
+        if (auto layout =
+                PackRectangles(sizes, {.border = border, .alignment = side, .maximumSide = side})) {
+            return layout;
+        }
+    }
+    return std::nullopt;
+}
+
+// ---- The map
+
+// Writes it with placeOf(region, coordinates in its frame), and clears what operations leave. The
+// faces' tags tell their regions.
+template <typename PlaceOf>
+void MapToPlaces(Object3D& object, const std::vector<Vec2>& coordinates, PlaceOf placeOf) {
     for (ObjectFace& face : object.faces) {
-        const MapSquare square = SquareOf(layout, face.tag);
         for (int corner = 0; corner < 3; corner++) {
             const int vertex = Corner(face, corner);
-            object.vertices[vertex].u = square.u + square.size * coordinates[vertex].x;
-            object.vertices[vertex].v = square.v + square.size * coordinates[vertex].y;
+            const Vec2 place = placeOf(face.tag, coordinates[vertex]);
+            object.vertices[vertex].u = place.x;
+            object.vertices[vertex].v = place.y;
         }
         face.tag = 0;
         face.mark = 0;
@@ -160,6 +215,14 @@ void MapToLayout(Object3D& object, const std::vector<Vec2>& coordinates,
         vertex.keyFlag = 0;
     }
     object.changed = true;
+}
+
+void MapToBlocks(Object3D& object, const std::vector<Vec2>& coordinates,
+                 const BlockLayout& layout) {
+    MapToPlaces(object, coordinates, [&](int region, Vec2 place) {
+        const MapSquare square = SquareOf(layout, region);
+        return Vec2{square.u, square.v} + place * square.size;
+    });
 }
 
 void PaintSquare(ImageBuffer& picture, const MapSquare& square,
@@ -179,16 +242,24 @@ void PaintSquare(ImageBuffer& picture, const MapSquare& square,
 
 void MapRegionsToAtlas(Object3D& object, float margin) {
     const RegionFrames regions = BuildPlanarRegionFrames(object);
-    AtlasLayout layout = LayOutBySize(regions.frames);
+    if (!std::all_of(regions.frames.begin() + 1, regions.frames.end(), IsSquare)) {
+        if (const std::optional<AtlasLayout> packed = PackRegions(regions.frames, margin)) {
+            MapToPlaces(object, regions.coordinates, [&](int region, Vec2 place) {
+                return MapInAtlas(*packed, region - 1, place);
+            });
+            return;
+        }
+    }
+    BlockLayout layout = LayOutBySize(regions.frames);
     layout.margin = margin;
-    MapToLayout(object, regions.coordinates, layout);
+    MapToBlocks(object, regions.coordinates, layout);
 }
 
 ImageBuffer MapSmoothRegionsToAtlas(Object3D& object, RandomGenerator& random) {
     constexpr int pictureSize = 2048;
     const RegionFrames regions = BuildSmoothRegionFrames(object);
-    const AtlasLayout layout = LayOutEqually(regions.frames.size());
-    MapToLayout(object, regions.coordinates, layout);
+    const BlockLayout layout = LayOutEqually(regions.frames.size());
+    MapToBlocks(object, regions.coordinates, layout);
 
     ImageBuffer picture;
     if (!CreateImage(picture, pictureSize, pictureSize)) {

@@ -16,8 +16,9 @@ struct Object3D;
 // texels beside them.
 constexpr float paintingMargin = 1.5f / 1024;
 
-// Flat regions. Those above the mean size get twice the side, and those above twice the mean four
-// times.
+// Flat regions, which keep their proportions. Where all are squares, those above the mean size get
+// twice the side, and those above twice the mean four times; else all have the same scale. Only
+// where they are too many for that are they stretched into squares.
 void MapRegionsToAtlas(Object3D& object, float margin = 0);
 
 // Smooth regions, all of one size. Returns a picture of 2048 x 2048 pixels that shows each of them

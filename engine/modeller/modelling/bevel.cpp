@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/mesh/corner_maps.h"
 #include "engine/mesh/edge_lists.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
@@ -20,9 +21,11 @@
 
 namespace {
 
-// A copy in flat regions that share no vertices. The faces' tags number them from 1.
+// A copy in flat regions that share no vertices. The faces' tags number them from 1, and their
+// corners keep the map.
 std::unique_ptr<Object3D> SplitIntoRegions(const Object3D& source) {
     auto copy = DuplicateObject3D(source);
+    CopyVertexMapsToFaces(*copy);
     for (ObjectVertex& vertex : copy->vertices) {
         vertex.u = vertex.v = 0; // seams of the map are no edges
         vertex.tag = vertex.keyFlag = 0;
@@ -34,6 +37,7 @@ std::unique_ptr<Object3D> SplitIntoRegions(const Object3D& source) {
 
 struct OutlineEdge {
     int a, b;
+    int face;
 };
 
 std::vector<OutlineEdge> FindOutlines(const Object3D& regions) {
@@ -43,7 +47,8 @@ std::vector<OutlineEdge> FindOutlines(const Object3D& regions) {
         for (int edge = 0; edge < 3; edge++) {
             if (neighbours[i][edge] < 0) {
                 const ObjectFace& face = regions.faces[i];
-                outlines.push_back({Corner(face, edge), Corner(face, (edge + 1) % 3)});
+                outlines.push_back(
+                    {Corner(face, edge), Corner(face, (edge + 1) % 3), static_cast<int>(i)});
             }
         }
     }
@@ -53,6 +58,7 @@ std::vector<OutlineEdge> FindOutlines(const Object3D& regions) {
 // Edges of two outlines that lie on one another: from a to b, and back from c to d.
 struct Strip {
     int a, b, c, d;
+    int face; // at the first edge
 };
 
 // Joins each free edge to the last free one that runs back between the same places, or to one that
@@ -69,7 +75,7 @@ void JoinOutlines(const std::vector<OutlineEdge>& outlines, const std::vector<in
         }
     }
     for (size_t i = 0; i < outlines.size(); i++) {
-        const auto [a, b] = outlines[i];
+        const auto [a, b, face] = outlines[i];
         const auto partners = edgesBetween.find(keyOf(b, a));
         if (isJoined[i] || places[a] == places[b] || partners == edgesBetween.end()) {
             continue;
@@ -80,7 +86,7 @@ void JoinOutlines(const std::vector<OutlineEdge>& outlines, const std::vector<in
         }
         const int partner = candidates.back();
         isJoined[i] = isJoined[partner] = 1;
-        strips.push_back({a, b, outlines[partner].a, outlines[partner].b});
+        strips.push_back({a, b, outlines[partner].a, outlines[partner].b, face});
     }
 }
 
@@ -189,6 +195,37 @@ void ShrinkRegions(Object3D& regions, const std::vector<OutlineEdge>& outlines, 
     }
 }
 
+// ---- The map of the new faces
+
+// The map of a face, continued over its plane.
+Vec2 MapOnPlaneOf(const Object3D& mesh, const ObjectFace& face, const Vec3& place) {
+    const auto [p0, p1, p2] = FaceCorners(mesh, face);
+    const Vec3 a = p1 - p0, b = p2 - p0, offset = place - p0;
+    const double aa = Vec3Dot(a, a), ab = Vec3Dot(a, b), bb = Vec3Dot(b, b);
+    const double determinant = aa * bb - ab * ab;
+    constexpr double narrowest = 1e-8; // narrower faces tell nothing about the map across them
+    if (!(determinant > narrowest * aa * bb)) {
+        return face.map[0];
+    }
+    const double alongA = Vec3Dot(offset, a), alongB = Vec3Dot(offset, b);
+    const auto s = static_cast<float>((alongA * bb - alongB * ab) / determinant);
+    const auto t = static_cast<float>((alongB * aa - alongA * ab) / determinant);
+    return face.map[0] + (face.map[1] - face.map[0]) * s + (face.map[2] - face.map[0]) * t;
+}
+
+// Where the strip's far corner comes to lie when the strip is laid flat beside its face.
+Vec3 UnfoldedPlace(const Object3D& mesh, const Strip& strip, int nearCorner, int farCorner) {
+    const Vec3 start = Position(mesh.vertices[nearCorner]);
+    const Vec3 offset = Position(mesh.vertices[farCorner]) - start;
+    Vec3 edge = Position(mesh.vertices[strip.b]) - Position(mesh.vertices[strip.a]);
+    Vec3Normalize(edge);
+    const Vec3 along = edge * Vec3Dot(offset, edge);
+    const auto [p0, p1, p2] = FaceCorners(mesh, mesh.faces[strip.face]);
+    Vec3 outward = Cross(edge, Cross(p1 - p0, p2 - p0));
+    Vec3Normalize(outward);
+    return start + along + outward * Vec3Length(offset - along);
+}
+
 } // namespace
 
 std::unique_ptr<Object3D> Bevel(const Object3D& source, float size) {
@@ -205,33 +242,56 @@ std::unique_ptr<Object3D> Bevel(const Object3D& source, float size) {
     CopyObjectHeader(*result, source);
     std::vector<int> vertices(regions->vertices.size()); // by their numbers in the regions
     std::iota(vertices.begin(), vertices.end(), 0);
-    for (const ObjectFace& face : regions->faces) {
+    std::vector<int> faceAt(regions->vertices.size()); // one at each vertex
+    for (int i = 0; i < FaceCount(*regions); i++) {
+        const ObjectFace& face = regions->faces[i];
         ObjectFace& turned = result->faces.emplace_back();
         SetFaceIndices(turned, face.n0, face.n2, face.n1);
+        turned.map = {face.map[0], face.map[2], face.map[1]};
         turned.nt = face.nt;
         turned.nt2 = face.nt2;
         turned.ref = face.ref;
+        faceAt[face.n0] = faceAt[face.n1] = faceAt[face.n2] = i;
     }
-    const auto addFace = [&](int a, int b, int c) {
+    // New faces have vertices of their own, and show what the face beside them shows.
+    std::vector<Vec2> maps(vertices.size());
+    const auto addVertex = [&](int vertex, Vec2 map) {
+        vertices.push_back(vertex);
+        maps.push_back(map);
+        return static_cast<int>(vertices.size()) - 1;
+    };
+    const auto addFace = [&](const ObjectFace& beside, int a, int b, int c) {
         ObjectFace& face = result->faces.emplace_back();
         SetFaceIndices(face, a, b, c);
-        face.nt = source.faces[0].nt;
-        face.nt2 = source.faces[0].nt2;
+        face.map = {maps[a], maps[b], maps[c]};
+        face.nt = beside.nt;
+        face.nt2 = beside.nt2;
+        face.ref = beside.ref;
     };
     for (const Strip& strip : strips) {
-        const int first = static_cast<int>(vertices.size());
-        vertices.insert(vertices.end(), {strip.a, strip.b, strip.c, strip.d});
-        addFace(first, first + 1, first + 2);
-        addFace(first, first + 2, first + 3);
+        const ObjectFace& beside = regions->faces[strip.face];
+        const auto add = [&](int nearCorner, int vertex) {
+            const Vec3 place = UnfoldedPlace(*regions, strip, nearCorner, vertex);
+            return addVertex(vertex, MapOnPlaneOf(*regions, beside, place));
+        };
+        const int a = add(strip.a, strip.a), b = add(strip.b, strip.b), c = add(strip.b, strip.c),
+                  d = add(strip.a, strip.d);
+        addFace(beside, a, b, c);
+        addFace(beside, a, c, d);
     }
     for (const std::vector<int>& corner : FindCorners(strips)) {
+        const ObjectFace& beside = regions->faces[faceAt[corner[0]]];
+        const auto add = [&](int vertex) {
+            const Vec3 place = Position(regions->vertices[vertex]);
+            return addVertex(vertex, MapOnPlaneOf(*regions, beside, place));
+        };
         for (size_t i = 2; corner.size() > 3 && i < corner.size(); i++) {
-            const int first = static_cast<int>(vertices.size());
-            vertices.insert(vertices.end(), {corner[0], corner[i - 1], corner[i]});
-            addFace(first, first + 2, first + 1);
+            const int a = add(corner[0]), b = add(corner[i - 1]), c = add(corner[i]);
+            addFace(beside, a, c, b);
         }
     }
     CopyVertices(*result, *regions, vertices);
+    ShareVerticesByFaceMaps(*result);
     ComputeVertexNormals(*result);
     assert(IsSoundMesh(*result));
     return result;

@@ -105,6 +105,17 @@ RaySpan SpanBehindFace(const RayRules& rules, const RayHit3& hit) {
                : RaySpan{hit.w, std::min(hit.w + depth, rules.high), hit.face, hit.face};
 }
 
+// Every face has another one that looks the other way, at the same place.
+bool IsTwoSided(std::span<const RayHit3> hits) {
+    constexpr float rounding = 1e-3f; // of a cell
+    for (size_t i = 0; i + 1 < hits.size(); i += 2) {
+        if (hits[i].isExit == hits[i + 1].isExit || hits[i + 1].w - hits[i].w > rounding) {
+            return false;
+        }
+    }
+    return hits.size() % 2 == 0;
+}
+
 // The hits of one ray, from the first to the last.
 void FindSpans(const RayRules& rules, std::span<const RayHit3> hits, std::vector<RaySpan>& spans) {
     if (hits.size() == 1) {
@@ -116,6 +127,17 @@ void FindSpans(const RayRules& rules, std::span<const RayHit3> hits, std::vector
         spans.push_back({from.w, to.w, from.face, to.face});
     };
 
+    // Inside is what lies between two such surfaces. A single one is as thick as if it had one
+    // side.
+    if (IsTwoSided(hits)) {
+        if (hits.size() == 2) {
+            spans.push_back(SpanBehindFace(rules, hits[0]));
+        }
+        for (size_t i = 0; i + 3 < hits.size(); i += 4) {
+            add(hits[i], hits[i + 2]);
+        }
+        return;
+    }
     // Closed parts that may overlap: inside of any of them.
     int depth = 0;
     bool isSound = true;
@@ -242,7 +264,8 @@ AxisRays FollowRays(const RayRules& rules, JobControl* control) {
 
 bool FacesOutward(const Object3D& mesh, const Vec3& centre) {
     constexpr float leastOpen = 0.3f; // part of the area that nothing faces from the other side
-    double volume = 0, area = 0;
+    constexpr double rounding = 1e-4; // the volumes of two-sided faces cancel each other out
+    double volume = 0, volumes = 0, area = 0;
     Vec3 oneSided;
     for (const ObjectFace& face : mesh.faces) {
         const auto [a, b, c] = FaceCorners(mesh, face);
@@ -250,12 +273,13 @@ bool FacesOutward(const Object3D& mesh, const Vec3& centre) {
         const double sixfold = Vec3Dot(a - centre, Cross(c - centre, b - centre));
         if (std::isfinite(sixfold)) {
             volume += sixfold;
+            volumes += std::abs(sixfold);
             area += Vec3Length(normal);
             oneSided += normal;
         }
     }
     // Open surfaces, such as land, have no inside that could tell: their faces show their fronts.
-    return volume >= 0 || Vec3Length(oneSided) > leastOpen * area;
+    return volume >= -rounding * volumes || Vec3Length(oneSided) > leastOpen * area;
 }
 
 // ---- How much of a cell lies inside

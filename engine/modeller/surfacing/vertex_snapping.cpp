@@ -86,9 +86,9 @@ ImageBuffer TopologizeObject(Object3D& object, const PictureOfTexture& pictureOf
     }
     kept.insert(kept.end(), rebuilt.begin(), rebuilt.end());
     object.faces = std::move(kept);
+    object.hasNeighbours = false;
     ShareVerticesByFaceMaps(object);
     ComputeVertexNormals(object);
-    object.hasNeighbours = false;
     object.changed = true;
     return std::move(blocks.picture);
 }

@@ -123,7 +123,12 @@ bool DrawFrameLight(ScenePass& pass, int number, LightDraw draw) {
     lit.purpose = DrawPurpose::Light;
     lit.reach = LightReach::ChosenLights;
     lit.light = &light;
+    // Scripts run once, and clones are drawn whole: with what is opaque.
+    const bool runsScripts = pass.faces != FaceGroups::Transparent;
     const auto runHook = [&](const ScriptFunction* hook) {
+        if (!runsScripts) {
+            return;
+        }
         scene.preShaderInfo = {
             .light = number, .shadowing = hasShadows, .details = 0, .type = isSun ? 0 : 1};
         pass.state.drawingStage = isSun ? DrawingStage::DayLight : DrawingStage::Light;
@@ -137,7 +142,7 @@ bool DrawFrameLight(ScenePass& pass, int number, LightDraw draw) {
         return true;
     }
     SetPassStates(lit);
-    DrawSceneContents(lit, {.runsHooks = hasShadows});
+    DrawSceneContents(lit, {.clones = runsScripts, .runsHooks = hasShadows && runsScripts});
     if (hasShadows) {
         runHook(isSun ? scene.afterShaderExterior : scene.afterShaderLighting);
     }

@@ -97,9 +97,35 @@ void DrawInAmbientLight(ScenePass& pass, const SceneFrame& frame) {
     if (frame.mirrors && !pass.isMirrored) {
         DrawMirrors(pass, frame);
     }
+    SetPassStates(pass);
+}
+
+// False: there is nothing transparent in view.
+bool DrawTransparentInAmbientLight(ScenePass& pass) {
+    pass.state.drawingStage = DrawingStage::Ambient;
+    ScenePass part = pass;
+    part.purpose = DrawPurpose::Ambient;
     part.faces = FaceGroups::Transparent;
     SetPassStates(part);
-    DrawSceneContents(part, {.clones = false});
+    const bool isAnyDrawn = DrawSceneContents(part, {.clones = false});
+    SetPassStates(pass);
+    return isAnyDrawn;
+}
+
+// Behind glass there is light, too: so the glass comes after it, and then gets its own.
+void DrawLitScene(ScenePass& pass, const SceneFrame& frame) {
+    const bool isLit = pass.scene.renderDrawDaylight || pass.scene.renderDrawLights;
+    ScenePass part = pass;
+    DrawInAmbientLight(pass, frame);
+    if (isLit) {
+        part.faces = FaceGroups::Opaque;
+        DrawFrameLights(part, frame.shadowsOn);
+    }
+    const bool hasTransparent = DrawTransparentInAmbientLight(pass);
+    if (isLit && hasTransparent) {
+        part.faces = FaceGroups::Transparent;
+        DrawFrameLights(part, frame.shadowsOn);
+    }
     SetPassStates(pass);
 }
 
@@ -187,12 +213,9 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
     }
 
     DrawFlatAddedObjects(pass, false);
-    DrawInAmbientLight(pass, frame);
-    if (scene.renderDrawDaylight || scene.renderDrawLights) {
-        DrawFrameLights(pass, frame.shadowsOn);
-        if (!pass.isMirrored) {
-            DrawGlassObjects(pass);
-        }
+    DrawLitScene(pass, frame);
+    if ((scene.renderDrawDaylight || scene.renderDrawLights) && !pass.isMirrored) {
+        DrawGlassObjects(pass);
     }
     DrawLampsOfSecondaryScenes(pass);
 }

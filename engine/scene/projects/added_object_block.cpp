@@ -145,7 +145,7 @@ bool ReadAddedObjects(ProjectReader& reader) {
     }
     if (!reader.options.stopBehindTextures) {
         for (const auto& object : scene.addedObjects) {
-            ApplyTextureStorageTags(scene, *object);
+            ApplyTextureStorageTags(scene, object->objectText, *object);
         }
     }
     return true;

@@ -8,6 +8,7 @@
 #include "engine/scene/projects/baked_light_blocks.h"
 #include "engine/scene/projects/closing_blocks.h"
 #include "engine/scene/projects/keyframe_block.h"
+#include "engine/scene/projects/mesh_forms.h"
 #include "engine/scene/projects/object_extras_blocks.h"
 #include "engine/scene/projects/opening_blocks.h"
 #include "engine/scene/projects/settings_blocks.h"
@@ -77,12 +78,19 @@ bool WriteBlocks(ProjectWriter& writer) {
     return true;
 }
 
-// Projects of the same name from different folders have a copy each.
+// Projects of the same name from different folders have a copy each, and so have those whose names
+// are cut.
 std::string BackupPath(std::string_view path, const std::string& folder) {
-    const std::string oldFolder = FolderOfPath(path);
+    constexpr size_t longestName = 200; // bytes; files may have 255 with what is added
+    std::string name = FileNameOfPath(path);
+    std::string oldFolder = FolderOfPath(path);
+    if (name.size() > longestName) {
+        oldFolder = path;
+        name = std::string(CutUtf8(name, longestName)) + ".ovq";
+    }
     const uint64_t hash =
         HashBytes({reinterpret_cast<const uint8_t*>(oldFolder.data()), oldFolder.size()});
-    return JoinPath(folder, std::to_string(hash % 1000000) + "_" + FileNameOfPath(path));
+    return JoinPath(folder, std::to_string(hash % 1000000) + "_" + name);
 }
 
 // The old file takes the place of the last backup only when the new one has taken its own. Without
@@ -246,7 +254,8 @@ bool SaveProjectFile(Project& project, std::string_view path, const ProjectSaveO
     return Save(*project.scene, project.lightmaps, path, options, error);
 }
 
-std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
+std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene,
+                                                const ProjectSaveOptions& options) {
     std::vector<std::string> problems;
     for (int i = 0; i < WorldObjectCount(scene); i++) {
         const Skeleton* skeleton = SkeletonToStore(scene, i);
@@ -267,7 +276,8 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene) {
                                " keeps them.");
         }
     }
-    constexpr size_t longestName = 127;
+    const bool isQuantised = options.quantised16 || options.quantised32;
+    const size_t longestName = isQuantised ? quantisedNameSize : storedNameSize - 1;
     for (const auto* table : {&scene.worldObjects, &scene.addedObjects}) {
         for (const std::unique_ptr<Object3D>& object : *table) {
             if (object->name.size() > longestName) {

@@ -68,6 +68,22 @@ ArrayPieces<Element> TakePieces(const std::vector<Record>& array,
     return {std::make_shared<const std::vector<Piece>>(std::move(pieces)), array.size()};
 }
 
+// Of the pieces that the other array doesn't share.
+template <typename Element>
+size_t OwnBytes(const ArrayPieces<Element>& array, const ArrayPieces<Element>& other) {
+    if (array == other) {
+        return 0;
+    }
+    size_t bytes = 0;
+    for (size_t i = 0; i < array.Pieces().size(); i++) {
+        const auto& piece = array.Pieces()[i];
+        if (i >= other.Pieces().size() || piece != other.Pieces()[i]) {
+            bytes += piece->size() * sizeof(Element);
+        }
+    }
+    return bytes;
+}
+
 // Whether same(x, y) holds for the elements of each number. Shared pieces are not looked at.
 template <typename Element, typename Same>
 bool AreAllAlike(const ArrayPieces<Element>& a, const ArrayPieces<Element>& b, const Same& same) {

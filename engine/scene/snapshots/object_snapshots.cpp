@@ -176,6 +176,22 @@ void CompareObjects(const ObjectSnapshot& a, const ObjectSnapshot& b, SceneChang
     }
 }
 
+size_t OwnBytesOfMesh(const MeshSnapshot* mesh, const MeshSnapshot* other) {
+    if (mesh == nullptr || mesh == other) {
+        return 0;
+    }
+    const MeshSnapshot& old = OrFresh(other);
+    size_t bytes = OwnBytes(mesh->vertices, old.vertices) + OwnBytes(mesh->faces, old.faces);
+    for (size_t i = 0; i < mesh->keys.size(); i++) {
+        bytes += OwnBytes(mesh->keys[i].vertices,
+                          OrFresh(i < old.keys.size() ? &old.keys[i] : nullptr).vertices);
+    }
+    for (size_t i = 0; i < objectVersions.size(); i++) {
+        bytes += OwnBytesOfMesh(mesh->versions[i].get(), old.versions[i].get());
+    }
+    return bytes;
+}
+
 // ---- Taking
 
 std::shared_ptr<const KeptObject> TakeSettings(const Object3D& mesh, const MeshSnapshot& last) {
@@ -390,6 +406,22 @@ void CompareTables(const TablesSnapshot& before, const TablesSnapshot& after,
             CompareObjects(*old[i], *after.objects[i], changes);
         }
     }
+}
+
+size_t OwnBytes(const TablesSnapshot& snapshot, const TablesSnapshot& other) {
+    const std::vector<ObjectId> ids = IdsOf(snapshot);
+    const ObjectFinder others(other, ids);
+    size_t bytes = 0;
+    for (size_t i = 0; i < ids.size(); i++) {
+        const ObjectSnapshot& object = *snapshot.objects[i];
+        const ObjectSnapshot& old = OrFresh(others[i].get());
+        if (&object != &old) {
+            bytes += OwnBytesOfMesh(object.mesh.get(), old.mesh.get()) +
+                     OwnBytesOfMesh(object.precalculated.get(), old.precalculated.get()) +
+                     OwnBytesOfMesh(object.precalculatedBump.get(), old.precalculatedBump.get());
+        }
+    }
+    return bytes;
 }
 
 void RestoreTables(SceneRecord& scene, const TablesSnapshot& wanted,

@@ -61,6 +61,8 @@ TablesSnapshot TakeTables(const SceneObjects& scene, const TablesSnapshot& last,
 // Adds to the changes.
 void CompareTables(const TablesSnapshot& before, const TablesSnapshot& after,
                    SceneChanges& changes);
+// Of the meshes that the snapshot alone holds.
+size_t OwnBytes(const TablesSnapshot& snapshot, const TablesSnapshot& other);
 // `present` is the scene as it is. Links, tracks and the selection follow the objects to their
 // numbers.
 void RestoreTables(SceneRecord& scene, const TablesSnapshot& wanted, const TablesSnapshot& present);

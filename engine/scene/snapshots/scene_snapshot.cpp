@@ -268,6 +268,12 @@ SceneChanges CompareSnapshots(const SceneSnapshot& before, const SceneSnapshot& 
     return changes;
 }
 
+size_t OwnBytes(const SceneSnapshot& snapshot, const SceneSnapshot& other) {
+    const SnapshotContents& a = ContentsOf(snapshot);
+    const SnapshotContents& b = ContentsOf(other);
+    return OwnBytes(a.tables, b.tables) + OwnBytes(a.textures, b.textures);
+}
+
 void MarkChangedMeshes(SceneRecord& scene, const SceneChanges& changes) {
     const std::unordered_set<ObjectId> ids(changes.meshes.begin(), changes.meshes.end());
     for (const bool added : {false, true}) {
@@ -323,4 +329,11 @@ SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
     }
     assert(CheckScene(scene));
     return changes;
+}
+
+std::unique_ptr<SceneRecord> SceneOfSnapshot(const SceneSnapshot& snapshot) {
+    auto scene = std::make_unique<SceneRecord>();
+    CopyTextures(*scene, ContentsOf(snapshot).textures); // so that their pixels aren't read
+    RestoreSnapshot(*scene, snapshot);
+    return scene;
 }

@@ -71,6 +71,9 @@ void MarkChangedMeshes(SceneRecord& scene, const SceneChanges& changes);
 // These objects are shown as they are until their light is baked again. False: there are none.
 bool DropOutdatedBakedCopies(SceneRecord& scene, const SceneChanges& changes);
 
+// What the snapshot alone keeps in memory while the other one stays.
+size_t OwnBytes(const SceneSnapshot& snapshot, const SceneSnapshot& other);
+
 // What users also change outside of steps. False: it stays as it is.
 struct RestoreOptions {
     bool camera = true;
@@ -98,3 +101,6 @@ inline RestoreOptions ChangedByStep(const SceneChanges& step, SceneSnapshot left
 // and lightmaps at once; UpdateScene does the rest. No game may run.
 SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
                              const RestoreOptions& options = {});
+// A scene of its own that no device shows, for work on other threads: the snapshot has to outlive
+// it. What snapshots don't hold is that of a fresh scene.
+std::unique_ptr<SceneRecord> SceneOfSnapshot(const SceneSnapshot& snapshot);

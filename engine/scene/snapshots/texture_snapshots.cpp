@@ -27,6 +27,15 @@ bool AreSameSlots(const KeptTextureSlot& a, const KeptTextureSlot& b) {
            a.storedFlags == b.storedFlags && a.storedForm == b.storedForm && HaveSamePicture(a, b);
 }
 
+size_t OwnBytesOfSlot(const KeptTextureSlot& a, const KeptTextureSlot& b) {
+    const auto bytesOf = [](const SharedBytes& bytes, const SharedBytes& other) {
+        return bytes.data() != other.data() ? bytes.size() : 0;
+    };
+    const size_t pixels =
+        a.picture.Held().IsSameAs(b.picture.Held()) ? 0 : a.picture.Held()->pixels.size();
+    return pixels + bytesOf(a.encodedData, b.encodedData) + bytesOf(a.jp2Data, b.jp2Data);
+}
+
 // With its pixels, as the device needs them.
 void RestoreSlot(SceneTextureSlot& slot, const KeptTextureSlot& wanted) {
     slot = {};
@@ -58,6 +67,22 @@ std::vector<int> CompareTextures(const TexturesSnapshot& before, const TexturesS
         }
     }
     return slots;
+}
+
+void CopyTextures(SceneTextures& scene, const TexturesSnapshot& wanted) {
+    for (int i = 0; i < textureSlotCount; i++) {
+        static_cast<KeptTextureSlot&>(scene.textureSlots[i]) = wanted.textures[i];
+        static_cast<KeptTextureSlot&>(scene.bumpSlots[i]) = wanted.bumps[i];
+    }
+}
+
+size_t OwnBytes(const TexturesSnapshot& snapshot, const TexturesSnapshot& other) {
+    size_t bytes = 0;
+    for (int i = 0; i < textureSlotCount; i++) {
+        bytes += OwnBytesOfSlot(snapshot.textures[i], other.textures[i]) +
+                 OwnBytesOfSlot(snapshot.bumps[i], other.bumps[i]);
+    }
+    return bytes;
 }
 
 void RestoreTextures(SceneRecord& scene, const TexturesSnapshot& wanted) {

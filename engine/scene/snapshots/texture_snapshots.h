@@ -17,6 +17,10 @@ struct TexturesSnapshot {
 TexturesSnapshot TakeTextures(const SceneTextures& scene);
 // The slots that differ. Decoding a stored copy or making one changes nothing.
 std::vector<int> CompareTextures(const TexturesSnapshot& before, const TexturesSnapshot& after);
+// To a scene that no device shows.
+void CopyTextures(SceneTextures& scene, const TexturesSnapshot& wanted);
+// The pictures that the snapshot alone holds.
+size_t OwnBytes(const TexturesSnapshot& snapshot, const TexturesSnapshot& other);
 // The device follows.
 void RestoreTextures(SceneRecord& scene, const TexturesSnapshot& wanted);
 

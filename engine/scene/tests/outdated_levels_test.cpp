@@ -19,6 +19,12 @@ void MoveAway(Object3D& mesh) {
     }
 }
 
+void Round(Object3D& mesh) {
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.x *= 1 + 1.0f / 32768;
+    }
+}
+
 void Weld(Object3D& mesh) {
     const auto welded = MergeCloseVerticesWith(mesh, 0.001f, 0.001f);
     ASSERT_LT(welded->vertices.size(), mesh.vertices.size());
@@ -37,6 +43,7 @@ TEST(OutdatedLevels, GoWithAnotherShapeMappingOrTexture) {
     };
     for (const Case& c :
          {Case{"nothing", [](Object3D&) {}, false, true}, Case{"welded", Weld, false, true},
+          Case{"rounded for packing", Round, false, true},
           Case{"half is gone", DeleteHalf, false, false},
           Case{"moved alone", MoveAway, false, false}, Case{"moved together", MoveAway, true, true},
           Case{"another texture", [](Object3D& mesh) { SetAllFaceTextures(mesh, 5); }, false,

@@ -19,17 +19,15 @@ TEST(TextureStorageTags, DetailsThatTextsAskFor) {
                           {"texture compressed", 0, 0}}) {
         SceneRecord scene;
         Object3D object;
-        object.objectText = c.text;
         object.faces.resize(3);
         object.faces[0].nt = 5;
         object.faces[1].nt = -1;
         object.faces[2].nt = textureSlotCount;
-        ApplyTextureStorageTags(scene, object);
+        ApplyTextureStorageTags(scene, c.text, object);
         EXPECT_EQ(scene.slotExtras[5].textureDetailsRequest, c.texture) << c.text;
         EXPECT_EQ(scene.slotExtras[5].bumpDetailsRequest, c.bump) << c.text;
         // The first object that asks for something gets it.
-        object.objectText = "TEXTURE AND BUMP COMPRESSED UNPEEKABLE";
-        ApplyTextureStorageTags(scene, object);
+        ApplyTextureStorageTags(scene, "TEXTURE AND BUMP COMPRESSED UNPEEKABLE", object);
         EXPECT_EQ(scene.slotExtras[5].textureDetailsRequest, c.texture == 0 ? 3 : c.texture);
     }
 }
@@ -54,4 +52,19 @@ TEST(TextureStorageTags, ANewTextShowsLargeTexturesByPreviews) {
         EXPECT_EQ(scene.textureSlots[3].preview.width, *text != 0 ? 512 : 0);
         EXPECT_EQ(scene.textureSlots[4].preview.width, 0);
     }
+}
+
+TEST(TextureStorageTags, AnInstanceAsksForWhatItShows) {
+    SceneRecord scene;
+    for (const int16_t slot : {3, 4}) {
+        auto object = std::make_unique<Object3D>();
+        object->faces.resize(1);
+        object->faces[0].nt = slot;
+        AddAddedObject(scene, std::move(object));
+    }
+    scene.addedObjects[1]->impostorIndex = 0;
+    scene.addedObjects[1]->objectText = "NO PEEK";
+    ApplyAddedTextureStorageModes(scene);
+    EXPECT_NE(scene.slotExtras[3].textureDetailsRequest, 0u);
+    EXPECT_EQ(scene.slotExtras[4].textureDetailsRequest, 0u);
 }

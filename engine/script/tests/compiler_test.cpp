@@ -45,6 +45,10 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
         {"int t[auto = {1};", "In line 1, \"\" -> [hooks missing ???]"},
         {"void f() {\nLOG(\"a);\n}", "In line 2, \"\" -> [quote missing ???]"},
         {"string s = \"a;\nint b;", "In line 1, \"\" -> [quote missing ???]"},
+        {"void f() {\nLOG(\"a);\nLOG(\"b don't\");\n}", "In line 2, \"\" -> [quote missing ???]"},
+        {"void f() {\n} }\nvoid g() {}", "In line 2, \"}\" -> [one brace too many...]"},
+        {"int a; void f() {\nif (!a) a = 1; }",
+         "In line 2, In function f, \"!a\" -> [there is no '!', write 'a == 0' for 'not a'...]"},
         {"int a;\n/* int b;", "In line 2, \"/*\" -> [syntax error...]"},
         {"void f() { int a; a = 'ab'; }", "In line 1, \"\" -> [apostrophe missing ???]"},
         {"void f() { int i; if (i = 3) i = j; }",
@@ -169,6 +173,15 @@ TEST_F(ScriptCompilerTest, ReportsEachErrorAndMissingFunctions) {
                 ElementsAre("In line 0,  -> [Missing OPEN() definition.]",
                             "In line 0,  -> [Missing LOOP() definition.]",
                             "In line 0,  -> [Missing CLOSE() definition.]"));
+}
+
+TEST_F(ScriptCompilerTest, OneMistakeIsOneMessage) {
+    for (const char* mistake :
+         {"lost", "bool ready", "bool ready;", "g(int a,\nint b) {\na = b;\n}",
+          "void g() {\nLOG(\"a);\nLOG(\"b don't\");\n}"}) {
+        Compile(std::string("int a;\n") + mistake + "\nvoid f() {\nint b;\nb = 1;\nLOG(\"c\");\n}");
+        EXPECT_THAT(compiler.scriptCompileErrors, ElementsAre(HasSubstr("In line"))) << mistake;
+    }
 }
 
 TEST_F(ScriptCompilerTest, LimitsEndInAMessage) {

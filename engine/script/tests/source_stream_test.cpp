@@ -52,11 +52,12 @@ TEST_F(ScriptSourceTest, IncludesFiles) {
     EXPECT_EQ(Tokens("{\na\n#include \"one\"\nN\n}"), "{a b 1}");
     EXPECT_THAT(compiler.scriptCompileErrors, testing::IsEmpty());
     Tokens("{\n#include \"none\"\n#include \"self\"\n#define\n#defineX 1\n}");
-    EXPECT_THAT(compiler.scriptCompileErrors,
-                testing::ElementsAre("In line 1, \"none\" -> [Error include file]",
-                                     "In line 2, \"self\" -> [Error include file]",
-                                     "In line 3, \"\" -> [error in define]",
-                                     "In line 4, \"\" -> [error in define]"));
+    EXPECT_THAT(
+        compiler.scriptCompileErrors,
+        testing::ElementsAre("In line 1, \"none\" -> [Error include file]",
+                             "In line 2, In file \"self\" line 2, \"self\" -> [Error include file]",
+                             "In line 3, \"\" -> [error in define]",
+                             "In line 4, \"\" -> [error in define]"));
 }
 
 TEST_F(ScriptSourceTest, ReadsPackedFiles) {

@@ -42,6 +42,12 @@ void SetVector(const ScriptCall& call, Clone& clone) {
     clone.*field = GivenVector(call);
 }
 
+// Where it stands, also if a body moves it.
+template <Vec3 ObjectPlace::*part>
+void GetPlace(const ScriptCall& call, Clone& clone) {
+    call.SetVector(1, PlaceOf(clone).*part);
+}
+
 template <Vec3 Clone::*field>
 void GetVector(const ScriptCall& call, Clone& clone) {
     call.SetVector(1, clone.*field);
@@ -177,8 +183,8 @@ constexpr ScriptHandler handlers[] = {
     {"setClonePositionGround", OfClone<PlaceOnGround>},
     {"setClonePositionGroundV", OfClone<PlaceOnGround>},
     {"setCloneHeight", OfClone<SetHeight>},
-    {"getClonePosition", OfClone<GetVector<&Clone::position>>},
-    {"getCloneRotation", OfClone<GetVector<&Clone::rotation>>},
+    {"getClonePosition", OfClone<GetPlace<&ObjectPlace::position>>},
+    {"getCloneRotation", OfClone<GetPlace<&ObjectPlace::rotation>>},
     {"getCloneScale", OfClone<GetVector<&Clone::scale>>},
     {"getClonePositionFullDistance", OfClone<GetPositionAndDistance<true>>},
     {"getClonePositionDistance", OfClone<GetPositionAndDistance<false>>},

@@ -82,7 +82,8 @@ int32_t ReleasePadKey(ScriptCall& call) {
 
 int32_t IsMoveKeyDown(ScriptCall& call) {
     const int* place = ElementAt(call, 0, moveKeyPlaces);
-    return place != nullptr && HostOf(call).input.keys->wasdKeys[*place] != 0;
+    const GameInput& input = HostOf(call).input;
+    return place != nullptr && !input.codeEditorShown && input.keys->wasdKeys[*place] != 0;
 }
 
 // ---- Typed characters

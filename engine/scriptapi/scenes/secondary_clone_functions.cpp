@@ -32,6 +32,13 @@ auto Get(const ScriptCall&, Clone& clone) {
     return clone.*field;
 }
 
+// Where it stands, also if a body moves it.
+template <Vec3 ObjectPlace::*part>
+int32_t GetPlace(const ScriptCall& call, Clone& clone) {
+    call.SetVector(2, PlaceOf(clone).*part);
+    return 0;
+}
+
 template <Vec3 Clone::*field>
 int32_t GetVector(const ScriptCall& call, Clone& clone) {
     call.SetVector(2, clone.*field);
@@ -187,8 +194,8 @@ int32_t CalculateDrawMatrix(ScriptCall& call) {
 }
 
 constexpr ScriptHandler handlers[] = {
-    {"getSecondaryClonePosition", OfClone<GetVector<&Clone::position>>},
-    {"getSecondaryCloneRotation", OfClone<GetVector<&Clone::rotation>>},
+    {"getSecondaryClonePosition", OfClone<GetPlace<&ObjectPlace::position>>},
+    {"getSecondaryCloneRotation", OfClone<GetPlace<&ObjectPlace::rotation>>},
     {"getSecondaryCloneScale", OfClone<GetVector<&Clone::scale>>},
     {"getSecondaryCloneKey1", OfClone<Get<&Clone::keyA>>},
     {"getSecondaryCloneKey2", OfClone<Get<&Clone::keyB>>},

@@ -40,8 +40,10 @@ template <int firstChannel, int count, bool isBump = false>
 int32_t Poke(ScriptCall& call) {
     const int x = call.Int(1), y = call.Int(2);
     SceneTextureSlot* slot = isBump ? BumpAt(call, 0) : TextureAt(call, 0);
-    if (slot == nullptr || x < 0 || y < 0 || x >= slot->picture->width ||
-        y >= slot->picture->height) {
+    if (slot == nullptr) {
+        return -1;
+    }
+    if (x < 0 || y < 0 || x >= slot->picture->width || y >= slot->picture->height) {
         return 0;
     }
     ImageBuffer& picture = PixelsToFill(*slot);

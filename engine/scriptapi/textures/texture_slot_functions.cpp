@@ -155,7 +155,7 @@ int32_t Resize(ScriptCall& call) {
     SceneTextureSlot* slot = TextureAt(call, 0);
     ImageBuffer picture;
     if (slot == nullptr || !CreateImage(picture, call.Int(1), call.Int(2))) {
-        return slot == nullptr ? 0 : -1;
+        return -1;
     }
     const TextureSceneScope scope(call, TextureScene(call));
     EditSlotPixels(*slot) = std::move(picture);

@@ -30,7 +30,8 @@ TEST(ScriptStructure, SectionsFunctionsAndNames) {
         "#end\n"
         "struct drop {\n  int size;\n};\n"
         "/* void gone()\n{ */\n"
-        "void OPEN()\n{\n}\n");
+        "void OPEN()\n{\n}\n"
+        "int\nmeet(int a, // one\n  int b)\n{\n}\n");
     EXPECT_TRUE(structure.defineNames.contains("SPEED"));
     EXPECT_TRUE(structure.structNames.contains("drop"));
 
@@ -44,11 +45,11 @@ TEST(ScriptStructure, SectionsFunctionsAndNames) {
         functions += entry.name + entry.parameters + ' ' + std::to_string(entry.firstLine) + '-' +
                      std::to_string(entry.lastLine) + ';';
     }
-    EXPECT_EQ(functions, "wave(float x) 4-6;OPEN() 14-16;");
+    EXPECT_EQ(functions, "wave(float x) 4-6;OPEN() 14-16;meet(int a,  int b) 17-21;");
     for (const FoldBlock& block : structure.foldBlocks) {
         folds += std::to_string(block.firstLine) + '-' + std::to_string(block.lastLine) + ';';
     }
-    EXPECT_EQ(folds, "5-6;10-11;16-16;");
+    EXPECT_EQ(folds, "5-6;10-11;16-16;21-21;");
     EXPECT_EQ(FunctionAtLine(structure, 5)->name, "wave");
     EXPECT_EQ(FunctionAtLine(structure, 10), nullptr);
 }

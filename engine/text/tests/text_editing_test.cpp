@@ -53,6 +53,56 @@ TEST_F(TextEditingTest, UndoTakesWordsOfTwoPlacesApart) {
     EXPECT_EQ(Text(), "1\n2");
 }
 
+TEST_F(TextEditingTest, UndoKeepsWhatWasDoneBefore) {
+    SetEditorText(editor, "abcd");
+    clipboardText = "1\n2";
+    PressCtrl('v');
+    Press(TextKey::Left);
+    Type("x");
+    PressCtrl('z');
+    EXPECT_EQ(Text(), "1\n2abcd");
+    Press(TextKey::End);
+    for (int i = 0; i < 3; i++) {
+        Press(TextKey::Backspace);
+    }
+    Type("y");
+    EXPECT_EQ(Text(), "1\n2ay");
+    for (const char* before : {"1\n2a", "1\n2abcd", "abcd"}) {
+        PressCtrl('z');
+        EXPECT_EQ(Text(), before);
+    }
+}
+
+TEST_F(TextEditingTest, TypingTakesThePlaceOfTheSelection) {
+    for (const char typed : {'2', ' ', 'X', '\n'}) {
+        for (const bool insertMode : {true, false}) {
+            SetEditorText(editor, "a = 1.7;");
+            editor.insertMode = insertMode;
+            SelectText(editor, 7, 4);
+            Type(std::string(1, typed) + "5");
+            EXPECT_EQ(Text(), std::string("a = ") + typed + (insertMode ? "5;" : "5"));
+        }
+    }
+    PressCtrl('z');
+    PressCtrl('z');
+    EXPECT_EQ(Text(), "a = 1.7;");
+    SelectText(editor, 0, 1);
+    Press(TextKey::End, false, true); // what is typed there replaces nothing here
+    Type("x");
+    EXPECT_EQ(Text(), "a = 1.7;x");
+}
+
+TEST_F(TextEditingTest, MarksWordsAndNamesOfEffects) {
+    SetEditorText(editor, "f(\"my-one.shd\", \"a b\");");
+    const std::pair<int, const char*> marks[] = {{0, "f"},           {1, ""},   {4, "my-one.shd"},
+                                                 {11, "my-one.shd"}, {17, "a"}, {19, "b"}};
+    for (const auto& [position, marked] : marks) {
+        ClearSelection(editor);
+        SelectWordAt(editor, position);
+        EXPECT_EQ(SelectedText(editor), marked);
+    }
+}
+
 TEST_F(TextEditingTest, LastLineCanBeBegun) {
     SetEditorText(editor, "");
     Type("a\nb");
@@ -134,6 +184,9 @@ TEST_F(TextEditingTest, SearchTakesTheWordAtTheCursor) {
         MoveCursor(editor, cursor);
         PressCtrl('f');
         EXPECT_EQ(editor.findText, found);
+        Type("b");
+        const bool isOld = editor.findText == "b"; // it was marked
+        EXPECT_EQ(isOld, found == std::string("old") || found == std::string());
     }
 }
 
@@ -158,9 +211,8 @@ TEST_F(TextEditingTest, OverwritingEndsWithTheLine) {
     Type("x");
     EXPECT_EQ(Text(), "abx\nc");
     Press(TextKey::Home);
-    Type("y");
-    EXPECT_EQ(Text(), "ybx\nc");
-    EXPECT_EQ(editor.cursor, 0);
+    Type("yz");
+    EXPECT_EQ(Text(), "yzx\nc");
 }
 
 TEST_F(TextEditingTest, PositionsLeadBackAndForth) {

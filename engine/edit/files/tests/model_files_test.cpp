@@ -7,6 +7,7 @@
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/image/png.h"
+#include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/instance_places.h"
 #include "engine/scene/name_tags.h"
@@ -111,6 +112,25 @@ TEST_F(ModelFiles, FiguresKeepBonesAndPictures) {
     EXPECT_EQ(ImportBoneFile(edit, Write("no.xml", "<a/>"), {}).kind, OutcomeKind::Refused);
     ASSERT_TRUE(IsDone(ImportBoneFile(edit, Path("bones.xml"), {})));
     EXPECT_EQ(CountBones(*scene.worldSkeletons[Sample::room.index]), 3);
+}
+
+TEST_F(ModelFiles, FormatsWithoutBonesShowThePose) {
+    MakeCurrent(scene, Sample::figure);
+    Skeleton& tree = *scene.worldSkeletons[Sample::figure.index];
+    tree.skinned = 1;
+    const auto radiusOf = [&](ExportType type) {
+        EXPECT_TRUE(IsDone(Export(type, "figure")));
+        SceneRecord target;
+        Edit into = {target, bench};
+        EXPECT_TRUE(IsDone(Import(into, CompletedExportPath(type, Path("figure")))));
+        return ObjectRadius(*target.worldObjects.at(0));
+    };
+    for (const ExportType type : {ExportType::Stl, ExportType::Ply}) {
+        tree.bones[1].scale = {1, 1, 1};
+        const float atRest = radiusOf(type);
+        tree.bones[1].scale = {3, 3, 3};
+        EXPECT_GT(radiusOf(type), 1.2f * atRest) << ExportExtensionWord(type);
+    }
 }
 
 TEST_F(ModelFiles, PicturesGetSlotsAndMissingOnesAreNamed) {
@@ -234,6 +254,18 @@ TEST_F(ModelFiles, InstancesInProjectsShowTheirSource) {
     ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"), {.importToAdded = true})));
     ParseAllNameTags(other);
     EXPECT_EQ(SourceOfInstance(other, instance), crate);
+}
+
+TEST_F(ModelFiles, FiguresOfProjectsGoOnReflecting) {
+    WorldObjectState& state = scene.worldStates[Sample::figure.index];
+    state.envMappingFactor = 90;
+    state.secondTexture = Mesh(Sample::ball).faces[0].nt;
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"))));
+    const WorldObjectState& imported = other.worldStates.at(Sample::figure.index);
+    EXPECT_EQ(imported.envMappingFactor, 90);
+    EXPECT_EQ(imported.secondTexture, other.worldObjects[Sample::ball.index]->faces[0].nt);
 }
 
 TEST_F(ModelFiles, ObjectsThatReplaceOthersStayLinked) {

@@ -46,6 +46,38 @@ TEST_F(OperationLines, OnlyThoseThatWorkAreWrittenOnce) {
     EXPECT_THAT(journal, ElementsAre("ALIGNX", "ALIGNY more"));
 }
 
+TEST_F(OperationLines, WhatIsDrawnByChanceComesBackFromTheJournal) {
+    const std::unique_ptr<Object3D> ball = CopyWholeObject(Mesh(Sample::ball));
+    for (const char* line : {"DISPATCHMAP", "DISPATCHMAP 1", "SETTAG15", "SETTAG110 MENU"}) {
+        SCOPED_TRACE(line);
+        std::array<std::vector<float>, 2> results;
+        for (std::vector<float>& result : results) {
+            MakeCurrent(scene, Sample::ball);
+            DuplicateObjectInto(*ball, Mesh(Sample::ball));
+            const std::string typed = &result == results.data() ? line : journal.back();
+            ASSERT_THAT(RunOperationLines(edit, Lines{typed}), testing::IsEmpty());
+            for (const ObjectFace& face : Mesh(Sample::ball).faces) {
+                const ObjectVertex& vertex = Mesh(Sample::ball).vertices[face.n0];
+                result.insert(result.end(), {vertex.u, vertex.v, static_cast<float>(face.mark)});
+            }
+        }
+        EXPECT_EQ(results[0], results[1]) << journal.back();
+    }
+}
+
+TEST_F(OperationLines, LampsComeWithAndWithoutWords) {
+    for (const char* line :
+         {"ADDLIGHT 0 POSITION 1 2 3 COLOR 4 5 6 AR 7 8", "ADDLIGHT 0 1 2 3 4 5 6 7 8"}) {
+        scene.lights[0] = {};
+        ASSERT_THAT(RunOperationLines(edit, Lines{line}), testing::IsEmpty());
+        const DeviceLight& light = scene.lights[0].fixed;
+        EXPECT_EQ(light.position, (Vec3{1, 2, 3}));
+        EXPECT_EQ(light.color, (Vec3{4, 5, 6}));
+        EXPECT_EQ(light.attenuation, 7);
+        EXPECT_EQ(light.range, 8);
+    }
+}
+
 TEST_F(OperationLines, InstancesGoOnShowingTheirSource) {
     const int faces = FaceCount(Mesh(Sample::crate));
     EXPECT_THAT(RunOperationLines(edit, Lines{"SELECTADDEDSTRICT INSTANCE", "OPTIMIZE"}),

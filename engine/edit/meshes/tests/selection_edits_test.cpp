@@ -211,6 +211,23 @@ TEST_F(SelectionEdits, PartsScaleByThemselves) {
     EXPECT_EQ(FindSceneFaults(scene), "");
 }
 
+// The first face touches the others at its corners, and they take all its vertices.
+TEST_F(SelectionEdits, PartsMayShareAllTheirVertices) {
+    Object3D mesh = MakeMesh({{0, 0, 0},
+                              {0, 5, 0},
+                              {1, 5, 0},
+                              {9, 0, 0},
+                              {9, 5, 0},
+                              {8, 5, 0},
+                              {4, 0, 9},
+                              {4, 5, 9},
+                              {5, 5, 9}},
+                             {{0, 3, 6}, {0, 1, 2}, {3, 4, 5}, {6, 7, 8}});
+    Add(std::move(mesh));
+    EXPECT_TRUE(IsDone(ScaleObjectsInside(edit, {.factor = 2, .centre = PartCentre::FurRoot})));
+    EXPECT_EQ(FindSceneFaults(scene), "");
+}
+
 TEST_F(SelectionEdits, ModesTakeTheSelectionAlong) {
     Object3D& mesh = Add(MakeGrid(2));
     ASSERT_TRUE(IsDone(TogglePartSelection(edit, TaggedParts::Faces, false)));

@@ -402,13 +402,34 @@ TEST_F(Transforming, MarkedObjectsGoToTheirOwnPlaces) {
     EXPECT_EQ(follower.y, 0);
 }
 
+// A slow drag and held keys turn by small steps, each from where the one before has led.
+TEST_F(Transforming, SmallStepsTurnAllTheWayRound) {
+    MakeCurrent(scene, Sample::crate);
+    PutObject(Mesh(Sample::crate), {});
+    for (int i = 1; i <= 3600; i++) {
+        ASSERT_TRUE(IsDone(RotateSelection(edit, {0, 0.1f, 0}, {})));
+        if (i % 300 == 0) {
+            const Mat4 turned = StandingPlacement(Mesh(Sample::crate));
+            const Mat4 expected = TurnMatrix({0, static_cast<float>(i) / 10, 0});
+            ASSERT_LT(Vec3Length(Transformed({1, 2, 3}, turned) - TranslationOf(turned) -
+                                 Transformed({1, 2, 3}, expected)),
+                      0.01f)
+                << i;
+        }
+    }
+}
+
 TEST_F(Transforming, TurnsAboutTheJointOfItsLatestParent) {
     const Vec3 joint = {1, 0, 2};
     ASSERT_GE(AddAddedObjectLink(scene, Sample::instance.index, Sample::follower.index, joint), 0);
     MakeCurrent(scene, Sample::follower);
     const Vec3 pivot = Transformed(joint, StandingPlacement(Mesh(Sample::instance)));
     const Vec3 held = Transformed(pivot, Inverted(StandingPlacement(Mesh(Sample::follower))));
+    const auto distance = [&] {
+        return Vec3Length(Transformed(held, StandingPlacement(Mesh(Sample::follower))) - pivot);
+    };
     ASSERT_TRUE(IsDone(ApplyStep(edit, {.kind = StepKind::Rotate, .isCoarse = true})));
-    EXPECT_LT(Vec3Length(Transformed(held, StandingPlacement(Mesh(Sample::follower))) - pivot),
-              1e-3f);
+    EXPECT_LT(distance(), 1e-3f);
+    ASSERT_TRUE(IsDone(RotateByAngle(edit, {.axis = 1, .degrees = 40}))); // a typed line
+    EXPECT_LT(distance(), 1e-3f);
 }

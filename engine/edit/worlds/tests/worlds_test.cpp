@@ -47,6 +47,16 @@ TEST_F(Worlds, GrassStandsUprightOnTheGround) {
     }
 }
 
+// It is the current object then, and no ground.
+TEST_F(Worlds, GrassGrowsAgainOnTheSameGround) {
+    MakeCurrent(scene, Sample::ground);
+    const GrassOptions options = {.widthPercent = 10, .density = 200, .isThinUnderObjects = false};
+    ASSERT_TRUE(IsDone(GenerateGrassBlades(edit, options)));
+    const int once = FacesNamed("GRASS");
+    ASSERT_TRUE(IsDone(GenerateGrassBlades(edit, options)));
+    EXPECT_EQ(FacesNamed("GRASS"), 2 * once);
+}
+
 // The crates and the flag stand over it.
 TEST_F(Worlds, FewBladesGrowUnderObjects) {
     GrassOptions options = {.widthPercent = 10, .density = 500, .force = 0};

@@ -184,7 +184,8 @@ TEST_F(FbxReferences, KeysOfThreeTakes) {
             1e-3);
     }
     // Later in the last take a bone is squashed while its child isn't.
-    EXPECT_EQ(result.remarks.size(), 1u);
+    ASSERT_EQ(result.remarks.size(), 2u);
+    EXPECT_TRUE(result.remarks[1].starts_with("Animations: from key 1 ("));
 }
 
 TEST_F(FbxReferences, Pictures) {

@@ -69,6 +69,15 @@ TEST(FaceTemplates, QuadsCarryTheTemplateOutside) {
     }
 }
 
+// They share all three edges, so there is no quad.
+TEST(FaceTemplates, BothSidesOfATriangleStay) {
+    Object3D target = MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 0, 1}}, {{0, 1, 2}, {0, 2, 1}});
+    for (ObjectFace& face : target.faces) {
+        face.mark = 1;
+    }
+    EXPECT_EQ(ReplaceQuadsWithTemplate(target, Box(1, 1, 1), {}), nullptr);
+}
+
 TEST(FaceTemplates, EachGroupGetsItsCopy) {
     Object3D target = Box(10, 10, 10);
     const Object3D shape = Box(1, 2, 1);

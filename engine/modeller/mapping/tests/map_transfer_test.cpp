@@ -33,6 +33,27 @@ std::unique_ptr<Object3D> TwoCharts(float size) {
 
 } // namespace
 
+// Glass stays glass also where the faces get a picture of their own.
+TEST(MapTransfer, FacesLookLikeThoseUnderThem) {
+    const auto source = TwoCharts(1);
+    source->faces[2].ref = source->faces[3].ref = 1;
+    source->faces[2].nt2 = source->faces[3].nt2 = 9;
+    const auto mesh = Tesselate(*Tesselate(*TwoCharts(1)));
+    for (ObjectFace& face : mesh->faces) {
+        face.nt = 3;
+        face.nt2 = 0;
+        face.ref = 0;
+    }
+    TransferLooks(*source, *mesh);
+    for (const ObjectFace& face : mesh->faces) {
+        const bool isGlass =
+            mesh->vertices[face.n0].x + mesh->vertices[face.n1].x + mesh->vertices[face.n2].x > 0;
+        EXPECT_EQ(face.ref, isGlass ? 1 : 0);
+        EXPECT_EQ(face.nt2, isGlass ? 9 : 0);
+        EXPECT_EQ(face.nt, 3);
+    }
+}
+
 // Whatever the size, each face of another mesh over the plates shows what lies under it.
 TEST(MapTransfer, FacesShowWhatLiesUnderThem) {
     for (const float size : {0.01f, 1.0f, 1000.0f}) {

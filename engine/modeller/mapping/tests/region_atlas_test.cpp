@@ -78,6 +78,26 @@ TEST(RegionAtlas, PlacesBySize) {
     }
 }
 
+// A brush paints as wide along a long face as across it.
+TEST(RegionAtlas, LongRegionsKeepTheirProportions) {
+    Object3D column;
+    CreateBoxMesh(column, 1, 12, 2);
+    MapRegionsToAtlas(column, paintingMargin);
+    float least = 1e9f, most = 0; // of the map for a unit
+    for (const ObjectFace& face : column.faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            const ObjectVertex &a = column.vertices[Corner(face, corner)],
+                               &b = column.vertices[Corner(face, (corner + 1) % 3)];
+            const float scale =
+                std::hypot(b.u - a.u, b.v - a.v) / Vec3Length(Position(b) - Position(a));
+            least = std::min(least, scale);
+            most = std::max(most, scale);
+        }
+    }
+    EXPECT_LT(most, 1.05f * least);
+    EXPECT_GT(least, 0.05f);
+}
+
 TEST(RegionAtlas, NothingOverlaps) {
     RandomGenerator random;
     for (int round = 0; round < 20; round++) {

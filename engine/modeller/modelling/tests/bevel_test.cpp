@@ -51,6 +51,36 @@ TEST(Bevel, ClosesGaps) {
     }
 }
 
+// The strips between the sides go on with the texture of one of them.
+TEST(Bevel, KeepsTheMap) {
+    Object3D box;
+    CreateBoxMesh(box, 6, 6, 6);
+    for (ObjectFace& face : box.faces) {
+        for (const int vertex : {face.n0, face.n1, face.n2}) {
+            const Vec3 p = Position(box.vertices[vertex]);
+            box.vertices[vertex].u = p.x / 6 + p.y / 12;
+            box.vertices[vertex].v = p.z / 6 - p.y / 12;
+        }
+        face.nt = 7;
+        face.ref = 1;
+    }
+    const auto result = Bevel(box, 0.4f);
+    for (int i = 0; i < FaceCount(*result); i++) {
+        const ObjectFace& face = result->faces[i];
+        const ObjectVertex &a = result->vertices[face.n0], &b = result->vertices[face.n1],
+                           &c = result->vertices[face.n2];
+        const Vec3 across = Cross(Position(b) - Position(a), Position(c) - Position(a));
+        if (Vec3Length(across) < 1e-6f) {
+            continue; // where a corner closes
+        }
+        const float area = (b.u - a.u) * (c.v - a.v) - (b.v - a.v) * (c.u - a.u);
+        EXPECT_GT(std::abs(area), 1e-5f) << i;
+        EXPECT_LT(std::abs(area), 2) << i;
+        EXPECT_EQ(face.nt, 7);
+        EXPECT_EQ(face.ref, 1);
+    }
+}
+
 TEST(Bevel, VertexKeys) {
     Object3D box;
     CreateBoxMeshShared(box, 2, 2, 2);

@@ -185,6 +185,14 @@ TEST(VoxelSurface, IsClosedAndLiesOnTheOldOne) {
                       AddBox(o, {-0.5f, -2, -0.5f}, {0.5f, 2, 0.5f});
                   },
                   18},
+             Case{"a box with two-sided faces",
+                  [](Object3D& o) {
+                      AddBox(o, {-2, -1, -1}, {2, 1, 1});
+                      const std::unique_ptr<Object3D> inside = DuplicateObject3D(o);
+                      InvertFaceOrientationAndNormals(*inside);
+                      MergeObjectInto(o, inside.get());
+                  },
+                  16},
              Case{"a plate",
                   [](Object3D& o) {
                       AddBox(o, {-2, -0.05f, -2}, {2, 0.05f, 2});

@@ -118,6 +118,11 @@ TEST_F(ShadowedCopiesTest, SmoothObjects) {
         BuildSmoothedDrawBuffers(scene, {&boxes, 1});
         ASSERT_NE(scene.worldStates[boxes].buffer, nullptr);
         EXPECT_EQ(scene.worldStates[boxes].buffer->flags, 0x20008D);
+        for (const ObjectFace& face : copy.faces) { // edges of the object stay sharp
+            for (const int corner : {face.n0, face.n1, face.n2}) {
+                EXPECT_GT(Vec3Dot(copy.vertices[corner].normal, face.normal), 0.99f) << baked;
+            }
+        }
         EXPECT_EQ(scene.worldStates[boxes].plainBuffer, nullptr);
     }
 }

@@ -72,24 +72,29 @@ TEST_F(SceneContentsTest, ShadowsOfFiguresBesideThePicture) {
     EXPECT_TRUE(DrawSceneContents(pass));
 }
 
-// Its ground may lie behind the eye.
-TEST_F(SceneContentsTest, LongShadowsOfTowers) {
+// Out of doors an object's room is only what stands nearest, a fence or the ground under it. That
+// may lie behind the eye, and takes neither the object nor its shadow with it.
+TEST_F(SceneContentsTest, NothingOutsideHidesItsNeighbours) {
     UseMethod(2);
     AddWorldCube(exteriorStatus, {0, 0, 50}, 200);
     scene.worldObjects[0]->lightSlots[0] = daylightNumber;
-    for (const float size : {10.0f, 60.0f}) {
-        const int tower = AddAddedCube({0, 0, 40}, size);
-        scene.addedObjects[tower]->status2 = 2;
-        LookAt({0, 0, 0}, {0, 0, 1});
-        PrepareFrame();
-        ASSERT_EQ(scene.addedStates[tower].room, 0);
-        scene.worldStates[0].inRange = false;
+    const int crate = AddAddedCube({0, 0, 6}, 10);
+    scene.addedObjects[crate]->status2 = 2;
+    LookAt({0, 0, 0}, {0, 0, 1});
+    PrepareFrame();
+    ASSERT_EQ(scene.addedStates[crate].room, 0);
+    scene.worldStates[0].inView = scene.worldStates[0].inRange = false;
+    for (const bool isMirrored : {false, true}) {
         ScenePass pass(state, scene);
-        const PassLight sun = DaylightOfScene(pass);
-        CasterNotes notes;
-        pass.purpose = DrawPurpose::ShadowMap;
-        pass.light = &sun;
-        pass.notes = &notes;
-        EXPECT_EQ(DrawSceneContents(pass, {.world = false}), size > 32);
+        pass.purpose = DrawPurpose::Ambient;
+        pass.isMirrored = isMirrored;
+        EXPECT_TRUE(DrawSceneContents(pass, {.world = false}));
     }
+    ScenePass pass(state, scene);
+    const PassLight sun = DaylightOfScene(pass);
+    CasterNotes notes;
+    pass.purpose = DrawPurpose::ShadowMap;
+    pass.light = &sun;
+    pass.notes = &notes;
+    EXPECT_TRUE(DrawSceneContents(pass, {.world = false}));
 }

@@ -202,6 +202,23 @@ TEST_F(SceneFrames, ScriptsDrawReflectionsWithoutWhatReflects) {
     }
 }
 
+// The lamp stands behind a pane, near the wall.
+TEST_F(SceneFrames, LightIsSeenThroughGlass) {
+    AddRoom(false);
+    AddLamp({0, 0, 3.5f}, {1, 1, 1}, 0.5f, 20);
+    const int pane = AddPaintedCube({0, 0, 1}, 1, mirrorTexture);
+    for (ObjectFace& face : scene.addedObjects[pane]->faces) {
+        face.ref = 1; // transparent
+    }
+    Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
+    scene.renderDrawLights = false;
+    Draw();
+    const int dark = At(32, 32)[0];
+    scene.renderDrawLights = true;
+    Draw();
+    EXPECT_GT(At(32, 32)[0], dark + 60);
+}
+
 TEST_F(SceneFrames, OnlyOneStatusIsGlass) {
     AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
     const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);

@@ -1,8 +1,11 @@
 #include "engine/scene/drawing/shadow_building.h"
 
+#include <cmath>
+
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/scene_buffers.h"
 
 namespace {
 
@@ -90,6 +93,30 @@ TEST_F(ShadowBuilding, GroundIsDarkBehindBlocks) {
             EXPECT_LT(At(c.lastDark - soft, 32)[1], 30);
             EXPECT_GT(At(c.firstLit + soft, 32)[1], 100);
             EXPECT_GT(At(45, 60)[1], 100);
+        }
+    }
+}
+
+// It reaches behind the eye, which circles over it.
+TEST_F(ShadowBuilding, LargeGroundIsNotInItsOwnVolume) {
+    UseMethod(0);
+    scene.superRender = true;
+    const int ground = AddAddedCube({0, 20, 0}, 40);
+    scene.addedObjects[ground]->status2 = 2;
+    CreateEdgeBuffers(scene, scene);
+    scene.lightDirection = {0, 0.70710678f, 0.70710678f};
+    scene.lightColor = {0, 1, 0};
+    for (int i = 0; i < 12; i++) {
+        const float angle = 0.5f * static_cast<float>(i);
+        LookAt({9 * std::sin(angle), -6, 9 * std::cos(angle)}, {0, 0, 0});
+        PrepareFrame();
+        scene.addedStates[ground].lights = {daylightNumber, -1, -1};
+        ScenePass pass(state, scene);
+        PassLight sun = DaylightOfScene(pass);
+        EXPECT_TRUE(DrawWith(pass, sun));
+        for (const int x : {4, 32, 60}) {
+            EXPECT_GT(At(x, 40)[1], 100) << angle << ", " << x;
+            EXPECT_GT(At(x, 60)[1], 100) << angle << ", " << x;
         }
     }
 }

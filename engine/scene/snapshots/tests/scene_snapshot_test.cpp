@@ -317,6 +317,19 @@ TEST(SceneSnapshot, WhatIsNoChange) {
     EXPECT_EQ(scene.textureSlots[2].picture.Held()->pixels, pixels);
 }
 
+TEST(SceneSnapshot, CanBeSavedWithoutTheScene) {
+    OpenScene open;
+    const std::vector<uint8_t> saved = open.Saved();
+    const std::unique_ptr<SceneRecord> copy = SceneOfSnapshot(TakeSnapshot(open.scene, {}));
+    copy->header = open.scene.header;
+    copy->shadersMethod = open.scene.shadersMethod;
+    copy->glowTextures = open.scene.glowTextures;
+    copy->keepTexturePixels = open.scene.keepTexturePixels;
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(*copy, open.path, {}, error)) << error;
+    EXPECT_EQ(ReadWholeFile(open.path), saved);
+}
+
 TEST(SceneSnapshot, OneVertexCostsOnePiece) {
     std::vector<ObjectVertex> vertices(40 * pieceLength + 5);
     const auto before = TakePieces<KeptVertex>(vertices, {});
@@ -325,6 +338,7 @@ TEST(SceneSnapshot, OneVertexCostsOnePiece) {
     for (size_t i = 0; i < before.Pieces().size(); i++) {
         EXPECT_EQ(after.Pieces()[i] == before.Pieces()[i], i != 20) << i;
     }
+    EXPECT_EQ(OwnBytes(before, after), pieceLength * sizeof(KeptVertex));
     vertices.resize(3);
     RestorePieces(vertices, after, TakePieces(vertices, after));
     EXPECT_EQ(TakePieces(vertices, after), after);

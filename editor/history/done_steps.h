@@ -1,0 +1,22 @@
+#pragma once
+
+// What undo steps tell others, and the memory that they may take.
+
+#include <cstdint>
+
+#include "platform/system/memory.h"
+
+struct EditorProgram;
+struct SceneSnapshot;
+struct Session;
+
+// In all tabs, since the program's start: steps that changed a project, and each undo of one.
+int CountDoneSteps(EditorProgram& program);
+// Of any tab's project as it is. It shares its memory with the tab's steps.
+SceneSnapshot TakeSnapshotOfTab(Session& session);
+
+// The program's share. The oldest steps go when those of all tabs take more than this; the last one
+// of each tab stays.
+struct UndoMemory {
+    uint64_t limit = BuiltInMemory() / 4; // in bytes
+};
