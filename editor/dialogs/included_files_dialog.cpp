@@ -7,7 +7,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/included_files.h"
-#include "engine/scene/scene_project.h"
+#include "engine/scene/packed_files.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/session.h"
 #include "platform/basics/joined_text.h"
@@ -33,7 +33,7 @@ std::vector<std::string> ChosenNames(const FileChooser& chooser) {
     std::vector<std::string> names;
     for (const int row : chooser.chosen) {
         if (row >= 0 && row < std::ssize(files)) {
-            names.emplace_back(FileNameOfPath(files[row].path));
+            names.push_back(files[row].path);
         }
     }
     return names;
@@ -73,7 +73,7 @@ DialogFlow DumpFiles(EditorProgram& program) {
     const std::vector<PackedFile> files = CurrentScene(program).packedFiles;
     std::vector<std::string> paths;
     for (const PackedFile& file : files) {
-        paths.push_back(ResolvePathInside(folder, FileNameOfPath(file.path)));
+        paths.push_back(ResolvePathInside(folder, StoredPathOf(file)));
     }
     if (!co_await AskToOverwrite(paths)) {
         co_return;
@@ -81,7 +81,8 @@ DialogFlow DumpFiles(EditorProgram& program) {
     int written = 0;
     std::string failed;
     for (size_t i = 0; i < files.size(); i++) {
-        if (!paths[i].empty() && SaveWholeFile(paths[i], files[i].data)) {
+        if (!paths[i].empty() && MakeFolder(FolderOfPath(paths[i])) &&
+            SaveWholeFile(paths[i], files[i].data)) {
             written++;
         } else {
             failed += Joined("\n", FileNameOfPath(files[i].path));
@@ -100,7 +101,7 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
     const auto rows = [&files] {
         std::vector<ListItem> items;
         for (const PackedFile& file : files) {
-            items.push_back({std::string(FileNameOfPath(file.path))});
+            items.push_back({file.path});
         }
         return items;
     };

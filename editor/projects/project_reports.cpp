@@ -7,7 +7,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
-#include "engine/scene/packed_files.h"
+#include "engine/scene/projects/referenced_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/files/files.h"
@@ -173,10 +173,10 @@ std::string NameInFolder(const std::string& folder, const std::string& path) {
     return path.starts_with(folder + "/") ? path.substr(folder.size() + 1) : FileNameOfPath(path);
 }
 
-std::string LinesOfScript(const std::vector<ScriptFileName>& names, int script) {
+std::string LinesOf(const ReferencedFiles& files) {
     std::string text;
-    for (const ScriptFileName& name : names) {
-        text += name.script == script ? "\t" + name.name + "\n" : "";
+    for (const ReferencedFile& file : files.files) {
+        text += "\t" + file.name + "\n";
     }
     return text + "\n";
 }
@@ -218,14 +218,16 @@ std::string ProjectDump(const Session& session) {
     return text;
 }
 
-void CollectScriptFileNames(std::string_view script, const std::string& folder, int number,
-                            std::vector<ScriptFileName>& names) {
-    for (std::string& name : QuotedNames(script)) {
-        const std::string path = name.size() < 2 ? "" : ResolvePathInside(folder, name);
-        if (!path.empty() && FileExists(path)) {
-            names.push_back({number, std::move(name)});
-        }
+std::string MissingFilesQuestion(const std::vector<std::string>& missing) {
+    constexpr size_t longestList = 12;
+    std::string text = "The game needs these files, but they can't be found:\n";
+    for (size_t i = 0; i < std::min(missing.size(), longestList); i++) {
+        text += "\n" + missing[i];
     }
+    if (missing.size() > longestList) {
+        text += "\nand " + std::to_string(missing.size() - longestList) + " more";
+    }
+    return text;
 }
 
 ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
@@ -234,44 +236,42 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
     const std::string release = JoinPath(folder, "Release");
     const std::string mainName = WithSlashes(session.project.path);
     const std::string line = std::string(66, '#') + "\n";
+    const ReferencedFileSearch search = {.folders = {folder}, .packed = &scene};
     ReleaseFiles files;
     files.report = line + "Main: " + mainName + "\n";
     if (copyFiles) {
         CopyInto(release, folder, ProjectName(session.project), "gameprod.ovq", files.failures);
     }
 
-    std::vector<ScriptFileName> names;
+    std::set<std::string> names, missing;
+    std::string lists;
+    const auto listFilesOf = [&](const std::string& title, const std::string& script) {
+        const ReferencedFiles found = FindReferencedFiles(script, search);
+        lists += title + "\n" + LinesOf(found);
+        for (const ReferencedFile& file : found.files) {
+            names.insert(file.name);
+        }
+        missing.insert(found.missing.begin(), found.missing.end());
+    };
     for (size_t i = 0; i < scene.scripts.size(); i++) {
-        CollectScriptFileNames(scene.scripts[i], folder, -1 - static_cast<int>(i), names);
+        listFilesOf(mainName + " : script " + std::to_string(i), scene.scripts[i]);
     }
-    const std::vector<const SecondaryScene*> secondaries = SecondaryScenesOf(session);
-    for (const SecondaryScene* secondary : secondaries) {
+    for (const SecondaryScene* secondary : SecondaryScenesOf(session)) {
+        const std::string path = WithSlashes(secondary->path);
+        listFilesOf(path, secondary->scene->scripts[0]);
         if (secondary->scene->scripts[0].empty()) {
             continue;
         }
-        CollectScriptFileNames(secondary->scene->scripts[0], folder, secondary->slot, names);
-        files.report += "\tSecondary: " + WithSlashes(secondary->path) + "\n";
+        files.report += "\tSecondary: " + path + "\n";
         const std::string name = NameInFolder(folder, secondary->path);
         if (copyFiles) {
             CopyInto(release, folder, name, name, files.failures);
         }
     }
-    files.report += line;
-
-    for (int i = 0; i < static_cast<int>(scene.scripts.size()); i++) {
-        files.report += mainName + " : script " + std::to_string(i) + "\n";
-        files.report += LinesOfScript(names, -1 - i);
-    }
-    for (const SecondaryScene* secondary : secondaries) {
-        files.report += WithSlashes(secondary->path) + "\n" + LinesOfScript(names, secondary->slot);
-    }
-    if (copyFiles) {
-        std::set<std::string> copied; // scripts often name a file more than once
-        for (const ScriptFileName& file : names) {
-            if (copied.insert(file.name).second) {
-                CopyInto(release, folder, file.name, file.name, files.failures);
-            }
-        }
+    files.report += line + lists;
+    files.missing.assign(missing.begin(), missing.end());
+    for (const std::string& name : copyFiles ? names : std::set<std::string>()) {
+        CopyInto(release, folder, name, name, files.failures);
     }
     return files;
 }
@@ -285,13 +285,18 @@ void WriteProjectDump(EditorProgram& program) {
     SaveReport(program, ".txt", "scene_infos.txt", ProjectDump(CurrentSession(program)));
 }
 
-void WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
+DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
     const Session& session = CurrentSession(program);
     if (copyFiles && session.project.path.empty()) {
         ShowMessage({.text = "Save the project first: its files are looked for beside it."});
-        return;
+        co_return;
     }
-    const ReleaseFiles files = ListReleaseFiles(session, copyFiles);
+    const std::vector<std::string> missing = ListReleaseFiles(session, false).missing;
+    if (copyFiles && !missing.empty() &&
+        !co_await AskQuestion("Attention", MissingFilesQuestion(missing), "Copy")) {
+        co_return;
+    }
+    const ReleaseFiles files = ListReleaseFiles(CurrentSession(program), copyFiles);
     if (!files.failures.empty()) {
         std::string text = "These files can't be copied:\n";
         for (const std::string& name : files.failures) {

@@ -7,6 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "editor/dialog_kit/dialog_flow.h"
+
 struct EditorProgram;
 struct SceneRecord;
 struct Session;
@@ -20,18 +22,12 @@ std::string ProjectDump(const Session& session);
 
 // ---- Files that scripts use
 
-// The first slots are the project's four texts, -1 to -4; then come secondary scenes.
-struct ScriptFileName {
-    int script = 0;
-    std::string name; // as the script has it
-};
-
-// Adds all names of files between double quotes that there are in the folder or below it.
-void CollectScriptFileNames(std::string_view script, const std::string& folder, int number,
-                            std::vector<ScriptFileName>& names);
+// Before a game is given away without these files.
+std::string MissingFilesQuestion(const std::vector<std::string>& missing);
 
 struct ReleaseFiles {
     std::string report;
+    std::vector<std::string> missing;  // files that the scripts need
     std::vector<std::string> failures; // files that couldn't be copied
 };
 // copyFiles: the project, as "gameprod.ovq", and all files go into the folder "Release" in the
@@ -41,4 +37,4 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles);
 // ---- Commands. The texts are saved in the project's folder, under its name; what fails is shown.
 
 void WriteProjectDump(EditorProgram& program);
-void WriteReleaseFileList(EditorProgram& program, bool copyFiles);
+DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles);

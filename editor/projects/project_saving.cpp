@@ -12,6 +12,7 @@
 #include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
+#include "editor/projects/project_reports.h"
 #include "editor/state/editor_camera.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
@@ -25,8 +26,8 @@
 #include "engine/image/png.h"
 #include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/drawing/scene_view.h"
-#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
+#include "engine/scene/projects/referenced_files.h"
 #include "platform/files/files.h"
 #include "platform/files/growing_files.h"
 #include "platform/system/machine.h"
@@ -39,7 +40,7 @@ constexpr int saveWithFilesButton = 1;
 struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
-    bool withFiles = false; // those that the main script names are packed first
+    bool withFiles = false; // those that the scripts need are packed first
     bool withThumbnail = true;
     std::string thumbnailPath = {}; // empty: the view is taken
 };
@@ -97,17 +98,22 @@ std::string ProblemsQuestion(const std::vector<std::string>& problems) {
     return text;
 }
 
+// Those of the folder where the game has been so far come along to another one.
+ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) {
+    const SceneRecord& scene = CurrentScene(program);
+    return FindReferencedFiles(
+        AllScripts(scene),
+        {.folders = {FolderOfPath(choices.path), ProjectFolder(CurrentSession(program).project)},
+         .packed = &scene,
+         .project = choices.path});
+}
+
 // backupFolder: gets what is replaced.
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices,
                       const std::string& backupFolder) {
     if (choices.withFiles) {
-        // Those of the folder where the game has been so far come along to another one.
-        const std::array folders = {FolderOfPath(choices.path),
-                                    ProjectFolder(CurrentSession(program).project)};
-        RunEdit(program, CommandId::Save, [folders](Edit& edit) {
-            for (const std::string& folder : folders) {
-                PackQuotedFiles(edit.scene, edit.scene.scripts[0], folder);
-            }
+        RunEdit(program, CommandId::Save, [files = FilesOfGame(program, choices)](Edit& edit) {
+            PackQuotedFiles(edit.scene, files);
             return Done();
         });
     }
@@ -140,6 +146,11 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     bool goesOn = true;
     if (!problems.empty()) {
         goesOn = co_await AskQuestion("Attention", ProblemsQuestion(problems), "Save");
+    }
+    if (goesOn && choices.withFiles) {
+        const std::vector<std::string> missing = FilesOfGame(program, choices).missing;
+        goesOn = missing.empty() ||
+                 co_await AskQuestion("Attention", MissingFilesQuestion(missing), "Save");
     }
     // The next saves replace the usual backup, and this is nobody's copy but theirs.
     const KnownFile& known = SessionShare<KnownFile>(CurrentSession(program));

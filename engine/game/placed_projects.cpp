@@ -4,6 +4,7 @@
 
 #include "engine/animation/keyframe_playback.h"
 #include "engine/game/edited_scene.h"
+#include "engine/game/game_files.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/face_tags.h"
@@ -168,10 +169,14 @@ void TakeProjectFile(Session& session, std::string_view path) {
 
 bool OpenGameProject(Session& session, std::string_view path, std::string& error, bool isNext) {
     SceneRecord& scene = *session.scenes->mainScene;
-    std::optional<Project> project = ReadProjectFile(path, {}, error);
+    const PackedFile* packed =
+        isNext ? FindGameFile(session, scene, path, std::string(path)).packed : nullptr;
+    std::optional<Project> project =
+        packed != nullptr ? ReadProject(packed->data, {}, error) : ReadProjectFile(path, {}, error);
     if (!project) {
         return false;
     }
+    isNext ? KeepPackedFiles(session) : ForgetPackedFiles(session);
     const unsigned flags = isNext && scene.shadersMethod[0] == 1 ? forceFullShadowMaps : 0u;
     ProjectPlacement placement;
     if (!PlaceProjectAnew(scene, std::move(*project), {.flags = flags}, placement, error)) {

@@ -1,7 +1,7 @@
 #include "engine/game/project_scripts.h"
 
+#include "engine/game/game_files.h"
 #include "engine/game/script_callbacks.h"
-#include "engine/scene/packed_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/script/context.h"
 #include "engine/script/parallel.h"
@@ -88,8 +88,10 @@ bool CompileProjectScript(Session& session, int mode) {
 ScriptCompiler MakeSceneCompiler(Session& session, const SceneRecord& scene,
                                  std::string_view folder) {
     ScriptCompiler compiler = MakeScriptCompiler(*session.script, folder);
-    compiler.readInclude = [&scene, fromDisk = compiler.readInclude](std::string_view name) {
-        const PackedFile* packed = FindPackedFile(scene, name);
+    compiler.readInclude = [&session, &scene, folder = std::string(folder),
+                            fromDisk = compiler.readInclude](std::string_view name) {
+        const PackedFile* packed =
+            FindGameFile(session, scene, name, ResolvePathInside(folder, name)).packed;
         return packed != nullptr ? DecodeScriptFile({packed->data.begin(), packed->data.end()})
                                  : fromDisk(name);
     };

@@ -23,7 +23,7 @@ enum ScriptCompileMode {
 // that it had, but for the game. Not while the game runs.
 bool CompileProjectScript(Session& session, int mode);
 
-// For the scripts of any scene: they include its packed files first, then those in its folder.
+// For the scripts of any scene: they include packed files first, then those in the folder.
 ScriptCompiler MakeSceneCompiler(Session& session, const SceneRecord& scene,
                                  std::string_view folder);
 

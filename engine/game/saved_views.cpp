@@ -2,6 +2,7 @@
 
 #include "engine/image/png.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/packed_files.h"
 #include "engine/session/game_host.h"
 #include "engine/session/session.h"
 #include "platform/files/path_names.h"
@@ -11,7 +12,9 @@ namespace {
 constexpr int filter = 2; // the pixel above
 
 void Report(Session& session, const std::string& path, bool isSaved) {
-    if (!isSaved) {
+    if (isSaved) {
+        MarkAsWrittenByGame(path);
+    } else {
         ReportMessage(*session.host->device, "\"" + path + "\" can't be written.");
     }
 }

@@ -32,7 +32,7 @@ struct PackedFileWatch {
 };
 
 std::optional<std::string> ReadShaderText(const SceneRecord& scene, std::string_view path) {
-    if (const PackedFile* packed = FindPackedFile(scene, path)) {
+    if (const PackedFile* packed = FindPackedFile(scene, FileNameOfPath(path))) {
         return std::string(packed->data.begin(), packed->data.end());
     }
     return ReadTextFile(path);

@@ -4,12 +4,12 @@
 
 #include "engine/game/edited_scene.h"
 #include "engine/game/game_device.h"
+#include "engine/game/game_files.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/name_tags.h"
-#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_settings.h"
@@ -65,7 +65,8 @@ std::string LoadSecondaryProject(Session& session, SecondaryScene& secondary,
     RenderDevice& device = *session.host->device;
     SceneRecord& scene = *secondary.scene;
     const ProjectLoadOptions options = {.flags = LoadFlags(session, file)};
-    const PackedFile* packed = FindPackedFile(*session.scenes->mainScene, file.name);
+    const PackedFile* packed =
+        FindGameFile(session, *session.scenes->mainScene, file.name, file.path).packed;
 
     // Baked light is always its own: its tiles would take the place of those of the main scene.
     TabDeviceData data;

@@ -114,7 +114,8 @@ bool DecodeAnyPicture(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     return LoadPngFileBytes(bytes, picture) || DecodeJpeg(bytes, picture) ||
            DecodeBmp(bytes, picture) || DecodeDds(bytes, picture) ||
            DecodeGifFrame(bytes, picture) || DecodeTiff(bytes, picture) ||
-           LoadJp2Memory(bytes, picture) || DecodeTga(bytes, picture);
+           LoadJp2Memory(bytes, picture) || DecodeIff(bytes, picture) ||
+           DecodePcx(bytes, picture) || DecodeTga(bytes, picture);
 }
 
 bool FileExtensionIs(std::string_view path, const std::string& name) {

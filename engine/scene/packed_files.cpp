@@ -3,18 +3,52 @@
 #include <algorithm>
 
 #include "platform/basics/utf8.h"
+#include "platform/files/file_marks.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
-const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name) {
-    const std::string wanted = ToUtf8(name);
-    const std::vector<PackedFile>& files = scene.packedFiles;
-    auto found = std::ranges::find(files, wanted, &PackedFile::path);
-    if (found == files.end()) {
-        const auto fileName = [](const PackedFile& file) { return FileNameOfPath(file.path); };
-        found = std::ranges::find(files, FileNameOfPath(wanted), fileName);
+namespace {
+
+constexpr const char* writtenByGame = "written-by-game";
+
+// "first/map.txt" of "\\first\\map.txt" and "./first/map.txt".
+std::string PlainPath(std::string_view name) {
+    std::string path = ToUtf8(name);
+    std::ranges::replace(path, '\\', '/');
+    while (path.starts_with("./")) {
+        path.erase(0, 2);
     }
-    return found != files.end() ? &*found : nullptr;
+    path.erase(0, path.find_first_not_of('/'));
+    return path;
+}
+
+} // namespace
+
+const PackedFile* FindPackedPath(const SceneProject& scene, std::string_view path) {
+    const auto plainPath = [](const PackedFile& file) { return PlainPath(file.path); };
+    const auto found = std::ranges::find(scene.packedFiles, PlainPath(path), plainPath);
+    return found != scene.packedFiles.end() ? &*found : nullptr;
+}
+
+const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view name) {
+    if (name.empty()) {
+        return nullptr;
+    }
+    if (const PackedFile* exact = FindPackedPath(scene, name)) {
+        return exact;
+    }
+    const std::string end = "/" + PlainPath(name);
+    const auto found = std::ranges::find_if(scene.packedFiles, [&](const PackedFile& file) {
+        return PlainPath(file.path).ends_with(end);
+    });
+    return found != scene.packedFiles.end() ? &*found : nullptr;
+}
+
+std::string StoredPathOf(const PackedFile& file) {
+    const std::string path = PlainPath(file.path);
+    const bool leadsOut = file.path.find_first_of("/\\") == 0 || path.find(':') != path.npos ||
+                          ("/" + path).find("/../") != path.npos;
+    return leadsOut ? FileNameOfPath(path) : path;
 }
 
 std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::string_view folder) {
@@ -50,32 +84,10 @@ bool TakeBackExtractedFiles(SceneProject& scene) {
     return isAnyChanged;
 }
 
-int PackQuotedFiles(SceneProject& scene, std::string_view text, std::string_view projectFolder) {
-    int packed = 0;
-    for (std::string& name : QuotedNames(text)) {
-        if (FileNameOfPath(name).empty() || FindPackedFile(scene, name) != nullptr) {
-            continue;
-        }
-        const std::string path = ResolvePathInside(projectFolder, name);
-        if (auto data = path.empty() ? std::nullopt : ReadWholeFile(path)) {
-            scene.packedFiles.push_back({std::move(name), std::move(*data)});
-            packed++;
-        }
-    }
-    return packed;
+void MarkAsWrittenByGame(std::string_view path) {
+    MarkFile(path, writtenByGame);
 }
 
-std::vector<std::string> QuotedNames(std::string_view text) {
-    std::vector<std::string> names;
-    size_t end = 0;
-    for (size_t quote = text.find('"'); quote != text.npos; quote = text.find('"', end + 1)) {
-        end = text.find_first_of("\"\n", quote + 1);
-        if (end == text.npos) {
-            break;
-        }
-        if (text[end] == '"') {
-            names.push_back(ToUtf8(text.substr(quote + 1, end - quote - 1)));
-        }
-    }
-    return names;
+bool IsWrittenByGame(std::string_view path) {
+    return HasFileMark(path, writtenByGame);
 }

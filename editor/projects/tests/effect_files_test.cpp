@@ -90,9 +90,9 @@ TEST_F(DeviceTest, EffectEditorTellsWhatIsWrong) {
     // What the script's function adds to the text counts.
     editor.text =
         "[TECHNIQUE] [PASS0] [POSITION] oPos = iPos; [DIFFUSE] oDiffuse = iDiffuse; "
-        "[SHADER] Out = oDiffuse; [END]";
+        "[SHADER] Out = Diffuse; [END]";
     EXPECT_FALSE(CompileShaderEditorSource(device, editor));
-    EXPECT_TRUE(CompileShaderEditorSource(device, editor, shaderQuads));
+    EXPECT_TRUE(CompileShaderEditorSource(device, editor, shaderQuads)) << editor.shaderMessageText;
     editor.text = sound;
     editor.text.replace(editor.text.find("[SHADER]"), 8, "[SHODER]");
     CompileShaderEditorSource(device, editor);

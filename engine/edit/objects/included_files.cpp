@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/scene/packed_files.h"
+#include "engine/scene/projects/referenced_files.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
@@ -12,12 +13,18 @@
 
 namespace {
 
-std::string NameOf(const PackedFile& file) {
-    return FileNameOfPath(file.path);
+bool IsAmong(const std::vector<std::string>& names, const PackedFile& file) {
+    return std::ranges::find(names, file.path) != names.end();
 }
 
-bool IsAmong(const std::vector<std::string>& names, const PackedFile& file) {
-    return std::ranges::find(names, NameOf(file)) != names.end();
+// In the folder under its whole path, or under its name alone. No value: it isn't there.
+std::optional<SharedBytes> ReadFileAnew(const PackedFile& file, const std::string& folder) {
+    for (const std::string& name : {StoredPathOf(file), FileNameOfPath(file.path)}) {
+        if (const std::string path = ResolvePathInside(folder, name); FileExists(path)) {
+            return ReadLargeFile(path);
+        }
+    }
+    return std::nullopt;
 }
 
 } // namespace
@@ -48,9 +55,9 @@ Outcome IncludeScriptDataFiles(Edit& edit) {
         return FileExists(ResolvePathInside(folder, file.path));
     });
     const size_t kept = scene.packedFiles.size();
-    PackQuotedFiles(scene, scene.scripts[0], folder);
+    PackQuotedFiles(scene, FindReferencedFiles(AllScripts(scene), {.folders = {folder}}));
     for (PackedFile& file : std::span(scene.packedFiles).subspan(kept)) {
-        const auto old = std::ranges::find(earlier, FileNameOfPath(file.path), NameOf);
+        const auto old = std::ranges::find(earlier, file.path, &PackedFile::path);
         if (old != earlier.end()) {
             file.extracted = old->extracted; // still open in the effect editor
         }
@@ -64,7 +71,7 @@ Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
     bool wasIncluded = false;
     for (const std::string& path : paths) {
         const std::string name = FileNameOfPath(path);
-        if (FindPackedFile(edit.scene, name) != nullptr) {
+        if (FindPackedPath(edit.scene, name) != nullptr) {
             wasIncluded = true;
         } else if (std::optional<SharedBytes> data = ReadLargeFile(path)) {
             edit.scene.packedFiles.push_back({name, std::move(*data)});
@@ -90,9 +97,8 @@ Outcome UpdateIncludedFiles(Edit& edit, const std::vector<std::string>& names,
     }
     int updated = 0;
     for (PackedFile& file : edit.scene.packedFiles) {
-        const std::string path = ResolvePathInside(folder, FileNameOfPath(file.path));
         std::optional<SharedBytes> data =
-            IsAmong(names, file) && !path.empty() ? ReadLargeFile(path) : std::nullopt;
+            IsAmong(names, file) ? ReadFileAnew(file, folder) : std::nullopt;
         if (data) {
             file.data = std::move(*data);
             updated++;

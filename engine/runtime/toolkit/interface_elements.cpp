@@ -84,9 +84,7 @@ int FillFiles(InterfaceElement& element, int row, const std::string& folder,
     return row;
 }
 
-int FillLines(InterfaceElement& element, int row, const std::string& path) {
-    const std::string whole = ReadTextFile(path).value_or("");
-    std::string_view text = whole;
+int FillLines(InterfaceElement& element, int row, std::string_view text) {
     while (!text.empty()) {
         const std::string_view line = text.substr(0, text.find('\n')).substr(0, interfaceRowLength);
         const bool hasEnd = line.size() < text.size() && text[line.size()] == '\n';
@@ -354,7 +352,7 @@ int InterfaceCommand(InterfaceElements& interface, int element, int value,
         case InterfaceOperation::FillFiles:
             return FillFiles(e, value, files.workFolder, text);
         case InterfaceOperation::FillText:
-            return FillLines(e, value, files.textPath);
+            return FillLines(e, value, files.text);
         case InterfaceOperation::Selected:
             return SelectedRowOf(e);
         case InterfaceOperation::Position:

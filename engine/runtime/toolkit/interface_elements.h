@@ -69,7 +69,7 @@ struct InterfaceElements {
 
 struct InterfaceFiles {
     std::string workFolder; // that folders and files are listed from
-    std::string textPath;   // of the file that rows are read from
+    std::string text;       // that rows are made of
 };
 
 // All operations but Draw and GetText. Gives the operation's answer, or -1.

@@ -6,9 +6,9 @@
 #include "engine/io/delta_blocks.h"
 #include "engine/mesh/own_normals.h"
 #include "engine/mesh/vertex_keys.h"
+#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/mesh_forms.h"
 #include "platform/basics/utf8.h"
-#include "platform/files/path_names.h"
 
 namespace {
 
@@ -245,7 +245,7 @@ bool WritePackedFiles(ProjectWriter& writer) {
         return true;
     }
     for (const PackedFile& packed : writer.scene.packedFiles) {
-        const std::string name = FileNameOfPath(packed.path);
+        const std::string name = StoredPathOf(packed);
         const size_t size = name.size() + 1 + sizeof(int32_t) + packed.data.size();
         if (size > std::numeric_limits<int32_t>::max()) {
             return FailSaving(writer, "The packed file " + name + " is too large to be stored.");

@@ -1,49 +1,197 @@
 #include "engine/scene/projects/referenced_files.h"
 
+#include <algorithm>
+#include <array>
 #include <set>
-#include <string>
 
+#include "engine/io/shared_bytes.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_reader.h"
+#include "engine/script/script_file.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
 namespace {
 
-// Adds the names that lie in the folder.
-void CollectNames(std::string_view text, std::string_view folder, std::set<std::string>& names) {
-    for (const std::string& name : QuotedNames(text)) {
-        if (const std::string path = ResolvePathInside(folder, name); FileExists(path)) {
-            names.insert(name);
+// ---- Names in a script
+
+struct QuotedName {
+    std::string name;
+    bool isIncluded = false; // #include "name"
+    bool isRead = false;     // fileOpen("name", READ)
+    bool isWritten = false;  // fileOpen("name", WRITE)
+};
+
+std::string_view WithoutBlanks(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+    return text;
+}
+
+bool IsFollowedBy(std::string_view text, std::string_view argument) {
+    text = WithoutBlanks(text);
+    return text.starts_with(',') && WithoutBlanks(text.substr(1)).starts_with(argument);
+}
+
+// What stands between double quotes or, as included files have them, dollar signs. A single one, as
+// in a comment, ends with its line.
+std::vector<QuotedName> QuotedNames(std::string_view text) {
+    constexpr std::string_view quotes = "\"$";
+    std::vector<QuotedName> names;
+    size_t end = 0;
+    for (size_t start = text.find_first_of(quotes); start != text.npos;
+         start = text.find_first_of(quotes, end + 1)) {
+        end = text.find_first_of(std::array{text[start], '\n'}.data(), start + 1, 2);
+        if (end == text.npos) {
+            break;
+        }
+        if (text[end] == '\n') {
+            continue;
+        }
+        const size_t line = text.rfind('\n', start) + 1; // 0 for the first one
+        const std::string_view before = WithoutBlanks(text.substr(line, start - line));
+        const std::string_view behind = text.substr(end + 1);
+        names.push_back({.name = ToUtf8(text.substr(start + 1, end - start - 1)),
+                         .isIncluded = before.starts_with("#include"),
+                         .isRead = IsFollowedBy(behind, "READ"),
+                         .isWritten = IsFollowedBy(behind, "WRITE")});
+    }
+    return names;
+}
+
+// What a game only reads. Of other names nobody knows whether they are files.
+bool IsDataFile(const std::string& name) {
+    constexpr std::array extensions = {"WAV", "OGG", "MOD",  "XM",  "S3M",   "PNG",   "JPG", "JPEG",
+                                       "JP2", "J2K", "TGA",  "BMP", "GIF",   "MOVIE", "SHD", "OVQ",
+                                       "DDS", "TIF", "TIFF", "PCX", "VIDEO", "LBM"};
+    return name.find_first_of("*%") == name.npos && name.find('.') != 0 &&
+           std::ranges::count(extensions, FileExtensionUpper(name)) > 0;
+}
+
+// ---- The search
+
+struct Search {
+    const ReferencedFileSearch& where;
+    ReferencedFiles found;
+    std::set<std::string> seen = {}, included = {}, written = {}; // names
+};
+
+// Names in the scripts of another project may also begin at its own folder. Without a path: there
+// is none.
+ReferencedFile FindFile(const ReferencedFileSearch& where, const std::string& name,
+                        const std::string& base) {
+    for (const std::string& tried : {name, JoinPath(base, name)}) {
+        for (const std::string& folder : where.folders) {
+            std::string path =
+                FileNameOfPath(tried).empty() ? "" : ResolvePathInside(folder, tried);
+            if (FileExists(path)) {
+                return {tried, std::move(path)};
+            }
+        }
+    }
+    return {};
+}
+
+void SearchScript(Search& search, std::string_view script, const std::string& base);
+
+void SearchProject(Search& search, const ReferencedFile& file) {
+    std::string error;
+    for (const std::string& script :
+         ReadProjectScripts(file.path, error).value_or(std::array<std::string, 4>())) {
+        SearchScript(search, script, FolderOfPath(file.name));
+    }
+}
+
+bool IsMissing(const Search& search, const QuotedName& quoted) {
+    const SceneProject* packed = search.where.packed;
+    return (quoted.isIncluded || quoted.isRead || IsDataFile(quoted.name)) &&
+           (packed == nullptr || FindPackedFile(*packed, quoted.name) == nullptr);
+}
+
+void SearchScript(Search& search, std::string_view script, const std::string& base) {
+    for (const QuotedName& quoted : QuotedNames(script)) {
+        const std::string ownName = JoinPath(base, quoted.name);
+        if (quoted.isWritten) {
+            search.written.insert({quoted.name, ownName});
+        }
+        const bool isNew = search.seen.insert(ownName).second;
+        const bool isIncluded = quoted.isIncluded && search.included.insert(ownName).second;
+        if (!isNew && !isIncluded) {
+            continue;
+        }
+        const ReferencedFile file = FindFile(search.where, quoted.name, base);
+        if (isNew && file.path.empty() && IsMissing(search, quoted)) {
+            search.found.missing.push_back(quoted.name);
+        }
+        if (file.path.empty() || file.path == search.where.project) {
+            continue;
+        }
+        if (isNew) {
+            search.found.files.push_back(file);
+        }
+        if (isIncluded) {
+            SearchScript(search, ReadScriptFile(file.path).value_or(""), base);
+        } else if (FileExtensionUpper(file.name) == "OVQ") {
+            SearchProject(search, file);
         }
     }
 }
 
 } // namespace
 
-int CopyReferencedDataFiles(std::string_view text, std::string_view from, std::string_view to,
-                            JobControl* control) {
-    std::set<std::string> named;
-    CollectNames(text, from, named);
-    std::set<std::string> names = named;
-    for (const std::string& name : named) {
-        if (FileExtensionUpper(name) == "OVQ") {
-            std::string error;
-            if (const auto scripts = ReadProjectScripts(ResolvePathInside(from, name), error)) {
-                CollectNames(scripts->front(), from, names);
-            }
+std::string AllScripts(const SceneProject& scene) {
+    std::string text;
+    for (const std::string& script : scene.scripts) {
+        text += script + "\n";
+    }
+    return text;
+}
+
+ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFileSearch& where) {
+    Search search = {where, {}};
+    SearchScript(search, script, "");
+    for (ReferencedFile& file : search.found.files) {
+        // A script may also make pictures and sounds for its game.
+        file.isWritten = search.written.contains(file.name) ||
+                         (IsWrittenByGame(file.path) && !IsDataFile(file.name));
+    }
+    std::erase_if(search.found.missing,
+                  [&](const std::string& name) { return search.written.contains(name); });
+    return std::move(search.found);
+}
+
+int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced) {
+    int packed = 0;
+    for (const ReferencedFile& file : referenced.files) {
+        if (file.isWritten) {
+            std::erase_if(scene.packedFiles,
+                          [&](const PackedFile& old) { return old.path == file.name; });
+        }
+        if (file.isWritten || FindPackedPath(scene, file.name) != nullptr) {
+            continue;
+        }
+        if (std::optional<SharedBytes> data = ReadLargeFile(file.path)) {
+            scene.packedFiles.push_back({file.name, std::move(*data)});
+            packed++;
         }
     }
+    return packed;
+}
+
+int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,
+                            JobControl* control) {
+    const std::vector<ReferencedFile> files =
+        FindReferencedFiles(script, {.folders = {std::string(from)}}).files;
     int copied = 0, done = 0;
-    for (const std::string& name : names) {
+    for (const ReferencedFile& file : files) {
         if (IsCancelled(control)) {
             break;
         }
-        const std::string target = ResolvePathInside(to, name);
-        const bool isCopied = !target.empty() && MakeFolder(FolderOfPath(target)) &&
-                              CopyFileTo(ResolvePathInside(from, name), target);
+        const std::string target = ResolvePathInside(to, file.name);
+        const bool isCopied =
+            !target.empty() && MakeFolder(FolderOfPath(target)) && CopyFileTo(file.path, target);
         copied += isCopied ? 1 : 0;
-        ReportProgress(control, static_cast<float>(++done) / static_cast<float>(names.size()));
+        ReportProgress(control, static_cast<float>(++done) / static_cast<float>(files.size()));
     }
     return copied;
 }

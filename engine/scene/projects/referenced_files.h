@@ -1,13 +1,43 @@
 #pragma once
 
-// The files that a project's script needs beside it.
+// The files that a game needs beside its project. Scripts name them between double quotes, and so
+// do the files that they include and the scripts of other projects among them.
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/jobs/jobs.h"
 
-// Copies the files that the text names between double quotes from one folder to another, as far as
-// they lie in the first; with projects among them come the files that their own scripts name.
-// Returns how many could be copied.
-int CopyReferencedDataFiles(std::string_view text, std::string_view from, std::string_view to,
+struct SceneProject;
+
+struct ReferencedFile {
+    std::string name;       // as the script has it, in UTF-8
+    std::string path;       // where it lies
+    bool isWritten = false; // by the game itself: others start without it
+};
+
+struct ReferencedFiles {
+    std::vector<ReferencedFile> files; // each once, in the order of their names in the scripts
+    std::vector<std::string> missing;  // included ones, pictures, sounds and what else is only read
+};
+
+struct ReferencedFileSearch {
+    std::vector<std::string> folders;     // the first one that has a file counts
+    const SceneProject* packed = nullptr; // what it holds isn't missing; or null
+    std::string project = {};             // its own file, which a game may name to start anew
+};
+
+// The project's four texts as one.
+std::string AllScripts(const SceneProject& scene);
+
+// Names that lead out of the folders name nothing.
+ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFileSearch& search);
+
+// Packs them, and takes out those that the game writes. What else is packed already stays as it is.
+// Returns how many were added.
+int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced);
+
+// Copies them from one folder to another, and returns how many could be copied.
+int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,
                             JobControl* control = nullptr);

@@ -11,7 +11,9 @@ TEST(PackedFiles, FoundByName) {
     const PackedFile* files = scene.packedFiles.data();
     EXPECT_EQ(FindPackedFile(scene, "a.png"), &files[0]);
     EXPECT_EQ(FindPackedFile(scene, "b.png"), &files[1]);
-    EXPECT_EQ(FindPackedFile(scene, "C:\\games\\b.png"), &files[1]);
+    EXPECT_EQ(FindPackedFile(scene, "./x/b.png"), &files[1]);
+    EXPECT_EQ(FindPackedFile(scene, "y/c.png"), nullptr);
+    EXPECT_EQ(FindPackedFile(scene, ""), nullptr);
     EXPECT_EQ(FindPackedFile(scene, "c.png"), &files[2]);
     EXPECT_EQ(FindPackedFile(scene, "x/c.png"), &files[3]);
     EXPECT_EQ(FindPackedFile(scene, "A.png"), nullptr);
@@ -43,31 +45,11 @@ TEST(PackedFiles, OfOneNameStayApart) {
     EXPECT_EQ(scene.packedFiles[0].data, (SharedBytes{'1'}));
 }
 
-// Whoever opens a project of others must not send off his own files with it.
-TEST(PackedFiles, OnlyThoseOfTheProject) {
-    const std::string folder = testing::TempDir() + "packed_files_test";
-    ASSERT_TRUE(MakeFolder(folder + "/project/tex"));
-    ASSERT_TRUE(SaveTextFile(folder + "/secret.txt", "secret"));
-    ASSERT_TRUE(SaveTextFile(folder + "/project/tex/a.png", "abc"));
-    const std::string script =
-        "// 5\" wide\nload(\"tex/a.png\"); load(\"../secret.txt\"); load(\"" + folder +
-        "/secret.txt\"); load(\"tex\"); log(\"\"); load(\"tex/a.png\"); \"";
-    SceneProject scene;
-    EXPECT_EQ(PackQuotedFiles(scene, script, folder + "/project"), 1);
-    ASSERT_EQ(scene.packedFiles.size(), 1u);
-    EXPECT_EQ(scene.packedFiles[0].data, (std::vector<uint8_t>{'a', 'b', 'c'}));
-
-    scene.packedFiles[0].path = "a.png"; // as it comes back from a stored project
-    EXPECT_EQ(PackQuotedFiles(scene, script, folder + "/project"), 0);
-}
-
-// Scripts write names in the Western code page.
-TEST(PackedFiles, NamesWithAccents) {
-    const std::string folder = testing::TempDir() + "packed_accents_test";
-    ASSERT_TRUE(MakeFolder(folder));
-    ASSERT_TRUE(SaveTextFile(folder + "/caf\xC3\xA9.txt", "abc"));
-    SceneProject scene;
-    EXPECT_EQ(PackQuotedFiles(scene, "load(\"caf\xE9.txt\");", folder), 1);
-    EXPECT_NE(FindPackedFile(scene, "caf\xE9.txt"), nullptr);
-    EXPECT_NE(FindPackedFile(scene, "caf\xC3\xA9.txt"), nullptr);
+// Projects that are given away tell nothing of their maker's machine.
+TEST(PackedFiles, AreStoredWithoutForeignFolders) {
+    for (const auto& [path, stored] :
+         {std::pair("one\\a.txt", "one/a.txt"), std::pair("/home/ada/a.txt", "a.txt"),
+          std::pair("C:\\games\\a.txt", "a.txt"), std::pair("../a.txt", "a.txt")}) {
+        EXPECT_EQ(StoredPathOf({path, {}}), stored) << path;
+    }
 }

@@ -1,6 +1,5 @@
 // Opening files, and moving variables, lines, words and blocks through them.
 
-#include "engine/scene/scene_project.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/files/file_handles.h"
 
@@ -9,12 +8,9 @@ namespace {
 // Scripts hold the numbers: WRITE and READ.
 constexpr int openForWriting = 1, openForReading = 2;
 
-std::optional<SharedBytes> FindBytes(const ScriptCall& call, const ScriptFile& file) {
-    if (file.packed != nullptr) {
-        return file.packed->data;
-    }
-    const bool isCountable = FileSize(file.path).value_or(0) <= INT32_MAX;
-    std::optional<SharedBytes> bytes = isCountable ? ReadLargeFile(file.path) : std::nullopt;
+std::optional<SharedBytes> FindBytes(const ScriptCall& call, const GameFile& file) {
+    const bool isCountable = file.packed != nullptr || FileSize(file.path).value_or(0) <= INT32_MAX;
+    std::optional<SharedBytes> bytes = isCountable ? ReadGameFile(file) : std::nullopt;
     if (!bytes) {
         call.Fail("Error file \"" + file.path + "\"does not exist.");
     }
@@ -26,7 +22,8 @@ int32_t Open(ScriptCall& call) {
     std::vector<FileOrMemoryStream>& table = RunShare<ScriptFiles>(call).scriptFileTable;
     FileOrMemoryStream file;
     if (call.Int(1) == openForWriting) {
-        file.writing = std::make_unique<FileWriter>(find(call).path, Durability::Scratch);
+        file.path = find(call).path;
+        file.writing = std::make_unique<FileWriter>(file.path, Durability::Scratch);
         if (file.writing->Failed()) {
             return -1;
         }
@@ -44,11 +41,11 @@ int32_t Open(ScriptCall& call) {
 }
 
 int32_t Close(ScriptCall& call) {
-    const FileOrMemoryStream* file = FindFile(call);
+    FileOrMemoryStream* file = FindFile(call);
     if (file == nullptr) {
         return -1;
     }
-    const bool isSaved = file->writing == nullptr || file->writing->Commit();
+    const bool isSaved = FinishFile(*file);
     std::vector<FileOrMemoryStream>& table = RunShare<ScriptFiles>(call).scriptFileTable;
     table.erase(table.begin() + call.Int(0));
     return isSaved ? 0 : -1;

@@ -1,5 +1,7 @@
 #include "engine/scriptapi/files/file_handles.h"
 
+#include "engine/scene/packed_files.h"
+
 namespace {
 
 std::string_view TextLeft(const MemoryReadStream& stream) {
@@ -17,9 +19,7 @@ std::string_view ReadUntil(MemoryReadStream& stream, std::string_view separators
 
 ScriptFiles::~ScriptFiles() {
     for (FileOrMemoryStream& file : scriptFileTable) {
-        if (file.writing != nullptr) {
-            (void)file.writing->Commit(); // no script is left that could be told
-        }
+        FinishFile(file); // no script is left that could be told of failures
     }
 }
 
@@ -29,6 +29,17 @@ FileOrMemoryStream* FindFile(const ScriptCall& call) {
         call.Fail("Problem accessing file.");
     }
     return file;
+}
+
+bool FinishFile(FileOrMemoryStream& file) {
+    if (file.writing == nullptr) {
+        return true;
+    }
+    const bool isSaved = file.writing->Commit();
+    if (isSaved) {
+        MarkAsWrittenByGame(file.path);
+    }
+    return isSaved;
 }
 
 void WriteToFile(FileOrMemoryStream& file, std::span<const uint8_t> bytes) {
@@ -61,16 +72,16 @@ void PutText(std::span<char> room, std::string_view text) {
     }
 }
 
-ScriptFile FileAtPath(const ScriptCall& call) {
+GameFile FileAtPath(const ScriptCall& call) {
     return ScriptPath(call, 0);
 }
 
-ScriptFile FileInWorkFolder(const ScriptCall& call) {
+GameFile FileInWorkFolder(const ScriptCall& call) {
     // Games write "/levels/first" for a file of the work folder. A path is a whole one only if the
     // work folder lacks its folder.
     const std::string_view name = call.Text(0);
     if (name.find_first_of("/\\") == 0) {
-        ScriptFile inside = ScriptPathOf(call, name.substr(1));
+        GameFile inside = ScriptPathOf(call, name.substr(1));
         if (FolderExists(FolderOfPath(inside.path))) {
             return inside;
         }
@@ -78,7 +89,7 @@ ScriptFile FileInWorkFolder(const ScriptCall& call) {
     return ScriptPath(call, 0);
 }
 
-ScriptFile FileInTemporaryFolder(const ScriptCall& call) {
+GameFile FileInTemporaryFolder(const ScriptCall& call) {
     const std::string& folder = RunShare<ScriptFiles>(call).scriptTemporaryFolder;
     const std::string_view name = call.Text(0);
     return folder.empty() ? FileInWorkFolder(call)

@@ -12,6 +12,7 @@ constexpr int maximumScriptFiles = 16;
 struct FileOrMemoryStream {
     MemoryReadStream reading;            // all of the file, from the disk or from the project
     std::unique_ptr<FileWriter> writing; // replaces the old file only when it is closed
+    std::string path;                    // of the file that is written
 };
 
 // A run share. Files that a game leaves open are closed when it stops.
@@ -28,6 +29,8 @@ struct ScriptFiles {
 // The first argument numbers it. "Problem accessing file."
 FileOrMemoryStream* FindFile(const ScriptCall& call);
 
+// False: it couldn't be saved, and an old file is as it was.
+bool FinishFile(FileOrMemoryStream& file);
 // Nothing happens to a file that is read.
 void WriteToFile(FileOrMemoryStream& file, std::span<const uint8_t> bytes);
 // As many as are left.
@@ -43,7 +46,7 @@ std::string_view ScriptFileReadString(FileOrMemoryStream& file);
 void PutText(std::span<char> room, std::string_view text);
 
 // The file that the first argument names.
-using FileFinder = ScriptFile (*)(const ScriptCall&);
-ScriptFile FileAtPath(const ScriptCall& call);
-ScriptFile FileInWorkFolder(const ScriptCall& call);
-ScriptFile FileInTemporaryFolder(const ScriptCall& call);
+using FileFinder = GameFile (*)(const ScriptCall&);
+GameFile FileAtPath(const ScriptCall& call);
+GameFile FileInWorkFolder(const ScriptCall& call);
+GameFile FileInTemporaryFolder(const ScriptCall& call);

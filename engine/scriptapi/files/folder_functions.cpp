@@ -109,35 +109,43 @@ int32_t SplitPath(ScriptCall& call) {
 
 // ---- Files
 
-ScriptFile FileOnDisk(const ScriptCall& call) {
-    return {.path = ScriptPath(call, 0).path};
-}
-
 template <FileFinder find>
 int32_t GetLength(ScriptCall& call) {
-    const ScriptFile file = find(call);
+    const GameFile file = find(call);
     const int64_t length =
         file.packed != nullptr ? std::ssize(file.packed->data) : FileSize(file.path).value_or(-1);
     return static_cast<int32_t>(std::min<int64_t>(length, INT32_MAX));
 }
 
+GameFile FileOnDisk(const ScriptCall& call) {
+    return {.path = ScriptPath(call, 0).path};
+}
+
 int32_t IsFile(ScriptCall& call) {
-    return FileExists(FileOnDisk(call).path);
+    return GameFileExists(FileAtPath(call));
+}
+
+int32_t CopyTo(const ScriptCall& call, const std::string& target) {
+    const GameFile source = FileAtPath(call);
+    const bool isCopied = source.packed != nullptr ? SaveWholeFile(target, source.packed->data)
+                                                   : CopyFileTo(source.path, target);
+    if (isCopied) {
+        MarkAsWrittenByGame(target);
+    }
+    return isCopied ? 0 : -1;
 }
 
 int32_t Copy(ScriptCall& call) {
-    return CopyFileTo(FileOnDisk(call).path, ScriptPath(call, 1).path) ? 0 : -1;
+    return CopyTo(call, ScriptPath(call, 1).path);
 }
 
 int32_t CopyIntoWorkFolder(ScriptCall& call) {
-    const std::string source = FileOnDisk(call).path;
-    return CopyFileTo(source, JoinPath(WorkFolder(call.session->project), FileNameOfPath(source)))
-               ? 0
-               : -1;
+    return CopyTo(
+        call, JoinPath(WorkFolder(call.session->project), FileNameOfPath(FileAtPath(call).path)));
 }
 
 int32_t PackFile(ScriptCall& call) {
-    const std::string path = FileOnDisk(call).path;
+    const std::string path = FileAtPath(call).path;
     if (FindPackedFile(CurrentScene(call), call.Text(0)) != nullptr) {
         return FileExists(path) ? 0 : -1;
     }

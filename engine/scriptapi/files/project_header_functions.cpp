@@ -23,7 +23,7 @@ int32_t LoadHeader(ScriptCall& call) {
     if (image == nullptr || NamedVariable(call, 2).kind != ScriptKind::String) {
         return 0;
     }
-    const ScriptFile file = find(call);
+    const GameFile file = find(call);
     std::string error;
     const std::optional<Project> summary = file.packed != nullptr
                                                ? ReadPackedProjectSummary(file.packed->data, error)
@@ -36,7 +36,7 @@ int32_t LoadHeader(ScriptCall& call) {
     return 1;
 }
 
-ScriptFile FileInProjectFolder(const ScriptCall& call) {
+GameFile FileInProjectFolder(const ScriptCall& call) {
     return ProjectFilePath(call, 0);
 }
 

@@ -19,7 +19,7 @@ BitmapFont* FontAt(const ScriptCall& call, int argument) {
 // Packed, installed, in the work folder, or the nearest of those that are installed.
 std::vector<uint8_t> ReadFontFile(const ScriptCall& call, int argument) {
     const std::string name = ToUtf8(call.Text(argument));
-    ScriptFile file = ScriptPath(call, argument);
+    GameFile file = ScriptPath(call, argument);
     if (std::string installed = FindInstalledFont(name); !installed.empty()) {
         file.path = std::move(installed);
     }

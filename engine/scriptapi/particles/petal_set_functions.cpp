@@ -3,9 +3,7 @@
 
 #include <cmath>
 
-#include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
-#include "engine/image/png.h"
 #include "engine/mesh/ray_tests.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/daylight_tests.h"
@@ -44,14 +42,6 @@ int32_t UnsetStatic(ScriptCall& call) {
 }
 
 // ---- Clouds
-
-bool LoadScriptPicture(const ScriptFile& file, ImageBuffer& picture) {
-    if (file.packed == nullptr) {
-        return LoadImageAnyFormat(file.path, picture);
-    }
-    const std::vector<uint8_t> bytes = *ReadScriptBytes(file);
-    return LoadPngFileBytes(bytes, picture) || LoadJp2Memory(bytes, picture);
-}
 
 int BrightnessAt(const ImageBuffer& picture, float u, float v) {
     const int x = static_cast<int>(u * static_cast<float>(picture.width));
@@ -98,7 +88,7 @@ int32_t CreateClouds(ScriptCall& call) {
         return -1;
     }
     ImageBuffer picture;
-    if (!LoadScriptPicture(ScriptPath(call, 1), picture)) {
+    if (!ReadScriptPicture(ScriptPath(call, 1), picture, LoadImageAnyFormat)) {
         return call.Fail("Error file " + std::string(call.Text(1)) + " not found.");
     }
     const auto petals = MakePetals(call, cloudCount);

@@ -2,9 +2,7 @@
 
 #include "engine/game/game_device.h"
 #include "engine/game/secondary_scenes.h"
-#include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
-#include "engine/image/png.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/lightmap_textures.h"
 #include "engine/scene/object_tables.h"
@@ -174,19 +172,11 @@ int32_t RestoreEnvironment(ScriptCall& call) {
     return 0;
 }
 
-bool ReadPicture(const ScriptFile& file, ImageBuffer& picture) {
-    if (file.packed == nullptr) {
-        return LoadImageByExtension(file.path, picture);
-    }
-    const std::vector<uint8_t> bytes = *ReadScriptBytes(file);
-    return LoadPngFileBytes(bytes, picture) || LoadJp2Memory(bytes, picture);
-}
-
 int32_t LoadEnvironment(ScriptCall& call) {
     constexpr int side = 1024;
-    const ScriptFile file = LoadPath(call, 0);
+    const GameFile file = LoadPath(call, 0);
     ImageBuffer picture;
-    if (!ReadPicture(file, picture)) {
+    if (!ReadScriptPicture(file, picture, LoadImageByExtension)) {
         return call.Fail("Error file " + file.path + " not found.");
     }
     ExpandGreyImage(picture);

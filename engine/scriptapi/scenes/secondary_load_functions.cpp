@@ -1,11 +1,11 @@
 // Loading, duplicating and freeing secondary scenes.
 
+#include "engine/game/game_files.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/secondary_loading.h"
 #include "engine/game/secondary_runs.h"
 #include "engine/game/shared_objects.h"
-#include "engine/scene/packed_files.h"
 #include "engine/scene/scene_lifecycle.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/texture_loading.h"
@@ -116,8 +116,7 @@ TabLoan BorrowTab(const ScriptCall& call, const SecondaryFile& file) {
 SecondaryScene* LoadFile(const ScriptCall& call, const SecondaryFile& file) {
     Session& session = *call.session;
     SecondaryScene& secondary = CreateSecondaryScene(session, call.Int(0));
-    if (FindPackedFile(*session.scenes->mainScene, file.name) == nullptr &&
-        !FileExists(file.path)) {
+    if (!GameFileExists(FindGameFile(session, *session.scenes->mainScene, file.name, file.path))) {
         call.Fail("Error file " + file.path + " not found.");
         return nullptr;
     }

@@ -75,7 +75,7 @@ int32_t CreateFromFile(ScriptCall& call) {
     if (DeviceOf(call).renderLogEnabled) {
         WriteRenderLog(DeviceOf(call), name);
     }
-    const ScriptFile file = ProjectFilePath(call, 1);
+    const GameFile file = ProjectFilePath(call, 1);
     const auto bytes = ReadScriptBytes(file);
     if (!bytes && HostOf(call).isPlayer) {
         ReportMessage(DeviceOf(call), "Error file " + file.path + " not found.");

@@ -79,7 +79,7 @@ void KillScriptMusic(GameSound& game) {
 }
 
 std::optional<SharedBytes> FindSoundFile(const ScriptCall& call, int argument) {
-    const ScriptFile file = LoadPath(call, argument);
+    const GameFile file = LoadPath(call, argument);
     std::optional<SharedBytes> data =
         file.packed != nullptr ? file.packed->data : ReadLargeFile(file.path);
     if (!data) {

@@ -142,7 +142,7 @@ int32_t LoadImageFile(ScriptCall& call) {
         return -1;
     }
     *image = {};
-    const ScriptFile file = LoadPath(call, 1);
+    const GameFile file = LoadPath(call, 1);
     const auto bytes = ReadScriptBytes(file);
     if (!bytes) {
         return call.Fail("Error file " + file.path + " not found.");

@@ -1,8 +1,6 @@
 // Pictures in dialogs.
 
-#include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
-#include "engine/image/png.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 #include "engine/scriptapi/arguments/script_paths.h"
@@ -36,14 +34,8 @@ int32_t Show(const ScriptCall& call, const ImageBuffer* picture) {
 }
 
 int32_t ShowFile(ScriptCall& call) {
-    const ScriptFile file = ScriptPath(call, 2);
     ImageBuffer picture;
-    bool isLoaded = false;
-    if (file.packed == nullptr) {
-        isLoaded = LoadImageAnyFormat(file.path, picture);
-    } else if (const auto bytes = ReadScriptBytes(file)) {
-        isLoaded = LoadPngFileBytes(*bytes, picture) || LoadJp2Memory(*bytes, picture);
-    }
+    const bool isLoaded = ReadScriptPicture(ScriptPath(call, 2), picture, LoadImageAnyFormat);
     return Show(call, isLoaded ? &picture : nullptr);
 }
 

@@ -43,7 +43,8 @@ int32_t RunInterface(ScriptCall& call) {
     }
     InterfaceFiles files = {.workFolder = WorkFolder(call.session->project)};
     if (operation == InterfaceOperation::FillText) {
-        files.textPath = ScriptPathOf(call, text).path;
+        const auto bytes = ReadScriptBytes(ScriptPathOf(call, text));
+        files.text = bytes ? std::string(bytes->begin(), bytes->end()) : "";
     }
     return InterfaceCommand(elements, call.Int(0), call.Int(1), operation, text, files);
 }

@@ -85,16 +85,16 @@ TEST_F(NamingTest, AttributesSetWhatDiffersAndWriteItDown) {
                 testing::ElementsAre(testing::StartsWith("ATTR"), "SETSPHERE", "ENVMAPPING 1"));
 }
 
-TEST_F(NamingTest, IncludedFilesGoByTheirNames) {
+TEST_F(NamingTest, IncludedFilesGoByTheirPaths) {
     scene.packedFiles = {{"sounds/a.wav", {1}}, {"b.txt", {2}}, {"old/a.wav", {3}}};
     const Outcome again = IncludeFiles(edit, {"elsewhere/b.txt"});
     EXPECT_EQ(again.message, "Some files are already in the list.");
     EXPECT_EQ(scene.packedFiles[1].data, (SharedBytes{2}));
-    EXPECT_EQ(UpdateIncludedFiles(edit, {"b.txt", "a.wav"}, "missing folder").message,
+    EXPECT_EQ(UpdateIncludedFiles(edit, {"b.txt", "old/a.wav"}, "missing folder").message,
               "0 files of 2 updated.");
-    EXPECT_TRUE(IsDone(RemoveIncludedFiles(edit, {"a.wav"})));
-    ASSERT_EQ(scene.packedFiles.size(), 1U);
-    EXPECT_EQ(scene.packedFiles[0].path, "b.txt");
+    EXPECT_TRUE(IsDone(RemoveIncludedFiles(edit, {"old/a.wav"})));
+    ASSERT_EQ(scene.packedFiles.size(), 2U);
+    EXPECT_EQ(scene.packedFiles[1].path, "b.txt");
 }
 
 } // namespace

@@ -47,7 +47,7 @@ TEST(ClosingBlocks, PackedFiles) {
         PlacePackedFiles(opened, reader.project, {.options = {.merge = merge}});
         ASSERT_EQ(opened.packedFiles.size(), merge ? 0u : 2u);
         if (!merge) {
-            EXPECT_EQ(opened.packedFiles[0].path, "données.txt");
+            EXPECT_EQ(opened.packedFiles[0].path, "levels/données.txt");
             EXPECT_EQ(opened.packedFiles[0].data, scene.packedFiles[0].data);
             EXPECT_EQ(opened.packedFiles[1].path, "empty");
         }

@@ -1,10 +1,12 @@
 #include "engine/scene/projects/referenced_files.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_record.h"
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
 
 TEST(ReferencedFiles, ComeWithThoseOfOtherProjects) {
@@ -28,4 +30,80 @@ TEST(ReferencedFiles, ComeWithThoseOfOtherProjects) {
     EXPECT_TRUE(FileExists(to + "/clé.png"));
     EXPECT_TRUE(FileExists(to + "/level.ovq"));
     EXPECT_FALSE(FileExists(to + "/other.txt"));
+}
+
+namespace {
+
+struct GivenGame : testing::Test {
+    GivenGame() {
+        for (const char* name : {"tex/a.png", "b.png", "step.wav", "l1/map.txt", "l2/map.txt",
+                                 "best.dat", "own.dat", "caf\xC3\xA9.txt", "../secret.txt"}) {
+            const std::string path = folder + "/" + name;
+            EXPECT_TRUE(MakeFolder(FolderOfPath(path)) && SaveTextFile(path, name));
+        }
+        EXPECT_TRUE(SaveTextFile(folder + "/part.txt", "#include \"more.txt\"\nload($b.png$);"));
+        EXPECT_TRUE(SaveTextFile(folder + "/more.txt", "load(\"step.wav\");"));
+    }
+    std::vector<std::string> Packed(std::string_view script) {
+        scene.packedFiles.clear();
+        PackQuotedFiles(scene, Find(script));
+        std::vector<std::string> names;
+        for (const PackedFile& file : scene.packedFiles) {
+            names.push_back(file.path);
+        }
+        return names;
+    }
+    ReferencedFiles Find(std::string_view script) const {
+        return FindReferencedFiles(script, {.folders = {folder}, .packed = &scene});
+    }
+
+    const TemporaryFolder above{testing::TempDir()};
+    const std::string folder = above.Path() + "/game";
+    SceneProject scene;
+};
+
+using testing::ElementsAre;
+
+} // namespace
+
+// Whoever opens a project of others must not send off his own files with it.
+TEST_F(GivenGame, HasTheFilesOfItsFolderOnce) {
+    EXPECT_THAT(
+        Packed("// 5\" wide\nload(\"tex/a.png\"); load(\"../secret.txt\"); load(\"" + above.Path() +
+               "/secret.txt\"); load(\"tex\"); log(\"\"); load(\"tex/a.png\"); \""),
+        ElementsAre("tex/a.png"));
+    EXPECT_EQ(PackQuotedFiles(scene, Find("load(\"tex/a.png\");")), 0) << "it is packed";
+    EXPECT_THAT(Packed("load(\"caf\xE9.txt\");"), ElementsAre("caf\xC3\xA9.txt"));
+    EXPECT_THAT(Packed("read(\"l1/map.txt\"); read(\"l2/map.txt\");"),
+                ElementsAre("l1/map.txt", "l2/map.txt"));
+}
+
+TEST_F(GivenGame, HasWhatIncludedFilesName) {
+    EXPECT_THAT(Packed("# \"part.txt\"\n#include \"part.txt\"\n"),
+                ElementsAre("part.txt", "more.txt", "step.wav", "b.png"));
+}
+
+TEST_F(GivenGame, LacksWhatTheGameWrites) {
+    MarkAsWrittenByGame(folder + "/own.dat");
+    EXPECT_THAT(Packed("char* own = \"own.dat\"; fileOpen(\"best.dat\", READ);"
+                       "fileOpen(\"best.dat\" , WRITE); load(\"b.png\");"),
+                ElementsAre("b.png"));
+}
+
+// As projects have it that were given away before.
+TEST_F(GivenGame, LosesPackedCopiesOfWhatTheGameWrites) {
+    scene.packedFiles = {{"best.dat", {1}}, {"b.png", {2}}};
+    EXPECT_EQ(PackQuotedFiles(scene, Find("fileOpen(\"best.dat\", WRITE); load(\"b.png\");")), 0);
+    ASSERT_EQ(scene.packedFiles.size(), 1u);
+    EXPECT_EQ(scene.packedFiles[0].path, "b.png");
+}
+
+TEST_F(GivenGame, NamesWhatIsMissing) {
+    scene.packedFiles = {{"packed.png", {}}};
+    EXPECT_THAT(
+        Find("#include \"gone.txt\"\nload(\"no.wav\"); fileOpen(\"set.cfg\", READ);"
+             "fileOpen(\"set.cfg\", WRITE); fileOpen(\"map.bin\", READ); log(\"Hello. You\");"
+             "load(\"packed.png\"); sprintf(s, \"%d.png\", n);")
+            .missing,
+        ElementsAre("gone.txt", "no.wav", "map.bin"));
 }

@@ -1,0 +1,75 @@
+#include "engine/game/game_files.h"
+
+#include <algorithm>
+#include <array>
+
+#include "engine/game/run_shares.h"
+#include "engine/scene/packed_files.h"
+#include "engine/scene/scene_record.h"
+#include "engine/scene/secondary_scene.h"
+#include "platform/files/files.h"
+
+namespace {
+
+// A session share: of the projects that the game came from, the latest first.
+struct EarlierPackedFiles {
+    SceneProject files;
+    std::string folder; // of the first one; empty: the game is still there
+};
+
+// "levels/one.txt" for a path below the game's folder, else the name itself.
+std::string PackedNameOf(Session& session, std::string_view name, const std::string& path) {
+    const std::string& first = SessionShare<EarlierPackedFiles>(session).folder;
+    const std::string folder = ResolvePath(first.empty() ? ProjectFolder(session.project) : first);
+    return !folder.empty() && path.starts_with(folder + "/") ? path.substr(folder.size() + 1)
+                                                             : std::string(name);
+}
+
+} // namespace
+
+GameFile FindGameFile(Session& session, const SceneRecord& scene, std::string_view name,
+                      std::string path) {
+    const std::array<const SceneProject*, 3> owners = {
+        &scene, session.scenes->mainScene.get(), &SessionShare<EarlierPackedFiles>(session).files};
+    const auto find = [&](auto findIn, std::string_view wanted) {
+        const PackedFile* found = nullptr;
+        for (const SceneProject* owner : owners) {
+            found = found != nullptr ? found : findIn(*owner, wanted);
+        }
+        return found;
+    };
+    const PackedFile* packed = find(FindPackedFile, FileNameOfPath(name));
+    if (packed == nullptr) { // as for most files
+        return {nullptr, std::move(path)};
+    }
+    packed = find(FindPackedPath, PackedNameOf(session, name, path));
+    if (packed != nullptr ? IsWrittenByGame(path) : FileExists(path)) {
+        return {nullptr, std::move(path)};
+    }
+    return {packed != nullptr ? packed : find(FindPackedFile, name), std::move(path)};
+}
+
+bool GameFileExists(const GameFile& file) {
+    return file.packed != nullptr || FileExists(file.path);
+}
+
+std::optional<SharedBytes> ReadGameFile(const GameFile& file) {
+    return file.packed != nullptr ? file.packed->data : ReadLargeFile(file.path);
+}
+
+void KeepPackedFiles(Session& session) {
+    EarlierPackedFiles& earlier = SessionShare<EarlierPackedFiles>(session);
+    if (earlier.folder.empty()) {
+        earlier.folder = ProjectFolder(session.project);
+    }
+    std::vector<PackedFile>& kept = earlier.files.packedFiles;
+    const std::vector<PackedFile>& files = session.scenes->mainScene->packedFiles;
+    for (const PackedFile& file : files) {
+        std::erase_if(kept, [&](const PackedFile& old) { return old.path == file.path; });
+    }
+    kept.insert(kept.begin(), files.begin(), files.end());
+}
+
+void ForgetPackedFiles(Session& session) {
+    SessionShare<EarlierPackedFiles>(session) = {};
+}
