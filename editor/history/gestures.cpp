@@ -13,6 +13,7 @@ namespace {
 struct Gesture {
     int number = 0; // that of its undo step
     std::array<int, 3> selection = {};
+    AnimationPlayState animation = animationStopped; // before it
 };
 
 // A drag would go on with another object or lamp.
@@ -36,7 +37,8 @@ int BeginGesture(EditorProgram& program, int undoStep) {
         return 0;
     }
     RecordUndoStep(program, undoStep);
-    GestureOf(program) = {OpenUndoStepNumber(program), SelectionOf(CurrentScene(program))};
+    GestureOf(program) = {OpenUndoStepNumber(program), SelectionOf(CurrentScene(program)),
+                          CurrentEditor(program).animationPlayState};
     return GestureOf(program).number;
 }
 
@@ -59,12 +61,20 @@ void ReturnToPress(EditorProgram& program) {
 }
 
 bool EndGesture(EditorProgram& program) {
-    return IsOpen(program) && CloseUndoStep(program);
+    if (!IsOpen(program)) {
+        return false;
+    }
+    const bool isKept = CloseUndoStep(program);
+    if (!isKept) {
+        CurrentEditor(program).animationPlayState = GestureOf(program).animation;
+    }
+    return isKept;
 }
 
 bool CancelGesture(EditorProgram& program) {
     if (IsOpen(program)) {
         RevokeUndoStep(program);
+        CurrentEditor(program).animationPlayState = GestureOf(program).animation;
         return true;
     }
     return CancelStroke(program);

@@ -147,6 +147,7 @@ void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
     bench.shapePathSelection.resize(path.size());
 }
 
+// What is computed from the scene is left to the caller.
 void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     RestoreSnapshot(scene, slot.before, slot.restore);
@@ -159,7 +160,6 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
     if (slot.changesFocusOffset) {
         CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;
     }
-    UpdateEditedScene(program);
     HistoryOf(program).last = slot.before;
     std::vector<std::string>& journal = CurrentEditor(program).operationJournal;
     journal.resize(std::min(journal.size(), slot.journalLength));
@@ -327,13 +327,16 @@ void RevokeUndoStep(EditorProgram& program) {
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     slot.bankTexturesBack = TakeBankTexturesBack(program);
     GoBackWithinWork(program, std::move(slot));
+    UpdateEditedScene(program);
 }
 
+// The frame brings the scene up to date when the drag has changed it anew.
 void RestartUndoStep(EditorProgram& program) {
     if (const std::optional<UndoSlot>& open = HistoryOf(program).open;
         open && CanRecordUndoStep(program)) {
         UndoSlot slot = *open;
         slot.bankTexturesBack = TakeBankTexturesBack(program);
+        slot.restore.readsMarkedMeshesOnly = true;
         GoBackWithinWork(program, std::move(slot));
     }
 }
@@ -345,6 +348,7 @@ void RevokeStepOfPress(EditorProgram& program) {
     if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
         CanRecordUndoStep(program)) {
         GoBackWithinWork(program, TakeLastStep(history));
+        UpdateEditedScene(program);
         history.nudgeRunCount = 0;
     }
 }
@@ -398,6 +402,7 @@ bool UndoLastStep(EditorProgram& program) {
         return false;
     }
     GoBackTo(program, history.slots.front());
+    UpdateEditedScene(program);
     NoteDoneStep(program, history.slots.front().changesProject);
     history.slots.pop_front();
     history.nudgeRunCount = 0;

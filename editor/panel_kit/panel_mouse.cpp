@@ -58,11 +58,12 @@ bool UseSlider(PanelItem& item, const PixelBox& track, bool isPressed, const Pan
     } else if (isPressed) {
         item.value = SliderValueOfClick(item, track, mouse.x);
         grip.drags = !isOnKnob;
+        grip.value = isOnKnob ? before : item.value;
         grip.clickedTrack = isOnKnob ? nullptr : &item;
     } else if (isGripped) {
         grip.drags = grip.drags || std::abs(mouse.x - grip.x) > knob.width / 4;
         if (grip.drags) {
-            item.value = SliderValueAt(item, track, mouse.x);
+            item.value = mouse.x == grip.x ? grip.value : SliderValueAt(item, track, mouse.x);
         } else if (IsTimeToRepeat(grip, mouse.frames)) {
             item.value = SliderValueOfClick(item, track, mouse.x);
         }

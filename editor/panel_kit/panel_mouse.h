@@ -22,6 +22,7 @@ struct PanelGrip {
     int framesToRepeat = 0;
     bool drags = false;                      // a slider follows the pointer
     const PanelItem* clickedTrack = nullptr; // the slider whose track the last click was on
+    int value = 0;                           // of a slider, to which the way back leads
 };
 
 // Keeps the states of the items, opens and closes the panel, and gives the PanelButtonCode of a

@@ -165,7 +165,6 @@ void SyncBonesPanels(EditorProgram& program) {
     }
     view.bonePreviewFirstKey = ItemOf(program, bonesEditTitle, startSlider).value;
     view.bonePreviewLastKey = ItemOf(program, bonesEditTitle, endSlider).value;
-    EditorPanel& panel = *FindPanelByTitle(Panels(program), bonesEditTitle);
     PanelItem& play = ItemOf(program, bonesEditTitle, playSwitch);
     play.value = tree != nullptr ? play.value : 0;
     const bool isPlaying = play.value != 0;
@@ -179,9 +178,7 @@ void SyncBonesPanels(EditorProgram& program) {
     tools.drawBonesAndJoints = !IsLatched(ItemOf(program, bonesEditTitle, 26), 0);
     tools.cameraOnBonesBounds = IsLatched(ItemOf(program, bonesEditTitle, 113), 0);
 
-    // The latch "Paint Weights" appears with the brush.
-    const PanelItem* paints = FindPanelItem(panel, 124);
-    tools.paintWeightsMode = paints != nullptr && IsLatched(*paints, 0);
+    SetButtonPressed(ItemOf(program, bonesEditTitle, 124), 0, tools.paintWeightsMode);
 
     // A deleted bone is selected no longer.
     if (nodes != nullptr && view.currentBoneId >= CountBones(*nodes)) {

@@ -28,7 +28,7 @@
 
 namespace {
 
-constexpr int hideBonesLatch = 26, boundsCameraLatch = 113;
+constexpr int hideBonesLatch = 26, boundsCameraLatch = 113, paintWeightsLatch = 124;
 constexpr int bonesForPhones = 52; // as many as the shaders of small devices take
 
 BoneTools& Tools(EditorProgram& program) {
@@ -451,6 +451,11 @@ void SetVirtualGround(EditorProgram& program, int) {
     tools.virtualGroundObject = std::move(ground);
 }
 
+void SwitchPaintingWeights(EditorProgram& program, int) {
+    Tools(program).paintWeightsMode =
+        IsLatched(ItemOf(program, bonesEditTitle, paintWeightsLatch), 0);
+}
+
 constexpr PanelButton ownButtons[] = {
     {93, 1, StepNode, 1},
     {93, 2, StepNode, -1},
@@ -485,7 +490,7 @@ constexpr PanelButton ownButtons[] = {
     {47, 0, OnFigure<ChangeWeights<KeepFirstBone>>},
     {127, 0, OnFigure<ChangeWeights<KeepTwoStrongestBones>>},
     {57, 0, OnFigure<CleanBones>},
-    {124, 0}, // the vertex brush looks at it
+    {paintWeightsLatch, 0, SwitchPaintingWeights},
     {48, 1, DumpWeights},
     // The temporary nodes.
     {14, 0, OnNodesSelecting<DeleteNodes, -1>},

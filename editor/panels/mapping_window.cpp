@@ -702,10 +702,13 @@ void RunMapAction(EditorProgram& program, MapAction action) {
     }
 }
 
-bool IsKeyOfMap(EditorProgram& program, int key) {
+bool IsPointerOnMap(EditorProgram& program) {
     return CurrentEditor(program).modes.mapperEditMode &&
-           program.shares.Get<MappingEdition>().hasPointer &&
-           std::ranges::any_of(mapKeys, [&](const MapKey& row) {
+           program.shares.Get<MappingEdition>().hasPointer;
+}
+
+bool IsKeyOfMap(EditorProgram& program, int key) {
+    return IsPointerOnMap(program) && std::ranges::any_of(mapKeys, [&](const MapKey& row) {
                return row.key == key && IsMeant(Keys(program), row);
            });
 }

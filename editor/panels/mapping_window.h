@@ -40,7 +40,8 @@ enum class MapAction {
 // On the current object; edits are undo steps.
 void RunMapAction(EditorProgram& program, MapAction action);
 
-// The pointer is on the map, which reads it.
+bool IsPointerOnMap(EditorProgram& program);
+// It is, and the map reads this key.
 bool IsKeyOfMap(EditorProgram& program, int key);
 
 Vec2 MappingWindowSize(EditorProgram& program);

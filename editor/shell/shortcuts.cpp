@@ -7,6 +7,7 @@
 #include "editor/code/shader_editor.h"
 #include "editor/dialogs/lighting_dialogs.h"
 #include "editor/history/run_edit.h"
+#include "editor/panels/mapping_window.h"
 #include "editor/panels/public_parameters.h"
 #include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
@@ -180,6 +181,10 @@ bool OverView(EditorProgram& program) {
     return program.input.cursorRegion == CursorRegion::Viewport;
 }
 
+bool OverObjects(EditorProgram& program) {
+    return OverView(program) && !IsPointerOnMap(program);
+}
+
 // The panels scroll by the Tab key.
 bool BesidePanels(EditorProgram& program) {
     return program.input.cursorRegion != CursorRegion::PanelColumn;
@@ -198,7 +203,7 @@ bool IsSpaceAlone(EditorProgram& program) {
 constexpr unsigned notEditing = Mode::Locked | Mode::Typing | Mode::Covering | Mode::Sculpt;
 constexpr unsigned noUndo = Mode::Locked | Mode::CodeEditor | Mode::Sculpt;
 constexpr unsigned noCtrlKeys = notEditing | Mode::Mapper;
-constexpr unsigned noDeleting = noCtrlKeys | Mode::Rendered | Mode::GizmoDrag;
+constexpr unsigned noDeleting = notEditing | Mode::Rendered | Mode::GizmoDrag;
 constexpr unsigned noBankKeys =
     notEditing | Mode::Mapper | Mode::Faces | Mode::FaceCreation | Mode::Pasting;
 constexpr unsigned noPartKeys =
@@ -287,9 +292,9 @@ constexpr Shortcut shortcuts[] = {
     {'8', ctrl, noCtrlKeys, Post, 40034}, // Add Boolean
     {'9', ctrl, noCtrlKeys, Post, 40035}, // Sub Boolean
     {'E', alone, notEditing, Post, 608, Fires::Once, In<Mode::Faces | Mode::Vertices>}, // Extrude
-    {Key::Delete, alone, noDeleting, Post, CommandId::Delete, Fires::OnRelease, OverView},
+    {Key::Delete, alone, noDeleting, Post, CommandId::Delete, Fires::OnRelease, OverObjects},
     {Key::Delete, shift, noDeleting, DeleteWithTextures, CommandId::Delete, Fires::OnRelease,
-     OverView},
+     OverObjects},
     {Key::Space, alone, noProperties, OpenProperties, 0, Fires::OnRelease, IsSpaceAlone},
     {'1', shift, noBankKeys, UseBank, 0},
     {'2', shift, noBankKeys, UseBank, 1},

@@ -26,6 +26,7 @@ void Turn(MousePass& pass, ObjectRef object, const FreeRotation& start) {
     place.rotation.y += static_cast<float>(input.mouseY - start.mouseY) * degreesOfPixel;
     Edit edit = CurrentEdit(pass.program);
     PlaceObjects(edit, {{object, place}});
+    CurrentEditor(pass.program).animationPlayState = animationKeysMoved;
 }
 
 } // namespace
@@ -62,7 +63,6 @@ PassGoes RotateObjectWithMouse(MousePass& pass) {
         EndGesture(program);
         rotation = {};
         pass.modes.freeRotationMode = false;
-        CurrentEditor(program).animationPlayState = animationKeysMoved;
     }
     return PassGoes::NoFurther;
 }

@@ -236,13 +236,14 @@ void ContinueDrag(EditorProgram& program, GizmoDrag& drag) {
             ShowStatusText(program, outcome.message);
         }
     }
+    if (drag.gizmo->kind != StepKind::Scale) {
+        CurrentEditor(program).animationPlayState = animationKeysMoved;
+    }
     RequestFrame(program);
 }
 
 void EndDrag(EditorProgram& program, GizmoDrag& drag) {
-    if (EndGesture(program) && drag.gizmo->kind != StepKind::Scale) {
-        CurrentEditor(program).animationPlayState = animationKeysMoved;
-    }
+    EndGesture(program);
     drag = {};
     RequestFrame(program);
 }

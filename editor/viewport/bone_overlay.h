@@ -12,6 +12,8 @@ struct Object3D;
 
 // What ends with the project that it works on.
 struct BoneEditing {
+    bool paintWeightsMode = false; // strokes in the view paint weights
+
     // The next click on a temporary node links it with the selected one, or ends their link.
     bool createLinkPending = false;
     bool linkEditPending = false;
@@ -27,7 +29,6 @@ struct BoneEditing {
 // selected is in ViewportState.
 struct BoneTools : BoneEditing {
     bool drawBonesAndJoints = true;
-    bool paintWeightsMode = false;    // strokes in the view paint weights
     bool cameraOnBonesBounds = false; // the camera follows when another key is shown
     enum LinkEdit { Delete, Reduce, MergeSon } linkEditMode = Delete; // what linkEditPending does
 };

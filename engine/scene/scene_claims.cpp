@@ -1,6 +1,8 @@
 #include "engine/scene/scene_claims.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <initializer_list>
 
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"

@@ -6,6 +6,21 @@
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_objects.h"
 
+namespace {
+
+ObjectBounds BoundsOf(const std::vector<Vec3>& points) {
+    ObjectBounds bounds = VertexBounds(Object3D()); // of nothing
+    for (const Vec3& p : points) {
+        bounds.min = {std::min(bounds.min.x, p.x), std::min(bounds.min.y, p.y),
+                      std::min(bounds.min.z, p.z)};
+        bounds.max = {std::max(bounds.max.x, p.x), std::max(bounds.max.y, p.y),
+                      std::max(bounds.max.z, p.z)};
+    }
+    return bounds;
+}
+
+} // namespace
+
 std::vector<Vec3> PointsInWorld(SceneObjects& scene, ObjectRef object) {
     const Mat4 placement = StandingPlacement(ObjectOf(scene, object));
     std::vector<Vec3> points;
@@ -16,14 +31,7 @@ std::vector<Vec3> PointsInWorld(SceneObjects& scene, ObjectRef object) {
 }
 
 ObjectBounds BoundsInWorld(SceneObjects& scene, ObjectRef object) {
-    ObjectBounds bounds = VertexBounds(Object3D()); // of nothing
-    for (const Vec3& p : PointsInWorld(scene, object)) {
-        bounds.min = {std::min(bounds.min.x, p.x), std::min(bounds.min.y, p.y),
-                      std::min(bounds.min.z, p.z)};
-        bounds.max = {std::max(bounds.max.x, p.x), std::max(bounds.max.y, p.y),
-                      std::max(bounds.max.z, p.z)};
-    }
-    return bounds;
+    return BoundsOf(PointsInWorld(scene, object));
 }
 
 ShownBall BallAroundShown(SceneObjects& scene, ObjectRef object) {
@@ -32,7 +40,7 @@ ShownBall BallAroundShown(SceneObjects& scene, ObjectRef object) {
     if (points.empty()) {
         return ball;
     }
-    const ObjectBounds box = BoundsInWorld(scene, object);
+    const ObjectBounds box = BoundsOf(points);
     const Vec3 rounding = (box.max - box.min) * SMALL_EPSILON;
     if (!BoxesOverlap(box.min - rounding, box.max + rounding, ball.centre, ball.centre)) {
         ball.centre = (box.min + box.max) * 0.5f;

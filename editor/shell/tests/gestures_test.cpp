@@ -1,13 +1,16 @@
 #include <gtest/gtest.h>
 
 #include "editor/commands/tests/command_fixture.h"
+#include "editor/history/run_edit.h"
 #include "editor/history/typed_lines.h"
+#include "editor/panel_kit/panel_column.h"
 #include "editor/panels/editor_panels.h"
 #include "editor/panels/panel_parts.h"
 #include "editor/projects/unsaved_work.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/window_input.h"
 #include "editor/state/active_modes.h"
+#include "editor/tools/face_building.h"
 #include "editor/tools/free_rotation.h"
 #include "editor/viewport/picking.h"
 #include "editor/viewport/view_space.h"
@@ -270,5 +273,100 @@ TEST_F(Gestures, AHeldKeyIsOneStep) {
         SendKey(c.keys[0], false);
         EXPECT_EQ(UndoStepIds(program).size(), steps.size() + 1);
         EXPECT_LE(CurrentEditor(program).modes.bonesKey, 1);
+    }
+}
+
+// What has moved away from its keys is told, however its drag ends.
+TEST_F(Gestures, MovedObjectsNeedTheirKeysUpdated) {
+    for (const int key : {0, static_cast<int>(Key::Tab), static_cast<int>(Key::Escape)}) {
+        SCOPED_TRACE(key);
+        Begin();
+        EXPECT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 3));
+        CurrentEditor(program).animationPlayState = animationStopped;
+        StartFreeRotation(program);
+        Frame();
+        MoveBy(20, 10);
+        if (key != 0) {
+            Type({key});
+        }
+        Button(MouseButton::Left, true);
+        Button(MouseButton::Left, false);
+        EXPECT_EQ(CurrentEditor(program).animationPlayState,
+                  key == Key::Escape ? animationStopped : animationKeysMoved);
+    }
+}
+
+// The knob of "Nb" gripped and moved: what fewer keys cut off comes back with as many as before.
+TEST_F(Gestures, SlidersGoByTheStateAtThePress) {
+    constexpr int countSlider = 10, keyCount = 100;
+    Begin();
+    RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
+        KeyframeTrack& track = edit.scene.keyframeTrack;
+        EXPECT_TRUE(ResizeAnimationKeys(track, AnimatedSceneOf(edit.scene), keyCount));
+        for (size_t i = 0; i < track.worldObjects[Sample::ball.index].keys.size(); i++) {
+            track.worldObjects[Sample::ball.index].keys[i].position.x = static_cast<float>(i);
+        }
+        return Done();
+    });
+    ShowPanel(program, animationTitle);
+    Frame();
+    Frame();
+    const EditorPanel& panel = *FindPanelByTitle(Panels(program), animationTitle);
+    const PanelItem& slider = ItemOf(program, animationTitle, countSlider);
+    const PanelLayout layout =
+        LayOutPanel(panel, CurrentPanelMetrics(program), panel.top, program.shares.Get<Canvas>());
+    const auto row =
+        std::ranges::find(panel.items, countSlider, &PanelItem::id) - panel.items.begin();
+    const PixelBox track = layout.rows[row].parts[0].box;
+    const PixelBox knob = SliderKnob(slider, track);
+    Move(static_cast<int>(knob.x + knob.width / 2), static_cast<int>(knob.y + knob.height / 2));
+    Remember();
+    const size_t steps = UndoStepIds(program).size();
+
+    for (const bool comesBack : {true, false}) {
+        SCOPED_TRACE(comesBack);
+        Button(MouseButton::Left, true);
+        for (const int way : {-20, -30, 40}) {
+            MoveBy(way, 0);
+            Frame();
+            EXPECT_LT(AnimationKeyCount(Scene().keyframeTrack), keyCount);
+        }
+        MoveBy(comesBack ? 10 : 0, 0);
+        Button(MouseButton::Left, false);
+        Frame();
+        EXPECT_EQ(IsAsBefore(), comesBack);
+        EXPECT_EQ(UndoStepIds(program).size(), comesBack ? steps : steps + 1);
+    }
+    UndoForUser(program);
+    EXPECT_TRUE(IsAsBefore());
+}
+
+// However long they are held.
+TEST_F(Gestures, KeysThatEditActOnceForEachPress) {
+    struct Case {
+        const char* name;
+        void (*prepare)(EditorProgram&);
+        int key;
+    };
+    for (const Case& c :
+         {Case{"a map half as large", UseMappingWindow, '5'},
+          Case{"built faces are cut",
+               [](EditorProgram& program) { StartFaceBuilding(program, Sample::ball.index); },
+               Key::Return},
+          Case{"another curve of bending", Use<CommandId::BendX>, 'X'}}) {
+        SCOPED_TRACE(c.name);
+        std::vector<std::vector<uint8_t>> saved;
+        for (const int repetitions : {-1, 0, 9}) {
+            Begin();
+            c.prepare(program);
+            PointAtBall();
+            if (repetitions >= 0) {
+                HoldFor(c.key, repetitions);
+            }
+            EndFaceBuilding(program);
+            saved.push_back(SavedBytes());
+        }
+        EXPECT_NE(saved[0], saved[1]);
+        EXPECT_EQ(saved[1], saved[2]);
     }
 }

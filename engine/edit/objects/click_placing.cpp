@@ -76,9 +76,9 @@ void MindNeighbours(SceneRecord& scene, const Object3D& shape, int yawDegrees,
     for (const ObjectRef object : AllObjects(scene, true)) {
         const Object3D& other = ObjectOf(scene, object);
         const Object3D& shown = MeshOf(scene, object);
+        const Vec3 way = StandingPosition(other) - place;
         const bool isNavigationMesh = other.name.starts_with("NAV"); // nothing stands on it
-        if (isNavigationMesh ||
-            !(std::hypot(other.x - place.x, other.z - place.z) < 2 * shown.radius)) {
+        if (isNavigationMesh || !(std::hypot(way.x, way.z) < 2 * shown.radius)) {
             continue;
         }
         place.y =

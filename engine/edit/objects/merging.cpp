@@ -82,14 +82,16 @@ CommonLook FindCommonLook(const SceneRecord& scene, const std::vector<ObjectRef>
     look.shadowed = !haveSame(&Object3D::shadowed) || first.shadowed;
     look.isGlass = objects.front().added &&
                    isCommon([&](ObjectRef object) { return IsGlass(MeshOf(scene, object)); });
-    ObjectBelongings belongings = CopyBelongings(scene, objects.front());
-    belongings.skeleton.reset();
-    belongings.boneList.reset();
-    if (isCommon([&](ObjectRef object) {
-            const ObjectBelongings other = CopyBelongings(scene, object);
-            return other.world == belongings.world && other.added == belongings.added;
-        })) {
-        look.belongings = std::move(belongings);
+    const auto takeCommon = [&](auto& kept, const auto& states) {
+        const std::remove_reference_t<decltype(kept)>& state = states[objects.front().index];
+        if (isCommon([&](ObjectRef object) { return state.operator==(states[object.index]); })) {
+            kept = state;
+        }
+    };
+    if (objects.front().added) {
+        takeCommon(look.belongings.added, scene.addedStates);
+    } else {
+        takeCommon(look.belongings.world, scene.worldStates);
     }
     return look;
 }

@@ -126,8 +126,11 @@ const ObjectLink* LinkAbove(const std::vector<ObjectLink>& links, int child) {
     const ObjectLink* found = nullptr;
     std::ptrdiff_t latest = -1;
     for (const ObjectLink& link : links) {
+        if (link.child != child) {
+            continue;
+        }
         const auto first = std::ranges::find(links, link.parent, &ObjectLink::parent);
-        if (link.child == child && first - links.begin() > latest) {
+        if (first - links.begin() > latest) {
             latest = first - links.begin();
             found = &link;
         }

@@ -9,6 +9,7 @@
 #include "engine/formats/fbx/fbx_write_meshes.h"
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_skin.h"
+#include "engine/math/near_angles.h"
 
 namespace {
 
@@ -43,15 +44,7 @@ Vec3 EulerAngles(const Mat4& m, const Vec3& before) {
     if (level < locked) {
         angles = {std::atan2(-m[9], m[5]), angles.y, 0};
     }
-    angles *= radiansToDegrees;
-    const auto stepTo = [&](const Vec3& to) {
-        const Vec3 step = to - before;
-        return Vec3{std::remainder(step.x, 360.0f), std::remainder(step.y, 360.0f),
-                    std::remainder(step.z, 360.0f)};
-    };
-    const Vec3 first = stepTo(angles);
-    const Vec3 second = stepTo({angles.x + 180, 180 - angles.y, angles.z + 180});
-    return before + (Vec3LengthSquared(first) <= Vec3LengthSquared(second) ? first : second);
+    return SameAnglesNear(angles * radiansToDegrees, before);
 }
 
 // Translation, rotation and scaling, relative to the parent.

@@ -127,16 +127,20 @@ void ShiftNumbers(SceneRecord& scene, const ProjectPlacement& placement) {
 // Instances find their source by its name. So where one of the two scenes has a source whose name
 // is in both, the object that comes gets a free one.
 void GiveSourcesFreeNames(const SceneRecord& scene, SceneRecord& read) {
-    std::set<std::string> taken, ofSources;
+    std::set<std::string> taken, ofSources, ofRead;
     for (const SceneRecord* each : {&scene, static_cast<const SceneRecord*>(&read)}) {
         for (const auto& object : each->addedObjects) {
             taken.insert(object->name);
             ofSources.insert(SourceNameInText(object->objectText));
         }
     }
+    for (const auto& object : read.addedObjects) {
+        ofRead.insert(object->name);
+    }
     std::map<std::string, std::string> newNames;
     for (const auto& object : scene.addedObjects) {
-        if (!object->name.empty() && ofSources.contains(object->name)) {
+        if (!object->name.empty() && ofSources.contains(object->name) &&
+            ofRead.contains(object->name)) {
             std::string& name = newNames[object->name];
             for (int i = 2; name.empty() || taken.contains(name); i++) {
                 name = object->name + " " + std::to_string(i);

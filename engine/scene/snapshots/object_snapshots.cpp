@@ -194,6 +194,20 @@ size_t OwnBytesOfMesh(const MeshSnapshot* mesh, const MeshSnapshot* other) {
 
 // ---- Taking
 
+std::shared_ptr<const KeptObject> TakeSettings(const Object3D& mesh, const MeshSnapshot& last) {
+    return last.settings != nullptr && HaveSameSettings(mesh, *last.settings)
+               ? last.settings
+               : std::make_shared<const KeptObject>(mesh);
+}
+
+// Its geometry is that of the last one.
+std::shared_ptr<const MeshSnapshot> TakeUnmarkedMesh(
+    const Object3D& mesh, const std::shared_ptr<const MeshSnapshot>& last) {
+    MeshSnapshot taken = *last;
+    taken.settings = TakeSettings(mesh, *last);
+    return ShareIfSame(std::move(taken), last);
+}
+
 std::shared_ptr<const MeshSnapshot> TakeMesh(const Object3D* mesh,
                                              const std::shared_ptr<const MeshSnapshot>& last) {
     if (mesh == nullptr) {
@@ -207,9 +221,7 @@ std::shared_ptr<const MeshSnapshot> TakeMesh(const Object3D* mesh,
     }
     const MeshSnapshot& old = OrFresh(last.get());
     MeshSnapshot taken;
-    taken.settings = last != nullptr && HaveSameSettings(*mesh, *old.settings)
-                         ? old.settings
-                         : std::make_shared<const KeptObject>(*mesh);
+    taken.settings = TakeSettings(*mesh, old);
     taken.vertices = TakePieces(mesh->vertices, old.vertices);
     taken.faces = TakePieces(mesh->faces, old.faces);
     for (size_t i = 0; i < mesh->keys.size(); i++) {
@@ -238,13 +250,14 @@ std::shared_ptr<const SkeletonSnapshot> TakeSkeleton(
     return ShareIfSame(std::move(taken), last);
 }
 
-std::shared_ptr<const ObjectSnapshot> TakeObject(
-    const SceneObjects& scene, ObjectRef object,
-    const std::shared_ptr<const ObjectSnapshot>& last) {
+std::shared_ptr<const ObjectSnapshot> TakeObject(const SceneObjects& scene, ObjectRef object,
+                                                 const std::shared_ptr<const ObjectSnapshot>& last,
+                                                 bool hasLastGeometry) {
     const ObjectSnapshot& old = OrFresh(last.get());
+    const Object3D& mesh = ObjectOf(scene, object);
     ObjectSnapshot taken;
     taken.state = StateOf(scene, object);
-    taken.mesh = TakeMesh(&ObjectOf(scene, object), old.mesh);
+    taken.mesh = hasLastGeometry ? TakeUnmarkedMesh(mesh, old.mesh) : TakeMesh(&mesh, old.mesh);
     if (object.added) {
         taken.addedState = scene.addedStates[object.index];
         taken.animated = scene.addedAnimated[object.index];
@@ -359,19 +372,25 @@ void RestoreObject(SceneRecord& scene, ObjectRef object, const ObjectSnapshot& w
 
 } // namespace
 
-TablesSnapshot TakeTables(const SceneObjects& scene, const TablesSnapshot& last) {
+TablesSnapshot TakeTables(const SceneObjects& scene, const TablesSnapshot& last,
+                          MeshesToRead meshes) {
     TablesSnapshot taken;
     taken.worldCount = WorldObjectCount(scene);
     const int count = taken.worldCount + AddedObjectCount(scene);
     std::vector<ObjectId> ids(count);
+    taken.stamps.resize(count);
     for (int i = 0; i < count; i++) {
-        ids[i] = StateOf(scene, ObjectOfNumber(i, taken.worldCount)).id;
+        const ObjectRef object = ObjectOfNumber(i, taken.worldCount);
+        ids[i] = StateOf(scene, object).id;
+        taken.stamps[i] = ObjectOf(scene, object).changed.Stamp();
     }
     const ObjectFinder old(last, ids);
+    const bool skipsUnmarked = meshes == MeshesToRead::Marked && old.IsInOrder();
     taken.objects.resize(count);
     ParallelFor(count, objectsOfJob, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            taken.objects[i] = TakeObject(scene, ObjectOfNumber(i, taken.worldCount), old[i]);
+            taken.objects[i] = TakeObject(scene, ObjectOfNumber(i, taken.worldCount), old[i],
+                                          skipsUnmarked && taken.stamps[i] == last.stamps[i]);
         }
     });
     return taken;
@@ -409,11 +428,15 @@ void RestoreTables(SceneRecord& scene, const TablesSnapshot& wanted,
                    const TablesSnapshot& present) {
     const std::vector<ObjectId> ids = IdsOf(wanted);
     const ObjectFinder there(present, ids);
-    if (!there.IsInOrder() || wanted.worldCount != present.worldCount) {
+    const bool areInPlace = there.IsInOrder() && wanted.worldCount == present.worldCount;
+    if (!areInPlace) {
         ArrangeObjects(scene, std::span(ids).first(wanted.worldCount),
                        std::span(ids).subspan(wanted.worldCount));
     }
     for (int i = 0; i < static_cast<int>(ids.size()); i++) {
+        if (areInPlace && wanted.objects[i] == there[i]) {
+            continue;
+        }
         RestoreObject(scene, ObjectOfNumber(i, wanted.worldCount), *wanted.objects[i],
                       OrFresh(there[i].get()));
     }

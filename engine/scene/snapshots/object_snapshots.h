@@ -49,10 +49,15 @@ struct ObjectSnapshot {
 
 struct TablesSnapshot {
     std::vector<std::shared_ptr<const ObjectSnapshot>> objects; // the world objects come first
+    std::vector<uint64_t> stamps;                               // of their meshes then
     int worldCount = 0;
 };
 
-TablesSnapshot TakeTables(const SceneObjects& scene, const TablesSnapshot& last);
+// Marked: those whose `changed` was set since the last snapshot, which has the others.
+enum class MeshesToRead { All, Marked };
+
+TablesSnapshot TakeTables(const SceneObjects& scene, const TablesSnapshot& last,
+                          MeshesToRead meshes);
 // Adds to the changes.
 void CompareTables(const TablesSnapshot& before, const TablesSnapshot& after,
                    SceneChanges& changes);

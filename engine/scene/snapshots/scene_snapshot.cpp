@@ -207,19 +207,11 @@ void RestoreEditing(SceneRecord& scene, const SnapshotContents& wanted,
     }
 }
 
-} // namespace
-
-bool ChangesProject(const SceneChanges& changes) {
-    return changes.tables || !changes.meshes.empty() || !changes.objects.empty() ||
-           !changes.skeletons.empty() || !changes.textures.empty() || changes.lights ||
-           changes.lightmaps || changes.plants || changes.links || changes.keyframes ||
-           changes.settings || changes.packedFiles || changes.scripts || changes.thumbnail;
-}
-
-SceneSnapshot TakeSnapshot(const SceneRecord& scene, const SceneSnapshot& last) {
+SceneSnapshot TakeSnapshot(const SceneRecord& scene, const SceneSnapshot& last,
+                           MeshesToRead meshes) {
     const SnapshotContents& old = ContentsOf(last);
     auto taken = std::make_shared<SnapshotContents>();
-    taken->tables = TakeTables(scene, old.tables);
+    taken->tables = TakeTables(scene, old.tables, meshes);
     taken->textures = TakeTextures(scene);
     taken->track = TakeTrack(scene.keyframeTrack, old.track);
     taken->plants = TakePlants(scene.vegetals, old.plants);
@@ -240,6 +232,19 @@ SceneSnapshot TakeSnapshot(const SceneRecord& scene, const SceneSnapshot& last) 
     taken->selection = scene;
     taken->orbitAngles = scene.orbitAngles;
     return {std::move(taken)};
+}
+
+} // namespace
+
+bool ChangesProject(const SceneChanges& changes) {
+    return changes.tables || !changes.meshes.empty() || !changes.objects.empty() ||
+           !changes.skeletons.empty() || !changes.textures.empty() || changes.lights ||
+           changes.lightmaps || changes.plants || changes.links || changes.keyframes ||
+           changes.settings || changes.packedFiles || changes.scripts || changes.thumbnail;
+}
+
+SceneSnapshot TakeSnapshot(const SceneRecord& scene, const SceneSnapshot& last) {
+    return TakeSnapshot(scene, last, MeshesToRead::All);
 }
 
 SceneChanges CompareSnapshots(const SceneSnapshot& before, const SceneSnapshot& after) {
@@ -295,7 +300,8 @@ bool DropOutdatedBakedCopies(SceneRecord& scene, const SceneChanges& changes) {
 SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
                              const RestoreOptions& options) {
     const SnapshotContents& wanted = ContentsOf(snapshot);
-    const SceneSnapshot present = TakeSnapshot(scene, snapshot);
+    const SceneSnapshot present = TakeSnapshot(
+        scene, snapshot, options.readsMarkedMeshesOnly ? MeshesToRead::Marked : MeshesToRead::All);
     SceneChanges changes = CompareSnapshots(present, snapshot);
     changes.camera &= options.camera;
     changes.scripts &= options.scripts;

@@ -80,14 +80,20 @@ struct RestoreOptions {
     bool scripts = true;
     bool thumbnail = true;
     bool files = true; // packed ones, and the parameters of scripts: games write both
+    // For drags, which go back in each frame: only meshes whose `changed` was set since the
+    // snapshot was taken are compared with it.
+    bool readsMarkedMeshesOnly = false;
     // The scene as the step left it: scripts and files that were changed since then stay as they
     // are. Fresh: nobody knows, and all come back.
     SceneSnapshot left = {};
 };
 // These come back only if the step changed them.
 inline RestoreOptions ChangedByStep(const SceneChanges& step, SceneSnapshot left = {}) {
-    return {step.camera, step.scripts, step.thumbnail, step.packedFiles || step.settings,
-            std::move(left)};
+    return {.camera = step.camera,
+            .scripts = step.scripts,
+            .thumbnail = step.thumbnail,
+            .files = step.packedFiles || step.settings,
+            .left = std::move(left)};
 }
 
 // Makes the scene as it was, and returns what that changed. Objects that it still has stay where

@@ -53,8 +53,10 @@ void MakeBuffers(SceneRecord& scene, int object, AddedBufferMode mode) {
 
 // Whether an object is drawn from it that is no instance of this one.
 bool IsSharedWithOthers(const SceneRecord& scene, int object) {
-    for (int i = 0; i < AddedObjectCount(scene); i++) {
-        if (scene.addedStates[i].buffer == scene.addedStates[object].buffer &&
+    const std::shared_ptr<VertexBuffer>& buffer = scene.addedStates[object].buffer;
+    const bool isShared = buffer.use_count() > 1; // games ask for many objects in each frame
+    for (int i = 0; isShared && i < AddedObjectCount(scene); i++) {
+        if (scene.addedStates[i].buffer == buffer &&
             ShownObject(scene, {true, i}) != ObjectRef{true, object}) {
             return true;
         }

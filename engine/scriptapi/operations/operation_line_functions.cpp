@@ -66,8 +66,7 @@ int32_t RunLines(ScriptCall& call) {
     if (script.editorOptions == editorOptions) {
         options = *script.gameOptions;
     }
-    LevelLooks levels;
-    NoteDetailLevels(scene, levels);
+    NoteDetailLevels(scene, SceneRunShare<LevelLooks>(scene));
     Edit edit = {scene, *session.workbench};
     for (const std::string& refusal : RunOperationLines(edit, script.lines)) {
         PrintScriptDebug(call.context.state, refusal);
@@ -75,7 +74,7 @@ int32_t RunLines(ScriptCall& call) {
     script.editorOptions = editorOptions;
     script.gameOptions = options;
     options = editorOptions;
-    DropOutdatedLevels(scene, levels);
+    DropOutdatedLevels(scene, SceneRunShare<LevelLooks>(scene));
     UpdateScene(scene);
     RestartFrameTimer(session);
     return 0;

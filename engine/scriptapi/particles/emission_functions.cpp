@@ -246,8 +246,11 @@ void CoverClone(ScriptCall& call, ScriptPetals& petals, const PetalCover& cover,
     if (isGenerated && RunCallback(*call.session, clone.generateFunction, {number}) == 0) {
         return;
     }
-    const Object3D* mesh = &scene == &CurrentScene(call) ? &MeshOf(scene, source) : nullptr;
-    if (mesh == nullptr || (clone.kind != CloneKind::AddedObject && mesh->keys.empty())) {
+    if (&scene != &CurrentScene(call) || !ObjectExists(scene, source)) { // the script took it away
+        return;
+    }
+    const Object3D& mesh = MeshOf(scene, source);
+    if (clone.kind != CloneKind::AddedObject && mesh.keys.empty()) {
         return;
     }
     Mat4 place;
@@ -255,7 +258,7 @@ void CoverClone(ScriptCall& call, ScriptPetals& petals, const PetalCover& cover,
     const ObjectPlace stands = PlaceOf(clone);
     Mat4RotateEulerDegreesVec(place, stands.rotation);
     Mat4TranslateVec(place, stands.position);
-    const std::unique_ptr<Object3D> copy = DuplicateObject3D(*mesh); // scripts run from here on
+    const std::unique_ptr<Object3D> copy = DuplicateObject3D(mesh); // scripts run from here on
     const Object3D& kept = *copy;
     std::vector<Vec3> positions = PlacedVertices(kept, place, {clone.keyA, clone.keyB, clone.t});
     std::vector<uint8_t> marks;

@@ -70,6 +70,21 @@ TEST(ProjectLoading, MergedInstancesAndLampsKeepWhatTheyShow) {
     EXPECT_EQ(scene.addedStates[5].attachedLights[0].spotMapTexture, 15);
 }
 
+// An instance whose source stayed behind finds the scene's object of that name.
+TEST(ProjectLoading, MergedInstancesWithoutTheirSourceTakeTheScenes) {
+    SceneRecord scene;
+    AddNumberedObjects(scene, 0, 1);
+    scene.addedObjects[0]->name = "tree";
+    Project project;
+    AddNumberedObjects(*project.scene, 0, 1);
+    project.scene->addedObjects[0]->objectText = "IMPOSTORNAME \"tree\"";
+    ProjectPlacement placement;
+    std::string error;
+    ASSERT_TRUE(PlaceProject(scene, std::move(project), {.merge = true}, placement, error));
+    ParseAllNameTags(scene);
+    EXPECT_EQ(SourceOfInstance(scene, 1), 0);
+}
+
 TEST(ProjectLoading, PlainLoadsReplaceTheScene) {
     SceneRecord scene;
     FillScene(scene);

@@ -57,6 +57,18 @@ TEST(ParticleFunctions, CallbacksMayEndTheirSystem) {
                 ElementsAre("-1: Parameters not initialized.", "2"));
 }
 
+// The function that is asked about a clone deletes what it shows.
+TEST(ParticleFunctions, CoveredClonesMayLoseTheirSource) {
+    TestGame game;
+    EXPECT_THAT(game.Play("int calls;"
+                          "int Take(int clone) { calls++; restoreBaseAdded(); return 1; }"
+                          "void OPEN() { resetClones(); petalsInit(0, 100000);"
+                          "setCloneWOAsAdditionnal(0, duplicateAdded(0, 0));"
+                          "setCloneGenerate(0, \"Take\");"
+                          "LOGi(petalsGenerate(0, 1, 1, 1, 1, 0, 0)); LOGi(calls); }"),
+                ElementsAre("0", "1"));
+}
+
 // From one end to the other, in another shape each time.
 TEST(ParticleFunctions, LightningReachesBothEnds) {
     constexpr int side = 200;
