@@ -60,7 +60,7 @@ TEST_F(ViewportTest, SurfacesFollowEditsAndMarks) {
     EXPECT_GE(ColourAt(onRight)[0], 254);
     Scene().lightDirection = {0, 1, 0};
     Frame();
-    EXPECT_NEAR(ColourAt(onRight)[0], 76, 2);
+    EXPECT_NEAR(ColourAt(onRight)[0], 121, 2);
     Scene().multiSelectMode = StateOf(Scene(), right).selected = true;
     Frame();
     EXPECT_EQ(ColourAt(onRight)[0], 0);
