@@ -77,5 +77,5 @@ bool CancelGesture(EditorProgram& program) {
         CurrentEditor(program).animationPlayState = GestureOf(program).animation;
         return true;
     }
-    return CancelStroke(program);
+    return program.input.mouseButtons[leftButton] && CancelStroke(program);
 }

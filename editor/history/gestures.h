@@ -27,5 +27,5 @@ bool GoesOn(EditorProgram& program, int gesture);
 void ReturnToPress(EditorProgram& program);
 // Also for whoever needs a finished project. False: there is none, or it has changed nothing.
 bool EndGesture(EditorProgram& program);
-// Also takes a stroke of paint back. False: there is neither.
+// Also takes a stroke of paint back while its button is held. False: there is neither.
 bool CancelGesture(EditorProgram& program);

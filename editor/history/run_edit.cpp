@@ -34,6 +34,7 @@ struct LongEdit {
     StartedEdit started;
     Operation place;
     Job job;
+    std::shared_ptr<bool> lacksMemory = std::make_shared<bool>(false); // the job's, until it ends
     std::string title;   // of the window; empty: the work has no name
     std::string caption; // of the dialog
     double startSeconds = ClockSeconds();
@@ -68,7 +69,14 @@ void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome)
     edit->started = std::move(started);
     edit->title = outcome.info.empty() ? outcome.tip : outcome.info;
     edit->place = std::move(outcome.work.place);
-    edit->job = StartJob(std::move(outcome.work.compute));
+    edit->job = StartJob([compute = std::move(outcome.work.compute),
+                          lacksMemory = edit->lacksMemory](JobControl& control) {
+        try {
+            compute(control);
+        } catch (const std::bad_alloc&) {
+            *lacksMemory = true;
+        }
+    });
     if (program.window != nullptr) {
         edit->caption = outcome.tip.empty() ? "Going..." : outcome.tip;
         edit->timer = Timer(progressMilliseconds,
@@ -119,11 +127,15 @@ void EndEdit(EditorProgram& program, const Outcome& outcome, const EditOptions& 
     }
 }
 
+Outcome NotEnoughMemory() {
+    return Refused("There is not enough memory for this.");
+}
+
 Outcome RunInMemory(const Operation& operation, Edit& edit) {
     try {
         return operation(edit);
     } catch (const std::bad_alloc&) {
-        return Refused("There is not enough memory for this.");
+        return NotEnoughMemory();
     }
 }
 
@@ -209,7 +221,7 @@ void AdvanceLongEdit(EditorProgram& program) {
     }
     const std::unique_ptr<LongEdit> done = TakeLongEdit(program);
     Edit edit = CurrentEdit(program);
-    Outcome outcome = RunInMemory(done->place, edit);
+    Outcome outcome = *done->lacksMemory ? NotEnoughMemory() : RunInMemory(done->place, edit);
     Continue(program, std::move(done->started), std::move(outcome));
 }
 

@@ -131,9 +131,12 @@ bool JoinsLastStep(const UndoHistory& history, const UndoSlot& slot) {
            history.slots.front().press == slot.press;
 }
 
-UndoSlot TakeLastStep(UndoHistory& history) {
+// What was saved since holds what it has changed.
+UndoSlot TakeLastStep(EditorProgram& program) {
+    UndoHistory& history = HistoryOf(program);
     UndoSlot slot = std::move(history.slots.front());
     history.slots.pop_front();
+    CurrentSession(program).project.hasChanges |= slot.changesProject;
     return slot;
 }
 
@@ -282,7 +285,7 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     std::optional<TextureNumbers> bankTexturesBack = TakeBankTexturesBack(program);
     const bool joinsLastStep = !bankTexturesBack && JoinsLastStep(history, slot);
     if (joinsLastStep) {
-        slot = TakeLastStep(history);
+        slot = TakeLastStep(program);
         changes = CompareSnapshots(slot.before, history.last);
     } else {
         slot.bankTexturesBack = std::move(bankTexturesBack);
@@ -292,6 +295,9 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     slot.changesFocusOffset =
         slot.isCommand && slot.focusOffset != CurrentEditor(program).camera.cameraFocusOffset;
     if (!slot.changesProject && !slot.changesShapePath && keep != KeepStep::Always) {
+        if (joinsLastStep) {
+            history.nudgeRunCount = 0; // there and back: the run's step has gone
+        }
         return false;
     }
     slot.restore = ChangedByStep(changes, history.last);
@@ -347,7 +353,7 @@ void RevokeStepOfPress(EditorProgram& program) {
     const int press = program.input.press;
     if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
         CanRecordUndoStep(program)) {
-        GoBackWithinWork(program, TakeLastStep(history));
+        GoBackWithinWork(program, TakeLastStep(program));
         UpdateEditedScene(program);
         history.nudgeRunCount = 0;
     }

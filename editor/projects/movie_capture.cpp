@@ -138,7 +138,12 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
             EndCapture(program, false);
             return;
         }
-    } else if (const std::string path = FreePlaceOfPictures(options.path); !path.empty()) {
+    } else {
+        const std::string path = FreePlaceOfPictures(options.path);
+        if (path.empty()) {
+            EndCapture(program, false);
+            return;
+        }
         capture.hasNewFolder = path != options.path;
         capture.options.path = path;
     }

@@ -70,6 +70,7 @@ struct ProjectOpening {
     std::vector<std::string> paths; // the first is being read
     ProjectOpenOptions options;
     double startSeconds = 0;
+    std::optional<int64_t> changeTime; // of the file, before it was read
 
     ProgressDialog progress; // not open without a window
     bool isStopped = false;  // by the user
@@ -243,6 +244,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         ShowProgress(opening, "Script processing...", 950);
         TakeProjectFile(session, path);
         SetProjectTitle(program, path);
+        SessionShare<KnownFile>(session).changeTime = opening.changeTime;
         const bool isPartial = opening.options.objectsOnly || opening.options.textureDowngrade;
         SessionShare<PartialFile>(session).path = isPartial ? path : "";
         SessionShare<TexturePanel>(session).textureLoadMode =
@@ -389,6 +391,7 @@ void FinishReading(EditorProgram& program) {
 
 void StartReading(EditorProgram& program) {
     ForgetPixels(); // also of projects that were closed
+    program.opening->changeTime = FileChangeTime(program.opening->paths.front());
     program.opening->job =
         StartThread([&program, opening = program.opening.get()](JobControl& control) {
             const ProjectLoadOptions options = {
@@ -517,6 +520,7 @@ bool ShowProjectNow(EditorProgram& program, Project project, std::string_view pa
     opening.paths = {std::string(path)};
     opening.options = options;
     opening.startSeconds = ClockSeconds();
+    opening.changeTime = FileChangeTime(path);
     opening.project = std::move(project);
     if (!PlaceReadProject(program, opening, 0)) {
         error = opening.error;

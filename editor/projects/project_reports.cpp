@@ -218,16 +218,20 @@ std::string ProjectDump(const Session& session) {
     return text;
 }
 
-std::string MissingFilesQuestion(const std::vector<std::string>& missing) {
+std::string WithShortList(std::string text, const std::vector<std::string>& lines) {
     constexpr size_t longestList = 12;
-    std::string text = "The game needs these files, but they can't be found:\n";
-    for (size_t i = 0; i < std::min(missing.size(), longestList); i++) {
-        text += "\n" + missing[i];
+    text += "\n";
+    for (size_t i = 0; i < std::min(lines.size(), longestList); i++) {
+        text += "\n" + lines[i];
     }
-    if (missing.size() > longestList) {
-        text += "\nand " + std::to_string(missing.size() - longestList) + " more";
+    if (lines.size() > longestList) {
+        text += "\nand " + std::to_string(lines.size() - longestList) + " more";
     }
     return text;
+}
+
+std::string MissingFilesQuestion(const std::vector<std::string>& missing) {
+    return WithShortList("The game needs these files, but they can't be found:", missing);
 }
 
 ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {

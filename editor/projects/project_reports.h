@@ -20,6 +20,9 @@ std::string DumpSceneReport(const SceneRecord& scene, std::string_view name);
 // Of the project and of all secondary scenes that are loaded.
 std::string ProjectDump(const Session& session);
 
+// For questions: the text, and below it the first of the lines.
+std::string WithShortList(std::string text, const std::vector<std::string>& lines);
+
 // ---- Files that scripts use
 
 // Before a game is given away without these files.

@@ -87,15 +87,8 @@ bool HasFileOfOthers(const KnownFile& known, std::string_view path) {
 }
 
 std::string ProblemsQuestion(const std::vector<std::string>& problems) {
-    constexpr size_t longestList = 12;
-    std::string text = "The project file has no room for all of it. This would be lost:\n";
-    for (size_t i = 0; i < std::min(problems.size(), longestList); i++) {
-        text += "\n" + problems[i];
-    }
-    if (problems.size() > longestList) {
-        text += "\nand " + std::to_string(problems.size() - longestList) + " more";
-    }
-    return text;
+    return WithShortList("The project file has no room for all of it. This would be lost:",
+                         problems);
 }
 
 // Those of the folder where the game has been so far come along to another one.

@@ -32,7 +32,7 @@ namespace {
 constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
 // What the notes tell.
 constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
-                     *effectTextNote = "EffectText";
+                     *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8";
 
 struct TabBackup {
     std::weak_ptr<EditorState> tab;
@@ -58,6 +58,7 @@ struct CopyToWrite {
 struct TemporaryBackups {
     std::optional<LockedFolder> folder;
     std::vector<LockedFolder> reopened; // until what was opened from them has backups of its own
+    bool replacesReopened = false;      // what is being written holds all of them
     std::vector<TabBackup> tabs;
     int madeCount = 0;
     int stepsBefore = 0; // that were done when the last ones were begun
@@ -70,7 +71,7 @@ std::string ParentFolder(const EditorProgram& program) {
     return JoinPath(program.folders.backups, "unsaved");
 }
 
-bool WriteCopy(const CopyToWrite& copy, std::string& error) {
+void WriteCopy(const CopyToWrite& copy, std::string& error) {
     const std::unique_ptr<SceneRecord> scene = SceneOfSnapshot(copy.snapshot);
     scene->header = copy.header;
     scene->shadersMethod = copy.shadersMethod;
@@ -78,9 +79,10 @@ bool WriteCopy(const CopyToWrite& copy, std::string& error) {
     scene->keepTexturePixels = copy.keepTexturePixels;
     if (!SaveSettings(copy.path + std::string(notesEnding), copy.notes)) {
         error = "The folder " + FolderOfPath(copy.path) + " is read-only or full.";
-        return false;
+        return;
     }
-    return SaveProjectFile(*scene, copy.path + std::string(copyEnding), copy.options, error);
+    static_cast<void>(
+        SaveProjectFile(*scene, copy.path + std::string(copyEnding), copy.options, error));
 }
 
 // ---- Writing
@@ -91,6 +93,7 @@ Settings NotesOf(const Session& session) {
     if (effect.hasUnsavedText) {
         notes[effectNote] = effect.currentEffectFilePath;
         notes[effectTextNote] = effect.text;
+        notes[effectUtf8Note] = effect.isUtf8 ? "1" : "0";
     }
     return notes;
 }
@@ -138,10 +141,15 @@ void PrepareCopy(TemporaryBackups& backups, Session& session) {
                               .keepTexturePixels = scene.keepTexturePixels});
 }
 
-void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
-    if (!backups.folder) {
+// False: the disk may be full now, and have room the next time.
+bool HasFolder(const EditorProgram& program, TemporaryBackups& backups) {
+    if (!backups.folder || backups.folder->Path().empty()) {
         backups.folder = LockedFolder::MakeIn(ParentFolder(program));
     }
+    return !backups.folder->Path().empty();
+}
+
+void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
     for (const auto& tab : program.tabs.tabs) {
         if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab)) {
             PrepareCopy(backups, *tab->session);
@@ -149,9 +157,10 @@ void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
     }
     backups.job = StartThread([&program, &backups](JobControl& control) {
         for (const CopyToWrite& copy : backups.copies) {
-            if (control.cancelled || !WriteCopy(copy, backups.error)) {
+            if (control.cancelled) {
                 break;
             }
+            WriteCopy(copy, backups.error); // one that can't be stored keeps no other from it
         }
         RunOnInterfaceThread([&program] { RequestFrame(program); });
     });
@@ -161,10 +170,12 @@ void FinishWriting(EditorProgram& program, TemporaryBackups& backups) {
     backups.job = {};
     backups.copies.clear();
     const std::string error = std::exchange(backups.error, {});
-    for (LockedFolder& folder : backups.reopened) {
-        folder.KeepOnDisk(!error.empty());
+    if (std::exchange(backups.replacesReopened, false)) {
+        for (LockedFolder& folder : backups.reopened) {
+            folder.KeepOnDisk(!error.empty());
+        }
+        backups.reopened.clear();
     }
-    backups.reopened.clear();
     if (!error.empty()) {
         for (TabBackup& backup : backups.tabs) {
             backup.written = {}; // the next ones hold all of it
@@ -243,6 +254,7 @@ bool OpenLostProject(EditorProgram& program, LostProject& lost) {
     if (lost.notes.contains(effectTextNote)) {
         EffectEditor& effect = *session.editor->effects;
         LoadShaderEditorText(effect, lost.notes[effectTextNote]);
+        effect.isUtf8 = lost.notes[effectUtf8Note] == "1";
         effect.currentEffectFilePath = lost.notes[effectNote];
         effect.hasUnsavedText = true;
     }
@@ -294,11 +306,21 @@ void KeepTemporaryBackups(EditorProgram& program) {
     }
     RemoveSavedOnes(program, backups);
     const int steps = CountDoneSteps(program);
-    const bool isDue = steps - backups.stepsBefore >= program.settings.backupsFrequency / 2 ||
-                       !backups.reopened.empty();
+    const bool replacesReopened =
+        !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
+            return IsPlayedWith(program, *tab);
+        });
+    const bool isDue =
+        steps - backups.stepsBefore >= program.settings.backupsFrequency / 2 || replacesReopened;
     if (isDue && program.workerDone && program.opening == nullptr && !IsSceneBusy(program)) {
         backups.stepsBefore = steps;
-        StartWriting(program, backups);
+        backups.replacesReopened = replacesReopened;
+        if (HasFolder(program, backups)) {
+            StartWriting(program, backups);
+        } else {
+            backups.error = "The folder " + ParentFolder(program) + " is read-only or full.";
+            FinishWriting(program, backups);
+        }
     }
 }
 

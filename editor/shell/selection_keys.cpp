@@ -115,7 +115,7 @@ void CycleCurrentObject(EditorProgram& program, int step) {
     SceneRecord& scene = CurrentScene(program);
     const int count = EditedObjectCount(scene), index = std::max(scene.selectedObjectIndex[0], 0);
     for (int i = 1; i <= count; i++) {
-        const ObjectRef next = {scene.editTargetAdded, (index + i * (step + count)) % count};
+        const ObjectRef next = {scene.editTargetAdded, (index + i * step + count) % count};
         if (IsShownInView(program, next)) {
             MakeCurrent(scene, next);
             return;

@@ -77,13 +77,14 @@ Line WallpaperLine(EditorProgram& program) {
 
 std::vector<Line> LinesOf(EditorProgram& program) {
     constexpr int most = 1000000;
+    constexpr int fewestStepsToBackup = 2; // after half of them one begins
     EditorSettings& settings = program.settings;
     std::vector<Line> lines = {
         SwitchLine("fcc_active", settings.fccActive),
         TextLine("texture_directory", settings.textureDirectory),
         TextLine("objects_directory", settings.objectsDirectory),
         {"high_precision", settings.highPrecision ? "on" : "off", [](std::string_view) {}},
-        NumberLine("backups_frequency", settings.backupsFrequency, 0, most),
+        NumberLine("backups_frequency", settings.backupsFrequency, fewestStepsToBackup, most),
         SwitchLine("economic_mode", settings.economicMode),
         NumberLine("panels_color_r", settings.panelColor[0], 0, 255),
         NumberLine("panels_color_g", settings.panelColor[1], 0, 255),

@@ -299,8 +299,7 @@ void BrushObject(MousePass& pass, ObjectRef object, SculptBrushState& brush) {
     }
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
-    const bool isInstance = object.added && SourceOfInstance(pass.scene, object.index) >= 0;
-    if (!isInView || isInstance) {
+    if (!isInView) {
         return;
     }
     const Picked picked = PickPointUnderCursor(pass.scene, CursorRay(program));

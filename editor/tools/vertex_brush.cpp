@@ -168,9 +168,8 @@ PassGoes ApplyVertexBrush(MousePass& pass) {
     const ObjectRef object = *CurrentObject(pass.scene);
     const bool isInView =
         program.input.cursorRegion == CursorRegion::Viewport && !program.input.panelMouseCapture;
-    const bool isInstance = object.added && SourceOfInstance(pass.scene, object.index) >= 0;
     const Picked picked =
-        isInView && !isInstance ? PickPointUnderCursor(pass.scene, CursorRay(program)) : Picked();
+        isInView ? PickPointUnderCursor(pass.scene, CursorRay(program)) : Picked();
     if (picked.object != object.index || picked.pickedFaceIndex < 0) {
         return PassGoes::On;
     }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "engine/animation/links_above.h"
 #include "engine/math/axes.h"
 #include "engine/math/near_angles.h"
 
@@ -136,24 +137,12 @@ Vec3 WayFromJoint(const KeyframeTrack& track, const ObjectLink& link, int key) {
                   QuatConjugate(WholeOrientation(object), back));
 }
 
-// The latest link to each object from another one; null: it hangs on none.
-std::vector<const ObjectLink*> FindLinksAbove(const AnimatedScene& scene, int objectCount) {
-    std::vector<const ObjectLink*> links(objectCount);
-    for (const ObjectLink& link : scene.addedLinks) {
-        if (link.parent >= 0 && link.parent < objectCount && link.child >= 0 &&
-            link.child < objectCount) {
-            links[link.child] = &link;
-        }
-    }
-    return links;
-}
-
 // Parents before their followers.
 std::vector<Follower> FindFollowers(const KeyframeTrack& track, const AnimatedScene& scene,
                                     int object) {
     const int objectCount = static_cast<int>(track.addedObjects.size());
     const std::vector<int> depths = AssignLinkDepths(scene.addedLinks, objectCount, object);
-    const std::vector<const ObjectLink*> links = FindLinksAbove(scene, objectCount);
+    const std::vector<const ObjectLink*> links = FindLinksAbove(scene.addedLinks, objectCount);
     std::vector<Follower> followers;
     for (int i = 0; i < objectCount; i++) {
         if (depths[i] > 0 && depths[i] <= deepestFollower) {
@@ -169,7 +158,7 @@ std::vector<Follower> FindFollowers(const KeyframeTrack& track, const AnimatedSc
 // stays on it in between.
 void KeepOnHinge(KeyframeTrack& track, const AnimatedScene& scene, int object) {
     const ObjectLink* link =
-        FindLinksAbove(scene, static_cast<int>(track.addedObjects.size()))[object];
+        FindLinksAbove(scene.addedLinks, static_cast<int>(track.addedObjects.size()))[object];
     if (link == nullptr) {
         return;
     }

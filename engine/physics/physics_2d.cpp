@@ -38,16 +38,18 @@ int AddToClass(Physics2DWorld& world, Joint2D joint, float x, float y) {
     return static_cast<int>(joints->size()) - 1;
 }
 
-// A body without joints moves freely again.
+// A body without joints moves freely again, and turns as fast as before.
 void UpdateJointedFlag(const Physics2DWorld& world, Body2D* body) {
     if (!body) {
         return;
     }
+    const float speed = TurningSpeed2D(*body);
     body->jointed = std::ranges::any_of(world.joints, [&](const std::vector<Joint2D>& joints) {
         return std::ranges::any_of(joints, [&](const Joint2D& joint) {
             return joint.bodyA == body || joint.bodyB == body;
         });
     });
+    SetTurningSpeed2D(*body, speed);
 }
 
 void DeleteJoint(const Physics2DWorld& world, std::vector<Joint2D>& joints, size_t index) {

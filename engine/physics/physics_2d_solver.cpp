@@ -47,13 +47,17 @@ float InverseInertiaOf(const Body2D& body) {
     return squared > 0 ? times * inverseMass / squared : 0;
 }
 
-// Scripts may have left speeds that are no numbers: contacts and joints would spread them.
+// Scripts may have left speeds and forces that are no numbers: contacts and joints would spread
+// them.
 void PrepareMovers(const Physics2DWorld& world, Solver2D& solver) {
     solver.movers.clear();
     for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
         if (!std::isfinite(Vec2Length(body->velocity) + body->angularVelocity)) {
             body->velocity = {};
             body->angularVelocity = 0;
+        }
+        if (!std::isfinite(Vec2Length(body->force))) {
+            body->force = {};
         }
         solver.movers.push_back(
             {body->velocity, TurningSpeed2D(*body), 1 / MassOf2D(*body), InverseInertiaOf(*body)});
@@ -256,7 +260,10 @@ void SolvePoint(Solver2D& solver, const JointConstraint2D& constraint, bool isSo
     const float xy = -rA.x * rA.y * a.inverseInertia - rB.x * rB.y * b.inverseInertia;
     const Vec2 missing =
         (SpeedOfGap(solver, constraint) + constraint.gap * (softness.rate / solver.subStep)) * -1;
-    const float determinant = xx * yy - xy * xy;
+    // xx * yy - xy * xy without the difference, in which long arms leave no digits.
+    const float armsAcross = rA.x * rB.y - rA.y * rB.x;
+    const float determinant =
+        masses * (xx + yy - masses) + a.inverseInertia * b.inverseInertia * armsAcross * armsAcross;
     PushJoint(solver, constraint,
               Vec2{yy * missing.x - xy * missing.y, xx * missing.y - xy * missing.x} *
                       (softness.massScale / determinant) -

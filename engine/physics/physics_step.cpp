@@ -478,18 +478,20 @@ void RunSubStep(PhysicsWorld& world, StepWorkers& workers, std::vector<SolverCha
         [&](int prop, CollisionWorker& worker) { RelaxPropJob(world, prop, worker); });
 }
 
-} // namespace
+void BeginResults(PhysicsWorld& world) {
+    world.contacts.clear();
+    world.particleHits.assign(world.staticMeshes.size(), {.subSteps = 0});
+}
 
-void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
-    WaitPhysicsStep(world);
+// Adds to the results.
+void RunPart(PhysicsWorld& world, const StepRules& rules) {
     assert(HasNumberedProps(world));
     world.rules = rules;
     world.subSteps = std::max(0, world.iterations);
     world.subStepTime = world.subSteps > 0 ? world.timeStep / world.subSteps : 0;
-    world.contacts.clear();
-    ParticleHitRecord noHits;
-    noHits.subSteps = world.subSteps;
-    world.particleHits.assign(world.staticMeshes.size(), noHits);
+    for (ParticleHitRecord& hits : world.particleHits) {
+        hits.subSteps += world.subSteps;
+    }
     BeginStaticMeshes(world);
 
     if (world.subStepTime > 0) {
@@ -517,6 +519,14 @@ void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
     }
 }
 
+} // namespace
+
+void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
+    WaitPhysicsStep(world);
+    BeginResults(world);
+    RunPart(world, rules);
+}
+
 void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
     constexpr float longest = 0.1f; // three 60ths of a second
     constexpr int mostParts = 500;
@@ -537,7 +547,7 @@ void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
         ways.push_back({&object, collider.previousPosition, collider.previousRotation,
                         ObjectPosition(object), ObjectRotation(object)});
     }
-    std::vector<PhysicsContact> contacts;
+    BeginResults(world);
     world.timeStep = time / static_cast<float>(parts);
     for (int part = 1; part <= parts; part++) {
         const float share = static_cast<float>(part) / static_cast<float>(parts);
@@ -545,11 +555,9 @@ void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
             PutObjectAt(*way.object, way.start * (1 - share) + way.end * share,
                         way.startRotation * (1 - share) + way.endRotation * share);
         }
-        RunPhysicsStep(world, rules);
-        contacts.insert(contacts.end(), world.contacts.begin(), world.contacts.end());
+        RunPart(world, rules);
     }
     world.timeStep = time;
-    world.contacts = std::move(contacts);
 }
 
 void StartPhysicsStep(PhysicsWorld& world, std::function<void(PhysicsWorld&)> work) {

@@ -38,9 +38,14 @@ const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view nam
         return exact;
     }
     const std::string end = "/" + PlainPath(name);
-    const auto found = std::ranges::find_if(scene.packedFiles, [&](const PackedFile& file) {
+    auto found = std::ranges::find_if(scene.packedFiles, [&](const PackedFile& file) {
         return PlainPath(file.path).ends_with(end);
     });
+    if (found == scene.packedFiles.end()) {
+        found = std::ranges::find_if(scene.packedFiles, [&](const PackedFile& file) {
+            return file.fromAnyFolder && end.ends_with("/" + PlainPath(file.path));
+        });
+    }
     return found != scene.packedFiles.end() ? &*found : nullptr;
 }
 

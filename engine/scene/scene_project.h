@@ -78,6 +78,7 @@ struct PackedFile {
     std::string path; // as the project names it
     SharedBytes data;
     ExtractedCopy extracted = {};
+    bool fromAnyFolder = false; // only its name is known: it is found under any folder
 };
 
 // ---- Shares

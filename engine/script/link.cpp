@@ -22,10 +22,9 @@ std::string CleanText(std::string_view text) {
 
 // Null: the line is the script's own.
 const IncludedText* FindIncludedText(const ScriptCompiler& compiler, int line) {
-    const auto found =
-        std::ranges::find_if(compiler.includedTexts.rbegin(), compiler.includedTexts.rend(),
-                             [line](const IncludedText& text) { return text.firstLine <= line; });
-    return found == compiler.includedTexts.rend() ? nullptr : &*found;
+    const std::vector<IncludedText>& texts = compiler.includedTexts; // in the order of their lines
+    const auto next = std::ranges::upper_bound(texts, line, {}, &IncludedText::firstLine);
+    return next == texts.begin() ? nullptr : &*std::prev(next);
 }
 
 void AddError(ScriptCompiler& compiler, const std::string& function, std::string_view message,

@@ -457,13 +457,19 @@ void SkipDefinition(ScriptParser& parser) {
     }
 }
 
-// A brace too many would hide the functions below it.
+// A brace too many hides the functions below it. A program that is whole without them runs.
 void ReportTextBehindProgram(ScriptParser& parser) {
     size_t behind = 1;
     while (Ahead(parser, behind).text == "}" || Ahead(parser, behind).text == ";") {
         behind++;
     }
-    if (IsNext(parser, "}") && Ahead(parser, behind).kind != ScriptTokenKind::End) {
+    if (!IsNext(parser, "}") || Ahead(parser, behind).kind == ScriptTokenKind::End) {
+        return;
+    }
+    const ScriptProgram& program = parser.program;
+    if (program.OPEN != nullptr && program.LOOP != nullptr && program.CLOSE != nullptr) {
+        RemarkHere(parser, "one brace too many: what stands below it is passed over.", "}");
+    } else {
         ReportHerePlain(parser, "one brace too many...", "}");
     }
 }

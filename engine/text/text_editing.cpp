@@ -82,9 +82,14 @@ int FindMatch(const TextEditor& editor, int from) {
     return match == text.end() ? -1 : static_cast<int>(match - text.begin());
 }
 
+int PositionIn(const TextDocument& document, int line, int column) {
+    line = std::clamp(line, 0, LineCount(document) - 1);
+    return LineStart(document, line) + std::min(column, LineLength(document, line));
+}
+
 void MoveByLines(TextEditor& editor, int lines) {
-    const int line = CursorLine(editor) + lines;
-    MoveCursorTo(editor, std::clamp(line, 0, LineCount(editor.document) - 1), CursorColumn(editor));
+    MoveCursor(editor,
+               PositionIn(editor.document, CursorLine(editor) + lines, CursorColumn(editor)));
 }
 
 // Of the searched text, while it has the keys.
@@ -141,9 +146,9 @@ bool MoveWithCtrl(TextEditor& editor, TextKey key) {
     }
     if (editor.rules.ctrlNavigates) {
         if (key == TextKey::Left) {
-            MoveCursorTo(editor, line, 0);
+            MoveCursor(editor, PositionIn(editor.document, line, 0));
         } else if (key == TextKey::Right) {
-            MoveCursorTo(editor, line, LineLength(editor.document, line));
+            MoveCursor(editor, PositionIn(editor.document, line, TextLength(editor)));
         } else {
             MoveByLines(editor, key == TextKey::Up ? -1 : 1);
         }
@@ -176,10 +181,10 @@ bool Move(TextEditor& editor, const TextKeyPress& press) {
             MoveByLines(editor, pageLines);
             return true;
         case TextKey::Home:
-            MoveCursorTo(editor, line, 0);
+            MoveCursor(editor, PositionIn(editor.document, line, 0));
             return true;
         case TextKey::End:
-            MoveCursorTo(editor, line, LineLength(editor.document, line));
+            MoveCursor(editor, PositionIn(editor.document, line, TextLength(editor)));
             return true;
         default:
             return false;
@@ -200,7 +205,7 @@ bool MoveAndSelect(TextEditor& editor, const TextKeyPress& press) {
         return true;
     }
     if (!press.shift) {
-        ClearSelection(editor); // else typing would take its place from afar
+        ClearSelection(editor);
         return true;
     }
     if (!editor.isExtending && GetSelectionRange(editor)) {
@@ -267,9 +272,8 @@ void MoveCursor(TextEditor& editor, int position) {
 }
 
 void MoveCursorTo(TextEditor& editor, int line, int column) {
-    const TextDocument& document = editor.document;
-    line = std::clamp(line, 0, LineCount(document) - 1);
-    MoveCursor(editor, LineStart(document, line) + std::min(column, LineLength(document, line)));
+    ClearSelection(editor); // else typing would take its place from afar
+    MoveCursor(editor, PositionIn(editor.document, line, column));
 }
 
 void KeepViewInText(TextEditor& editor) {
@@ -438,6 +442,7 @@ void CompleteWord(TextEditor& editor, std::string_view name) {
     }
     PushUndoSnapshot(editor);
     ReplaceAt(editor, start, end - start, name);
+    ClearSelection(editor); // a double click may have marked the word
     MoveCursor(editor, start + static_cast<int>(name.size()));
 }
 
@@ -555,6 +560,7 @@ void NavigatePositionHistory(TextEditor& editor, bool isBack) {
     editor.positionHistoryIndex = index;
     const TextPosition position = editor.positionHistory[index];
     editor.topLine = position.topLine;
+    ClearSelection(editor);
     MoveCursor(editor, position.cursor);
 }
 

@@ -76,6 +76,7 @@ int CursorLine(const TextEditor& editor);
 int CursorColumn(const TextEditor& editor);
 // Stays in the text, and scrolls so that the line is seen.
 void MoveCursor(TextEditor& editor, int position);
+// The same for a jump, which takes the selection away.
 void MoveCursorTo(TextEditor& editor, int line, int column);
 // After the view or the text has changed. Both ends of the text stay within the view.
 void KeepViewInText(TextEditor& editor);

@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <utility>
@@ -13,14 +14,18 @@
 
 namespace {
 
-// Negative: there is no such folder, or another process has locked it.
-int OpenLocked(const std::string& folder, int kind) {
-    const int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (opened >= 0 && flock(opened, kind) != 0) {
-        close(opened);
-        return -1;
+// Negative: there is no such folder.
+int OpenFolder(const std::string& folder) {
+    return open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+}
+
+// False: another process has locked it, or this disk can't lock. Nobody takes folders there.
+bool Lock(int opened, int kind) {
+    int result = flock(opened, kind);
+    while (result != 0 && errno == EINTR) {
+        result = flock(opened, kind);
     }
-    return opened;
+    return result == 0;
 }
 
 void CloseLocked(int opened) {
@@ -33,11 +38,16 @@ void CloseLocked(int opened) {
 
 LockedFolder LockedFolder::MakeIn(std::string_view parent) {
     LockedFolder folder;
-    const int parentLock = MakeFolder(parent) ? OpenLocked(std::string(parent), LOCK_EX) : -1;
+    const int parentLock = MakeFolder(parent) ? OpenFolder(std::string(parent)) : -1;
     std::string made = JoinPath(parent, "XXXXXX");
-    if (parentLock >= 0 && mkdtemp(made.data())) {
+    if (parentLock >= 0) {
+        Lock(parentLock, LOCK_EX);
+        folder.lock = mkdtemp(made.data()) ? OpenFolder(made) : -1;
+    }
+    // The next process takes one that can't be opened, as it has no lock.
+    if (folder.lock >= 0) {
+        Lock(folder.lock, LOCK_EX);
         folder.path = made;
-        folder.lock = OpenLocked(made, LOCK_EX);
     }
     CloseLocked(parentLock);
     return folder;
@@ -46,11 +56,15 @@ LockedFolder LockedFolder::MakeIn(std::string_view parent) {
 std::vector<LockedFolder> LockedFolder::TakeLeftIn(std::string_view parent) {
     std::vector<LockedFolder> left;
     // While the parent is locked, a folder without a lock belongs to a process that has ended.
-    const int parentLock = OpenLocked(std::string(parent), LOCK_EX);
+    const int parentLock = OpenFolder(std::string(parent));
+    if (parentLock < 0 || !Lock(parentLock, LOCK_EX)) {
+        CloseLocked(parentLock);
+        return left;
+    }
     for (const FolderEntry& entry : ListFolder(parent).value_or(std::vector<FolderEntry>())) {
         LockedFolder folder;
-        folder.lock = OpenLocked(JoinPath(parent, entry.name), LOCK_EX | LOCK_NB);
-        if (folder.lock >= 0) {
+        folder.lock = OpenFolder(JoinPath(parent, entry.name));
+        if (folder.lock >= 0 && Lock(folder.lock, LOCK_EX | LOCK_NB)) {
             folder.path = JoinPath(parent, entry.name);
             left.push_back(std::move(folder));
         }

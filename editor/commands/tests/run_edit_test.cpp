@@ -1,4 +1,5 @@
 #include <cmath>
+#include <new>
 #include <thread>
 
 #include "editor/commands/tests/command_fixture.h"
@@ -259,6 +260,38 @@ TEST_F(RunEditTest, TheUserAnswersQuestionsAndStopsLongWork) {
     EXPECT_EQ(Mesh(Sample::ball).x, start);
     EXPECT_THAT(UndoStepIds(program), IsEmpty());
     program.window = nullptr;
+}
+
+TEST_F(RunEditTest, LongWorkWithoutMemoryIsRefused) {
+    const float start = Mesh(Sample::ball).x;
+    RunEdit(program, 1, [](Edit&) {
+        return Later("Trying...", {[](JobControl&) { throw std::bad_alloc(); }, MoveBall});
+    });
+    WaitForLongEdit(program);
+    EXPECT_THAT(TakeMessages(), testing::HasSubstr("not enough memory"));
+    EXPECT_EQ(Mesh(Sample::ball).x, start);
+}
+
+// The key of the last three is held. Its second move takes back all that the step has changed.
+TEST_F(RunEditTest, MovesOfVerticesGoOnFromWhereTheyBegan) {
+    struct Move {
+        int id, press;
+        float way; // from the start
+    };
+    Scene().vertexSelectMode = true;
+    const float start = Mesh(Sample::ball).vertices[0].x;
+    for (const Move& move : {Move{CommandId::MoveXMinus, 1, -1}, Move{CommandId::MoveXPlus, 2, 2},
+                             Move{CommandId::MoveXMinus, 3, 1}, Move{CommandId::MoveXMinus, 3, 0},
+                             Move{CommandId::MoveXMinus, 3, -1}}) {
+        program.input.press = move.press;
+        RunEdit(program, move.id, [x = start + move.way](Edit& edit) {
+            ObjectOf(edit.scene, Sample::ball).vertices[0].x = x;
+            return Done();
+        });
+    }
+    EXPECT_THAT(UndoStepIds(program), ElementsAre(CommandId::MoveXMinus));
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Mesh(Sample::ball).vertices[0].x, start);
 }
 
 TEST_F(RunEditTest, RepairsAPlaceThatIsNoNumber) {

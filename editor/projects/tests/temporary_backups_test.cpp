@@ -12,6 +12,7 @@
 #include "editor/projects/tests/editor_fixture.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_record.h"
+#include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/ui/dialog.h"
 
@@ -93,4 +94,18 @@ TEST_F(TemporaryBackupsTest, BringBackWhatACrashTook) {
     ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
     CurrentEditor(program).effects->hasUnsavedText = false;
     EXPECT_TRUE(WaitForCopies(0));
+}
+
+TEST_F(TemporaryBackupsTest, GoOnWhenTheirFolderCanBeMadeAgain) {
+    program.settings.backupsFrequency = 8;
+    ASSERT_TRUE(SaveTextFile(unsaved, "in the way"));
+    for (int i = 0; i < 4; i++) {
+        Step();
+    }
+    EXPECT_TRUE(FileExists(unsaved));
+    ASSERT_TRUE(DeleteFileAt(unsaved));
+    for (int i = 0; i < 4; i++) {
+        Step();
+    }
+    EXPECT_TRUE(WaitForCopies(1));
 }

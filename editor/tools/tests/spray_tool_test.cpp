@@ -1,5 +1,6 @@
 #include "editor/tools/spray_tool.h"
 
+#include "editor/history/gestures.h"
 #include "editor/history/paint_strokes.h"
 #include "editor/history/run_edit.h"
 #include "editor/tools/tests/view_fixture.h"
@@ -37,6 +38,7 @@ TEST_F(SprayToolTest, StrokesAreTakenBackOneByOneAndLaterAllAtOnce) {
     Drag({-0.5f, 0, 1}, {0.5f, 0, 1});
     const int first = RedTexels();
     EXPECT_GT(first, 64 * 16); // without gaps, however far the pointer went in one frame
+    EXPECT_FALSE(CancelGesture(program)) << "the stroke has ended";
     Drag({0, -0.5f, 1}, {0, 0.5f, 1});
     EXPECT_GT(RedTexels(), first);
     EXPECT_TRUE(CurrentSession(program).project.hasChanges);

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/animation/links_above.h"
+
 using testing::ElementsAre;
 
 TEST(ObjectLinks, Depths) {
@@ -12,4 +14,9 @@ TEST(ObjectLinks, Depths) {
     EXPECT_THAT(AssignLinkDepths(links, 5, 0), ElementsAre(0, 1, 2, 3, 0));
     EXPECT_THAT(AssignLinkDepths(links, 5, 4), ElementsAre(0, 0, 0, 0, 0));
     EXPECT_THAT(AssignLinkDepths(links, 5, -1), ElementsAre(0, 0, 0, 0, 0));
+}
+
+TEST(ObjectLinks, OneOfSeveralParents) {
+    const std::vector<ObjectLink> links = {{0, 1, {}}, {2, 3, {}}, {0, 3, {}}, {9, 3, {}}};
+    EXPECT_THAT(FindLinksAbove(links, 4), ElementsAre(nullptr, &links[0], nullptr, &links[1]));
 }

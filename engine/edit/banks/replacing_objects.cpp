@@ -1,6 +1,7 @@
 #include "engine/edit/banks/replacing_objects.h"
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/mesh/face_tags.h"
@@ -32,10 +33,15 @@ void FollowRoot(Object3D& mesh, const Skeleton* skeleton) {
 
 Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
     SceneRecord& scene = edit.scene;
-    const std::vector<ObjectRef> targets = Targets(scene);
+    std::vector<ObjectRef> targets = Targets(scene);
     if (FindStock(edit, stock) == nullptr || targets.empty()) {
         return NothingToDo();
     }
+    if (AreAllInstances(scene, targets)) {
+        return Refused(instanceMessage);
+    }
+    // They go on showing their sources, and so stay where they are.
+    std::erase_if(targets, [&](ObjectRef object) { return IsInstance(scene, object); });
     // One of the targets may be the shape of the replicate.
     const std::unique_ptr<Object3D> source = CopyOfStock(edit, stock, false);
     for (const ObjectRef object : targets) {

@@ -196,7 +196,6 @@ Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string
             }
         }
     }
-    exchange.lastKey = options.lastKey.value_or(exchange.lastKey);
     for (ModelNode& node : exchange.scene.nodes) {
         if (node.skeleton != nullptr && std::ssize(node.skeleton->keys) > exchange.lastKey + 1) {
             node.skeleton->keys.resize(exchange.lastKey + 1);

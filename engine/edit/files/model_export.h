@@ -2,8 +2,6 @@
 
 // Writes the scene, or its current object, as a model file.
 
-#include <optional>
-
 #include "engine/edit/core/edit.h"
 #include "engine/formats/model/model_files.h"
 
@@ -37,7 +35,6 @@ struct ModelExportOptions {
     std::string path;
     bool exportTextureNames = false; // .3D and PCB files list a material for each texture
     bool exportKeepMapping = false;  // .3D, ASC and PCB files: v runs down, as in the scene
-    std::optional<int> lastKey = {}; // of the bones' animation; no value: the last that moves
     // Gets the files instead of the disk, for a caller who asks before any is replaced.
     std::shared_ptr<std::vector<ModelFile>> unsavedFiles = {};
 };

@@ -74,7 +74,8 @@ Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
         if (FindPackedPath(edit.scene, name) != nullptr) {
             wasIncluded = true;
         } else if (std::optional<SharedBytes> data = ReadLargeFile(path)) {
-            edit.scene.packedFiles.push_back({name, std::move(*data)});
+            edit.scene.packedFiles.push_back(
+                {.path = name, .data = std::move(*data), .fromAnyFolder = true});
         } else {
             unreadable += "\n" + name;
         }

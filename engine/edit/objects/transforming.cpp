@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/animation/links_above.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
@@ -120,27 +121,11 @@ Outcome MoveCurrentObject(Edit& edit, const Vec3& offset) {
 
 // ---- Turning
 
-// Of an object that hangs on several, the link to the parent that got its first child last, as
-// stored projects number them; null: it hangs on none.
-const ObjectLink* LinkAbove(const std::vector<ObjectLink>& links, int child) {
-    const ObjectLink* found = nullptr;
-    std::ptrdiff_t latest = -1;
-    for (const ObjectLink& link : links) {
-        if (link.child != child) {
-            continue;
-        }
-        const auto first = std::ranges::find(links, link.parent, &ObjectLink::parent);
-        if (first - links.begin() > latest) {
-            latest = first - links.begin();
-            found = &link;
-        }
-    }
-    return found;
-}
-
 // Where it hangs on another object; without one, its own origin.
 Vec3 JointOf(const SceneRecord& scene, ObjectRef object) {
-    const ObjectLink* link = object.added ? LinkAbove(scene.addedLinks, object.index) : nullptr;
+    const ObjectLink* link =
+        object.added ? FindLinksAbove(scene.addedLinks, AddedObjectCount(scene))[object.index]
+                     : nullptr;
     return link == nullptr ? StandingPosition(ObjectOf(scene, object))
                            : Transformed(link->offset,
                                          StandingPlacement(ObjectOf(scene, {true, link->parent})));

@@ -59,6 +59,11 @@ bool CylindricalWarp(Object3D& object, const WarpOptions& options) {
     object.x = place.x;
     object.y = place.y;
     object.z = place.z;
+    if (object.placedByMatrix) { // a script has scaled it
+        Mat4 shift;
+        Mat4TranslateVec(shift, centre);
+        Mat4Multiply(object.placementMatrix, shift, placement);
+    }
 
     const Vec3 low = VertexBounds(object).min;
     const float start = alongX ? low.x : low.z;

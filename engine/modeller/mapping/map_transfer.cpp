@@ -188,8 +188,11 @@ std::unique_ptr<Object3D> TransferMaps(const Object3D& source, const Object3D& m
 }
 
 void TransferLooks(const Object3D& source, Object3D& mesh, JobControl* control) {
+    if (source.faces.empty()) { // clouds of points may be large
+        return;
+    }
     const Transfer transfer = MakeTransfer(source);
-    if (!(transfer.reach > 0) || source.faces.empty()) {
+    if (!(transfer.reach > 0)) {
         return;
     }
     ParallelFor(FaceCount(mesh), faceGrain, [&](int begin, int end) {

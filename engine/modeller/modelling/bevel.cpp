@@ -203,7 +203,8 @@ Vec2 MapOnPlaneOf(const Object3D& mesh, const ObjectFace& face, const Vec3& plac
     const Vec3 a = p1 - p0, b = p2 - p0, offset = place - p0;
     const double aa = Vec3Dot(a, a), ab = Vec3Dot(a, b), bb = Vec3Dot(b, b);
     const double determinant = aa * bb - ab * ab;
-    constexpr double narrowest = 1e-8; // narrower faces tell nothing about the map across them
+    // Narrower faces tell nothing about the map across them: the products are rounded to floats.
+    constexpr double narrowest = 1e-6;
     if (!(determinant > narrowest * aa * bb)) {
         return face.map[0];
     }

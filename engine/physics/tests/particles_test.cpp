@@ -37,6 +37,22 @@ TEST(Particles, BounceAndRest) {
     EXPECT_GT(world.particles[1].position.y, -5);
 }
 
+// The particle is far from the ground again when the step ends.
+TEST(Particles, LongStepsKeepTheirHits) {
+    PhysicsWorld world;
+    const auto ground = MakeGround(20, 4);
+    AddStaticMeshToWorld(world, *ground, 0.5f, 0);
+    world.timeStep = 0.5f;
+    world.particleSettings.radius = 1;
+    world.particleSettings.iterations = 1;
+    world.particleSettings.gridSize = {1, 1, 1};
+    AllocateParticles(world, 1);
+    ASSERT_TRUE(AddParticleToWorld(world, {0, -0.05f, 0}, {0, 2, 0}, 1, false));
+    world.particles[0].gravityOn = false;
+    RunLongPhysicsStep(world);
+    EXPECT_TRUE(world.particleHits[0].hit);
+}
+
 TEST(Particles, KeepApart) {
     PhysicsWorld world;
     world.iterations = 1;

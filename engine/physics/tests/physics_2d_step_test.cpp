@@ -295,7 +295,9 @@ TEST(Step2D, ABodyFallsWhenItsLastJointGoes) {
         Process2DPhysics(world, 1 / 60.0f);
     }
     EXPECT_NEAR(ball.position.y, 0, 0.01f);
+    SetTurningSpeed2D(ball, 2);
     DelJointFixe2D(world, &ball);
+    EXPECT_FLOAT_EQ(TurningSpeed2D(ball), 2);
     Process2DPhysics(world, 1);
     EXPECT_LT(ball.position.y, -4);
 }
@@ -324,7 +326,7 @@ TEST(Step2D, BodiesWithoutSoundNumbersStayAlone) {
     hanging.position = lost.position = {5, 5};
     AddJointFixe2D(world, hanging, 5, 5);
     AddPivot2D(world, hanging, lost, 5, 5);
-    lost.velocity.x = std::nanf("");
+    lost.velocity.x = lost.force.x = std::nanf("");
     AddDynamicBall2D(world, 0).position = sound.position;
     AddDynamicBody2D(world).position = sound.position;
     for (int i = 0; i < 100; i++) {

@@ -40,12 +40,7 @@ void GiveMesh(Prop& body, std::shared_ptr<Object3D> mesh, const BodyRules& rules
 std::shared_ptr<Prop> MakeBody(const Object3D& source, const ObjectPlace& place,
                                ObjectBodyShape shape, const BodyRules& rules,
                                const Vec3& scale = {1, 1, 1}) {
-    std::shared_ptr<Object3D> mesh = DuplicateObject3D(source);
-    if (scale != Vec3{1, 1, 1}) {
-        Mat4 scaling;
-        Mat4ScaleVec(scaling, scale);
-        BakeMatricesIntoObject(*mesh, scaling, Mat4());
-    }
+    std::shared_ptr<Object3D> mesh = ScaledCopy(source, scale);
     PutObject(*mesh, place);
     TagObjectFaces(*mesh, tagFaces);
     auto body = std::make_shared<Prop>();
@@ -125,6 +120,16 @@ void AddBodyOfCopy(SceneRecord& scene, ScenePhysics& physics, int environment,
 }
 
 } // namespace
+
+std::shared_ptr<Object3D> ScaledCopy(const Object3D& mesh, const Vec3& scale) {
+    std::shared_ptr<Object3D> copy = DuplicateObject3D(mesh);
+    if (scale != Vec3{1, 1, 1}) {
+        Mat4 scaling;
+        Mat4ScaleVec(scaling, scale);
+        BakeMatricesIntoObject(*copy, scaling, Mat4());
+    }
+    return copy;
+}
 
 int StandInOf(const SceneRecord& scene, int object) {
     const auto marker = [&](int of) {

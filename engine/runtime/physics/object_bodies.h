@@ -31,6 +31,9 @@ void AddPropFromClone(SceneRecord& scene, ScenePhysics& physics, int environment
 void AddPropFromImpostor(SceneRecord& scene, ScenePhysics& physics, int environment,
                          ImpostorBody& impostor, int source, int shape, const BodyRules& rules);
 
+// For what collides with a clone: its size is in the vertices.
+std::shared_ptr<Object3D> ScaledCopy(const Object3D& mesh, const Vec3& scale);
+
 // The object whose mesh stands for the added object in collisions: its navigation marker, or what
 // it shows, or that one's marker.
 int CollisionSourceOf(const SceneRecord& scene, int object);

@@ -46,6 +46,27 @@ void NoteLightsOfClones(const SceneRecord& scene, LightPlaces& places) {
     }
 }
 
+template <typename State>
+void NoteLightsOnDrawnFaces(const ScenePass& pass, const std::vector<State>& states,
+                            LightPlaces& places) {
+    for (const SceneObjectState& state : states) {
+        if (state.inView && state.buffer != nullptr && HasDrawnFaces(pass, *state.buffer)) {
+            NoteLights(state.lights, places);
+        }
+    }
+}
+
+// Few things are transparent, and each light needs its shadows anew.
+void LeaveOutLightsOfOpaqueFaces(const ScenePass& pass, LightPlaces& places) {
+    LightPlaces drawn;
+    drawn.fill(noPlace);
+    NoteLightsOnDrawnFaces(pass, pass.scene.worldStates, drawn);
+    NoteLightsOnDrawnFaces(pass, pass.scene.addedStates, drawn);
+    for (size_t i = 0; i < places.size(); i++) {
+        places[i] = drawn[i] == noPlace ? noPlace : places[i];
+    }
+}
+
 bool IsOn(const ScenePass& pass, int light) {
     const SceneRecord& scene = pass.scene;
     return light == daylightNumber ? scene.renderDrawDaylight
@@ -72,6 +93,9 @@ std::vector<FrameLight> FindLightsInView(const ScenePass& pass) {
             NoteLightsInView(secondary->placedAdded, places);
             NoteLightsOfClones(*secondary->scene, places);
         }
+    }
+    if (pass.faces == FaceGroups::Transparent && scene.registeredSecondaryScenes.empty()) {
+        LeaveOutLightsOfOpaqueFaces(pass, places);
     }
     if (pass.daylightInAmbient) {
         places[0] = noPlace;

@@ -198,13 +198,15 @@ void UpdateFigure(SceneRecord& scene, const Viewpoint& view, EnclosingObjects& e
 
 // ---- Places
 
-// World objects follow their position and rotation again, whatever matrix a script gave them.
-void PlaceWorldObject(Object3D& mesh, const Mat4& placement) {
+// World objects follow their position and rotation again, whatever matrix a script gave them: also
+// those that aren't in view, or they would never come back.
+Object3D& WorldObjectByFields(SceneRecord& scene, int object) {
+    Object3D& mesh = *scene.worldObjects[object];
     mesh.placedByMatrix = false;
-    Mat4Multiply(mesh.placementMatrix, StandingPlacement(mesh), placement);
+    return mesh;
 }
 
-void UpdateAddedMatrix(Object3D& mesh, const Mat4& placement) {
+void UpdateMatrix(Object3D& mesh, const Mat4& placement) {
     if (!mesh.placedByMatrix) {
         Mat4Multiply(mesh.placementMatrix, StandingPlacement(mesh), placement);
     }
@@ -231,7 +233,7 @@ Outside UpdateWorldObjects(SceneRecord& scene, const Viewpoint& view, EnclosingO
         FetchAhead<&Object3D::faces, &Object3D::x, &Object3D::placementMatrix,
                    &Object3D::placementRotation, &Object3D::calcBox, &Object3D::lightSlots>(
             scene.worldObjects, i);
-        Object3D& mesh = *scene.worldObjects[i];
+        Object3D& mesh = WorldObjectByFields(scene, i);
         WorldObjectState& state = scene.worldStates[i];
         state.inRange = IsWorldObjectInView(view, i);
         if (IsFigure(scene, i)) {
@@ -245,7 +247,7 @@ Outside UpdateWorldObjects(SceneRecord& scene, const Viewpoint& view, EnclosingO
                                : FirstLightSlots(mesh);
         }
         if (state.inView || ThrowsShadowsUnseen(scene, i)) {
-            PlaceWorldObject(mesh, placement);
+            UpdateMatrix(mesh, placement);
         }
         state.matrix = mesh.placementMatrix;
     }
@@ -265,7 +267,7 @@ std::vector<int> UpdateAddedObjects(SceneRecord& scene, const Viewpoint& view,
         AddedObjectState& state = scene.addedStates[i];
         CullAddedObject(scene, view, i);
         if (IsPlaced(state)) {
-            UpdateAddedMatrix(mesh, placement);
+            UpdateMatrix(mesh, placement);
         }
         state.matrix = mesh.placementMatrix;
         if (state.inView || state.inRange) { // also if only its shadow is drawn
@@ -341,8 +343,8 @@ void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects) {
     const Viewpoint view(scene);
     EnclosingObjects enclosing(scene);
     for (const int object : objects) {
-        Object3D& mesh = *scene.worldObjects[object];
-        PlaceWorldObject(mesh, placement);
+        Object3D& mesh = WorldObjectByFields(scene, object);
+        UpdateMatrix(mesh, placement);
         scene.worldStates[object].matrix = mesh.placementMatrix;
         if (IsFigure(scene, object)) {
             UpdateFigure(scene, view, enclosing, object);
@@ -353,7 +355,7 @@ void PlaceWorldObjects(SceneRecord& scene, std::span<const int> objects) {
 void PlaceAddedObject(SceneRecord& scene, int object) {
     Object3D& mesh = *scene.addedObjects[object];
     AddedObjectState& state = scene.addedStates[object];
-    UpdateAddedMatrix(mesh, PlacementOf(scene));
+    UpdateMatrix(mesh, PlacementOf(scene));
     state.matrix = mesh.placementMatrix;
     const Vec3 place = StandingPosition(mesh);
     mesh.worldIndex = state.room = FindWorldObjectInsider(scene, place);

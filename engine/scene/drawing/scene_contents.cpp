@@ -243,9 +243,6 @@ bool DrawSorted(ScenePass& pass, const SceneContents& contents, SceneRecord& sce
     });
     bool isAnyDrawn = false;
     for (const auto& [drawOrder, distance, object] : entries) {
-        if (!ObjectExists(scene, object)) {
-            continue; // a script has deleted it
-        }
         isAnyDrawn |= object.added ? DrawAddedObject(pass, scene, object.index,
                                                      scene.addedStates[object.index])
                                    : DrawWorldObject(pass, scene, object.index);
@@ -277,7 +274,7 @@ bool DrawSceneContents(ScenePass& pass, const SceneContents& contents) {
         if (contents.figures) {
             isAnyDrawn |= DrawFigures(pass, contents, scene);
         }
-        if (contents.points && secondary == nullptr) {
+        if (contents.points && secondary == nullptr && pass.faces != FaceGroups::Transparent) {
             isAnyDrawn |= DrawPoints(pass, contents, scene);
         }
         if (isSorted) {

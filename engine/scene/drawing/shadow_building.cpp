@@ -262,7 +262,9 @@ void MarkShadows(ScenePass& pass, const PassLight& light) {
     marking.light = &light;
     ClearStencil(pass.device);
     SetPassStates(marking);
-    DrawSceneContents(marking, {.clones = HasClones(pass.scene, light)});
+    // Clones get their light whole, with what is opaque.
+    DrawSceneContents(
+        marking, {.clones = pass.faces != FaceGroups::Transparent && HasClones(pass.scene, light)});
 }
 
 // Puts a lamp's four maps into one picture.
@@ -305,8 +307,9 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
         return false;
     }
     const bool isSun = light.kind == LightKind::Daylight;
-    const bool isKept = isSun && options.mapClass < 0 && scene.keepExteriorShadows && maps->isDrawn;
-    if (!isKept) {
+    const bool isKept = isSun && options.mapClass < 0 && scene.keepExteriorShadows;
+    const bool isNew = pass.faces == FaceGroups::Transparent; // the opaque faces had this light
+    if (!maps->isDrawn || (!isKept && !isNew)) {
         UpdateMaps(pass, light, *maps);
     }
     ShowShadowMaps(pass.device, *maps);

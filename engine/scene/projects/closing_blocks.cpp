@@ -25,9 +25,17 @@ constexpr uint32_t unusedSlotColour = 0xFF707070;
 
 // ---- Packed files: the name with a zero | i32 size | bytes
 
+// In front of files that lie in the project's own folder. Projects of earlier versions have names
+// without any folder, wherever the files lay.
+constexpr std::string_view topmostFolder = "./";
+
 bool TakePackedFile(ProjectReader& reader, MemoryReadStream& stream) {
     PackedFile& file = reader.project.scene->packedFiles.emplace_back();
     file.path = ToUtf8(ReadString(stream));
+    file.fromAnyFolder = file.path.find_first_of("/\\") == file.path.npos;
+    if (file.path.starts_with(topmostFolder)) {
+        file.path.erase(0, topmostFolder.size());
+    }
     const int size = ReadInt32(stream);
     if (!CheckStoredCount(reader, stream, size, 1, std::numeric_limits<int>::max(),
                           "bytes of a packed file")) {
@@ -150,7 +158,7 @@ std::vector<Object3D*> AllObjectsOf(const SceneRecord& scene) {
 bool ReadGroupNormals(ProjectReader& reader) {
     SceneRecord& scene = *reader.project.scene;
     int object = ReadInt32(reader.file);
-    for (; IsWorldObject(scene, object); object = ReadInt32(reader.file)) {
+    for (; IsWorldObject(scene, object) && !reader.file.failed; object = ReadInt32(reader.file)) {
         scene.worldStates[object].textureGroupNormals = true;
     }
     return object == endOfList && !reader.file.failed;
@@ -159,10 +167,11 @@ bool ReadGroupNormals(ProjectReader& reader) {
 bool ReadKeyNames(ProjectReader& reader) {
     const std::vector<Object3D*> objects = AllObjectsOf(*reader.project.scene);
     int object = ReadInt32(reader.file);
-    for (; object >= 0 && object < std::ssize(objects); object = ReadInt32(reader.file)) {
+    while (object >= 0 && object < std::ssize(objects) && !reader.file.failed) {
         for (VertexKey& key : objects[object]->keys) {
             key.name = ReadString(reader.file);
         }
+        object = ReadInt32(reader.file);
     }
     return object == endOfList && !reader.file.failed;
 }
@@ -245,7 +254,10 @@ bool WritePackedFiles(ProjectWriter& writer) {
         return true;
     }
     for (const PackedFile& packed : writer.scene.packedFiles) {
-        const std::string name = StoredPathOf(packed);
+        std::string name = StoredPathOf(packed);
+        if (!packed.fromAnyFolder && name.find('/') == name.npos) {
+            name.insert(0, topmostFolder);
+        }
         const size_t size = name.size() + 1 + sizeof(int32_t) + packed.data.size();
         if (size > std::numeric_limits<int32_t>::max()) {
             return FailSaving(writer, "The packed file " + name + " is too large to be stored.");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <set>
 
 #include "engine/io/shared_bytes.h"
@@ -76,11 +77,17 @@ struct Search {
     std::set<std::string> seen = {}, included = {}, written = {}; // names
 };
 
-// Names in the scripts of another project may also begin at its own folder. Without a path: there
-// is none.
-ReferencedFile FindFile(const ReferencedFileSearch& where, const std::string& name,
-                        const std::string& base) {
-    for (const std::string& tried : {name, JoinPath(base, name)}) {
+// "cave/map.txt" for "../cave/map.txt" in the folder "town". So each file has one name, even where
+// projects name each other, and is packed under it.
+std::string PlainNameIn(const std::string& folder, std::string name) {
+    std::ranges::replace(name, '\\', '/');
+    return std::filesystem::path(JoinPath(folder, name)).lexically_normal().string();
+}
+
+// The first name that has a file. Without a path: there is none.
+ReferencedFile FindFile(const ReferencedFileSearch& where,
+                        const std::array<std::string, 2>& names) {
+    for (const std::string& tried : names) {
         for (const std::string& folder : where.folders) {
             std::string path =
                 FileNameOfPath(tried).empty() ? "" : ResolvePathInside(folder, tried);
@@ -110,16 +117,18 @@ bool IsMissing(const Search& search, const QuotedName& quoted) {
 
 void SearchScript(Search& search, std::string_view script, const std::string& base) {
     for (const QuotedName& quoted : QuotedNames(script)) {
-        const std::string ownName = JoinPath(base, quoted.name);
+        // Names in the scripts of another project may also begin at its own folder.
+        const std::string name = PlainNameIn("", quoted.name);
+        const std::string ownName = PlainNameIn(base, quoted.name);
         if (quoted.isWritten) {
-            search.written.insert({quoted.name, ownName});
+            search.written.insert({quoted.name, name, ownName});
         }
         const bool isNew = search.seen.insert(ownName).second;
         const bool isIncluded = quoted.isIncluded && search.included.insert(ownName).second;
         if (!isNew && !isIncluded) {
             continue;
         }
-        const ReferencedFile file = FindFile(search.where, quoted.name, base);
+        const ReferencedFile file = FindFile(search.where, {name, ownName});
         if (isNew && file.path.empty() && IsMissing(search, quoted)) {
             search.found.missing.push_back(quoted.name);
         }

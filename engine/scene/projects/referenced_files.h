@@ -12,7 +12,7 @@
 struct SceneProject;
 
 struct ReferencedFile {
-    std::string name;       // as the script has it, in UTF-8
+    std::string name;       // below the folder, in UTF-8
     std::string path;       // where it lies
     bool isWritten = false; // by the game itself: others start without it
 };

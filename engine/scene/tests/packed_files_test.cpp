@@ -7,7 +7,11 @@
 
 TEST(PackedFiles, FoundByName) {
     SceneProject scene;
-    scene.packedFiles = {{"textures/a.png", {}}, {"x\\b.png", {}}, {"c.png", {}}, {"x/c.png", {}}};
+    scene.packedFiles = {{"textures/a.png", {}},
+                         {"x\\b.png", {}},
+                         {"c.png", {}},
+                         {"x/c.png", {}},
+                         {.path = "old.png", .fromAnyFolder = true}};
     const PackedFile* files = scene.packedFiles.data();
     EXPECT_EQ(FindPackedFile(scene, "a.png"), &files[0]);
     EXPECT_EQ(FindPackedFile(scene, "b.png"), &files[1]);
@@ -17,6 +21,8 @@ TEST(PackedFiles, FoundByName) {
     EXPECT_EQ(FindPackedFile(scene, "c.png"), &files[2]);
     EXPECT_EQ(FindPackedFile(scene, "x/c.png"), &files[3]);
     EXPECT_EQ(FindPackedFile(scene, "A.png"), nullptr);
+    EXPECT_EQ(FindPackedFile(scene, "x/old.png"), &files[4]);
+    EXPECT_EQ(FindPackedFile(scene, "x/older.png"), nullptr);
 }
 
 // What is packed anew stays, until somebody edits the copy again.

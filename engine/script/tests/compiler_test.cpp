@@ -184,6 +184,13 @@ TEST_F(ScriptCompilerTest, OneMistakeIsOneMessage) {
     }
 }
 
+TEST_F(ScriptCompilerTest, TextBehindAWholeProgramIsPassedOver) {
+    compiler.scriptCompileErrors.clear();
+    const char* text = "void OPEN() {}\nvoid LOOP() {}\nvoid CLOSE() {}\n}\nan old note";
+    EXPECT_NE(CompileScript(compiler, state, WrapScriptText(text)), nullptr);
+    EXPECT_THAT(compiler.scriptCompileErrors, IsEmpty());
+}
+
 TEST_F(ScriptCompilerTest, LimitsEndInAMessage) {
     std::string variables, statements, sum = "1", parentheses(100000, '(');
     for (int i = 0; i < 129; i++) {

@@ -146,14 +146,15 @@ int32_t CopyIntoWorkFolder(ScriptCall& call) {
 
 int32_t PackFile(ScriptCall& call) {
     const std::string path = FileAtPath(call).path;
-    if (FindPackedFile(CurrentScene(call), call.Text(0)) != nullptr) {
+    const std::string name = StoredPathOf({ToUtf8(call.Text(0)), {}});
+    if (FindPackedFile(CurrentScene(call), name) != nullptr) {
         return FileExists(path) ? 0 : -1;
     }
     const std::optional<SharedBytes> bytes = ReadLargeFile(path);
     if (!bytes) {
         return -1;
     }
-    CurrentScene(call).packedFiles.push_back({ToUtf8(call.Text(0)), *bytes});
+    CurrentScene(call).packedFiles.push_back({name, *bytes});
     call.session->project.hasChanges = true;
     return 1;
 }

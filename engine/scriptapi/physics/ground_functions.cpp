@@ -82,7 +82,7 @@ int32_t AddCloneMesh(ScriptCall& call) {
     if (!IsAddedObject(scene, clone->source)) {
         return call.Fail(noSuchAddedObject, 0);
     }
-    std::shared_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, {true, clone->source}));
+    std::shared_ptr<Object3D> copy = ScaledCopy(MeshOf(scene, {true, clone->source}), clone->scale);
     PutObject(*copy, PlaceOf(*clone));
     return PutCopy(call, *environment, scene.addedStates[clone->source].id, std::move(copy),
                    GroundRestitution(call));

@@ -92,6 +92,18 @@ TEST_F(TextEditingTest, TypingTakesThePlaceOfTheSelection) {
     EXPECT_EQ(Text(), "a = 1.7;x");
 }
 
+TEST_F(TextEditingTest, TypingSparesWhatWasMarkedBefore) {
+    SetEditorText(editor, "get\nb");
+    SelectWordAt(editor, 0);
+    CompleteWord(editor, "getX");
+    Type("(");
+    EXPECT_EQ(Text(), "getX(\nb");
+    SelectWordAt(editor, 0);
+    MoveCursorTo(editor, 1, 0);
+    Type("a");
+    EXPECT_EQ(Text(), "getX(\nab");
+}
+
 TEST_F(TextEditingTest, MarksWordsAndNamesOfEffects) {
     SetEditorText(editor, "f(\"my-one.shd\", \"a b\");");
     const std::pair<int, const char*> marks[] = {{0, "f"},           {1, ""},   {4, "my-one.shd"},

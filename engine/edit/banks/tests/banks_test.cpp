@@ -7,6 +7,7 @@
 #include "engine/edit/objects/click_placing.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/object_bounds.h"
+#include "engine/mesh/transforms.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
 #include "engine/shapes/primitives.h"
@@ -48,6 +49,19 @@ TEST_F(Banks, ReplacedObjectsKeepTheirIdentity) {
     EXPECT_NEAR(ComputeObjectWorldBounds(Mesh(Sample::ball)).min.y, top, 1e-4f);
     bench.banks->bankObjects[0] = nullptr;
     EXPECT_FALSE(IsDone(ReplaceObjects(edit, Stock::Bank1)));
+}
+
+TEST_F(Banks, InstancesAreNotReplaced) {
+    for (ObjectVertex& vertex : bench.banks->replicateObject->vertices) {
+        vertex.y *= 2; // higher than they are
+    }
+    const Vec3 place = StandingPosition(Mesh(Sample::instance));
+    MakeCurrent(scene, Sample::instance);
+    EXPECT_FALSE(IsDone(ReplaceObjects(edit, Stock::Replicate, ReplaceHeight::Top)));
+    scene.multiSelectMode = true;
+    StateOf(scene, Sample::instance).selected = StateOf(scene, Sample::follower).selected = true;
+    EXPECT_TRUE(IsDone(ReplaceObjects(edit, Stock::Replicate, ReplaceHeight::Top)));
+    EXPECT_EQ(StandingPosition(Mesh(Sample::instance)), place);
 }
 
 TEST_F(Banks, ReplacedFacesOfBodiesFollowTheSameBones) {

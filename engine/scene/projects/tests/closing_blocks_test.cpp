@@ -50,6 +50,7 @@ TEST(ClosingBlocks, PackedFiles) {
             EXPECT_EQ(opened.packedFiles[0].path, "levels/données.txt");
             EXPECT_EQ(opened.packedFiles[0].data, scene.packedFiles[0].data);
             EXPECT_EQ(opened.packedFiles[1].path, "empty");
+            EXPECT_FALSE(opened.packedFiles[1].fromAnyFolder);
         }
     }
 }
@@ -69,6 +70,7 @@ TEST(ClosingBlocks, OlderPackedFiles) {
     ASSERT_TRUE(reader.error.empty()) << reader.error;
     ASSERT_EQ(reader.project.scene->packedFiles.size(), 1u);
     EXPECT_EQ(reader.project.scene->packedFiles[0].data, (std::vector<uint8_t>{'A', 'B'}));
+    EXPECT_TRUE(reader.project.scene->packedFiles[0].fromAnyFolder);
     ExpectCutsRefused(written, {ReadPackedFiles});
 }
 
@@ -113,6 +115,16 @@ TEST(ClosingBlocks, ColoursAndPointClouds) {
         PlaceView(opened, reader.project, {});
         EXPECT_EQ(opened.pointCloudSize, isWhole ? 55 : 77);
     }
+}
+
+TEST(ClosingBlocks, ListsWithoutTheirEndAreRefused) {
+    SceneRecord scene;
+    FillScene(scene);
+    scene.worldStates[0].textureGroupNormals = true;
+    const WrittenBlocks written = WriteBlocksOf(scene, {WriteColourTail});
+    const std::vector<uint8_t> cut(written.bytes.begin(), written.bytes.end() - 4);
+    EXPECT_FALSE(
+        ReadBlocksFrom(written.header, cut, {CreateWorldObjects, ReadColourTail}).error.empty());
 }
 
 // Mapped objects have seams, which don't show before they are saved, nor afterwards.

@@ -32,6 +32,22 @@ TEST(ReferencedFiles, ComeWithThoseOfOtherProjects) {
     EXPECT_FALSE(FileExists(to + "/other.txt"));
 }
 
+TEST(ReferencedFiles, OfProjectsThatNameEachOther) {
+    const TemporaryFolder folder(testing::TempDir());
+    for (const auto& [name, script] : {std::pair("town", "load(\"../cave/level.ovq\");"),
+                                       std::pair("cave", "load(\"../town/level.ovq\");")}) {
+        SceneRecord level;
+        level.scripts[0] = script;
+        const std::string own = folder.Path() + "/" + name;
+        std::string error;
+        ASSERT_TRUE(MakeFolder(own) && SaveProjectFile(level, own + "/level.ovq", {}, error));
+    }
+    const ReferencedFiles found =
+        FindReferencedFiles("load(\"town/level.ovq\");", {.folders = {folder.Path()}});
+    ASSERT_EQ(found.files.size(), 2u);
+    EXPECT_EQ(found.files[1].name, "cave/level.ovq");
+}
+
 namespace {
 
 struct GivenGame : testing::Test {
