@@ -313,9 +313,6 @@ Mat4 AboutPoint(const Mat4& matrix, const Vec3& point) {
 }
 
 void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
-    if (IsInstance(edit.scene, object)) { // its shape is its source's
-        return;
-    }
     const Mat4 placement = StandingPlacement(ObjectOf(edit.scene, object));
     MoveMirrorPlanes(edit.scene, object, Chained(Chained(Inverted(placement), matrix), placement));
     TransformInPlace(edit, object, matrix, withBones);

@@ -78,10 +78,14 @@ struct Search {
 };
 
 // "cave/map.txt" for "../cave/map.txt" in the folder "town". So each file has one name, even where
-// projects name each other, and is packed under it.
-std::string PlainNameIn(const std::string& folder, std::string name) {
-    std::ranges::replace(name, '\\', '/');
-    return std::filesystem::path(JoinPath(folder, name)).lexically_normal().string();
+// projects name each other, and is packed under it. Names without detours stay as scripts have
+// them.
+std::string PlainNameIn(const std::string& folder, const std::string& name) {
+    const std::string joined = JoinPath(folder, name);
+    std::string slashed = joined;
+    std::ranges::replace(slashed, '\\', '/');
+    std::string plain = std::filesystem::path(slashed).lexically_normal().string();
+    return plain == slashed ? joined : plain;
 }
 
 // The first name that has a file. Without a path: there is none.
