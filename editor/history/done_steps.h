@@ -12,6 +12,9 @@ struct Session;
 
 // In all tabs, since the program's start: steps that changed a project, and each undo of one.
 int CountDoneSteps(EditorProgram& program);
+// The texts of scripts and effects have an undo of their own. Since the program's start, too.
+void NoteTextStep(EditorProgram& program);
+int CountTextSteps(EditorProgram& program);
 // Of any tab's project as it is. It shares its memory with the tab's steps.
 SceneSnapshot TakeSnapshotOfTab(Session& session);
 

@@ -29,6 +29,7 @@ constexpr int nudgesInOneStep = 8;
 // The program's share; see CountDoneSteps.
 struct DoneSteps {
     int count = 0;
+    int ofTexts = 0;
 };
 
 // The program's share.
@@ -426,6 +427,14 @@ void ResetUndoHistory(EditorProgram& program) {
 
 int CountDoneSteps(EditorProgram& program) {
     return program.shares.Get<DoneSteps>().count;
+}
+
+void NoteTextStep(EditorProgram& program) {
+    program.shares.Get<DoneSteps>().ofTexts++;
+}
+
+int CountTextSteps(EditorProgram& program) {
+    return program.shares.Get<DoneSteps>().ofTexts;
 }
 
 SceneSnapshot TakeSnapshotOfTab(Session& session) {

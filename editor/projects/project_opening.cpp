@@ -59,6 +59,7 @@
 #include "platform/files/files.h"
 #include "platform/files/growing_files.h"
 #include "platform/files/path_names.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
@@ -356,7 +357,11 @@ void FinishBaking(EditorProgram& program) {
     } else {
         scene.superRender = false;
     }
-    EndOpening(program, ShowOpenedProject(program, opening));
+    std::vector<std::string> problems = ShowOpenedProject(program, opening);
+    if (!opening.baked && !opening.isStopped) {
+        problems.emplace_back("There is not enough memory to calculate its light.");
+    }
+    EndOpening(program, problems);
 }
 
 void StartBaking(EditorProgram& program) {
@@ -405,8 +410,13 @@ void StartReading(EditorProgram& program) {
                         });
                     },
                 .control = &control};
-            opening->project =
-                ReadProjectFile(opening->paths.front(), ReadOptionsOf(options), opening->error);
+            const std::string& path = opening->paths.front();
+            if (!RunInMemory([&] {
+                    opening->project =
+                        ReadProjectFile(path, ReadOptionsOf(options), opening->error);
+                })) {
+                opening->error = "There is not enough memory for " + path + ".";
+            }
             RunOnInterfaceThread([&program] { FinishReading(program); });
         });
 }
@@ -528,8 +538,11 @@ bool ShowProjectNow(EditorProgram& program, Project project, std::string_view pa
     }
     SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
     if (NeedsBaking(scene, opening.placement)) {
-        opening.baked = BakeWorld(scene);
-        ShowBakedWorld(scene, *opening.baked);
+        if ((opening.baked = BakeWorld(scene))) {
+            ShowBakedWorld(scene, *opening.baked);
+        } else {
+            scene.superRender = false;
+        }
     }
     for (const std::string& problem : ShowOpenedProject(program, opening)) {
         ReportMessage(program.device, problem);

@@ -77,7 +77,7 @@ bool ReadFaces(MemoryReadStream& stream, Object3D& mesh) {
 
 } // namespace
 
-bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh) {
+std::vector<uint8_t> BytesOfObjectBank(const Object3D& mesh) {
     MemoryWriteStream stream;
     const auto writeAll = [&](std::initializer_list<int64_t> values) {
         for (const int64_t value : values) {
@@ -101,7 +101,11 @@ bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh) {
         writeAll({face.n0, face.n1, face.n2, face.nt, face.nt2, face.ref, face.tag, face.mark});
     }
     WriteOwnNormals(stream, std::array{&mesh});
-    return SaveWholeFile(BankPath(folder, bank), stream.bytes);
+    return std::move(stream.bytes);
+}
+
+bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh) {
+    return SaveWholeFile(BankPath(folder, bank), BytesOfObjectBank(mesh));
 }
 
 std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank) {

@@ -9,13 +9,16 @@
 //   K times V times x, y, z
 //   F times n0, n1, n2, nt, nt2, ref, tag, mark
 
+#include <cstdint>
 #include <memory>
 #include <string_view>
+#include <vector>
 
 struct Object3D;
 
 constexpr int bankCount = 4;
 
+std::vector<uint8_t> BytesOfObjectBank(const Object3D& mesh);
 [[nodiscard]] bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh);
 // Null: the file is missing or damaged.
 std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank);
