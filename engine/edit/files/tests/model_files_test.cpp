@@ -283,8 +283,9 @@ TEST_F(ModelFiles, TexturesOfProjectsKeepReliefGlowAndOpacity) {
     CreateFlatBumpMap(other, 1);
     for (const char* time : {"first", "second"}) {
         SCOPED_TRACE(time);
+        const int first = WorldObjectCount(other);
         ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"))));
-        const int slot = other.worldObjects.back()->faces[0].nt;
+        const int slot = other.worldObjects[first + Sample::ball.index]->faces[0].nt;
         EXPECT_EQ(TextureSettingsOf(other.textureSlots[slot]).opacity, 40);
         EXPECT_EQ(TextureSettingsOf(other.textureSlots[slot]).glowMode, 2);
         EXPECT_EQ(BumpPixels(other, slot)->pixels, heights);

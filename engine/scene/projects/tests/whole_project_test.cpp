@@ -242,8 +242,8 @@ TEST_F(WholeProject, StaysWhenItsNeededBackupHasNoRoom) {
     EXPECT_TRUE(ReadWholeFile(path) == first);
     options.backupFolder = JoinPath(folder.Path(), "backups");
     EXPECT_TRUE(SaveProjectFile(project, path, options, error)) << error;
-    EXPECT_TRUE(ReadWholeFile(std::filesystem::directory_iterator(options.backupFolder)->path()) ==
-                first);
+    const std::string backup = std::filesystem::directory_iterator(options.backupFolder)->path();
+    EXPECT_TRUE(ReadWholeFile(backup) == first);
 }
 
 TEST_F(WholeProject, LongNamesHaveABackup) {
