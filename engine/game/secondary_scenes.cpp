@@ -293,6 +293,11 @@ SecondaryScene* SceneVisit::Secondary() const {
     return secondary != nullptr && secondary->scene == scene ? secondary : nullptr;
 }
 
+int CurrentSecondarySlot(Session& session) {
+    const SecondaryScene* running = RunningDuplicate(session, session.scenes->currentScene);
+    return running != nullptr ? running->slot : -1;
+}
+
 std::vector<Clone>& ClonesOfSecondaryScene(Session& session, SecondaryScene& secondary) {
     const bool areSaved = secondary.savedViewValid && secondary.savedView.hasClones &&
                           RunningDuplicate(session, secondary.scene.get()) != &secondary;

@@ -99,5 +99,8 @@ private:
     const SceneTablesScope tables;
 };
 
+// Of the secondary scene that scripts work on; -1: they work on another one.
+int CurrentSecondarySlot(Session& session);
+
 // The clones of this one of the duplicates, wherever they are at the moment.
 std::vector<Clone>& ClonesOfSecondaryScene(Session& session, SecondaryScene& secondary);
