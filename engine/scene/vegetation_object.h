@@ -6,9 +6,8 @@
 #include <cstdint>
 #include <memory>
 
-#include "engine/render/vertex_buffer.h"
-
 struct Object3D;
+struct VertexBuffer;
 
 constexpr int maximumVegetationLevels = 10;
 
