@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/formats/fbx/fbx_write_animation.h"
 #include "engine/formats/fbx/fbx_write_bones.h"
 #include "engine/formats/fbx/fbx_write_meshes.h"
 #include "engine/formats/fbx/fbx_write_sections.h"
@@ -16,9 +17,14 @@ constexpr int pngFilterUp = 2;
 
 void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
     std::map<std::string, int> boneNames;
+    int number = 0;
     for (const ModelNode* listed : NodesWithObjects(scene)) {
         const ModelNode& node = *listed;
         FbxExportMesh& mesh = tables.meshes.emplace_back();
+        while (&scene.nodes[number] != &node) {
+            number++;
+        }
+        mesh.number = number;
         mesh.node = &node;
         mesh.shown = &ShownMesh(scene, node);
         mesh.toFile = ModelNodePlacement(node) * SystemToFile(FileAxes::ZUp);
@@ -31,9 +37,35 @@ void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
             });
             std::ranges::sort(mesh.bones, {}, &FbxExportBone::id);
         }
-        tables.hasSkeleton = tables.hasSkeleton || !mesh.bones.empty();
         for (const ObjectFace& face : mesh.shown->faces) {
             tables.textureExportIndex.try_emplace(face.nt, -1);
+        }
+    }
+}
+
+void ListClips(const std::vector<ModelClip>& clips, FbxExportTables& tables) {
+    for (const ModelClip& clip : clips) {
+        tables.clips.push_back({clip});
+    }
+    for (FbxExportMesh& mesh : tables.meshes) {
+        const auto moves = [&](bool ClipTrack::*how) {
+            return std::ranges::any_of(clips, [&](const ModelClip& clip) {
+                const auto track = clip.tracks.find(mesh.number);
+                return track != clip.tracks.end() && track->second.*how;
+            });
+        };
+        for (int key = 1; key < KeyCount(*mesh.shown) && moves(&ClipTrack::morphed); key++) {
+            mesh.shapes.push_back({key});
+        }
+        if (!mesh.bones.empty() && !moves(&ClipTrack::posed)) {
+            if (tables.clips.empty()) {
+                tables.clips.push_back({{fbxTakeName, {}}});
+            }
+            ClipTrack& track = tables.clips.front().tracks[mesh.number];
+            track.posed = true;
+            if (track.frames.empty()) {
+                track.frames.push_back({.placement = ModelNodePlacement(*mesh.node)});
+            }
         }
     }
 }
@@ -119,9 +151,12 @@ void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
     forMaterials(WriteFbxTexture, true);
     forMaterials(WriteFbxVideo, true);
     forMeshes(WriteFbxSkin, true);
-    if (tables.hasSkeleton) {
-        WriteFbxAnimation(objects, tables);
+    for (FbxExportMesh& mesh : tables.meshes) {
+        if (!mesh.shapes.empty()) {
+            WriteFbxShapes(objects, tables, mesh);
+        }
     }
+    WriteFbxAnimation(objects, tables);
 }
 
 } // namespace
@@ -129,8 +164,8 @@ void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
 std::optional<std::vector<ModelFile>> ExportFbx(const ModelScene& scene,
                                                 const FbxExportOptions& options) {
     FbxExportTables tables;
-    tables.lastKey = std::clamp(options.lastKey, 0, boneKeyCount - 1);
     ListMeshes(scene, tables);
+    ListClips(options.clips, tables);
     NumberTextures(scene, options, tables);
 
     FbxWriteNode document, objects;

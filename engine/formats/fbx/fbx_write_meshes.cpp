@@ -1,11 +1,13 @@
 #include "engine/formats/fbx/fbx_write_meshes.h"
 
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
 
 namespace {
 
 constexpr std::string_view uvSetName = "UVChannel_1";
 constexpr int inheritsWholeScaling = 1;
+constexpr double fullPercent = 100;
 
 FbxWriteNode& AddLayerElement(FbxWriteNode& geometry, std::string_view type, std::string_view name,
                               std::string_view mapping) {
@@ -86,6 +88,46 @@ void WriteFbxMeshModel(FbxWriteNode& objects, FbxExportTables& tables, FbxExport
     AddFbxOwnRow(rows, "Lcl Translation", "A", TranslationOf(mesh.toFile));
     AddFbxOwnRow(rows, "Lcl Rotation", "A", Vec3());
     AddFbxOwnRow(rows, "Lcl Scaling", "A", Vec3{1, 1, 1});
+}
+
+void WriteFbxShapes(FbxWriteNode& objects, FbxExportTables& tables, FbxExportMesh& mesh) {
+    const Object3D& object = *mesh.shown;
+    Mat4 turn;
+    Mat4RotationPart(mesh.toFile, turn);
+    mesh.blendShape = DrawFbxId(tables);
+    AddFbxNode(AddFbxNode(objects, "Deformer", mesh.blendShape, FbxObjectName("", "Deformer"),
+                          "BlendShape"),
+               "Version", 100);
+    std::map<std::string, int> names;
+    for (FbxExportShape& shape : mesh.shapes) {
+        std::vector<int32_t> moved;
+        std::vector<double> offsets;
+        for (int i = 0; i < VertexCount(object); i++) {
+            const Vec3 offset =
+                object.keys[shape.key].vertices[i].position - Position(object.vertices[i]);
+            // Some readers refuse a shape that moves nothing.
+            if (offset != Vec3() || (moved.empty() && i + 1 == VertexCount(object))) {
+                const auto [x, y, z] = Transformed(offset, turn);
+                moved.push_back(i);
+                offsets.insert(offsets.end(), {x, y, z});
+            }
+        }
+        const std::string& given = object.keys[shape.key].name;
+        const std::string name =
+            MakeUniqueModelName(given.empty() ? "key" + std::to_string(shape.key) : given, names);
+        shape.geometry = DrawFbxId(tables);
+        FbxWriteNode& geometry = AddFbxNode(objects, "Geometry", shape.geometry,
+                                            FbxObjectName(name, "Geometry"), "Shape");
+        AddFbxNode(geometry, "Version", 100);
+        AddFbxNode(geometry, "Indexes", moved);
+        AddFbxNode(geometry, "Vertices", offsets);
+        shape.channel = DrawFbxId(tables);
+        FbxWriteNode& channel = AddFbxNode(objects, "Deformer", shape.channel,
+                                           FbxObjectName(name, "SubDeformer"), "BlendShapeChannel");
+        AddFbxNode(channel, "Version", 100);
+        AddFbxNode(channel, "DeformPercent", 0.0);
+        AddFbxNode(channel, "FullWeights", std::vector{fullPercent});
+    }
 }
 
 void WriteFbxMaterial(FbxWriteNode& objects, FbxExportTables& tables, size_t number) {

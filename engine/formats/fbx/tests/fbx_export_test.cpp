@@ -15,7 +15,8 @@
 namespace {
 
 std::vector<ModelFile> Export(const ModelScene& scene, bool textures = true) {
-    return ExportFbx(scene, {"ship.fbx", textures, sampleLastKey}).value();
+    const std::vector<ModelClip> clips = ClipsOfKeys(scene, {fbxTakeName, secondsOfFbxKey});
+    return ExportFbx(scene, {"ship.fbx", textures, clips}).value();
 }
 
 ModelResult Import(std::span<const uint8_t> bytes) {
