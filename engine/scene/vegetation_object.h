@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "engine/math/vectors.h"
+
 struct Object3D;
 struct VertexBuffer;
 
