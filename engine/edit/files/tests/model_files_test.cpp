@@ -200,10 +200,10 @@ TEST_F(ModelFiles, OnlyFormatsThatTurnMapsRoundCanKeepThem) {
         std::vector<uint8_t> bytes[2];
         for (const bool keeps : {false, true}) {
             ModelExportOptions options = {type, Path("scene"), false, keeps};
-            options.unsavedFiles = std::make_shared<std::vector<ModelFile>>();
+            options.unsavedFiles = std::make_shared<UnsavedExport>();
             ASSERT_TRUE(
                 IsDone(RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, options); })));
-            for (const ModelFile& file : *options.unsavedFiles) {
+            for (const ModelFile& file : options.unsavedFiles->files) {
                 bytes[keeps].insert(bytes[keeps].end(), file.bytes.begin(), file.bytes.end());
             }
         }
@@ -225,12 +225,11 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
 TEST_F(ModelFiles, InstancesAreExportedAsWhatTheyShow) {
     Mesh(Sample::instance).ry = 30;
     const auto write = [&](ExportType type) {
-        const ModelExportOptions options = {
-            .exportFormatType = type,
-            .path = Path("a"),
-            .unsavedFiles = std::make_shared<std::vector<ModelFile>>()};
+        const ModelExportOptions options = {.exportFormatType = type,
+                                            .path = Path("a"),
+                                            .unsavedFiles = std::make_shared<UnsavedExport>()};
         EXPECT_TRUE(IsDone(RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, options); })));
-        return options.unsavedFiles->front().bytes;
+        return options.unsavedFiles->files.front().bytes;
     };
     constexpr ExportType types[] = {
         ExportType::OwnMesh, ExportType::Asc,       ExportType::Studio, ExportType::Pcb,
