@@ -71,28 +71,39 @@ void ListClips(const std::vector<ModelClip>& clips, FbxExportTables& tables) {
 }
 
 // Its file name is empty when the texture has no picture.
-FbxExportMaterial MaterialOfTexture(const ModelTexture& texture, size_t number,
-                                    const FbxExportOptions& options) {
+FbxExportPicture ColoursOfTexture(const ModelTexture& texture, size_t number,
+                                  const FbxExportOptions& options) {
     const size_t dot = options.fileName.rfind('.');
     const std::string baseName = options.fileName.substr(0, dot == std::string::npos ? 0 : dot);
     const std::string stem = "texture_" + baseName + "_" + std::to_string(number);
-    FbxExportMaterial material;
+    FbxExportPicture colours = {.property = "DiffuseColor"};
     if (!texture.picture.pixels.empty()) {
-        material.fileName = stem + ".png";
+        colours.fileName = stem + ".png";
         if (options.textures) {
-            material.content = texture.picture.hasAlpha
-                                   ? EncodePngRgba(texture.picture, pngFilterUp)
-                                   : EncodePngRgb(texture.picture, pngFilterUp);
+            colours.content = texture.picture.hasAlpha ? EncodePngRgba(texture.picture, pngFilterUp)
+                                                       : EncodePngRgb(texture.picture, pngFilterUp);
         }
     } else if (!texture.embedded.empty()) {
-        material.fileName = stem + "_" + FileNameOfPath(texture.path);
+        colours.fileName = stem + "_" + FileNameOfPath(texture.path);
         if (options.textures) {
-            material.content = texture.embedded;
+            colours.content = texture.embedded;
         }
     } else {
-        material.fileName = texture.path;
+        colours.fileName = texture.path;
     }
-    return material;
+    return colours;
+}
+
+FbxExportPicture ReliefOfTexture(const ModelTexture& texture, std::string_view colours,
+                                 const FbxExportOptions& options) {
+    FbxExportPicture relief = {.property = "NormalMap"};
+    if (!texture.relief.normalMap.pixels.empty()) {
+        relief.fileName = std::string(colours.substr(0, colours.rfind('.'))) + "_normals.png";
+        if (options.textures) {
+            relief.content = EncodePngRgb(texture.relief.normalMap, pngFilterUp);
+        }
+    }
+    return relief;
 }
 
 // In the order of their ids.
@@ -105,10 +116,15 @@ void NumberTextures(const ModelScene& scene, const FbxExportOptions& options,
         if (texture == nullptr) {
             continue;
         }
-        FbxExportMaterial entry = MaterialOfTexture(*texture, tables.materials.size(), options);
-        if (!entry.fileName.empty()) {
+        FbxExportPicture colours = ColoursOfTexture(*texture, tables.materials.size(), options);
+        if (!colours.fileName.empty()) {
             number = static_cast<int>(tables.materials.size());
-            tables.materials.push_back(std::move(entry));
+            FbxExportPicture relief = ReliefOfTexture(*texture, colours.fileName, options);
+            std::vector<FbxExportPicture>& pictures = tables.materials.emplace_back().pictures;
+            pictures.push_back(std::move(colours));
+            if (!relief.fileName.empty()) {
+                pictures.push_back(std::move(relief));
+            }
         }
     }
     const int pictureCount = static_cast<int>(tables.materials.size());
@@ -135,10 +151,10 @@ void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
             }
         }
     };
-    const auto forMaterials = [&](auto write, bool onlyPictures) {
+    const auto forPictures = [&](auto write) {
         for (size_t i = 0; i < tables.materials.size(); i++) {
-            if (!onlyPictures || !tables.materials[i].fileName.empty()) {
-                write(objects, tables, i);
+            for (FbxExportPicture& picture : tables.materials[i].pictures) {
+                write(objects, tables, i, picture);
             }
         }
     };
@@ -147,9 +163,11 @@ void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
     forBones(WriteFbxBoneModel);
     forMeshes(WriteFbxMeshModel, false);
     forMeshes(WriteFbxBindPose, true);
-    forMaterials(WriteFbxMaterial, false);
-    forMaterials(WriteFbxTexture, true);
-    forMaterials(WriteFbxVideo, true);
+    for (size_t i = 0; i < tables.materials.size(); i++) {
+        WriteFbxMaterial(objects, tables, i);
+    }
+    forPictures(WriteFbxTexture);
+    forPictures(WriteFbxVideo);
     forMeshes(WriteFbxSkin, true);
     for (FbxExportMesh& mesh : tables.meshes) {
         if (!mesh.shapes.empty()) {
@@ -184,8 +202,10 @@ std::optional<std::vector<ModelFile>> ExportFbx(const ModelScene& scene,
     std::vector<ModelFile> files;
     files.push_back({options.fileName, std::move(*bytes)});
     for (FbxExportMaterial& material : tables.materials) {
-        if (!material.content.empty()) {
-            files.push_back({material.fileName, std::move(material.content)});
+        for (FbxExportPicture& picture : material.pictures) {
+            if (!picture.content.empty()) {
+                files.push_back({picture.fileName, std::move(picture.content)});
+            }
         }
     }
     return files;

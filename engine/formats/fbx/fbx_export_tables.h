@@ -44,11 +44,17 @@ struct FbxExportMesh {
     std::vector<FbxExportShape> shapes; // none: no clip shows its vertex keys
 };
 
-// Faces without a picture share one more material, whose file name is empty.
-struct FbxExportMaterial {
-    std::string fileName;
+struct FbxExportPicture {
+    std::string fileName; // empty: there is none
     std::vector<uint8_t> content;
-    int64_t material = 0, texture = 0, video = 0;
+    std::string_view property; // of the material, which shows it
+    int64_t texture = 0, video = 0;
+};
+
+// Faces without a picture share one more material, which has no pictures.
+struct FbxExportMaterial {
+    int64_t material = 0;
+    std::vector<FbxExportPicture> pictures; // its colours, then its relief
 };
 
 struct FbxExportClip : ModelClip {

@@ -29,8 +29,10 @@ void AddLayer(FbxWriteNode& geometry) {
     }
 }
 
-std::string TextureTag(size_t number, std::string_view objectClass) {
-    return FbxObjectName("tex" + std::to_string(number), objectClass);
+std::string TextureTag(size_t number, const FbxExportPicture& picture,
+                       std::string_view objectClass) {
+    const char* name = picture.property == "NormalMap" ? "relief" : "tex";
+    return FbxObjectName(name + std::to_string(number), objectClass);
 }
 
 } // namespace
@@ -148,17 +150,17 @@ void WriteFbxMaterial(FbxWriteNode& objects, FbxExportTables& tables, size_t num
     AddFbxRow(rows, "Reflectivity", fbxDoubleRow, 0.0);
 }
 
-void WriteFbxTexture(FbxWriteNode& objects, FbxExportTables& tables, size_t number) {
-    FbxExportMaterial& entry = tables.materials[number];
-    entry.texture = DrawFbxId(tables);
+void WriteFbxTexture(FbxWriteNode& objects, FbxExportTables& tables, size_t number,
+                     FbxExportPicture& picture) {
+    picture.texture = DrawFbxId(tables);
     FbxWriteNode& texture =
-        AddFbxNode(objects, "Texture", entry.texture, TextureTag(number, "Texture"), "");
+        AddFbxNode(objects, "Texture", picture.texture, TextureTag(number, picture, "Texture"), "");
     AddFbxNode(texture, "Type", "TextureVideoClip");
     AddFbxNode(texture, "Version", 202);
-    AddFbxNode(texture, "TextureName", TextureTag(number, "Texture"));
-    AddFbxNode(texture, "Media", TextureTag(number, "Video"));
-    AddFbxNode(texture, "FileName", entry.fileName);
-    AddFbxNode(texture, "RelativeFilename", entry.fileName);
+    AddFbxNode(texture, "TextureName", TextureTag(number, picture, "Texture"));
+    AddFbxNode(texture, "Media", TextureTag(number, picture, "Video"));
+    AddFbxNode(texture, "FileName", picture.fileName);
+    AddFbxNode(texture, "RelativeFilename", picture.fileName);
     AddFbxNode(texture, "ModelUVTranslation", 0.0, 0.0);
     AddFbxNode(texture, "ModelUVScaling", 1.0, 1.0);
     FbxWriteNode& rows = AddFbxNode(texture, "Properties70");
@@ -166,16 +168,16 @@ void WriteFbxTexture(FbxWriteNode& objects, FbxExportTables& tables, size_t numb
     AddFbxRows(rows, {"UseMaterial", "UseMipMap"}, fbxBoolRow, 1);
 }
 
-void WriteFbxVideo(FbxWriteNode& objects, FbxExportTables& tables, size_t number) {
-    FbxExportMaterial& entry = tables.materials[number];
-    entry.video = DrawFbxId(tables);
+void WriteFbxVideo(FbxWriteNode& objects, FbxExportTables& tables, size_t number,
+                   FbxExportPicture& picture) {
+    picture.video = DrawFbxId(tables);
     FbxWriteNode& video =
-        AddFbxNode(objects, "Video", entry.video, TextureTag(number, "Video"), "Clip");
+        AddFbxNode(objects, "Video", picture.video, TextureTag(number, picture, "Video"), "Clip");
     AddFbxNode(video, "Type", "Clip");
-    AddFbxRow(AddFbxNode(video, "Properties70"), "Path", fbxPathRow, entry.fileName);
-    AddFbxNode(video, "Filename", entry.fileName);
-    AddFbxNode(video, "RelativeFilename", entry.fileName);
-    if (!entry.content.empty()) {
-        AddFbxNode(video, "Content", entry.content);
+    AddFbxRow(AddFbxNode(video, "Properties70"), "Path", fbxPathRow, picture.fileName);
+    AddFbxNode(video, "Filename", picture.fileName);
+    AddFbxNode(video, "RelativeFilename", picture.fileName);
+    if (!picture.content.empty()) {
+        AddFbxNode(video, "Content", picture.content);
     }
 }

@@ -15,7 +15,9 @@ void WriteFbxMeshModel(FbxWriteNode& objects, FbxExportTables& tables, FbxExport
 // Each vertex key behind the first one, as what it adds to the mesh.
 void WriteFbxShapes(FbxWriteNode& objects, FbxExportTables& tables, FbxExportMesh& mesh);
 
-// Of this entry of the tables' materials.
+// Of this entry of the tables' materials, and of one of its pictures.
 void WriteFbxMaterial(FbxWriteNode& objects, FbxExportTables& tables, size_t number);
-void WriteFbxTexture(FbxWriteNode& objects, FbxExportTables& tables, size_t number);
-void WriteFbxVideo(FbxWriteNode& objects, FbxExportTables& tables, size_t number);
+void WriteFbxTexture(FbxWriteNode& objects, FbxExportTables& tables, size_t number,
+                     FbxExportPicture& picture);
+void WriteFbxVideo(FbxWriteNode& objects, FbxExportTables& tables, size_t number,
+                   FbxExportPicture& picture);

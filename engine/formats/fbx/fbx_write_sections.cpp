@@ -327,13 +327,13 @@ void WriteFbxConnections(FbxWriteNode& document, const FbxExportTables& tables) 
         }
     }
     for (const FbxExportMaterial& material : tables.materials) {
-        if (material.texture != 0) {
-            ConnectFbx(connections, material.texture, material.material, "DiffuseColor");
+        for (const FbxExportPicture& picture : material.pictures) {
+            ConnectFbx(connections, picture.texture, material.material, picture.property);
         }
     }
     for (const FbxExportMaterial& material : tables.materials) {
-        if (material.video != 0) {
-            ConnectFbx(connections, material.video, material.texture);
+        for (const FbxExportPicture& picture : material.pictures) {
+            ConnectFbx(connections, picture.video, picture.texture);
         }
     }
 }

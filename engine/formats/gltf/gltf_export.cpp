@@ -171,32 +171,45 @@ std::string AlphaModeOf(const ImageBuffer& picture) {
     return holes + glass == 0 ? "" : softRim * holes > glass ? "MASK" : "BLEND";
 }
 
+// Returns its place among the textures.
+size_t AddPicture(GltfWriting& writing, const std::string& uri, std::vector<uint8_t> png) {
+    Json& document = writing.document;
+    writing.files.push_back({uri, std::move(png)});
+    document["samplers"][0] = {{"magFilter", filterLinear},
+                               {"minFilter", filterLinearBetweenLevels},
+                               {"wrapS", wrapRepeat},
+                               {"wrapT", wrapRepeat}};
+    const size_t image = Append(document["images"], {{"uri", uri}});
+    return Append(document["textures"], {{"sampler", 0}, {"source", image}});
+}
+
 size_t WriteMaterial(GltfWriting& writing, int textureId) {
     Json& document = writing.document;
     Json surface = {{"metallicFactor", 0}};
+    Json relief;
     std::string alphaMode;
     const std::span<const ModelTexture> textures = writing.model.textures;
     const auto texture =
         std::find_if(textures.begin(), textures.end(),
                      [textureId](const ModelTexture& t) { return t.id == textureId; });
     if (texture != textures.end() && !texture->picture.pixels.empty()) {
-        const std::string uri =
-            "textures/diffuse" + std::to_string(document["materials"].size()) + ".png";
+        const std::string end = std::to_string(document["materials"].size()) + ".png";
         alphaMode = AlphaModeOf(texture->picture);
-        writing.files.push_back(
-            {uri, (alphaMode.empty() ? EncodePngRgb : EncodePngRgba)(texture->picture, pngFilter)});
-        document["samplers"][0] = {{"magFilter", filterLinear},
-                                   {"minFilter", filterLinearBetweenLevels},
-                                   {"wrapS", wrapRepeat},
-                                   {"wrapT", wrapRepeat}};
-        const size_t image = Append(document["images"], {{"uri", uri}});
-        surface["baseColorTexture"] = {
-            {"index", Append(document["textures"], {{"sampler", 0}, {"source", image}})},
-            {"texCoord", 0}};
+        const auto encode = alphaMode.empty() ? EncodePngRgb : EncodePngRgba;
+        surface["baseColorTexture"] = {{"index", AddPicture(writing, "textures/diffuse" + end,
+                                                            encode(texture->picture, pngFilter))},
+                                       {"texCoord", 0}};
+        if (const ImageBuffer& normals = texture->relief.normalMap; !normals.pixels.empty()) {
+            relief["index"] =
+                AddPicture(writing, "textures/normals" + end, EncodePngRgb(normals, pngFilter));
+        }
     }
     Json material = {{"doubleSided", false}, {"name", "None"}, {"pbrMetallicRoughness", surface}};
     if (!alphaMode.empty()) {
         material["alphaMode"] = alphaMode;
+    }
+    if (!relief.empty()) {
+        material["normalTexture"] = relief;
     }
     return Append(document["materials"], material);
 }

@@ -74,8 +74,9 @@ std::string RemarkOnTakes(std::span<const AnimationTake> takes) {
     }
     std::string text = "Animations:";
     for (const AnimationTake& take : takes) {
-        text += (&take == &takes.front() ? " from key " : ", from key ") +
-                std::to_string(take.firstKey) + " (" + FormatFixed(take.seconds, 2) + " s)";
+        text += (&take == &takes.front() ? " " : ", ") + take.name +
+                (take.name.empty() ? "" : " ") + "from key " + std::to_string(take.firstKey) +
+                " (" + FormatFixed(take.seconds, 2) + " s)";
     }
     return text + ".";
 }

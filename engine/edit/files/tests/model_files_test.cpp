@@ -287,6 +287,26 @@ TEST_F(ModelFiles, PointCloudsHaveTheColoursOfTextures) {
     }));
 }
 
+TEST_F(ModelFiles, ExportsMoveAsTheKeyframesDo) {
+    const Vec3 way = {1, 0, 5};
+    std::vector<AddedObjectKey>& keys =
+        scene.keyframeTrack.addedObjects.at(Sample::flag.index).keys;
+    ASSERT_EQ(keys.size(), 3u);
+    keys[1].position += way;
+    EXPECT_THAT(Export(ExportType::Fbx, "scene").tip, HasSubstr("Keyframes 3.33 s"));
+    EXPECT_THAT(Export(ExportType::Obj, "scene").tip, HasSubstr("vertex keys, keyframes"));
+
+    MakeCurrent(scene, Sample::flag);
+    EXPECT_THAT(Export(ExportType::Gltf, "flag").tip, HasSubstr("Anim 0.10 s, Keyframes 3.33 s"));
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("flag/scene.gltf"))));
+    ASSERT_NE(other.worldSkeletons.at(0), nullptr);
+    const Skeleton& moved = *other.worldSkeletons[0];
+    ASSERT_EQ(moved.takes.size(), 1u);
+    EXPECT_NEAR(moved.takes[0].seconds, 3.333, 0.001);
+    const Vec3 seen = KeyPose(moved, 1, 0).translation;
+    EXPECT_NEAR(Vec3Length(seen - way), 0, 1e-4);
+}
+
 TEST_F(ModelFiles, FailuresAreTold) {
     EXPECT_THAT(Import(edit, Write("bad.fbx", "nonsense")).message,
                 HasSubstr("Error: File invalid."));

@@ -170,6 +170,29 @@ TEST(Gltf, SkinnedObjectComesBackInEveryPose) {
     }
 }
 
+TEST(Gltf, MovingObjectsComeBackInEveryPlace) {
+    ModelScene scene;
+    Object3D& object = *ModelSceneAddObject(scene, "ball", UnevenTetrahedron()).object;
+    ClipTrack ride = {.placed = true};
+    for (const float turn : {0.0f, 0.5f, 1.5f}) {
+        Quat rotation;
+        QuatFromAxisAngle(rotation, {0, 1, 0}, turn);
+        ride.frames.push_back(
+            {.seconds = turn, .placement = ComposeMatrix({turn, 2, 3 * turn}, rotation)});
+    }
+    const ModelClip clip = {"ride", {{0, ride}}};
+    std::vector<ModelFile> files = ExportGltf({"a", object, nullptr, {}, {&clip, 1}});
+    files.back().name = "scene.bin";
+    const ModelScene read = ImportGltfScene(SourceOf(files[0].bytes, "scene.gltf", files)).scene;
+    const ModelNode& node = read.nodes.at(0);
+    ASSERT_NE(node.skeleton, nullptr);
+    EXPECT_EQ(node.skeleton->takes, (std::vector<AnimationTake>{{"ride", 0, 3, 1.5f}}));
+    for (const auto& [key, frame] : {std::pair{0, 0}, {2, 2}}) {
+        ExpectNear(Posed(node, key, 1),
+                   Transformed(Position(object.vertices[1]), ride.frames[frame].placement));
+    }
+}
+
 TEST(Gltf, ExportedNodesHaveNamesOfTheirOwn) {
     const ModelJoint joints[] = {{"Root", -1, {}}, {"Root", 0, {1, 0, 0}}, {"root", 1, {2, 0, 0}}};
     const Skeleton skeleton = BuildModelSkeleton(joints);
