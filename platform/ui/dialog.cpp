@@ -238,7 +238,7 @@ std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogE
 
     // Over the middle of the window that it belongs to.
     if (state.window->layout() != nullptr) {
-        FitDialog(state);
+        FitDialog(*state.window);
     }
     const QRect around = owner != nullptr && owner->isVisible()
                              ? owner->geometry()
@@ -246,6 +246,7 @@ std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogE
     QRect place = state.window->rect();
     place.moveCenter(around.center());
     state.window->move(place.topLeft());
+    KeepOnScreen(*state.window);
     state.window->winId();
     if (owner != nullptr) {
         state.window->windowHandle()->setTransientParent(owner->windowHandle());
