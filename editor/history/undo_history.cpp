@@ -10,9 +10,11 @@
 #include "editor/history/selection_lines.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/updated_scene.h"
+#include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/outdated_levels.h"
@@ -177,19 +179,6 @@ void GoBackWithinWork(EditorProgram& program, UndoSlot slot) {
     GoBackTo(program, slot);
 }
 
-uint64_t HashShape(const Object3D& mesh) {
-    uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size());
-    for (const ObjectVertex& vertex : mesh.vertices) {
-        for (const float value : {vertex.x, vertex.y, vertex.z, vertex.u, vertex.v}) {
-            hash = HashNumbers(hash, std::bit_cast<uint32_t>(value));
-        }
-    }
-    for (const ObjectFace& face : mesh.faces) {
-        hash = HashNumbers(hash, face.n0, face.n1, face.n2);
-    }
-    return hash;
-}
-
 // Of the selected objects, if all are instances.
 std::vector<std::pair<ObjectId, uint64_t>> HashUnseenShapes(SceneRecord& scene) {
     std::vector<std::pair<ObjectId, uint64_t>> shapes;
@@ -266,6 +255,9 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     SceneRecord& scene = CurrentScene(program);
+    if (!PlaceStockTextures(scene, BenchOf(program))) {
+        ShowMessageText(program, allTexturesUsedMessage);
+    }
     history.last = TakeSnapshot(scene, slot.before);
     SceneChanges changes = CompareSnapshots(slot.before, history.last);
     MarkChangedMeshes(scene, changes);
@@ -427,6 +419,19 @@ void ResetUndoHistory(EditorProgram& program) {
 
 int CountDoneSteps(EditorProgram& program) {
     return program.shares.Get<DoneSteps>().count;
+}
+
+uint64_t HashShape(const Object3D& mesh) {
+    uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size());
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        for (const float value : {vertex.x, vertex.y, vertex.z, vertex.u, vertex.v}) {
+            hash = HashNumbers(hash, std::bit_cast<uint32_t>(value));
+        }
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        hash = HashNumbers(hash, face.n0, face.n1, face.n2);
+    }
+    return hash;
 }
 
 void NoteTextStep(EditorProgram& program) {
