@@ -36,6 +36,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/session/game_run.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 
