@@ -228,6 +228,41 @@ void PlaceStockTextures(SceneRecord& scene, Workbench& bench, Object3D& copy) {
     }
 }
 
+std::map<int, StockTexture> TexturesOfStock(SceneRecord& scene, Workbench& bench,
+                                            Object3D& stored) {
+    std::map<int, StockTexture> textures;
+    TextureFlags shown = {};
+    MarkTexturesOfMesh(stored, shown);
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (shown[i] && scene.textureSlots[i].used) {
+            FinishPngEncoding(scene.textureSlots[i]);
+            textures[i] = {scene.textureSlots[i], scene.bumpSlots[i]};
+        }
+    }
+    std::vector<bool> shownAside(asideCount);
+    MarkAside(stored, shownAside);
+    for (const auto& [number, texture] : *bench.shares.Get<StockTextures>().aside) {
+        if (shownAside[number - firstStockTexture]) {
+            textures[number] = texture;
+        }
+    }
+    return textures;
+}
+
+void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
+                         const std::map<int, StockTexture>& textures) {
+    std::map<int, int> numbers;
+    for (const auto& [number, texture] : textures) {
+        numbers[number] =
+            NumberAside(*bench.shares.Get<StockTextures>().aside, *bench.banks, texture);
+    }
+    VisitTextures(stored, [&numbers](Object3D&, int16_t& texture) {
+        if (const auto found = numbers.find(texture); found != numbers.end()) {
+            texture = static_cast<int16_t>(found->second);
+        }
+    });
+}
+
 int BringTexture(SceneRecord& scene, const StockTexture& texture) {
     const int same = FindSamePicture(scene, texture.picture);
     const int slot = same >= 0 ? same : FindFreeSlot(scene);

@@ -42,6 +42,13 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench);
 // The same for one copy of a game, which leaves the stored objects alone.
 void PlaceStockTextures(SceneRecord& scene, Workbench& bench, Object3D& copy);
 
+// For a stored object that goes to a file: the textures whose numbers its faces have, in this scene
+// or aside.
+std::map<int, StockTexture> TexturesOfStock(SceneRecord& scene, Workbench& bench, Object3D& stored);
+// The other way round. FindStockTextures has to follow.
+void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
+                         const std::map<int, StockTexture>& textures);
+
 // The last slot with the same picture, or else a free one, which gets picture and relief. -1: no
 // slot is free.
 int BringTexture(SceneRecord& scene, const StockTexture& texture);

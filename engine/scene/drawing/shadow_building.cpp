@@ -315,7 +315,9 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
     }
     const bool isSun = light.kind == LightKind::Daylight;
     const bool isKept = isSun && options.mapClass < 0 && scene.keepExteriorShadows;
-    const bool isNew = pass.faces == FaceGroups::Transparent; // the opaque faces had this light
+    // The opaque faces had this light. Lamps that move share their numbers.
+    const bool isNew =
+        pass.faces == FaceGroups::Transparent && pass.reach == LightReach::ChosenLights;
     if (!maps->isDrawn || (!isKept && !isNew)) {
         UpdateMaps(pass, light, *maps);
     }
