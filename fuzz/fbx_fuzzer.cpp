@@ -4,6 +4,7 @@
 #include "engine/formats/fbx/fbx_import.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    ExportFbx(ImportFbx({{data, size}, "model.fbx", {}}).scene, {"model.fbx", true, 2});
+    const ModelScene scene = ImportFbx({{data, size}, "model.fbx", {}}).scene;
+    ExportFbx(scene, {"model.fbx", true, ClipsOfKeys(scene, {fbxTakeName, secondsOfFbxKey})});
     return 0;
 }

@@ -45,6 +45,7 @@ ScriptEditorView& View(EditorProgram& program) {
     if (view.completions.entries.empty()) {
         const ScriptApi& api = CurrentSession(program).script->api;
         LearnScriptApi(view, api, program.folders.program);
+        view.hintsAreBrief = true;
     }
     return view;
 }

@@ -4,7 +4,8 @@
 //
 //     Operations [mesh cloud]       a sub-menu; its entries follow, two blanks further in
 //       __General_____              a heading; only underscores: a line
-//       40126 Invert Normals        a command
+//       40126                       a command, with the text of its row
+//       315 (OEF) "Large"           one that this menu calls otherwise
 //
 // An entry with words in brackets is there only in a situation that has one of them; menu_tree.cpp
 // says which words each has.

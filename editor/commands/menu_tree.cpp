@@ -63,7 +63,7 @@ OutlineLine ReadLine(std::string_view text) {
     }
     if (text.front() >= '0' && text.front() <= '9') {
         line.id = TakeInt(text);
-        text.remove_prefix(1);
+        text.remove_prefix(std::min<size_t>(text.size(), 1));
     }
     line.text = text;
     return line;
@@ -116,9 +116,11 @@ std::vector<MenuItem> BuildItems(const std::vector<OutlineLine>& lines, bool wit
     for (auto line = lines.rbegin(); line != lines.rend(); ++line) {
         const MenuItem* below = items.empty() ? nullptr : &items.back();
         if (line->id) {
-            if (withoutRows || FindCommand(*line->id) != nullptr) {
+            const Command* row = FindCommand(*line->id);
+            if (row != nullptr || (withoutRows && !line->text.empty())) {
                 const int command = *line->id != 0 ? *line->id : menuNumberOfCommandZero;
-                items.push_back({line->level, command, line->text});
+                items.push_back(
+                    {line->level, command, line->text.empty() ? row->text : line->text});
             }
         } else if (!IsHeading(line->text)) {
             if (below != nullptr && below->level > line->level) {

@@ -131,11 +131,11 @@ DialogFlow ExportDialog(EditorProgram& program, int id, ExportType type) {
         ExportVectorFile(program, type, options.path);
         co_return;
     }
-    options.unsavedFiles = std::make_shared<std::vector<ModelFile>>();
-    const std::string remark = RemarkOnExport(CurrentScene(program), type);
-    const auto save = [&program, options, remark](const Outcome& outcome) {
+    options.unsavedFiles = std::make_shared<UnsavedExport>();
+    const auto save = [&program, options](const Outcome& outcome) {
         if (IsDone(outcome)) {
-            AskAndSave(program, options.path, std::move(*options.unsavedFiles), remark);
+            AskAndSave(program, options.path, std::move(options.unsavedFiles->files),
+                       options.unsavedFiles->remark);
         }
     };
     RunEdit(program, id, [options](Edit& edit) { return ExportModelFile(edit, options); },

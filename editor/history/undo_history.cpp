@@ -10,9 +10,11 @@
 #include "editor/history/selection_lines.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/updated_scene.h"
+#include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/outdated_levels.h"
@@ -265,6 +267,9 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     SceneRecord& scene = CurrentScene(program);
+    if (!PlaceStockTextures(scene, BenchOf(program))) {
+        ShowMessageText(program, allTexturesUsedMessage);
+    }
     history.last = TakeSnapshot(scene, slot.before);
     SceneChanges changes = CompareSnapshots(slot.before, history.last);
     MarkChangedMeshes(scene, changes);

@@ -113,6 +113,14 @@ std::vector<PanelLayout> LayOutWithinLimits(EditorProgram& program, PanelColumn&
     return LayOutColumn(program, metrics);
 }
 
+// Scrolls until all of a panel that was just opened is seen or its title bar is at the top.
+void BringIntoView(PanelColumn& column, const PanelLayout& layout, float screenHeight) {
+    const float above = std::max(layout.titleBar.y - highestPanelScroll, 0.0f);
+    const float way = std::clamp(layout.bottom - screenHeight, 0.0f, above);
+    column.panelScrollY -= way;
+    column.hasScrolledAway = way > 0;
+}
+
 void DrawGround(Canvas& canvas, const PixelBox& box) {
     constexpr float grey = 0.7f, alpha = 0.8f;
     RenderDevice& device = *canvas.device;
@@ -154,6 +162,9 @@ PanelMouse TakeMouse(EditorProgram& program, PanelColumn& column, bool isOver, f
                         .held = input.mouseButtons[leftButton] && mayAct,
                         .frames = static_cast<int>(whole)};
     mouse.pressed = isOver && std::exchange(input.pressed[leftButton], false);
+    if (mouse.pressed && std::exchange(column.hasScrolledAway, false) && input.doubleClicked) {
+        mouse.pressed = mouse.held = false; // it was meant for the title bar
+    }
     if (mouse.pressed) {
         column.press = ++input.pressCount;
     }
@@ -202,11 +213,16 @@ void RunColumn(EditorProgram& program, const PanelConditions& conditions) {
     EditorPanel* clickedPanel = nullptr;
     int pendingPanelCode = noPanelClick;
     for (size_t i = 0; i < count; i++) {
+        const bool wasOpen = panels[i].open;
         if (const int code =
                 HitTestPanel(panels[i], layouts[i], scene.context, scene.mouse, column.grip);
             code != noPanelClick) {
             clickedPanel = &panels[i];
             pendingPanelCode = code;
+        }
+        if (panels[i].open && !wasOpen) {
+            BringIntoView(column, LayOutPanel(panels[i], scene.metrics, panels[i].top, canvas),
+                          scene.screenHeight);
         }
         scene.grip = column.grip;
         DrawPanel(canvas, panels[i], layouts[i], scene);

@@ -23,6 +23,7 @@ struct PanelColumn {
     bool panelDragging = false; // with the right button
     int lastPanelMouseY = 0;
     PanelGrip grip;
+    bool hasScrolledAway = false; // by the last press, which had opened a panel
     int press = 0;         // the last one, which steppers and sliders repeat; see EditorInput
     float spareFrames = 0; // of a sixtieth of a second, left from the last frame
     bool isMoving = false; // it has asked for this frame

@@ -252,6 +252,7 @@ Outcome ResetNode(Skeleton& tree, const BonePress& press) {
 
 Outcome ResetAllBoneKeys(Skeleton& tree, const BonePress&) {
     tree.keys.clear();
+    tree.takes.clear();
     for (Bone& bone : tree.bones) {
         static_cast<BonePose&>(bone) = {};
     }

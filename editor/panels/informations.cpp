@@ -311,6 +311,17 @@ std::string DescribeMarkedObjects(const SceneRecord& scene, RenderDevice& device
     return text;
 }
 
+std::string DescribeTakes(const Skeleton* skeleton) {
+    std::string text;
+    for (size_t i = 0; skeleton != nullptr && i < skeleton->takes.size(); i++) {
+        const AnimationTake& take = skeleton->takes[i];
+        text += Joined(i == 0 ? "Animations:\n" : "", take.name, take.name.empty() ? "" : ": ",
+                       "keys ", take.firstKey, " to ", take.firstKey + take.keyCount - 1, ", ",
+                       FormatFixed(take.seconds, 2), " s\n");
+    }
+    return text;
+}
+
 std::string DescribeObject(EditorProgram& program, const Described& current) {
     const Object3D &object = *current.object, &mesh = *current.mesh;
     const SceneRecord& scene = CurrentScene(program);
@@ -337,7 +348,8 @@ std::string DescribeObject(EditorProgram& program, const Described& current) {
     return Joined(text, "Coo: ", Three(current.Position(), 3, " "),
                   "\nRot: ", Three(StandingRotation(object), 3, " "),
                   "\nTextures: ", TextureNumbers(mesh, &ObjectFace::nt),
-                  mesh.envMapped ? "Envmaps: " + TextureNumbers(mesh, &ObjectFace::nt2) : "");
+                  mesh.envMapped ? "Envmaps: " + TextureNumbers(mesh, &ObjectFace::nt2) : "",
+                  DescribeTakes(SkeletonOf(scene, *CurrentObject(scene))));
 }
 
 std::string DescribeSelectedLamp(const SceneRecord& scene) {

@@ -10,13 +10,16 @@
 #include "engine/scene/projects/project_reader.h"
 
 DialogFlow ShowLoadDialog(EditorProgram& program) {
+    // Who has no projects yet looks at those that ship with the program.
+    const bool beginsInFolder =
+        program.settings.loadStyle && !program.settings.recentFiles.front().empty();
     ProjectOpenOptions options;
     bool replacesTextures = false;
     const auto opensProject = [&] { return !replacesTextures; };
     FileQuestion question = {
         .title = "Load OVQ",
-        .folder = program.settings.loadStyle ? ProjectFolder(CurrentSession(program).project)
-                                             : JoinPath(program.folders.program, "projects"),
+        .folder = beginsInFolder ? ProjectFolder(CurrentSession(program).project)
+                                 : JoinPath(program.folders.program, "projects"),
         .patterns = projectFilePatterns,
         .options =
             {CheckField("Replace Textures", replacesTextures).OnChange([&] { options = {}; }),

@@ -8,6 +8,7 @@
 #include "editor/state/settings_file.h"
 #include "editor/tools/face_building.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
@@ -112,7 +113,9 @@ void StartNewProject(EditorProgram& program, const NewProjectOptions& options) {
     StoreBuiltFaces(program); // they may be among what is preserved
     RemoveSecondaryScenes(*session.scenes);
     FreeProjectScripts(session);
+    PutStockTexturesAside(CurrentScene(program), *session.workbench);
     ResetScene(CurrentScene(program), options);
+    FindStockTextures(CurrentScene(program), *session.workbench);
     if (!options.preserveWorldObjects) {
         CurrentScene(program).lightmapSize = program.shares.Get<PassingSettings>().lightmapSize;
     }

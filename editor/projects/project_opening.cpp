@@ -22,6 +22,8 @@
 #include "editor/viewport/view_state.h"
 #include "engine/animation/keyframe_playback.h"
 #include "engine/edit/core/targets.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
@@ -304,9 +306,12 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         RecordUndoStep(program, CommandId::Load);
     } else {
         EndEditing(program);
+        PutStockTexturesAside(scene, *session.workbench);
     }
-    if (!(merge ? PlaceProject : PlaceProjectAnew)(scene, std::move(*opening.project), options,
-                                                   opening.placement, opening.error)) {
+    const bool isPlaced = (merge ? PlaceProject : PlaceProjectAnew)(
+        scene, std::move(*opening.project), options, opening.placement, opening.error);
+    FindStockTextures(scene, *session.workbench);
+    if (!isPlaced) {
         return false;
     }
     opening.project.reset();

@@ -62,12 +62,12 @@ void DrawTabs(EditorProgram& program, const TabBarShape& shape, const TabBarHit&
                         isHovered ? Look::text : ReadableOn(face));
         }
     }
-    if (shape.tabCount < maximumSceneTabs) {
-        const PixelBox box = {width * static_cast<float>(shape.tabCount), top, height, height};
-        FillBox(canvas, Inset(box, 2 * gap, 2 * gap),
-                hovered.part == TabBarPart::NewTab ? Look::menuChosen : Look::frameRaised, radius);
-        DrawBarIcon(canvas, box, "new", Look::frameText);
-    }
+    const PixelBox newTab = {width * static_cast<float>(shape.tabCount), top, height, height};
+    const bool hasRoom = shape.tabCount < maximumSceneTabs;
+    FillBox(canvas, Inset(newTab, 2 * gap, 2 * gap),
+            hasRoom && hovered.part == TabBarPart::NewTab ? Look::menuChosen : Look::frameRaised,
+            radius);
+    DrawBarIcon(canvas, newTab, "new", hasRoom ? Look::frameText : Look::frameFaint);
     EndCanvas(canvas);
 }
 
@@ -113,8 +113,7 @@ TabBarHit FindTabBarPart(const TabBarShape& shape, int x) {
             return {TabBarPart::Tab, i};
         }
     }
-    const bool hasRoom = shape.tabCount < maximumSceneTabs;
-    return hasRoom && isWithin(shape.tabWidth * shape.tabCount, shape.boxWidth)
+    return isWithin(shape.tabWidth * shape.tabCount, shape.boxWidth)
                ? TabBarHit{TabBarPart::NewTab, shape.tabCount}
                : TabBarHit{};
 }
@@ -166,7 +165,10 @@ void SlideSceneTabs(EditorProgram& program, int step) {
 }
 
 void DoNewSceneTab(EditorProgram& program) {
-    if (IsIdle(program) && CreateScene(program)) {
+    if (program.tabs.tabs.size() >= maximumSceneTabs) {
+        ShowStatusText(program,
+                       "Four projects are open, and there is no room for more. Close one first.");
+    } else if (IsIdle(program) && CreateScene(program)) {
         Show(program, static_cast<int>(program.tabs.tabs.size()) - 1);
         LoadEditorFonts(program);
         ResetEditorForNewScene(program);

@@ -11,6 +11,7 @@
 #include "editor/state/settings_file.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/shape_path.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
@@ -60,6 +61,15 @@ void LoadEditorSceneState(EditorProgram& program, int tab) {
         FollowScreenSize(CurrentSession(program), parked.screenWidth, parked.screenHeight);
     }
     UseGeometryThresholds(*CurrentSession(program).scenes->mainScene);
+}
+
+// Games that run behind the shown tab leave the stock to it.
+void SwitchTab(EditorProgram& program, int tab) {
+    if (tab != program.tabs.current) {
+        EndGesture(program);
+        SaveEditorStateToScene(program);
+        LoadEditorSceneState(program, tab);
+    }
 }
 
 // Ends what runs in the shown tab, and what ties it to others. All the rest goes with its session.
@@ -161,6 +171,8 @@ bool CreateScene(EditorProgram& program) {
     if (!tabs.tabs.empty()) {
         const Session& shown = CurrentSession(program);
         session.workbench->banks = shown.workbench->banks;
+        session.workbench->shares.Get<StockTextures>() =
+            shown.workbench->shares.Get<StockTextures>();
         session.workbench->ghostOption = shown.workbench->ghostOption;
         session.project.startFolder = ProjectFolder(shown.project);
         scene.shadersMethod = shown.scenes->mainScene->shadersMethod;
@@ -182,9 +194,9 @@ void ShowSceneTab(EditorProgram& program, int tab) {
     if (tab < 0 || tab >= static_cast<int>(tabs.tabs.size()) || tab == tabs.current) {
         return;
     }
-    EndGesture(program);
-    SaveEditorStateToScene(program);
-    LoadEditorSceneState(program, tab);
+    PutStockTexturesAside(CurrentScene(program), *CurrentSession(program).workbench);
+    SwitchTab(program, tab);
+    FindStockTextures(CurrentScene(program), *CurrentSession(program).workbench);
 }
 
 void CloseSceneTab(EditorProgram& program, int tab) {
@@ -205,11 +217,11 @@ void StepBackgroundGames(EditorProgram& program, const std::function<void(Sessio
     const int shown = program.tabs.current;
     for (int i = 0; i < static_cast<int>(program.tabs.tabs.size()); i++) {
         if (i != shown && program.tabs.tabs[i]->session->game->gameRunActive) {
-            ShowSceneTab(program, i);
+            SwitchTab(program, i);
             step(CurrentSession(program));
         }
     }
-    ShowSceneTab(program, shown);
+    SwitchTab(program, shown);
 }
 
 TabLoan UseEditorSceneAsSecondary(EditorProgram& program, int slot, std::string_view path) {

@@ -189,9 +189,10 @@ std::optional<PixelBox> CellBox(const CellRow& row, const PixelBox& box, float c
     return isIn ? std::optional(PixelBox{x, box.y, cell, cell}) : std::nullopt;
 }
 
-// Draws the grounds of the cells, and takes a click on one.
-void DrawCells(Canvas& canvas, CellRow& row, const PixelBox& box, float cell, size_t count,
-               const BrowserMouse& mouse) {
+// Draws the grounds of the cells, and tells which one was clicked.
+std::optional<int> DrawCells(Canvas& canvas, const CellRow& row, const PixelBox& box, float cell,
+                             size_t count, const BrowserMouse& mouse) {
+    std::optional<int> clicked;
     const int side = StripSide(mouse, box, cell);
     for (size_t i = 0; i < count; i++) {
         const std::optional<PixelBox> place = CellBox(row, box, cell, i);
@@ -207,9 +208,10 @@ void DrawCells(Canvas& canvas, CellRow& row, const PixelBox& box, float cell, si
                 4);
         FillBox(canvas, *place, Look::frame, 3);
         if (isHovered && mouse.clicked) {
-            row.selected = isSelected ? -1 : static_cast<int>(i);
+            clicked = static_cast<int>(i);
         }
     }
+    return clicked;
 }
 
 // Behind pictures that may be dark.
@@ -378,13 +380,17 @@ void DrawBankBrowser(EditorProgram& program) {
     };
     heading(place.objects, bank->error.empty() ? "Objects:" : bank->error);
     heading(place.textures, "Textures:");
-    const int selectedBefore = bank->objectRow.selected;
-    DrawCells(canvas, bank->objectRow, place.objects, place.cell, bank->thumbnails.size(), below);
-    if (bank->objectRow.selected != selectedBefore) {
+    if (const std::optional<int> object = DrawCells(canvas, bank->objectRow, place.objects,
+                                                    place.cell, bank->thumbnails.size(), below)) {
+        bank->objectRow.selected = *object;
         bank->textureRow.selected = -1;
     }
-    DrawCells(canvas, bank->textureRow, place.textures, place.textureCell, bank->textures.size(),
-              below);
+    if (const std::optional<int> texture =
+            DrawCells(canvas, bank->textureRow, place.textures, place.textureCell,
+                      bank->textures.size(), below)) {
+        int& selected = bank->textureRow.selected;
+        selected = selected == *texture ? -1 : *texture; // the second click gives it back
+    }
     const bool takes = DrawButton(canvas, place.take, "Add Bank Object to Replicate", place.pixels,
                                   below, bank->objectRow.selected >= 0);
     const bool goesBack = DrawButton(canvas, place.previous, "Previous Bank", place.pixels, below);

@@ -27,6 +27,7 @@
 #include "editor/state/settings_file.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/files/bank_files.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/image/picture_files.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/version.h"
@@ -65,9 +66,14 @@ struct WrittenBanks {
 
 void ReadBankFiles(EditorProgram& program) {
     for (int bank = 0; auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
-        mesh = ReadStartBank(program.folders.data, program.folders.program, bank);
+        std::map<int, StockTexture> textures;
+        mesh = ReadStartBank(program.folders.data, program.folders.program, bank, textures);
+        if (mesh != nullptr) {
+            TakeTexturesOfStock(*CurrentSession(program).workbench, *mesh, textures);
+        }
         program.shares.Get<WrittenBanks>().objects[bank++] = mesh.get();
     }
+    FindStockTextures(CurrentScene(program), *CurrentSession(program).workbench);
 }
 
 // Only those that this editor has filled: other ones that are open fill the same files.
@@ -78,8 +84,13 @@ void WriteBankFiles(EditorProgram& program) {
     }
     for (int bank = 0; const auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
         const Object3D*& written = program.shares.Get<WrittenBanks>().objects[bank];
-        if (std::exchange(written, mesh.get()) != mesh.get() && mesh != nullptr &&
-            !WriteObjectBank(program.folders.data, bank, *mesh)) {
+        if (std::exchange(written, mesh.get()) == mesh.get() || mesh == nullptr) {
+            bank++;
+            continue;
+        }
+        const std::map<int, StockTexture> textures =
+            TexturesOfStock(CurrentScene(program), *CurrentSession(program).workbench, *mesh);
+        if (!WriteObjectBank(program.folders.data, bank, *mesh, &textures)) {
             ShowMessageText(program, "Bank " + std::to_string(bank + 1) +
                                          " could not be saved in " + program.folders.data);
         }

@@ -185,6 +185,11 @@ bool OverObjects(EditorProgram& program) {
     return OverView(program) && !IsPointerOnMap(program);
 }
 
+// What a running game can ask for is its own while the pointer is over it.
+bool BesideGame(EditorProgram& program) {
+    return !InAnyMode(program, Mode::Game) || !OverView(program);
+}
+
 // The panels scroll by the Tab key.
 bool BesidePanels(EditorProgram& program) {
     return program.input.cursorRegion != CursorRegion::PanelColumn;
@@ -239,7 +244,8 @@ constexpr Shortcut shortcuts[] = {
     // Projects and their games.
     {'O', ctrl, Mode::Locked | Mode::Typing, Post, CommandId::Load},
     {'S', ctrl, Mode::Locked | Mode::CommandLine, Post, CommandId::Save},
-    {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>},
+    {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>, 0, Fires::Once,
+     BesideGame},
     {F(1), shift, Mode::Working, SlideSceneTabs, 1},
     {F(2), shift, Mode::Working, SlideSceneTabs, -1},
     {F(3), alone, noPlaying, Just<PlayOrEdit>},

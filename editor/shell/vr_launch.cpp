@@ -57,7 +57,11 @@ std::string FindPlayer() {
 void StartPlayer(EditorProgram& program, const std::string& folder) {
     CloseProgressDialog(program.shares.Get<VrLaunch>().progress);
     const std::string player = FindPlayer();
-    if (player.empty() || !StartProgram({player, {"-data", folder}, folder})) {
+    if (player.empty()) {
+        ShowMessageText(program,
+                        "The player OVQPlayerPCVR isn't there yet. Type ./run OVQPlayerPCVR "
+                        "in Brackfen's folder once: that builds it.");
+    } else if (!StartProgram({player, {"-data", folder}, folder})) {
         ShowMessageText(program, "The player OVQPlayerPCVR can't be started.");
     }
 }

@@ -74,6 +74,37 @@ KeyRange TakeKeys(const Skeleton& tree, KeySpan span) {
     return TakeKeyRange(tree, span.start, span.end - span.start);
 }
 
+float SecondsOfKey(const AnimationTake& take) {
+    return take.seconds / static_cast<float>(std::max(take.keyCount - 1, 1));
+}
+
+void RemoveTakeKeys(std::vector<AnimationTake>& takes, KeySpan range) {
+    for (AnimationTake& take : takes) {
+        const auto removedBefore = [&](int key) {
+            return std::clamp(key, range.start, range.end) - range.start;
+        };
+        const float step = SecondsOfKey(take);
+        const int end = take.firstKey + take.keyCount;
+        const int newFirst = take.firstKey - removedBefore(take.firstKey);
+        take.keyCount = end - removedBefore(end) - newFirst;
+        take.firstKey = newFirst;
+        take.seconds = step * static_cast<float>(std::max(take.keyCount - 1, 0));
+    }
+    std::erase_if(takes, [](const AnimationTake& take) { return take.keyCount <= 0; });
+}
+
+void InsertTakeKey(std::vector<AnimationTake>& takes, int key) {
+    for (AnimationTake& take : takes) {
+        if (take.firstKey > key) {
+            take.firstKey++;
+        } else if (key < take.firstKey + take.keyCount) {
+            take.seconds += SecondsOfKey(take);
+            take.keyCount++;
+        }
+    }
+    std::erase_if(takes, [](const AnimationTake& take) { return !IsBoneKey(take.firstKey); });
+}
+
 } // namespace
 
 KeySpan ExistingKeys(KeySpan range) {
@@ -97,12 +128,20 @@ void RemoveKeys(Skeleton& tree, KeySpan range) {
     const KeyRange last = TakeKeys(tree, {boneKeyCount - 1, boneKeyCount});
     later.resize(boneKeyCount - range.start, last.front());
     PutKeyRange(tree, range.start, later);
+    RemoveTakeKeys(tree.takes, range);
 }
 
 void InsertKey(Skeleton& tree, int key) {
     if (IsBoneKey(key)) {
         PutKeyRange(tree, key + 1, TakeKeys(tree, {key, boneKeyCount - 1}));
+        InsertTakeKey(tree.takes, key);
     }
+}
+
+void ForgetTakes(Skeleton& tree, KeySpan range) {
+    std::erase_if(tree.takes, [&](const AnimationTake& take) {
+        return take.firstKey < range.end && range.start < take.firstKey + take.keyCount;
+    });
 }
 
 bool PoseBetweenNeighbours(Skeleton& tree, int key) {

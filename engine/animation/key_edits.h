@@ -16,10 +16,13 @@ KeySpan ExistingKeys(KeySpan range);
 
 BonePose MixPoses(const BonePose& a, const BonePose& b, float t);
 
-// The later keys move down. The last key stays, and repeats where there is nothing to follow.
+// The later keys move down, and so do the imported animations, which keep their speed. The last key
+// stays, and repeats where there is nothing to follow.
 void RemoveKeys(Skeleton& tree, KeySpan range);
 // The key and all later ones move up by one; the key itself repeats. The last one is lost.
 void InsertKey(Skeleton& tree, int key);
+// For keys that get other poses: what was known of the animations there holds no longer.
+void ForgetTakes(Skeleton& tree, KeySpan range);
 // The current pose comes to lie halfway between the keys beside this one. False: none is before it.
 bool PoseBetweenNeighbours(Skeleton& tree, int key);
 

@@ -82,6 +82,7 @@ void FreeSkeletonBones(Skeleton& skeleton) {
     skeleton.keys.clear();
     skeleton.boneMatrices.clear();
     skeleton.presetMatrices.clear();
+    skeleton.takes.clear();
     skeleton.root = -1;
 }
 

@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/animation/animation_takes.h"
 #include "engine/math/vectors.h"
 
 constexpr int maximumBones = 4096;
@@ -57,6 +58,7 @@ struct KeptSkeleton {
     Vec3 origin;      // place of the object when its vertices were bound to the skeleton
     Vec3 originExtra; // and its rotation, in Euler degrees
     int skinned = 0;  // 1: the object is drawn with the bone matrices as a palette
+    std::vector<AnimationTake> takes; // in the order of their keys; none overlap
 
     bool operator==(const KeptSkeleton&) const = default;
 };

@@ -72,12 +72,17 @@ SceneFrame FrameOfView(Session& session, const SceneRecord& scene) {
 }
 
 void DrawWithPlantsAndLamps(Session& session, SceneRecord& scene, const SceneRender& render,
-                            const SceneFrame& frame) {
+                            SceneFrame frame) {
     SetRenderState(*scene.device, renderFill, render.wireframe ? fillWireframe : fillSolid);
     ChooseWorldObjects(session, scene, render);
+    std::vector<DrawnLamp> lamps;
+    frame.drawBeforeGlass = [&] {
+        DrawSceneVegetation(session, scene, render.wireframe);
+        lamps = DrawSceneLightList(*session.drawing, scene, frame.shadowsOn && render.fullPass,
+                                   FaceGroups::Opaque);
+    };
     DrawScene(*session.drawing, scene, frame);
-    DrawSceneVegetation(session, scene, render.wireframe);
-    DrawSceneLightList(*session.drawing, scene, frame.shadowsOn && render.fullPass);
+    DrawLampsOnGlass(*session.drawing, scene, lamps);
     DrawFlaggedAddedObjects(*session.drawing, scene);
     SetRenderState(*scene.device, renderFill, fillSolid);
 }

@@ -7,7 +7,7 @@
 
 #include "engine/image/image_buffer.h"
 #include "engine/mesh/mesh_merger.h"
-#include "engine/render/render_targets.h"
+#include "engine/render/target_numbers.h"
 
 struct Session;
 

@@ -16,9 +16,9 @@
 
 #include "engine/math/vectors.h"
 #include "engine/render/point_light_warp.h"
-#include "engine/render/vertex_buffer.h"
 
 struct RenderDevice;
+struct VertexBuffer;
 
 constexpr int sceneEffectCount = 128;
 

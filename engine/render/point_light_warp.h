@@ -11,9 +11,8 @@
 #include <array>
 #include <memory>
 
-#include "engine/render/vertex_buffer.h"
-
 struct RenderDevice;
+struct VertexBuffer;
 
 struct PointLightWarp {
     // What each view fills of the picture, which runs from 0 to 1 both ways.

@@ -7,14 +7,10 @@
 #include <memory>
 
 #include "engine/image/image_buffer.h"
+#include "engine/render/target_numbers.h"
 #include "platform/gpu/gpu.h"
 
 struct RenderDevice;
-
-// Names the screen or a target. Scripts hold these numbers.
-constexpr int screenTargetId = 13;
-constexpr int firstRenderTargetId = 50038;
-constexpr int renderTargetLimit = 24;
 
 struct RenderTarget {
     // Null: not created. Shadow maps keep theirs while the device shows others.
@@ -23,12 +19,6 @@ struct RenderTarget {
     int width = 256;
     int height = 256;
 };
-
-// The index of a target's id, or -1.
-constexpr int RenderTargetIndex(int id) {
-    const bool isTarget = id >= firstRenderTargetId && id < firstRenderTargetId + renderTargetLimit;
-    return isTarget ? id - firstRenderTargetId : -1;
-}
 
 // Makes the target, in place of the one that was there. False: the device can't, and the old one
 // stays.

@@ -11,7 +11,7 @@
 #include "engine/math/vectors.h"
 #include "engine/render/draw_selection.h"
 #include "engine/render/effect_set.h"
-#include "engine/render/render_targets.h"
+#include "engine/render/target_numbers.h"
 #include "engine/scene/scene_objects.h"
 
 struct RenderDevice;

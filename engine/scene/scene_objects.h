@@ -36,7 +36,6 @@
 #include "engine/animation/skeleton.h"
 #include "engine/geometry/box_tree.h"
 #include "engine/mesh/object_swap.h"
-#include "engine/render/vertex_buffer.h"
 #include "engine/scene/object_ref.h"
 
 struct Object3D;
@@ -44,6 +43,7 @@ struct Prop;
 struct RoomMap;        // room_lookups.cpp
 struct SpringBody;     // dynamic_objects.h
 struct ScriptFunction; // engine/script
+struct VertexBuffer;   // engine/render
 
 constexpr int maximumSceneObjects = 8192; // of each kind
 constexpr int daylightNumber = -666;      // in lists of lights

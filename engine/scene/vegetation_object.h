@@ -6,9 +6,10 @@
 #include <cstdint>
 #include <memory>
 
-#include "engine/render/vertex_buffer.h"
+#include "engine/math/vectors.h"
 
 struct Object3D;
+struct VertexBuffer;
 
 constexpr int maximumVegetationLevels = 10;
 

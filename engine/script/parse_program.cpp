@@ -415,6 +415,7 @@ void ParseFunction(ScriptParser& parser, size_t namePosition) {
     auto parameters =
         ParseParameterList(parser.source.tokens, parser.position, parser.program.structs);
     if (!parameters || !IsNext(parser, "{")) {
+        parser.position = namePosition; // what follows may stand far below
         StopParsing(parser, "error defining function...", function->name);
         return;
     }
@@ -518,7 +519,10 @@ bool IsAtEnd(const ScriptParser& parser) {
 }
 
 void ReportHere(ScriptParser& parser, std::string_view message, std::string_view text) {
-    parser.compiler.compileLine = Current(parser).line;
+    // Behind the text stand the program's closing brace and the end, in lines that nobody sees.
+    const std::vector<ScriptToken>& tokens = parser.source.tokens;
+    const size_t behindText = std::min<size_t>(IsAtEnd(parser) ? 2 : 0, parser.position);
+    parser.compiler.compileLine = tokens[parser.position - behindText].line;
     ReportCompileError(parser.compiler, message, text);
 }
 

@@ -136,6 +136,7 @@ class TerrainBuilder {
 public:
     explicit TerrainBuilder(const HeightMap& map)
         : map(map),
+          tolerance(ToleranceFor(map)),
           blockOfCell(static_cast<size_t>(map.width) * map.height),
           vertexOfPoint(static_cast<size_t>(map.width + 1) * (map.height + 1), -1) {
         Divide({0, 0, map.width, map.height});
@@ -165,6 +166,14 @@ public:
 private:
     static constexpr int smallestSide = 3;
 
+    // What a flat block may leave out, in steps of height. Gentle hills would vanish in what high
+    // mountains can spare.
+    static int ToleranceFor(const HeightMap& map) {
+        constexpr int least = 6, most = 10, mountains = 150;
+        const auto [low, high] = std::ranges::minmax(map.heights);
+        return std::clamp((high - low) * most / mountains, least, most);
+    }
+
     void Divide(const Block& block) {
         if (IsRugged(block)) {
             // A side of 3 cells stays whole, so that each block has a point in its middle.
@@ -193,7 +202,6 @@ private:
 
     // Whether it differs much from the sloping plane between its corners.
     bool IsRugged(const Block& block) const {
-        constexpr int threshold = 10;
         const int columns = block.x1 - block.x0, rows = block.y1 - block.y0;
         if (std::max(columns, rows) <= smallestSide) {
             return false;
@@ -213,7 +221,7 @@ private:
                 high = std::max(high, difference);
             }
         }
-        return high - low >= threshold;
+        return high - low >= tolerance;
     }
 
     size_t CellAt(int x, int y) const { return static_cast<size_t>(y) * map.width + x; }
@@ -266,6 +274,7 @@ private:
     }
 
     HeightMap map;
+    int tolerance;
     std::vector<Block> blocks;
     std::vector<int> blockOfCell, vertexOfPoint;
     std::vector<std::array<int, 3>> triangles;

@@ -222,7 +222,12 @@ bool MoveAndSelect(TextEditor& editor, const TextKeyPress& press) {
 bool PressWithCtrl(TextEditor& editor, char letter, const TextClipboard& clipboard) {
     switch (letter) {
         case 'a':
-            SelectText(editor, 0, TextLength(editor));
+            if (editor.findActive) {
+                editor.isFindTextMarked = !editor.findText.empty();
+                editor.findCursor = static_cast<int>(editor.findText.size());
+            } else {
+                SelectText(editor, 0, TextLength(editor));
+            }
             return true;
         case 'c':
             CopySelection(editor, clipboard);
@@ -340,6 +345,11 @@ void UndoEdit(TextEditor& editor) {
         ClearSelection(editor);
         MoveCursor(editor, cursor);
     }
+}
+
+bool IsTypingEnd(const TextEditor& editor) {
+    return editor.lastStep.cursor == editor.cursor &&
+           editor.lastStep.revision == editor.document.revision;
 }
 
 void TypeCharacter(TextEditor& editor, char character) {

@@ -95,6 +95,8 @@ void ClearSelection(TextEditor& editor);
 
 void PushUndoSnapshot(TextEditor& editor);
 void UndoEdit(TextEditor& editor);
+// The cursor stands where the user has just typed or deleted a character.
+bool IsTypingEnd(const TextEditor& editor);
 // In the place of the selection. A step of undo begins with a blank, and where something else was
 // done before.
 void TypeCharacter(TextEditor& editor, char character);

@@ -1,9 +1,14 @@
 #include "platform/ui/dialog_state.h"
 
+#include <QtCore/QTimer>
+#include <QtGui/QResizeEvent>
 #include <QtGui/QScreen>
 #include <QtWidgets/QGridLayout>
 #include <QtWidgets/QGroupBox>
 #include <QtWidgets/QLabel>
+#include <QtWidgets/QScrollArea>
+#include <QtWidgets/QScrollBar>
+#include <QtWidgets/QStyle>
 
 #include <map>
 
@@ -280,6 +285,48 @@ void LayOutAtPlaces(DialogState& state, const DialogDescription& description) {
     state.window->setFixedSize(pixels({0, 0, description.width, description.height}).size());
 }
 
+// The row of closing buttons at the end of a dialog. Null: there is none.
+QLayout* TakeClosingButtons(QLayout& whole) {
+    for (int i = whole.count() - 1; i >= 0; i--) {
+        QLayout* row = whole.itemAt(i)->layout();
+        for (int k = 0; row != nullptr && k < row->count(); k++) {
+            const QWidget* widget = row->itemAt(k)->widget();
+            if (widget != nullptr && widget->property("closes").toBool()) {
+                return whole.takeAt(i)->layout();
+            }
+        }
+    }
+    return nullptr;
+}
+
+// All but the closing buttons, which stay in view.
+void LetContentScroll(QWidget& window) {
+    QWidget* focused = window.focusWidget(); // it loses the keyboard when it gets another parent
+    QLayout* whole = window.layout();
+    QLayout* buttons = TakeClosingButtons(*whole);
+    whole->setSizeConstraint(QLayout::SetMinimumSize);
+    auto* content = new QWidget;
+    content->setLayout(whole);
+    auto* area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setWidgetResizable(true);
+    area->setWidget(content);
+    window.setMinimumSize(0, 0); // the layout had set them
+    window.setMaximumSize(QWIDGETSIZE_MAX, QWIDGETSIZE_MAX);
+    auto* outer = new QVBoxLayout(&window);
+    outer->setContentsMargins(0, 0, 0, 0);
+    outer->setSpacing(0);
+    outer->addWidget(area, 1);
+    if (buttons != nullptr) {
+        buttons->setContentsMargins(margin, gap, margin, margin);
+        outer->addLayout(buttons);
+    }
+    content->show();
+    if (focused != nullptr) {
+        focused->setFocus(Qt::TabFocusReason);
+    }
+}
+
 } // namespace
 
 void LayOutDialog(DialogState& state, const DialogDescription& description) {
@@ -290,13 +337,45 @@ void LayOutDialog(DialogState& state, const DialogDescription& description) {
     }
 }
 
-void FitDialog(DialogState& state) {
+void FitDialog(QWidget& window) {
     // Qt's adjustSize would stop at two thirds of the screen.
-    QLayout& layout = *state.window->layout();
+    QLayout& layout = *window.layout();
     layout.activate();
     QSize size = layout.totalSizeHint();
     if (layout.hasHeightForWidth()) {
         size.setHeight(layout.totalHeightForWidth(size.width()));
     }
-    state.window->resize(size.boundedTo(state.window->screen()->availableSize()));
+    const QSize room = RoomForDialog(window);
+    const bool isFixed = layout.sizeConstraint() == QLayout::SetFixedSize;
+    const QSize least = isFixed ? size : layout.totalMinimumSize();
+    if (least.height() > room.height() || least.width() > room.width()) {
+        LetContentScroll(window);
+        size.rwidth() += window.style()->pixelMetric(QStyle::PM_ScrollBarExtent);
+    }
+    window.resize(size.boundedTo(room));
+}
+
+QSize RoomForDialog(const QWidget& window) {
+    const int title = window.style()->pixelMetric(QStyle::PM_TitleBarHeight);
+    return window.screen()->availableSize() - QSize(0, title);
+}
+
+void KeepOnScreen(QWidget& window) {
+    const QRect screen = window.screen()->availableGeometry();
+    const QSize room = RoomForDialog(window);
+    const int top = screen.y() + screen.height() - room.height();
+    window.move(
+        std::clamp(window.x(), screen.x(), screen.x() + std::max(room.width() - window.width(), 0)),
+        std::clamp(window.y(), screen.y(), top + std::max(room.height() - window.height(), 0)));
+}
+
+void DialogWindow::resizeEvent(QResizeEvent* event) {
+    QDialog::resizeEvent(event);
+    const bool isFixed = layout() != nullptr && layout()->sizeConstraint() == QLayout::SetFixedSize;
+    if (isVisible() && isFixed && event->size().height() > RoomForDialog(*this).height()) {
+        QTimer::singleShot(0, this, [this] {
+            FitDialog(*this);
+            KeepOnScreen(*this);
+        });
+    }
 }

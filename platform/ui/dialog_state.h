@@ -32,6 +32,9 @@ public:
             escaped();
         }
     }
+
+protected:
+    void resizeEvent(QResizeEvent* event) override; // rows that appear may make it too tall
 };
 
 struct DialogState {
@@ -85,5 +88,9 @@ private:
 
 // Puts the widgets at their places or into rows and columns. dialog_layout.cpp
 void LayOutDialog(DialogState& state, const DialogDescription& description);
-// Gives the window the size that its filled controls need.
-void FitDialog(DialogState& state);
+// Gives the window the size that its filled controls need. On a smaller screen they scroll, and the
+// closing buttons stay in view.
+void FitDialog(QWidget& window);
+void KeepOnScreen(QWidget& window);
+// What the screen has below the window's title.
+QSize RoomForDialog(const QWidget& window);

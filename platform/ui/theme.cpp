@@ -17,6 +17,8 @@ QMainWindow { background: @frame; }
 QMenuBar { background: @menu; color: @frameText; padding: 2px 4px; }
 QMenuBar::item { padding: 4px 9px; border-radius: 4px; background: transparent; }
 QMenuBar::item:selected { background: @menuChosen; color: @menuChosenText; }
+QMenuBar QToolButton { background: transparent; border: none; border-radius: 4px; }
+QMenuBar QToolButton:hover, QMenuBar QToolButton:pressed { background: @menuChosen; }
 QMenu { background: @menu; color: @frameText; border: 1px solid @frame; padding: 4px; }
 QMenu::item { padding: 3px 28px 3px 24px; border-radius: 4px; }
 QMenu::item:selected { background: @menuChosen; color: @menuChosenText; }
@@ -181,6 +183,14 @@ public:
             default:
                 return QProxyStyle::pixelMetric(metric, option, widget);
         }
+    }
+
+    QIcon standardIcon(StandardPixmap icon, const QStyleOption* option,
+                       const QWidget* widget) const override {
+        // What a menu bar or tool bar has no room for stands behind it.
+        return icon == SP_ToolBarHorizontalExtensionButton
+                   ? NamedIcon("more", Look::frameText)
+                   : QProxyStyle::standardIcon(icon, option, widget);
     }
 
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,

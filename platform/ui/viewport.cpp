@@ -11,6 +11,7 @@ namespace {
 
 constexpr int firstX11KeyCode = 8; // X11's key codes are the scan codes moved by this
 constexpr unsigned x11CapsLock = 2;
+constexpr unsigned x11LevelShift = 0xfe03; // what the right Alt key is on most keyboards of Europe
 constexpr unsigned x11PadChord = 1 | 4 | 16; // Shift, Ctrl and Num Lock
 
 constexpr std::pair<Qt::MouseButton, MouseButton> mouseButtons[] = {
@@ -81,6 +82,9 @@ KeyEvent Viewport::Translate(const QKeyEvent& event) {
             result.key = number;
         }
     }
+    if (result.key == Key::RightAlt) {
+        isRightAltUntold = event.nativeVirtualKey() == x11LevelShift;
+    }
     // The system tells the lock's state before the event.
     result.capsLockOn = (event.nativeModifiers() & x11CapsLock) != 0;
     if (result.key == Key::CapsLock && result.down && !result.repeated) {
@@ -103,7 +107,9 @@ void Viewport::WatchKey(const QKeyEvent& event) {
     }
 }
 
-// The release of a modifier goes unseen when the desktop takes the key combination.
+// The release of a modifier goes unseen when the desktop takes the key combination, when another
+// program has the keyboard, and between the moment in which a dialog blocks the window and that in
+// which it gets the keyboard.
 void Viewport::ReleaseLostModifiers(Qt::KeyboardModifiers held) {
     const struct {
         bool held;
@@ -116,7 +122,8 @@ void Viewport::ReleaseLostModifiers(Qt::KeyboardModifiers held) {
     };
     for (const auto& modifier : modifiers) {
         for (const int key : {modifier.left, modifier.right}) {
-            if (!modifier.held && keys.keyStates[key] != 0) {
+            if (!modifier.held && keys.keyStates[key] != 0 &&
+                !(key == Key::RightAlt && isRightAltUntold)) {
                 ApplyKeyEvent(keys, {.key = key, .capsLockOn = keys.capsLockOn});
             }
         }
@@ -152,6 +159,11 @@ void Viewport::inputMethodEvent(QInputMethodEvent* event) {
                  .text = event->commitString().toStdU32String()});
     }
     event->accept();
+}
+
+void Viewport::focusInEvent(QFocusEvent* event) {
+    ReleaseLostModifiers(QGuiApplication::queryKeyboardModifiers());
+    QWidget::focusInEvent(event);
 }
 
 void Viewport::focusOutEvent(QFocusEvent* event) {
@@ -191,6 +203,7 @@ void Viewport::ReleaseLostButtons(Qt::MouseButtons held, const QPointF& position
 }
 
 void Viewport::mouseMoveEvent(QMouseEvent* event) {
+    ReleaseLostModifiers(event->modifiers());
     ReleaseLostButtons(event->buttons(), ExactPosition(*event));
     SendMouse({.action = MouseAction::Move}, ExactPosition(*event));
 }
@@ -211,6 +224,7 @@ void Viewport::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void Viewport::wheelEvent(QWheelEvent* event) {
+    ReleaseLostModifiers(event->modifiers());
     const float notches = WheelNotches(*event);
     if (notches != 0) {
         SendMouse({.action = MouseAction::Wheel, .wheel = notches}, ExactPosition(*event));

@@ -26,6 +26,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
     void inputMethodEvent(QInputMethodEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
@@ -49,5 +50,6 @@ private:
     std::function<void()> damaged;
     std::array<int, 256> numberOfPlace{}; // the key number of the last press of each scan code
     int heldPlace = 0;                    // the scan code of the key that may repeat; 0: none
+    bool isRightAltUntold = false;        // it is a level key, which Qt's modifiers leave out
     Qt::MouseButtons pressedButtons;
 };

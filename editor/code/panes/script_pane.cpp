@@ -37,6 +37,10 @@ void ReadDescriptions(CompletionList& list, std::string_view programFolder) {
     }
 }
 
+bool ShowsOnlyMeaning(const ScriptPane& view, const TextEditor& editor) {
+    return view.hintsAreBrief && !IsTypingEnd(editor);
+}
+
 // For which there are hints; empty: there is none.
 std::string_view HintedWord(const ScriptPane& view, const TextEditor& editor) {
     const std::string_view line = LineText(editor.document, CursorLine(editor));
@@ -50,13 +54,19 @@ std::string_view HintedWord(const ScriptPane& view, const TextEditor& editor) {
     const std::string_view behind = IdentifierAtIndex(line, column); // with the word, if it goes on
     const bool isNumber = word.find_first_not_of("0123456789.") == word.npos;
     const bool isLongEnough = std::max(word.size(), behind.size()) >= view.shortestHintedWord;
-    return isNumber || !isLongEnough ? std::string_view() : word;
+    if (isNumber || !isLongEnough) {
+        return {};
+    }
+    return ShowsOnlyMeaning(view, editor) && !behind.empty() ? behind : word;
 }
 
-void FindHints(ScriptPane& view, std::string_view word) {
+void FindHints(ScriptPane& view, const TextEditor& editor, std::string_view word) {
     view.hints.clear();
     if (!word.empty()) {
         view.hints = FindCompletions(view.completions, word);
+    }
+    if (ShowsOnlyMeaning(view, editor)) {
+        std::erase_if(view.hints, [=](const CompletionEntry* hint) { return hint->name != word; });
     }
     const int last = std::max(static_cast<int>(view.hints.size()) - 1, 0);
     view.hintScroll = std::clamp(view.hintScroll, 0, last);
@@ -73,7 +83,7 @@ void AddErrorNotes(const std::vector<ScriptErrorLine>& errors, int line,
     }
 }
 
-// `most`: notes that the pane has room for.
+// `most`: notes that there is room for.
 void AddHintNotes(const ScriptPane& view, std::string_view word, int most,
                   std::vector<PaneNote>& notes) {
     for (int i = view.hintScroll; i < std::ssize(view.hints) && std::ssize(notes) < most; i++) {
@@ -345,7 +355,7 @@ void ShowScriptText(ScriptPane& view, ScriptOutline& outline, const TextEditor& 
     const ScriptStructure& structure = outline.structure;
     const int cursorLine = CursorLine(editor);
     const std::string word(HintedWord(view, editor));
-    FindHints(view, word);
+    FindHints(view, editor, word);
 
     TextPaneContent& content = view.pane.content;
     content.colourLine = [&](int line, std::vector<TextColour>& colours) {
@@ -359,7 +369,10 @@ void ShowScriptText(ScriptPane& view, ScriptOutline& outline, const TextEditor& 
     content.notesBelow = [&, cursorLine, word](int line, std::vector<PaneNote>& notes) {
         AddErrorNotes(errors, line, notes);
         if (line == cursorLine) {
-            AddHintNotes(view, word, editor.visibleLines, notes);
+            constexpr int few = 8;
+            const int most =
+                view.hintsAreBrief ? few + static_cast<int>(notes.size()) : editor.visibleLines;
+            AddHintNotes(view, word, most, notes);
         }
     };
     content.bandBehind = [&](int line) { return SectionBand(structure, line); };

@@ -34,7 +34,10 @@ struct ScriptPane {
     CompletionList completions;
     size_t shortestHintedWord = 1;
     std::string_view hintless = "{}\"'(),."; // there are no hints before such a character
-    bool showsFunctionType = false;          // in the corner, with the function at the cursor
+    // Few hints, and only for a word that is being typed: of others nothing but what they are, as a
+    // click on a hint changes the text, and the lines below are in reach.
+    bool hintsAreBrief = false;
+    bool showsFunctionType = false; // in the corner, with the function at the cursor
     bool hintsEnabled = true, hintsDismissed = false;
     int hintScroll = 0;
     std::vector<const CompletionEntry*> hints; // for the word at the cursor

@@ -176,6 +176,30 @@ TEST_F(PanelColumnTest, TitleBarTabAndWheel) {
     EXPECT_THAT(Layout().rows, IsEmpty());
 }
 
+// The second press of a double click would meet a button that has come under the pointer.
+TEST_F(PanelColumnTest, AnOpenedPanelScrollsIntoView) {
+    for (int i = 0; i < 30; i++) {
+        AddPanelItem(panel, "Above", PROP_TEXT);
+    }
+    EditorPanel& lower = NewPanel(Panels(program));
+    SetPanelTitle(lower, "Lower", [this](EditorProgram&, int code) { codes.push_back(code); });
+    for (int i = 0; i < 30; i++) {
+        AddPanelItem(lower, "Button", PROP_BUTTON);
+    }
+    Frames();
+    const auto layout = [&] {
+        return LayOutPanel(lower, CurrentPanelMetrics(program), lower.top,
+                           program.shares.Get<Canvas>());
+    };
+    PointAt(layout().titleBar);
+    Click();
+    program.input.doubleClicked = true;
+    Click(20);
+    EXPECT_TRUE(lower.open);
+    EXPECT_THAT(codes, IsEmpty());
+    EXPECT_LE(layout().bottom, height);
+}
+
 TEST_F(PanelColumnTest, ScrollingStopsAtTheColumnsEnd) {
     const auto scrollDown = [this] {
         program.input.wheelStep = 30;

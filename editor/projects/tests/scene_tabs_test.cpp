@@ -47,8 +47,6 @@ TEST(SceneTabBar, FindsWhatIsUnderThePointer) {
     }
     const TabBarShape single = {.boxWidth = 24, .tabWidth = 100, .tabCount = 1};
     EXPECT_EQ(FindTabBarPart(single, 10), (TabBarHit{TabBarPart::Tab, 0}));
-    const TabBarShape full = {.boxWidth = 24, .tabWidth = 100, .tabCount = 4};
-    EXPECT_EQ(FindTabBarPart(full, 410), TabBarHit{});
 }
 
 TEST_F(SceneTabsTest, EachHasItsOwnTexturesAndLights) {

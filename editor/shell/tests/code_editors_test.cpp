@@ -310,6 +310,27 @@ TEST_F(CodeEditors, DoubleClickMarksTheWordThatWasClicked) {
     EXPECT_EQ(editor.document.text, "floor(speed);\ngetX(0);\ngetY(1);\n");
 }
 
+// A click on a proposal changes the text, so they leave most lines in reach.
+TEST_F(CodeEditors, ProposalsAreForTheTypedWord) {
+    Scene().scripts[0] = "int s;\nge = s;\n";
+    Press(F(6));
+    TextEditor& editor = ShownScript(program);
+    for (const int place : {0, 1, 5, 6, 8, 9, 13}) {
+        MoveCursor(editor, place);
+        Frame();
+        EXPECT_EQ(editor.extraRows, 0) << "at " << place;
+    }
+    MoveCursor(editor, 9);
+    Type("t");
+    Frame();
+    EXPECT_EQ(editor.extraRows, 8);
+    Type("X");
+    MoveCursor(editor, 8);
+    Frame();
+    EXPECT_GT(editor.extraRows, 0) << "what getX does";
+    EXPECT_LT(editor.extraRows, 3);
+}
+
 TEST_F(CodeEditors, EffectsOfScriptsReplaceNoUnsavedText) {
     const std::string path = folder.Path() + "/stripes.shd";
     ASSERT_TRUE(SaveTextFile(path, "[VERTEXFORMAT]\n"));

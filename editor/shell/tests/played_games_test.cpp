@@ -89,6 +89,24 @@ TEST_F(PlayedGames, ChooseAnEffectForTheirOwnQuads) {
     PressPlay();
 }
 
+TEST_F(PlayedGames, GetTheFirstFunctionKey) {
+    const int32_t& seen = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
+    Play("MESSAGE_ID = 0;", "MESSAGE_ID += pad(18);");
+    const auto press = [&](CursorRegion pointer) {
+        for (const bool down : {true, false}) {
+            program.input.cursorRegion = pointer;
+            TakeKeyEvent(program, {.key = Key::F1, .down = down});
+            Frame();
+        }
+    };
+    press(CursorRegion::Viewport);
+    EXPECT_EQ(seen, 1);
+    EXPECT_FALSE(program.layout.textureStripShown);
+    press(CursorRegion::PanelColumn);
+    EXPECT_TRUE(program.layout.textureStripShown);
+    PressPlay();
+}
+
 // Whatever was compiled last.
 TEST_F(PlayedGames, RunTheScriptAsItIs) {
     const int32_t& told = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");

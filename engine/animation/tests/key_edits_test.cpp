@@ -80,6 +80,42 @@ TEST(KeyEdits, EditsMoveWholeKeysAndStopAtTheLastOne) {
     }
 }
 
+TEST(KeyEdits, ImportedAnimationsFollowTheirKeys) {
+    const AnimationTake walk = {"walk", 1, 5, 2}, run = {"run", 6, 3, 1};
+    struct Case {
+        const char* name;
+        void (*edit)(Skeleton& tree);
+        std::vector<AnimationTake> takes;
+    };
+    for (const Case& c : {
+             Case{"insert inside",
+                  [](Skeleton& t) { InsertKey(t, 3); },
+                  {{"walk", 1, 6, 2.5f}, {"run", 7, 3, 1}}},
+             Case{"insert at the end", [](Skeleton& t) { InsertKey(t, 9); }, {walk, run}},
+             Case{"remove across both",
+                  [](Skeleton& t) {
+                      RemoveKeys(t, {4, 7});
+                  },
+                  {{"walk", 1, 3, 1}, {"run", 4, 2, 0.5f}}},
+             Case{"remove one",
+                  [](Skeleton& t) {
+                      RemoveKeys(t, {0, 6});
+                  },
+                  {{"run", 0, 3, 1}}},
+             Case{"other poses",
+                  [](Skeleton& t) {
+                      ForgetTakes(t, {8, 9});
+                  },
+                  {walk}},
+         }) {
+        SCOPED_TRACE(c.name);
+        Skeleton tree = MakeCountingTree();
+        tree.takes = {walk, run};
+        c.edit(tree);
+        EXPECT_EQ(tree.takes, c.takes);
+    }
+}
+
 // The left hand rises sideways in the keys; in the mirror the right one does.
 TEST(KeyEdits, AMirroredMotionChangesTheSide) {
     Skeleton tree = MakeTree({{1, 3}, {2}, {}, {4}, {}});

@@ -1,54 +1,20 @@
 #include "engine/edit/banks/library_objects.h"
 
-#include <algorithm>
 #include <map>
 #include <set>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/duplication.h"
-#include "engine/edit/textures/slot_edits.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
-#include "engine/scene/scene_textures.h"
 
 namespace {
 
 bool IsSlotNumber(int texture) {
     return texture >= 0 && texture < textureSlotCount;
-}
-
-// The last slot with the same picture; -1: none.
-int FindSamePicture(const SceneRecord& scene, const ImageBuffer& picture) {
-    for (int slot = textureSlotCount - 1; slot >= 0; slot--) {
-        const SceneTextureSlot& texture = scene.textureSlots[slot];
-        if (texture.used && texture.picture->width == picture.width &&
-            texture.picture->height == picture.height &&
-            PictureOf(scene, {slot}).pixels == picture.pixels) {
-            return slot;
-        }
-    }
-    return -1;
-}
-
-// -1: no slot is free.
-int BringTexture(SceneRecord& scene, const SceneRecord& library, int texture) {
-    const ImageBuffer picture = PictureOf(library, {texture});
-    const int same = FindSamePicture(scene, picture);
-    const int slot = same >= 0 ? same : FindFreeSlot(scene);
-    if (same >= 0 || slot < 0) {
-        return slot;
-    }
-    if (!TextureImageSet(scene, slot, picture, TextureSettingsOf(library.textureSlots[texture]))) {
-        return -1;
-    }
-    if (const ImageBuffer heights = PictureOf(library, {texture, true}); !heights.pixels.empty()) {
-        static_cast<void>(
-            SetBumpSlotPixels(scene, slot, heights.pixels, heights.width, heights.height));
-    }
-    ShowPicture(scene, {slot});
-    return slot;
 }
 
 } // namespace
@@ -69,7 +35,8 @@ Outcome TakeLibraryObject(Edit& edit, const SceneRecord& library, int object,
                              library.textureSlots[*chosenTexture].used;
     std::map<int, int> slots;
     for (const int texture : takesChosen ? std::set{*chosenTexture} : used) {
-        const int slot = BringTexture(edit.scene, library, texture);
+        const int slot =
+            BringTexture(edit.scene, {library.textureSlots[texture], library.bumpSlots[texture]});
         if (slot < 0) {
             return Refused(allTexturesUsedMessage);
         }

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <array>
 
+#include "engine/edit/textures/stock_textures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/io/memory_stream.h"
+#include "engine/io/packing.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/own_normals.h"
@@ -13,6 +16,7 @@
 namespace {
 
 constexpr int64_t storedVertexSize = 20, storedKeyVertexSize = 12, storedFaceSize = 32;
+constexpr int texturesMark = 2030; // in front of the list
 
 std::string BankPath(std::string_view folder, int bank) {
     return JoinPath(folder, "bank" + std::to_string(bank) + ".tmp");
@@ -75,9 +79,84 @@ bool ReadFaces(MemoryReadStream& stream, Object3D& mesh) {
     return true;
 }
 
+// number | opacity | glowMode | glowParam | storedFlags | hasAlpha | width | height | size | a PNG
+// file | width | height | size | packed heights
+void WriteTexture(MemoryWriteStream& stream, int number, const StockTexture& texture) {
+    const KeptTextureSlot& picture = texture.picture;
+    SceneTextureSlot slot, relief;
+    static_cast<KeptTextureSlot&>(slot) = picture;
+    static_cast<KeptTextureSlot&>(relief) = texture.relief;
+    const SharedBytes png = !picture.encodedData.empty()
+                                ? picture.encodedData
+                                : SharedBytes(EncodeStoredPicture(*SlotPixels(slot)));
+    const CopyOnWrite<ImageBuffer> heights = SlotPixels(relief);
+    std::vector<uint8_t> packed;
+    AppendPacked(packed, heights->pixels, PackEffort::Fast);
+    for (const int64_t value :
+         {int64_t{number}, int64_t{picture.opacity}, int64_t{picture.glowMode},
+          int64_t{picture.glowParam}, int64_t{picture.storedFlags},
+          int64_t{picture.picture->hasAlpha}, int64_t{picture.picture->width},
+          int64_t{picture.picture->height}, static_cast<int64_t>(png.size())}) {
+        WriteInt32(stream, value);
+    }
+    WriteBytes(stream, {png.data(), png.size()});
+    WriteInt32(stream, heights->pixels.empty() ? 0 : heights->width);
+    WriteInt32(stream, heights->pixels.empty() ? 0 : heights->height);
+    WriteInt32(stream, std::ssize(packed));
+    WriteBytes(stream, packed);
+}
+
+bool ReadTexture(MemoryReadStream& stream, std::map<int, StockTexture>& textures) {
+    const int number = ReadInt32(stream);
+    StockTexture texture;
+    KeptTextureSlot& picture = texture.picture;
+    picture.used = true;
+    picture.opacity = static_cast<uint8_t>(std::clamp(ReadInt32(stream), 0, 100));
+    picture.glowMode = static_cast<uint8_t>(ReadInt32(stream));
+    picture.glowParam = static_cast<uint16_t>(ReadInt32(stream));
+    picture.storedFlags = ReadInt32(stream);
+    const bool hasAlpha = ReadInt32(stream) != 0;
+    const int width = ReadInt32(stream), height = ReadInt32(stream);
+    const size_t size = ReadLittleEndian<4>(stream);
+    picture.encodedData = ReadBytesAlloc(stream, size);
+    picture.picture = ImageBuffer{{}, width, height, hasAlpha};
+    ImageBuffer heights = {{}, ReadInt32(stream), ReadInt32(stream), false, true};
+    const size_t packedSize = ReadLittleEndian<4>(stream);
+    const std::vector<uint8_t> packed = ReadBytesAlloc(stream, packedSize);
+    if (stream.failed || !IsPictureSize(width, height)) {
+        return false;
+    }
+    if (IsPictureSize(heights.width, heights.height)) {
+        heights.pixels.resize(size_t{1} * heights.width * heights.height);
+        if (Unpack(packed, heights.pixels) != heights.pixels.size()) {
+            return false;
+        }
+        texture.relief.used = true;
+        texture.relief.picture = std::move(heights);
+    }
+    textures[number] = std::move(texture);
+    return true;
+}
+
+// False: what follows is damaged.
+bool ReadTextures(MemoryReadStream& stream, std::map<int, StockTexture>& textures) {
+    if (BytesLeft(stream) == 0) {
+        return true; // files without them are fine
+    }
+    if (ReadInt32(stream) != texturesMark) {
+        return false;
+    }
+    int count = ReadInt32(stream);
+    while (count > 0 && !stream.failed && ReadTexture(stream, textures)) {
+        count--;
+    }
+    return count == 0 && !stream.failed;
+}
+
 } // namespace
 
-bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh) {
+bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh,
+                     const std::map<int, StockTexture>* textures) {
     MemoryWriteStream stream;
     const auto writeAll = [&](std::initializer_list<int64_t> values) {
         for (const int64_t value : values) {
@@ -101,10 +180,18 @@ bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh) {
         writeAll({face.n0, face.n1, face.n2, face.nt, face.nt2, face.ref, face.tag, face.mark});
     }
     WriteOwnNormals(stream, std::array{&mesh});
+    if (textures != nullptr && !textures->empty()) {
+        WriteInt32(stream, texturesMark);
+        WriteInt32(stream, std::ssize(*textures));
+        for (const auto& [number, texture] : *textures) {
+            WriteTexture(stream, number, texture);
+        }
+    }
     return SaveWholeFile(BankPath(folder, bank), stream.bytes);
 }
 
-std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank) {
+std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank,
+                                         std::map<int, StockTexture>* textures) {
     std::optional<ByteSource> source = OpenFileSource(BankPath(folder, bank));
     MemoryReadStream stream;
     if (!source || !MemoryReadStreamLoadFile(stream, *source, BytesLeft(*source))) {
@@ -137,14 +224,21 @@ std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank) {
         return nullptr;
     }
     ComputeVertexNormals(*mesh);
-    return ReadOwnNormals(stream, std::array{mesh.get()}) ? std::move(mesh) : nullptr;
+    std::map<int, StockTexture> read;
+    if (!ReadOwnNormals(stream, std::array{mesh.get()}) || !ReadTextures(stream, read)) {
+        return nullptr;
+    }
+    if (textures != nullptr) {
+        *textures = std::move(read);
+    }
+    return mesh;
 }
 
 std::unique_ptr<Object3D> ReadStartBank(std::string_view userFolder, std::string_view programFolder,
-                                        int bank) {
+                                        int bank, std::map<int, StockTexture>& textures) {
     return FileExists(BankPath(userFolder, bank))
-               ? ReadObjectBank(userFolder, bank)
-               : ReadObjectBank(JoinPath(programFolder, "Banks"), bank);
+               ? ReadObjectBank(userFolder, bank, &textures)
+               : ReadObjectBank(JoinPath(programFolder, "Banks"), bank, &textures);
 }
 
 bool EmptyBankFile(std::string_view userFolder, int bank) {

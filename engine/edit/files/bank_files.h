@@ -8,21 +8,27 @@
 //   V times x, y, z, u, v
 //   K times V times x, y, z
 //   F times n0, n1, n2, nt, nt2, ref, tag, mark
+//
+// Behind these stand normals that can't be computed, and the textures whose numbers the faces have.
 
+#include <map>
 #include <memory>
 #include <string_view>
 
 struct Object3D;
+struct StockTexture; // engine/edit/textures/stock_textures.h
 
 constexpr int bankCount = 4;
 
-[[nodiscard]] bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh);
+[[nodiscard]] bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh,
+                                   const std::map<int, StockTexture>* textures = nullptr);
 // Null: the file is missing or damaged.
-std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank);
+std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank,
+                                         std::map<int, StockTexture>* textures = nullptr);
 
 // What the editor starts with: the user's file or, until there is one, the one that ships with the
 // program. Null: the bank is empty.
 std::unique_ptr<Object3D> ReadStartBank(std::string_view userFolder, std::string_view programFolder,
-                                        int bank);
+                                        int bank, std::map<int, StockTexture>& textures);
 // The bank stays empty at the next start, too.
 [[nodiscard]] bool EmptyBankFile(std::string_view userFolder, int bank);

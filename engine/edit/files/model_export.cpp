@@ -4,6 +4,7 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/files/keyframe_clips.h"
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/edit/files/scene_dumps.h"
@@ -24,6 +25,7 @@
 #include "engine/formats/rigs/pcb_files.h"
 #include "engine/formats/rigs/xml3d_meshes.h"
 #include "engine/scene/scene_record.h"
+#include "platform/basics/text_numbers.h"
 #include "platform/basics/text_scan.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
@@ -36,8 +38,10 @@ using Files = std::vector<ModelFile>;
 struct Exchange {
     ModelScene scene;
     std::string fileName;
-    int lastKey = 0;
+    std::vector<ModelClip> clips = {};
     int erlResolution = 0;
+    bool losesPoses = false;
+    std::string remark = {};
     Files files = {}; // none: the model is too large for the format
 };
 
@@ -87,11 +91,11 @@ Files WriteObj(const Exchange& exchange) {
 Files WriteGltf(const Exchange& exchange) {
     const ModelNode& node = exchange.scene.nodes.front();
     return ExportGltf({TitleOfFile(exchange.fileName), *node.object, node.skeleton.get(),
-                       exchange.lastKey, exchange.scene.textures});
+                       exchange.scene.textures, exchange.clips});
 }
 
 Files WriteFbx(const Exchange& exchange) {
-    return ExportFbx(exchange.scene, {exchange.fileName, true, exchange.lastKey}).value_or(Files());
+    return ExportFbx(exchange.scene, {exchange.fileName, true, exchange.clips}).value_or(Files());
 }
 
 enum FormatNeeds : unsigned {
@@ -101,6 +105,8 @@ enum FormatNeeds : unsigned {
     materials = 4,
     mappingChoice = 8, // the writer turns v round, unless the user wants it as it is
     asPosed = 16,      // it has no bones: figures take the shape of their pose
+    vertexKeys = 32,   // it holds them
+    animations = 64,   // of bones, vertex keys and places
 };
 
 struct ExportFormat {
@@ -111,7 +117,7 @@ struct ExportFormat {
 };
 
 constexpr ExportFormat exportFormats[] = {
-    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials | mappingChoice | asPosed},
+    {ExportType::OwnMesh, "3d", WriteOwnMesh, materials | mappingChoice | asPosed | vertexKeys},
     {ExportType::Asc, "asc", WriteScene<WriteAscFile>, mappingChoice | asPosed},
     {ExportType::Studio, "3ds", WriteScene<Write3dsFile>, asPosed},
     {ExportType::Pcb, "pcb", WriteScene<ExportPcbFile>, materials | mappingChoice},
@@ -126,8 +132,8 @@ constexpr ExportFormat exportFormats[] = {
     {ExportType::Stl, "stl", WriteStl, currentOnly | asPosed},
     {ExportType::SceneText, "agam"},
     {ExportType::Obj, "obj", WriteObj<false>, asPosed},
-    {ExportType::Gltf, "gltf", WriteGltf, currentOnly | pictures},
-    {ExportType::Fbx, "fbx", WriteFbx, pictures},
+    {ExportType::Gltf, "gltf", WriteGltf, currentOnly | pictures | animations},
+    {ExportType::Fbx, "fbx", WriteFbx, pictures | animations},
     {ExportType::Ply, "ply", WritePly<PlyForm::Mesh>, currentOnly | asPosed},
     {ExportType::PlyPointCloud, "ply", WritePly<PlyForm::PointCloud>, currentOnly | asPosed},
     {ExportType::ObjWithTextures, "obj", WriteObj<true>, pictures | asPosed},
@@ -170,9 +176,14 @@ void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
     NameNode(node, options.exportFormatType, object);
     if ((needs & asPosed) != 0) {
         TakePoseOf(scene, object, *node.object);
+        const Skeleton* skeleton = SkeletonOf(scene, object);
+        exchange.losesPoses =
+            exchange.losesPoses || (skeleton != nullptr && LastShownKey(*skeleton) > 0);
     } else if (const Skeleton* skeleton = SkeletonOf(scene, object)) {
         node.skeleton = std::make_unique<Skeleton>(*skeleton);
-        exchange.lastKey = std::max(exchange.lastKey, LastShownKey(*skeleton));
+    }
+    if ((needs & animations) != 0) {
+        ShowVertexKey(*node.object, 0);
     }
     if (options.exportFormatType == ExportType::PlyPointCloud) {
         BakeVertexTextureColours(scene, *node.object); // its vertices hold weights of bones instead
@@ -184,23 +195,80 @@ void AddNode(Exchange& exchange, SceneRecord& scene, ObjectRef object,
     }
 }
 
+// ---- What the user has to know of the files
+
+// It gets only the current object.
+std::string RemarkOnObject(const SceneRecord& scene, ExportType type) {
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if ((FormatOf(type).needs & currentOnly) == 0 || !current) {
+        return {};
+    }
+    const std::string remark = " with the object \"" + ObjectOf(scene, *current).name + "\"";
+    if (WorldObjectCount(scene) + AddedObjectCount(scene) == 1) {
+        return remark;
+    }
+    return remark + ". All objects: \"" + (type == ExportType::Gltf ? ".FBX" : ".OBJ") +
+           " Export\"";
+}
+
+std::string ListOfClips(std::span<const ModelClip> clips) {
+    constexpr size_t mostNamed = 6;
+    std::string list;
+    for (const ModelClip& clip : clips.first(std::min(clips.size(), mostNamed))) {
+        list +=
+            (list.empty() ? "" : ", ") + clip.name + " " + FormatFixed(SecondsOf(clip), 2) + " s";
+    }
+    return clips.size() > mostNamed
+               ? list + " and " + std::to_string(clips.size() - mostNamed) + " more"
+               : list;
+}
+
+std::string RemarkOnAnimation(const Exchange& exchange, ExportType type) {
+    const unsigned needs = FormatOf(type).needs;
+    if ((needs & animations) != 0 && !exchange.clips.empty()) {
+        return ". Animations: " + ListOfClips(exchange.clips);
+    }
+    const auto moves = [&](bool ClipTrack::*how) {
+        return std::ranges::any_of(exchange.clips, [&](const ModelClip& clip) {
+            return std::ranges::any_of(clip.tracks,
+                                       [&](const auto& track) { return track.second.*how; });
+        });
+    };
+    std::string lost;
+    const auto add = [&](bool isLost, const char* what) {
+        lost += isLost ? (lost.empty() ? "" : ", ") + std::string(what) : "";
+    };
+    add(exchange.losesPoses, "keys of bones");
+    add((needs & vertexKeys) == 0 && moves(&ClipTrack::morphed), "vertex keys");
+    add(moves(&ClipTrack::placed), "keyframes of objects");
+    return lost.empty() ? "" : ". This format has no place for: " + lost;
+}
+
+// ---- The export
+
 Exchange FillExchange(Edit& edit, const ModelExportOptions& options, std::string fileName) {
     SceneRecord& scene = edit.scene;
     const unsigned needs = FormatOf(options.exportFormatType).needs;
     Exchange exchange = {.fileName = std::move(fileName),
                          .erlResolution = edit.bench.shares.Get<ErlSettings>().erlResolution};
+    std::vector<ObjectRef> objects; // of each node
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
             if ((needs & currentOnly) == 0 || object == CurrentObject(scene)) {
                 AddNode(exchange, scene, object, options);
+                objects.push_back(object);
             }
         }
     }
-    for (ModelNode& node : exchange.scene.nodes) {
-        if (node.skeleton != nullptr && std::ssize(node.skeleton->keys) > exchange.lastKey + 1) {
-            node.skeleton->keys.resize(exchange.lastKey + 1);
-        }
+    exchange.clips =
+        ClipsOfKeys(exchange.scene, options.exportFormatType == ExportType::Gltf
+                                        ? ClipOptions{gltfAnimationName, secondsOfGltfKey}
+                                        : ClipOptions{fbxTakeName, secondsOfFbxKey});
+    for (size_t i = 0; i < objects.size(); i++) {
+        AddKeyframeTrack(exchange.clips, scene, objects[i], exchange.scene, static_cast<int>(i));
     }
+    exchange.remark = RemarkOnObject(scene, options.exportFormatType) +
+                      RemarkOnAnimation(exchange, options.exportFormatType);
     if ((needs & pictures) != 0) {
         AddSlotPictures(exchange.scene, scene);
     }
@@ -219,7 +287,7 @@ Outcome DeliverFiles(const ModelExportOptions& options, const std::string& path,
     if (options.unsavedFiles == nullptr) {
         return SaveExportedFiles(FolderOfPath(path), files, remark);
     }
-    *options.unsavedFiles = std::move(files);
+    *options.unsavedFiles = {std::move(files), remark};
     return Done();
 }
 
@@ -237,30 +305,6 @@ Outcome ExportDump(SceneRecord& scene, const ModelExportOptions& options, const 
         return Refused(cannotApplyMessage);
     }
     return DeliverFiles(options, path, std::move(files));
-}
-
-template <typename Key>
-bool Moves(const ObjectTrack<Key>& track) {
-    return std::ranges::any_of(track.keys, [&](const Key& key) {
-        if constexpr (requires { key.orientation; }) {
-            if (key.orientation != track.keys.front().orientation) {
-                return true;
-            }
-        }
-        return key.position != track.keys.front().position ||
-               key.rotation != track.keys.front().rotation;
-    });
-}
-
-bool HasKeysBesideBones(const SceneRecord& scene) {
-    const auto hasVertexKeys = [](const std::unique_ptr<Object3D>& object) {
-        return object->keys.size() > 1;
-    };
-    const KeyframeTrack& track = scene.keyframeTrack;
-    return std::ranges::any_of(scene.worldObjects, hasVertexKeys) ||
-           std::ranges::any_of(scene.addedObjects, hasVertexKeys) ||
-           std::ranges::any_of(track.worldObjects, Moves<WorldObjectKey>) ||
-           std::ranges::any_of(track.addedObjects, Moves<AddedObjectKey>);
 }
 
 } // namespace
@@ -290,23 +334,6 @@ std::string ExportRefusal(const SceneRecord& scene, ExportType type) {
     return {};
 }
 
-std::string RemarkOnExport(const SceneRecord& scene, ExportType type) {
-    std::string remark;
-    const std::optional<ObjectRef> current = CurrentObject(scene);
-    if ((FormatOf(type).needs & currentOnly) != 0 && current) {
-        remark = " with the object \"" + ObjectOf(scene, *current).name + "\"";
-        if (WorldObjectCount(scene) + AddedObjectCount(scene) > 1) {
-            const std::string ofAll = type == ExportType::Gltf ? ".FBX Export" : ".OBJ Export";
-            remark += ". All objects: \"" + ofAll + "\"";
-        }
-    }
-    const bool isForFilms = type == ExportType::Gltf || type == ExportType::Fbx;
-    if (isForFilms && HasKeysBesideBones(scene)) {
-        remark += ". Only bones move in it: vertex keys and objects' keyframes are left out.";
-    }
-    return remark;
-}
-
 Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
     const ExportType type = options.exportFormatType;
     if (const std::string refusal = ExportRefusal(edit.scene, type); !refusal.empty()) {
@@ -322,8 +349,8 @@ Outcome ExportModelFile(Edit& edit, const ModelExportOptions& options) {
     return Later(
         "Export...", FillExchange(edit, options, FileNameOfPath(path)),
         [write](Exchange& exchange, JobControl&) { exchange.files = write(exchange); },
-        [options, path, remark = RemarkOnExport(edit.scene, type)](Edit&, Exchange& exchange) {
-            return DeliverFiles(options, path, std::move(exchange.files), remark);
+        [options, path](Edit&, Exchange& exchange) {
+            return DeliverFiles(options, path, std::move(exchange.files), exchange.remark);
         });
 }
 

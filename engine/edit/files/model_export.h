@@ -30,13 +30,18 @@ enum class ExportType {
     ObjWithTextures = 34,
 };
 
+struct UnsavedExport {
+    std::vector<ModelFile> files;
+    std::string remark; // what the user has to know of them, as the end of a tip
+};
+
 struct ModelExportOptions {
     ExportType exportFormatType = ExportType::OwnMesh;
     std::string path;
     bool exportTextureNames = false; // .3D and PCB files list a material for each texture
     bool exportKeepMapping = false;  // .3D, ASC and PCB files: v runs down, as in the scene
     // Gets the files instead of the disk, for a caller who asks before any is replaced.
-    std::shared_ptr<std::vector<ModelFile>> unsavedFiles = {};
+    std::shared_ptr<UnsavedExport> unsavedFiles = {};
 };
 
 // "obj", in lower case.
@@ -46,10 +51,6 @@ std::string CompletedExportPath(ExportType type, std::string_view path);
 
 // Why the scene gives no such file; empty: it does.
 std::string ExportRefusal(const SceneRecord& scene, ExportType type);
-
-// What the user has to know of such a file, as the end of a tip: that it gets the current object
-// only, and which animations it can't hold. Often empty.
-std::string RemarkOnExport(const SceneRecord& scene, ExportType type);
 
 // Long work that changes nothing in the scene, and replaces files without asking. A relative path
 // starts at the project's folder.

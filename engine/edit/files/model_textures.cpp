@@ -5,6 +5,7 @@
 #include <span>
 
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/image/height_maps.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
@@ -79,6 +80,24 @@ int SlotOfTexture(SceneRecord& scene, const ModelTexture& texture, std::vector<i
     return slot;
 }
 
+// As other programs have them: red grows to the right and green up; both are 128 where it is flat.
+// Empty: it is flat everywhere.
+ImageBuffer NormalsForFiles(const ImageBuffer& heights) {
+    const auto differs = [&](uint8_t height) { return height != heights.pixels.front(); };
+    if (std::ranges::none_of(heights.pixels, differs)) {
+        return {};
+    }
+    ImageBuffer normals = {BumpToNormalMap(heights), heights.width, heights.height};
+    for (size_t i = 0; i < normals.pixels.size(); i += 4) {
+        for (size_t channel = i; channel < i + 2; channel++) {
+            normals.pixels[channel] =
+                static_cast<uint8_t>(std::min(256 - normals.pixels[channel], 255));
+        }
+        normals.pixels[i + 3] = 255;
+    }
+    return normals;
+}
+
 } // namespace
 
 ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, bool shareOldSlots) {
@@ -140,7 +159,11 @@ void AddSlotPictures(ModelScene& model, const SceneRecord& scene) {
     }
     for (const int slot : slots) {
         if (IsTextureSlot(slot) && scene.textureSlots[slot].used) {
-            ModelSceneAddTexture(model, slot, "").picture = *TexturePixels(scene, slot);
+            ModelTexture& texture = ModelSceneAddTexture(model, slot, "");
+            texture.picture = *TexturePixels(scene, slot);
+            if (scene.bumpSlots[slot].used) {
+                texture.relief.normalMap = NormalsForFiles(PictureOf(scene.bumpSlots[slot]));
+            }
         }
     }
 }

@@ -11,6 +11,7 @@
 #include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/slot_tools.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/image/height_maps.h"
 #include "engine/image/picture_shapes.h"
@@ -355,6 +356,9 @@ Outcome TruncateTexture(Edit& edit, int slot, int rows) {
         return Done();
     }
     const auto oldHeight = static_cast<float>(picture.height);
+    TextureFlags truncated = {};
+    truncated[slot] = true;
+    PutStockTexturesAside(scene, edit.bench, truncated); // stored objects keep the whole picture
     ChangeTogether(scene, slot, [&] {
         for (const bool bump : {false, true}) {
             ChangePicture(scene, {slot, bump}, [&](ImageBuffer& map) {
@@ -372,6 +376,7 @@ Outcome TruncateTexture(Edit& edit, int slot, int rows) {
             }
         }
     }
+    FindStockTextures(scene, edit.bench);
     return Done();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/formats/fbx/fbx_write_animation.h"
 #include "engine/formats/fbx/fbx_write_bones.h"
 #include "engine/formats/fbx/fbx_write_meshes.h"
 #include "engine/formats/fbx/fbx_write_sections.h"
@@ -16,9 +17,14 @@ constexpr int pngFilterUp = 2;
 
 void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
     std::map<std::string, int> boneNames;
+    int number = 0;
     for (const ModelNode* listed : NodesWithObjects(scene)) {
         const ModelNode& node = *listed;
         FbxExportMesh& mesh = tables.meshes.emplace_back();
+        while (&scene.nodes[number] != &node) {
+            number++;
+        }
+        mesh.number = number;
         mesh.node = &node;
         mesh.shown = &ShownMesh(scene, node);
         mesh.toFile = ModelNodePlacement(node) * SystemToFile(FileAxes::ZUp);
@@ -31,36 +37,73 @@ void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
             });
             std::ranges::sort(mesh.bones, {}, &FbxExportBone::id);
         }
-        tables.hasSkeleton = tables.hasSkeleton || !mesh.bones.empty();
         for (const ObjectFace& face : mesh.shown->faces) {
             tables.textureExportIndex.try_emplace(face.nt, -1);
         }
     }
 }
 
+void ListClips(const std::vector<ModelClip>& clips, FbxExportTables& tables) {
+    for (const ModelClip& clip : clips) {
+        tables.clips.push_back({clip});
+    }
+    for (FbxExportMesh& mesh : tables.meshes) {
+        const auto moves = [&](bool ClipTrack::*how) {
+            return std::ranges::any_of(clips, [&](const ModelClip& clip) {
+                const auto track = clip.tracks.find(mesh.number);
+                return track != clip.tracks.end() && track->second.*how;
+            });
+        };
+        for (int key = 1; key < KeyCount(*mesh.shown) && moves(&ClipTrack::morphed); key++) {
+            mesh.shapes.push_back({key});
+        }
+        if (!mesh.bones.empty() && !moves(&ClipTrack::posed)) {
+            if (tables.clips.empty()) {
+                tables.clips.push_back({{fbxTakeName, {}}});
+            }
+            ClipTrack& track = tables.clips.front().tracks[mesh.number];
+            track.posed = true;
+            if (track.frames.empty()) {
+                track.frames.push_back({.placement = ModelNodePlacement(*mesh.node)});
+            }
+        }
+    }
+}
+
 // Its file name is empty when the texture has no picture.
-FbxExportMaterial MaterialOfTexture(const ModelTexture& texture, size_t number,
-                                    const FbxExportOptions& options) {
+FbxExportPicture ColoursOfTexture(const ModelTexture& texture, size_t number,
+                                  const FbxExportOptions& options) {
     const size_t dot = options.fileName.rfind('.');
     const std::string baseName = options.fileName.substr(0, dot == std::string::npos ? 0 : dot);
     const std::string stem = "texture_" + baseName + "_" + std::to_string(number);
-    FbxExportMaterial material;
+    FbxExportPicture colours = {.property = "DiffuseColor"};
     if (!texture.picture.pixels.empty()) {
-        material.fileName = stem + ".png";
+        colours.fileName = stem + ".png";
         if (options.textures) {
-            material.content = texture.picture.hasAlpha
-                                   ? EncodePngRgba(texture.picture, pngFilterUp)
-                                   : EncodePngRgb(texture.picture, pngFilterUp);
+            colours.content = texture.picture.hasAlpha ? EncodePngRgba(texture.picture, pngFilterUp)
+                                                       : EncodePngRgb(texture.picture, pngFilterUp);
         }
     } else if (!texture.embedded.empty()) {
-        material.fileName = stem + "_" + FileNameOfPath(texture.path);
+        colours.fileName = stem + "_" + FileNameOfPath(texture.path);
         if (options.textures) {
-            material.content = texture.embedded;
+            colours.content = texture.embedded;
         }
     } else {
-        material.fileName = texture.path;
+        colours.fileName = texture.path;
     }
-    return material;
+    return colours;
+}
+
+FbxExportPicture ReliefOfTexture(const ModelTexture& texture, std::string_view colours,
+                                 const FbxExportOptions& options) {
+    FbxExportPicture relief = {.property = "NormalMap"};
+    if (!texture.relief.normalMap.pixels.empty()) {
+        relief.fileName = std::string(colours.substr(0, colours.rfind('.'))) + "_normals.png";
+        if (options.textures) {
+            relief.content = EncodePngRgb(texture.relief.normalMap, pngFilterUp);
+        }
+    }
+    return relief;
 }
 
 // In the order of their ids.
@@ -73,10 +116,15 @@ void NumberTextures(const ModelScene& scene, const FbxExportOptions& options,
         if (texture == nullptr) {
             continue;
         }
-        FbxExportMaterial entry = MaterialOfTexture(*texture, tables.materials.size(), options);
-        if (!entry.fileName.empty()) {
+        FbxExportPicture colours = ColoursOfTexture(*texture, tables.materials.size(), options);
+        if (!colours.fileName.empty()) {
             number = static_cast<int>(tables.materials.size());
-            tables.materials.push_back(std::move(entry));
+            FbxExportPicture relief = ReliefOfTexture(*texture, colours.fileName, options);
+            std::vector<FbxExportPicture>& pictures = tables.materials.emplace_back().pictures;
+            pictures.push_back(std::move(colours));
+            if (!relief.fileName.empty()) {
+                pictures.push_back(std::move(relief));
+            }
         }
     }
     const int pictureCount = static_cast<int>(tables.materials.size());
@@ -103,10 +151,10 @@ void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
             }
         }
     };
-    const auto forMaterials = [&](auto write, bool onlyPictures) {
+    const auto forPictures = [&](auto write) {
         for (size_t i = 0; i < tables.materials.size(); i++) {
-            if (!onlyPictures || !tables.materials[i].fileName.empty()) {
-                write(objects, tables, i);
+            for (FbxExportPicture& picture : tables.materials[i].pictures) {
+                write(objects, tables, i, picture);
             }
         }
     };
@@ -115,13 +163,18 @@ void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
     forBones(WriteFbxBoneModel);
     forMeshes(WriteFbxMeshModel, false);
     forMeshes(WriteFbxBindPose, true);
-    forMaterials(WriteFbxMaterial, false);
-    forMaterials(WriteFbxTexture, true);
-    forMaterials(WriteFbxVideo, true);
-    forMeshes(WriteFbxSkin, true);
-    if (tables.hasSkeleton) {
-        WriteFbxAnimation(objects, tables);
+    for (size_t i = 0; i < tables.materials.size(); i++) {
+        WriteFbxMaterial(objects, tables, i);
     }
+    forPictures(WriteFbxTexture);
+    forPictures(WriteFbxVideo);
+    forMeshes(WriteFbxSkin, true);
+    for (FbxExportMesh& mesh : tables.meshes) {
+        if (!mesh.shapes.empty()) {
+            WriteFbxShapes(objects, tables, mesh);
+        }
+    }
+    WriteFbxAnimation(objects, tables);
 }
 
 } // namespace
@@ -129,8 +182,8 @@ void WriteObjects(FbxWriteNode& objects, FbxExportTables& tables) {
 std::optional<std::vector<ModelFile>> ExportFbx(const ModelScene& scene,
                                                 const FbxExportOptions& options) {
     FbxExportTables tables;
-    tables.lastKey = std::clamp(options.lastKey, 0, boneKeyCount - 1);
     ListMeshes(scene, tables);
+    ListClips(options.clips, tables);
     NumberTextures(scene, options, tables);
 
     FbxWriteNode document, objects;
@@ -149,8 +202,10 @@ std::optional<std::vector<ModelFile>> ExportFbx(const ModelScene& scene,
     std::vector<ModelFile> files;
     files.push_back({options.fileName, std::move(*bytes)});
     for (FbxExportMaterial& material : tables.materials) {
-        if (!material.content.empty()) {
-            files.push_back({material.fileName, std::move(material.content)});
+        for (FbxExportPicture& picture : material.pictures) {
+            if (!picture.content.empty()) {
+                files.push_back({picture.fileName, std::move(picture.content)});
+            }
         }
     }
     return files;

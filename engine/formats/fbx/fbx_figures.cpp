@@ -31,17 +31,6 @@ std::vector<int> TopBones(const Skeleton& skeleton) {
     return tops;
 }
 
-std::vector<ModelTake> TakesOf(const FbxBaking& baking) {
-    std::vector<ModelTake> takes;
-    for (int key = 0; key < std::ssize(baking.keys); key++) {
-        const FbxTake* take = baking.keys[key].take;
-        if (take != nullptr && (key == 0 || take != baking.keys[key - 1].take)) {
-            takes.push_back({key, baking.takeLengths[takes.size()]});
-        }
-    }
-    return takes;
-}
-
 void RemarkOnRig(const FbxRig& rig, const Skeleton& skeleton, ModelResult& result) {
     const bool multipleRoots = rig.slotOfBone[0] < 0 && TopBones(skeleton).size() > 1;
     if (rig.wantedBones > bonesWithoutRemark) {
@@ -62,10 +51,9 @@ void RemarkOnRig(const FbxRig& rig, const Skeleton& skeleton, ModelResult& resul
         AddRemark(result, "A skeleton has " + std::to_string(boneKeyCount) +
                               " keys; what the takes hold beyond them was left out.");
     }
-    if (std::string takes = RemarkOnTakes(TakesOf(rig.baking)); !takes.empty()) {
+    if (std::string takes = RemarkOnTakes(rig.baking.takes); !takes.empty()) {
         AddRemark(result, std::move(takes));
     }
-    result.scene.takeLengths = rig.baking.takeLengths;
 }
 
 // Centres the object, which stands in the world, and gives it the rig with its keys. An added root
@@ -89,6 +77,7 @@ Figure BuildFigure(const FbxAssembly& assembly, const FbxRig& rig, Object3D obje
     if (!BakeLimbTakes(assembly.state, rig, toObject, figure.skeleton)) {
         AddRemark(result, "Bones that stretch unevenly move only roughly as in the file.");
     }
+    figure.skeleton.takes = rig.baking.takes;
     RemarkOnRig(rig, figure.skeleton, result);
     return figure;
 }

@@ -84,8 +84,7 @@ std::string PlainText(std::string_view stored) {
 }
 
 // Text files put the class in front of a name; binary ones put it behind a zero.
-std::string SlotName(std::string_view stored) {
-    constexpr std::string_view prefix = "Model::";
+std::string NameOfObject(std::string_view stored, std::string_view prefix) {
     return PlainText(stored.substr(stored.starts_with(prefix) ? prefix.size() : 0));
 }
 
@@ -237,7 +236,7 @@ FbxObject AddMesh(FbxImportState& state, const FbxNode& node) {
 FbxObject ReadModel(Reading& reading, const FbxNode& node, std::string_view name,
                     std::string_view type) {
     FbxModelSlot slot;
-    slot.name = SlotName(name);
+    slot.name = NameOfObject(name, "Model::");
     slot.isLimb = type == "LimbNode" || type == "Limb" || type == "Root";
     slot.isLevelGroup = type == levelGroupType;
     slot.transform = reading.modelTemplate;
@@ -312,8 +311,8 @@ FbxTextureEntry ReadTexture(FbxImportState& state, const FbxNode& node) {
     return texture;
 }
 
-FbxTake ReadStack(const FbxNode& node) {
-    FbxTake take;
+FbxTake ReadStack(const FbxNode& node, std::string_view name) {
+    FbxTake take = {.name = NameOfObject(name, "AnimStack::")};
     for (const PropertyRow& row : ReadProperties(node)) {
         if (row.name == "LocalStart") {
             take.start = FbxSeconds(row.integer);
@@ -367,7 +366,7 @@ FbxObject ReadObject(Reading& reading, const FbxNode& node, std::string_view nam
         return Append(Kind::Video, state.videos, {PictureName(node), &FbxChild(node, "Content")});
     }
     if (node.name == "AnimationStack") {
-        return Append(Kind::Stack, state.takes, ReadStack(node));
+        return Append(Kind::Stack, state.takes, ReadStack(node, name));
     }
     if (node.name == "AnimationLayer") {
         return Append(Kind::Layer, reading.takeOfLayer, -1);
@@ -631,6 +630,7 @@ void ReadOldTakes(Reading& reading, const FbxNode& takes) {
             continue;
         }
         FbxTake& take = reading.state.takes.emplace_back();
+        take.name = FbxValueAt(node, 0).text;
         take.start = FbxSeconds(FbxValueAt(FbxChild(node, "LocalTime"), 0).integer);
         take.stop = FbxSeconds(FbxValueAt(FbxChild(node, "LocalTime"), 1).integer);
         for (const FbxNode& animated : node.children) {

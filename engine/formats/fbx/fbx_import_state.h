@@ -87,6 +87,7 @@ struct FbxChannel {
 using FbxTrack = std::array<FbxChannel, fbxChannelCount>;
 
 struct FbxTake {
+    std::string name;
     double start = 0, stop = 0;     // in seconds, as the file states them
     std::map<int, FbxTrack> tracks; // by model
 };

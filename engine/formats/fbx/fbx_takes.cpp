@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/animation/skeleton.h"
+#include "engine/formats/model/model_text.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -66,15 +67,16 @@ bool ShownByItsKeys(const TakeCurves& take) {
 }
 
 void AddTake(FbxBaking& baking, const FbxTake& take, double start, double stop, int count) {
-    if (std::ssize(baking.keys) < boneKeyCount) {
-        baking.takeLengths.push_back(static_cast<float>(stop - start));
+    const int firstKey = static_cast<int>(baking.keys.size());
+    const int fitting = std::min(count, boneKeyCount - firstKey);
+    baking.isCut = baking.isCut || fitting < count;
+    const double step = (stop - start) / std::max(count - 1, 1);
+    for (int i = 0; i < fitting; i++) {
+        baking.keys.push_back({&take, start + step * i});
     }
-    for (int i = 0; i < count; i++) {
-        if (std::ssize(baking.keys) == boneKeyCount) {
-            baking.isCut = true;
-            return;
-        }
-        baking.keys.push_back({&take, start + (stop - start) * i / std::max(count - 1, 1)});
+    if (fitting > 0) {
+        baking.takes.push_back(
+            {ModelName(take.name), firstKey, fitting, static_cast<float>(step * (fitting - 1))});
     }
 }
 

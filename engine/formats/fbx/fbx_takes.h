@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "engine/animation/animation_takes.h"
 #include "engine/formats/fbx/fbx_import_state.h"
 
 struct FbxBakedKey {
@@ -13,10 +14,10 @@ struct FbxBakedKey {
 };
 
 struct FbxBaking {
-    std::vector<FbxBakedKey> keys;  // from key 0 on; empty: nothing moves these models
-    std::vector<float> takeLengths; // in seconds
-    bool isCut = false;             // the takes need more keys than a skeleton has
-    bool isThinned = false;         // a take has fewer keys than its longest curve
+    std::vector<FbxBakedKey> keys; // from key 0 on; empty: nothing moves these models
+    std::vector<AnimationTake> takes;
+    bool isCut = false;     // the takes need more keys than a skeleton has
+    bool isThinned = false; // a take has fewer keys than its longest curve
 };
 
 // Scripts play takes by the numbers of their keys, so these follow fixed rules:

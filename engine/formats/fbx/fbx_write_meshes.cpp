@@ -1,11 +1,13 @@
 #include "engine/formats/fbx/fbx_write_meshes.h"
 
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_text.h"
 
 namespace {
 
 constexpr std::string_view uvSetName = "UVChannel_1";
 constexpr int inheritsWholeScaling = 1;
+constexpr double fullPercent = 100;
 
 FbxWriteNode& AddLayerElement(FbxWriteNode& geometry, std::string_view type, std::string_view name,
                               std::string_view mapping) {
@@ -27,8 +29,10 @@ void AddLayer(FbxWriteNode& geometry) {
     }
 }
 
-std::string TextureTag(size_t number, std::string_view objectClass) {
-    return FbxObjectName("tex" + std::to_string(number), objectClass);
+std::string TextureTag(size_t number, const FbxExportPicture& picture,
+                       std::string_view objectClass) {
+    const char* name = picture.property == "NormalMap" ? "relief" : "tex";
+    return FbxObjectName(name + std::to_string(number), objectClass);
 }
 
 } // namespace
@@ -88,6 +92,46 @@ void WriteFbxMeshModel(FbxWriteNode& objects, FbxExportTables& tables, FbxExport
     AddFbxOwnRow(rows, "Lcl Scaling", "A", Vec3{1, 1, 1});
 }
 
+void WriteFbxShapes(FbxWriteNode& objects, FbxExportTables& tables, FbxExportMesh& mesh) {
+    const Object3D& object = *mesh.shown;
+    Mat4 turn;
+    Mat4RotationPart(mesh.toFile, turn);
+    mesh.blendShape = DrawFbxId(tables);
+    AddFbxNode(AddFbxNode(objects, "Deformer", mesh.blendShape, FbxObjectName("", "Deformer"),
+                          "BlendShape"),
+               "Version", 100);
+    std::map<std::string, int> names;
+    for (FbxExportShape& shape : mesh.shapes) {
+        std::vector<int32_t> moved;
+        std::vector<double> offsets;
+        for (int i = 0; i < VertexCount(object); i++) {
+            const Vec3 offset =
+                object.keys[shape.key].vertices[i].position - Position(object.vertices[i]);
+            // Some readers refuse a shape that moves nothing.
+            if (offset != Vec3() || (moved.empty() && i + 1 == VertexCount(object))) {
+                const auto [x, y, z] = Transformed(offset, turn);
+                moved.push_back(i);
+                offsets.insert(offsets.end(), {x, y, z});
+            }
+        }
+        const std::string& given = object.keys[shape.key].name;
+        const std::string name =
+            MakeUniqueModelName(given.empty() ? "key" + std::to_string(shape.key) : given, names);
+        shape.geometry = DrawFbxId(tables);
+        FbxWriteNode& geometry = AddFbxNode(objects, "Geometry", shape.geometry,
+                                            FbxObjectName(name, "Geometry"), "Shape");
+        AddFbxNode(geometry, "Version", 100);
+        AddFbxNode(geometry, "Indexes", moved);
+        AddFbxNode(geometry, "Vertices", offsets);
+        shape.channel = DrawFbxId(tables);
+        FbxWriteNode& channel = AddFbxNode(objects, "Deformer", shape.channel,
+                                           FbxObjectName(name, "SubDeformer"), "BlendShapeChannel");
+        AddFbxNode(channel, "Version", 100);
+        AddFbxNode(channel, "DeformPercent", 0.0);
+        AddFbxNode(channel, "FullWeights", std::vector{fullPercent});
+    }
+}
+
 void WriteFbxMaterial(FbxWriteNode& objects, FbxExportTables& tables, size_t number) {
     const int64_t id = tables.materials[number].material = DrawFbxId(tables);
     FbxWriteNode& material = AddFbxNode(
@@ -106,17 +150,17 @@ void WriteFbxMaterial(FbxWriteNode& objects, FbxExportTables& tables, size_t num
     AddFbxRow(rows, "Reflectivity", fbxDoubleRow, 0.0);
 }
 
-void WriteFbxTexture(FbxWriteNode& objects, FbxExportTables& tables, size_t number) {
-    FbxExportMaterial& entry = tables.materials[number];
-    entry.texture = DrawFbxId(tables);
+void WriteFbxTexture(FbxWriteNode& objects, FbxExportTables& tables, size_t number,
+                     FbxExportPicture& picture) {
+    picture.texture = DrawFbxId(tables);
     FbxWriteNode& texture =
-        AddFbxNode(objects, "Texture", entry.texture, TextureTag(number, "Texture"), "");
+        AddFbxNode(objects, "Texture", picture.texture, TextureTag(number, picture, "Texture"), "");
     AddFbxNode(texture, "Type", "TextureVideoClip");
     AddFbxNode(texture, "Version", 202);
-    AddFbxNode(texture, "TextureName", TextureTag(number, "Texture"));
-    AddFbxNode(texture, "Media", TextureTag(number, "Video"));
-    AddFbxNode(texture, "FileName", entry.fileName);
-    AddFbxNode(texture, "RelativeFilename", entry.fileName);
+    AddFbxNode(texture, "TextureName", TextureTag(number, picture, "Texture"));
+    AddFbxNode(texture, "Media", TextureTag(number, picture, "Video"));
+    AddFbxNode(texture, "FileName", picture.fileName);
+    AddFbxNode(texture, "RelativeFilename", picture.fileName);
     AddFbxNode(texture, "ModelUVTranslation", 0.0, 0.0);
     AddFbxNode(texture, "ModelUVScaling", 1.0, 1.0);
     FbxWriteNode& rows = AddFbxNode(texture, "Properties70");
@@ -124,16 +168,16 @@ void WriteFbxTexture(FbxWriteNode& objects, FbxExportTables& tables, size_t numb
     AddFbxRows(rows, {"UseMaterial", "UseMipMap"}, fbxBoolRow, 1);
 }
 
-void WriteFbxVideo(FbxWriteNode& objects, FbxExportTables& tables, size_t number) {
-    FbxExportMaterial& entry = tables.materials[number];
-    entry.video = DrawFbxId(tables);
+void WriteFbxVideo(FbxWriteNode& objects, FbxExportTables& tables, size_t number,
+                   FbxExportPicture& picture) {
+    picture.video = DrawFbxId(tables);
     FbxWriteNode& video =
-        AddFbxNode(objects, "Video", entry.video, TextureTag(number, "Video"), "Clip");
+        AddFbxNode(objects, "Video", picture.video, TextureTag(number, picture, "Video"), "Clip");
     AddFbxNode(video, "Type", "Clip");
-    AddFbxRow(AddFbxNode(video, "Properties70"), "Path", fbxPathRow, entry.fileName);
-    AddFbxNode(video, "Filename", entry.fileName);
-    AddFbxNode(video, "RelativeFilename", entry.fileName);
-    if (!entry.content.empty()) {
-        AddFbxNode(video, "Content", entry.content);
+    AddFbxRow(AddFbxNode(video, "Properties70"), "Path", fbxPathRow, picture.fileName);
+    AddFbxNode(video, "Filename", picture.fileName);
+    AddFbxNode(video, "RelativeFilename", picture.fileName);
+    if (!picture.content.empty()) {
+        AddFbxNode(video, "Content", picture.content);
     }
 }

@@ -128,6 +128,15 @@ void AddFbxValue(FbxWriteNode& node, std::span<const double> array) {
     AddArray(node, 'd', array);
 }
 
+void ConnectFbx(FbxWriteNode& connections, int64_t child, int64_t parent) {
+    AddFbxNode(connections, "C", "OO", child, parent);
+}
+
+void ConnectFbx(FbxWriteNode& connections, int64_t child, int64_t parent,
+                std::string_view property) {
+    AddFbxNode(connections, "C", "OP", child, parent, property);
+}
+
 size_t ComputeFbxNodeOffsets(FbxWriteNode& node, size_t start) {
     size_t size = nodeHeaderSize + node.name.size() + node.properties.bytes.size();
     for (FbxWriteNode& child : node.children) {

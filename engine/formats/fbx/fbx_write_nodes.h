@@ -96,6 +96,12 @@ void AddFbxRows(FbxWriteNode& rows, std::initializer_list<std::string_view> name
     }
 }
 
+// ---- Connections, rows of the section of that name
+
+void ConnectFbx(FbxWriteNode& connections, int64_t child, int64_t parent);
+void ConnectFbx(FbxWriteNode& connections, int64_t child, int64_t parent,
+                std::string_view property);
+
 // ---- The file
 
 // Sets the end offsets of the node and of all below it, and returns its size.

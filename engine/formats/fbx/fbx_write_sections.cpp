@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/formats/fbx/fbx_write_animation.h"
+
 namespace {
 
 // ---- Header
@@ -72,7 +74,11 @@ void WriteGlobalSettings(FbxWriteNode& document, const FbxExportTables& tables) 
     AddFbxRow(rows, "DefaultCamera", fbxStringRow, "Producer Perspective");
     AddFbxRow(rows, "TimeMode", fbxEnumRow, sixtyFramesASecond);
     AddFbxRow(rows, "TimeSpanStart", fbxTimeRow, int64_t{0});
-    AddFbxRow(rows, "TimeSpanStop", fbxTimeRow, FbxStopTime(tables));
+    int64_t stop = 0;
+    for (const FbxExportClip& clip : tables.clips) {
+        stop = std::max(stop, FbxStopTime(clip));
+    }
+    AddFbxRow(rows, "TimeSpanStop", fbxTimeRow, stop > 0 ? stop : fbxTicksPerSecond);
     AddFbxRow(rows, "CustomFrameRate", fbxDoubleRow, -1.0);
 }
 
@@ -233,37 +239,20 @@ constexpr ObjectKind objectKinds[] = {
 
 constexpr int64_t sceneId = 0;
 
-void Connect(FbxWriteNode& connections, int64_t child, int64_t parent) {
-    AddFbxNode(connections, "C", "OO", child, parent);
-}
-
-void Connect(FbxWriteNode& connections, int64_t child, int64_t parent, std::string_view property) {
-    AddFbxNode(connections, "C", "OP", child, parent, property);
-}
-
-void ConnectSkeleton(FbxWriteNode& connections, const FbxExportMesh& mesh, int64_t layer) {
+void ConnectSkeleton(FbxWriteNode& connections, const FbxExportMesh& mesh) {
     for (const FbxExportBone& bone : mesh.bones) {
-        Connect(connections, bone.attribute, bone.model);
+        ConnectFbx(connections, bone.attribute, bone.model);
     }
     for (const FbxExportBone& bone : mesh.bones) {
         const auto parent =
             std::ranges::lower_bound(mesh.bones, bone.parent, {}, &FbxExportBone::id);
-        Connect(connections, bone.model, bone.parent < 0 ? sceneId : parent->model);
+        ConnectFbx(connections, bone.model, bone.parent < 0 ? sceneId : parent->model);
     }
-    for (const FbxExportBone& bone : mesh.bones) {
-        for (const FbxCurveNodeIds& ids : bone.curveNodes) {
-            Connect(connections, ids.node, layer);
-            for (size_t axis = 0; axis < ids.curves.size(); axis++) {
-                Connect(connections, ids.curves[axis], ids.node, fbxAxisProperties[axis]);
-            }
-            Connect(connections, ids.node, bone.model, ids.property);
-        }
-    }
-    Connect(connections, mesh.skin, mesh.geometry);
+    ConnectFbx(connections, mesh.skin, mesh.geometry);
     for (const FbxExportBone& bone : mesh.bones) {
         if (bone.cluster != 0) {
-            Connect(connections, bone.cluster, mesh.skin);
-            Connect(connections, bone.model, bone.cluster);
+            ConnectFbx(connections, bone.cluster, mesh.skin);
+            ConnectFbx(connections, bone.model, bone.cluster);
         }
     }
 }
@@ -282,7 +271,8 @@ void WriteFbxHeader(FbxWriteNode& document, FbxExportTables& tables) {
     FbxWriteNode& scene = AddFbxNode(documents, "Document", DrawFbxId(tables), "", "Scene");
     FbxWriteNode& rows = AddFbxNode(scene, "Properties70");
     AddFbxRow(rows, "SourceObject", fbxObjectRow);
-    AddFbxRow(rows, "ActiveAnimStackName", fbxStringRow, tables.hasSkeleton ? fbxTakeName : "");
+    AddFbxRow(rows, "ActiveAnimStackName", fbxStringRow,
+              tables.clips.empty() ? "" : tables.clips.front().name);
     AddFbxNode(scene, "RootNode", sceneId);
     AddFbxNode(document, "References");
 }
@@ -312,41 +302,50 @@ void WriteFbxDefinitions(FbxWriteNode& document, const FbxWriteNode& objects) {
 void WriteFbxConnections(FbxWriteNode& document, const FbxExportTables& tables) {
     FbxWriteNode& connections = AddFbxNode(document, "Connections");
     for (const FbxExportMesh& mesh : tables.meshes) {
-        Connect(connections, mesh.model, sceneId);
+        ConnectFbx(connections, mesh.model, sceneId);
     }
     for (const FbxExportMesh& mesh : tables.meshes) {
-        Connect(connections, mesh.geometry, mesh.model);
-    }
-    if (tables.hasSkeleton) {
-        Connect(connections, tables.layer, tables.stack);
+        ConnectFbx(connections, mesh.geometry, mesh.model);
     }
     for (const FbxExportMesh& mesh : tables.meshes) {
         if (!mesh.bones.empty()) {
-            ConnectSkeleton(connections, mesh, tables.layer);
+            ConnectSkeleton(connections, mesh);
+        }
+        if (!mesh.shapes.empty()) {
+            ConnectFbx(connections, mesh.blendShape, mesh.geometry);
+        }
+        for (const FbxExportShape& shape : mesh.shapes) {
+            ConnectFbx(connections, shape.channel, mesh.blendShape);
+            ConnectFbx(connections, shape.geometry, shape.channel);
         }
     }
+    ConnectFbxAnimation(connections, tables);
     // Every model has all materials, so that their numbers mean the same in every mesh.
     for (const FbxExportMesh& mesh : tables.meshes) {
         for (const FbxExportMaterial& material : tables.materials) {
-            Connect(connections, material.material, mesh.model);
+            ConnectFbx(connections, material.material, mesh.model);
         }
     }
     for (const FbxExportMaterial& material : tables.materials) {
-        if (material.texture != 0) {
-            Connect(connections, material.texture, material.material, "DiffuseColor");
+        for (const FbxExportPicture& picture : material.pictures) {
+            ConnectFbx(connections, picture.texture, material.material, picture.property);
         }
     }
     for (const FbxExportMaterial& material : tables.materials) {
-        if (material.video != 0) {
-            Connect(connections, material.video, material.texture);
+        for (const FbxExportPicture& picture : material.pictures) {
+            ConnectFbx(connections, picture.video, picture.texture);
         }
     }
 }
 
 void WriteFbxTakes(FbxWriteNode& document, const FbxExportTables& tables) {
     FbxWriteNode& takes = AddFbxNode(document, "Takes");
-    AddFbxNode(takes, "Current", fbxTakeName);
-    FbxWriteNode& take = AddFbxNode(takes, "Take", fbxTakeName);
-    AddFbxNode(take, "LocalTime", int64_t{0}, FbxStopTime(tables));
-    AddFbxNode(take, "ReferenceTime", int64_t{0}, FbxStopTime(tables));
+    const std::vector<FbxExportClip> none = {{{fbxTakeName, {}}}};
+    const std::vector<FbxExportClip>& clips = tables.clips.empty() ? none : tables.clips;
+    AddFbxNode(takes, "Current", clips.front().name);
+    for (const FbxExportClip& clip : clips) {
+        FbxWriteNode& take = AddFbxNode(takes, "Take", clip.name);
+        AddFbxNode(take, "LocalTime", int64_t{0}, FbxStopTime(clip));
+        AddFbxNode(take, "ReferenceTime", int64_t{0}, FbxStopTime(clip));
+    }
 }

@@ -385,9 +385,9 @@ private:
         return node;
     }
 
-    std::vector<GltfChannel> ReadAnimation(const Json& animation) {
+    GltfAnimation ReadAnimation(const Json& animation) {
         const Json::array_t& samplers = List(animation, "samplers");
-        std::vector<GltfChannel> channels;
+        GltfAnimation read = {std::string(TextOf(Member(animation, "name"))), {}};
         for (const Json& object : List(animation, "channels")) {
             const Json& target = Member(object, "target");
             const std::string_view path = TextOf(Member(target, "path"));
@@ -412,10 +412,10 @@ private:
             const int valuesOfKey = channel.interpolation == GltfInterpolation::Cubic ? 3 : 1;
             channel.times.count = std::min(channel.times.count, channel.values.count / valuesOfKey);
             if (channel.times.count > 0) {
-                channels.push_back(channel);
+                read.channels.push_back(channel);
             }
         }
-        return channels;
+        return read;
     }
 
     // Finds the parents, and the nodes of the scene; without a scene all count.

@@ -55,6 +55,11 @@ struct GltfChannel {
     GltfAccessor times, values;
 };
 
+struct GltfAnimation {
+    std::string name;
+    std::vector<GltfChannel> channels;
+};
+
 // It borrows from the source.
 struct GltfDocument {
     std::deque<std::vector<uint8_t>> storage; // what accessors and images point into
@@ -65,7 +70,7 @@ struct GltfDocument {
     std::vector<GltfNode> nodes;
     std::vector<int> nodeOrder; // each behind its parent
     std::vector<GltfSkin> skins;
-    std::vector<std::vector<GltfChannel>> animations;
+    std::vector<GltfAnimation> animations;
 };
 
 // The result gets the remarks, and the reason when the document can't be used.

@@ -15,7 +15,6 @@ namespace {
 
 using Json = nlohmann::json;
 
-constexpr float secondsOfKey = 0.1f;
 constexpr int pngFilter = 2;
 // The format's numbers for what a view holds and how pictures are sampled.
 constexpr int holdsVertices = 34962, holdsIndices = 34963;
@@ -31,6 +30,8 @@ struct GltfWriting {
     std::vector<int> parentOfBone;
     // Of nodes: other programs find joints by them. Bones come first, so that they keep theirs.
     std::map<std::string, int> takenNames;
+    std::vector<int> targets;   // vertex keys that are morph targets; the first key is the mesh
+    std::vector<int> meshNodes; // whose weights blend them
 };
 
 Vec3 ToFile(const Vec3& point) {
@@ -110,6 +111,15 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
     std::vector<Vec2> maps;
     std::vector<std::array<uint16_t, 4>> joints;
     std::vector<std::array<float, 4>> weights;
+    Json targets = Json::array();
+    for (const int key : writing.targets) {
+        std::vector<Vec3> offsets;
+        for (const int i : used) {
+            offsets.push_back(ToFile(writing.model.object.keys[key].vertices[i].position -
+                                     Position(writing.model.object.vertices[i])));
+        }
+        targets.push_back({{"POSITION", AddPositions(writing, offsets)}});
+    }
     for (const int i : used) {
         const ObjectVertex& vertex = writing.model.object.vertices[i];
         positions.push_back(ToFile(Position(vertex)));
@@ -130,9 +140,22 @@ Json WritePrimitive(GltfWriting& writing, std::vector<int> corners) {
         attributes["WEIGHTS_0"] =
             AddAccessor(writing, weights, "VEC4", GltfComponent::Float, holdsVertices);
     }
-    return {
+    Json primitive = {
         {"attributes", attributes},
         {"indices", AddAccessor(writing, corners, "SCALAR", GltfComponent::UInt32, holdsIndices)}};
+    if (!targets.empty()) {
+        primitive["targets"] = std::move(targets);
+    }
+    return primitive;
+}
+
+std::vector<std::string> NamesOfTargets(const GltfWriting& writing) {
+    std::vector<std::string> names;
+    for (const int key : writing.targets) {
+        const std::string& name = writing.model.object.keys[key].name;
+        names.push_back(name.empty() ? "key" + std::to_string(key) : name);
+    }
+    return names;
 }
 
 // How viewers are to draw the picture's alpha; empty: it is opaque.
@@ -148,32 +171,45 @@ std::string AlphaModeOf(const ImageBuffer& picture) {
     return holes + glass == 0 ? "" : softRim * holes > glass ? "MASK" : "BLEND";
 }
 
+// Returns its place among the textures.
+size_t AddPicture(GltfWriting& writing, const std::string& uri, std::vector<uint8_t> png) {
+    Json& document = writing.document;
+    writing.files.push_back({uri, std::move(png)});
+    document["samplers"][0] = {{"magFilter", filterLinear},
+                               {"minFilter", filterLinearBetweenLevels},
+                               {"wrapS", wrapRepeat},
+                               {"wrapT", wrapRepeat}};
+    const size_t image = Append(document["images"], {{"uri", uri}});
+    return Append(document["textures"], {{"sampler", 0}, {"source", image}});
+}
+
 size_t WriteMaterial(GltfWriting& writing, int textureId) {
     Json& document = writing.document;
     Json surface = {{"metallicFactor", 0}};
+    Json relief;
     std::string alphaMode;
     const std::span<const ModelTexture> textures = writing.model.textures;
     const auto texture =
         std::find_if(textures.begin(), textures.end(),
                      [textureId](const ModelTexture& t) { return t.id == textureId; });
     if (texture != textures.end() && !texture->picture.pixels.empty()) {
-        const std::string uri =
-            "textures/diffuse" + std::to_string(document["materials"].size()) + ".png";
+        const std::string end = std::to_string(document["materials"].size()) + ".png";
         alphaMode = AlphaModeOf(texture->picture);
-        writing.files.push_back(
-            {uri, (alphaMode.empty() ? EncodePngRgb : EncodePngRgba)(texture->picture, pngFilter)});
-        document["samplers"][0] = {{"magFilter", filterLinear},
-                                   {"minFilter", filterLinearBetweenLevels},
-                                   {"wrapS", wrapRepeat},
-                                   {"wrapT", wrapRepeat}};
-        const size_t image = Append(document["images"], {{"uri", uri}});
-        surface["baseColorTexture"] = {
-            {"index", Append(document["textures"], {{"sampler", 0}, {"source", image}})},
-            {"texCoord", 0}};
+        const auto encode = alphaMode.empty() ? EncodePngRgb : EncodePngRgba;
+        surface["baseColorTexture"] = {{"index", AddPicture(writing, "textures/diffuse" + end,
+                                                            encode(texture->picture, pngFilter))},
+                                       {"texCoord", 0}};
+        if (const ImageBuffer& normals = texture->relief.normalMap; !normals.pixels.empty()) {
+            relief["index"] =
+                AddPicture(writing, "textures/normals" + end, EncodePngRgb(normals, pngFilter));
+        }
     }
     Json material = {{"doubleSided", false}, {"name", "None"}, {"pbrMetallicRoughness", surface}};
     if (!alphaMode.empty()) {
         material["alphaMode"] = alphaMode;
+    }
+    if (!relief.empty()) {
+        material["normalTexture"] = relief;
     }
     return Append(document["materials"], material);
 }
@@ -190,10 +226,16 @@ void WriteMeshes(GltfWriting& writing) {
         Json primitive = WritePrimitive(writing, std::move(corners));
         const size_t group = primitive["material"] = WriteMaterial(writing, textureId);
         const std::string name = "topo" + std::to_string(group);
-        Append(document["meshes"], {{"name", name}, {"primitives", Json::array({primitive})}});
+        Json mesh = {{"name", name}, {"primitives", Json::array({primitive})}};
+        if (!writing.targets.empty()) {
+            mesh["weights"] = std::vector<float>(writing.targets.size());
+            mesh["extras"]["targetNames"] = NamesOfTargets(writing);
+        }
+        Append(document["meshes"], std::move(mesh));
         const size_t node =
             Append(document["nodes"],
                    {{"name", MakeUniqueModelName(name, writing.takenNames)}, {"mesh", group}});
+        writing.meshNodes.push_back(static_cast<int>(node));
         if (writing.joints.empty()) {
             document["nodes"][0]["children"].push_back(node);
         } else {
@@ -242,44 +284,100 @@ void WriteSkin(GltfWriting& writing) {
         {"inverseBindMatrices", accessor}, {"joints", joints}, {"skeleton", 1}};
 }
 
-void WriteAnimation(GltfWriting& writing, int lastKey) {
+// ---- Animations
+
+// Channels of one animation that share their times.
+struct ChannelWriter {
+    GltfWriting& writing;
+    Json& animation;
+    size_t input;
+
+    void Add(int node, const char* path, size_t output) {
+        const size_t sampler =
+            Append(animation["samplers"],
+                   {{"input", input}, {"interpolation", "LINEAR"}, {"output", output}});
+        Append(animation["channels"],
+               {{"sampler", sampler}, {"target", {{"node", node}, {"path", path}}}});
+    }
+};
+
+// Programs that mix the four numbers then take the short way.
+Quat SameTurnNear(const Quat& q, const Quat& before) {
+    return QuatDot(q, before) < 0 ? Quat{-q.w, -q.x, -q.y, -q.z} : q;
+}
+
+void AddBoneChannels(ChannelWriter& channels, const ClipTrack& track) {
+    GltfWriting& writing = channels.writing;
+    for (const int bone : writing.joints) {
+        std::vector<Vec3> translations, scales;
+        std::vector<Vec4> rotations;
+        Quat rotation;
+        for (const ClipFrame& frame : track.frames) {
+            const BonePose pose = PoseInFrame(*writing.model.skeleton, frame, bone);
+            const Mat4 turn =
+                BonePoseMatrix({.euler = pose.euler, .orientation = pose.orientation}, {});
+            rotation = SameTurnNear(DecomposeMatrix(turn).rotation, rotation);
+            translations.push_back(ToFile(OffsetFromParent(writing, bone) + pose.translation));
+            rotations.push_back(ToFile(rotation));
+            scales.push_back(pose.scale);
+        }
+        const int node = writing.jointOfBone[bone] + 1;
+        channels.Add(node, "translation", AddAccessor(writing, translations, "VEC3"));
+        channels.Add(node, "rotation", AddAccessor(writing, rotations, "VEC4"));
+        channels.Add(node, "scale", AddAccessor(writing, scales, "VEC3"));
+    }
+}
+
+void AddPlaceChannels(ChannelWriter& channels, const ClipTrack& track) {
+    std::vector<Vec3> translations;
+    std::vector<Vec4> rotations;
+    Quat rotation;
+    for (const ClipFrame& frame : track.frames) {
+        const MatrixParts place = DecomposeMatrix(frame.placement);
+        rotation = SameTurnNear(place.rotation, rotation);
+        translations.push_back(ToFile(place.translation));
+        rotations.push_back(ToFile(rotation));
+    }
+    channels.Add(0, "translation", AddAccessor(channels.writing, translations, "VEC3"));
+    channels.Add(0, "rotation", AddAccessor(channels.writing, rotations, "VEC4"));
+}
+
+void AddMorphChannels(ChannelWriter& channels, const ClipTrack& track) {
+    std::vector<float> weights;
+    for (const ClipFrame& frame : track.frames) {
+        for (const int key : channels.writing.targets) {
+            weights.push_back(ShareOfVertexKey(frame, key));
+        }
+    }
+    const size_t output = AddAccessor(channels.writing, weights, "SCALAR");
+    for (const int node : channels.writing.meshNodes) {
+        channels.Add(node, "weights", output);
+    }
+}
+
+void WriteAnimation(GltfWriting& writing, const std::string& name, const ClipTrack& track) {
     std::vector<float> times;
-    for (int key = 0; key <= lastKey; key++) {
-        times.push_back(static_cast<float>(key) * secondsOfKey);
+    for (const ClipFrame& frame : track.frames) {
+        times.push_back(frame.seconds);
     }
     const size_t input = AddAccessor(writing, times, "SCALAR");
     writing.document["accessors"][input]["min"][0] = times.front();
     writing.document["accessors"][input]["max"][0] = times.back();
 
-    Json animation = {{"name", "Anim"}};
-    for (const int bone : writing.joints) {
-        std::vector<Vec3> translations, scales;
-        std::vector<Vec4> rotations;
-        Quat previous;
-        for (int key = 0; key <= lastKey; key++) {
-            const BonePose& pose = KeyPose(*writing.model.skeleton, key, bone);
-            Quat q = DecomposeMatrix(
-                         BonePoseMatrix({.euler = pose.euler, .orientation = pose.orientation}, {}))
-                         .rotation;
-            // Programs that mix the four numbers then take the short way.
-            previous = QuatDot(q, previous) < 0 ? Quat{-q.w, -q.x, -q.y, -q.z} : q;
-            translations.push_back(ToFile(OffsetFromParent(writing, bone) + pose.translation));
-            rotations.push_back(ToFile(previous));
-            scales.push_back(pose.scale);
-        }
-        const auto addChannel = [&](const char* path, size_t output) {
-            const size_t sampler =
-                Append(animation["samplers"],
-                       {{"input", input}, {"interpolation", "LINEAR"}, {"output", output}});
-            Append(animation["channels"],
-                   {{"sampler", sampler},
-                    {"target", {{"node", writing.jointOfBone[bone] + 1}, {"path", path}}}});
-        };
-        addChannel("translation", AddAccessor(writing, translations, "VEC3"));
-        addChannel("rotation", AddAccessor(writing, rotations, "VEC4"));
-        addChannel("scale", AddAccessor(writing, scales, "VEC3"));
+    Json animation = {{"name", name}};
+    ChannelWriter channels = {writing, animation, input};
+    if (track.posed && !writing.joints.empty()) {
+        AddBoneChannels(channels, track);
     }
-    writing.document["animations"][0] = std::move(animation);
+    if (track.placed) {
+        AddPlaceChannels(channels, track);
+    }
+    if (track.morphed) {
+        AddMorphChannels(channels, track);
+    }
+    if (animation.contains("channels")) {
+        Append(writing.document["animations"], std::move(animation));
+    }
 }
 
 } // namespace
@@ -305,12 +403,21 @@ std::vector<ModelFile> ExportGltf(const GltfExport& model) {
     }
     if (!writing.joints.empty()) {
         WriteSkin(writing);
-        if (model.lastKey > 0) {
-            WriteAnimation(writing, std::min(model.lastKey, boneKeyCount - 1));
-        }
     }
     document["nodes"][0]["name"] = MakeUniqueModelName("root", writing.takenNames);
+    const auto morphs = [](const ModelClip& clip) {
+        return clip.tracks.contains(0) && clip.tracks.at(0).morphed;
+    };
+    for (int key = 1; key < KeyCount(model.object) && std::ranges::any_of(model.clips, morphs);
+         key++) {
+        writing.targets.push_back(key);
+    }
     WriteMeshes(writing);
+    for (const ModelClip& clip : model.clips) {
+        if (const auto track = clip.tracks.find(0); track != clip.tracks.end()) {
+            WriteAnimation(writing, clip.name, track->second);
+        }
+    }
 
     document["buffers"][0] = {{"byteLength", writing.buffer.size()}, {"uri", "scene.bin"}};
     const std::string text = document.dump(1, '\t', false, Json::error_handler_t::replace) + "\n";

@@ -3,6 +3,7 @@
 // glTF 2.0: text documents with their data beside or inside them, and the binary container (.glb).
 // Up is +y.
 
+#include "engine/formats/model/model_clips.h"
 #include "engine/formats/model/model_files.h"
 
 // The scene's meshes become few objects:
@@ -17,14 +18,18 @@ ModelResult ImportGltfScene(const ModelSource& source);
 
 constexpr int gltfFixedNodeId = 666;
 
+constexpr const char* gltfAnimationName = "Anim";
+constexpr float secondsOfGltfKey = 0.1f;
+
 struct GltfExport {
     std::string title;
     const Object3D& object;
     const Skeleton* skeleton = nullptr;
-    int lastKey = 0; // above 0: the keys up to this one are an animation, ten to the second
     std::span<const ModelTexture> textures; // whose ids the faces name
+    std::span<const ModelClip> clips = {};  // their node 0 is this object
 };
 
 // The files "scene.gltf", "scene.bin" and "textures/diffuse0.png" ... in a folder named after the
-// title, with a mesh for each texture. None: the object has no faces.
+// title, with a mesh for each texture. Vertex keys that a clip shows become morph targets. None:
+// the object has no faces.
 std::vector<ModelFile> ExportGltf(const GltfExport& model);

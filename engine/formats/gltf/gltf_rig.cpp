@@ -30,8 +30,8 @@ std::vector<Mat4> LocalMatrices(const GltfDocument& document) {
 
 std::vector<bool> AnimatedNodes(const GltfDocument& document) {
     std::vector<bool> animated(document.nodes.size());
-    for (const std::vector<GltfChannel>& animation : document.animations) {
-        for (const GltfChannel& channel : animation) {
+    for (const GltfAnimation& animation : document.animations) {
+        for (const GltfChannel& channel : animation.channels) {
             animated[channel.node] = true;
         }
     }
@@ -131,7 +131,7 @@ std::vector<Mat4> PosedWorlds(const GltfDocument& document,
 }
 
 struct Take {
-    const std::vector<GltfChannel>* channels;
+    const GltfAnimation* animation;
     float start = 0, span = 0;
     int keyCount = 0;
     int longestChannel = 0;
@@ -140,13 +140,13 @@ struct Take {
 std::vector<Take> PlanTakes(const GltfDocument& document) {
     std::vector<Take> takes;
     float longest = 0;
-    for (const std::vector<GltfChannel>& animation : document.animations) {
-        if (animation.empty()) {
+    for (const GltfAnimation& animation : document.animations) {
+        if (animation.channels.empty()) {
             continue;
         }
-        Take take = {&animation, animation[0].times.Float(0)};
+        Take take = {&animation, animation.channels[0].times.Float(0)};
         float end = take.start;
-        for (const GltfChannel& channel : animation) {
+        for (const GltfChannel& channel : animation.channels) {
             take.start = std::min(take.start, channel.times.Float(0));
             end = std::max(end, channel.times.Float(channel.times.count - 1));
             take.longestChannel = std::max(take.longestChannel, channel.times.count);
@@ -268,35 +268,32 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
 
     int key = 0;
     std::vector<Mat4> matrices(rig.joints.size());
-    std::vector<ModelTake> takes;
-    result.scene.takeLengths.clear();
     for (const Take& take : PlanTakes(document)) {
         if (key + take.keyCount > boneKeyCount) {
-            AddRemark(result, "Only the first " + std::to_string(result.scene.takeLengths.size()) +
+            AddRemark(result, "Only the first " + std::to_string(skeleton.takes.size()) +
                                   " animations are read: bones have 1,024 keys.");
             break;
         }
         if (!budget.Spend(take.keyCount *
-                          (std::ssize(document.nodes) + std::ssize(*take.channels)))) {
+                          (std::ssize(document.nodes) + std::ssize(take.animation->channels)))) {
             return std::nullopt;
         }
-        takes.push_back({key, take.span});
+        skeleton.takes.push_back({take.animation->name, key, take.keyCount, take.span});
         for (int i = 0; i < take.keyCount; i++) {
             const float share =
                 static_cast<float>(i) / static_cast<float>(std::max(take.keyCount - 1, 1));
             const std::vector<Mat4> worlds =
-                PosedWorlds(document, *take.channels, take.start + share * take.span);
+                PosedWorlds(document, take.animation->channels, take.start + share * take.span);
             for (size_t bone = 0; bone < matrices.size(); bone++) {
                 matrices[bone] = restToJoint[bone] * worlds[rig.joints[bone]];
             }
             StoreSkinMatrices(skeleton, key++, matrices);
         }
-        result.scene.takeLengths.push_back(take.span);
         if (take.keyCount < take.longestChannel) {
             AddRemark(result, keysThinned);
         }
     }
-    if (std::string remark = RemarkOnTakes(takes); !remark.empty()) {
+    if (std::string remark = RemarkOnTakes(skeleton.takes); !remark.empty()) {
         AddRemark(result, std::move(remark));
     }
     return skeleton;

@@ -106,7 +106,6 @@ struct ModelScene {
     std::deque<ModelNode> nodes; // appending leaves references valid
     std::vector<ModelMaterial> materials;
     std::vector<ModelTexture> textures;
-    std::vector<float> takeLengths; // of the file's animations
 };
 
 // ---- Filling

@@ -68,14 +68,15 @@ void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matric
     });
 }
 
-std::string RemarkOnTakes(std::span<const ModelTake> takes) {
+std::string RemarkOnTakes(std::span<const AnimationTake> takes) {
     if (takes.size() < 2) {
         return "";
     }
     std::string text = "Animations:";
-    for (const ModelTake& take : takes) {
-        text += (&take == &takes.front() ? " from key " : ", from key ") +
-                std::to_string(take.firstKey) + " (" + FormatFixed(take.seconds, 2) + " s)";
+    for (const AnimationTake& take : takes) {
+        text += (&take == &takes.front() ? " " : ", ") + take.name +
+                (take.name.empty() ? "" : " ") + "from key " + std::to_string(take.firstKey) +
+                " (" + FormatFixed(take.seconds, 2) + " s)";
     }
     return text + ".";
 }

@@ -25,13 +25,8 @@ Skeleton BuildModelSkeleton(std::span<const ModelJoint> joints);
 // without a matrix stay at rest, whatever their parents do. Shear, which no pose has, is lost.
 void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matrices);
 
-// One of a file's animations. They follow each other in the skeleton's keys, which know no time.
-struct ModelTake {
-    int firstKey = 0;
-    float seconds = 0;
-};
 // Tells where each begins and how long it lasts; empty for a single one.
-std::string RemarkOnTakes(std::span<const ModelTake> takes);
+std::string RemarkOnTakes(std::span<const AnimationTake> takes);
 
 struct BoneWeight {
     int bone = 0;

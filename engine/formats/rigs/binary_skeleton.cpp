@@ -5,6 +5,7 @@
 
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_skin.h"
+#include "engine/formats/model/model_text.h"
 #include "engine/formats/rigs/mesh_chunks.h"
 
 namespace {
@@ -31,6 +32,7 @@ struct SkeletonFile {
     std::vector<MatrixParts> places = {MatrixParts()}; // of each joint, on its parent
     std::map<int, int> boneOfHandle;
     std::vector<Animation> animations;
+    std::vector<std::string> animationNames;
 };
 
 Quat ReadRotation(ByteReader& file) {
@@ -92,7 +94,7 @@ bool ReadChunks(ByteReader& file, SkeletonFile& read) {
                 read.joints[child].parent = parent;
             }
         } else if (chunk.id == animationChunk || chunk.id == animationLinkChunk) {
-            ReadChunkText(file);
+            read.animationNames.push_back(ModelName(ReadChunkText(file)));
             file.Read<float>();
             read.animations.emplace_back();
         } else if (chunk.id == trackChunk) {
@@ -144,13 +146,20 @@ std::vector<Mat4> PropagateBinaryBindPose(const SkeletonFile& read, const Animat
 bool StoreAnimations(const SkeletonFile& read, std::vector<Mat4> rest, Skeleton& skeleton) {
     std::ranges::transform(rest, rest.begin(), InverseOrIdentity);
     int key = 0;
-    for (const Animation& animation : read.animations) {
+    for (size_t i = 0; i < read.animations.size(); i++) {
+        const Animation& animation = read.animations[i];
         const auto longest = std::ranges::max_element(
             animation, {}, [](const auto& entry) { return entry.second.size(); });
         if (longest == animation.end()) {
             continue;
         }
-        for (const TrackKey& moment : longest->second) {
+        const Track& moments = longest->second;
+        const int fitting = std::min(static_cast<int>(moments.size()), boneKeyCount - key);
+        if (fitting > 0) {
+            skeleton.takes.push_back({read.animationNames[i], key, fitting,
+                                      moments[fitting - 1].time - moments.front().time});
+        }
+        for (const TrackKey& moment : moments) {
             if (key == boneKeyCount) {
                 return false;
             }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/animation/key_edits.h"
+
 namespace {
 
 size_t StoredKeyCount(const BoneTrack& track, int rangeStart) {
@@ -90,6 +92,7 @@ std::string StoreBoneTracks(Skeleton& skeleton, std::span<const BoneTrack> track
     const size_t spread = SpreadKeyCount(tracks);
     for (const BoneTrack& track : tracks) {
         const size_t count = StoredKeyCount(track, rangeStart);
+        ForgetTakes(skeleton, {firstKey, firstKey + static_cast<int>(std::min(count, room))});
         for (size_t i = 0; i < std::min(count, room); i++) {
             const size_t last = std::min(spread, track.keys.size()) - 1;
             const BoneKey& key = track.keys[rangeStart < 0 ? i * last / count : i];

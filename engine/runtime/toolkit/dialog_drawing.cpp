@@ -270,7 +270,8 @@ int RunListBox(DialogPass& pass, DialogItem& item) {
             FillWithTexture(pass, windowing.dialogTexture, row, {1, 0.1f, 0, 0.35f});
         }
         DrawToolkitText(toolkit, row.x + 3, row.y,
-                        ShortenWithEllipsis(toolkit, list.items[i], windowing.textScale, row.w - 4),
+                        ShortenWithEllipsis(toolkit, list.items[i], windowing.textScale, row.w - 4,
+                                            KeptPart::Beginning),
                         windowing.textScale, isHovered ? Vec3{1, 0.45f, 0.35f} : Vec3{1, 1, 1});
         if (isHovered && windowing.doubleClick) {
             ConsumeToolkitClick(toolkit);

@@ -108,8 +108,8 @@ int RunList(Toolkit& toolkit, DialogItem& item, const FileLayout& layout) {
         }
         SetCurrentTexture(*toolkit.device, file < 0 ? folderIconTexture : FileIconTexture(name));
         FillArea(toolkit, {cell.x + 1, cell.y, line, line}, {1, 1, 1, 1});
-        const std::string shown =
-            ShortenWithEllipsis(toolkit, name, windowing.textScale, cell.w - line - 8);
+        const std::string shown = ShortenWithEllipsis(toolkit, name, windowing.textScale,
+                                                      cell.w - line - 8, KeptPart::End);
         DrawToolkitText(toolkit, cell.x + line + 4, cell.y, shown, windowing.textScale,
                         isHovered ? Vec3{1, 0.45f, 0.35f} : Vec3{1, 1, 1});
         if (isHovered && windowing.doubleClick) {

@@ -142,20 +142,23 @@ void DrawWrappedText(Toolkit& toolkit, const WidgetArea& area, std::string_view 
 }
 
 std::string ShortenWithEllipsis(const Toolkit& toolkit, std::string_view text, float scale,
-                                float maxWidth) {
+                                float maxWidth, KeptPart kept) {
     const std::string shown = ToFontText(text);
     const BitmapFont& font = toolkit.windowing.mainFont;
     if (MeasureFontTextScaled(font, shown, scale) <= maxWidth) {
         return shown;
     }
-    size_t first = 0, last = shown.size(); // the longest ending that fits begins between them
-    while (first < last) {
-        const size_t middle = (first + last) / 2;
-        const bool fits =
-            MeasureFontTextScaled(font, "..." + shown.substr(middle), scale) <= maxWidth;
-        (fits ? last : first) = fits ? middle : middle + 1;
+    const auto without = [&](size_t count) {
+        return kept == KeptPart::End ? "..." + shown.substr(count)
+                                     : shown.substr(0, shown.size() - count) + "...";
+    };
+    size_t fewest = 0, most = shown.size(); // characters to leave out, so that the rest fits
+    while (fewest < most) {
+        const size_t middle = (fewest + most) / 2;
+        const bool fits = MeasureFontTextScaled(font, without(middle), scale) <= maxWidth;
+        (fits ? most : fewest) = fits ? middle : middle + 1;
     }
-    return "..." + shown.substr(first);
+    return without(fewest);
 }
 
 // ---- The mouse

@@ -81,9 +81,10 @@ std::vector<std::string> WrapText(const Toolkit& toolkit, std::string_view text,
                                   float scale);
 // As many lines as begin within the area.
 void DrawWrappedText(Toolkit& toolkit, const WidgetArea& area, std::string_view text, float scale);
-// Its end behind "...", if it is too long.
+enum class KeptPart { Beginning, End };
+// That part of it and "...", if it is too long.
 std::string ShortenWithEllipsis(const Toolkit& toolkit, std::string_view text, float scale,
-                                float maxWidth);
+                                float maxWidth, KeptPart kept);
 
 // ---- The mouse. A press acts once: whoever uses it consumes it.
 

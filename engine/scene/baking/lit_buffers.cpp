@@ -211,9 +211,7 @@ void BuildSmoothedDrawBuffers(SceneRecord& scene, std::span<const int> objects) 
         state.buffersMadeFrom = OriginOfLitBuffers(scene, object);
         DropIfEmpty(state.buffer);
         DropIfEmpty(state.plainBuffer);
-        const auto build =
-            state.smoothing != 0 ? BuildClippedLitDrawBuffer : BuildClippedDrawBuffer;
-        state.shadowBuffer = build(scene, *state.precalculated, state.buffer);
+        state.shadowBuffer = BuildClippedDrawBuffer(scene, *state.precalculated, state.buffer);
     }
 }
 
@@ -225,14 +223,4 @@ std::shared_ptr<VertexBuffer> BuildClippedDrawBuffer(const SceneRecord& scene,
         return whole;
     }
     return CreateVertexBufferFromObject(*scene.device, *part, whole->flags);
-}
-
-std::shared_ptr<VertexBuffer> BuildClippedLitDrawBuffer(
-    const SceneRecord& scene, const Object3D& object, const std::shared_ptr<VertexBuffer>& whole) {
-    const std::unique_ptr<Object3D> part = ClippedPart(scene, object);
-    if (part == nullptr || whole == nullptr) {
-        return whole;
-    }
-    ComputeVertexNormals(*part);
-    return CreateVertexBufferFromObject(*scene.device, *part, smoothFlags);
 }

@@ -21,7 +21,3 @@ uint64_t OriginOfLitBuffers(const SceneRecord& scene, int object);
 std::shared_ptr<VertexBuffer> BuildClippedDrawBuffer(const SceneRecord& scene,
                                                      const Object3D& object,
                                                      const std::shared_ptr<VertexBuffer>& whole);
-// The same for a smooth object, with the normals that the part has by itself.
-std::shared_ptr<VertexBuffer> BuildClippedLitDrawBuffer(const SceneRecord& scene,
-                                                        const Object3D& object,
-                                                        const std::shared_ptr<VertexBuffer>& whole);

@@ -194,7 +194,7 @@ void RunHookOfLamp(ScenePass& pass, const SceneRecord::PreShaderInfo& info,
     count = std::min(count, before); // they may have deleted lights
 }
 
-void DrawLamp(ScenePass& pass, CarriedLamp lamp, int number, bool castShadows) {
+DrawnLamp DrawLamp(ScenePass& pass, CarriedLamp lamp, int number, bool castShadows) {
     constexpr int withoutShadows = -666; // scripts know the number
     const bool isOwnersAlone = !lamp.lamp.notSelf;
     const int mapClass = lamp.lamp.detail & 3;
@@ -232,19 +232,24 @@ void DrawLamp(ScenePass& pass, CarriedLamp lamp, int number, bool castShadows) {
     const bool hasShadows = castShadows && lamp.lamp.castsShadows &&
                             info.shadowing != withoutShadows &&
                             lamp.distance < pass.scene.zfarShadows;
-    DrawLightPass(pass, light, {.castShadows = hasShadows, .mapClass = mapClass});
+    const LightPassOptions options = {.castShadows = hasShadows, .mapClass = mapClass};
+    DrawLightPass(pass, light, options);
     RunHookOfLamp(pass, info, pass.scene.afterShaderDynamic);
+    return {light, options};
 }
 
 } // namespace
 
-void DrawSceneLightList(DrawingState& state, SceneRecord& scene, bool castShadows) {
+std::vector<DrawnLamp> DrawSceneLightList(DrawingState& state, SceneRecord& scene, bool castShadows,
+                                          FaceGroups faces) {
+    std::vector<DrawnLamp> drawn;
     if (!scene.dynamicLightsOn || scene.device == nullptr) {
-        return;
+        return drawn;
     }
     state.lightPassCount = state.lightShadowPassCount = 0;
     const DeviceScope scope(*scene.device);
     ScenePass pass(state, scene);
+    pass.faces = faces;
     std::vector<CarriedLamp> lamps;
     ForEachDrawnScene(pass, [&](const SceneRecord&, const SecondaryScene* secondary) {
         if (secondary == nullptr) {
@@ -257,7 +262,21 @@ void DrawSceneLightList(DrawingState& state, SceneRecord& scene, bool castShadow
     KeepNearestLamps(lamps, deviceLightCount - number);
     LightCandidates candidates(pass);
     for (const CarriedLamp& lamp : lamps) {
-        DrawLamp(pass, lamp, number++, castShadows);
+        drawn.push_back(DrawLamp(pass, lamp, number++, castShadows));
+    }
+    return drawn;
+}
+
+void DrawLampsOnGlass(DrawingState& state, SceneRecord& scene, std::span<const DrawnLamp> lamps) {
+    if (lamps.empty()) {
+        return;
+    }
+    const DeviceScope scope(*scene.device);
+    ScenePass pass(state, scene);
+    pass.faces = FaceGroups::Transparent;
+    LightCandidates candidates(pass);
+    for (const DrawnLamp& lamp : lamps) {
+        DrawLightPass(pass, lamp.light, lamp.options);
     }
 }
 

@@ -67,6 +67,24 @@ void LeaveOutLightsOfOpaqueFaces(const ScenePass& pass, LightPlaces& places) {
     }
 }
 
+// Whether the light of a lamp that moves does. Scenes inside this one aren't looked at.
+bool ReachesGlass(const ScenePass& pass) {
+    const auto hasAny = [&pass](const auto& states, const auto& objects) {
+        for (size_t i = 0; i < states.size(); i++) {
+            const SceneObjectState& state = states[i];
+            if (state.inView && state.buffer != nullptr && HasDrawnFaces(pass, *state.buffer) &&
+                IsReached(pass, state.lights, TranslationOf(state.matrix), objects[i]->radius)) {
+                return true;
+            }
+        }
+        return false;
+    };
+    const SceneRecord& scene = pass.scene;
+    return !scene.registeredSecondaryScenes.empty() ||
+           hasAny(scene.worldStates, scene.worldObjects) ||
+           hasAny(scene.addedStates, scene.addedObjects);
+}
+
 bool IsOn(const ScenePass& pass, int light) {
     const SceneRecord& scene = pass.scene;
     return light == daylightNumber ? scene.renderDrawDaylight
@@ -186,6 +204,10 @@ void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& opt
     lit.purpose = DrawPurpose::Light;
     lit.reach = LightReach::Distance;
     lit.light = &light;
+    const bool isOnGlass = pass.faces == FaceGroups::Transparent;
+    if (isOnGlass && !ReachesGlass(lit)) {
+        return;
+    }
     lit.method = scene.drawMethodDynamic >= 0 ? scene.drawMethodDynamic : scene.shadersMethod[2];
     EnsureEffects(lit);
 
@@ -198,14 +220,14 @@ void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& opt
     }
     const bool hasShadows = options.castShadows && !pass.isMirrored &&
                             BuildShadows(lit, light, {.mapClass = options.mapClass});
-    if (!pass.isMirrored) {
+    if (!pass.isMirrored && !isOnGlass) {
         state.lightPassCount++;
         state.lightShadowPassCount += hasShadows;
     }
     UpdateScriptShaders(lit);
     SetPassStates(lit);
     DrawSceneContents(lit, {.figures = options.clones,
-                            .clones = options.clones,
+                            .clones = options.clones && !isOnGlass, // they are drawn whole
                             .secondaryScenes = options.secondaryScenes,
                             .connectedOnly = options.connectedOnly});
 }

@@ -1,5 +1,7 @@
 #include "engine/scene/drawing/scene_frame.h"
 
+#include <optional>
+
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/light_passes.h"
@@ -8,6 +10,7 @@
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/shading_methods.h"
+#include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/room_lookups.h"
 
 namespace {
@@ -24,7 +27,7 @@ void ShareView(SceneRecord& scene, const SceneFrame& frame) {
         inside->camera = scene.camera;
         inside->target = scene.target;
         inside->viewMatrix = scene.viewMatrix;
-        inside->shadersMethod[0] = scene.shadersMethod[0];
+        ShareShadersMethod(scene, *inside);
     }
 }
 
@@ -100,6 +103,10 @@ void DrawInAmbientLight(ScenePass& pass, const SceneFrame& frame) {
     SetPassStates(pass);
 }
 
+bool IsLit(const SceneRecord& scene) {
+    return scene.renderDrawDaylight || scene.renderDrawLights;
+}
+
 // False: there is nothing transparent in view.
 bool DrawTransparentInAmbientLight(ScenePass& pass) {
     pass.state.drawingStage = DrawingStage::Ambient;
@@ -110,23 +117,6 @@ bool DrawTransparentInAmbientLight(ScenePass& pass) {
     const bool isAnyDrawn = DrawSceneContents(part, {.clones = false});
     SetPassStates(pass);
     return isAnyDrawn;
-}
-
-// Behind glass there is light, too: so the glass comes after it, and then gets its own.
-void DrawLitScene(ScenePass& pass, const SceneFrame& frame) {
-    const bool isLit = pass.scene.renderDrawDaylight || pass.scene.renderDrawLights;
-    ScenePass part = pass;
-    DrawInAmbientLight(pass, frame);
-    if (isLit) {
-        part.faces = FaceGroups::Opaque;
-        DrawFrameLights(part, frame.shadowsOn);
-    }
-    const bool hasTransparent = DrawTransparentInAmbientLight(pass);
-    if (isLit && hasTransparent) {
-        part.faces = FaceGroups::Transparent;
-        DrawFrameLights(part, frame.shadowsOn);
-    }
-    SetPassStates(pass);
 }
 
 void DrawGlassObjects(ScenePass& pass) {
@@ -161,6 +151,53 @@ void DrawLampsOfSecondaryScenes(ScenePass& pass) {
     }
 }
 
+// ---- Parts of a frame. Behind glass there is light, too: so the glass comes after it, and then
+// gets its own.
+
+void DrawOpaquePart(ScenePass& pass, const SceneFrame& frame) {
+    DrawFlatAddedObjects(pass, false);
+    DrawInAmbientLight(pass, frame);
+    ScenePass part = pass;
+    part.faces = FaceGroups::Opaque;
+    if (IsLit(pass.scene)) {
+        DrawFrameLights(part, frame.shadowsOn);
+    }
+    DrawLampsOfSecondaryScenes(part);
+}
+
+void DrawTransparentPart(ScenePass& pass, const SceneFrame& frame) {
+    const bool isAnyDrawn = DrawTransparentInAmbientLight(pass);
+    ScenePass part = pass;
+    part.faces = FaceGroups::Transparent;
+    if (isAnyDrawn && IsLit(pass.scene)) {
+        DrawFrameLights(part, frame.shadowsOn);
+    }
+    if (IsLit(pass.scene) && !pass.isMirrored) {
+        DrawGlassObjects(pass);
+    }
+    if (isAnyDrawn) {
+        DrawLampsOfSecondaryScenes(part);
+    }
+}
+
+// What holds on the device and in the scene while it is drawn.
+class FrameScope {
+public:
+    FrameScope(SceneRecord& scene, const SceneFrame& frame)
+        : device(*scene.device),
+          method(scene.shadersMethod[0],
+                 scene.drawMethodStatic >= 0 ? scene.drawMethodStatic : scene.shadersMethod[0]),
+          precision(scene.shadowMapPrecision,
+                    frame.forceDegradedShadows ? smallMaps : scene.shadowMapPrecision) {
+        scene.device->textureBase = scene.textureSlotBase;
+        SetAmbientColor(*scene.device, scene.ambient.x, scene.ambient.y, scene.ambient.z);
+    }
+
+private:
+    DeviceScope device;
+    ScopedValue<int> method, precision;
+};
+
 } // namespace
 
 void PlaceContents(ScenePass& pass, const Viewpoint& view) {
@@ -183,15 +220,7 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
     ShareView(scene, frame);
     FindFrustum(scene, frame);
 
-    // For this draw alone.
-    const DeviceScope deviceScope(device);
-    device.textureBase = scene.textureSlotBase;
-    SetAmbientColor(device, scene.ambient.x, scene.ambient.y, scene.ambient.z);
-    const bool isMethodChosen = scene.drawMethodStatic >= 0;
-    const ScopedValue method(scene.shadersMethod[0],
-                             isMethodChosen ? scene.drawMethodStatic : scene.shadersMethod[0]);
-    const ScopedValue precision(scene.shadowMapPrecision,
-                                frame.forceDegradedShadows ? smallMaps : scene.shadowMapPrecision);
+    std::optional<FrameScope> scope(std::in_place, scene, frame);
     scene.useStoredLights = frame.shadowSetting > 1 && device.lightCount > 0;
     scene.currentCloneCull = 0;
     scene.drawingCloneShadows = false;
@@ -202,7 +231,11 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
     pass.daylightInAmbient = !frame.shadowsOn && scene.renderDrawDaylight;
     ComputeVisibleLights(scene);
     if (pass.method < 0 || pass.method >= static_cast<int>(shadingMethods.size())) {
-        return; // scripts choose such a method for scenes that aren't to be seen
+        scope.reset(); // scripts choose such a method for scenes that aren't to be seen
+        if (frame.drawBeforeGlass) {
+            frame.drawBeforeGlass();
+        }
+        return;
     }
     EnsureEffects(pass);
     if (pass.isMirrored) {
@@ -212,10 +245,11 @@ void DrawScene(DrawingState& state, SceneRecord& scene, const SceneFrame& frame)
         PlaceContents(pass, scene);
     }
 
-    DrawFlatAddedObjects(pass, false);
-    DrawLitScene(pass, frame);
-    if ((scene.renderDrawDaylight || scene.renderDrawLights) && !pass.isMirrored) {
-        DrawGlassObjects(pass);
+    DrawOpaquePart(pass, frame);
+    if (frame.drawBeforeGlass) {
+        scope.reset();
+        frame.drawBeforeGlass();
+        scope.emplace(scene, frame);
     }
-    DrawLampsOfSecondaryScenes(pass);
+    DrawTransparentPart(pass, frame);
 }

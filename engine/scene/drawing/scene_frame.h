@@ -9,6 +9,8 @@
 //     DrawSceneLightList(*session.drawing, scene, true); // lamp_lists.h
 //     DrawFlaggedAddedObjects(*session.drawing, scene);  // object_draws.h
 
+#include <functional>
+
 #include "engine/scene/drawing/scene_pass.h"
 #include "engine/scene/view_culling.h"
 
@@ -19,6 +21,8 @@ struct SceneFrame {
     bool shadowsOn = true;
     int shadowSetting = 1;             // above 1: objects throw the shadows of all their lights
     bool forceDegradedShadows = false; // small shadow maps
+    // Draws what else is seen through the scene's glass, such as plants; may be empty.
+    std::function<void()> drawBeforeGlass;
 };
 
 // By the scene's shadersMethod. The device's view and projection are those of the eye.

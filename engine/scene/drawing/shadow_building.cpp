@@ -296,6 +296,13 @@ void DrawProbe(ScenePass& pass, PassLight& light) {
     light.probeTexture = RenderTargetTextureIndex(target);
 }
 
+// In units of the scene; of maps with parallel rays.
+float TexelSize(const ShadowMaps& maps) {
+    const Mat4& view = maps.views[0];
+    return 2 / (Vec3Length({view.m[0], view.m[4], view.m[8]}) *
+                static_cast<float>(maps.format.side));
+}
+
 bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
     SceneRecord& scene = pass.scene;
     if (!pass.device.renderTargetsEnabled) {
@@ -308,7 +315,9 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
     }
     const bool isSun = light.kind == LightKind::Daylight;
     const bool isKept = isSun && options.mapClass < 0 && scene.keepExteriorShadows;
-    const bool isNew = pass.faces == FaceGroups::Transparent; // the opaque faces had this light
+    // The opaque faces had this light. Lamps that move share their numbers.
+    const bool isNew =
+        pass.faces == FaceGroups::Transparent && pass.reach == LightReach::ChosenLights;
     if (!maps->isDrawn || (!isKept && !isNew)) {
         UpdateMaps(pass, light, *maps);
     }
@@ -317,6 +326,11 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
     light.mapTexture = -1 - maps->format.firstTarget;
     light.mapViews = maps->views;
     light.mapEye = maps->eye;
+    if (isSun) {
+        // A texel knows one depth, also where it covers several faces.
+        constexpr float tolerance = 1.5f; // in texels
+        light.multi.z = std::max(light.multi.z, light.multi.x * tolerance * TexelSize(*maps));
+    }
     pass.state.shadowMapTexture = light.mapTexture;
     pass.state.shadowMapLight =
         isSun ? scene.target - light.direction * pass.state.daylightDistance : light.position;

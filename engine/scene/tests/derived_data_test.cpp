@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/render/vertex_buffer.h"
 #include "engine/scene/tests/scene_fixture.h"
 
 // An instance holds the buffers of its source: both let go of them, and neither keeps the other's

@@ -79,6 +79,7 @@ TEST_F(ScriptCompilerTest, ReportsWhatIsWrong) {
          "In line 1, \"parallel p(int a)\" -> [parallels can not have parameters...]"},
         {"vector f() { }", "In line 1, \"vector f()\" -> [error definition function...]"},
         {"void f(int) { }", "In line 1, \"f\" -> [error defining function...]"},
+        {"int a;\nvoid f()\n\n\nvoid g() { }", "In line 2, \"f\" -> [error defining function...]"},
         // Declarations
         {"int t[auto];",
          "In line 1, \"int t[auto]\" -> [error defining array, 'auto' needs values...]"},
@@ -173,6 +174,9 @@ TEST_F(ScriptCompilerTest, ReportsEachErrorAndMissingFunctions) {
                 ElementsAre("In line 0,  -> [Missing OPEN() definition.]",
                             "In line 0,  -> [Missing LOOP() definition.]",
                             "In line 0,  -> [Missing CLOSE() definition.]"));
+    compiler.scriptCompileErrors.clear();
+    EXPECT_EQ(CompileScript(compiler, state, "{\nvoid CLOSE() {\nif (1) {\n\n\n}\n"), nullptr);
+    EXPECT_THAT(compiler.scriptCompileErrors, ElementsAre(HasSubstr("line 2"))) << "not behind it";
 }
 
 TEST_F(ScriptCompilerTest, OneMistakeIsOneMessage) {

@@ -1,6 +1,7 @@
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
 #include "engine/mesh/object_swap.h"
+#include "engine/render/render_targets.h"
 #include "engine/scene/instance_places.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/bone_arguments.h"

@@ -1,5 +1,6 @@
 // Single vertices and faces: of the current object, of a locked buffer, and of any object.
 
+#include "engine/render/vertex_buffer.h"
 #include "engine/scriptapi/arguments/mesh_shares.h"
 #include "engine/scriptapi/arguments/object_shares.h"
 

@@ -1,6 +1,7 @@
 // New objects: empty ones, simple shapes, surfaces of script functions, and copies from the banks.
 
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/game/run_settings.h"
 #include "engine/mesh/transforms.h"
 #include "engine/runtime/formulas/equation_surface.h"
@@ -217,6 +218,7 @@ int32_t NewFromBank(ScriptCall& call) {
     }
     std::unique_ptr<Object3D> copy = DuplicateObject3D(*BankOf(call, bank));
     PutObject(*copy, {});
+    PlaceStockTextures(CurrentScene(call), *call.session->workbench, *copy);
     return AppendAdded(call, std::move(copy));
 }
 

@@ -7,6 +7,8 @@
 #include "engine/shader/effect_technique.h"
 #include "engine/shader/hlsl_programs.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/files/files.h"
+#include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
 #include "platform/jobs/jobs.h"
 #include "platform/shaders/hlsl.h"
@@ -99,6 +101,23 @@ TEST(EffectCompiler, BuiltinEffectsBecomeShaders) {
     });
     for (size_t i = 0; i < effects.size(); i++) {
         EXPECT_EQ(messages[i], "") << effects[i].name;
+    }
+}
+
+TEST(EffectCompiler, EffectsOfThePagesCompile) {
+    const std::string format = "[VERTEXFORMAT] XYZ NORMAL DIFFUSE TEX0\n"; // the loaders add theirs
+    const std::string docs = ResolvePath("../docs", FindProgramFolders().program);
+    for (const char* page : {"effect-language.md", "script-functions/shaders.md"}) {
+        const std::string text = ReadTextFile(JoinPath(docs, page)).value_or("");
+        int count = 0;
+        for (size_t start = text.find("```\n["); start != text.npos;
+             start = text.find("```\n[", start), count++) {
+            start += 4;
+            const size_t end = text.find("```", start);
+            EXPECT_EQ(CompileError(format + text.substr(start, end - start)), "") << page;
+            start = end + 3;
+        }
+        EXPECT_GT(count, 0) << page;
     }
 }
 

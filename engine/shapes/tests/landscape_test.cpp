@@ -9,12 +9,12 @@
 
 namespace {
 
-LandscapeOptions Hills(int width, int height) {
+LandscapeOptions Hills(int width, int height, float middle = 120, float rise = 110) {
     LandscapeOptions options = {.width = width, .height = height, .textures = {1, 2, 3}};
     for (int i = 0; i < width * height; i++) {
         const float x = static_cast<float>(i % width), y = static_cast<float>(i / width);
         options.heights.push_back(
-            static_cast<uint8_t>(120 + 110 * std::sin(x * 0.05f) * std::cos(y * 0.07f)));
+            static_cast<uint8_t>(middle + rise * std::sin(x * 0.05f) * std::cos(y * 0.07f)));
     }
     return options;
 }
@@ -60,6 +60,20 @@ TEST(Landscape, FlatLandIsOneFan) {
     CreateLandscapeMesh(object, options);
     EXPECT_EQ(VertexCount(object), 5);
     EXPECT_EQ(FaceCount(object), 4);
+}
+
+// Not only their summits: nothing as high as a figure is left out.
+TEST(Landscape, GentleHillsKeepTheirShape) {
+    LandscapeOptions options = Hills(128, 128, 12, 10);
+    Object3D object;
+    CreateLandscapeMesh(object, options);
+    for (const ObjectFace& face : object.faces) {
+        const auto [a, b, c] = FaceCorners(object, face);
+        const Vec3 middle = (a + b + c) * (1.0f / 3);
+        const int x = static_cast<int>(2 * middle.x) + 64, y = static_cast<int>(2 * middle.z) + 64;
+        const float height = -0.25f * static_cast<float>(options.heights[size_t{128} * y + x]);
+        EXPECT_NEAR(middle.y, height, 1.2f);
+    }
 }
 
 TEST(Landscape, HighestCornerChoosesTheTexture) {

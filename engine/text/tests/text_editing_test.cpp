@@ -199,6 +199,9 @@ TEST_F(TextEditingTest, SearchTakesTheWordAtTheCursor) {
         Type("b");
         const bool isOld = editor.findText == "b"; // it was marked
         EXPECT_EQ(isOld, found == std::string("old") || found == std::string());
+        PressCtrl('a');
+        Type("c");
+        EXPECT_EQ(editor.findText, "c") << "all of it was marked";
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include <QtGui/QScreen>
 #include <QtTest/QTest>
 #include <QtWidgets/QApplication>
 #include <QtWidgets/QPushButton>
@@ -37,6 +38,45 @@ constexpr DialogControl controls[] = {
     {1, ControlKind::DefaultButton, "Ok"},
     {2, ControlKind::Button, "Forget"},
 };
+
+// Also when rows appear in an open dialog.
+TEST_F(DialogTest, ClosingButtonsStayOnTheScreen) {
+    constexpr int rows = 80, firstRow = 100;
+    std::vector<DialogControl> tall;
+    for (int i = 0; i < rows; i++) {
+        tall.push_back({firstRow + i, ControlKind::Check, "Row"});
+    }
+    tall.insert(tall.end(),
+                {{.kind = ControlKind::ButtonRow}, {1, ControlKind::DefaultButton, "Ok"}});
+    const auto showAll = [](Dialog& dialog, bool visible) {
+        for (int i = 1; i < rows; i++) {
+            dialog.SetVisible(firstRow + i, visible);
+        }
+    };
+    for (const bool grows : {false, true}) {
+        SCOPED_TRACE(grows);
+        const auto dialog =
+            OpenDialog({.title = "Tall", .controls = tall}, {.opened = [&](Dialog& opened) {
+                           showAll(opened, !grows);
+                           opened.Focus(firstRow);
+                       }});
+        HandleWaitingEvents();
+        showAll(*dialog, true);
+        const auto isOnScreen = [] {
+            const QWidget& window = *QApplication::activeModalWidget();
+            const auto* button = window.findChild<QPushButton*>();
+            const QRect place(button->mapToGlobal(QPoint()), button->size());
+            return window.screen()->availableGeometry().contains(place);
+        };
+        EXPECT_TRUE(QTest::qWaitFor(isOnScreen, 2000));
+        const auto* focused =
+            dynamic_cast<QAbstractButton*>(QApplication::activeModalWidget()->focusWidget());
+        ASSERT_NE(focused, nullptr);
+        EXPECT_EQ(focused->text(), "Row") << "typing would go elsewhere";
+        dialog->Press(1);
+        EXPECT_FALSE(dialog->Open());
+    }
+}
 
 TEST_F(DialogTest, EveryKindIsDrivenAndReadBack) {
     std::vector<int> reported;

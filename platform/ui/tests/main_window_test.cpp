@@ -103,6 +103,23 @@ TEST_F(MainWindowTest, ShortcutsWorkWhenTheReturnOfTheKeyboardWasMissed) {
     EXPECT_EQ(commands, 2);
 }
 
+// A dialog that opens on a key press swallows the release.
+TEST_F(MainWindowTest, TheMouseTellsOfModifiersThatWereLetGoElsewhere) {
+    MainWindow window({});
+    window.Show();
+    HandleWaitingEvents();
+    const QPoint place = Viewport().mapToGlobal(Viewport().rect().center());
+    const auto turnWheel = [&](Qt::KeyboardModifiers held) {
+        QWheelEvent turn(Viewport().rect().center(), place, {}, {0, 120}, Qt::NoButton, held,
+                         Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&Viewport(), &turn);
+        return window.Keys().keyStates[Key::LeftCtrl];
+    };
+    QTest::keyPress(&Viewport(), Qt::Key_Control);
+    EXPECT_EQ(turnWheel(Qt::ControlModifier), 1);
+    EXPECT_EQ(turnWheel(Qt::NoModifier), 0);
+}
+
 TEST_F(MainWindowTest, EscapeInAMenuGivesTheKeyboardBack) {
     MainWindow window({});
     const MenuItem menu[] = {{0, 0, "Files"}, {1, 50, "Play"}};

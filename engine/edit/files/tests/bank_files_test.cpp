@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/edit/textures/stock_textures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/object3d.h"
 #include "platform/files/files.h"
 #include "platform/files/program_folders.h"
@@ -43,6 +45,28 @@ TEST(BankFiles, KeepAMeshAndRefuseDamage) {
     mesh.vertices[1].normal = {1, 0, 0};
     ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh));
     EXPECT_EQ(ReadObjectBank(folder.Path(), 2)->vertices[1].normal, (Vec3{1, 0, 0}));
+
+    StockTexture texture;
+    const ImageBuffer picture = {{1, 2, 3, 255, 4, 5, 6, 255}, 2, 1, true};
+    texture.picture.used = texture.relief.used = true;
+    texture.picture.picture = picture;
+    texture.relief.picture = ImageBuffer{{7, 8}, 2, 1, false, true};
+    const std::map<int, StockTexture> textures = {{5, texture}};
+    ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh, &textures));
+    std::map<int, StockTexture> kept;
+    ASSERT_NE(ReadObjectBank(folder.Path(), 2, &kept), nullptr);
+    ASSERT_TRUE(kept.contains(5));
+    SceneTextureSlot slot;
+    static_cast<KeptTextureSlot&>(slot) = kept[5].picture;
+    EXPECT_EQ(SlotPixels(slot)->pixels, picture.pixels);
+    EXPECT_EQ(kept[5].relief.picture.Held()->pixels, (std::vector<uint8_t>{7, 8}));
+    const std::vector<uint8_t> whole = ReadWholeFile(path).value();
+    for (size_t cut = 1; cut < 100; cut++) {
+        ASSERT_TRUE(
+            SaveWholeFile(path, std::span(whole).first(whole.size() - cut), Durability::Scratch));
+        EXPECT_EQ(ReadObjectBank(folder.Path(), 2), nullptr) << cut;
+    }
+
     mesh.faces[0].n2 = 3;
     ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh));
     EXPECT_EQ(ReadObjectBank(folder.Path(), 2), nullptr);

@@ -200,10 +200,10 @@ TEST_F(ModelFiles, OnlyFormatsThatTurnMapsRoundCanKeepThem) {
         std::vector<uint8_t> bytes[2];
         for (const bool keeps : {false, true}) {
             ModelExportOptions options = {type, Path("scene"), false, keeps};
-            options.unsavedFiles = std::make_shared<std::vector<ModelFile>>();
+            options.unsavedFiles = std::make_shared<UnsavedExport>();
             ASSERT_TRUE(
                 IsDone(RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, options); })));
-            for (const ModelFile& file : *options.unsavedFiles) {
+            for (const ModelFile& file : options.unsavedFiles->files) {
                 bytes[keeps].insert(bytes[keeps].end(), file.bytes.begin(), file.bytes.end());
             }
         }
@@ -225,12 +225,11 @@ TEST_F(ModelFiles, MatchingNamesReplaceAddedObjects) {
 TEST_F(ModelFiles, InstancesAreExportedAsWhatTheyShow) {
     Mesh(Sample::instance).ry = 30;
     const auto write = [&](ExportType type) {
-        const ModelExportOptions options = {
-            .exportFormatType = type,
-            .path = Path("a"),
-            .unsavedFiles = std::make_shared<std::vector<ModelFile>>()};
+        const ModelExportOptions options = {.exportFormatType = type,
+                                            .path = Path("a"),
+                                            .unsavedFiles = std::make_shared<UnsavedExport>()};
         EXPECT_TRUE(IsDone(RunToEnd(edit, [&](Edit& e) { return ExportModelFile(e, options); })));
-        return options.unsavedFiles->front().bytes;
+        return options.unsavedFiles->files.front().bytes;
     };
     constexpr ExportType types[] = {
         ExportType::OwnMesh, ExportType::Asc,       ExportType::Studio, ExportType::Pcb,
@@ -286,6 +285,26 @@ TEST_F(ModelFiles, PointCloudsHaveTheColoursOfTextures) {
     EXPECT_TRUE(std::ranges::any_of(other.worldObjects[0]->vertices, [](const ObjectVertex& point) {
         return VertexColour(point).x > 0;
     }));
+}
+
+TEST_F(ModelFiles, ExportsMoveAsTheKeyframesDo) {
+    const Vec3 way = {1, 0, 5};
+    std::vector<AddedObjectKey>& keys =
+        scene.keyframeTrack.addedObjects.at(Sample::flag.index).keys;
+    ASSERT_EQ(keys.size(), 3u);
+    keys[1].position += way;
+    EXPECT_THAT(Export(ExportType::Fbx, "scene").tip, HasSubstr("Keyframes 3.33 s"));
+    EXPECT_THAT(Export(ExportType::Obj, "scene").tip, HasSubstr("vertex keys, keyframes"));
+
+    MakeCurrent(scene, Sample::flag);
+    EXPECT_THAT(Export(ExportType::Gltf, "flag").tip, HasSubstr("Anim 0.10 s, Keyframes 3.33 s"));
+    ASSERT_TRUE(IsDone(Import(otherEdit, Path("flag/scene.gltf"))));
+    ASSERT_NE(other.worldSkeletons.at(0), nullptr);
+    const Skeleton& moved = *other.worldSkeletons[0];
+    ASSERT_EQ(moved.takes.size(), 1u);
+    EXPECT_NEAR(moved.takes[0].seconds, 3.333, 0.001);
+    const Vec3 seen = KeyPose(moved, 1, 0).translation;
+    EXPECT_NEAR(Vec3Length(seen - way), 0, 1e-4);
 }
 
 TEST_F(ModelFiles, FailuresAreTold) {

@@ -4,10 +4,12 @@
 #include "engine/edit/textures/probe_textures.h"
 #include "engine/edit/textures/procedural_textures.h"
 #include "engine/edit/textures/reflections.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/edit/textures/texture_cleaning.h"
 #include "engine/edit/textures/texture_filtering.h"
 #include "engine/edit/textures/texture_lights.h"
 #include "engine/edit/textures/texture_meshes.h"
+#include "engine/edit/textures/texture_numbers.h"
 #include "engine/edit/textures/texture_selections.h"
 #include "engine/edit/textures/texture_shaping.h"
 #include "engine/geometry/boundary_loops.h"
@@ -164,6 +166,42 @@ TEST_F(TextureEdits, NewNumbers) {
     EXPECT_EQ(Mesh(Sample::ball).faces[0].nt, texture);
 }
 
+// In another project its number belongs to another texture.
+TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
+    Fill(7, 2, 2, {70, 0, 0});
+    FillHeights(7, 4, 4, 200);
+    const auto store = [&] {
+        std::unique_ptr<Object3D> copy = DuplicateObject3D(Mesh(Sample::ball));
+        for (ObjectFace& face : copy->faces) {
+            face.nt = 7;
+        }
+        return copy;
+    };
+    bench.banks->replicateObject = store();
+    bench.banks->bankObjects[2] = store();
+    PutStockTexturesAside(scene, bench);
+    Fill(7, 2, 2, {9, 9, 9});
+    FindStockTextures(scene, bench);
+    const int aside = bench.banks->replicateObject->faces[0].nt;
+    EXPECT_FALSE(IsTextureSlot(aside));
+
+    Object3D& placed = Mesh(Sample::ball);
+    placed.faces[0].nt = bench.banks->bankObjects[2]->faces[0].nt;
+    EXPECT_TRUE(PlaceStockTextures(scene, bench));
+    const int slot = placed.faces[0].nt;
+    EXPECT_EQ(Red(slot), 70);
+    EXPECT_EQ(PictureOf(scene, {slot, true}).pixels.at(0), 200);
+    EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, slot);
+    // An undone step takes the slot away again.
+    RenumberBanks(*bench.banks, *bench.shares.Get<BankTexturesBack>().numbers);
+    EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, aside);
+    FindStockTextures(scene, bench);
+    EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, slot) << "the scene has it";
+    // What is cut off the texture is still there for stored objects, whose maps stay.
+    EXPECT_TRUE(IsDone(TruncateTexture(edit, slot, 1)));
+    EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, aside);
+}
+
 TEST_F(TextureEdits, EqualOnesMerge) {
     for (const int slot : {20, 21, 22, 23}) {
         Fill(slot, 2, 2, {1, 2, 3});
@@ -270,7 +308,8 @@ TEST_F(TextureEdits, BumpsBecomeShapes) {
     scene.selectedObjectIndex = {Sample::crate.index, -1};
     const float radius = Position(crate.vertices[0]).x * Position(crate.vertices[0]).x;
     const size_t faces = crate.faces.size();
-    EXPECT_TRUE(IsDone(TesselateBump(edit, {.iterations = 2, .scale = 100})));
+    EXPECT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return TesselateBump(run, {.iterations = 2, .scale = 100}); })));
     EXPECT_EQ(Mesh(Sample::crate).faces.size(), 4 * faces);
     const Vec3 moved = Position(Mesh(Sample::crate).vertices[0]);
     EXPECT_GT(moved.x * moved.x, radius) << "It grows outwards.";
@@ -287,8 +326,9 @@ TEST_F(TextureEdits, BumpsOpenNoHoles) {
             face.nt = 1;
             face.mark = &face - Mesh(Sample::block).faces.data() < 3;
         }
-        EXPECT_TRUE(IsDone(
-            TesselateBump(edit, {.iterations = 3, .scale = 10, .keepsBorder = keepsBorder})));
+        EXPECT_TRUE(IsDone(RunToEnd(edit, [&](Edit& run) {
+            return TesselateBump(run, {.iterations = 3, .scale = 10, .keepsBorder = keepsBorder});
+        })));
         EXPECT_EQ(std::ranges::count(FindOpenVertices(Mesh(Sample::block)), 1), 0);
     }
 }

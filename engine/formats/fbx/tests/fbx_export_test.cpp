@@ -15,7 +15,8 @@
 namespace {
 
 std::vector<ModelFile> Export(const ModelScene& scene, bool textures = true) {
-    return ExportFbx(scene, {"ship.fbx", textures, sampleLastKey}).value();
+    const std::vector<ModelClip> clips = ClipsOfKeys(scene, {fbxTakeName, secondsOfFbxKey});
+    return ExportFbx(scene, {"ship.fbx", textures, clips}).value();
 }
 
 ModelResult Import(std::span<const uint8_t> bytes) {
@@ -77,6 +78,53 @@ TEST(FbxExport, SceneComesBackInEveryKey) {
     EXPECT_NEAR(MeasureModel(back.scene).volume, MeasureModel(scene).volume, 1e-3);
 }
 
+TEST(FbxExport, ImportedAnimationsKeepTheirNamesAndLengths) {
+    ModelScene scene = SampleScene();
+    scene.nodes[0].skeleton->takes = {{"wave", 0, 2, 0.75f}, {"bow", 2, 2, 0.5f}};
+    ModelResult back = Import(Export(scene)[0].bytes);
+    const ModelNode* figure = ModelSceneFindNode(back.scene, "COMPILED TREE (1)");
+    ASSERT_NE(figure, nullptr);
+    ASSERT_EQ(figure->skeleton->takes.size(), 2u);
+    for (size_t i = 0; i < 2; i++) {
+        const AnimationTake &take = figure->skeleton->takes[i],
+                            &given = scene.nodes[0].skeleton->takes[i];
+        EXPECT_EQ(take.name, given.name);
+        EXPECT_EQ(take.firstKey, given.firstKey + 1);
+        EXPECT_NEAR(take.seconds, given.seconds, 1e-4);
+    }
+}
+
+// Shapes and moving models, which the reader leaves out.
+TEST(FbxExport, ClipsMoveVertexKeysAndModels) {
+    ModelScene scene = SampleScene();
+    ModelNode& crate = scene.nodes[1];
+    for (const float size : {1.0f, 2.0f, 3.0f}) {
+        VertexKey& key = crate.object->keys.emplace_back();
+        for (const ObjectVertex& vertex : crate.object->vertices) {
+            key.vertices.push_back({Position(vertex) * size, vertex.normal});
+        }
+    }
+    std::vector<ModelClip> clips = ClipsOfKeys(scene, {fbxTakeName, secondsOfFbxKey});
+    const Mat4 before = ModelNodePlacement(crate);
+    AddClipTrack(
+        clips, "ride", 1,
+        {{{.placement = before}, {.seconds = 2, .placement = before * ComposeMatrix({5, 0, 0})}},
+         false,
+         false,
+         true});
+    const auto file = ExportFbx(scene, {"ship.fbx", true, clips}).value();
+    const FbxNode document = ReadFbxBinary(file[0].bytes).value();
+    std::map<std::string, int> counts;
+    for (const FbxNode& node : FbxChild(document, "Objects").children) {
+        counts[std::string(node.name) + std::string(FbxValueAt(node, 2).text)]++;
+    }
+    EXPECT_EQ(counts["GeometryShape"], 2);
+    EXPECT_EQ(counts["DeformerBlendShapeChannel"], 2);
+    EXPECT_EQ(counts["AnimationStack"], 2);
+    // Three limbs, one of which is scaled; two shapes; the place and turn of the crate.
+    EXPECT_EQ(counts["AnimationCurve"], 3 * 6 + 3 + 2 + 6);
+}
+
 TEST(FbxExport, PicturesAreBesideAndInside) {
     const ModelScene scene = SampleScene();
     const std::vector<ModelFile> files = Export(scene);
@@ -91,6 +139,14 @@ TEST(FbxExport, PicturesAreBesideAndInside) {
     }
     EXPECT_EQ(ModelSceneFindNode(back.scene, "crate")->object->faces[0].nt, 1);
     EXPECT_GE(ModelSceneFindNode(back.scene, "bare")->object->faces[0].nt, 2);
+
+    ModelScene rough = SampleScene();
+    rough.textures[0].relief.normalMap = rough.textures[2].picture;
+    const std::vector<ModelFile> withRelief = Export(rough);
+    ASSERT_EQ(withRelief.size(), 4u);
+    EXPECT_EQ(withRelief[2].name, "texture_ship_0_normals.png");
+    back = Import(withRelief[0].bytes);
+    EXPECT_EQ(back.scene.textures.at(0).path, "texture_ship_0.png");
 
     const std::vector<ModelFile> without = Export(scene, false);
     ASSERT_EQ(without.size(), 1u);

@@ -185,7 +185,7 @@ TEST_F(FbxReferences, KeysOfThreeTakes) {
     }
     // Later in the last take a bone is squashed while its child isn't.
     ASSERT_EQ(result.remarks.size(), 2u);
-    EXPECT_TRUE(result.remarks[1].starts_with("Animations: from key 1 ("));
+    EXPECT_TRUE(result.remarks[1].starts_with("Animations: wiggle from key 1 ("));
 }
 
 TEST_F(FbxReferences, Pictures) {

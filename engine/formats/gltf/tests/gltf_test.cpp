@@ -116,8 +116,7 @@ TEST(Gltf, HolesAndGlassStayClear) {
         std::ranges::fill(picture.pixels, uint8_t{255});
         picture.pixels[4 * 5 + 3] = alpha;
         picture.hasAlpha = true;
-        const std::vector<ModelFile> files =
-            ExportGltf({"pane", object, nullptr, 0, scene.textures});
+        const std::vector<ModelFile> files = ExportGltf({"pane", object, nullptr, scene.textures});
         const std::string document(files[0].bytes.begin(), files[0].bytes.end());
         EXPECT_EQ(document.find("alphaMode") != std::string::npos, mode != nullptr);
         EXPECT_TRUE(mode == nullptr || document.find(mode) != std::string::npos);
@@ -140,17 +139,21 @@ TEST(Gltf, SkinnedObjectComesBackInEveryPose) {
         vertex.weights = {0.25f, vertex.z / 6, 0.75f - vertex.z / 6, 0};
     }
     const ModelJoint joints[] = {{"\"hand\"", 1, {0, 1, 1}}, {"arm", -1, {0.5f, 0, 0}}};
-    Skeleton skeleton = BuildModelSkeleton(joints);
+    scene.nodes[0].skeleton = std::make_unique<Skeleton>(BuildModelSkeleton(joints));
+    Skeleton& skeleton = *scene.nodes[0].skeleton;
     EditKeyPose(skeleton, 1, 0) = {.euler = {10, 180, 30}, .scale = {1, 2, 3}};
     EditKeyPose(skeleton, 2, 1) = {
         .euler = {0, 0, 20}, .translation = {1, 2, 3}, .orientation = {0.6f, 0.8f, 0, 0}};
     ModelSceneAddColour(scene, 3, {0, 1, 0});
 
     // Unturned, since a pose can't stretch along other axes than the object's.
-    for (const int lastKey : {0, 2}) {
+    for (const int lastKey : {2, 0}) {
         object.ry = lastKey == 0 ? 40 : 0;
+        skeleton.keys.resize(lastKey + 1);
+        const std::vector<ModelClip> clips =
+            ClipsOfKeys(scene, {gltfAnimationName, secondsOfGltfKey});
         std::vector<ModelFile> files =
-            ExportGltf({"my arm", object, &skeleton, lastKey, scene.textures});
+            ExportGltf({"my arm", object, &skeleton, scene.textures, clips});
         EXPECT_EQ(files.at(1).name, "my arm/textures/diffuse0.png");
         files.at(2).name = "scene.bin";
         const ModelScene read =
@@ -167,10 +170,33 @@ TEST(Gltf, SkinnedObjectComesBackInEveryPose) {
     }
 }
 
+TEST(Gltf, MovingObjectsComeBackInEveryPlace) {
+    ModelScene scene;
+    Object3D& object = *ModelSceneAddObject(scene, "ball", UnevenTetrahedron()).object;
+    ClipTrack ride = {.placed = true};
+    for (const float turn : {0.0f, 0.5f, 1.5f}) {
+        Quat rotation;
+        QuatFromAxisAngle(rotation, {0, 1, 0}, turn);
+        ride.frames.push_back(
+            {.seconds = turn, .placement = ComposeMatrix({turn, 2, 3 * turn}, rotation)});
+    }
+    const ModelClip clip = {"ride", {{0, ride}}};
+    std::vector<ModelFile> files = ExportGltf({"a", object, nullptr, {}, {&clip, 1}});
+    files.back().name = "scene.bin";
+    const ModelScene read = ImportGltfScene(SourceOf(files[0].bytes, "scene.gltf", files)).scene;
+    const ModelNode& node = read.nodes.at(0);
+    ASSERT_NE(node.skeleton, nullptr);
+    EXPECT_EQ(node.skeleton->takes, (std::vector<AnimationTake>{{"ride", 0, 3, 1.5f}}));
+    for (const auto& [key, frame] : {std::pair{0, 0}, {2, 2}}) {
+        ExpectNear(Posed(node, key, 1),
+                   Transformed(Position(object.vertices[1]), ride.frames[frame].placement));
+    }
+}
+
 TEST(Gltf, ExportedNodesHaveNamesOfTheirOwn) {
     const ModelJoint joints[] = {{"Root", -1, {}}, {"Root", 0, {1, 0, 0}}, {"root", 1, {2, 0, 0}}};
     const Skeleton skeleton = BuildModelSkeleton(joints);
-    const std::vector<ModelFile> files = ExportGltf({"arm", UnevenTetrahedron(), &skeleton, 0, {}});
+    const std::vector<ModelFile> files = ExportGltf({"arm", UnevenTetrahedron(), &skeleton, {}});
     const std::string document(files[0].bytes.begin(), files[0].bytes.end());
     for (const char* name : {"Root", "Root0", "root", "root0"}) {
         const std::string entry = "\"name\": \"" + std::string(name) + "\"";
@@ -187,7 +213,7 @@ TEST(Gltf, SkeletonsAreReducedFrom256BonesOn) {
             joints.push_back({"b" + std::to_string(i), i - 1, {static_cast<float>(i), 0, 0}});
         }
         const Skeleton skeleton = BuildModelSkeleton(joints);
-        std::vector<ModelFile> files = ExportGltf({"a", UnevenTetrahedron(), &skeleton, 0, {}});
+        std::vector<ModelFile> files = ExportGltf({"a", UnevenTetrahedron(), &skeleton, {}});
         files.back().name = "scene.bin";
         const ModelResult result = ImportGltfScene(SourceOf(files[0].bytes, "scene.gltf", files));
         EXPECT_EQ(CountBones(*result.scene.nodes.at(0).skeleton), 255);

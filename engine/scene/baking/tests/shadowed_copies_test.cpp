@@ -13,6 +13,7 @@
 #include "engine/scene/baking/tests/baking_fixture.h"
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -180,23 +181,50 @@ TEST_F(ShadowedCopiesTest, BuffersOfLitObjects) {
     }
 }
 
-// Of a folded square, the half before the plane is flat.
-TEST_F(ShadowedCopiesTest, ClippedPartOfSmoothObjectHasItsOwnNormals) {
+// Of a square, whose other half may be folded.
+TEST_F(ShadowedCopiesTest, PartBeforeMirrorKeepsItsShading) {
     const int floor = AddFloor(8, 0);
     WorldObjectState& state = scene.worldStates[floor];
     state.smoothing = 1;
-    state.precalculated = DuplicateObject3D(*scene.worldObjects[floor]);
-    state.precalculated->planeCount = 1;
-    state.precalculated->planes[0] = {1, 0, -1, -1};
     std::vector<std::vector<std::byte>> clipped;
     for (const float foldHeight : {0.0f, -8.0f}) {
-        state.precalculated->vertices[3].y = foldHeight;
+        Object3D& mesh = *scene.worldObjects[floor];
+        mesh.vertices[3].y = foldHeight;
+        ComputeVertexNormals(mesh);
+        state.precalculated = DuplicateObject3D(mesh);
+        state.precalculated->planeCount = 1;
+        state.precalculated->planes[0] = {1, 0, -1, -1};
         BuildSmoothedDrawBuffers(scene, {&floor, 1});
         ASSERT_EQ(state.shadowBuffer->indexCount, 3);
         clipped.push_back(state.shadowBuffer->retainedVertices);
     }
     ASSERT_FALSE(clipped[0].empty());
-    EXPECT_EQ(clipped[0], clipped[1]);
+    EXPECT_EQ(clipped[0].size(), clipped[1].size());
+    EXPECT_NE(clipped[0], clipped[1]);
+}
+
+// Or the border of the light would follow the edges of its faces.
+TEST_F(ShadowedCopiesTest, SmoothBallIsLitAsFarAsItsNormalsAre) {
+    auto mesh = std::make_unique<Object3D>();
+    CreateSphereMesh(*mesh, 2, 12);
+    mesh->status = exteriorStatus;
+    mesh->lightSlots[0] = daylightNumber;
+    TransformObjectVertices(*mesh);
+    const int ball = AddWorldObject(scene, std::move(mesh));
+    scene.worldStates[ball].smoothing = 1;
+    scene.lightDirection = {0.6f, 0.64f, 0.48f};
+    ComputeObjectBounds(scene);
+    BuildWorldBspForScene(scene);
+    PrecalcObjectBump(scene, ball);
+    const Object3D& copy = *scene.worldStates[ball].precalculated;
+    int shadedCount = 0;
+    for (const ObjectFace& face : copy.faces) {
+        shadedCount += face.tag == 0 ? 1 : 0;
+        for (const Vec3& corner : FaceCorners(copy, face)) {
+            EXPECT_TRUE(face.tag != 0 || Vec3Dot(corner, scene.lightDirection) > -0.1f);
+        }
+    }
+    EXPECT_GT(shadedCount, FaceCount(copy) / 4);
 }
 
 // Filling many at a time gives each object its own.

@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/scene_frame.h"
 
 #include "engine/render/object_buffers.h"
+#include "engine/scene/drawing/lamp_lists.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
@@ -202,21 +203,29 @@ TEST_F(SceneFrames, ScriptsDrawReflectionsWithoutWhatReflects) {
     }
 }
 
-// The lamp stands behind a pane, near the wall.
+// The lamps stand behind a pane, near the wall: one of the scene, one that an object carries.
 TEST_F(SceneFrames, LightIsSeenThroughGlass) {
     AddRoom(false);
-    AddLamp({0, 0, 3.5f}, {1, 1, 1}, 0.5f, 20);
+    AddLamp({0, 0, 3.5f}, {1, 0, 0}, 0.5f, 20);
+    scene.addedStates[AddAddedCube({3, 0, 3.5f}, 0.1f)].attachedLights[0] = {
+        .position = {-3, 0, 0}, .color = {0, 1, 0, 1}, .attenuation = 0.5f, .range = 20};
     const int pane = AddPaintedCube({0, 0, 1}, 1, mirrorTexture);
     for (ObjectFace& face : scene.addedObjects[pane]->faces) {
         face.ref = 1; // transparent
     }
     Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
-    scene.renderDrawLights = false;
-    Draw();
-    const int dark = At(32, 32)[0];
-    scene.renderDrawLights = true;
-    Draw();
-    EXPECT_GT(At(32, 32)[0], dark + 60);
+    const auto draw = [&](bool isLit) {
+        scene.renderDrawLights = scene.dynamicLightsOn = isLit;
+        std::vector<DrawnLamp> lamps;
+        Draw({.drawBeforeGlass = [&] {
+            lamps = DrawSceneLightList(state, scene, false, FaceGroups::Opaque);
+        }});
+        DrawLampsOnGlass(state, scene, lamps);
+        return At(32, 32);
+    };
+    const Pixel dark = draw(false), lit = draw(true);
+    EXPECT_GT(lit[0], dark[0] + 60);
+    EXPECT_GT(lit[1], dark[1] + 60);
 }
 
 TEST_F(SceneFrames, OnlyOneStatusIsGlass) {

@@ -290,10 +290,10 @@ protected:
         LookAt(eye, target);
         SetProjectionFov(device, 65);
         SetViewMatrix(device, scene.viewMatrix);
-        const SceneFrame frame = {.eye = scene.camera,
-                                  .target = scene.target,
-                                  .width = pictureWidth,
-                                  .height = pictureHeight};
+        SceneFrame frame = {.eye = scene.camera,
+                            .target = scene.target,
+                            .width = pictureWidth,
+                            .height = pictureHeight};
         ShowAllRooms();
         ClearTarget(device, 0.45f, 0.6f, 0.8f, 1);
         if (RenderReflectionSurfaces(state, scene)) {
@@ -301,8 +301,12 @@ protected:
             ApplyScreenPostEffects(state, scene);
             ShowAllRooms();
         }
+        std::vector<DrawnLamp> lamps;
+        frame.drawBeforeGlass = [&] {
+            lamps = DrawSceneLightList(state, scene, true, FaceGroups::Opaque);
+        };
         DrawScene(state, scene, frame);
-        DrawSceneLightList(state, scene, true);
+        DrawLampsOnGlass(state, scene, lamps);
         DrawFlaggedAddedObjects(state, scene);
         ImageBuffer picture;
         EXPECT_TRUE(ReadBackBuffer(device, picture));

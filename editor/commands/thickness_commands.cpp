@@ -147,6 +147,6 @@ constexpr Command rows[] = {
 
 } // namespace
 
-std::span<const Command> SurfaceCommands() {
+std::span<const Command> ThicknessCommands() {
     return rows;
 }

@@ -52,6 +52,6 @@ constexpr Keyword rows[] = {
 
 } // namespace
 
-std::span<const Keyword> ShapeKeywords() {
+std::span<const Keyword> ShaperKeywords() {
     return rows;
 }

@@ -195,6 +195,6 @@ constexpr Command rows[] = {
 
 } // namespace
 
-std::span<const Command> SurfacingCommands() {
+std::span<const Command> DelaunayCommands() {
     return rows;
 }

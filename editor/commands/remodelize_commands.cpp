@@ -128,6 +128,6 @@ constexpr Command rows[] = {
 
 } // namespace
 
-std::span<const Command> RemodelizingCommands() {
+std::span<const Command> RemodelizeCommands() {
     return rows;
 }

@@ -22,6 +22,6 @@ constexpr Keyword rows[] = {
 
 } // namespace
 
-std::span<const Keyword> SurfacingKeywords() {
+std::span<const Keyword> DelaunayKeywords() {
     return rows;
 }

@@ -335,6 +335,6 @@ constexpr Command rows[] = {
 
 } // namespace
 
-std::span<const Command> ShapingCommands() {
+std::span<const Command> ImpostorCommands() {
     return rows;
 }

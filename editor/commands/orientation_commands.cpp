@@ -113,6 +113,6 @@ constexpr Command rows[] = {
 
 } // namespace
 
-std::span<const Command> ShapeCommands() {
+std::span<const Command> OrientationCommands() {
     return rows;
 }

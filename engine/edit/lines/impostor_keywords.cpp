@@ -41,6 +41,6 @@ constexpr Keyword rows[] = {
 
 } // namespace
 
-std::span<const Keyword> ShapingKeywords() {
+std::span<const Keyword> ImpostorKeywords() {
     return rows;
 }

@@ -193,6 +193,6 @@ constexpr Command rows[] = {
 
 } // namespace
 
-std::span<const Command> RemodellingCommands() {
+std::span<const Command> ReduceCommands() {
     return rows;
 }

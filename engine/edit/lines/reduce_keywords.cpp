@@ -133,6 +133,6 @@ constexpr Keyword rows[] = {
 
 } // namespace
 
-std::span<const Keyword> RemodellingKeywords() {
+std::span<const Keyword> ReduceKeywords() {
     return rows;
 }

@@ -1,0 +1,281 @@
+#include "engine/edit/textures/stock_textures.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "engine/edit/core/stored_objects.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/slot_edits.h"
+#include "engine/edit/textures/texture_numbers.h"
+#include "engine/image/slot_pictures.h"
+#include "engine/mesh/object3d.h"
+#include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_record.h"
+
+namespace {
+
+using PicturesAside = std::map<int, StockTexture>;
+
+constexpr int asideCount = textureSlotCount;
+
+// For each number from firstStockTexture on: the slot that it becomes; -1: it stays.
+using SlotsOfStock = std::vector<int>;
+
+CopyOnWrite<ImageBuffer> PixelsOf(const KeptTextureSlot& kept) {
+    SceneTextureSlot slot;
+    static_cast<KeptTextureSlot&>(slot) = kept;
+    return SlotPixels(slot);
+}
+
+bool HaveSameShape(const KeptTextureSlot& a, const KeptTextureSlot& b) {
+    return a.used && b.used && a.picture->width == b.picture->width &&
+           a.picture->height == b.picture->height;
+}
+
+// Reads no stored copy, so it may miss pictures whose pixels were let go.
+bool AreSameAtHand(const KeptTextureSlot& a, const KeptTextureSlot& b) {
+    if (!HaveSameShape(a, b)) {
+        return false;
+    }
+    const CopyOnWrite<ImageBuffer>&first = a.picture.Held(), &second = b.picture.Held();
+    return (!a.encodedData.empty() && a.encodedData == b.encodedData) ||
+           (!a.jp2Data.empty() && a.jp2Data == b.jp2Data) ||
+           (a.picture.HoldsPixels() && b.picture.HoldsPixels() &&
+            (first.IsSameAs(second) || first->pixels == second->pixels));
+}
+
+int FindSlotAtHand(const SceneRecord& scene, const KeptTextureSlot& picture) {
+    const auto found = std::ranges::find_if(scene.textureSlots, [&](const SceneTextureSlot& slot) {
+        return AreSameAtHand(slot, picture);
+    });
+    return found != scene.textureSlots.end() ? static_cast<int>(found - scene.textureSlots.begin())
+                                             : -1;
+}
+
+int FindSamePicture(const SceneRecord& scene, const KeptTextureSlot& picture) {
+    const CopyOnWrite<ImageBuffer> pixels = PixelsOf(picture);
+    for (int slot = textureSlotCount - 1; slot >= 0; slot--) {
+        const SceneTextureSlot& texture = scene.textureSlots[slot];
+        if (AreSameAtHand(texture, picture) ||
+            (HaveSameShape(texture, picture) && SlotPixels(texture)->pixels == pixels->pixels)) {
+            return slot;
+        }
+    }
+    return -1;
+}
+
+template <class Visit>
+void VisitTextures(Object3D& mesh, const Visit& visit) {
+    for (ObjectFace& face : mesh.faces) {
+        visit(mesh, face.nt);
+        visit(mesh, face.nt2);
+    }
+    for (const auto version : objectVersions) {
+        if (mesh.*version != nullptr) {
+            VisitTextures(*(mesh.*version), visit);
+        }
+    }
+}
+
+bool IsAside(int texture) {
+    return texture >= firstStockTexture && texture < firstStockTexture + asideCount;
+}
+
+void MarkAside(Object3D& mesh, std::vector<bool>& shown) {
+    VisitTextures(mesh, [&](Object3D&, int16_t texture) {
+        if (IsAside(texture)) {
+            shown[texture - firstStockTexture] = true;
+        }
+    });
+}
+
+void TakeSlots(Object3D& mesh, const SlotsOfStock& slots) {
+    VisitTextures(mesh, [&](Object3D& version, int16_t& texture) {
+        if (IsAside(texture) && slots[texture - firstStockTexture] >= 0) {
+            texture = static_cast<int16_t>(slots[texture - firstStockTexture]);
+            version.changed = true;
+        }
+    });
+}
+
+// Numbers that no stored object shows any more are given anew, when all are taken.
+int NumberAside(PicturesAside& aside, const ObjectBanks& banks, const StockTexture& texture) {
+    for (const auto& [number, known] : aside) {
+        if (AreSameAtHand(known.picture, texture.picture)) {
+            return number;
+        }
+    }
+    if (std::ssize(aside) == asideCount) {
+        std::vector<bool> shown(asideCount);
+        for (Object3D* object : StoredObjects(banks)) {
+            MarkAside(*object, shown);
+        }
+        std::erase_if(aside,
+                      [&](const auto& item) { return !shown[item.first - firstStockTexture]; });
+    }
+    for (int number = firstStockTexture; number < firstStockTexture + asideCount; number++) {
+        if (aside.try_emplace(number, texture).second) {
+            return number;
+        }
+    }
+    return whiteTexture;
+}
+
+// White where no slot is free.
+SlotsOfStock BringTextures(SceneRecord& scene, const PicturesAside& aside,
+                           const std::vector<bool>& shown) {
+    SlotsOfStock slots(asideCount, -1);
+    for (int i = 0; i < asideCount; i++) {
+        if (shown[i]) {
+            const auto found = aside.find(firstStockTexture + i);
+            const int slot = found != aside.end() ? BringTexture(scene, found->second) : -1;
+            slots[i] = slot >= 0 ? slot : int{whiteTexture};
+        }
+    }
+    return slots;
+}
+
+} // namespace
+
+void PutStockTexturesAside(SceneRecord& scene, Workbench& bench) {
+    TextureFlags all;
+    all.fill(true);
+    PutStockTexturesAside(scene, bench, all);
+}
+
+void PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
+    TextureFlags shown = {};
+    MarkStoredTextures(*bench.banks, shown);
+    TextureNumbers numbers = SameTextureNumbers();
+    PicturesAside& aside = *bench.shares.Get<StockTextures>().aside;
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (shown[i] && slots[i] && scene.textureSlots[i].used) {
+            FinishPngEncoding(scene.textureSlots[i]);
+            numbers[i] =
+                NumberAside(aside, *bench.banks, {scene.textureSlots[i], scene.bumpSlots[i]});
+        }
+    }
+    if (numbers != SameTextureNumbers()) {
+        RenumberBanks(*bench.banks, numbers);
+    }
+}
+
+void FindStockTextures(SceneRecord& scene, Workbench& bench) {
+    const std::vector<Object3D*> objects = StoredObjects(*bench.banks);
+    std::vector<bool> shown(asideCount);
+    for (Object3D* object : objects) {
+        MarkAside(*object, shown);
+    }
+    SlotsOfStock slots(asideCount, -1);
+    for (const auto& [number, texture] : *bench.shares.Get<StockTextures>().aside) {
+        int& slot = slots[number - firstStockTexture];
+        if (!shown[number - firstStockTexture]) {
+            continue;
+        }
+        slot = FindSlotAtHand(scene, texture.picture);
+        const TextureActions& actions = scene.textureActions;
+        if (slot < 0 && actions.createTexture) {
+            const CopyOnWrite<ImageBuffer> picture = PixelsOf(texture.picture);
+            actions.freeTexture(number);
+            actions.createTexture(number, picture->width, picture->height, picture->pixels,
+                                  picture->hasAlpha || texture.picture.opacity != 100);
+        }
+    }
+    for (Object3D* object : objects) {
+        TakeSlots(*object, slots);
+    }
+}
+
+bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
+    const PicturesAside& aside = *bench.shares.Get<StockTextures>().aside;
+    if (aside.empty()) {
+        return true;
+    }
+    std::vector<bool> shown(asideCount);
+    const auto visitMeshes = [&scene](const auto& visit) {
+        for (auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+            for (const auto& object : *table) {
+                if (object != nullptr) {
+                    visit(*object);
+                }
+            }
+        }
+    };
+    visitMeshes([&](Object3D& mesh) { MarkAside(mesh, shown); });
+    if (std::ranges::find(shown, true) == shown.end()) {
+        return true;
+    }
+    const SlotsOfStock slots = BringTextures(scene, aside, shown);
+    visitMeshes([&](Object3D& mesh) { TakeSlots(mesh, slots); });
+    for (Object3D* object : StoredObjects(*bench.banks)) {
+        TakeSlots(*object, slots);
+    }
+    std::optional<TextureNumbers>& back = bench.shares.Get<BankTexturesBack>().numbers;
+    back = back.value_or(SameTextureNumbers());
+    for (int i = 0; i < asideCount; i++) {
+        if (IsTextureSlot(slots[i])) {
+            (*back)[slots[i]] = firstStockTexture + i;
+        }
+    }
+    return std::ranges::find(slots, int{whiteTexture}) == slots.end();
+}
+
+void PlaceStockTextures(SceneRecord& scene, Workbench& bench, Object3D& copy) {
+    std::vector<bool> shown(asideCount);
+    MarkAside(copy, shown);
+    if (std::ranges::find(shown, true) != shown.end()) {
+        TakeSlots(copy, BringTextures(scene, *bench.shares.Get<StockTextures>().aside, shown));
+    }
+}
+
+std::map<int, StockTexture> TexturesOfStock(SceneRecord& scene, Workbench& bench,
+                                            Object3D& stored) {
+    std::map<int, StockTexture> textures;
+    TextureFlags shown = {};
+    MarkTexturesOfMesh(stored, shown);
+    for (int i = 0; i < textureSlotCount; i++) {
+        if (shown[i] && scene.textureSlots[i].used) {
+            FinishPngEncoding(scene.textureSlots[i]);
+            textures[i] = {scene.textureSlots[i], scene.bumpSlots[i]};
+        }
+    }
+    std::vector<bool> shownAside(asideCount);
+    MarkAside(stored, shownAside);
+    for (const auto& [number, texture] : *bench.shares.Get<StockTextures>().aside) {
+        if (shownAside[number - firstStockTexture]) {
+            textures[number] = texture;
+        }
+    }
+    return textures;
+}
+
+void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
+                         const std::map<int, StockTexture>& textures) {
+    std::map<int, int> numbers;
+    for (const auto& [number, texture] : textures) {
+        numbers[number] =
+            NumberAside(*bench.shares.Get<StockTextures>().aside, *bench.banks, texture);
+    }
+    VisitTextures(stored, [&numbers](Object3D&, int16_t& texture) {
+        if (const auto found = numbers.find(texture); found != numbers.end()) {
+            texture = static_cast<int16_t>(found->second);
+        }
+    });
+}
+
+int BringTexture(SceneRecord& scene, const StockTexture& texture) {
+    const int same = FindSamePicture(scene, texture.picture);
+    const int slot = same >= 0 ? same : FindFreeSlot(scene);
+    if (same >= 0 || slot < 0) {
+        return slot;
+    }
+    scene.textureSlots[slot] = {};
+    static_cast<KeptTextureSlot&>(scene.textureSlots[slot]) = texture.picture;
+    ShowPicture(scene, {slot});
+    if (texture.relief.used) {
+        scene.bumpSlots[slot] = {};
+        static_cast<KeptTextureSlot&>(scene.bumpSlots[slot]) = texture.relief;
+        ShowPicture(scene, {slot, true});
+    }
+    return slot;
+}

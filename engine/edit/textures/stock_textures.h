@@ -1,0 +1,54 @@
+#pragma once
+
+// The textures of stored objects. All tabs and projects share the banks and replicates, but the
+// numbers in faces are those of one scene. Before another one comes, their pictures are put aside
+// under numbers that no scene has, and wherever a copy is placed, they take free slots.
+
+#include <map>
+#include <memory>
+#include <span>
+
+#include "engine/image/texture_slots.h"
+#include "engine/scene/texture_use.h"
+
+struct Object3D;
+struct SceneRecord;
+struct Workbench;
+
+// The device shows pictures that were put aside at the same numbers, as nothing else uses these.
+constexpr int firstStockTexture = 3072;
+
+struct StockTexture {
+    KeptTextureSlot picture, relief;
+};
+
+// A share of the workbench. Tabs have the pictures in common, as they have the banks.
+struct StockTextures {
+    std::shared_ptr<std::map<int, StockTexture>> aside =
+        std::make_shared<std::map<int, StockTexture>>();
+};
+
+// Before the scene's textures give way to others, or some of them change for good.
+void PutStockTexturesAside(SceneRecord& scene, Workbench& bench);
+void PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots);
+// In a scene with other textures: stored objects take the slots that have their pictures, and the
+// device shows the rest.
+void FindStockTextures(SceneRecord& scene, Workbench& bench);
+
+// After copies were placed: gives slots to what they show of the pictures put aside. The stored
+// objects take them, too, until the step is undone. False: no slot is free, and some faces are
+// white.
+[[nodiscard]] bool PlaceStockTextures(SceneRecord& scene, Workbench& bench);
+// The same for one copy of a game, which leaves the stored objects alone.
+void PlaceStockTextures(SceneRecord& scene, Workbench& bench, Object3D& copy);
+
+// For a stored object that goes to a file: the textures whose numbers its faces have, in this scene
+// or aside.
+std::map<int, StockTexture> TexturesOfStock(SceneRecord& scene, Workbench& bench, Object3D& stored);
+// The other way round. FindStockTextures has to follow.
+void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
+                         const std::map<int, StockTexture>& textures);
+
+// The last slot with the same picture, or else a free one, which gets picture and relief. -1: no
+// slot is free.
+int BringTexture(SceneRecord& scene, const StockTexture& texture);
