@@ -2,22 +2,44 @@
 
 #include <cmath>
 #include <numbers>
+#include <span>
 
 #include "engine/game/run_shares.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/clone_places.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_host.h"
 
 namespace {
 
-void TakeAddedPosition(const SceneRecord& scene, int object, Vec3& position) {
-    if (IsAddedObject(scene, object)) {
-        position = StandingPosition(*scene.addedObjects[object]);
+// The place of an added object, or of clone n as -2 - n. No value: it doesn't exist.
+std::optional<Vec3> FindPlace(const SceneRecord& scene, std::span<const Clone> clones, int number,
+                              const Mat4& placement) {
+    const int64_t clone = -2 - int64_t{number};
+    if (IsAddedObject(scene, number)) {
+        return Transformed(StandingPosition(*scene.addedObjects[number]), placement);
     }
+    if (clone >= 0 && clone < std::ssize(clones)) {
+        return Transformed(PlaceOf(clones[clone]).position, placement);
+    }
+    return std::nullopt;
+}
+
+std::optional<Vec3> FindFollowed(Session& session, const SceneRecord& scene, int number, int slot) {
+    if (slot < 0) {
+        return FindPlace(scene, scene.clones, number, PlacementOf(scene));
+    }
+    SecondaryScene* secondary = FindLoadedScene(session, slot);
+    if (secondary == nullptr || secondary->scene == nullptr) {
+        return std::nullopt;
+    }
+    return FindPlace(*secondary->scene, ClonesOfSecondaryScene(session, *secondary), number,
+                     PlacementOf(secondary->savedView));
 }
 
 Vec3 OffsetOf(const FreeOrbit& orbit) {
@@ -31,11 +53,11 @@ void SettleCamera(Session& session, SceneRecord& scene, OrbitAngles& orbit) {
     const CameraRules& rules = RunShare<CameraRules>(session);
     RepairOrbit(orbit);
     if (rules.cameraTrackMode != CameraTrackMode::Stored) {
-        scene.target =
-            SceneViewTarget(scene) + SessionShare<CameraFocus>(session).cameraFocusOffset;
+        scene.target = Transformed(SceneViewTarget(scene), PlacementOf(scene)) +
+                       SessionShare<CameraFocus>(session).cameraFocusOffset;
         scene.camera = scene.target +
                        (rules.freeOrbit ? OffsetOf(*rules.freeOrbit) : ComputeOrbitOffset(orbit));
-        ApplyCameraRules(rules, scene, scene.camera, scene.target);
+        ApplyCameraRules(session, rules, scene, scene.camera, scene.target);
     }
     Mat4 look;
     Mat4LookAlong(look, scene.camera, scene.target - scene.camera, rules.cameraRoll);
@@ -44,21 +66,18 @@ void SettleCamera(Session& session, SceneRecord& scene, OrbitAngles& orbit) {
 
 } // namespace
 
-void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& eye, Vec3& target) {
+void ApplyCameraRules(Session& session, const CameraRules& rules, const SceneRecord& scene,
+                      Vec3& eye, Vec3& target) {
     const std::optional<CameraKey>& given = rules.placed ? rules.placed : rules.animated;
     if (given) {
         eye = given->eye;
         target = given->target;
     }
-    TakeAddedPosition(scene, rules.eyeAddedIndex, eye);
-    TakeAddedPosition(scene, rules.focusedAddedIndex, target);
-    TakeAddedPosition(scene, rules.followIndex, target);
-    const int64_t clone = -2 - int64_t{rules.followIndex};
-    const bool followsClone = clone >= 0 && clone < std::ssize(scene.clones);
-    if (followsClone) {
-        target = PlaceOf(scene.clones[clone]).position;
-    }
-    target = rules.focusPoint.value_or(target);
+    eye = FindFollowed(session, scene, rules.eyeAddedIndex, rules.eyeSlot).value_or(eye);
+    const std::optional<Vec3> followed =
+        FindFollowed(session, scene, rules.followIndex, rules.followSlot);
+    const bool followsClone = followed && rules.followIndex < 0;
+    target = rules.focusPoint.value_or(followed.value_or(target));
     if (followsClone || rules.focusPoint || rules.cameraTrackMode == CameraTrackMode::Track) {
         eye = target + rules.cameraTrackPoint;
     }

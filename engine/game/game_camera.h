@@ -34,15 +34,17 @@ struct CameraRules {
     std::optional<CameraKey> animated; // by the keyframes in this frame, in the place of the orbit
     std::optional<CameraKey> placed;   // by a script, in the place of both
     int eyeAddedIndex = -1;            // added object whose position is the eye
-    int focusedAddedIndex = -1;        // and the target
     int followIndex = -1;              // the target: an added object, or clone n as -2 - n
+    int eyeSlot = -1, followSlot = -1; // secondary scenes that these belong to; -1: none
     std::optional<Vec3> focusPoint;    // the target
     CameraTrackMode cameraTrackMode = CameraTrackMode::Free;
     Vec3 cameraTrackPoint; // from the target to the eye, also of a followed clone and the focus
     float cameraRoll = 0;  // degrees
 };
 
-void ApplyCameraRules(const CameraRules& rules, const SceneRecord& scene, Vec3& eye, Vec3& target);
+// Objects of secondary scenes are followed where they are seen. The others are the scene's own.
+void ApplyCameraRules(Session& session, const CameraRules& rules, const SceneRecord& scene,
+                      Vec3& eye, Vec3& target);
 
 // Settles the scene's camera, target and view matrix: by the main scene's orbit around the scene's
 // current object, and by the rules.

@@ -1,6 +1,7 @@
 #include "engine/game/secondary_loading.h"
 
 #include <algorithm>
+#include <array>
 
 #include "engine/game/edited_scene.h"
 #include "engine/game/game_device.h"
@@ -9,6 +10,7 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/projects/project_loading.h"
 #include "engine/scene/scene_buffers.h"
@@ -33,6 +35,11 @@ unsigned LoadFlags(Session& session, const SecondaryFile& file) {
     }
     return flags;
 }
+
+// A run share of each level: the main scene's methods when the level took them.
+struct MethodsOfMainScene {
+    std::array<int, 3> methods = {-1, -1, -1};
+};
 
 } // namespace
 
@@ -133,5 +140,9 @@ void TakeEffectsOfMainScene(Session& session, SceneRecord& scene) {
         }
     }
     set.pointLightWarp = main.effectSet.pointLightWarp;
-    scene.shadersMethod = main.shadersMethod;
+    std::array<int, 3>& taken = SceneRunShare<MethodsOfMainScene>(scene).methods;
+    if (taken != main.shadersMethod) {
+        taken = main.shadersMethod;
+        ShareShadersMethod(main, scene);
+    }
 }

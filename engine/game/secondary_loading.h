@@ -46,5 +46,5 @@ struct SecondaryFile {
 // When it has its objects: tags, boxes, lights, and what draws need.
 void FinishSecondaryScene(Session& session, SecondaryScene& secondary);
 
-// With its shading method, so that no effect is built a second time.
+// With its shading methods if these are new: else the scene's script may have chosen others since.
 void TakeEffectsOfMainScene(Session& session, SceneRecord& scene);

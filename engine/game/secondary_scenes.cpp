@@ -1,6 +1,7 @@
 #include "engine/game/secondary_scenes.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "engine/game/project_scripts.h"
@@ -17,6 +18,12 @@ namespace {
 struct RetiredScenes {
     std::vector<std::shared_ptr<ScriptProgram>> programs;
     std::vector<std::shared_ptr<SceneRecord>> scenes;
+};
+
+// A run share of each secondary scene.
+struct ChosenTextures {
+    // Gone: the main scene. No value: its script hasn't chosen any.
+    std::optional<std::weak_ptr<SceneRecord>> scene;
 };
 
 std::unique_ptr<SecondaryScene>& SlotOf(Scenes& scenes, int slot) {
@@ -273,6 +280,11 @@ SceneVisit::SceneVisit(Session& session, SecondaryScene& secondary)
     MatchSharedObjects(*scene);
     ThreadShare<SecondarySceneStack>(session).slots.push_back(slot);
     MakeCurrent(session, *scene);
+    if (const auto& chosen = SceneRunShare<ChosenTextures>(*scene).scene) {
+        const std::shared_ptr<SceneRecord> textures = chosen->lock();
+        session.scenes->textureScene =
+            textures != nullptr ? textures.get() : session.scenes->mainScene.get();
+    }
 }
 
 SceneVisit::~SceneVisit() {
@@ -291,6 +303,21 @@ SceneVisit::~SceneVisit() {
 SecondaryScene* SceneVisit::Secondary() const {
     SecondaryScene* secondary = FindSecondaryScene(*session.scenes, slot);
     return secondary != nullptr && secondary->scene == scene ? secondary : nullptr;
+}
+
+void ChooseTextureScene(Session& session, SceneRecord& scene) {
+    session.scenes->textureScene = &scene;
+    const std::vector<int>& slots = ThreadShare<SecondarySceneStack>(session).slots;
+    const SecondaryScene* running =
+        slots.empty() ? nullptr : FindSecondaryScene(*session.scenes, slots.back());
+    if (running != nullptr && running->scene != nullptr) {
+        SceneRunShare<ChosenTextures>(*running->scene).scene = KeepScene(session, &scene);
+    }
+}
+
+int CurrentSecondarySlot(Session& session) {
+    const SecondaryScene* running = RunningDuplicate(session, session.scenes->currentScene);
+    return running != nullptr ? running->slot : -1;
 }
 
 std::vector<Clone>& ClonesOfSecondaryScene(Session& session, SecondaryScene& secondary) {

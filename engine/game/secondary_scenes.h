@@ -99,5 +99,12 @@ private:
     const SceneTablesScope tables;
 };
 
+// Scripts mean this scene's textures from now on. What a secondary scene has chosen holds in each of
+// its runs.
+void ChooseTextureScene(Session& session, SceneRecord& scene);
+
+// Of the secondary scene that scripts work on; -1: they work on another one.
+int CurrentSecondarySlot(Session& session);
+
 // The clones of this one of the duplicates, wherever they are at the moment.
 std::vector<Clone>& ClonesOfSecondaryScene(Session& session, SecondaryScene& secondary);

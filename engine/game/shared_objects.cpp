@@ -2,8 +2,10 @@
 
 #include <tuple>
 
+#include "engine/animation/animated_scene.h"
 #include "engine/game/run_shares.h"
 #include "engine/mesh/object3d.h"
+#include "engine/scene/morphs.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/updating/still_buffers.h"
@@ -16,11 +18,14 @@ struct SharedMesh {
     std::shared_ptr<VertexBuffer> buffer;
 };
 
+using Morph = std::tuple<int, int, float>; // from one key to another
+
 struct Twins {
     ObjectRef object; // in both scenes
     ObjectId ownersId = 0, id = 0;
     KeptObject settings; // when they were last alike
     SharedMesh ownersMesh, mesh;
+    Morph morph;                  // the same
     bool areBuffersNoted = false; // not before the scene is finished, which may make some anew
     std::unique_ptr<Skeleton> skeleton; // the same
 };
@@ -119,6 +124,26 @@ void MatchMeshes(Side own, Side owners, bool& areBuffersNoted) {
     }
 }
 
+// ---- Between their keys
+
+Morph MorphOf(const SceneRecord& scene, ObjectRef object) {
+    const SceneObjectState& state = StateOf(scene, object);
+    return {state.morphKey1, state.morphKey2, state.morphBlend};
+}
+
+// What the scene sets wins over the owner's keyframes, as if the owner had set it.
+void MatchMorphs(Twins& twins, SceneRecord& scene, SceneRecord& owner) {
+    const Morph own = MorphOf(scene, twins.object), owners = MorphOf(owner, twins.object);
+    const int object = twins.object.index;
+    if (own != twins.morph) {
+        const auto& [key1, key2, t] = twins.morph = own;
+        SetAddedMorph(owner, object, key1, key2, t);
+    } else if (owners != twins.morph) {
+        const auto& [key1, key2, t] = twins.morph = owners;
+        ShowAddedMorph(scene, {object, key1, key2, t});
+    }
+}
+
 // ---- Bones
 
 bool AreSameSkeletons(const Skeleton* a, const Skeleton* b) {
@@ -205,6 +230,7 @@ void ShareSceneObjects(SceneRecord& scene, const std::shared_ptr<SceneRecord>& o
                  .settings = mesh,
                  .ownersMesh = {.stamp = ObjectOf(*owner, object).changed.Stamp()},
                  .mesh = {.stamp = mesh.changed.Stamp()},
+                 .morph = MorphOf(scene, object),
                  .skeleton =
                      skeleton != nullptr ? std::make_unique<Skeleton>(*skeleton) : nullptr});
         }
@@ -227,7 +253,9 @@ void MatchSharedObjects(SceneRecord& scene) {
         MatchMeshes({*own, StateOf(scene, twins.object), twins.mesh},
                     {*owners, StateOf(*shared.owner, twins.object), twins.ownersMesh},
                     twins.areBuffersNoted);
-        if (!twins.object.added) {
+        if (twins.object.added) {
+            MatchMorphs(twins, scene, *shared.owner);
+        } else {
             MatchSkeletons(twins, scene, *shared.owner);
         }
     }

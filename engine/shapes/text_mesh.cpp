@@ -124,31 +124,29 @@ float AreaOf(const std::vector<Vec2>& contour) {
     return area / 2;
 }
 
-// The outer contours with their holes. All outer ones run the same way, and holes the other.
+// The outer contours with their holes. Only the direction tells them apart: parts of a letter may
+// overlap, as a cedilla and its C do.
 std::vector<std::vector<std::vector<Vec2>>> GroupContours(std::vector<std::vector<Vec2>> contours) {
     std::erase_if(contours, [](const auto& contour) { return contour.size() < 3; });
-    const size_t count = contours.size();
-    std::vector<int> depths(count), groupOf(count, -1);
+    // The largest first, which is an outer one. Fonts differ in its direction.
+    std::ranges::stable_sort(contours, std::ranges::greater(),
+                             [](const auto& contour) { return std::abs(AreaOf(contour)); });
+    const bool runsBack = !contours.empty() && AreaOf(contours[0]) < 0;
     std::vector<std::vector<std::vector<Vec2>>> groups;
-    for (size_t i = 0; i < count; i++) {
-        for (size_t j = 0; j < count; j++) {
-            depths[i] += i != j && Surrounds(contours[j], contours[i][0]);
+    for (std::vector<Vec2>& contour : contours) {
+        if (runsBack) {
+            std::ranges::reverse(contour);
         }
-        const bool isHole = depths[i] % 2 != 0;
-        if ((AreaOf(contours[i]) > 0) == isHole) {
-            std::ranges::reverse(contours[i]);
+        if (AreaOf(contour) > 0) {
+            groups.push_back({std::move(contour)});
+            continue;
         }
-        if (!isHole) {
-            groupOf[i] = static_cast<int>(groups.size());
-            groups.push_back({contours[i]});
-        }
-    }
-    for (size_t i = 0; i < count; i++) {
-        for (size_t j = 0; j < count && depths[i] % 2 != 0; j++) {
-            if (depths[j] == depths[i] - 1 && Surrounds(contours[j], contours[i][0])) {
-                groups[groupOf[j]].push_back(contours[i]);
-                break;
-            }
+        // Of the innermost outer contour around it.
+        const auto owner = std::find_if(groups.rbegin(), groups.rend(), [&](const auto& group) {
+            return Surrounds(group[0], contour[0]);
+        });
+        if (owner != groups.rend()) {
+            owner->push_back(std::move(contour));
         }
     }
     return groups;

@@ -12,10 +12,9 @@
 
 namespace {
 
-void InvertCurrentFaceWinding(Object3D& mesh) {
-    const bool takesAll = !HasSelectedFaces(mesh);
+void InvertSelectedFaceWinding(Object3D& mesh) {
     for (ObjectFace& face : mesh.faces) {
-        if (takesAll || face.mark != 0) {
+        if (face.mark != 0) {
             std::swap(face.n1, face.n2);
         }
     }
@@ -49,8 +48,9 @@ std::string FormatNodeName(std::string_view text) {
 Outcome InvertNormals(Edit& edit) {
     JournalLine(edit, "INVNORMALS");
     const auto invert = [&](Object3D& mesh) {
-        const bool isWhole = edit.scene.multiSelectMode || mesh.faces.empty();
-        (isWhole ? InvertFaceOrientationAndNormals : InvertCurrentFaceWinding)(mesh);
+        // Whole objects keep the smoothness that their normals have.
+        const bool isWhole = edit.scene.multiSelectMode || !HasSelectedFaces(mesh);
+        (isWhole ? InvertFaceOrientationAndNormals : InvertSelectedFaceWinding)(mesh);
     };
     return ChangeMeshes(edit, Targets(edit.scene), invert, "INVERT ORIENTATION");
 }

@@ -16,6 +16,8 @@ using Triangle = std::array<int, 3>;
 // Map coordinates whose squared distance is no larger share a vertex. Two of a picture of 4,096
 // pixels are still told apart.
 constexpr float sameMapDistanceSquared = 1e-10f;
+// The same for normals, which files round.
+constexpr float sameNormalDistanceSquared = 1e-4f;
 // A position that has more vertices than this is searched no further for one that fits.
 constexpr int longestSearch = 16;
 
@@ -113,6 +115,7 @@ public:
     explicit VertexSplitter(const PolygonMesh& mesh)
         : sources(mesh.positions.size()),
           maps(mesh.positions.size()),
+          normals(mesh.normals.empty() ? 0 : mesh.positions.size()),
           mesh(mesh),
           next(mesh.positions.size(), unused) {
         std::iota(sources.begin(), sources.end(), 0);
@@ -120,28 +123,38 @@ public:
 
     int VertexOf(const PolygonCorner& corner) {
         const Vec2 map = corner.map < 0 ? Vec2() : mesh.maps[corner.map];
+        const Vec3 normal = corner.normal < 0 ? Vec3() : mesh.normals[corner.normal];
         const int first = corner.position;
         if (next[first] == unused) {
             next[first] = last;
             maps[first] = map;
+            if (!normals.empty()) {
+                normals[first] = normal;
+            }
             return first;
         }
         for (int vertex = first, steps = 0; vertex != last && steps < longestSearch;
              vertex = next[vertex], steps++) {
             const Vec2 difference = maps[vertex] - map;
-            if (Vec2Dot(difference, difference) <= sameMapDistanceSquared) {
+            if (Vec2Dot(difference, difference) <= sameMapDistanceSquared &&
+                (normals.empty() ||
+                 Vec3LengthSquared(normals[vertex] - normal) <= sameNormalDistanceSquared)) {
                 return vertex;
             }
         }
         const int vertex = static_cast<int>(sources.size()), behind = next[first];
         sources.push_back(first);
         maps.push_back(map);
+        if (!normals.empty()) {
+            normals.push_back(normal);
+        }
         next.push_back(behind);
         return next[first] = vertex;
     }
 
     std::vector<int> sources;
     std::vector<Vec2> maps;
+    std::vector<Vec3> normals; // (0, 0, 0): none; empty if the mesh has none at all
 
 private:
     static constexpr int unused = -2, last = -1;
@@ -160,7 +173,9 @@ bool IsSound(const PolygonMesh& mesh) {
     return cornerCount <= mesh.corners.size() &&
            std::all_of(mesh.corners.begin(), mesh.corners.end(), [&](const PolygonCorner& corner) {
                return static_cast<size_t>(corner.position) < mesh.positions.size() &&
-                      (corner.map < 0 || static_cast<size_t>(corner.map) < mesh.maps.size());
+                      (corner.map < 0 || static_cast<size_t>(corner.map) < mesh.maps.size()) &&
+                      (corner.normal < 0 ||
+                       static_cast<size_t>(corner.normal) < mesh.normals.size());
            });
 }
 
@@ -225,5 +240,11 @@ std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh) {
         vertex.v = splitter.maps[i].y;
     }
     ComputeVertexNormals(built.object);
+    for (size_t i = 0; i < splitter.normals.size(); i++) {
+        ObjectVertex& vertex = built.object.vertices[i];
+        if (Vec3Dot(splitter.normals[i], vertex.normal) > 0) {
+            vertex.normal = splitter.normals[i];
+        }
+    }
     return built;
 }

@@ -11,7 +11,8 @@
 
 struct PolygonCorner {
     int position = 0;
-    int map = -1; // -1: (0, 0)
+    int map = -1;    // -1: (0, 0)
+    int normal = -1; // -1: the mean of the faces at its vertex
 };
 
 // Corners run as in files: the outside is where (P1 - P0) x (P2 - P0) points.
@@ -25,6 +26,7 @@ struct PolygonMesh {
     std::vector<Vec2> maps; // with v running down: see FlipMap
     std::vector<PolygonCorner> corners;
     std::vector<MeshPolygon> polygons;
+    std::vector<Vec3> normals; // of length 1
 };
 
 struct PolygonObject {
@@ -32,9 +34,10 @@ struct PolygonObject {
     std::vector<int> sources; // of each vertex, the number of its position: for weights and keys
 };
 
-// Triangulates the polygons, hollow ones too, and computes the normals; those of fewer than three
-// corners give no face. Vertex i is position i, and a position with several map coordinates gets
-// further vertices. The axes stay the file's. No value: a corner names what isn't there.
+// Triangulates the polygons, hollow ones too; those of fewer than three corners give no face.
+// Vertex i is position i, and a position with several map coordinates or normals gets further
+// vertices. Normals that point behind their faces are computed, too. The axes stay the file's. No
+// value: a corner names what isn't there.
 std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh);
 
 // Adds the triangles of a polygon, as numbers of its corners; they run as it does.

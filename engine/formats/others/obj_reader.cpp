@@ -27,6 +27,7 @@ struct ObjFile {
     std::vector<Vec3> positions; // relative to it
     std::vector<Vec3> colours;   // of the first positions
     std::vector<Vec2> maps;
+    std::vector<Vec3> normals;
     std::vector<ObjObject> objects;
     std::vector<std::string> libraries;
     std::unordered_map<std::string, int> usedMaterials;
@@ -69,6 +70,10 @@ std::optional<PolygonCorner> ParseObjCorner(const ObjFile& file, std::string_vie
     if (word.starts_with('/')) {
         word.remove_prefix(1);
         corner.map = IndexOf(TakeInt(word).value_or(0), file.maps.size());
+    }
+    if (word.starts_with('/')) {
+        word.remove_prefix(1);
+        corner.normal = IndexOf(TakeInt(word).value_or(0), file.normals.size());
     }
     return corner;
 }
@@ -163,9 +168,11 @@ int ReadLines(ObjFile& file, std::string_view text) {
         } else if (keyword == "vt") {
             file.maps.push_back(
                 FlipMap({TakeFloat(line).value_or(0), TakeFloat(line).value_or(0)}));
+        } else if (keyword == "vn") {
+            file.normals.push_back(TakeVec3(line).value_or(Vec3()));
         } else if (keyword == "f") {
             sound = ReadFace(file, line, corners);
-        } else if (keyword != "vn") {
+        } else {
             ReadRareLine(file, keyword, line);
         }
         if (!sound) {
@@ -247,7 +254,11 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
 
 [[nodiscard]] bool AddObjects(ObjFile& file, const std::vector<int>& materialIds,
                               const Mat4& toSystem, ModelResult& result) {
-    PolygonMesh mesh = {.maps = std::move(file.maps)};
+    PolygonMesh mesh = {.maps = std::move(file.maps), .normals = std::move(file.normals)};
+    for (Vec3& normal : mesh.normals) {
+        normal = Transformed(normal, toSystem) - TranslationOf(toSystem);
+        Vec3Normalize(normal);
+    }
     std::vector<int> scratch(file.positions.size(), -1);
     for (ObjObject& object : file.objects) {
         mesh.corners = std::move(object.corners);
@@ -264,6 +275,9 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
             if (corner.map >= static_cast<int>(mesh.maps.size())) {
                 corner.map = -1;
                 AddRemark(result, "Faces name map coordinates that the file doesn't have.");
+            }
+            if (corner.normal >= static_cast<int>(mesh.normals.size())) {
+                corner.normal = -1;
             }
         }
         for (MeshPolygon& polygon : mesh.polygons) {

@@ -224,7 +224,7 @@ TEST(GamePlaying, TimeOfFrames) {
 }
 
 TEST(GameCamera, LaterRulesWin) {
-    const TestGame game;
+    TestGame game;
     const Vec3 start = {9, 9, 9}, way = {0, 5, -10};
     struct Case {
         const char* name;
@@ -233,9 +233,9 @@ TEST(GameCamera, LaterRulesWin) {
     };
     for (const Case& c : {
              Case{"nothing there", {.eyeAddedIndex = 3, .followIndex = -6}, start, start},
-             Case{"objects", {.eyeAddedIndex = 2, .focusedAddedIndex = 1}, {6, 0, 0}, {3, 0, 0}},
+             Case{"objects", {.eyeAddedIndex = 2, .followIndex = 1}, {6, 0, 0}, {3, 0, 0}},
              Case{"track",
-                  {.focusedAddedIndex = 1,
+                  {.followIndex = 1,
                   .cameraTrackMode = CameraTrackMode::Track,
                   .cameraTrackPoint = way},
                   {3, 5, -10},
@@ -247,7 +247,7 @@ TEST(GameCamera, LaterRulesWin) {
                   {}},
          }) {
         Vec3 eye = start, target = start;
-        ApplyCameraRules(c.rules, game.scene, eye, target);
+        ApplyCameraRules(game.session, c.rules, game.scene, eye, target);
         EXPECT_EQ(eye, c.eye) << c.name;
         EXPECT_EQ(target, c.target) << c.name;
     }

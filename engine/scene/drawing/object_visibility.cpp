@@ -417,10 +417,15 @@ Mat4 AddedObjectMatrix(const SceneRecord& scene, int object) {
 }
 
 Mat4 PlacementOf(const SceneRecord& scene) {
+    return PlacementOf(SecondarySceneView{scene.placementRotation, scene.placementTranslation,
+                                          scene.placementMatrix});
+}
+
+Mat4 PlacementOf(const SecondarySceneView& view) {
     Mat4 placement, result;
-    Mat4RotateEulerDegreesVec(placement, scene.placementRotation);
-    Mat4TranslateVec(placement, scene.placementTranslation);
-    return Mat4Multiply(result, placement, scene.placementMatrix);
+    Mat4RotateEulerDegreesVec(placement, view.placementRotation);
+    Mat4TranslateVec(placement, view.placementTranslation);
+    return Mat4Multiply(result, placement, view.placementMatrix);
 }
 
 bool IsShownInGroup(const SceneRecord& scene, const Object3D& object) {

@@ -57,6 +57,7 @@ Mat4 AddedObjectMatrix(const SceneRecord& scene, int object);
 
 // Where the scene as a whole is moved to.
 Mat4 PlacementOf(const SceneRecord& scene);
+Mat4 PlacementOf(const SecondarySceneView& view);
 
 // The lights of the room. Outside, daylight comes first, or for what takes none the nearest lamps.
 ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,

@@ -10,6 +10,7 @@
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/shading_methods.h"
+#include "engine/scene/drawing/shading_switch.h"
 #include "engine/scene/room_lookups.h"
 
 namespace {
@@ -26,7 +27,7 @@ void ShareView(SceneRecord& scene, const SceneFrame& frame) {
         inside->camera = scene.camera;
         inside->target = scene.target;
         inside->viewMatrix = scene.viewMatrix;
-        inside->shadersMethod[0] = scene.shadersMethod[0];
+        ShareShadersMethod(scene, *inside);
     }
 }
 

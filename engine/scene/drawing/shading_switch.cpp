@@ -44,7 +44,7 @@ void SetPassMethod(SceneRecord& scene, int pass, int method) {
     }
     if (scene.superRender) {
         for (SceneRecord* other : FollowingScenes(scene)) {
-            other->shadersMethod = scene.shadersMethod;
+            ShareShadersMethod(scene, *other);
         }
     }
     ShareEffects(scene);
@@ -64,8 +64,7 @@ void SetShadersMethod(SceneRecord& scene, int method) {
     if (method != former && scene.superRender) {
         ReplaceShadowVolumes(scene, scene, former);
         for (SceneRecord* other : FollowingScenes(scene)) {
-            other->shadersMethod = scene.shadersMethod;
-            ReplaceShadowVolumes(*other, scene, former);
+            ShareShadersMethod(scene, *other);
         }
     }
     ShareEffects(scene);
@@ -77,4 +76,12 @@ void SetDynamicShadersMethod(SceneRecord& scene, int method) {
 
 void SetInteriorShadersMethod(SceneRecord& scene, int method) {
     SetPassMethod(scene, 1, method);
+}
+
+void ShareShadersMethod(const SceneRecord& scene, SceneRecord& other) {
+    const int former = other.shadersMethod[0];
+    other.shadersMethod = scene.shadersMethod;
+    if (former != scene.shadersMethod[0]) {
+        ReplaceShadowVolumes(other, scene, former);
+    }
 }

@@ -16,3 +16,6 @@ void SetShadersMethod(SceneRecord& scene, int method);
 // Of the light passes, and of the pass of full shadow maps.
 void SetDynamicShadersMethod(SceneRecord& scene, int method);
 void SetInteriorShadersMethod(SceneRecord& scene, int method);
+
+// The other scene, which draws with this one's effects, gets its methods, too.
+void ShareShadersMethod(const SceneRecord& scene, SceneRecord& other);

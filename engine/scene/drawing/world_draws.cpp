@@ -184,7 +184,7 @@ bool DrawWaterPart(ScenePass& pass, const WorldDraw& draw, const Vec4& color) {
     return true;
 }
 
-// Only the sun lights it, and it has no place in shadows or mirrors.
+// Only the sun lights it. It throws no shadows and isn't seen in mirrors.
 bool DrawWater(ScenePass& pass, const WorldDraw& draw) {
     const bool isAmbient = pass.purpose == DrawPurpose::Ambient;
     const bool isInSun =
@@ -217,8 +217,10 @@ bool DrawForPurpose(ScenePass& pass, const WorldDraw& draw) {
     const bool isOfFrame =
         pass.purpose == DrawPurpose::Ambient ||
         (pass.purpose == DrawPurpose::Light && pass.reach == LightReach::ChosenLights);
-    // With baked light water looks like ground, but throws no shadows and takes no other light.
-    if (IsWaterSurface(draw.scene, draw.object) && !(isBaked && isOfFrame)) {
+    // Shadows fall on water as on ground. With baked light it also looks like ground, but throws no
+    // shadows and takes no other light.
+    const bool isAsGround = pass.purpose == DrawPurpose::ShadowMarks || (isBaked && isOfFrame);
+    if (IsWaterSurface(draw.scene, draw.object) && !isAsGround) {
         return DrawWater(pass, draw);
     }
     return isBaked ? DrawWithBakedLight(pass, draw)

@@ -1,6 +1,7 @@
 // What the camera follows. Each frame settles its place by these rules.
 
 #include "engine/game/game_camera.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scriptapi/arguments/scene_arguments.h"
 
@@ -18,6 +19,7 @@ int32_t LookFromAdded(ScriptCall& call) {
         CameraRules& rules = FollowingRules(call);
         rules.focusPoint.reset();
         rules.eyeAddedIndex = call.Int(0);
+        rules.eyeSlot = CurrentSecondarySlot(*call.session);
     }
     return 0;
 }
@@ -53,6 +55,7 @@ int32_t FocusClone(ScriptCall& call) {
     rules.focusPoint.reset();
     const bool canExist = call.Int(0) >= 0 && call.Int(0) < maximumClones;
     rules.followIndex = canExist ? -2 - call.Int(0) : -1;
+    rules.followSlot = CurrentSecondarySlot(*call.session);
     return 0;
 }
 

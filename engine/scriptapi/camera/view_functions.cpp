@@ -5,6 +5,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/render_device.h"
+#include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/camera/view_matrices.h"
 
@@ -149,9 +150,9 @@ int32_t ResetView(ScriptCall& call) {
                                              IsAddedObject(scene, scene.selectedObjectIndex[0])
                                          ? scene.addedObjects[scene.selectedObjectIndex[0]].get()
                                          : nullptr) {
-            target = StandingPosition(*object);
+            target = Transformed(StandingPosition(*object), PlacementOf(scene));
         }
-        ApplyCameraRules(rules, scene, eye, target);
+        ApplyCameraRules(*call.session, rules, scene, eye, target);
     }
     ShowView(call, eye, target, rules.cameraRoll);
     return 0;

@@ -1,6 +1,7 @@
 // Pointing the camera at an added object.
 
 #include "engine/game/game_camera.h"
+#include "engine/game/secondary_scenes.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/scene_record.h"
@@ -12,6 +13,7 @@ int32_t TargetAdded(ScriptCall& call) {
     if (FindAddedObject(call, 0) != nullptr) {
         CameraRules& rules = RunShare<CameraRules>(call);
         rules.followIndex = call.Int(0);
+        rules.followSlot = CurrentSecondarySlot(*call.session);
         rules.focusPoint.reset();
     }
     return 0;

@@ -17,7 +17,9 @@ template <class Draw>
 void DrawWithOwnData(const ScriptCall& call, const SecondaryScene& secondary, Draw draw) {
     const std::shared_ptr<SceneRecord> scene = secondary.scene;
     ScenePass ofMain(*call.session->drawing, *call.session->scenes->mainScene);
-    ofMain.method = std::ranges::max(ofMain.scene.shadersMethod);
+    // Each effect is built once, for all scenes.
+    ofMain.method = std::max(std::ranges::max(ofMain.scene.shadersMethod),
+                             std::ranges::max(scene->shadersMethod));
     EnsureEffects(ofMain);
     TakeEffectsOfMainScene(*call.session, *scene);
     const SceneTablesScope tables(DeviceOf(call), secondary);

@@ -1,5 +1,6 @@
 // The texture slots of a scene and their bump maps: choosing the scene, filling, loading, freeing.
 
+#include "engine/game/secondary_scenes.h"
 #include "engine/image/height_maps.h"
 #include "engine/image/jp2.h"
 #include "engine/image/png.h"
@@ -138,7 +139,7 @@ void ShowSecondaryPictures(Session& session) {
 int32_t SetTextureScene(ScriptCall& call) {
     SceneRecord* scene = call.Int(0) == mainSceneNumber ? &CurrentScene(call) : SceneAt(call, 0);
     if (scene != nullptr) {
-        call.session->scenes->textureScene = scene;
+        ChooseTextureScene(*call.session, *scene);
     }
     return 0;
 }

@@ -30,6 +30,12 @@ TEST(TextMesh, LettersAreSolid) {
     }
     EXPECT_TRUE(Build3DTextMesh(*font, "  ", {})->faces.empty());
 
+    // A cedilla overlaps its letter, and is as solid.
+    const auto volumeOf = [&](const char* text) {
+        return EnclosedVolume(*Build3DTextMesh(*font, text, {}));
+    };
+    EXPECT_GT(volumeOf("\xC7"), volumeOf("C") * 1.01);
+
     // The gap between letters is a quarter of the rim's width.
     const auto widthOf = [&](const char* text) {
         const ObjectBounds box = VertexBounds(*Build3DTextMesh(*font, text, {.bevelWidth = 0.4f}));

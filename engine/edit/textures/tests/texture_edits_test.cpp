@@ -308,7 +308,8 @@ TEST_F(TextureEdits, BumpsBecomeShapes) {
     scene.selectedObjectIndex = {Sample::crate.index, -1};
     const float radius = Position(crate.vertices[0]).x * Position(crate.vertices[0]).x;
     const size_t faces = crate.faces.size();
-    EXPECT_TRUE(IsDone(TesselateBump(edit, {.iterations = 2, .scale = 100})));
+    EXPECT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return TesselateBump(run, {.iterations = 2, .scale = 100}); })));
     EXPECT_EQ(Mesh(Sample::crate).faces.size(), 4 * faces);
     const Vec3 moved = Position(Mesh(Sample::crate).vertices[0]);
     EXPECT_GT(moved.x * moved.x, radius) << "It grows outwards.";
@@ -325,8 +326,9 @@ TEST_F(TextureEdits, BumpsOpenNoHoles) {
             face.nt = 1;
             face.mark = &face - Mesh(Sample::block).faces.data() < 3;
         }
-        EXPECT_TRUE(IsDone(
-            TesselateBump(edit, {.iterations = 3, .scale = 10, .keepsBorder = keepsBorder})));
+        EXPECT_TRUE(IsDone(RunToEnd(edit, [&](Edit& run) {
+            return TesselateBump(run, {.iterations = 3, .scale = 10, .keepsBorder = keepsBorder});
+        })));
         EXPECT_EQ(std::ranges::count(FindOpenVertices(Mesh(Sample::block)), 1), 0);
     }
 }

@@ -58,6 +58,33 @@ TEST(Obj, PositionCommentMovesTheObjects) {
     ExpectNear(MeasureModel(ReadObjFile(SourceOf(BytesOfText(text)), false).scene).low, {0, -1, 0});
 }
 
+// Two faces meet at a right angle.
+TEST(Obj, NormalsTellSharpEdgesFromSmoothOnes) {
+    const std::string points = triangle +
+                               "v 0 0 -1\nvn 0 0 1\nvn -1 0 0\nvn -0.7071 0 0.7071\n"
+                               "vn 0 0 -1\nvn 0.8 0 0.6\n";
+    struct Case {
+        const char* name;
+        std::string faces;
+        size_t vertices;
+        Vec3 normal; // of the first one
+    };
+    const float half = std::sqrt(0.5f);
+    for (const Case& c : {
+             Case{"sharp", "f 1//1 2//1 3//1\nf 1//2 3//2 4//2", 6, {0, 0, -1}},
+             Case{"smooth", "f 1//3 2//1 3//3\nf 1/9/3 3//3 4//2", 4, {-half, 0, -half}},
+             Case{"neither face's", "f 1//5 2//5 3//5", 3, {0.8f, 0, -0.6f}},
+             Case{"behind the face", "f 1//4 2//4 3//4", 3, {0, 0, -1}},
+             Case{"missing", "f 1//8 2//8 3//8", 3, {0, 0, -1}},
+         }) {
+        SCOPED_TRACE(c.name);
+        const ModelResult result = ReadObj(points + c.faces);
+        const std::vector<ObjectVertex>& vertices = result.scene.nodes.at(0).object->vertices;
+        EXPECT_EQ(vertices.size(), c.vertices);
+        ExpectNear(vertices[0].normal, c.normal);
+    }
+}
+
 TEST(Obj, Materials) {
     const ModelResult result =
         ReadObj("mtllib gone.mtl\r\nmtllib sub/a.mtl\r\n" + triangle +

@@ -177,7 +177,8 @@ TEST_F(WorldDraws, Water) {
         for (const bool inAmbient : {false, true}) {
             DrawFrame(method, inAmbient);
             EXPECT_PRED2(IsNear, At(4, 4), (Pixel{128, 92, 51, 255})) << method << inAmbient;
-            EXPECT_EQ(At(45, 32)[0], method < 2 || inAmbient ? 128 : 0) << method << inAmbient;
+            // The cube has no shadow volume.
+            EXPECT_EQ(At(45, 32)[0], method == 0 || inAmbient ? 128 : 0) << method << inAmbient;
         }
     }
 }

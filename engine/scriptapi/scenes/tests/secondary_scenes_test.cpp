@@ -131,6 +131,92 @@ TEST(SecondaryScenes, WhatTheirScriptsChooseForDraws) {
     EXPECT_FALSE(level.varsLights);
 }
 
+// The later choice wins, its own or the game's. Drawn inside the main scene it has that one's.
+TEST(SecondaryScenes, ChooseTheirShadingMethod) {
+    TestGame game;
+    game.scene.superRender = true;
+    SaveLevel(game, "void OPEN() { setShadersMethod(2); } void LOOP() {} void CLOSE() {}");
+    game.Compile(R"(
+        void OPEN() { setShadersMethod(0); secondarySceneLoad(1, "level.ovq"); }
+        void LOOP() { secondarySceneOPEN(1); secondarySceneDraw(1); })");
+    game.Start();
+    SceneRecord& level = *FindSecondaryScene(*game.session.scenes, 1)->scene;
+    const auto hasVolumes = [&] { return level.addedStates[0].shadowBuffer != nullptr; };
+    EXPECT_TRUE(hasVolumes());
+    game.Frames();
+    EXPECT_EQ(level.shadersMethod[0], 2);
+    EXPECT_FALSE(hasVolumes());
+
+    RegisterSecondaryScene(game.scene, *FindSecondaryScene(*game.session.scenes, 1));
+    DrawGameView(game.session);
+    EXPECT_EQ(level.shadersMethod[0], 0);
+    EXPECT_TRUE(hasVolumes());
+}
+
+TEST(SecondaryScenes, TheCameraFollowsTheirObjects) {
+    TestGame game;
+    SaveLevel(game, R"(
+        void OPEN() {
+            setAddedXYZ(0, 30, 0, 0);
+            setAddedXYZ(1, 40, 0, 0);
+            cameraAdded(0);
+            targetAdded(1);
+        }
+        void LOOP() {}
+        void CLOSE() {})");
+    game.Compile(R"(
+        void OPEN() {
+            secondarySceneLoad(1, "level.ovq");
+            secondarySceneSetTranslation(1, 0, 5, 0);
+            secondarySceneOPEN(1);
+        }
+        void LOOP() { secondarySceneLOOP(1); })");
+    game.Start();
+    game.Frames();
+    DrawGameView(game.session);
+    EXPECT_EQ(game.scene.camera, (Vec3{30, 5, 0}));
+    EXPECT_EQ(game.scene.target, (Vec3{40, 5, 0}));
+}
+
+TEST(SecondaryScenes, TheTexturesThatTheyChooseStayChosen) {
+    TestGame game;
+    SaveLevel(game, R"(
+        void OPEN() { setTextureScene(-1); freeTexture(1); }
+        void LOOP() { LOGi(isTextureUsed(1)); }
+        void CLOSE() {})");
+    EXPECT_THAT(game.Run(R"(secondarySceneLoad(1, "level.ovq"); secondarySceneOPEN(1);
+                            secondarySceneLOOP(1); LOGi(isTextureUsed(1));)"),
+                ElementsAre("0", "1"));
+}
+
+TEST(SecondaryScenes, SharedObjectsShareTheirMorph) {
+    TestGame game;
+    game.scene.superRender = true;
+    Object3D& box = *game.scene.addedObjects[0];
+    for (int i = 0; i < 3; i++) {
+        VertexKey& key = box.keys.emplace_back();
+        for (const ObjectVertex& vertex : box.vertices) {
+            key.vertices.push_back({.position = Position(vertex), .normal = vertex.normal});
+        }
+    }
+    game.Compile(R"(
+        void OPEN() {
+            secondarySceneFromString(1, "void OPEN() {} void CLOSE() {}
+                                         void LOOP() { setAddedMorph(0, 1, 2, 0.5); }");
+            secondarySceneOPEN(1);
+        }
+        void LOOP() { secondarySceneLOOP(1); }
+        void CLOSE() {})");
+    game.Start();
+    game.Frames();
+    EXPECT_EQ(game.scene.addedStates[0].morphKey1, 1);
+    EXPECT_EQ(game.scene.addedStates[0].morphBlend, 0.5f);
+    game.scene.addedStates[0].morphKey1 = 0;
+    const SceneRecord& inside = *FindSecondaryScene(*game.session.scenes, 1)->scene;
+    MatchAllSharedObjects(*game.session.scenes);
+    EXPECT_EQ(inside.addedStates[0].morphKey1, 0);
+}
+
 TEST(SecondaryScenes, ErrorsNameTheFile) {
     TestGame game;
     SaveLevel(game, "void OPEN() { getAddX(99); } void LOOP() {} void CLOSE() {}");
