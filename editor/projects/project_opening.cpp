@@ -499,6 +499,7 @@ void StopPlaying(EditorProgram& program) {
 
 void EndEditing(EditorProgram& program) {
     ResetEditModes(program);
+    CurrentEditor(program).camera.cameraFocusOffset = {};
     ViewOf(program) = {};
     static_cast<BoneEditing&>(CurrentEditor(program).shares.Get<BoneTools>()) = {};
 }

@@ -205,11 +205,13 @@ TEST_F(ProjectOpeningTest, NothingGoesOnInTheNextProject) {
     editor.modes.freeRotationMode = editor.modes.brushingMode = true;
     editor.viewOptions.heightCut = HeightCut::Above;
     editor.animationPlayState = animationKeysMoved;
+    editor.camera.cameraFocusOffset = {1, 2, 3};
     ViewOf(program).selectedBoneId = 1;
     ASSERT_TRUE(Show(MakeProject({"chair"})));
     EXPECT_FALSE(editor.modes.freeRotationMode || editor.modes.brushingMode);
     EXPECT_EQ(editor.viewOptions.heightCut, HeightCut::None);
     EXPECT_EQ(editor.animationPlayState, animationStopped);
+    EXPECT_EQ(editor.camera.cameraFocusOffset, Vec3());
     EXPECT_EQ(ViewOf(program).selectedBoneId, -1);
 }
 

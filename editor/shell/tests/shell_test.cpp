@@ -179,12 +179,17 @@ TEST_F(Shell, KeysPoseTheSelectedBone) {
     EXPECT_EQ(CurrentEditor(program).modes.bonesKey, 2);
     EXPECT_NEAR(CurrentEditor(program).camera.cameraFocusOffset.y, 3, 1e-5f);
 
-    Frame();
-    program.input.cursorRegion = CursorRegion::Viewport;
-    MakeCurrent(Scene(), Sample::block);
-    turnTwice();
-    ASSERT_EQ(program.postedCommands.size(), 2u);
-    EXPECT_EQ(program.postedCommands.front().id, 40066);
+    // Other objects are turned themselves, and so are selected points of the shape.
+    for (const ObjectRef object : {Sample::block, Sample::figure}) {
+        program.postedCommands.clear();
+        Frame();
+        program.input.cursorRegion = CursorRegion::Viewport;
+        MakeCurrent(Scene(), object);
+        CurrentEditor(program).modes.shapeSelectMode = object == Sample::figure;
+        turnTwice();
+        ASSERT_EQ(program.postedCommands.size(), 2u);
+        EXPECT_EQ(program.postedCommands.front().id, 40066);
+    }
 }
 
 TEST_F(Shell, ShiftAndFunctionKeysSlideTabs) {

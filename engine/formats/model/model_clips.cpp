@@ -1,6 +1,7 @@
 #include "engine/formats/model/model_clips.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 
 #include "engine/animation/key_edits.h"
@@ -64,6 +65,7 @@ float SecondsOf(const ModelClip& clip) {
 
 void AddClipTrack(std::vector<ModelClip>& clips, const std::string& name, int node,
                   ClipTrack track) {
+    assert(!track.frames.empty());
     std::string free = name;
     for (int number = 2;; number++) {
         const auto clip = std::ranges::find(clips, free, &ModelClip::name);
