@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/code/nodes_view.h"
+#include "editor/history/done_steps.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/running_script.h"
 #include "editor/projects/scene_tabs.h"
@@ -303,6 +304,10 @@ void SyncScriptTexts(EditorProgram& program) {
             scripts.savedRevisions[i] >= 0) {
             scene.scripts[i] = editor.document.text;
             CurrentSession(program).project.hasChanges = true;
+            const size_t steps = editor.document.undoMarks.size();
+            if (std::exchange(scripts.savedSteps[i], steps) != steps) {
+                NoteTextStep(program);
+            }
             const auto edits = LineEditsSince(editor.document, scripts.savedRevisions[i]);
             if (edits && i == ScriptsOf(program).shown) {
                 MoveErrorLines(CurrentEditor(program).scriptErrors, *edits);

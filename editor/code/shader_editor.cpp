@@ -8,6 +8,7 @@
 #include "editor/code/panes/text_keys.h"
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_list.h"
+#include "editor/history/done_steps.h"
 #include "editor/projects/effect_files.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/scene_services.h"
@@ -63,6 +64,10 @@ void SyncText(EditorProgram& program) {
     EffectEditor& file = File(program);
     if (editor.savedRevision >= 0 && editor.source.document.revision != editor.savedRevision) {
         file.text = editor.source.document.text;
+        const size_t steps = editor.source.document.undoMarks.size();
+        if (std::exchange(editor.savedSteps, steps) != steps) {
+            NoteTextStep(program);
+        }
         editor.checkAtSeconds = program.input.seconds + checkDelaySeconds;
     } else if (file.text != editor.source.document.text || editor.savedRevision < 0) {
         SetEditorText(editor.source, file.text);
@@ -262,16 +267,18 @@ void SaveShownShader(EditorProgram& program) {
     Shader(program).fileRevision = Shader(program).source.document.revision;
     file.hasUnsavedText = false;
     // A packed file takes what is saved here, whatever was packed since its copy was made.
-    if (file.extractedFiles != nullptr && FolderOfPath(path) == file.extractedFiles->Path()) {
+    const std::string extracted =
+        file.extractedFiles != nullptr ? file.extractedFiles->Path() + "/" : "";
+    if (!extracted.empty() && path.starts_with(extracted)) {
         std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
+        const std::string name = path.substr(extracted.size());
         auto packed =
             std::ranges::find(files, path, [](const PackedFile& f) { return f.extracted.path; });
         if (packed == files.end()) {
-            packed = std::ranges::find(files, FileNameOfPath(path),
-                                       [](const PackedFile& f) { return FileNameOfPath(f.path); });
+            packed = std::ranges::find(files, name, StoredPathOf);
         }
         if (packed == files.end()) { // it has a new name; the folder goes with the session
-            packed = files.insert(packed, PackedFile{FileNameOfPath(path), {}});
+            packed = files.insert(packed, PackedFile{name, {}});
         }
         packed->extracted = {path, packed->data};
     }

@@ -216,6 +216,9 @@ TEST_F(ShadowedCopiesTest, SmoothBallIsLitAsFarAsItsNormalsAre) {
     ComputeObjectBounds(scene);
     BuildWorldBspForScene(scene);
     PrecalcObjectBump(scene, ball);
+    for (int i = 0; i < 5; i++) { // however often
+        BuildSmoothedDrawBuffers(scene, {&ball, 1});
+    }
     const Object3D& copy = *scene.worldStates[ball].precalculated;
     int shadedCount = 0;
     for (const ObjectFace& face : copy.faces) {
