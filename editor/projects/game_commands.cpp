@@ -118,10 +118,10 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
         }
     };
     host.movePointer = [&program](int x, int y) {
+        // The next frame may come before the window has heard of the move.
+        program.input.mouseX = x;
+        program.input.mouseY = y + program.layout.viewTop;
         if (program.window != nullptr) {
-            // The next frame may come before the window has heard of the move.
-            program.input.mouseX = x;
-            program.input.mouseY = y + program.layout.viewTop;
             program.window->MovePointer(program.input.mouseX, program.input.mouseY);
         }
     };

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/animation/bone_tree.h"
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/gltf/gltf_rig.h"
 #include "engine/formats/model/model_skin.h"
@@ -10,7 +9,6 @@
 namespace {
 
 constexpr size_t jointsWithoutWarning = 128;
-constexpr int bonesBeyondObject = 256; // an object has fewer
 
 struct GltfReading {
     ModelResult result;
@@ -236,18 +234,13 @@ void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRi
     std::optional<Skeleton> skeleton =
         GltfBuildSkeleton(reading.document, rig, object, reading.budget, reading.result);
     if (!skeleton) {
-        reading.result.reason = "The animations have more than 50 million keys of bones.";
         return;
     }
     if (rig.joints.size() == maximumGltfJoints) {
         AddRemark(reading.result, "Only the first " + std::to_string(maximumGltfJoints) +
                                       " joints of a skeleton are read.");
     }
-    if (CountBones(*skeleton) >= bonesBeyondObject &&
-        ReduceBoneTree(object, *skeleton, bonesBeyondObject)) {
-        AddRemark(reading.result, "The skeleton was reduced to " +
-                                      std::to_string(CountBones(*skeleton)) + " bones.");
-    }
+    LimitBones(object, *skeleton, reading.result);
     const std::string name =
         std::string(kind) + "(" + reading.document.title + "_" + std::to_string(number) + ")";
     ModelNode& node = ModelSceneAddObject(reading.result.scene, name, std::move(object));
