@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/stock_textures.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/game_device.h"
