@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/code/nodes_view.h"
+#include "editor/history/done_steps.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/running_script.h"
 #include "editor/projects/scene_tabs.h"
@@ -264,8 +265,8 @@ void RecompileFunctionAtCursor(EditorProgram& program) {
         return;
     }
     if (session.game->scripts.errors.empty()) {
-        errors.lines.push_back({Joined("The running game has no function \"", function->name,
-                                       "\" of this script. It takes it when it starts anew."),
+        errors.lines.push_back({Joined("The running game can't take the function \"",
+                                       function->name, "\". It has it when it starts anew."),
                                 function->firstLine + 1});
     }
     ReportFunctionErrors(errors, session.game->scripts.errors, function->firstLine + 1);
@@ -303,6 +304,10 @@ void SyncScriptTexts(EditorProgram& program) {
             scripts.savedRevisions[i] >= 0) {
             scene.scripts[i] = editor.document.text;
             CurrentSession(program).project.hasChanges = true;
+            const size_t steps = editor.document.undoMarks.size();
+            if (std::exchange(scripts.savedSteps[i], steps) != steps) {
+                NoteTextStep(program);
+            }
             const auto edits = LineEditsSince(editor.document, scripts.savedRevisions[i]);
             if (edits && i == ScriptsOf(program).shown) {
                 MoveErrorLines(CurrentEditor(program).scriptErrors, *edits);

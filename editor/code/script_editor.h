@@ -19,6 +19,7 @@ constexpr int scriptSlotCount = 4;
 struct ScriptEditor {
     std::array<TextEditor, scriptSlotCount> slots;
     std::array<int, scriptSlotCount> savedRevisions = {-1, -1, -1, -1}; // that the scene has
+    std::array<size_t, scriptSlotCount> savedSteps = {};                // of their undo
     ScriptOutline outline;                                              // of the shown script
     int outlinedSlot = -1;
 };

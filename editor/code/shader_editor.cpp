@@ -8,9 +8,11 @@
 #include "editor/code/panes/text_keys.h"
 #include "editor/code/script_editor.h"
 #include "editor/code/shader_list.h"
+#include "editor/history/done_steps.h"
 #include "editor/projects/effect_files.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/scene_services.h"
+#include "engine/render/effect_kinds.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
@@ -63,6 +65,10 @@ void SyncText(EditorProgram& program) {
     EffectEditor& file = File(program);
     if (editor.savedRevision >= 0 && editor.source.document.revision != editor.savedRevision) {
         file.text = editor.source.document.text;
+        const size_t steps = editor.source.document.undoMarks.size();
+        if (std::exchange(editor.savedSteps, steps) != steps) {
+            NoteTextStep(program);
+        }
         editor.checkAtSeconds = program.input.seconds + checkDelaySeconds;
     } else if (file.text != editor.source.document.text || editor.savedRevision < 0) {
         SetEditorText(editor.source, file.text);
@@ -83,9 +89,15 @@ bool CheckShownShader(EditorProgram& program) {
     Shader(program).checkAtSeconds = 0;
     RequestFrame(program);
     EffectEditor& file = File(program);
-    return CompileShaderEditorSource(
-        program.device, file,
-        EffectKindInScripts(CurrentSession(program), file.currentEffectFilePath));
+    const std::optional<ShaderKind> named =
+        EffectKindInScripts(CurrentSession(program), file.currentEffectFilePath);
+    const auto firstMistake = [&](ShaderKind kind) {
+        const std::optional<EffectFailure> failure =
+            CheckEffectSource(program.device, file.text, kind);
+        return failure ? std::optional(failure->line) : std::nullopt;
+    };
+    return CompileShaderEditorSource(program.device, file,
+                                     named ? *named : FindShaderKind(file.text, firstMistake));
 }
 
 Awaited<bool> AskToDropText() {
@@ -262,16 +274,18 @@ void SaveShownShader(EditorProgram& program) {
     Shader(program).fileRevision = Shader(program).source.document.revision;
     file.hasUnsavedText = false;
     // A packed file takes what is saved here, whatever was packed since its copy was made.
-    if (file.extractedFiles != nullptr && FolderOfPath(path) == file.extractedFiles->Path()) {
+    const std::string extracted =
+        file.extractedFiles != nullptr ? file.extractedFiles->Path() + "/" : "";
+    if (!extracted.empty() && path.starts_with(extracted)) {
         std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
+        const std::string name = path.substr(extracted.size());
         auto packed =
             std::ranges::find(files, path, [](const PackedFile& f) { return f.extracted.path; });
         if (packed == files.end()) {
-            packed = std::ranges::find(files, FileNameOfPath(path),
-                                       [](const PackedFile& f) { return FileNameOfPath(f.path); });
+            packed = std::ranges::find(files, name, StoredPathOf);
         }
         if (packed == files.end()) { // it has a new name; the folder goes with the session
-            packed = files.insert(packed, PackedFile{FileNameOfPath(path), {}});
+            packed = files.insert(packed, PackedFile{name, {}});
         }
         packed->extracted = {path, packed->data};
     }

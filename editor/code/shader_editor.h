@@ -16,6 +16,7 @@ struct ShaderEditor {
     TextEditor source, message;
     int savedRevision = -1; // that EffectEditor has
     int fileRevision = -1;  // as it is in the file
+    size_t savedSteps = 0;  // of its undo
     std::string shownMessage;
     size_t nameCursor = 0;     // in the file's name, which is edited while the pointer is over it
     double checkAtSeconds = 0; // 0: the text was checked as it is

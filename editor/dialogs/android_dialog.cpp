@@ -12,6 +12,7 @@
 #include "platform/basics/joined_text.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/ui/application.h"
 
 namespace {
@@ -102,8 +103,13 @@ void StartBuild(EditorProgram& program, const AndroidPackage& package) {
     };
     build.job = StartThread([&program, package, progress](JobControl& control) {
         std::string error;
-        const bool isBuilt =
-            BuildAndroidPackage(package, FoldersOf(program), progress, control, error);
+        bool isBuilt = false;
+        if (!RunInMemory([&] {
+                isBuilt =
+                    BuildAndroidPackage(package, FoldersOf(program), progress, control, error);
+            })) {
+            error = "There is not enough memory.";
+        }
         RunOnInterfaceThread([&program, isBuilt, error] { ShowEnd(program, isBuilt, error); });
     });
 }

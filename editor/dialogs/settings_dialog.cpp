@@ -179,7 +179,6 @@ void Apply(EditorProgram& program, int id, const Choices& choices, const EditorS
 } // namespace
 
 DialogFlow ShowSettingsDialog(EditorProgram& program, int id) {
-    constexpr int fewestStepsToBackup = 8;
     EditorSettings& settings = program.settings;
     const EditorSettings before = settings;
     Workbench& bench = *CurrentSession(program).workbench;

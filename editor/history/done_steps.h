@@ -7,13 +7,19 @@
 #include "platform/system/memory.h"
 
 struct EditorProgram;
+struct Object3D;
 struct SceneSnapshot;
 struct Session;
 
 // In all tabs, since the program's start: steps that changed a project, and each undo of one.
 int CountDoneSteps(EditorProgram& program);
+// The texts of scripts and effects have an undo of their own. Since the program's start, too.
+void NoteTextStep(EditorProgram& program);
+int CountTextSteps(EditorProgram& program);
 // Of any tab's project as it is. It shares its memory with the tab's steps.
 SceneSnapshot TakeSnapshotOfTab(Session& session);
+// Of the vertices with their maps, and of the corners of the faces.
+uint64_t HashShape(const Object3D& mesh);
 
 // The program's share. The oldest steps go when those of all tabs take more than this; the last one
 // of each tab stays.

@@ -31,6 +31,7 @@ constexpr int nudgesInOneStep = 8;
 // The program's share; see CountDoneSteps.
 struct DoneSteps {
     int count = 0;
+    int ofTexts = 0;
 };
 
 // The program's share.
@@ -176,19 +177,6 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
 void GoBackWithinWork(EditorProgram& program, UndoSlot slot) {
     slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
     GoBackTo(program, slot);
-}
-
-uint64_t HashShape(const Object3D& mesh) {
-    uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size());
-    for (const ObjectVertex& vertex : mesh.vertices) {
-        for (const float value : {vertex.x, vertex.y, vertex.z, vertex.u, vertex.v}) {
-            hash = HashNumbers(hash, std::bit_cast<uint32_t>(value));
-        }
-    }
-    for (const ObjectFace& face : mesh.faces) {
-        hash = HashNumbers(hash, face.n0, face.n1, face.n2);
-    }
-    return hash;
 }
 
 // Of the selected objects, if all are instances.
@@ -431,6 +419,27 @@ void ResetUndoHistory(EditorProgram& program) {
 
 int CountDoneSteps(EditorProgram& program) {
     return program.shares.Get<DoneSteps>().count;
+}
+
+uint64_t HashShape(const Object3D& mesh) {
+    uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size());
+    for (const ObjectVertex& vertex : mesh.vertices) {
+        for (const float value : {vertex.x, vertex.y, vertex.z, vertex.u, vertex.v}) {
+            hash = HashNumbers(hash, std::bit_cast<uint32_t>(value));
+        }
+    }
+    for (const ObjectFace& face : mesh.faces) {
+        hash = HashNumbers(hash, face.n0, face.n1, face.n2);
+    }
+    return hash;
+}
+
+void NoteTextStep(EditorProgram& program) {
+    program.shares.Get<DoneSteps>().ofTexts++;
+}
+
+int CountTextSteps(EditorProgram& program) {
+    return program.shares.Get<DoneSteps>().ofTexts;
 }
 
 SceneSnapshot TakeSnapshotOfTab(Session& session) {

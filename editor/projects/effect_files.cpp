@@ -61,9 +61,16 @@ bool ReadEffectFile(EffectEditor& editor, const std::string& path) {
     return true;
 }
 
-auto FindEffect(const std::vector<NamedEffect>& effects, std::string_view fileName) {
-    return std::ranges::find(effects, fileName,
-                             [](const NamedEffect& effect) { return FileNameOfPath(effect.name); });
+// The one whose folders are those of the path, too, comes first.
+auto FindEffect(const std::vector<NamedEffect>& effects, const std::string& path) {
+    const auto found = std::ranges::find_if(effects, [&](const NamedEffect& effect) {
+        return path.ends_with("/" + StoredPathOf({effect.name, {}}));
+    });
+    return found != effects.end()
+               ? found
+               : std::ranges::find(effects, FileNameOfPath(path), [](const NamedEffect& effect) {
+                     return FileNameOfPath(effect.name);
+                 });
 }
 
 } // namespace
@@ -95,8 +102,7 @@ void StepEffectFile(Session& session, std::string_view script, int direction) {
     if (effects.empty()) {
         return;
     }
-    const std::string current = FileNameOfPath(session.editor->effects->currentEffectFilePath);
-    const auto found = FindEffect(effects, current);
+    const auto found = FindEffect(effects, session.editor->effects->currentEffectFilePath);
     size_t next = 0;
     if (found != effects.end()) {
         const size_t step = direction == 1 ? 1 : effects.size() - 1;
@@ -133,7 +139,7 @@ std::vector<NamedEffect> FindNamedEffects(std::string_view script) {
     return effects;
 }
 
-ShaderKind EffectKindInScripts(const Session& session, std::string_view path) {
+std::optional<ShaderKind> EffectKindInScripts(const Session& session, std::string_view path) {
     std::vector<std::string_view> scripts;
     for (const std::string& script : session.scenes->mainScene->scripts) {
         scripts.push_back(script);
@@ -143,14 +149,13 @@ ShaderKind EffectKindInScripts(const Session& session, std::string_view path) {
             scripts.push_back(secondary->scene->scripts[0]);
         }
     }
-    const std::string name = FileNameOfPath(path);
     for (const std::string_view script : scripts) {
         const std::vector<NamedEffect> effects = FindNamedEffects(script);
-        if (const auto effect = FindEffect(effects, name); effect != effects.end()) {
+        if (const auto effect = FindEffect(effects, std::string(path)); effect != effects.end()) {
             return effect->kind;
         }
     }
-    return shaderOwnFormat;
+    return std::nullopt;
 }
 
 void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {

@@ -60,7 +60,6 @@ void ResetEditor(Session& session) {
 void BeginEditing(EditorProgram& program) {
     EndEditing(program);
     CurrentScene(program).orbitAngles = startOrbit;
-    CurrentEditor(program).camera.cameraFocusOffset = {};
     CurrentEditor(program).operationJournal.clear();
     ResetUndoHistory(program);
     SetProjectTitle(program, {});

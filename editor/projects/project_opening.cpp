@@ -61,6 +61,7 @@
 #include "platform/files/files.h"
 #include "platform/files/growing_files.h"
 #include "platform/files/path_names.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/main_window.h"
@@ -361,7 +362,11 @@ void FinishBaking(EditorProgram& program) {
     } else {
         scene.superRender = false;
     }
-    EndOpening(program, ShowOpenedProject(program, opening));
+    std::vector<std::string> problems = ShowOpenedProject(program, opening);
+    if (!opening.baked && !opening.isStopped) {
+        problems.emplace_back("There is not enough memory to calculate its light.");
+    }
+    EndOpening(program, problems);
 }
 
 void StartBaking(EditorProgram& program) {
@@ -410,8 +415,13 @@ void StartReading(EditorProgram& program) {
                         });
                     },
                 .control = &control};
-            opening->project =
-                ReadProjectFile(opening->paths.front(), ReadOptionsOf(options), opening->error);
+            const std::string& path = opening->paths.front();
+            if (!RunInMemory([&] {
+                    opening->project =
+                        ReadProjectFile(path, ReadOptionsOf(options), opening->error);
+                })) {
+                opening->error = "There is not enough memory for " + path + ".";
+            }
             RunOnInterfaceThread([&program] { FinishReading(program); });
         });
 }
@@ -489,6 +499,7 @@ void StopPlaying(EditorProgram& program) {
 
 void EndEditing(EditorProgram& program) {
     ResetEditModes(program);
+    CurrentEditor(program).camera.cameraFocusOffset = {};
     ViewOf(program) = {};
     static_cast<BoneEditing&>(CurrentEditor(program).shares.Get<BoneTools>()) = {};
 }
@@ -533,8 +544,11 @@ bool ShowProjectNow(EditorProgram& program, Project project, std::string_view pa
     }
     SceneRecord& scene = *CurrentSession(program).scenes->mainScene;
     if (NeedsBaking(scene, opening.placement)) {
-        opening.baked = BakeWorld(scene);
-        ShowBakedWorld(scene, *opening.baked);
+        if ((opening.baked = BakeWorld(scene))) {
+            ShowBakedWorld(scene, *opening.baked);
+        } else {
+            scene.superRender = false;
+        }
     }
     for (const std::string& problem : ShowOpenedProject(program, opening)) {
         ReportMessage(program.device, problem);

@@ -101,9 +101,7 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
          .project = choices.path});
 }
 
-// backupFolder: gets what is replaced.
-bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices,
-                      const std::string& backupFolder) {
+bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles) {
         RunEdit(program, CommandId::Save, [files = FilesOfGame(program, choices)](Edit& edit) {
             PackQuotedFiles(edit.scene, files);
@@ -113,7 +111,6 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices,
     ProgressDialog progress;
     OpenProgressDialog(progress, {.caption = "Saving..."});
     ProjectSaveOptions options = choices.options;
-    options.backupFolder = backupFolder;
     options.progress = [&](float fraction) {
         SetProgress(progress, fraction);
         KeepWindowsAlive();
@@ -147,7 +144,8 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     }
     // The next saves replace the usual backup, and this is nobody's copy but theirs.
     const KnownFile& known = SessionShare<KnownFile>(CurrentSession(program));
-    std::string backupFolder = program.folders.backups;
+    std::string& backupFolder = choices.options.backupFolder;
+    backupFolder = program.folders.backups;
     if (HasFileOfOthers(known, choices.path)) {
         backupFolder = JoinPath(backupFolder, "replaced " + TimeText());
         if (goesOn && known.path == choices.path) {
@@ -157,9 +155,10 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
                                               "replace it, its copy goes to the folder\n\n" +
                                               backupFolder,
                                           "Replace");
+            choices.options.needsBackup = true;
         }
     }
-    const bool saved = goesOn && SaveWithProgress(program, choices, backupFolder);
+    const bool saved = goesOn && SaveWithProgress(program, choices);
     if (ended) {
         ended(saved);
     }

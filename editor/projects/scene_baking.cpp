@@ -10,6 +10,7 @@
 #include "engine/scene/light_shadows.h"
 #include "engine/scene/scene_record.h"
 #include "platform/jobs/one_thread.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/ui/application.h"
 
 namespace {
@@ -21,7 +22,8 @@ struct SceneBaking {
     std::optional<BakedWorld> baked;
     bool isPlaced = false; // and not yet shown
     int object = -1;       // the only one; -1: all
-    Job job;               // last: it ends before what it uses
+    bool lacksMemory = false;
+    Job job; // last: it ends before what it uses
 };
 
 // Its buffers need the device's thread.
@@ -48,11 +50,14 @@ void FinishBaking(EditorProgram& program) {
     baking.isRunning = false;
     program.workerDone = true;
     RequestFrame(program);
-    if (baking.object >= 0) {
+    if (baking.object >= 0 && !baking.lacksMemory) {
         BakeObject(CurrentScene(program), baking.object);
     }
     if (const auto ended = std::move(baking.ended)) {
-        ended(baking.object < 0 && !baking.baked);
+        ended(baking.lacksMemory || (baking.object < 0 && !baking.baked));
+    }
+    if (baking.lacksMemory) {
+        ShowMessageText(program, "There is not enough memory to calculate this light.");
     }
 }
 
@@ -75,9 +80,10 @@ void StartBakingLight(EditorProgram& program, int object,
                      isAlone = !program.settings.multiThreadedShadows](JobControl& control) {
             const OneThread alone(isAlone);
             if (baking.object >= 0) {
-                BuildShadows(scene, control);
+                baking.lacksMemory = !RunInMemory([&] { BuildShadows(scene, control); });
             } else {
                 baking.baked = BakeWorld(scene, &control);
+                baking.lacksMemory = !baking.baked && !control.cancelled;
             }
             RunOnInterfaceThread([&program] { FinishBaking(program); });
         });

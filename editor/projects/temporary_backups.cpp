@@ -22,6 +22,7 @@
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/files/locked_folder.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/settings/settings.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -160,7 +161,10 @@ void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
             if (control.cancelled) {
                 break;
             }
-            WriteCopy(copy, backups.error); // one that can't be stored keeps no other from it
+            // One that can't be stored keeps no other from it.
+            if (!RunInMemory([&] { WriteCopy(copy, backups.error); })) {
+                backups.error = "There is not enough memory.";
+            }
         }
         RunOnInterfaceThread([&program] { RequestFrame(program); });
     });
@@ -201,17 +205,22 @@ void RemoveSavedOnes(const EditorProgram& program, TemporaryBackups& backups) {
 // ---- After a crash
 
 struct LostProject {
-    std::string file;
+    std::string copy; // empty: only the text of its effect was stored
     Settings notes;
 };
 
 std::vector<LostProject> FindLostProjects(const std::string& folder) {
     std::vector<LostProject> found;
     for (const FolderEntry& entry : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
-        if (entry.name.ends_with(copyEnding)) {
-            const std::string file = JoinPath(folder, entry.name);
-            const std::string path = file.substr(0, file.size() - copyEnding.size());
-            found.push_back({file, ReadSettings(path + std::string(notesEnding))});
+        if (!entry.name.ends_with(notesEnding)) {
+            continue;
+        }
+        const std::string notes = JoinPath(folder, entry.name);
+        const std::string copy =
+            notes.substr(0, notes.size() - notesEnding.size()) + std::string(copyEnding);
+        LostProject lost = {FileExists(copy) ? copy : "", ReadSettings(notes)};
+        if (!lost.copy.empty() || lost.notes.contains(effectTextNote)) {
+            found.push_back(std::move(lost));
         }
     }
     return found;
@@ -232,10 +241,16 @@ std::string LostWorkText(const std::vector<LostProject>& lost) {
 
 // In a tab of its own, unless the shown one is untouched. False: the user was told why.
 bool OpenLostProject(EditorProgram& program, LostProject& lost) {
+    const std::string& path = lost.notes[projectNote];
+    const bool hasCopy = !lost.copy.empty();
+    const std::string file = hasCopy ? lost.copy : FileExists(path) ? path : "";
     std::string error;
-    std::optional<Project> project = ReadProjectFile(lost.file, {}, error);
+    std::optional<Project> project;
+    if (!file.empty()) {
+        project = ReadProjectFile(file, {}, error);
+    }
     const OpenProject& shown = CurrentSession(program).project;
-    if (project && (shown.hasChanges || !shown.path.empty())) {
+    if ((project || file.empty()) && (shown.hasChanges || !shown.path.empty())) {
         const size_t count = program.tabs.tabs.size();
         DoNewSceneTab(program);
         if (program.tabs.tabs.size() == count) {
@@ -243,14 +258,16 @@ bool OpenLostProject(EditorProgram& program, LostProject& lost) {
             return false;
         }
     }
-    const std::string& path = lost.notes[projectNote];
-    if (!project || !ShowProjectNow(program, std::move(*project), path, {}, error)) {
+    if (!file.empty() &&
+        (!project || !ShowProjectNow(program, std::move(*project), path, {}, error))) {
         ShowMessageText(program, error);
         return false;
     }
     Session& session = CurrentSession(program);
-    session.project.hasChanges = true;
-    SessionShare<PartialFile>(session).path = path; // so that saving asks before it is replaced
+    if (hasCopy) {
+        session.project.hasChanges = true;
+        SessionShare<PartialFile>(session).path = path; // saving asks before it is replaced
+    }
     if (lost.notes.contains(effectTextNote)) {
         EffectEditor& effect = *session.editor->effects;
         LoadShaderEditorText(effect, lost.notes[effectTextNote]);
@@ -305,7 +322,7 @@ void KeepTemporaryBackups(EditorProgram& program) {
         FinishWriting(program, backups);
     }
     RemoveSavedOnes(program, backups);
-    const int steps = CountDoneSteps(program);
+    const int steps = CountDoneSteps(program) + CountTextSteps(program);
     const bool replacesReopened =
         !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
             return IsPlayedWith(program, *tab);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "editor/history/run_edit.h"
+#include "editor/state/active_modes.h"
 #include "editor/state/command_ids.h"
 #include "editor/tools/vertex_brush.h"
 #include "editor/viewport/view_state.h"
@@ -15,6 +16,9 @@
 namespace {
 
 constexpr int lastKey = boneKeyCount - 1;
+
+// What is selected in these is turned by the keys, not the figure that it belongs to.
+constexpr unsigned ownSelection = Mode::Vertices | Mode::Shape | Mode::Paths;
 
 bool IsHeld(EditorProgram& program, int key) {
     return Keys(program).keyStates[key] != 0;
@@ -111,14 +115,14 @@ bool IsAxisHeld(EditorProgram& program) {
 }
 
 bool IsJointSelected(EditorProgram& program) {
-    return IsPosingPossible(program) && CurrentTree(CurrentScene(program)) != nullptr &&
-           ViewOf(program).selectedBoneId >= 0;
+    return IsPosingPossible(program) && !InAnyMode(program, ownSelection) &&
+           CurrentTree(CurrentScene(program)) != nullptr && ViewOf(program).selectedBoneId >= 0;
 }
 
 void TurnByKey(EditorProgram& program, int direction) {
     constexpr int firstCommand = 40062;
     const int axis = HeldAxis(program);
-    if (CurrentTree(CurrentScene(program)) == nullptr) {
+    if (CurrentTree(CurrentScene(program)) == nullptr || InAnyMode(program, ownSelection)) {
         PostCommand(program, firstCommand + 2 * axis + (direction > 0 ? 1 : 0), {});
     } else if (IsJointSelected(program)) {
         PoseJoint(program, direction > 0 ? JointEdit::TurnForth : JointEdit::TurnBack);

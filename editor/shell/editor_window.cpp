@@ -1,7 +1,5 @@
 #include "editor/shell/editor_window.h"
 
-#include <algorithm>
-#include <array>
 #include <utility>
 
 #include "editor/commands/command_executor.h"
@@ -17,6 +15,7 @@
 #include "editor/projects/project_opening.h"
 #include "editor/projects/temporary_backups.h"
 #include "editor/projects/unsaved_work.h"
+#include "editor/shell/bank_keeping.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/pending_files.h"
 #include "editor/shell/tool_buttons.h"
@@ -25,11 +24,7 @@
 #include "editor/shell/window_input.h"
 #include "editor/state/recent_files.h"
 #include "editor/state/settings_file.h"
-#include "engine/edit/core/workbench.h"
-#include "engine/edit/files/bank_files.h"
-#include "engine/edit/textures/stock_textures.h"
 #include "engine/image/picture_files.h"
-#include "engine/session/game_run.h"
 #include "platform/basics/version.h"
 #include "platform/settings/settings.h"
 #include "platform/ui/application.h"
@@ -56,45 +51,6 @@ void WriteRegistryFolder(const ProgramFolders& folders) {
     if (values["Dir"] != folders.program) {
         values["Dir"] = folders.program;
         static_cast<void>(SaveSettings(path, values));
-    }
-}
-
-// The program's share: the stored objects that the banks' files hold. They are only compared.
-struct WrittenBanks {
-    std::array<const Object3D*, bankCount> objects = {};
-};
-
-void ReadBankFiles(EditorProgram& program) {
-    for (int bank = 0; auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
-        std::map<int, StockTexture> textures;
-        mesh = ReadStartBank(program.folders.data, program.folders.program, bank, textures);
-        if (mesh != nullptr) {
-            TakeTexturesOfStock(*CurrentSession(program).workbench, *mesh, textures);
-        }
-        program.shares.Get<WrittenBanks>().objects[bank++] = mesh.get();
-    }
-    FindStockTextures(CurrentScene(program), *CurrentSession(program).workbench);
-}
-
-// Only those that this editor has filled: other ones that are open fill the same files.
-void WriteBankFiles(EditorProgram& program) {
-    const auto plays = [](const auto& tab) { return tab->session->game->gameRunActive; };
-    if (std::ranges::any_of(program.tabs.tabs, plays)) {
-        return; // its script may fill them in each frame
-    }
-    for (int bank = 0; const auto& mesh : CurrentSession(program).workbench->banks->bankObjects) {
-        const Object3D*& written = program.shares.Get<WrittenBanks>().objects[bank];
-        if (std::exchange(written, mesh.get()) == mesh.get() || mesh == nullptr) {
-            bank++;
-            continue;
-        }
-        const std::map<int, StockTexture> textures =
-            TexturesOfStock(CurrentScene(program), *CurrentSession(program).workbench, *mesh);
-        if (!WriteObjectBank(program.folders.data, bank, *mesh, &textures)) {
-            ShowMessageText(program, "Bank " + std::to_string(bank + 1) +
-                                         " could not be saved in " + program.folders.data);
-        }
-        bank++;
     }
 }
 

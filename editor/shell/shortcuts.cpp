@@ -219,7 +219,6 @@ constexpr unsigned noCycling =
 constexpr unsigned noTurning = notEditing | Mode::Rendered | Mode::Faces | Mode::FaceCreation |
                                Mode::Lights | Mode::Deforming | Mode::Pasting | Mode::Spray |
                                Mode::Mapper | Mode::Brush;
-constexpr unsigned noPosing = noTurning | Mode::Vertices;
 constexpr unsigned noPlaying = Mode::Faces | Mode::Vertices | Mode::Mapper | Mode::Lights |
                                Mode::Sculpt | Mode::Module | Mode::Working;
 constexpr unsigned noProperties = notEditing | Mode::Multiple | Mode::GizmoDrag | Mode::MeshParts |
@@ -268,13 +267,13 @@ constexpr Shortcut shortcuts[] = {
     // The selected joint. X, Y and Z with the arrows also turn objects.
     {Key::Up, anyButCtrl, noTurning, TurnByKey, -1, Fires::Repeating, IsAxisHeld},
     {Key::Down, anyButCtrl, noTurning, TurnByKey, 1, Fires::Repeating, IsAxisHeld},
-    {Key::PageUp, anyButCtrl, noPosing, Pose<JointEdit::Lengthen>, 0, Fires::Repeating,
+    {Key::PageUp, anyButCtrl, noTurning, Pose<JointEdit::Lengthen>, 0, Fires::Repeating,
      IsJointSelected},
-    {Key::PageDown, anyButCtrl, noPosing, Pose<JointEdit::Shorten>, 0, Fires::Repeating,
+    {Key::PageDown, anyButCtrl, noTurning, Pose<JointEdit::Shorten>, 0, Fires::Repeating,
      IsJointSelected},
-    {'Q', anyButCtrl, noPosing, Pose<JointEdit::Store>, 0, Fires::Once, IsJointSelected},
-    {'N', anyButCtrl, noPosing, Pose<JointEdit::ShowNext>, 0, Fires::Once, IsJointSelected},
-    {Key::Return, anyButCtrl, noPosing, Post, 15686, Fires::Once, IsJointSelected}, // its name
+    {'Q', anyButCtrl, noTurning, Pose<JointEdit::Store>, 0, Fires::Once, IsJointSelected},
+    {'N', anyButCtrl, noTurning, Pose<JointEdit::ShowNext>, 0, Fires::Once, IsJointSelected},
+    {Key::Return, anyButCtrl, noTurning, Post, 15686, Fires::Once, IsJointSelected}, // its name
 
     // The brush of the spray.
     {Key::Up, alone, notEditing, ChangeSpraySize, -1, Fires::Repeating, With<'B'>},

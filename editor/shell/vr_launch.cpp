@@ -12,6 +12,7 @@
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/system/programs.h"
 #include "platform/ui/application.h"
 
@@ -86,7 +87,8 @@ void LaunchVr(EditorProgram& program) {
     launch.job =
         StartThread([&program, folder, scripts = std::move(scripts),
                      from = WorkFolder(CurrentSession(program).project)](JobControl& control) {
-            CopyReferencedDataFiles(scripts, from, folder, &control);
+            static_cast<void>(
+                RunInMemory([&] { CopyReferencedDataFiles(scripts, from, folder, &control); }));
             RunOnInterfaceThread([&program, folder] { StartPlayer(program, folder); });
         });
 }

@@ -77,7 +77,6 @@ Line WallpaperLine(EditorProgram& program) {
 
 std::vector<Line> LinesOf(EditorProgram& program) {
     constexpr int most = 1000000;
-    constexpr int fewestStepsToBackup = 2; // after half of them one begins
     EditorSettings& settings = program.settings;
     std::vector<Line> lines = {
         SwitchLine("fcc_active", settings.fccActive),

@@ -8,6 +8,9 @@
 struct EditorProgram;
 struct Session;
 
+// EditorSettings::backupsFrequency is at least this.
+constexpr int fewestStepsToBackup = 8;
+
 // The program's share: settings that hold until the editor ends.
 struct PassingSettings {
     int lightmapSize = 16; // of new scenes

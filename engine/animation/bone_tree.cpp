@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "engine/animation/animation_claims.h"
+#include "engine/math/directions.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
@@ -17,12 +18,6 @@ constexpr int crowdedChildCount = 16; // more make a bone crowded
 
 float Distance(const Vec3& a, const Vec3& b) {
     return Vec3Length(a - b);
-}
-
-Vec3 Direction(const Vec3& from, const Vec3& to) {
-    Vec3 direction = to - from;
-    Vec3Normalize(direction);
-    return direction;
 }
 
 // A tree while bones are taken out of it. Ids stay as they are until it is finished.
@@ -320,8 +315,8 @@ private:
     // The cosine of the bend at a bone with a parent and a child.
     float Straightness(int bone) const {
         const Vec3& pivot = tree.Pivot(bone);
-        return Vec3Dot(Direction(tree.Pivot(tree.Parent(bone)), pivot),
-                       Direction(pivot, tree.Pivot(tree.Children(bone).front())));
+        return Vec3Dot(DirectionBetween(tree.Pivot(tree.Parent(bone)), pivot),
+                       DirectionBetween(pivot, tree.Pivot(tree.Children(bone).front())));
     }
     // Longest side of the box around the vertices that name the bone. Without any it is very small.
     float Extent(int bone) const {

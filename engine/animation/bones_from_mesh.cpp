@@ -8,6 +8,7 @@
 #include "engine/animation/skeleton_templates.h"
 #include "engine/animation/skeleton_tools.h"
 #include "engine/animation/sphere_probe.h"
+#include "engine/math/directions.h"
 #include "engine/mesh/bounding_tree.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
@@ -19,12 +20,6 @@
 namespace {
 
 constexpr int wholeBodyMode = 16; // and above
-
-Vec3 Direction(const Vec3& from, const Vec3& to) {
-    Vec3 direction = to - from;
-    Vec3Normalize(direction);
-    return direction;
-}
 
 Vec3 LongestAxisOfBox(const Object3D& object) {
     const std::unique_ptr<BoundingTreeNode> box = BuildBoundingTree(object, 0, 0);
@@ -237,7 +232,7 @@ private:
 void ExtendSpikeBone(GrowingTree& tree, int bone, const Vec3& centre, float radius,
                      const Vec3& direction) {
     for (const ProbePatch& patch : tree.Probe(centre, radius)) {
-        if (Vec3Dot(Direction(tree.Pivot(bone), patch.centre), direction) > 0.75f) {
+        if (Vec3Dot(DirectionBetween(tree.Pivot(bone), patch.centre), direction) > 0.75f) {
             if (const int next = tree.AddBone(bone, patch.centre); next != -1) {
                 tree.TakeOutward(next, patch);
             }
@@ -254,7 +249,7 @@ void GrowSpikeBones(GrowingTree& tree, int mode, const Vec3& centre, float radiu
     const std::vector<ProbePatch> patches = tree.Probe(centre, radius);
     std::vector<Spike> spikes;
     for (const ProbePatch& patch : patches) {
-        const Vec3 direction = Direction(centre, patch.centre);
+        const Vec3 direction = DirectionBetween(centre, patch.centre);
         const int bone = tree.AddBone(0, patch.centre);
         if (bone == -1) {
             return;
@@ -298,7 +293,7 @@ void GrowTrunkBones(GrowingTree& tree, int mode, Shoot shoot, std::vector<Shoot>
         if (bone == -1) {
             break;
         }
-        shoot.direction = Direction(tree.Pivot(shoot.bone), patch->centre);
+        shoot.direction = DirectionBetween(tree.Pivot(shoot.bone), patch->centre);
         shoot.bone = bone;
         patches = tree.Probe(patch->centre, shoot.radius);
     }
@@ -312,7 +307,8 @@ void GrowTrunkBones(GrowingTree& tree, int mode, Shoot shoot, std::vector<Shoot>
         if (mode < wholeBodyMode ||
             (length > 0.5f * shoot.radius && length < 1.65f * shoot.radius)) {
             shoots.push_back({bone, patch.centre, shoot.radius * patch.size * 0.6f,
-                              Direction(tree.Pivot(shoot.bone), patch.centre), shoot.depth + 1});
+                              DirectionBetween(tree.Pivot(shoot.bone), patch.centre),
+                              shoot.depth + 1});
         }
     }
 }
@@ -323,7 +319,7 @@ std::vector<Shoot> DivideBody(GrowingTree& tree, const Object3D& object, const V
     std::vector<Shoot> ends;
     for (const float side : {0.75f, -0.75f}) {
         const Vec3 end = centre + axis * (side * radius);
-        const Vec3 direction = Direction(centre, end);
+        const Vec3 direction = DirectionBetween(centre, end);
         const int bone = tree.AddBone(0, end);
         std::vector<int> beyond;
         for (int i = 0; i < FaceCount(object); i++) {
@@ -412,7 +408,7 @@ BoneGrowth BuildTrunkBones(Object3D& object, Skeleton& bones, int mode, JobContr
     } else {
         Vec3 middle;
         ObjectVertexCentroid(object, middle);
-        shoots = {{0, selected.centre, radius, Direction(selected.centre, middle)}};
+        shoots = {{0, selected.centre, radius, DirectionBetween(selected.centre, middle)}};
     }
     // Branches of the same depth grow together, so that all limbs get some when the tree is full.
     for (size_t i = 0; i < shoots.size(); i++) {

@@ -8,6 +8,7 @@
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/key_adaptation.h"
 #include "engine/math/axes.h"
+#include "engine/math/directions.h"
 
 namespace {
 
@@ -18,12 +19,6 @@ Quat Product(const Quat& a, const Quat& b) {
     QuatMultiply(a, product, b);
     QuatNormalize(product);
     return product;
-}
-
-Vec3 Direction(const Vec3& from, const Vec3& to) {
-    Vec3 direction = to - from;
-    Vec3Normalize(direction);
-    return direction;
 }
 
 float AngleBetween(const Vec3& a, const Vec3& b) {
@@ -54,7 +49,7 @@ std::vector<Quat> SwingIntoKey(const HairChain& chain, int key, int previousKey)
     constexpr float drag = -0.3f, spring = -0.5f, step = 0.25f, damping = 0.5f;
     const Vec3 before = PlaceInKey(chain, previousKey);
     const Vec3 motion = PlaceInKey(chain, key) - before;
-    const Vec3 way = Direction({}, motion);
+    const Vec3 way = DirectionBetween({}, motion);
     for (const int bone : chain.bones) {
         chain.tree.bones[bone].orientation = {};
     }
@@ -65,12 +60,13 @@ std::vector<Quat> SwingIntoKey(const HairChain& chain, int key, int previousKey)
     Vec3 above = chain.Place(chain.parent);
     for (size_t i = 0; i < chain.bones.size(); i++) {
         const Vec3 place = chain.Place(chain.bones[i]);
-        const Vec3 along = Direction(above, place), back = Direction(chain.rest[i], place);
+        const Vec3 along = DirectionBetween(above, place),
+                   back = DirectionBetween(chain.rest[i], place);
         const float weight = (count - static_cast<float>(i)) / count;
         const Vec3 velocity =
-            Direction({}, Cross(along, way)) *
+            DirectionBetween({}, Cross(along, way)) *
                 (weight * Vec3Length(motion) * AngleBetween(along, way) * drag) +
-            Direction({}, Cross(along, back)) * (spring * AngleBetween(along, back));
+            DirectionBetween({}, Cross(along, back)) * (spring * AngleBetween(along, back));
         Quat turned = {1, velocity.x * step, velocity.y * step, velocity.z * step};
         QuatNormalize(turned);
         QuatSlerp(turns.emplace_back(), Quat(), turned, damping);

@@ -185,8 +185,11 @@ bool OpenGameProject(Session& session, std::string_view path, std::string& error
         RemoveSecondaryScenes(*session.scenes);
     }
     if (NeedsBaking(scene, placement)) {
-        std::optional<BakedWorld> baked = BakeWorld(scene);
-        ShowBakedWorld(scene, *baked);
+        if (std::optional<BakedWorld> baked = BakeWorld(scene)) {
+            ShowBakedWorld(scene, *baked);
+        } else {
+            scene.superRender = false;
+        }
     } else if (!placement.bakedLight) {
         scene.superRender = false;
     }

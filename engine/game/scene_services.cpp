@@ -1,5 +1,6 @@
 #include "engine/game/scene_services.h"
 
+#include "engine/game/game_files.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/render/effect_parameters.h"
@@ -31,19 +32,21 @@ struct PackedFileWatch {
     double lastLook = 0; // on the machine's clock
 };
 
-std::optional<std::string> ReadShaderText(const SceneRecord& scene, std::string_view path) {
-    if (const PackedFile* packed = FindPackedFile(scene, FileNameOfPath(path))) {
-        return std::string(packed->data.begin(), packed->data.end());
-    }
-    return ReadTextFile(path);
+// Like the function that has loaded it.
+std::optional<std::string> ReadShaderText(Session& session, const SceneRecord& scene,
+                                          const std::string& name) {
+    const auto bytes = ReadGameFile(
+        FindGameFile(session, scene, name, ResolvePath(name, ProjectFolder(session.project))));
+    return bytes ? std::optional(std::string(bytes->begin(), bytes->end())) : std::nullopt;
 }
 
-void RecreateSceneShader(SceneRecord& scene, int slot, std::string_view path) {
+void RecreateSceneShader(Session& session, SceneRecord& scene, int slot) {
     const auto& kinds = SceneRunShare<ScriptShaderKinds>(scene).ofSlot;
     const ShaderKind kind = kinds.contains(slot) ? kinds.at(slot) : shaderOwnFormat;
     VertexBuffer& buffer = *scene.scriptShaders[slot].buffer;
     const auto textureNames = buffer.textureNames;
-    const std::optional<std::string> text = ReadShaderText(scene, path);
+    const std::optional<std::string> text =
+        ReadShaderText(session, scene, scene.scriptShaders[slot].name);
     if (!text || SetEffectSource(buffer, ShaderSourceOfKind(kind, *text), kind)) {
         return;
     }
@@ -54,6 +57,15 @@ void RecreateSceneShader(SceneRecord& scene, int slot, std::string_view path) {
         }
     }
     ApplySavedParameters(buffer);
+}
+
+void ReloadShaderInScene(Session& session, SceneRecord& scene, std::string_view path) {
+    for (int slot = 0; slot < scriptShaderCount; slot++) {
+        const ScriptShader& shader = scene.scriptShaders[slot];
+        if (shader.buffer != nullptr && FileNameOfPath(shader.name) == FileNameOfPath(path)) {
+            RecreateSceneShader(session, scene, slot);
+        }
+    }
 }
 
 } // namespace
@@ -98,21 +110,12 @@ std::shared_ptr<SceneRecord> KeepCurrentScene(Session& session) {
     return KeepScene(session, session.scenes->currentScene);
 }
 
-void ReloadShaderInScene(SceneRecord& scene, std::string_view path) {
-    for (int slot = 0; slot < scriptShaderCount; slot++) {
-        const ScriptShader& shader = scene.scriptShaders[slot];
-        if (shader.buffer != nullptr && FileNameOfPath(shader.name) == FileNameOfPath(path)) {
-            RecreateSceneShader(scene, slot, path);
-        }
-    }
-}
-
 void ReloadShader(Session& session, std::string_view path) {
     session.project.hasChanges |= TakeBackExtractedFiles(*session.scenes->mainScene);
-    ReloadShaderInScene(*session.scenes->mainScene, path);
+    ReloadShaderInScene(session, *session.scenes->mainScene, path);
     for (const auto& secondary : session.scenes->secondaryScenes) {
         if (secondary != nullptr && secondary->scene != nullptr) {
-            ReloadShaderInScene(*secondary->scene, path);
+            ReloadShaderInScene(session, *secondary->scene, path);
         }
     }
 }

@@ -33,9 +33,7 @@ struct ScriptShaderKinds {
     std::map<int, ShaderKind> ofSlot;
 };
 
-// After an effect file was saved: the effects that were loaded under its name are compiled anew,
-// and keep their users, textures and values. A packed file of that name comes first. One that can't
-// be read or has errors leaves them as they were.
-void ReloadShaderInScene(SceneRecord& scene, std::string_view path);
-// The same in all scenes.
+// After an effect file was saved: the effects of all scenes that were loaded from a file of its
+// name are compiled anew, each from its own, and keep their users, textures and values. One that
+// can't be read or has errors stays as it was.
 void ReloadShader(Session& session, std::string_view path);

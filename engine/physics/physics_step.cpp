@@ -16,6 +16,7 @@
 #include "engine/physics/props.h"
 #include "engine/physics/static_meshes.h"
 #include "engine/physics/world_props.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/system/machine.h"
 
 namespace {
@@ -573,7 +574,7 @@ void StartPhysicsStep(PhysicsWorld& world, std::function<void(PhysicsWorld&)> wo
     UpdatePropMatrices(world);
     world.stepJob = StartJob([&world, work = std::move(work)](JobControl&) {
         world.stepThread = std::this_thread::get_id();
-        work(world);
+        static_cast<void>(RunInMemory([&] { work(world); }));
         world.stepThread = std::thread::id();
     });
 }

@@ -62,13 +62,13 @@ std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::s
         return {};
     }
     PackedFile& file = scene.packedFiles[found - scene.packedFiles.data()];
-    // Projects name their files as they like: only the last name counts, and never leads out.
-    const std::string path = ResolvePathInside(folder, FileNameOfPath(file.path));
-    if (path.empty() || !SaveWholeFile(path, file.data, Durability::Scratch)) {
+    const std::string path = ResolvePathInside(folder, StoredPathOf(file));
+    if (path.empty() || !MakeFolder(FolderOfPath(path)) ||
+        !SaveWholeFile(path, file.data, Durability::Scratch)) {
         return {};
     }
     for (PackedFile& other : scene.packedFiles) {
-        if (other.extracted.path == path) { // it had the same name, in another folder
+        if (other.extracted.path == path) { // both came from folders that aren't stored
             other.extracted = {};
         }
     }

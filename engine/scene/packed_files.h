@@ -17,8 +17,8 @@ const PackedFile* FindPackedPath(const SceneProject& scene, std::string_view pat
 // How a project names a packed file: without the folders of this machine.
 std::string StoredPathOf(const PackedFile& file);
 
-// Writes the packed file of this name into the folder, for programs and people that need it there,
-// and returns its path. Empty: there is none, or it can't be written.
+// Writes the packed file of this name below the folder, for programs and people that need it there,
+// and returns its path, which ends with StoredPathOf. Empty: there is none, or it can't be written.
 std::string ExtractPackedFile(SceneProject& scene, std::string_view name, std::string_view folder);
 // The files that were changed there since are packed as they are now. False: there are none.
 bool TakeBackExtractedFiles(SceneProject& scene);

@@ -9,6 +9,7 @@
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/scene_record.h"
 #include "platform/jobs/jobs.h"
+#include "platform/jobs/run_in_memory.h"
 
 struct DecodingJob {
     enum class State { Waiting, Running, Ended };
@@ -17,6 +18,7 @@ struct DecodingJob {
     SceneTextureSlot texture, bump; // as they were when it started
     SceneTextureSlot decodedTexture, decodedBump;
     bool textureRead = true, bumpRead = true;
+    bool lacksMemory = false;
     Job job; // last: it ends before what it uses
 };
 
@@ -151,20 +153,29 @@ void StartDecoding(SceneRecord& scene, int slot) {
     // The job has its own copies, so the scene's slots stay the caller's.
     job.job = StartJob(
         [&job, loadFlags = job.loadFlags, glowOn = scene.glowTextures](JobControl& control) {
-            if (job.texture.used && !control.cancelled) {
-                job.decodedTexture = job.texture;
-                job.textureRead = DecodeTextureSlot(job.decodedTexture, loadFlags, glowOn);
-            }
-            job.decodedBump = job.bump;
-            // Heights without a copy are none of the project's: they were made meanwhile.
-            if (job.bump.used && HasStoredCopy(job.bump) && !control.cancelled) {
-                job.bumpRead = DecodeBumpSlot(job.decodedBump, loadFlags);
-            }
+            job.lacksMemory = !RunInMemory([&] {
+                if (job.texture.used && !control.cancelled) {
+                    job.decodedTexture = job.texture;
+                    job.textureRead = DecodeTextureSlot(job.decodedTexture, loadFlags, glowOn);
+                }
+                job.decodedBump = job.bump;
+                // Heights without a copy are none of the project's: they were made meanwhile.
+                if (job.bump.used && HasStoredCopy(job.bump) && !control.cancelled) {
+                    job.bumpRead = DecodeBumpSlot(job.decodedBump, loadFlags);
+                }
+            });
         });
 }
 
 void FinishDecoding(SceneRecord& scene, int slot) {
     DecodingJob job = std::exchange(scene.textureLoading->jobs[slot], {});
+    if (job.lacksMemory) { // the stored copy stays
+        if (scene.device != nullptr) {
+            ReportMessage(*scene.device,
+                          "There is not enough memory for texture " + std::to_string(slot) + ".");
+        }
+        return;
+    }
     TakeDecoded(scene.textureSlots[slot], job.texture, job.decodedTexture);
     TakeDecoded(scene.bumpSlots[slot], job.bump, job.decodedBump);
     ReportDamages(scene, slot, job.textureRead, job.bumpRead);

@@ -7,6 +7,7 @@
 
 #include "engine/script/gate.h"
 #include "platform/jobs/jobs.h"
+#include "platform/jobs/run_in_memory.h"
 
 namespace {
 
@@ -109,9 +110,13 @@ void Start(ScriptContext& caller, const ScriptProgram& program, const ScriptFunc
     PrepareScriptThread(*thread.context, program);
     thread.job = StartThread([&threads, &thread, pauseMilliseconds](JobControl&) {
         ScriptContext& context = *thread.context;
-        do {
-            RunScriptFunctionFloat(context, *thread.function);
-        } while (Pause(threads, thread, pauseMilliseconds));
+        if (!RunInMemory([&] {
+                do {
+                    RunScriptFunctionFloat(context, *thread.function);
+                } while (Pause(threads, thread, pauseMilliseconds));
+            })) {
+            ReportScriptError(context, "There is not enough memory.", thread.function->name);
+        }
         LeaveThreadError(context);
         const std::lock_guard guard(threads.mutex);
         thread.program = nullptr;

@@ -4,7 +4,9 @@
 
 #include <string>
 
+#include "platform/basics/hash.h"
 #include "platform/files/files.h"
+#include "platform/files/path_names.h"
 
 namespace {
 
@@ -12,12 +14,36 @@ std::string NameOfMark(std::string_view mark) {
     return "user.brackfen." + std::string(mark);
 }
 
+std::string PathOfList(const std::string& path, std::string_view mark) {
+    return JoinPath(FolderOfPath(path), ".brackfen-" + std::string(mark));
+}
+
+// "1234567/best.dat\n": a hash of the contents, and the name, which has no slash.
+std::string LineOf(const std::string& path) {
+    const auto bytes = ReadWholeFile(path);
+    return bytes ? std::to_string(HashBytes(*bytes)) + "/" + FileNameOfPath(path) + "\n" : "";
+}
+
 } // namespace
 
 void MarkFile(std::string_view path, std::string_view mark) {
-    static_cast<void>(setxattr(ResolvePath(path).c_str(), NameOfMark(mark).c_str(), "1", 1, 0));
+    const std::string file = ResolvePath(path), list = PathOfList(file, mark);
+    static_cast<void>(setxattr(file.c_str(), NameOfMark(mark).c_str(), "1", 1, 0));
+    std::string lines = ReadTextFile(list).value_or("");
+    const std::string end = "/" + FileNameOfPath(file) + "\n";
+    if (const size_t old = lines.find(end); old != lines.npos) {
+        const size_t start = lines.rfind('\n', old) + 1; // 0 for the first one
+        lines.erase(start, old + end.size() - start);
+    }
+    static_cast<void>(SaveTextFile(list, lines + LineOf(file), Durability::Scratch));
 }
 
 bool HasFileMark(std::string_view path, std::string_view mark) {
-    return getxattr(ResolvePath(path).c_str(), NameOfMark(mark).c_str(), nullptr, 0) >= 0;
+    const std::string file = ResolvePath(path);
+    if (getxattr(file.c_str(), NameOfMark(mark).c_str(), nullptr, 0) >= 0) {
+        return true;
+    }
+    const std::optional<std::string> lines = ReadTextFile(PathOfList(file, mark));
+    const std::string line = lines ? LineOf(file) : "";
+    return !line.empty() && ("\n" + *lines).find("\n" + line) != lines->npos;
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-// Marks that a file carries beside its contents. They go along when it is moved, and are lost when
-// it is replaced. Some disks, such as memory sticks, can't keep them.
+// Marks that a file carries beside its contents, until another program writes it anew. The file
+// itself keeps them where the disk can, and a hidden list beside it, for memory sticks, archives
+// and plain copies of the folder.
 
 #include <string_view>
 

@@ -13,6 +13,7 @@
 
 #include "platform/jobs/inherited_values.h"
 #include "platform/jobs/one_thread.h"
+#include "platform/jobs/run_in_memory.h"
 
 struct JobState {
     JobControl control;
@@ -35,7 +36,8 @@ void RunJob(JobState& job) {
     }
     const InheritedValues own = ValuesOfThisThread(); // it may be the one that joins
     SetValuesOfThisThread(job.values);
-    job.work(job.control);
+    // Without memory the work ends, but not the program.
+    static_cast<void>(RunInMemory([&] { job.work(job.control); }));
     SetValuesOfThisThread(own);
     job.work = nullptr;
     job.done.store(true);

@@ -5,6 +5,7 @@
 #include "platform/ui/dialog_state.h"
 #include "platform/ui/qt_values.h"
 
+#include <QtCore/QTimer>
 #include <QtGui/QPainter>
 #include <QtGui/QScreen>
 #include <QtGui/QWindow>
@@ -17,6 +18,7 @@
 #include <QtWidgets/QPlainTextEdit>
 #include <QtWidgets/QProgressBar>
 #include <QtWidgets/QPushButton>
+#include <QtWidgets/QScrollArea>
 #include <QtWidgets/QSlider>
 #include <QtWidgets/QSpinBox>
 #include <QtWidgets/QTreeWidget>
@@ -253,6 +255,15 @@ std::shared_ptr<Dialog> OpenDialog(const DialogDescription& description, DialogE
     }
     SelectFirstText(state);
     state.window->show();
+    if (auto* area = state.window->findChild<QScrollArea*>()) {
+        // Its content has a size after the first layout.
+        QTimer::singleShot(0, area, [area] {
+            QWidget* focused = area->window()->focusWidget();
+            if (area->isAncestorOf(focused)) {
+                area->ensureWidgetVisible(focused);
+            }
+        });
+    }
     return dialog;
 }
 

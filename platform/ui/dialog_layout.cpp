@@ -301,6 +301,7 @@ QLayout* TakeClosingButtons(QLayout& whole) {
 
 // All but the closing buttons, which stay in view.
 void LetContentScroll(QWidget& window) {
+    QWidget* focused = window.focusWidget(); // it loses the keyboard when it gets another parent
     QLayout* whole = window.layout();
     QLayout* buttons = TakeClosingButtons(*whole);
     whole->setSizeConstraint(QLayout::SetMinimumSize);
@@ -321,6 +322,9 @@ void LetContentScroll(QWidget& window) {
         outer->addLayout(buttons);
     }
     content->show();
+    if (focused != nullptr) {
+        focused->setFocus(Qt::TabFocusReason);
+    }
 }
 
 } // namespace

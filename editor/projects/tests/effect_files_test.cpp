@@ -56,6 +56,17 @@ TEST_F(EffectFilesTest, StepsThroughTheFilesOfTheScript) {
     EXPECT_EQ(Editor().text, "b.fx");
 }
 
+TEST_F(EffectFilesTest, StepsThroughFilesOfOneName) {
+    session.scenes->mainScene->packedFiles = {{"one/a.fx", {'1'}}, {"two/a.fx", {'2'}}};
+    const std::string named =
+        "createShader(0, \"one/a.fx\"); createShader(1, \"two\\a.fx\");"
+        "createShader(2, \"b.fx\");";
+    for (const char* text : {"1", "2", "b.fx", "1"}) {
+        StepEffectFile(session, named, 1);
+        EXPECT_EQ(Editor().text, text);
+    }
+}
+
 // Whatever a project calls its files, none of the user's is written over.
 TEST_F(EffectFilesTest, PackedFilesStayInAFolderOfTheirOwn) {
     SceneRecord& scene = *session.scenes->mainScene;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/project_saving.h"
@@ -203,11 +205,13 @@ TEST_F(ProjectOpeningTest, NothingGoesOnInTheNextProject) {
     editor.modes.freeRotationMode = editor.modes.brushingMode = true;
     editor.viewOptions.heightCut = HeightCut::Above;
     editor.animationPlayState = animationKeysMoved;
+    editor.camera.cameraFocusOffset = {1, 2, 3};
     ViewOf(program).selectedBoneId = 1;
     ASSERT_TRUE(Show(MakeProject({"chair"})));
     EXPECT_FALSE(editor.modes.freeRotationMode || editor.modes.brushingMode);
     EXPECT_EQ(editor.viewOptions.heightCut, HeightCut::None);
     EXPECT_EQ(editor.animationPlayState, animationStopped);
+    EXPECT_EQ(editor.camera.cameraFocusOffset, Vec3());
     EXPECT_EQ(ViewOf(program).selectedBoneId, -1);
 }
 
@@ -359,6 +363,38 @@ TEST_F(ProjectOpeningTest, GamesTakeTheirFilesToAnotherFolder) {
     EXPECT_EQ(ProjectFolder(CurrentSession(program).project), other.Path());
     ASSERT_EQ(Scene().packedFiles.size(), 1);
     EXPECT_EQ(Scene().packedFiles[0].path, "rules.txt");
+}
+
+TEST_F(ProjectOpeningTest, WorkOfAnotherEditorIsCopiedBeforeItIsReplaced) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    program.folders.backups = JoinPath(cache.Path(), "backups");
+    const std::string path = JoinPath(cache.Path(), "shared.ovq");
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    ASSERT_TRUE(SaveTextFile(path, "theirs"));
+    for (const char* answer : {"Forget", "Replace"}) {
+        SaveShownProject(program);
+        ASSERT_NE(TopDialog(), nullptr);
+        TopDialog()->Press(TopDialog()->IdOf(answer));
+        EXPECT_EQ(ReadTextFile(path) == "theirs", answer == std::string("Forget"));
+    }
+    SaveShownProject(program);
+    SaveShownProject(program);
+    EXPECT_EQ(TopDialog(), nullptr);
+    int copies = 0;
+    for (const auto& entry :
+         std::filesystem::recursive_directory_iterator(program.folders.backups)) {
+        copies += entry.is_regular_file() && ReadTextFile(entry.path().string()) == "theirs";
+    }
+    EXPECT_EQ(copies, 1);
+
+    // In two tabs it would replace its own.
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    OpenProjectFiles(program, {path});
+    EXPECT_EQ(program.opening, nullptr);
+    EXPECT_EQ(program.tabs.current, 0);
 }
 
 // The window goes on while the file is read; a second load waits for the first one's end, and the

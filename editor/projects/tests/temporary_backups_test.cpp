@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/project_saving.h"
@@ -108,4 +109,27 @@ TEST_F(TemporaryBackupsTest, GoOnWhenTheirFolderCanBeMadeAgain) {
         Step();
     }
     EXPECT_TRUE(WaitForCopies(1));
+}
+
+// Its project has no copy where the disk was full for one.
+TEST_F(TemporaryBackupsTest, HoldTextsThatWereOnlyTyped) {
+    program.settings.backupsFrequency = 8;
+    EffectEditor& effect = *CurrentEditor(program).effects;
+    effect.text = "[SHADER]\nOut = 1;";
+    effect.hasUnsavedText = true;
+    for (int i = 0; i < 4; i++) {
+        NoteTextStep(program);
+        KeepTemporaryBackups(program);
+    }
+    ASSERT_TRUE(WaitForCopies(1));
+    std::filesystem::copy(FolderOfPath(Copies()[0]), JoinPath(unsaved, "left"));
+    ASSERT_TRUE(DeleteFileAt(JoinPath(unsaved, "left/" + FileNameOfPath(Copies()[0]))));
+    effect.hasUnsavedText = false;
+    StartEmpty();
+    OfferLostWork(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Open"));
+    EXPECT_EQ(TakeMessages(), "");
+    EXPECT_EQ(CurrentEditor(program).effects->text, "[SHADER]\nOut = 1;");
+    EXPECT_TRUE(CurrentEditor(program).effects->hasUnsavedText);
 }

@@ -99,6 +99,8 @@ constexpr KeyMode keyModes[] = {
      "E"},
     {"vertices", [](EditorProgram& program) { CurrentScene(program).vertexSelectMode = true; },
      true, "E"},
+    {"points of the shape", SwitchOn<&ToolModes::shapeSelectMode>, true},
+    {"keys of paths", SwitchOn<&ToolModes::pathSelectMode>, true},
     {"lamps", [](EditorProgram& program) { CurrentScene(program).lightEditMode = true; }, true},
     {"new faces", SwitchOn<&ToolModes::faceCreationMode>, true},
     {"building", Run<CommandId::Sculpt>},

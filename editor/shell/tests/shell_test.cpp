@@ -10,6 +10,7 @@
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/new_scene.h"
 #include "editor/projects/scene_tabs.h"
+#include "editor/shell/bank_keeping.h"
 #include "editor/shell/context_menu.h"
 #include "editor/shell/editor_frame.h"
 #include "editor/shell/key_stepping.h"
@@ -24,6 +25,7 @@
 #include "editor/tools/stock_strips.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/files/bank_files.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/game/edited_scene.h"
 #include "engine/game/project_scripts.h"
@@ -34,6 +36,7 @@
 #include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/session/game_run.h"
+#include "engine/shapes/primitives.h"
 
 namespace {
 
@@ -176,12 +179,17 @@ TEST_F(Shell, KeysPoseTheSelectedBone) {
     EXPECT_EQ(CurrentEditor(program).modes.bonesKey, 2);
     EXPECT_NEAR(CurrentEditor(program).camera.cameraFocusOffset.y, 3, 1e-5f);
 
-    Frame();
-    program.input.cursorRegion = CursorRegion::Viewport;
-    MakeCurrent(Scene(), Sample::block);
-    turnTwice();
-    ASSERT_EQ(program.postedCommands.size(), 2u);
-    EXPECT_EQ(program.postedCommands.front().id, 40066);
+    // Other objects are turned themselves, and so are selected points of the shape.
+    for (const ObjectRef object : {Sample::block, Sample::figure}) {
+        program.postedCommands.clear();
+        Frame();
+        program.input.cursorRegion = CursorRegion::Viewport;
+        MakeCurrent(Scene(), object);
+        CurrentEditor(program).modes.shapeSelectMode = object == Sample::figure;
+        turnTwice();
+        ASSERT_EQ(program.postedCommands.size(), 2u);
+        EXPECT_EQ(program.postedCommands.front().id, 40066);
+    }
 }
 
 TEST_F(Shell, ShiftAndFunctionKeysSlideTabs) {
@@ -743,3 +751,25 @@ TEST_F(Shell, PlayerGetsTheProjectWithoutItsThumbnail) {
 }
 
 } // namespace
+
+// It may put each new object where the last one stood in memory. Other editors fill the same files.
+TEST_F(Shell, WritesTheBanksThatAGameHasFilledAnew) {
+    program.folders.data = folder.Path();
+    auto& banks = CurrentSession(program).workbench->banks->bankObjects;
+    for (std::unique_ptr<Object3D>& bank : banks) {
+        bank = std::make_unique<Object3D>();
+        CreateBoxMesh(*bank, 1, 1, 1);
+    }
+    WriteBankFiles(program);
+    bool& isPlaying = CurrentSession(program).game->gameRunActive;
+    isPlaying = true;
+    WriteBankFiles(program);
+    isPlaying = false;
+    banks[0]->vertices[0].x = 7;
+    ASSERT_TRUE(EmptyBankFile(folder.Path(), 0) && EmptyBankFile(folder.Path(), 1));
+    WriteBankFiles(program);
+    const std::unique_ptr<Object3D> filled = ReadObjectBank(folder.Path(), 0);
+    ASSERT_NE(filled, nullptr);
+    EXPECT_EQ(filled->vertices[0].x, 7);
+    EXPECT_EQ(ReadObjectBank(folder.Path(), 1), nullptr);
+}

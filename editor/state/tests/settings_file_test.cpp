@@ -89,10 +89,10 @@ TEST_F(SettingsFileTest, TwoEditorsKeepEachOthersChanges) {
     program.settings.uiTheme = 2;
     program.settings.recentFiles = {"/first.ovq", "/old.ovq"};
     SaveEditorSettings(program);
-    other.settings.backupsFrequency = 7;
+    other.settings.backupsFrequency = 9;
     SaveEditorSettings(other);
     SaveEditorSettings(other);
-    for (const char* line : {"icons = [2]", "recent_file_2 = [/old.ovq]", "frequency = [7]"}) {
+    for (const char* line : {"icons = [2]", "recent_file_2 = [/old.ovq]", "frequency = [9]"}) {
         EXPECT_THAT(File(), HasSubstr(line));
     }
     other.settings.recentFiles[0] = "/second.ovq";

@@ -23,7 +23,13 @@ bool IsSameSize(const SceneTextureSlot& slot, const ImageBuffer& picture) {
 // Only textures that come from projects have other settings than the usual ones.
 bool HasSameSettings(const SceneTextureSlot& slot, const ModelTexture& texture) {
     const TextureSettings own = TextureSettingsOf(slot), &wanted = texture.settings;
-    return own.opacity == wanted.opacity && own.glowMode == wanted.glowMode;
+    return own.opacity == wanted.opacity && own.glowMode == wanted.glowMode &&
+           own.red == wanted.red && own.green == wanted.green && own.blue == wanted.blue;
+}
+
+bool HasSameRelief(const SceneRecord& scene, int slot, const ModelTexture& texture) {
+    return !texture.relief.used ||
+           BumpPixels(scene, slot)->pixels == SlotPixels(texture.relief)->pixels;
 }
 
 // For each texture the first slot that shows its picture already; -1: none. Projects let go of
@@ -41,7 +47,8 @@ std::vector<int> FindSharedSlots(const SceneRecord& scene, std::span<const Model
             const CopyOnWrite<ImageBuffer> shown = SlotPixels(slot);
             for (const ModelTexture& texture : textures) {
                 isShown[number].push_back(mayShow(texture) &&
-                                          shown->pixels == texture.picture.pixels);
+                                          shown->pixels == texture.picture.pixels &&
+                                          HasSameRelief(scene, number, texture));
             }
         }
     });
@@ -62,7 +69,8 @@ int SlotOfTexture(SceneRecord& scene, const ModelTexture& texture, std::vector<i
     for (const int slot : added) {
         if (!isGenerated && IsSameSize(scene.textureSlots[slot], picture) &&
             HasSameSettings(scene.textureSlots[slot], texture) &&
-            SlotPixels(scene.textureSlots[slot])->pixels == picture.pixels) {
+            SlotPixels(scene.textureSlots[slot])->pixels == picture.pixels &&
+            HasSameRelief(scene, slot, texture)) {
             return slot;
         }
     }

@@ -21,6 +21,7 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scene/texture_pixels.h"
 #include "platform/basics/convert.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -62,13 +63,14 @@ int Wrapped(float coordinate, int size) {
 // The heights of the slots that the faces show.
 using HeightMaps = std::map<int, ImageBuffer>;
 
-HeightMaps HeightsOf(const SceneRecord& scene, const Object3D& mesh) {
+HeightMaps HeightsOf(const SceneTextures& textures, const Object3D& mesh) {
     HeightMaps maps;
     for (const ObjectFace& face : mesh.faces) {
-        if (!IsTextureSlot(face.nt) || !scene.bumpSlots[face.nt].used || maps.contains(face.nt)) {
+        if (!IsTextureSlot(face.nt) || !textures.bumpSlots[face.nt].used ||
+            maps.contains(face.nt)) {
             continue;
         }
-        if (const CopyOnWrite<ImageBuffer> heights = BumpPixels(scene, face.nt);
+        if (const CopyOnWrite<ImageBuffer> heights = BumpPixels(textures, face.nt);
             !heights->pixels.empty()) {
             maps[face.nt] = *heights;
         }
@@ -78,8 +80,9 @@ HeightMaps HeightsOf(const SceneRecord& scene, const Object3D& mesh) {
 
 // Into four each, `times` times. The faces beside them are divided at the same points, so that no
 // holes open.
-std::unique_ptr<Object3D> DivideMarkedFaces(std::unique_ptr<Object3D> mesh, int times) {
-    for (int i = 0; i < times; i++) {
+std::unique_ptr<Object3D> DivideMarkedFaces(std::unique_ptr<Object3D> mesh, int times,
+                                            const JobControl& control) {
+    for (int i = 0; i < times && !control.cancelled; i++) {
         const std::vector<int> places = FindVertexPlaces(*mesh);
         std::vector<char> isMarked(places.size());
         for (const ObjectFace& face : mesh->faces) {
@@ -119,6 +122,36 @@ void RaiseFaces(Object3D& mesh, const HeightMaps& maps, float depth, bool keepsB
         heights[i] = depth * static_cast<float>(map.pixels[pixel]) / 255;
     }
     MoveAlongNormals(mesh, heights);
+}
+
+struct RaisedMesh {
+    ObjectRef object;
+    std::unique_ptr<Object3D> mesh; // the marked faces are raised
+    float depth = 0;
+};
+
+struct RaisedMeshes {
+    SceneTextures textures;
+    std::vector<RaisedMesh> meshes;
+    BumpTesselation options;
+};
+
+void RaiseMeshes(RaisedMeshes& raised, JobControl& control) {
+    const auto& [iterations, scale, keepsBorder] = raised.options;
+    float done = 0;
+    for (auto& [object, mesh, depth] : raised.meshes) {
+        mesh = DivideMarkedFaces(std::move(mesh), std::min(iterations, mostBumpIterations) - 1,
+                                 control);
+        if (control.cancelled) {
+            return;
+        }
+        RaiseFaces(*mesh, HeightsOf(raised.textures, *mesh), depth, keepsBorder);
+        for (ObjectFace& face : mesh->faces) {
+            face.tag = face.mark = 0;
+        }
+        ComputeVertexNormals(*mesh);
+        ReportProgress(&control, ++done / static_cast<float>(raised.meshes.size()));
+    }
 }
 
 } // namespace
@@ -197,16 +230,19 @@ Outcome ShapeTextureFromBasicColours(Edit& edit, int divisions) {
         (!objects[0].added && scene.worldSkeletons[objects[0].index] != nullptr)) {
         return NothingToDo();
     }
-    return RebuildMeshes(
-        edit, objects,
-        [&](Object3D& copy) {
-            std::unique_ptr<Object3D> divided;
-            for (int i = 0; i < divisions; i++) {
-                divided = Tesselate(divided != nullptr ? *divided : copy);
-            }
-            return ShapeByColourClasses(scene, divided != nullptr ? *divided : copy);
-        },
-        "SHAPE THE TEXTURE");
+    const auto shape = [textures = SceneTextures(scene), divisions](
+                           Object3D& copy, JobControl& control) -> std::unique_ptr<Object3D> {
+        std::unique_ptr<Object3D> divided;
+        for (int i = 0; i < divisions && !control.cancelled; i++) {
+            divided = Tesselate(divided != nullptr ? *divided : copy);
+            ReportProgress(&control, static_cast<float>(i + 1) / static_cast<float>(divisions + 1));
+        }
+        return control.cancelled
+                   ? nullptr
+                   : ShapeByColourClasses(textures, divided != nullptr ? *divided : copy);
+    };
+    return Then(edit, RebuildMeshesLater(edit, objects, shape, "Shaping the texture..."),
+                [](Edit&, const Outcome&) { return Done("SHAPE THE TEXTURE"); });
 }
 
 Outcome TesselateBump(Edit& edit, const BumpTesselation& options) {
@@ -220,25 +256,25 @@ Outcome TesselateBump(Edit& edit, const BumpTesselation& options) {
     JournalLine(edit, "TESSELATEBUMP " + std::to_string(options.iterations) + " " +
                           JournalNumber(options.scale) + (options.keepsBorder ? " 1" : " 0"));
     const bool takesAll = scene.multiSelectMode;
+    RaisedMeshes raised = {.textures = scene, .options = options};
     for (const ObjectRef object : objects) {
         const Object3D& mesh = ObjectOf(scene, object);
-        std::unique_ptr<Object3D> raised = DuplicateObject3D(mesh);
+        RaisedMesh& copy = raised.meshes.emplace_back();
+        copy.object = object;
+        copy.mesh = DuplicateObject3D(mesh);
         const bool takesSome = !takesAll && HasSelectedFaces(mesh);
-        for (ObjectFace& face : raised->faces) {
+        for (ObjectFace& face : copy.mesh->faces) {
             face.mark = !takesSome || face.mark != 0 ? 1 : 0;
         }
-        const float depth = ObjectRadius(mesh) * depthOfRadius * options.scale / 100 *
-                            (IsStoredInsideOut(scene, object) ? -1.0f : 1.0f);
-        raised = DivideMarkedFaces(std::move(raised),
-                                   std::min(options.iterations, mostBumpIterations) - 1);
-        RaiseFaces(*raised, HeightsOf(scene, *raised), depth, options.keepsBorder);
-        for (ObjectFace& face : raised->faces) {
-            face.tag = face.mark = 0;
-        }
-        ComputeVertexNormals(*raised);
-        ReplaceMesh(scene, object, std::move(raised));
+        copy.depth = ObjectRadius(mesh) * depthOfRadius * options.scale / 100 *
+                     (IsStoredInsideOut(scene, object) ? -1.0f : 1.0f);
     }
-    return Done("TESSELATE BUMP");
+    return Later("Bump...", std::move(raised), RaiseMeshes, [](Edit& later, RaisedMeshes& ready) {
+        for (auto& [object, mesh, depth] : ready.meshes) {
+            ReplaceMesh(later.scene, object, std::move(mesh));
+        }
+        return Done("TESSELATE BUMP");
+    });
 }
 
 Outcome TileMapToTexelCells(Edit& edit) {

@@ -7,19 +7,41 @@ namespace {
 
 constexpr unsigned largestOffset = 1024;
 
+// Values that corners name by their numbers: map coordinates or normals.
+struct CornerValues {
+    size_t offset = 0;        // of the number within a corner's
+    int first = 0, count = 0; // where the values stand in the mesh
+
+    int IndexOf(int number) const { return number >= 0 && number < count ? first + number : -1; }
+};
+
 // How the lists of one element name their corners.
 struct CornerLayout {
-    size_t stride = 1, positionOffset = 0, mapOffset = 0;
-    int firstMap = 0, mapCount = 0;
+    size_t stride = 1, positionOffset = 0;
+    CornerValues maps, normals;
 };
 
 struct MeshBuild {
     PolygonMesh mesh;
-    std::map<const ColladaSource*, int> firstMaps; // where each source stands in the mesh's maps
+    // Where each source stands in the mesh.
+    std::map<const ColladaSource*, int> firstMaps, firstNormals;
 };
 
 size_t OffsetOf(pugi::xml_node input) {
     return std::min(input.attribute("offset").as_uint(), largestOffset);
+}
+
+// Each source is taken into the mesh once.
+template <class Value, class ReadValue>
+CornerValues ReadValues(ColladaDocument& document, pugi::xml_node own, pugi::xml_node ofVertices,
+                        size_t positionOffset, std::map<const ColladaSource*, int>& firsts,
+                        std::vector<Value>& values, ReadValue read) {
+    const ColladaSource& source = SourceOfInput(document, own ? own : ofVertices);
+    const auto [first, isNew] = firsts.try_emplace(&source, static_cast<int>(values.size()));
+    for (int i = 0; isNew && i < source.Count(); i++) {
+        values.push_back(read(source, i));
+    }
+    return {own ? OffsetOf(own) : positionOffset, first->second, source.Count()};
 }
 
 CornerLayout ReadLayout(ColladaDocument& document, pugi::xml_node element, pugi::xml_node vertices,
@@ -31,17 +53,20 @@ CornerLayout ReadLayout(ColladaDocument& document, pugi::xml_node element, pugi:
     if (FindInput(element, "COLOR") || FindInput(vertices, "COLOR")) {
         AddRemark(document.result, vertexColoursLeftOut);
     }
-    const pugi::xml_node own = FindInput(element, "TEXCOORD");
-    layout.mapOffset = own ? OffsetOf(own) : layout.positionOffset;
-    const ColladaSource& maps =
-        SourceOfInput(document, own ? own : FindInput(vertices, "TEXCOORD"));
-    const auto [first, isNew] =
-        build.firstMaps.try_emplace(&maps, static_cast<int>(build.mesh.maps.size()));
-    for (int i = 0; isNew && i < maps.Count(); i++) {
-        build.mesh.maps.push_back(FlipMap({maps.At(i, 0), maps.At(i, 1)}));
-    }
-    layout.firstMap = first->second;
-    layout.mapCount = maps.Count();
+    layout.maps =
+        ReadValues(document, FindInput(element, "TEXCOORD"), FindInput(vertices, "TEXCOORD"),
+                   layout.positionOffset, build.firstMaps, build.mesh.maps,
+                   [](const ColladaSource& source, int i) {
+                       return FlipMap({source.At(i, 0), source.At(i, 1)});
+                   });
+    layout.normals =
+        ReadValues(document, FindInput(element, "NORMAL"), FindInput(vertices, "NORMAL"),
+                   layout.positionOffset, build.firstNormals, build.mesh.normals,
+                   [](const ColladaSource& source, int i) {
+                       Vec3 normal = {source.At(i, 0), source.At(i, 1), source.At(i, 2)};
+                       Vec3Normalize(normal);
+                       return normal;
+                   });
     return layout;
 }
 
@@ -49,9 +74,9 @@ std::vector<PolygonCorner> CornersOf(pugi::xml_node list, const CornerLayout& la
     const std::vector<int> numbers = IntsOf(list);
     std::vector<PolygonCorner> corners;
     for (size_t i = 0; i + layout.stride <= numbers.size(); i += layout.stride) {
-        const int map = numbers[i + layout.mapOffset];
         corners.push_back({numbers[i + layout.positionOffset],
-                           map >= 0 && map < layout.mapCount ? layout.firstMap + map : -1});
+                           layout.maps.IndexOf(numbers[i + layout.maps.offset]),
+                           layout.normals.IndexOf(numbers[i + layout.normals.offset])});
     }
     return corners;
 }

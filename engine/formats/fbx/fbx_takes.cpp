@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/animation/skeleton.h"
+#include "engine/formats/model/model_text.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -75,7 +76,7 @@ void AddTake(FbxBaking& baking, const FbxTake& take, double start, double stop, 
     }
     if (fitting > 0) {
         baking.takes.push_back(
-            {take.name, firstKey, fitting, static_cast<float>(step * (fitting - 1))});
+            {ModelName(take.name), firstKey, fitting, static_cast<float>(step * (fitting - 1))});
     }
 }
 

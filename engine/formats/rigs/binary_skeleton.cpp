@@ -5,6 +5,7 @@
 
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_skin.h"
+#include "engine/formats/model/model_text.h"
 #include "engine/formats/rigs/mesh_chunks.h"
 
 namespace {
@@ -93,7 +94,7 @@ bool ReadChunks(ByteReader& file, SkeletonFile& read) {
                 read.joints[child].parent = parent;
             }
         } else if (chunk.id == animationChunk || chunk.id == animationLinkChunk) {
-            read.animationNames.emplace_back(ReadChunkText(file));
+            read.animationNames.push_back(ModelName(ReadChunkText(file)));
             file.Read<float>();
             read.animations.emplace_back();
         } else if (chunk.id == trackChunk) {

@@ -52,6 +52,27 @@ TEST(SceneServices, ShaderThatIsEditedOutsideIsCompiledAnew) {
     EXPECT_TRUE(EffectDeclaresParameter(*effect, "New"));
 }
 
+TEST(SceneServices, ShadersOfOneNameInTwoFoldersStayApart) {
+    TestGame game;
+    game.Run("");
+    const std::array<std::string, 2> names = {"one/flat.txt", "two/flat.txt"};
+    for (int i = 0; i < 2; i++) {
+        const std::string text = EffectWith(i == 0 ? "One" : "Two");
+        game.scene.packedFiles.push_back(
+            {names[i], std::vector<uint8_t>(text.begin(), text.end())});
+        const auto effect = std::make_shared<VertexBuffer>();
+        VertexBufferSetDevice(*effect, game.device);
+        ASSERT_FALSE(VertexBufferSetEffect(*effect, ShaderSourceOfKind(shaderNormal, text)));
+        game.scene.scriptShaders[i] = {effect, names[i]};
+        SceneRunShare<ScriptShaderKinds>(game.scene).ofSlot[i] = shaderNormal;
+    }
+    const std::string path = ExtractPackedFile(game.scene, names[1], game.folder.Path());
+    ASSERT_TRUE(SaveTextFile(path, EffectWith("New")));
+    ReloadShader(game.session, path);
+    EXPECT_TRUE(EffectDeclaresParameter(*game.scene.scriptShaders[0].buffer, "One"));
+    EXPECT_TRUE(EffectDeclaresParameter(*game.scene.scriptShaders[1].buffer, "New"));
+}
+
 TEST(ViewSizes, OffscreenTargetHoldsTheView) {
     TestGame game({.scene = TestScene::Empty});
     for (const auto& [width, height, side] : {std::array{900, 700, 1536},

@@ -5,14 +5,11 @@
 #include <cmath>
 #include <limits>
 
+#include "engine/math/axes.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 
 namespace {
-
-float OnAxis(const ObjectVertex& vertex, int axis) {
-    return axis == 0 ? vertex.x : axis == 1 ? vertex.y : vertex.z;
-}
 
 float Weight(float along, const AxisDeformation& deformation) {
     if (deformation.falloff == AxisFalloff::Even) {
@@ -55,13 +52,14 @@ AxisShape KeepAxisShape(const Object3D& object, int axis, bool onlySelected) {
     for (const ObjectVertex& vertex : object.vertices) {
         shape.positions.push_back(Position(vertex));
         if (!onlySelected || vertex.keyFlag != 0) {
-            low = std::min(low, OnAxis(vertex, axis));
-            high = std::max(high, OnAxis(vertex, axis));
+            low = std::min(low, AxisValue(Position(vertex), axis));
+            high = std::max(high, AxisValue(Position(vertex), axis));
         }
     }
     for (const ObjectVertex& vertex : object.vertices) {
         const bool takesPart = high > low && (!onlySelected || vertex.keyFlag != 0);
-        shape.along.push_back(takesPart ? (OnAxis(vertex, axis) - low) / (high - low) : 0);
+        shape.along.push_back(takesPart ? (AxisValue(Position(vertex), axis) - low) / (high - low)
+                                        : 0);
     }
     return shape;
 }

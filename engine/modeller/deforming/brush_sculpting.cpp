@@ -594,18 +594,9 @@ std::unique_ptr<Object3D> SculptNodes(SculptSurface& surface, Object3D& mesh,
         return nullptr;
     }
     std::unique_ptr<Object3D> divided = DivideLargeFaces(surface, mesh, faces, meanPerimeter);
-    if (divided != nullptr) {
-        std::vector<bool> isTouched(mesh.vertices.size());
-        for (const int face : faces) {
-            for (int corner = 0; corner < 3; corner++) {
-                isTouched[Corner(mesh.faces[face], corner)] = true;
-            }
-        }
-        ComputeVertexNormals(*divided);
-        for (size_t i = 0; i < isTouched.size(); i++) { // the others keep their shading
-            if (!isTouched[i]) {
-                divided->vertices[i].normal = mesh.vertices[i].normal;
-            }
+    if (divided != nullptr) { // the faces stay flat, so that only the new vertices need normals
+        for (int i = VertexCount(mesh); i < VertexCount(*divided); i++) {
+            Vec3Normalize(divided->vertices[i].normal);
         }
     }
     return divided;

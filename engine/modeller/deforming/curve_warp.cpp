@@ -5,6 +5,7 @@
 #include <limits>
 #include <vector>
 
+#include "engine/math/axes.h"
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
@@ -37,10 +38,6 @@ std::vector<CurvePiece> DivideCurve(std::span<const Vec3> points) {
     return length > 0 ? pieces : std::vector<CurvePiece>();
 }
 
-float OnAxis(const Vec3& point, int axis) {
-    return axis == 0 ? point.x : axis == 1 ? point.y : point.z;
-}
-
 } // namespace
 
 bool WarpAlongCurve(Object3D& object, std::span<const Vec3> points, int axis) {
@@ -55,19 +52,20 @@ bool WarpAlongCurve(Object3D& object, std::span<const Vec3> points, int axis) {
     }
     float low = std::numeric_limits<float>::infinity(), high = -low;
     for (const ObjectVertex& vertex : object.vertices) {
-        low = std::min(low, OnAxis(Position(vertex), axis));
-        high = std::max(high, OnAxis(Position(vertex), axis));
+        low = std::min(low, AxisValue(Position(vertex), axis));
+        high = std::max(high, AxisValue(Position(vertex), axis));
     }
     low -= COARSE_EPSILON;
     const float range = high + COARSE_EPSILON - low;
 
     const auto warped = [&](const Vec3& point) {
-        const float part = (OnAxis(point, axis) - low) / range;
+        const float part = (AxisValue(point, axis) - low) / range;
         const auto found = std::ranges::find_if(
             pieces, [part](const CurvePiece& piece) { return piece.end > part; });
         const CurvePiece& piece = found != pieces.end() ? *found : pieces.back();
-        const float along = OnAxis(point, axis) - (piece.before * range + low);
-        const float across = OnAxis(point, (axis + 2) % 3), up = OnAxis(point, (axis + 1) % 3);
+        const float along = AxisValue(point, axis) - (piece.before * range + low);
+        const float across = AxisValue(point, (axis + 2) % 3),
+                    up = AxisValue(point, (axis + 1) % 3);
         return piece.start - mean + piece.along * along + piece.across * across + piece.up * up;
     };
     for (ObjectVertex& vertex : object.vertices) {

@@ -1,6 +1,7 @@
 #include "engine/modeller/mapping/map_relaxation.h"
 
 #include <algorithm>
+#include <bit>
 #include <cassert>
 #include <cmath>
 #include <numeric>
@@ -38,6 +39,18 @@ AutoMapState GroupFaces(const Object3D& object, PartOf partOf) {
     return state;
 }
 
+struct PartEdge {
+    int a = 0, b = 0;
+    int placeA = -1, placeB = -1; // in the part's vertices; -1: they belong to another part
+};
+
+int PlaceInPart(const AutoMapPart& part, int vertex) {
+    const auto place = std::ranges::lower_bound(part.vertices, vertex);
+    return place != part.vertices.end() && *place == vertex
+               ? static_cast<int>(place - part.vertices.begin())
+               : -1;
+}
+
 // u or v of a part while all beyond some value is shifted, again and again. That keeps the order of
 // the vertices, so the shifts are summed by rank in a Fenwick tree and no vertex is touched.
 class ShiftedAxis {
@@ -48,25 +61,24 @@ public:
             sorted.push_back(std::isnan(Start(vertex)) ? 0 : Start(vertex));
         }
         std::ranges::sort(sorted);
-    }
-    double ValueOf(int vertex) const {
-        if (!std::ranges::binary_search(part.vertices, vertex)) {
-            return Start(vertex);
+        for (const int vertex : part.vertices) {
+            const auto rank = std::ranges::lower_bound(sorted, Start(vertex)) - sorted.begin();
+            ranks.push_back(std::min<size_t>(rank, sorted.size() - 1));
         }
-        const auto rank = std::ranges::lower_bound(sorted, Start(vertex)) - sorted.begin();
-        return Start(vertex) + ShiftOfRank(std::min<size_t>(rank, sorted.size() - 1));
+    }
+    double ValueOf(int vertex, int place) const {
+        return Start(vertex) + (place >= 0 ? ShiftOfRank(ranks[place]) : 0);
     }
     void ShiftBeyond(double limit, double way) {
-        const auto first = std::ranges::partition_point(sorted, [&](const float& start) {
-            return start + ShiftOfRank(&start - sorted.data()) <= limit;
-        });
-        for (size_t i = first - sorted.begin() + 1; i < shifts.size(); i += i & -i) {
+        for (size_t i = CountUpTo(limit) + 1; i < shifts.size(); i += i & -i) {
             shifts[i] += way;
         }
     }
     void Store() {
-        for (const int vertex : part.vertices) {
-            object.vertices[vertex].*axis = static_cast<float>(ValueOf(vertex));
+        for (size_t i = 0; i < part.vertices.size(); i++) {
+            const int vertex = part.vertices[i];
+            object.vertices[vertex].*axis =
+                static_cast<float>(ValueOf(vertex, static_cast<int>(i)));
         }
     }
 
@@ -79,20 +91,35 @@ private:
         }
         return sum;
     }
+    // Of the values; goes down the tree, whose halves are sums already.
+    size_t CountUpTo(double limit) const {
+        size_t count = 0;
+        double shift = 0;
+        for (size_t step = std::bit_floor(sorted.size()); step > 0; step /= 2) {
+            const size_t next = count + step;
+            if (next <= sorted.size() && sorted[next - 1] + shift + shifts[next] <= limit) {
+                count = next;
+                shift += shifts[next];
+            }
+        }
+        return count;
+    }
 
     Object3D& object;
     const AutoMapPart& part;
     float ObjectVertex::*axis;
     std::vector<float> sorted;
+    std::vector<size_t> ranks; // of the part's vertices
     std::vector<double> shifts;
 };
 
-void ExpandShortEdges(Object3D& object, const AutoMapPart& part,
-                      const std::vector<ObjectEdge>& edges, float longest) {
+void ExpandShortEdges(Object3D& object, const AutoMapPart& part, const std::vector<PartEdge>& edges,
+                      float longest) {
     constexpr double shortShare = 0.9, pace = 0.002, beyond = 1e-5;
     ShiftedAxis u(object, part, &ObjectVertex::u), v(object, part, &ObjectVertex::v);
-    for (const auto [a, b] : edges) {
-        const double ua = u.ValueOf(a), ub = u.ValueOf(b), va = v.ValueOf(a), vb = v.ValueOf(b);
+    for (const auto [a, b, placeA, placeB] : edges) {
+        const double ua = u.ValueOf(a, placeA), ub = u.ValueOf(b, placeB);
+        const double va = v.ValueOf(a, placeA), vb = v.ValueOf(b, placeB);
         const double missing = shortShare * longest - std::hypot(ua - ub, va - vb);
         if (missing > 0) {
             u.ShiftBeyond(std::min(ua, ub) + beyond, missing * pace);
@@ -103,8 +130,8 @@ void ExpandShortEdges(Object3D& object, const AutoMapPart& part,
     v.Store();
 }
 
-void ShrinkLongEdges(Object3D& object, const std::vector<ObjectEdge>& edges, float longest) {
-    for (const auto [a, b] : edges) {
+void ShrinkLongEdges(Object3D& object, const std::vector<PartEdge>& edges, float longest) {
+    for (const auto [a, b, placeA, placeB] : edges) {
         const Vec2 from = MapOf(object.vertices[a]);
         Vec2 along = from - MapOf(object.vertices[b]);
         if (const float length = Vec2Length(along); length > longest) {
@@ -212,13 +239,13 @@ AutoMapState LoadAutoMapStateSelection(const Object3D& object) {
 }
 
 void RelaxPartMapping(Object3D& object, const AutoMapPart& part, int iterations, int shrinkPasses) {
-    std::vector<ObjectEdge> edges;
+    std::vector<PartEdge> edges;
     float longest = 0;
     for (const int face : part.faces) {
         for (int edge = 0; edge < 3; edge++) {
             const int a = Corner(object.faces[face], edge);
             const int b = Corner(object.faces[face], (edge + 1) % 3);
-            edges.push_back({a, b});
+            edges.push_back({a, b, PlaceInPart(part, a), PlaceInPart(part, b)});
             longest = std::max(longest,
                                Vec2Length(MapOf(object.vertices[a]) - MapOf(object.vertices[b])));
         }

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "engine/animation/animation_claims.h"
+#include "engine/math/directions.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/mesh_claims.h"
@@ -28,12 +29,6 @@ int ListerOf(const Skeleton& bones, int bone) {
         }
     }
     return lister;
-}
-
-Vec3 Direction(const Vec3& from, const Vec3& to) {
-    Vec3 direction = to - from;
-    Vec3Normalize(direction);
-    return direction;
 }
 
 // Those of the tree in the order of the walk, then the unlinked ones.
@@ -253,8 +248,8 @@ bool RemoveShortStraightBone(Object3D& object, Skeleton& bones, float shareOfRad
             continue;
         }
         const Vec3& next = bones.bones[bone.children[0]].pivot;
-        const float along = Vec3Dot(Direction(bones.bones[bone.parent].pivot, bone.pivot),
-                                    Direction(bone.pivot, next));
+        const float along = Vec3Dot(DirectionBetween(bones.bones[bone.parent].pivot, bone.pivot),
+                                    DirectionBetween(bone.pivot, next));
         if (Vec3Length(next - bone.pivot) < limit && along > best) {
             best = along;
             upper = bone.parent;

@@ -5,6 +5,7 @@
 
 #include "engine/animation/animation_claims.h"
 #include "engine/animation/bone_attribution.h"
+#include "engine/math/directions.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/mesh_claims.h"
@@ -19,12 +20,6 @@ namespace {
 Vec3 CentreOf(const Object3D& object, const ObjectFace& face) {
     const std::array<Vec3, 3> corners = FaceCorners(object, face);
     return (corners[0] + corners[1] + corners[2]) * (1 / 3.0f);
-}
-
-Vec3 Direction(const Vec3& from, const Vec3& to) {
-    Vec3 direction = to - from;
-    Vec3Normalize(direction);
-    return direction;
 }
 
 int NearestBone(const Skeleton& bones, const Vec3& point) {
@@ -59,22 +54,22 @@ private:
         constexpr float across = 0.3f;
         const bool branches = skeleton.bones[bone].children.size() > 1;
         const std::vector<int>& grandChildren = skeleton.bones[child].children;
-        const Vec3 way = Direction(Pivot(bone), Pivot(child));
+        const Vec3 way = DirectionBetween(Pivot(bone), Pivot(child));
         Vec3 axis = way;
         if (grandChildren.size() == 1 && branches) {
-            const Vec3 next = Direction(Pivot(child), Pivot(grandChildren[0]));
+            const Vec3 next = DirectionBetween(Pivot(child), Pivot(grandChildren[0]));
             if (std::abs(Vec3Dot(Cross(way, next), normal)) < across) {
                 axis += next;
                 Vec3Normalize(axis);
             }
         }
         const Vec3 middle = (Pivot(child) * 4 + Pivot(bone)) * 0.2f;
-        const float cosine = Vec3Dot(way, Direction(Pivot(bone), centre));
+        const float cosine = Vec3Dot(way, DirectionBetween(Pivot(bone), centre));
         if (Vec3Dot(centre - middle, axis) <= 0 || cosine <= best) {
             return;
         }
         if (branches && grandChildren.size() == 1) {
-            axis += Direction(Pivot(bone), Pivot(grandChildren[0])) * 0.5f;
+            axis += DirectionBetween(Pivot(bone), Pivot(grandChildren[0])) * 0.5f;
             Vec3Normalize(axis);
         }
         const float length = Vec3Length(Pivot(child) - Pivot(bone));
@@ -93,7 +88,7 @@ private:
     BoneShare ShareWithParent() const {
         const int parent = skeleton.bones[bone].parent;
         if (parent < 0 ||
-            Vec3Dot(centre - Pivot(bone), Direction(Pivot(parent), Pivot(bone))) > 0) {
+            Vec3Dot(centre - Pivot(bone), DirectionBetween(Pivot(parent), Pivot(bone))) > 0) {
             return {bone, bone, 1};
         }
         const Vec3 fifth = (Pivot(bone) * 4 + Pivot(parent)) * 0.2f;
@@ -180,8 +175,8 @@ void AttributeFacesToBones(Object3D& object, Skeleton& bones) {
         const int nearest = NearestBone(bones, centre);
         const Bone& bone = bones.bones[nearest];
         if (!isBound[face] && bone.children.empty() && bone.parent >= 0 &&
-            Vec3Dot(Direction(bones.bones[bone.parent].pivot, bone.pivot), centre - bone.pivot) >
-                0) {
+            Vec3Dot(DirectionBetween(bones.bones[bone.parent].pivot, bone.pivot),
+                    centre - bone.pivot) > 0) {
             BindFace(object, object.faces[face], {nearest, nearest, 1});
             isBound[face] = true;
         }

@@ -10,7 +10,9 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_swap.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/weld.h"
 #include "engine/render/object_buffers.h"
+#include "engine/render/render_device.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/hash.h"
 #include "platform/jobs/jobs.h"
@@ -145,6 +147,85 @@ void TakeShading(Object3D& copy, const Object3D& object) {
     SetCornerNormals(copy, normals);
 }
 
+// ---- Where a smooth object turns away from a light, its normals darken it little by little. Faces
+// there that lie next to lit ones keep the light, or its border would follow their edges.
+
+// The three lights that the object is cut by, as bits: those that the face looks away from.
+int LightsBehind(const SceneRecord& scene, const Object3D& copy, const ObjectFace& face,
+                 std::span<const int> lights) {
+    int behind = 0;
+    for (int slot = 0; slot < 3; slot++) {
+        const int light = lights[slot];
+        const bool isSun = light == daylightNumber;
+        if (!isSun && !IsSceneLight(scene, light)) {
+            continue;
+        }
+        const Vec3 ray =
+            isSun ? scene.lightDirection
+                  : copy.vertices[face.n0].calcPosition - scene.device->lights[light].position;
+        behind |= Vec3Dot(face.calcNormal, ray) >= 0 ? 1 << slot : 0;
+    }
+    return behind;
+}
+
+// Where such faces meet others that lie in the object's own shadow, the sun has faded.
+void FadeIntoShadow(const SceneRecord& scene, Object3D& copy, std::span<const int> places,
+                    std::span<const int> behind) {
+    constexpr int sunBit = 1;
+    constexpr float sameDirection = 0.99f, leastLikeness = 0.5f;
+    std::vector<char> isDark(places.size());
+    for (const ObjectFace& face : copy.faces) {
+        for (int corner = 0; corner < 3 && (face.tag & sunBit) == 0; corner++) {
+            isDark[places[Corner(face, corner)]] = 1;
+        }
+    }
+    std::vector<Vec3> fading(places.size());
+    for (int i = 0; i < FaceCount(copy); i++) {
+        const ObjectFace& face = copy.faces[i];
+        for (int corner = 0; corner < 3 && (face.tag & behind[i] & sunBit) != 0; corner++) {
+            const int vertex = Corner(face, corner);
+            const Vec3& normal = copy.vertices[vertex].normal;
+            // Cuts leave faces so narrow that they look anywhere.
+            if (isDark[places[vertex]] != 0 && Vec3Dot(normal, face.normal) > leastLikeness) {
+                fading[places[vertex]] = normal;
+            }
+        }
+    }
+    Vec3 ray = scene.lightDirection;
+    Vec3Normalize(ray);
+    for (size_t i = 0; i < places.size(); i++) {
+        Vec3& normal = copy.vertices[i].normal;
+        const float away = Vec3Dot(normal, ray);
+        if (away < 0 && Vec3Dot(normal, fading[places[i]]) > sameDirection) {
+            normal -= ray * away;
+            Vec3Normalize(normal);
+        }
+    }
+}
+
+void LightTurningFaces(const SceneRecord& scene, Object3D& copy, std::span<const int> lights) {
+    constexpr float samePlace = 0.003f;
+    TransformObjectVertices(copy);
+    const std::vector<int> places =
+        FindWeldTargets(copy, {.distanceSquared = samePlace * samePlace});
+    std::vector<int> lightsAt(places.size()), behind;
+    for (ObjectFace& face : copy.faces) {
+        behind.push_back(LightsBehind(scene, copy, face, lights));
+        for (int corner = 0; corner < 3; corner++) {
+            lightsAt[places[Corner(face, corner)]] |= face.tag & ~behind.back();
+        }
+    }
+    for (int i = 0; i < FaceCount(copy); i++) {
+        ObjectFace& face = copy.faces[i];
+        for (int corner = 0; corner < 3; corner++) {
+            face.tag |= lightsAt[places[Corner(face, corner)]] & behind[i];
+        }
+    }
+    if (lights[0] == daylightNumber) {
+        FadeIntoShadow(scene, copy, places, behind);
+    }
+}
+
 // Any thread may do this.
 void FillBuffers(SceneRecord& scene, int object) {
     WorldObjectState& state = scene.worldStates[object];
@@ -152,6 +233,7 @@ void FillBuffers(SceneRecord& scene, int object) {
     ComputeVertexNormals(*state.precalculated);
     if (isSmooth && EnsureObjectLoaded(*scene.worldObjects[object])) {
         TakeShading(*state.precalculated, *scene.worldObjects[object]);
+        LightTurningFaces(scene, *state.precalculated, scene.worldObjects[object]->lightSlots);
     }
     Fill(*state.buffer, *state.precalculated,
          isSmooth ? smoothFlags : litFlags | (scene.bumpMode != 0 ? bumpFlags : 0));

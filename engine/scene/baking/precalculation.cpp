@@ -14,6 +14,7 @@
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_textures.h"
+#include "platform/jobs/run_in_memory.h"
 
 namespace {
 
@@ -129,21 +130,27 @@ std::optional<BakedWorld> BakeWorld(SceneRecord& scene, JobControl* control) {
 
     const OldShadows old(scene);
     BakedWorld baked;
-    if (BuildShadows(scene, control)) {
+    bool isWhole = false;
+    const bool hadMemory = RunInMemory([&] {
+        if (!BuildShadows(scene, control)) {
+            return;
+        }
         baked.objects = DivideWorld(scene);
         baked.copies.resize(baked.objects.size());
         const auto makeCopies = [&](int i, int) {
             const LitObject& lit = baked.objects[i];
             baked.copies[i] = PrecalcObjectShadowing(scene, lit.object, *lit.mesh);
         };
-        if (BakeLightmaps(scene, baked.objects, PartOfPhase(control, PrecalcPhase::Lightmaps)) &&
+        isWhole =
+            BakeLightmaps(scene, baked.objects, PartOfPhase(control, PrecalcPhase::Lightmaps)) &&
             RunJobPart(PartOfPhase(control, PrecalcPhase::Shadowing),
-                       static_cast<int>(baked.objects.size()), 1, makeCopies)) {
-            return baked;
-        }
+                       static_cast<int>(baked.objects.size()), 1, makeCopies);
+    });
+    if (!hadMemory || !isWhole) {
+        old.Restore(scene);
+        return std::nullopt;
     }
-    old.Restore(scene);
-    return std::nullopt;
+    return baked;
 }
 
 void ShowBakedWorld(SceneRecord& scene, BakedWorld& baked) {

@@ -37,7 +37,8 @@ struct BakedWorld {
     std::vector<ShadowedCopies> copies; // of these objects
 };
 
-// The scene belongs to this until it returns, and looks the same afterwards. Nothing: cancelled.
+// The scene belongs to this until it returns, and looks the same afterwards. Nothing:
+// cancelled, or memory ran out.
 std::optional<BakedWorld> BakeWorld(SceneRecord& scene, JobControl* control = nullptr);
 
 // Puts the result in place of the old one, and makes all buffers of the scene.

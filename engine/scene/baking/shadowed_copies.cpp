@@ -1,7 +1,6 @@
 #include "engine/scene/baking/shadowed_copies.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <utility>
 
@@ -60,44 +59,6 @@ std::unique_ptr<Object3D> SplitByLights(const SceneRecord& scene, const Object3D
         }
     }
     return split;
-}
-
-bool IsTurnedAway(const SceneRecord& scene, const Object3D& object, const ObjectFace& face,
-                  int light) {
-    const Vec3 normal = face.calcNormal * (object.status != 0 ? -1.0f : 1.0f);
-    const Vec3 ray = light == daylightNumber ? scene.lightDirection
-                                             : object.vertices[face.n0].calcPosition -
-                                                   scene.device->lights[light].position;
-    return Vec3Dot(normal, ray) >= 0;
-}
-
-// Where a smooth object turns away from a light, its normals darken it little by little. Faces
-// there that lie next to lit ones keep the light, or its border would follow their edges.
-void LightTurningFaces(const SceneRecord& scene, Object3D& object) {
-    constexpr float samePlace = 0.003f;
-    const std::vector<int> places =
-        FindWeldTargets(object, {.distanceSquared = samePlace * samePlace});
-    std::vector<int> lightsAt(places.size());
-    const auto lightsOf = [&](const ObjectFace& face) -> std::array<int*, 3> {
-        return {&lightsAt[places[face.n0]], &lightsAt[places[face.n1]], &lightsAt[places[face.n2]]};
-    };
-    for (const ObjectFace& face : object.faces) {
-        for (int* lights : lightsOf(face)) {
-            *lights |= face.tag;
-        }
-    }
-    TransformObjectVertices(object);
-    for (ObjectFace& face : object.faces) {
-        const auto [a, b, c] = lightsOf(face);
-        const int missing = (*a | *b | *c) & ~face.tag;
-        for (int slot = 0; slot < splitLightCount; slot++) {
-            const int bit = 1 << slot;
-            if ((missing & bit) != 0 &&
-                IsTurnedAway(scene, object, face, object.lightSlots[slot])) {
-                face.tag |= bit;
-            }
-        }
-    }
 }
 
 // From the first tile of a patch to that of the lights which reach the face.
@@ -163,9 +124,6 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
         const std::unique_ptr<Object3D> split = SplitByLights(scene, *copies.main, control);
         if (split == nullptr) {
             return {};
-        }
-        if (smoothing != 0) {
-            LightTurningFaces(scene, *split);
         }
         if (FaceCount(*split) != FaceCount(mesh)) {
             DivideEdgesAtCorners(*split);

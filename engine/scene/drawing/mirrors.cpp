@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/math/directions.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/daylight_glow.h"
@@ -38,13 +39,6 @@ bool IsSamePlane(const Vec4& a, const Vec4& b) {
     const float alike = a.x * b.x + a.y * b.y + a.z * b.z;
     return (alike > 0.999f && std::abs(a.w - b.w) < 0.001f) ||
            (alike < -0.999f && std::abs(a.w + b.w) < 0.001f);
-}
-
-// Of unit length; with a normal without length all numbers are 0.
-Vec4 NormalizedPlane(const Vec4& plane) {
-    const float length = Vec3Length({plane.x, plane.y, plane.z});
-    const float scale = length > 0 ? 1 / length : 0;
-    return {plane.x * scale, plane.y * scale, plane.z * scale, plane.w * scale};
 }
 
 void AddMirror(std::vector<Mirror>& mirrors, const SceneRecord& scene, int object, int index,

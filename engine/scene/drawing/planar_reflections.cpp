@@ -1,5 +1,6 @@
 #include "engine/scene/drawing/planar_reflections.h"
 
+#include "engine/math/directions.h"
 #include "engine/mesh/transforms.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/scene/drawing/mirrored_view.h"
@@ -9,12 +10,6 @@
 namespace {
 
 constexpr int softeningTarget = 50044;
-
-Vec4 NormalizedPlane(const Vec4& plane) {
-    const float length = Vec3Length({plane.x, plane.y, plane.z});
-    const float scale = length > 0 ? 1 / length : 0;
-    return {plane.x * scale, plane.y * scale, plane.z * scale, plane.w * scale};
-}
 
 // What stands in the water has its plane, too, but no transparent faces that would show a picture.
 bool Reflects(const SceneRecord& scene, int object) {

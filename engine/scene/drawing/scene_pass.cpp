@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/math/directions.h"
 #include "engine/render/drawing.h"
 #include "engine/scene/drawing/shadow_maps.h"
 
@@ -30,12 +31,6 @@ Vec4 Repeated(float value) {
     return {value, value, value, 0};
 }
 
-Vec3 Towards(const Vec3& from, const Vec3& to) {
-    Vec3 direction = to - from;
-    Vec3Normalize(direction);
-    return direction;
-}
-
 Vec3 LampMulti(const ScenePass& pass) {
     const Vec3& usual = pass.state.multiConstant;
     const SceneRecord& scene = pass.scene;
@@ -57,8 +52,9 @@ void GiveLight(EffectObject& effect, const PassLight& light, const DrawnSurface&
     vector(DeviceParameter::LightRange, range);
     vector(DeviceParameter::LightRangeToo, range);
     vector(DeviceParameter::LightDirection, WithoutW(-light.direction));
-    vector(DeviceParameter::LightVector,
-           WithoutW(isSun ? -light.direction : Towards(TranslationOf(surface.world), place)));
+    vector(
+        DeviceParameter::LightVector,
+        WithoutW(isSun ? -light.direction : DirectionBetween(TranslationOf(surface.world), place)));
     vector(DeviceParameter::Falloff, Repeated(light.penumbra));
     vector(DeviceParameter::MapEye, WithoutW(light.mapEye));
     if (light.kind == LightKind::SpotMap) {

@@ -32,7 +32,10 @@ size_t TagTableSize(int version) {
 constexpr int newestLights = 5;
 constexpr int lightsWithoutRange = 1;
 constexpr float usualRange = 12;
-constexpr int withoutShadows = 2; // stored for a lamp that is on; readers take any but 0 for that
+// What tells that a lamp throws no shadows: its switch, for which readers take any value but 0 as
+// on, or if it is off, its class of shadow maps, which they bring down to the last one.
+constexpr int onWithoutShadows = 2;
+constexpr int classWithoutShadows = 16; // added
 
 SceneLight ReadLight(MemoryReadStream& file, int version) {
     SceneLight light;
@@ -45,11 +48,15 @@ SceneLight ReadLight(MemoryReadStream& file, int version) {
     }
     const int active = version < 3 ? 1 : ReadInt32(file);
     light.fixed.active = active != 0;
-    light.fixed.shadowSetting = active == withoutShadows ? 0 : 1;
+    light.fixed.shadowSetting = active == onWithoutShadows ? 0 : 1;
     if (version >= 4) {
         light.interiorPenumbra = ReadFloat(file);
     }
     light.shadowMapClass = version >= 5 ? ReadInt32(file) : 1;
+    if (active == 0 && light.shadowMapClass >= classWithoutShadows) {
+        light.fixed.shadowSetting = 0;
+        light.shadowMapClass -= classWithoutShadows;
+    }
     return light;
 }
 
@@ -281,9 +288,10 @@ bool WriteLights(ProjectWriter& writer) {
         WriteFloat(writer.file, light.fixed.attenuation);
         WriteFloat(writer.file, light.fixed.range);
         const bool hasShadows = light.fixed.shadowSetting != 0;
-        WriteInt32(writer.file, !light.fixed.active ? 0 : hasShadows ? 1 : withoutShadows);
+        WriteInt32(writer.file, !light.fixed.active ? 0 : hasShadows ? 1 : onWithoutShadows);
         WriteFloat(writer.file, light.interiorPenumbra);
-        WriteInt32(writer.file, light.shadowMapClass);
+        WriteInt32(writer.file, light.shadowMapClass +
+                                    (light.fixed.active || hasShadows ? 0 : classWithoutShadows));
     }
     return true;
 }

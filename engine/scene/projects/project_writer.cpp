@@ -94,16 +94,25 @@ std::string BackupPath(std::string_view path, const std::string& folder) {
 }
 
 // The old file takes the place of the last backup only when the new one has taken its own. Without
-// room for a copy, the project can still be saved.
-bool CommitWithBackup(FileWriter& target, std::string_view path, const std::string& folder) {
-    if (folder.empty() || !target.Sync() || !FileExists(path) || !MakeFolder(folder)) {
-        return target.Commit();
-    }
+// room for a copy, the project can still be saved, unless the options say otherwise.
+bool CommitWithBackup(FileWriter& target, std::string_view path, const ProjectSaveOptions& options,
+                      std::string& error) {
+    const std::string& folder = options.backupFolder;
     const std::string backup = BackupPath(path, folder), next = backup + ".next";
-    const bool isKept = KeepFileAs(path, next);
+    const bool hasOld = !folder.empty() && target.Sync() && FileExists(path);
+    const bool isKept = hasOld && MakeFolder(folder) && KeepFileAs(path, next);
+    if (hasOld && !isKept && options.needsBackup) {
+        error = "Nothing was saved, since the old file can't be copied: the folder " + folder +
+                " is read-only or full.";
+        return false;
+    }
     const bool isSaved = target.Commit();
-    static_cast<void>(isSaved && isKept && KeepFileAs(next, backup));
-    static_cast<void>(DeleteFileAt(next));
+    if (!isSaved) {
+        error = "The file " + std::string(path) + " can't be written.";
+    }
+    if (isKept && (!isSaved || KeepFileAs(next, backup))) {
+        static_cast<void>(DeleteFileAt(next));
+    }
     return isSaved;
 }
 
@@ -147,8 +156,7 @@ bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_vie
         return false;
     }
     WriteProjectSeal(target, writer.seal);
-    if (!CommitWithBackup(target, path, options.backupFolder)) {
-        error = "The file " + std::string(path) + " can't be written.";
+    if (!CommitWithBackup(target, path, options, error)) {
         return false;
     }
     scene.header = WriteProjectHeader(writer.header);

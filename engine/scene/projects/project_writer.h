@@ -41,6 +41,7 @@ struct ProjectSaveOptions {
     bool jpeg2000 = false;    // textures that aren't encoded yet
 
     std::string backupFolder;            // gets a copy of the old file; empty: none
+    bool needsBackup = false;            // without room for the copy, nothing is saved
     std::function<void(float)> progress; // on the calling thread; or empty
 };
 

@@ -45,10 +45,13 @@ TEST(PackedFiles, OfOneNameStayApart) {
     const TemporaryFolder folder(testing::TempDir());
     SceneProject scene;
     scene.packedFiles = {{"one/a.fx", {'1'}}, {"two/a.fx", {'2'}}};
-    EXPECT_FALSE(ExtractPackedFile(scene, "one/a.fx", folder.Path()).empty());
+    const std::string first = ExtractPackedFile(scene, "one/a.fx", folder.Path());
     EXPECT_FALSE(ExtractPackedFile(scene, "two/a.fx", folder.Path()).empty());
     EXPECT_FALSE(TakeBackExtractedFiles(scene));
-    EXPECT_EQ(scene.packedFiles[0].data, (SharedBytes{'1'}));
+    ASSERT_TRUE(SaveTextFile(first, "3"));
+    EXPECT_TRUE(TakeBackExtractedFiles(scene));
+    EXPECT_EQ(scene.packedFiles[0].data, (SharedBytes{'3'}));
+    EXPECT_EQ(scene.packedFiles[1].data, (SharedBytes{'2'}));
 }
 
 // Projects that are given away tell nothing of their maker's machine.

@@ -3,6 +3,7 @@
 #include "engine/game/game_camera.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/thread_shares.h"
+#include "engine/math/directions.h"
 #include "engine/mesh/object3d.h"
 #include "engine/render/effect_parameters.h"
 #include "engine/render/render_device.h"
@@ -22,13 +23,6 @@ Vec4 PlaneAtPoint(const ScriptCall& call) {
 
 Vec4 PlaneOfNumbers(const ScriptCall& call) {
     return {call.Float(0), call.Float(1), call.Float(2), call.Float(3)};
-}
-
-// With a normal of unit length; without a normal all is 0.
-Vec4 NormalizedPlane(const Vec4& plane) {
-    const float length = Vec3Length({plane.x, plane.y, plane.z});
-    const float scale = length > 0 ? 1 / length : 0;
-    return {plane.x * scale, plane.y * scale, plane.z * scale, plane.w * scale};
 }
 
 Mat4 MirrorIn(const Vec4& plane) {

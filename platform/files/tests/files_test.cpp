@@ -9,6 +9,7 @@
 #include <fstream>
 #include <thread>
 
+#include "platform/files/file_marks.h"
 #include "platform/files/file_streams.h"
 #include "platform/files/path_names.h"
 #include "platform/files/program_folders.h"
@@ -192,4 +193,25 @@ TEST_F(Files, FoldersAreListedLikeOnOtherSystems) {
     EXPECT_TRUE(DeleteFileAt(folder + "/B.PNG"));
     EXPECT_FALSE(DeleteFileAt(folder + "/b.png"));
     EXPECT_FALSE(DeleteFileAt(folder));
+}
+
+// A plain copy of a folder has none of the marks that the files have on the disk.
+TEST_F(Files, MarksOutlastCopiesButNoOtherContents) {
+    for (const char* name : {"best.dat", "my best.dat", "other.dat"}) {
+        Save(("game/" + std::string(name)).c_str(), name);
+    }
+    MarkFile(folder + "/game/my best.dat", "mine");
+    MarkFile(folder + "/game/best.dat", "mine");
+    Save("game/best.dat", "better");
+    MarkFile(folder + "/game/best.dat", "mine");
+    std::filesystem::copy(folder + "/game", folder + "/copy");
+    for (const char* place : {"/game", "/copy"}) {
+        SCOPED_TRACE(place);
+        EXPECT_TRUE(HasFileMark(folder + place + "/best.dat", "mine"));
+        EXPECT_TRUE(HasFileMark(folder + place + "/my best.dat", "mine"));
+        EXPECT_FALSE(HasFileMark(folder + place + "/other.dat", "mine"));
+        EXPECT_FALSE(HasFileMark(folder + place + "/best.dat", "yours"));
+        ASSERT_TRUE(SaveTextFile(folder + place + "/best.dat", "anew"));
+        EXPECT_FALSE(HasFileMark(folder + place + "/best.dat", "mine"));
+    }
 }

@@ -100,3 +100,15 @@ TEST(Jobs, OneThreadWorksAlone) {
         EXPECT_EQ(foreign, 0);
     }).Join();
 }
+
+// Whoever waits for it goes on, and so does the program.
+TEST(Jobs, EndWhenMemoryRunsOut) {
+    const auto work = [](JobControl&) {
+        ParallelFor(100, 1, [](int, int) { throw std::bad_alloc(); });
+    };
+    for (const auto start : {StartJob, StartLaterJob, StartThread}) {
+        Job job = start(work);
+        job.Join();
+        EXPECT_TRUE(job.Done());
+    }
+}

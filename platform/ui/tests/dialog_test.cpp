@@ -56,8 +56,10 @@ TEST_F(DialogTest, ClosingButtonsStayOnTheScreen) {
     for (const bool grows : {false, true}) {
         SCOPED_TRACE(grows);
         const auto dialog =
-            OpenDialog({.title = "Tall", .controls = tall},
-                       {.opened = [&](Dialog& opened) { showAll(opened, !grows); }});
+            OpenDialog({.title = "Tall", .controls = tall}, {.opened = [&](Dialog& opened) {
+                           showAll(opened, !grows);
+                           opened.Focus(firstRow);
+                       }});
         HandleWaitingEvents();
         showAll(*dialog, true);
         const auto isOnScreen = [] {
@@ -67,6 +69,10 @@ TEST_F(DialogTest, ClosingButtonsStayOnTheScreen) {
             return window.screen()->availableGeometry().contains(place);
         };
         EXPECT_TRUE(QTest::qWaitFor(isOnScreen, 2000));
+        const auto* focused =
+            dynamic_cast<QAbstractButton*>(QApplication::activeModalWidget()->focusWidget());
+        ASSERT_NE(focused, nullptr);
+        EXPECT_EQ(focused->text(), "Row") << "typing would go elsewhere";
         dialog->Press(1);
         EXPECT_FALSE(dialog->Open());
     }

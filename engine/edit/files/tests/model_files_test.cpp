@@ -7,6 +7,7 @@
 #include "engine/edit/files/model_textures.h"
 #include "engine/edit/files/outer_meshes.h"
 #include "engine/image/png.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/instance_places.h"
@@ -265,6 +266,29 @@ TEST_F(ModelFiles, FiguresOfProjectsGoOnReflecting) {
     const WorldObjectState& imported = other.worldStates.at(Sample::figure.index);
     EXPECT_EQ(imported.envMappingFactor, 90);
     EXPECT_EQ(imported.secondTexture, other.worldObjects[Sample::ball.index]->faces[0].nt);
+}
+
+// Also where the scene has the picture already, but without all this.
+TEST_F(ModelFiles, TexturesOfProjectsKeepReliefGlowAndOpacity) {
+    const int texture = Mesh(Sample::ball).faces[0].nt;
+    const ImageBuffer picture = *TexturePixels(scene, texture);
+    std::vector<uint8_t> heights(64 * 64, 128);
+    heights[5] = 200;
+    ASSERT_TRUE(TextureImageSet(scene, texture, picture, {.opacity = 40, .glowMode = 2}));
+    ASSERT_TRUE(SetBumpSlotPixels(scene, texture, heights, 64, 64));
+    std::string error;
+    ASSERT_TRUE(SaveProjectFile(scene, Path("a.ovq"), {}, error)) << error;
+    ASSERT_TRUE(TextureImageSet(other, 1, picture, {.opacity = 40, .glowMode = 2}));
+    CreateFlatBumpMap(other, 1);
+    for (const char* time : {"first", "second"}) {
+        SCOPED_TRACE(time);
+        const int first = WorldObjectCount(other);
+        ASSERT_TRUE(IsDone(Import(otherEdit, Path("a.ovq"))));
+        const int slot = other.worldObjects[first + Sample::ball.index]->faces[0].nt;
+        EXPECT_EQ(TextureSettingsOf(other.textureSlots[slot]).opacity, 40);
+        EXPECT_EQ(TextureSettingsOf(other.textureSlots[slot]).glowMode, 2);
+        EXPECT_EQ(BumpPixels(other, slot)->pixels, heights);
+    }
 }
 
 TEST_F(ModelFiles, ObjectsThatReplaceOthersStayLinked) {

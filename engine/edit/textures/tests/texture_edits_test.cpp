@@ -202,6 +202,37 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
     EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, aside);
 }
 
+// One that runs behind the shown scene, with another picture at the same number.
+TEST_F(TextureEdits, GamesCopyStoredObjectsWithTheirPictures) {
+    Fill(7, 2, 2, {70, 0, 0});
+    SceneRecord game;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 2, 2));
+    ASSERT_TRUE(PutPicture(game, {7}, std::move(picture)));
+    std::unique_ptr<Object3D>& stored = bench.banks->bankObjects[0];
+    const auto paint = [](Object3D& mesh) {
+        for (ObjectFace& face : mesh.faces) {
+            face.nt = 7;
+        }
+    };
+    stored = DuplicateObject3D(Mesh(Sample::ball));
+    paint(*stored);
+    FindStockTextures(scene, bench);
+    {
+        StockInGame stock(game, bench);
+        const std::unique_ptr<Object3D> copy = DuplicateObject3D(*stored);
+        stock.PlaceTextures(*copy);
+        const int slot = copy->faces[0].nt;
+        EXPECT_NE(slot, 7);
+        EXPECT_EQ(PictureOf(game, {slot}).pixels.at(0), 70);
+        bench.banks->bankObjects[1] = DuplicateObject3D(Mesh(Sample::ball));
+        paint(*bench.banks->bankObjects[1]);
+    }
+    FindStockTextures(scene, bench);
+    EXPECT_EQ(stored->faces[0].nt, 7);
+    EXPECT_FALSE(IsTextureSlot(bench.banks->bankObjects[1]->faces[0].nt));
+}
+
 TEST_F(TextureEdits, EqualOnesMerge) {
     for (const int slot : {20, 21, 22, 23}) {
         Fill(slot, 2, 2, {1, 2, 3});
@@ -308,7 +339,8 @@ TEST_F(TextureEdits, BumpsBecomeShapes) {
     scene.selectedObjectIndex = {Sample::crate.index, -1};
     const float radius = Position(crate.vertices[0]).x * Position(crate.vertices[0]).x;
     const size_t faces = crate.faces.size();
-    EXPECT_TRUE(IsDone(TesselateBump(edit, {.iterations = 2, .scale = 100})));
+    EXPECT_TRUE(IsDone(RunToEnd(
+        edit, [](Edit& run) { return TesselateBump(run, {.iterations = 2, .scale = 100}); })));
     EXPECT_EQ(Mesh(Sample::crate).faces.size(), 4 * faces);
     const Vec3 moved = Position(Mesh(Sample::crate).vertices[0]);
     EXPECT_GT(moved.x * moved.x, radius) << "It grows outwards.";
@@ -325,8 +357,9 @@ TEST_F(TextureEdits, BumpsOpenNoHoles) {
             face.nt = 1;
             face.mark = &face - Mesh(Sample::block).faces.data() < 3;
         }
-        EXPECT_TRUE(IsDone(
-            TesselateBump(edit, {.iterations = 3, .scale = 10, .keepsBorder = keepsBorder})));
+        EXPECT_TRUE(IsDone(RunToEnd(edit, [&](Edit& run) {
+            return TesselateBump(run, {.iterations = 3, .scale = 10, .keepsBorder = keepsBorder});
+        })));
         EXPECT_EQ(std::ranges::count(FindOpenVertices(Mesh(Sample::block)), 1), 0);
     }
 }

@@ -15,8 +15,11 @@ std::string Document(const std::string& nodes) {
 <library_geometries><geometry id="shape" name="Shape"><mesh>
   <source id="points"><float_array>0 0 0 2 0 0 2 0 2 0 0 2</float_array>
     <technique_common><accessor stride="3"/></technique_common></source>
+  <source id="normals"><float_array>0 -1 0 0.6 -0.8 0</float_array>
+    <technique_common><accessor stride="3"/></technique_common></source>
   <vertices><input semantic="POSITION" source="#points"/></vertices>
-  <polylist material="skin"><input semantic="VERTEX"/><vcount>4</vcount><p>0 1 2 3</p></polylist>
+  <polylist material="skin"><input semantic="VERTEX"/>
+    <input semantic="NORMAL" source="#normals" offset="1"/><vcount>4</vcount><p>0 0 1 0 2 1 3 0</p></polylist>
 </mesh></geometry></library_geometries>
 <library_controllers><controller id="bound"><skin source="#shape">
   <source id="names"><Name_array>hip knee</Name_array></source>
@@ -44,6 +47,8 @@ TEST(Collada, InstancesHaveTheirPlacesAndMaterials) {
     ASSERT_EQ(scene.nodes.size(), 2u);
     EXPECT_EQ(scene.nodes[1].name, "Shape");
     ExpectNear(Position(scene.nodes[1].object->vertices[2]), {5, -1, 1});
+    ExpectNear(scene.nodes[0].object->vertices[1].normal, {0, 0, -1});
+    ExpectNear(scene.nodes[0].object->vertices[2].normal, {0.6f, 0, -0.8f});
     EXPECT_EQ(ModelSceneFindTexture(scene, scene.nodes[1].object->faces[0].nt)->path,
               "/C:/art/my wood.png");
 }
@@ -60,6 +65,7 @@ TEST(Collada, SkinsBecomeOneObjectInTheScenesPose) {
     EXPECT_EQ(heaviest.parent, tree.skeleton->root);
     ExpectNear(heaviest.pivot, {0, 1, 0});
     ExpectNear(Position(vertex), {0, 0.7f, 0});
+    ExpectNear(tree.object->vertices[2].normal, {0.6f, 0, -0.8f});
     ReadEveryShortenedCopy(BytesOfText(Document(nodes)), ReadColladaFile);
 }
 

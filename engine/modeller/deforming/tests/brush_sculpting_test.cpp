@@ -274,3 +274,32 @@ TEST_F(Sculpting, KeepsSeamsClosed) {
     }
     EXPECT_GT(std::abs(ball.vertices[1].z - 2), 0.05f) << "the pole under the brush moves";
 }
+
+TEST_F(Sculpting, SeamsStaySmoothWhereFacesAreDivided) {
+    ball = {};
+    CreateSphereMesh(ball, 2, 24);
+    ComputeSmoothVertexNormals(ball);
+    brush.noNewFaces = false;
+    brush.force = 0.2f;
+    touch.frames = 4;
+    const std::vector<int> joined = FindVertexPlaces(ball);
+    const auto isOnSeam = [&](const ObjectVertex& vertex) {
+        return joined[&vertex - ball.vertices.data()] != &vertex - ball.vertices.data() &&
+               std::abs(vertex.y) < 0.5f;
+    };
+    const auto onSeam = std::ranges::find_if(ball.vertices, isOnSeam);
+    ASSERT_NE(onSeam, ball.vertices.end());
+    touch.point = Position(*onSeam);
+    touch.normal = onSeam->normal;
+    std::unique_ptr<Object3D> divided;
+    for (int i = 0; i < 10 && divided == nullptr; i++) {
+        divided = Step();
+    }
+    ASSERT_NE(divided, nullptr);
+    const std::vector<int> places = FindVertexPlaces(*divided);
+    for (int i = 0; i < VertexCount(*divided); i++) {
+        const Vec3 &normal = divided->vertices[i].normal,
+                   &beside = divided->vertices[places[i]].normal;
+        EXPECT_GT(Vec3Dot(normal, beside), 0.999f) << i;
+    }
+}

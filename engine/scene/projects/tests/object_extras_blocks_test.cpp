@@ -74,13 +74,14 @@ void FillScene(SceneRecord& scene) {
         }
         scene.addedStates[i].scriptTag = static_cast<uint8_t>(200 + i);
     }
-    scene.lightCount = 2;
-    for (int i = 0; i < 2; i++) {
+    scene.lightCount = 4;
+    for (int i = 0; i < 4; i++) {
         static_cast<KeptLight&>(scene.lights[i]) = {.fixed = {.position = {1, 2, 3},
                                                               .color = {4, 5, 6},
                                                               .attenuation = 7,
                                                               .range = 8,
-                                                              .active = i == 1},
+                                                              .active = i % 2 == 1,
+                                                              .shadowSetting = i / 2},
                                                     .interiorPenumbra = 9,
                                                     .shadowMapClass = 2};
     }
@@ -119,14 +120,15 @@ void ExpectSame(const SceneRecord& read, const SceneRecord& stored) {
         EXPECT_TRUE(face.nt == 7 && face.nt2 == (i == 0 ? 8 : 0) && face.ref == 2);
         EXPECT_EQ(read.addedStates[i].scriptTag, 200 + i);
     }
-    ASSERT_EQ(read.lightCount, 2);
-    for (int i = 0; i < 2; i++) {
+    ASSERT_EQ(read.lightCount, 4);
+    for (int i = 0; i < 4; i++) {
         const SceneLight& light = read.lights[i];
         EXPECT_EQ(light.fixed.position, (Vec3{1, 2, 3}));
         EXPECT_EQ(light.fixed.color, (Vec3{4, 5, 6}));
         EXPECT_EQ(light.fixed.attenuation, 7);
         EXPECT_EQ(light.fixed.range, 8);
-        EXPECT_EQ(light.fixed.active, i == 1);
+        EXPECT_EQ(light.fixed.active, i % 2 == 1);
+        EXPECT_EQ(light.fixed.shadowSetting, i / 2);
         EXPECT_EQ(light.interiorPenumbra, 9);
         EXPECT_EQ(light.shadowMapClass, 2);
     }
@@ -272,7 +274,7 @@ TEST(ObjectExtrasBlocks, LightsJoinThoseOfTheDevice) {
         unsigned flags;
         int inScene, onDevice;
     };
-    for (const Case& c : {Case{0, 3, 3}, {loadPreview, 1, 1}, {loadSecondaryScene, 3, 1}}) {
+    for (const Case& c : {Case{0, 5, 5}, {loadPreview, 1, 1}, {loadSecondaryScene, 5, 1}}) {
         RenderDevice device;
         SceneRecord scene;
         scene.device = &device;
@@ -284,7 +286,7 @@ TEST(ObjectExtrasBlocks, LightsJoinThoseOfTheDevice) {
         EXPECT_EQ(scene.lightCount, c.inScene);
         EXPECT_EQ(device.lightCount, c.onDevice);
         EXPECT_FALSE(device.lights[1].active);
-        EXPECT_EQ(device.lights[2].active, c.onDevice == 3);
-        EXPECT_EQ(device.lights[2].range, c.onDevice == 3 ? 8 : 0);
+        EXPECT_EQ(device.lights[2].active, c.onDevice == 5);
+        EXPECT_EQ(device.lights[2].range, c.onDevice == 5 ? 8 : 0);
     }
 }

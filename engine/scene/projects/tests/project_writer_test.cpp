@@ -65,6 +65,9 @@ TEST(ProjectWriter, TellsWhatHasNoRoom) {
     EXPECT_TRUE(ProjectStorageProblems(scene).empty());
     AddWorldObject(scene, std::make_unique<Object3D>(), std::move(skeleton));
     EXPECT_EQ(ProjectStorageProblems(scene).size(), 1u);
+    scene.worldObjects[0]->name = std::string(65, 'x');
+    EXPECT_EQ(ProjectStorageProblems(scene).size(), 1u);
+    EXPECT_EQ(ProjectStorageProblems(scene, {.quantised16 = true}).size(), 2u);
     scene.worldObjects[0]->name = std::string(128, 'x');
     EXPECT_EQ(ProjectStorageProblems(scene).size(), 2u);
     scene.description = std::string(4096, 'x');

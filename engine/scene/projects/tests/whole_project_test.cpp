@@ -1,5 +1,6 @@
 // Whole files, of a project that uses every block.
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -225,6 +226,35 @@ TEST_F(WholeProject, FullDiskKeepsTheOldFileAndItsBackup) {
     EXPECT_FALSE(SaveProjectFile(project, path, disturbed, error));
     EXPECT_TRUE(ReadWholeFile(path) == second);
     EXPECT_TRUE(ReadWholeFile(backup) == first);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(options.backupFolder), {}), 1);
+}
+
+TEST_F(WholeProject, StaysWhenItsNeededBackupHasNoRoom) {
+    Project project = MakeProject();
+    const std::vector<uint8_t> first = Save(project, {});
+    const std::string path = JoinPath(folder.Path(), "a.ovq");
+    project.scene->description = "Halls";
+    std::string error;
+    // A file is in the way of the folder.
+    ProjectSaveOptions options = {.backupFolder = path, .needsBackup = true};
+    EXPECT_FALSE(SaveProjectFile(project, path, options, error));
+    EXPECT_THAT(error, testing::HasSubstr("Nothing was saved"));
+    EXPECT_TRUE(ReadWholeFile(path) == first);
+    options.backupFolder = JoinPath(folder.Path(), "backups");
+    EXPECT_TRUE(SaveProjectFile(project, path, options, error)) << error;
+    const std::string backup = std::filesystem::directory_iterator(options.backupFolder)->path();
+    EXPECT_TRUE(ReadWholeFile(backup) == first);
+}
+
+TEST_F(WholeProject, LongNamesHaveABackup) {
+    const std::string longName(250, 'n'), path = JoinPath(folder.Path(), longName + ".ovq");
+    const ProjectSaveOptions options = {.backupFolder = JoinPath(folder.Path(), "backups"),
+                                        .needsBackup = true};
+    Project project = MakeProject();
+    std::string error;
+    for (const char* time : {"first", "second"}) {
+        EXPECT_TRUE(SaveProjectFile(project, path, options, error)) << time << ": " << error;
+    }
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(options.backupFolder), {}), 1);
 }
 

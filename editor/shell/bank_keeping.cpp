@@ -1,0 +1,67 @@
+#include "editor/shell/bank_keeping.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "editor/history/done_steps.h"
+#include "editor/state/editor_program.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/files/bank_files.h"
+#include "engine/edit/textures/stock_textures.h"
+#include "engine/session/game_run.h"
+
+namespace {
+
+// The program's share: what this editor has read or written last.
+struct KeptBanks {
+    std::array<const Object3D*, bankCount> objects = {}; // they are only compared
+    std::array<uint64_t, bankCount> shapes = {};
+    bool hasPlayed = false; // new objects may stand where old ones did
+};
+
+} // namespace
+
+void ReadBankFiles(EditorProgram& program) {
+    Workbench& bench = *CurrentSession(program).workbench;
+    KeptBanks& kept = program.shares.Get<KeptBanks>();
+    for (int bank = 0; auto& mesh : bench.banks->bankObjects) {
+        std::map<int, StockTexture> textures;
+        mesh = ReadStartBank(program.folders.data, program.folders.program, bank, textures);
+        if (mesh != nullptr) {
+            TakeTexturesOfStock(bench, *mesh, textures);
+            kept.shapes[bank] = HashShape(*mesh);
+        }
+        kept.objects[bank++] = mesh.get();
+    }
+    FindStockTextures(CurrentScene(program), bench);
+}
+
+void WriteBankFiles(EditorProgram& program) {
+    Workbench& bench = *CurrentSession(program).workbench;
+    KeptBanks& kept = program.shares.Get<KeptBanks>();
+    const auto plays = [](const auto& tab) { return tab->session->game->gameRunActive; };
+    if (std::ranges::any_of(program.tabs.tabs, plays)) {
+        kept.hasPlayed = true;
+        return;
+    }
+    const bool hasPlayed = std::exchange(kept.hasPlayed, false);
+    for (int bank = 0; bank < bankCount; bank++) {
+        Object3D* mesh = bench.banks->bankObjects[bank].get();
+        const bool isNew = std::exchange(kept.objects[bank], mesh) != mesh;
+        if (mesh == nullptr || (!isNew && !hasPlayed)) {
+            continue;
+        }
+        const uint64_t shape = HashShape(*mesh);
+        const bool isChanged = std::exchange(kept.shapes[bank], shape) != shape;
+        if (!isNew && !isChanged) {
+            continue;
+        }
+        const std::map<int, StockTexture> textures =
+            TexturesOfStock(CurrentScene(program), bench, *mesh);
+        if (!WriteObjectBank(program.folders.data, bank, *mesh, &textures)) {
+            ShowMessageText(program, "Bank " + std::to_string(bank + 1) +
+                                         " could not be saved in " + program.folders.data);
+        }
+    }
+}

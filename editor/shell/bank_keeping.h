@@ -1,0 +1,11 @@
+#pragma once
+
+// The banks outlive the editor in files, which all open editors fill: see engine/edit/files.
+
+struct EditorProgram;
+
+void ReadBankFiles(EditorProgram& program);
+
+// After each frame: only the banks that this editor has filled since. A game may fill them as often
+// as it likes, so they wait for its end.
+void WriteBankFiles(EditorProgram& program);
