@@ -102,7 +102,7 @@ void InsertTakeKey(std::vector<AnimationTake>& takes, int key) {
             take.keyCount++;
         }
     }
-    std::erase_if(takes, [](const AnimationTake& take) { return !IsBoneKey(take.firstKey); });
+    RemoveTakeKeys(takes, {boneKeyCount, 2 * boneKeyCount}); // what was pushed over the end
 }
 
 } // namespace

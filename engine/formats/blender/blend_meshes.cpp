@@ -43,6 +43,14 @@ void ReadPolygonImages(const BlendRecord& records, BlendMeshEntry& entry) {
     }
 }
 
+void AddPolygon(PolygonMesh& mesh, int cornerCount, const BlendRecord& record) {
+    constexpr int isSmooth = 1;
+    mesh.polygons.push_back({cornerCount, record.Int("mat_nr")});
+    if ((record.Int("flag") & isSmooth) == 0) {
+        HardenLastPolygon(mesh);
+    }
+}
+
 bool ReadPolygons(const BlendRecord& mesh, const BlendRecord& polygons, BlendMeshEntry& entry) {
     const BlendRecord loops = FindArray(mesh, "mloop", "ldata", "MLoop");
     const BlendRecord maps = FindArray(mesh, "mloopuv", "ldata", "MLoopUV");
@@ -56,7 +64,7 @@ bool ReadPolygons(const BlendRecord& mesh, const BlendRecord& polygons, BlendMes
         for (int64_t loop = first; loop < first + count; loop++) {
             entry.mesh.corners.push_back({loops[loop].Int("v"), AddMap(entry.mesh, maps[loop], 0)});
         }
-        entry.mesh.polygons.push_back({static_cast<int>(count), polygons[i].Int("mat_nr")});
+        AddPolygon(entry.mesh, static_cast<int>(count), polygons[i]);
     }
     ReadPolygonImages(FindArray(mesh, "mtpoly", "pdata", "MTexPoly"), entry);
     return true;
@@ -74,7 +82,7 @@ void ReadFaces(const BlendRecord& mesh, BlendMeshEntry& entry) {
             entry.mesh.corners.push_back(
                 {faces[i].Int(corners[corner]), AddMap(entry.mesh, maps[i], corner)});
         }
-        entry.mesh.polygons.push_back({count, faces[i].Int("mat_nr")});
+        AddPolygon(entry.mesh, count, faces[i]);
         entry.images.push_back(maps[i].Follow("tpage"));
     }
 }

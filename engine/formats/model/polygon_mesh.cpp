@@ -181,6 +181,23 @@ bool IsSound(const PolygonMesh& mesh) {
 
 } // namespace
 
+void HardenLastPolygon(PolygonMesh& mesh) {
+    const auto corners = std::span(mesh.corners).last(mesh.polygons.back().cornerCount);
+    std::vector<Vec3> places;
+    for (const PolygonCorner& corner : corners) {
+        if (static_cast<size_t>(corner.position) >= mesh.positions.size()) {
+            return; // BuildPolygonObject refuses it
+        }
+        places.push_back(mesh.positions[corner.position]);
+    }
+    Vec3 normal = AreaVector(places);
+    Vec3Normalize(normal);
+    for (PolygonCorner& corner : corners) {
+        corner.normal = static_cast<int>(mesh.normals.size());
+    }
+    mesh.normals.push_back(normal);
+}
+
 void TriangulateModelPolygon(std::span<const Vec3> corners, std::vector<Triangle>& triangles) {
     const int count = static_cast<int>(corners.size());
     const Vec3 normal = AreaVector(corners);
@@ -238,13 +255,20 @@ std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh) {
         SetPosition(vertex, mesh.positions[built.sources[i]]);
         vertex.u = splitter.maps[i].x;
         vertex.v = splitter.maps[i].y;
+        vertex.normal = splitter.normals.empty() ? Vec3() : splitter.normals[i];
     }
-    ComputeVertexNormals(built.object);
-    for (size_t i = 0; i < splitter.normals.size(); i++) {
-        ObjectVertex& vertex = built.object.vertices[i];
-        if (Vec3Dot(splitter.normals[i], vertex.normal) > 0) {
-            vertex.normal = splitter.normals[i];
-        }
-    }
+    ComputeMissingNormals(built.object);
     return built;
+}
+
+void ComputeMissingNormals(Object3D& object) {
+    std::vector<Vec3> given;
+    for (const ObjectVertex& vertex : object.vertices) {
+        given.push_back(vertex.normal);
+    }
+    ComputeVertexNormals(object);
+    for (size_t i = 0; i < given.size(); i++) {
+        Vec3& normal = object.vertices[i].normal;
+        normal = Vec3Dot(given[i], normal) > 0 ? given[i] : normal;
+    }
 }

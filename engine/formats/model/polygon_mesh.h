@@ -29,6 +29,9 @@ struct PolygonMesh {
     std::vector<Vec3> normals; // of length 1
 };
 
+// Gives the last polygon, whose corners are the last ones, a normal for itself: its edges are hard.
+void HardenLastPolygon(PolygonMesh& mesh);
+
 struct PolygonObject {
     Object3D object;
     std::vector<int> sources; // of each vertex, the number of its position: for weights and keys
@@ -39,6 +42,9 @@ struct PolygonObject {
 // vertices. Normals that point behind their faces are computed, too. The axes stay the file's. No
 // value: a corner names what isn't there.
 std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh);
+
+// Computes all normals but those, of length 1, that vertices already have in front of their faces.
+void ComputeMissingNormals(Object3D& object);
 
 // Adds the triangles of a polygon, as numbers of its corners; they run as it does.
 void TriangulateModelPolygon(std::span<const Vec3> corners,
