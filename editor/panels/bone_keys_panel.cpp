@@ -232,6 +232,7 @@ Outcome SetAllKeys(Skeleton& tree, const BonePress&) {
     for (int key = 0; key < boneKeyCount; key++) {
         (void)StoreBonesKey(tree, key);
     }
+    tree.takes.clear();
     return Done();
 }
 

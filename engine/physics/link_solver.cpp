@@ -13,7 +13,8 @@ namespace {
 
 using Speeds = LinkSpeeds;
 
-constexpr double firm = 1e6; // weight of a joint, in masses of the heaviest body
+constexpr double firm = 1e6;    // weight of a joint, in masses of the heaviest body
+constexpr float closed = 1e-3f; // is the gap of a joint that may rest
 
 bool CanMove(const Prop* prop) {
     return prop != nullptr && prop->inverseMass > 0;
@@ -147,8 +148,12 @@ struct EquationBuilder {
         }
         // Of a wide gap a part at a time: the bodies turn on the way.
         const float size = Vec3Length(pose.arms[0]) + link.link->propA->radius + 0.01f;
-        const float parts = Vec3Length(pose.gap) / (0.3f * size);
-        pose.gap *= 1 / std::max(parts, 1.0f);
+        // With a little slack a taut chain sags until it holds its load: a straight one can't, and
+        // would tremble.
+        const float slack = std::min(3e-4f * size, 0.4f * closed);
+        const float width = Vec3Length(pose.gap);
+        const float parts = width / (0.3f * size);
+        pose.gap *= width > slack ? (1 - slack / width) / std::max(parts, 1.0f) : 0;
         for (const Vec3& way : {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}}) {
             AddFirm(link, PointEquation(link, pose, way));
         }
@@ -642,7 +647,6 @@ void RestoreLostProps(const SolverChain& chain) {
 
 // Nothing moves or pulls, and no gap is left to close.
 bool IsAtRest(const SolverChain& chain) {
-    constexpr float closed = 1e-3f;
     const Vec3 none;
     return std::all_of(chain.props.begin(), chain.props.end(),
                        [&](const Prop* prop) {

@@ -2,6 +2,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_clips.h"
 #include "engine/formats/model/model_files.h"
 #include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/model_text.h"
@@ -130,6 +131,24 @@ TEST(ModelSkin, StoredPosesGiveTheMatricesBack) {
         ExpectNear(Transformed({1, 2, 3}, skeleton.boneMatrices[i]),
                    Transformed({1, 2, 3}, matrices[i]));
     }
+}
+
+// Key 0 is the pose at rest; in keys 5 to 7 and from 10 on the user has made something.
+TEST(ModelClips, KeysBesideImportedAnimationsAreWrittenToo) {
+    ModelScene scene;
+    const ModelJoint joints[] = {{"arm"}};
+    ModelNode& node = ModelSceneAddObject(scene, "figure", UnevenTetrahedron());
+    node.skeleton = std::make_unique<Skeleton>(BuildModelSkeleton(joints));
+    for (int key = 1; key < 12; key++) {
+        EditKeyPose(*node.skeleton, key, 0).euler.x = static_cast<float>(key);
+    }
+    node.skeleton->takes = {{"walk", 1, 4, 1.5f}, {"run", 8, 2, 0.5f}};
+    std::vector<std::pair<std::string, float>> clips;
+    for (const ModelClip& clip : ClipsOfKeys(scene, {"own", 0.25f})) {
+        clips.emplace_back(clip.name, SecondsOf(clip));
+    }
+    EXPECT_EQ(clips, (std::vector<std::pair<std::string, float>>{
+                         {"walk", 1.5f}, {"own", 0.5f}, {"run", 0.5f}, {"own 2", 0.25f}}));
 }
 
 TEST(ModelText, LinesNamesAndNumbers) {
