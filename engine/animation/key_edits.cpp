@@ -144,6 +144,19 @@ void ForgetTakes(Skeleton& tree, KeySpan range) {
     });
 }
 
+void CopyTakes(Skeleton& tree, const Skeleton& other, int firstKey) {
+    ForgetTakes(tree, {firstKey, boneKeyCount});
+    for (AnimationTake take : other.takes) {
+        const int before = std::clamp(firstKey - take.firstKey, 0, take.keyCount);
+        take.seconds -= SecondsOfKey(take) * static_cast<float>(before);
+        take.firstKey += before;
+        take.keyCount -= before;
+        if (take.keyCount > 0) {
+            tree.takes.push_back(take);
+        }
+    }
+}
+
 bool PoseBetweenNeighbours(Skeleton& tree, int key) {
     if (key < 1 || !IsBoneKey(key)) {
         return false;

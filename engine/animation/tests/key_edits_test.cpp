@@ -113,6 +113,13 @@ TEST(KeyEdits, ImportedAnimationsFollowTheirKeys) {
                       ForgetTakes(t, {8, 9});
                   },
                   {walk}},
+             Case{"another tree's poses",
+                  [](Skeleton& t) {
+                      Skeleton other;
+                      other.takes = {{"wave", 0, 3, 1}, {"bow", 3, 5, 2}};
+                      CopyTakes(t, other, 6);
+                  },
+                  {walk, {"bow", 6, 2, 0.5f}}},
          }) {
         SCOPED_TRACE(c.name);
         Skeleton tree = MakeCountingTree();

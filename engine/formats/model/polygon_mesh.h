@@ -3,6 +3,7 @@
 // Meshes as most files hold them: polygons of any number of corners, which name their positions and
 // their map coordinates apart.
 
+#include <cstdint>
 #include <optional>
 #include <span>
 #include <vector>
@@ -29,8 +30,9 @@ struct PolygonMesh {
     std::vector<Vec3> normals; // of length 1
 };
 
-// Gives the last polygon, whose corners are the last ones, a normal for itself: its edges are hard.
-void HardenLastPolygon(PolygonMesh& mesh);
+// Gives the corners normals by the smoothing groups of each polygon, one bit for each: edges
+// between polygons that share none are hard.
+void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups);
 
 struct PolygonObject {
     Object3D object;

@@ -164,3 +164,16 @@ TEST(ModelText, LinesNamesAndNumbers) {
     text = TextOfBytes((writer << numbers).bytes);
     EXPECT_EQ(TakeVec3(text), numbers);
 }
+
+// Two triangles share an edge and meet at a right angle.
+TEST(PolygonMesh, EdgesAreHardBetweenSmoothingGroups) {
+    for (const auto& [groups, vertices] :
+         {std::pair{std::array<uint32_t, 2>{1, 1}, 4}, {{1, 2}, 6}, {{3, 2}, 4}, {{0, 0}, 6}}) {
+        PolygonMesh mesh = {.positions = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}},
+                            .corners = {{0}, {1}, {2}, {1}, {0}, {3}},
+                            .polygons = {{3}, {3}}};
+        SmoothByGroups(mesh, groups);
+        EXPECT_EQ(VertexCount(BuildPolygonObject(mesh)->object), vertices)
+            << groups[0] << " " << groups[1];
+    }
+}
