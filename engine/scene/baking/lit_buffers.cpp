@@ -169,10 +169,13 @@ int LightsBehind(const SceneRecord& scene, const Object3D& copy, const ObjectFac
 }
 
 // Where such faces meet others that lie in the object's own shadow, the sun has faded.
-void FadeIntoShadow(const SceneRecord& scene, Object3D& copy, std::span<const int> places,
-                    std::span<const int> behind) {
+void FadeIntoShadow(const SceneRecord& scene, Object3D& copy, std::span<const int> behind) {
     constexpr int sunBit = 1;
     constexpr float sameDirection = 0.99f, leastLikeness = 0.5f;
+    // Shadows may end right beside a corner.
+    const float samePlace = std::max(0.003f, 0.001f * ObjectRadius(copy));
+    const std::vector<int> places =
+        FindWeldTargets(copy, {.distanceSquared = samePlace * samePlace});
     std::vector<char> isDark(places.size());
     for (const ObjectFace& face : copy.faces) {
         for (int corner = 0; corner < 3 && (face.tag & sunBit) == 0; corner++) {
@@ -222,7 +225,7 @@ void LightTurningFaces(const SceneRecord& scene, Object3D& copy, std::span<const
         }
     }
     if (lights[0] == daylightNumber) {
-        FadeIntoShadow(scene, copy, places, behind);
+        FadeIntoShadow(scene, copy, behind);
     }
 }
 
