@@ -629,6 +629,24 @@ void HoldTogether(SolverChain& chain) {
     }
 }
 
+// Scripts set speeds that the joints don't allow, such as a door's turning without its way. Moved
+// by them, it would lose more of its push the longer the sub-steps are.
+bool TearsJoints(const SolverChain& chain) {
+    constexpr double slow = 0.1;
+    const double weightOfJoints = firm * chain.props[0]->mass; // at least
+    return std::ranges::any_of(chain.equations, [&](const LinkEquation& equation) {
+        double speed = 0;
+        for (int side = 0; side < 2; side++) {
+            if (equation.slots[side] >= 0) {
+                const Prop& prop = *chain.props[equation.slots[side]];
+                speed += Product(equation.sides[side],
+                                 MakeLinkSpeeds(prop.angularVelocity, prop.velocity));
+            }
+        }
+        return equation.speedWeight >= weightOfJoints && std::abs(speed) > slow;
+    });
+}
+
 // What got out of all bounds goes back to where the sub-step found it, and stops.
 void RestoreLostProps(const SolverChain& chain) {
     for (Prop* prop : chain.props) {
@@ -836,6 +854,13 @@ void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
     chain.solved = !IsAtRest(chain);
     if (!chain.solved) {
         return;
+    }
+    if (chain.subStep == 1 && world.subSteps > 1) {
+        BuildEquations(world, chain, time);
+        if (TearsJoints(chain)) {
+            Factorise(chain, &LinkEquation::speedWeight, 0);
+            HoldTogether(chain);
+        }
     }
     MoveProps(chain, time);
     // Light bodies between heavy ones would turn too far to close a gap, and widen it.

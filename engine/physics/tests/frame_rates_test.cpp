@@ -126,7 +126,7 @@ TEST(FrameRates, DoorsSlowDownAlike) {
         NewFixedHingeLink(test.world, {}, door, {-0.5f, 0, 0}, {0, 1, 0});
         door.angularVelocity = {0, 2, 0};
         test.RunSeconds(0.5f);
-        EXPECT_NEAR(Vec3Length(door.angularVelocity), 0.1f, 0.05f) << frameRate;
+        EXPECT_NEAR(Vec3Length(door.angularVelocity), 0.236f, 0.005f) << frameRate;
     }
 }
 
