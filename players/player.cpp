@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/game/game_camera.h"
 #include "engine/game/game_device.h"
 #include "engine/game/game_playing.h"
@@ -150,6 +152,7 @@ bool Player::Start(const std::string& project, int eyeWidth, int eyeHeight, std:
     SceneRecord& scene = *session.scenes->mainScene;
     InitEditorDefaults(scene, device);
     scene.shadersMethod.fill(fullShadowMaps);
+    FindStockTextures(scene, *session.workbench);
     hasStarted = true;
     startFolder = FolderOfPath(project);
     return OpenProject(project, false, problem);

@@ -265,8 +265,8 @@ void RecompileFunctionAtCursor(EditorProgram& program) {
         return;
     }
     if (session.game->scripts.errors.empty()) {
-        errors.lines.push_back({Joined("The running game has no function \"", function->name,
-                                       "\" of this script. It takes it when it starts anew."),
+        errors.lines.push_back({Joined("The running game can't take the function \"",
+                                       function->name, "\". It has it when it starts anew."),
                                 function->firstLine + 1});
     }
     ReportFunctionErrors(errors, session.game->scripts.errors, function->firstLine + 1);

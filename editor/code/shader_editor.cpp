@@ -12,6 +12,7 @@
 #include "editor/projects/effect_files.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/scene_services.h"
+#include "engine/render/effect_kinds.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/scene_record.h"
 #include "engine/session/game_run.h"
@@ -88,9 +89,15 @@ bool CheckShownShader(EditorProgram& program) {
     Shader(program).checkAtSeconds = 0;
     RequestFrame(program);
     EffectEditor& file = File(program);
-    return CompileShaderEditorSource(
-        program.device, file,
-        EffectKindInScripts(CurrentSession(program), file.currentEffectFilePath));
+    const std::optional<ShaderKind> named =
+        EffectKindInScripts(CurrentSession(program), file.currentEffectFilePath);
+    const auto firstMistake = [&](ShaderKind kind) {
+        const std::optional<EffectFailure> failure =
+            CheckEffectSource(program.device, file.text, kind);
+        return failure ? std::optional(failure->line) : std::nullopt;
+    };
+    return CompileShaderEditorSource(program.device, file,
+                                     named ? *named : FindShaderKind(file.text, firstMistake));
 }
 
 Awaited<bool> AskToDropText() {

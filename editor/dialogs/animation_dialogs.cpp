@@ -5,6 +5,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/editor_program.h"
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/key_edits.h"
 #include "engine/animation/key_ranges.h"
 #include "engine/edit/objects/script_lines.h"
 #include "engine/edit/rigging/morph_edits.h"
@@ -55,6 +56,7 @@ void PasteRotations(Skeleton& tree, const Skeleton& copied, int firstKey, Pasted
             paste(EditKeyPose(tree, key, bone), KeyPose(copied, key, bone));
         }
     }
+    CopyTakes(tree, copied, std::max(firstKey, 0));
     tree.poseCursor = -1;
 }
 

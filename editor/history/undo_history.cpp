@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 #include <deque>
+#include <functional>
+#include <new>
 #include <optional>
 #include <utility>
 
@@ -101,10 +103,9 @@ size_t BytesOf(const UndoHistory& history) {
     return bytes;
 }
 
-// After a step of the shown tab.
-void LimitUndoMemory(EditorProgram& program) {
-    const UndoHistory& shown = HistoryOf(program);
-    HistoryOf(program).slots.front().ownBytes = OwnBytes(shown.slots.front().before, shown.last);
+// The oldest steps go until all of them take less. Each tab keeps its last one.
+bool DropOldSteps(EditorProgram& program, const std::function<bool(size_t bytes)>& isEnough) {
+    bool isAnyGone = false;
     while (true) {
         UndoHistory* largest = nullptr; // of those that can spare one
         size_t all = 0, most = 0;
@@ -117,11 +118,29 @@ void LimitUndoMemory(EditorProgram& program) {
                 most = bytes;
             }
         }
-        if (largest == nullptr || all <= program.shares.Get<UndoMemory>().limit) {
-            return;
+        if (largest == nullptr || isEnough(all)) {
+            return isAnyGone;
         }
         largest->slots.pop_back();
+        isAnyGone = true;
     }
+}
+
+// After a step of the shown tab.
+void LimitUndoMemory(EditorProgram& program) {
+    UndoHistory& shown = HistoryOf(program);
+    shown.slots.front().ownBytes = OwnBytes(shown.slots.front().before, shown.last);
+    const size_t limit = program.shares.Get<UndoMemory>().limit;
+    DropOldSteps(program, [limit](size_t bytes) { return bytes <= limit; });
+}
+
+// When memory has run out. False: there are none to spare.
+bool DropHalfOfTheSteps(EditorProgram& program) {
+    size_t atFirst = 0;
+    return DropOldSteps(program, [&atFirst](size_t bytes) {
+        atFirst = std::max(atFirst, bytes);
+        return bytes <= atFirst / 2;
+    });
 }
 
 Workbench& BenchOf(EditorProgram& program) {
@@ -197,58 +216,9 @@ void ResetToolModes(EditorModes& modes) {
     modes.gizmoDragActive = false;
 }
 
-} // namespace
-
-bool CanRecordUndoStep(EditorProgram& program) {
-    return program.workerDone && !CurrentSession(program).game->gameRunActive;
-}
-
-void RecordUndoStep(EditorProgram& program, int id) {
-    if (!CanRecordUndoStep(program)) {
-        return;
-    }
-    CloseUndoStep(program);
-    if (id != CommandId::ReplayJournal) { // the lines are replayed as they stand
-        WriteObjectSelection(program);
-    }
+// Can be called again if memory runs out before its end.
+bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
     UndoHistory& history = HistoryOf(program);
-    TakeBankTexturesBack(program);
-    NoteDetailLevels(CurrentScene(program), history.levels);
-    history.last = TakeSnapshot(CurrentScene(program), history.last);
-    const EditorState& editor = CurrentEditor(program);
-    history.open = {id,
-                    history.last,
-                    editor.operationJournal.size(),
-                    ReplayedSelectionOf(program),
-                    BenchOf(program).shapePath,
-                    editor.camera.cameraFocusOffset};
-    history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
-    history.open->number = ++program.shares.Get<OpenedSteps>().count;
-    history.open->press = program.input.press;
-}
-
-void RecordCommandStep(EditorProgram& program, int id) {
-    RecordUndoStep(program, id);
-    if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
-        open->isCommand = true;
-    }
-}
-
-void ReplaceJournal(EditorProgram& program, std::vector<std::string> lines) {
-    CloseUndoStep(program);
-    for (UndoSlot& slot : HistoryOf(program).slots) {
-        slot.journalLength = lines.size();
-        slot.replayed = {};
-    }
-    CurrentEditor(program).operationJournal = std::move(lines);
-    ReplayedSelectionOf(program) = {};
-}
-
-bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
-    UndoHistory& history = HistoryOf(program);
-    if (!history.open || !CanRecordUndoStep(program)) {
-        return false;
-    }
     if (RevokeUnseenStep(program)) { // of a tool; commands ask before
         ShowStatusText(program, instanceMessage);
         return false;
@@ -310,6 +280,73 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     }
     LimitUndoMemory(program);
     return true;
+}
+
+} // namespace
+
+bool CanRecordUndoStep(EditorProgram& program) {
+    return program.workerDone && !CurrentSession(program).game->gameRunActive;
+}
+
+void RecordUndoStep(EditorProgram& program, int id) {
+    if (!CanRecordUndoStep(program)) {
+        return;
+    }
+    CloseUndoStep(program);
+    if (id != CommandId::ReplayJournal) { // the lines are replayed as they stand
+        WriteObjectSelection(program);
+    }
+    UndoHistory& history = HistoryOf(program);
+    TakeBankTexturesBack(program);
+    NoteDetailLevels(CurrentScene(program), history.levels);
+    history.last = TakeSnapshot(CurrentScene(program), history.last);
+    const EditorState& editor = CurrentEditor(program);
+    history.open = {id,
+                    history.last,
+                    editor.operationJournal.size(),
+                    ReplayedSelectionOf(program),
+                    BenchOf(program).shapePath,
+                    editor.camera.cameraFocusOffset};
+    history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
+    history.open->number = ++program.shares.Get<OpenedSteps>().count;
+    history.open->press = program.input.press;
+}
+
+void RecordCommandStep(EditorProgram& program, int id) {
+    RecordUndoStep(program, id);
+    if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
+        open->isCommand = true;
+    }
+}
+
+void ReplaceJournal(EditorProgram& program, std::vector<std::string> lines) {
+    CloseUndoStep(program);
+    for (UndoSlot& slot : HistoryOf(program).slots) {
+        slot.journalLength = lines.size();
+        slot.replayed = {};
+    }
+    CurrentEditor(program).operationJournal = std::move(lines);
+    ReplayedSelectionOf(program) = {};
+}
+
+bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
+    std::optional<UndoSlot>& open = HistoryOf(program).open;
+    if (!open || !CanRecordUndoStep(program)) {
+        return false;
+    }
+    const UndoSlot begun = *open;
+    while (true) {
+        try {
+            return FinishUndoStep(program, keep);
+        } catch (const std::bad_alloc&) {
+            open = begun;
+            if (!DropHalfOfTheSteps(program)) {
+                RevokeUndoStep(program);
+                ShowMessageText(program, "There is not enough memory for this.");
+                return false;
+            }
+        }
+    }
 }
 
 void NoteLongStep(EditorProgram& program) {

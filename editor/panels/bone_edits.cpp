@@ -72,6 +72,11 @@ BonePress ReadBonePress(EditorProgram& program, int level) {
             .rightShift = isDown(Key::RightShift)};
 }
 
+KeySpan MiniplayWithEnd(const Skeleton& tree, const BonePress& press) {
+    const auto [start, end] = press.miniplay;
+    return {start, start < end && end == CountMovingKeys(tree) ? end : end + 1};
+}
+
 void ChangeFigure(EditorProgram& program, int level,
                   const std::function<Outcome(const FigureEdit& figure)>& change,
                   WithSeveral withSeveral) {

@@ -23,6 +23,8 @@ struct BonePress {
     bool space = false, leftAlt = false, leftCtrl = false, leftShift = false, rightShift = false;
 };
 BonePress ReadBonePress(EditorProgram& program, int level);
+// Some buttons take the key at "End", too; not the first one behind all that moves.
+KeySpan MiniplayWithEnd(const Skeleton& tree, const BonePress& press);
 
 struct FigureEdit {
     Edit& edit;

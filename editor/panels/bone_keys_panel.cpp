@@ -232,6 +232,7 @@ Outcome SetAllKeys(Skeleton& tree, const BonePress&) {
     for (int key = 0; key < boneKeyCount; key++) {
         (void)StoreBonesKey(tree, key);
     }
+    tree.takes.clear();
     return Done();
 }
 
@@ -424,18 +425,13 @@ Outcome MoveRange(Skeleton& tree, const BonePress& press) {
     return Done();
 }
 
-// These two take the last key, too.
-KeySpan WithEnd(const BonePress& press) {
-    return {press.miniplay.start, press.miniplay.end + 1};
-}
-
 Outcome StretchRange(Skeleton& tree, const BonePress& press) {
-    CopyKeysStretched(tree, WithEnd(press), press.key, press.level + 1);
+    CopyKeysStretched(tree, MiniplayWithEnd(tree, press), press.key, press.level + 1);
     return Done();
 }
 
 Outcome MirrorRange(Skeleton& tree, const BonePress& press) {
-    CopyKeysMirrored(tree, WithEnd(press), press.key, press.level == 1 ? 0 : 2);
+    CopyKeysMirrored(tree, MiniplayWithEnd(tree, press), press.key, press.level == 1 ? 0 : 2);
     return Done();
 }
 

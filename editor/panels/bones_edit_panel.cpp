@@ -368,11 +368,11 @@ Outcome ResetNode(Skeleton& tree, const BonePress& press) {
 }
 
 Outcome CopyKeysOfMiniplay(Skeleton& tree, const BonePress& press) {
-    const auto [start, end] = press.miniplay;
-    if (end < start) {
+    const auto [start, end] = MiniplayWithEnd(tree, press);
+    if (end <= start) {
         return Cancelled();
     }
-    CopyKeyRange(tree, start, press.key, end - start + 1);
+    CopyKeyRange(tree, start, press.key, end - start);
     return Done();
 }
 

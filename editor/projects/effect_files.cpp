@@ -139,7 +139,7 @@ std::vector<NamedEffect> FindNamedEffects(std::string_view script) {
     return effects;
 }
 
-ShaderKind EffectKindInScripts(const Session& session, std::string_view path) {
+std::optional<ShaderKind> EffectKindInScripts(const Session& session, std::string_view path) {
     std::vector<std::string_view> scripts;
     for (const std::string& script : session.scenes->mainScene->scripts) {
         scripts.push_back(script);
@@ -155,7 +155,7 @@ ShaderKind EffectKindInScripts(const Session& session, std::string_view path) {
             return effect->kind;
         }
     }
-    return shaderOwnFormat;
+    return std::nullopt;
 }
 
 void LoadShaderEditorText(EffectEditor& editor, std::string_view text) {

@@ -4,6 +4,7 @@
 // scripts name, and trying whether they compile.
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,8 +44,8 @@ struct NamedEffect {
     ShaderKind kind = shaderOwnFormat; // that the function makes of it
 };
 std::vector<NamedEffect> FindNamedEffects(std::string_view script);
-// As the project's scripts load the file.
-ShaderKind EffectKindInScripts(const Session& session, std::string_view path);
+// As the project's scripts load the file. None: they don't name it.
+std::optional<ShaderKind> EffectKindInScripts(const Session& session, std::string_view path);
 
 // Another text, without a message.
 void LoadShaderEditorText(EffectEditor& editor, std::string_view text);

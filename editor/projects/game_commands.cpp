@@ -10,7 +10,9 @@
 #include "editor/state/command_ids.h"
 #include "engine/animation/skeleton.h"
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/lighting/scene_colours.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/game/edited_scene.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
@@ -116,10 +118,10 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
         }
     };
     host.movePointer = [&program](int x, int y) {
+        // The next frame may come before the window has heard of the move.
+        program.input.mouseX = x;
+        program.input.mouseY = y + program.layout.viewTop;
         if (program.window != nullptr) {
-            // The next frame may come before the window has heard of the move.
-            program.input.mouseX = x;
-            program.input.mouseY = y + program.layout.viewTop;
             program.window->MovePointer(program.input.mouseX, program.input.mouseY);
         }
     };
@@ -264,6 +266,10 @@ void StopAllGames(EditorProgram& program) {
 
 void PlayGames(EditorProgram& program) {
     ReadGameInput(program);
+    Workbench& bench = *CurrentSession(program).workbench;
+    if (*bench.shares.Get<StockTextures>().scene == nullptr) { // a game has used stored objects
+        FindStockTextures(CurrentScene(program), bench);
+    }
     if (!CurrentSession(program).game->gameRunActive) {
         return;
     }

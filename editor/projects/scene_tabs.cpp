@@ -63,7 +63,7 @@ void LoadEditorSceneState(EditorProgram& program, int tab) {
     UseGeometryThresholds(*CurrentSession(program).scenes->mainScene);
 }
 
-// Games that run behind the shown tab leave the stock to it.
+// Games that run behind the shown tab leave the stock to it, until they use it.
 void SwitchTab(EditorProgram& program, int tab) {
     if (tab != program.tabs.current) {
         EndGesture(program);

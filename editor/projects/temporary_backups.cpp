@@ -40,6 +40,7 @@ struct TabBackup {
     std::string path; // of its files, without their endings
     SceneSnapshot written;
     Settings notes = {};
+    bool hasCopy = false; // of the project, and not only its effect's text
 };
 
 // What the job gets.
@@ -53,6 +54,7 @@ struct CopyToWrite {
     std::array<int, 3> shadersMethod = {};
     bool glowTextures = false;
     int keepTexturePixels = 0;
+    bool hasOnlyNotes = false;
 };
 
 // The program's share.
@@ -80,6 +82,9 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
     scene->keepTexturePixels = copy.keepTexturePixels;
     if (!SaveSettings(copy.path + std::string(notesEnding), copy.notes)) {
         error = "The folder " + FolderOfPath(copy.path) + " is read-only or full.";
+        return;
+    }
+    if (copy.hasOnlyNotes) {
         return;
     }
     static_cast<void>(
@@ -114,6 +119,11 @@ bool HasUnsavedWork(const SceneTab& tab) {
     return tab.session->project.hasChanges || tab.session->editor->effects->hasUnsavedText;
 }
 
+// But for the text of its effect.
+bool IsSaved(const OpenProject& project) {
+    return !project.hasChanges && !project.path.empty();
+}
+
 // A running game has changed its scene, or that of a tab that it has borrowed.
 bool IsPlayedWith(const EditorProgram& program, const SceneTab& tab) {
     return tab.session->game->gameRunActive || IsLent(program.tabs, tab);
@@ -129,6 +139,7 @@ void PrepareCopy(TemporaryBackups& backups, Session& session) {
     }
     backup.written = snapshot;
     backup.notes = notes;
+    backup.hasCopy = !IsSaved(session.project);
     notes[timeNote] = TimeText();
     const SceneRecord& scene = *session.scenes->mainScene;
     backups.copies.push_back({.path = backup.path,
@@ -139,7 +150,8 @@ void PrepareCopy(TemporaryBackups& backups, Session& session) {
                               .header = scene.header,
                               .shadersMethod = scene.shadersMethod,
                               .glowTextures = scene.glowTextures,
-                              .keepTexturePixels = scene.keepTexturePixels});
+                              .keepTexturePixels = scene.keepTexturePixels,
+                              .hasOnlyNotes = !backup.hasCopy});
 }
 
 // False: the disk may be full now, and have room the next time.
@@ -190,13 +202,19 @@ void FinishWriting(EditorProgram& program, TemporaryBackups& backups) {
 }
 
 void RemoveSavedOnes(const EditorProgram& program, TemporaryBackups& backups) {
-    std::erase_if(backups.tabs, [&](const TabBackup& backup) {
-        const bool isNeeded = std::ranges::any_of(program.tabs.tabs, [&](const auto& tab) {
-            return tab->session->editor == backup.tab.lock() && HasUnsavedWork(*tab);
+    std::erase_if(backups.tabs, [&](TabBackup& backup) {
+        const auto tab = std::ranges::find_if(program.tabs.tabs, [&](const auto& open) {
+            return open->session->editor == backup.tab.lock();
         });
+        const bool isOpen = tab != program.tabs.tabs.end();
+        const bool isNeeded = isOpen && HasUnsavedWork(**tab);
         if (!isNeeded) {
             static_cast<void>(DeleteFileAt(backup.path + std::string(notesEnding)));
+        }
+        if (!isNeeded || (backup.hasCopy && IsSaved((*tab)->session->project))) {
             static_cast<void>(DeleteFileAt(backup.path + std::string(copyEnding)));
+            backup.hasCopy = false;
+            backup.written = {}; // the next one holds all of it
         }
         return !isNeeded;
     });

@@ -15,8 +15,10 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/object_buffers.h"
 #include "engine/scene/object_names.h"
+#include "engine/scene/scene_buffers.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/skinned_vertices.h"
+#include "engine/scene/updating/scene_update.h"
 #include "platform/basics/hash.h"
 
 namespace {
@@ -280,7 +282,13 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program) {
     for (const std::unique_ptr<Object3D>& mesh : scene.addedObjects) {
         SanitizeAddedObjectName(mesh->name);
     }
-    UpdateEditedScene(program);
+    if (CurrentEditor(program).modes.gizmoDragActive && !scene.superRender) {
+        // The buffers of games and baked light aren't shown; they follow at the drag's end, too.
+        UpdateSceneMeasures(scene);
+        ComputeMissingGroupNormals(scene);
+    } else {
+        UpdateEditedScene(program);
+    }
     ForgetGoneObjects(scene, buffers);
 }
 

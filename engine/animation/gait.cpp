@@ -8,6 +8,7 @@
 #include <span>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/key_edits.h"
 
 namespace {
 
@@ -277,6 +278,7 @@ GaitResult GenerateGaitPoses(Skeleton& skeleton, const GaitOptions& options) {
         return GaitResult::NoHeight;
     }
 
+    ForgetTakes(skeleton, {first, first + count * keysOfPose});
     const Limbs limbs = FindLimbs(skeleton, options);
     const GaitWork work = {skeleton, options, limbs, FindStance(skeleton, limbs), height};
     if (options.gait == Gait::JumpBiped) {

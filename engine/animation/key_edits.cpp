@@ -102,7 +102,7 @@ void InsertTakeKey(std::vector<AnimationTake>& takes, int key) {
             take.keyCount++;
         }
     }
-    std::erase_if(takes, [](const AnimationTake& take) { return !IsBoneKey(take.firstKey); });
+    RemoveTakeKeys(takes, {boneKeyCount, 2 * boneKeyCount}); // what was pushed over the end
 }
 
 } // namespace
@@ -142,6 +142,19 @@ void ForgetTakes(Skeleton& tree, KeySpan range) {
     std::erase_if(tree.takes, [&](const AnimationTake& take) {
         return take.firstKey < range.end && range.start < take.firstKey + take.keyCount;
     });
+}
+
+void CopyTakes(Skeleton& tree, const Skeleton& other, int firstKey) {
+    ForgetTakes(tree, {firstKey, boneKeyCount});
+    for (AnimationTake take : other.takes) {
+        const int before = std::clamp(firstKey - take.firstKey, 0, take.keyCount);
+        take.seconds -= SecondsOfKey(take) * static_cast<float>(before);
+        take.firstKey += before;
+        take.keyCount -= before;
+        if (take.keyCount > 0) {
+            tree.takes.push_back(take);
+        }
+    }
 }
 
 bool PoseBetweenNeighbours(Skeleton& tree, int key) {

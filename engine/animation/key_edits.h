@@ -23,6 +23,8 @@ void RemoveKeys(Skeleton& tree, KeySpan range);
 void InsertKey(Skeleton& tree, int key);
 // For keys that get other poses: what was known of the animations there holds no longer.
 void ForgetTakes(Skeleton& tree, KeySpan range);
+// For keys from this one on that are copied from the other tree.
+void CopyTakes(Skeleton& tree, const Skeleton& other, int firstKey);
 // The current pose comes to lie halfway between the keys beside this one. False: none is before it.
 bool PoseBetweenNeighbours(Skeleton& tree, int key);
 

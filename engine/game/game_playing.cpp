@@ -386,10 +386,10 @@ bool StepSceneAnimation(Session& session, SceneRecord& scene) {
              game.options.singlePlay)) {
         return true;
     }
-    if (&scene != session.scenes->mainScene.get()) {
-        ForgetSetMorphs(scene);
-    }
     ShowAnimatedMorphs(scene, animated.morphs);
+    if (&scene != session.scenes->mainScene.get()) {
+        ForgetSetMorphs(scene); // others may set some before its next LOOP
+    }
     if (KeysMoveCamera(session, scene)) {
         RunShare<CameraRules>(session).animated = animated.camera;
     }

@@ -394,29 +394,6 @@ bool IsInWorld(const PhysicsWorld& world, const SolverChain& chain) {
                        [&](const Prop* prop) { return IsPropInWorld(world, *prop); });
 }
 
-// Bodies that links pull back go there at no speed. What lies on them must not sink in meanwhile.
-void CountPullsOfLinks(const PhysicsWorld& world, const std::vector<FoundContact>& found,
-                       std::span<const SolverChain> chains, std::vector<Contact>& contacts) {
-    if (chains.empty()) {
-        return;
-    }
-    std::vector<Vec3> speeds(world.props.size());
-    for (const SolverChain& chain : chains) {
-        if (chain.solved && IsInWorld(world, chain)) {
-            for (size_t i = 0; i < chain.props.size(); i++) {
-                const Prop& prop = *chain.props[i];
-                const Vec3 way = prop.stepEndPosition - prop.stepStartPosition;
-                speeds[prop.listIndex] = way * (1 / world.subStepTime) - chain.startVelocities[i];
-            }
-        }
-    }
-    for (size_t i = 0; i < contacts.size(); i++) {
-        if (found[i].point.kind == ContactKind::Prop) {
-            contacts[i].obstacleVelocity += speeds[found[i].point.other] - speeds[contacts[i].a];
-        }
-    }
-}
-
 Islands FindIslands(const PhysicsWorld& world, const std::vector<Contact>& contacts,
                     std::span<SolverChain> chains) {
     std::vector<int> parents(world.props.size());
@@ -629,7 +606,6 @@ void AnswerContacts(PhysicsWorld& world, const std::vector<FoundContact>& found,
     }
     std::vector<PairContacts> pairs = FindPairs(found);
     std::vector<Contact> contacts = PrepareContacts(world, found, pairs);
-    CountPullsOfLinks(world, found, chains, contacts);
     const Islands islands = FindIslands(world, contacts, chains);
     // Enough contacts in a range to outweigh the hand-over to another thread.
     const size_t islandsInRange = 1 + 64 * islands.list.size() / (contacts.size() + 1);

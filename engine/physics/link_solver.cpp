@@ -13,7 +13,8 @@ namespace {
 
 using Speeds = LinkSpeeds;
 
-constexpr double firm = 1e6; // weight of a joint, in masses of the heaviest body
+constexpr double firm = 1e6;    // weight of a joint, in masses of the heaviest body
+constexpr float closed = 1e-3f; // is the gap of a joint that may rest
 
 bool CanMove(const Prop* prop) {
     return prop != nullptr && prop->inverseMass > 0;
@@ -147,8 +148,12 @@ struct EquationBuilder {
         }
         // Of a wide gap a part at a time: the bodies turn on the way.
         const float size = Vec3Length(pose.arms[0]) + link.link->propA->radius + 0.01f;
-        const float parts = Vec3Length(pose.gap) / (0.3f * size);
-        pose.gap *= 1 / std::max(parts, 1.0f);
+        // With a little slack a taut chain sags until it holds its load: a straight one can't, and
+        // would tremble.
+        const float slack = std::min(3e-4f * size, 0.4f * closed);
+        const float width = Vec3Length(pose.gap);
+        const float parts = width / (0.3f * size);
+        pose.gap *= width > slack ? (1 - slack / width) / std::max(parts, 1.0f) : 0;
         for (const Vec3& way : {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}}) {
             AddFirm(link, PointEquation(link, pose, way));
         }
@@ -624,6 +629,24 @@ void HoldTogether(SolverChain& chain) {
     }
 }
 
+// Scripts set speeds that the joints don't allow, such as a door's turning without its way. Moved
+// by them, it would lose more of its push the longer the sub-steps are.
+bool TearsJoints(const SolverChain& chain) {
+    constexpr double slow = 0.1;
+    const double weightOfJoints = firm * chain.props[0]->mass; // at least
+    return std::ranges::any_of(chain.equations, [&](const LinkEquation& equation) {
+        double speed = 0;
+        for (int side = 0; side < 2; side++) {
+            if (equation.slots[side] >= 0) {
+                const Prop& prop = *chain.props[equation.slots[side]];
+                speed += Product(equation.sides[side],
+                                 MakeLinkSpeeds(prop.angularVelocity, prop.velocity));
+            }
+        }
+        return equation.speedWeight >= weightOfJoints && std::abs(speed) > slow;
+    });
+}
+
 // What got out of all bounds goes back to where the sub-step found it, and stops.
 void RestoreLostProps(const SolverChain& chain) {
     for (Prop* prop : chain.props) {
@@ -642,7 +665,6 @@ void RestoreLostProps(const SolverChain& chain) {
 
 // Nothing moves or pulls, and no gap is left to close.
 bool IsAtRest(const SolverChain& chain) {
-    constexpr float closed = 1e-3f;
     const Vec3 none;
     return std::all_of(chain.props.begin(), chain.props.end(),
                        [&](const Prop* prop) {
@@ -832,6 +854,13 @@ void SolveLinkChain(const PhysicsWorld& world, SolverChain& chain, float time) {
     chain.solved = !IsAtRest(chain);
     if (!chain.solved) {
         return;
+    }
+    if (chain.subStep == 1 && world.subSteps > 1) {
+        BuildEquations(world, chain, time);
+        if (TearsJoints(chain)) {
+            Factorise(chain, &LinkEquation::speedWeight, 0);
+            HoldTogether(chain);
+        }
     }
     MoveProps(chain, time);
     // Light bodies between heavy ones would turn too far to close a gap, and widen it.

@@ -46,7 +46,8 @@ bool CollideSphereSphere(const PhysicsWorld& world, int a, int b, CollisionMode 
     const Prop &sphereA = *world.props[a], &sphereB = *world.props[b];
     const Vec3 way = sphereB.position - sphereA.position;
     const float reach = sphereA.radius + sphereB.radius;
-    if (!(Vec3LengthSquared(way) < reach * reach)) {
+    const float apart = mode == CollisionMode::Test ? worker.envelope : 0;
+    if (!(Vec3LengthSquared(way) < (reach + apart) * (reach + apart))) {
         return false;
     }
     if (mode == CollisionMode::Contacts) {

@@ -17,6 +17,7 @@
 #include "engine/physics/static_meshes.h"
 #include "engine/physics/world_props.h"
 #include "platform/jobs/run_in_memory.h"
+#include "platform/system/machine.h"
 
 namespace {
 
@@ -528,8 +529,9 @@ void RunPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
     RunPart(world, rules);
 }
 
-void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
+void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules, LongStep kind) {
     constexpr float longest = 0.1f; // three 60ths of a second
+    constexpr float timeOfSecond = 60 * 0.035f;
     constexpr int mostParts = 500;
     WaitPhysicsStep(world);
     const float time = world.timeStep;
@@ -550,13 +552,19 @@ void RunLongPhysicsStep(PhysicsWorld& world, const StepRules& rules) {
     }
     BeginResults(world);
     world.timeStep = time / static_cast<float>(parts);
-    for (int part = 1; part <= parts; part++) {
+    const double start = ClockSeconds();
+    bool isInTime = true;
+    for (int part = 1; part <= parts && isInTime; part++) {
         const float share = static_cast<float>(part) / static_cast<float>(parts);
         for (const Way& way : ways) {
             PutObjectAt(*way.object, way.start * (1 - share) + way.end * share,
                         way.startRotation * (1 - share) + way.endRotation * share);
         }
         RunPart(world, rules);
+        isInTime = kind == LongStep::Whole || ClockSeconds() - start < time * share / timeOfSecond;
+    }
+    for (const Way& way : ways) { // the next step brings the ground there
+        PutObjectAt(*way.object, way.end, way.endRotation);
     }
     world.timeStep = time;
 }

@@ -107,8 +107,9 @@ void WakeNeighbours(PhysicsWorld& world, const Prop& prop) {
 int WakefulSubSteps(const PhysicsWorld& world) {
     constexpr float most = 1000;
     const float time = world.timeStep / static_cast<float>(std::max(world.iterations, 1));
-    const float gained = std::abs(world.gravity) * time; // in a sub-step
-    const float falling = gained > 0 ? std::ceil(world.rules.sleepLinearThreshold / gained) : 0;
+    const float gained = std::abs(world.gravity) * time;          // in a sub-step
+    const float slowRange = 2 * world.rules.sleepLinearThreshold; // from rising to falling
+    const float falling = gained > 0 ? std::ceil(slowRange / gained) + 1 : 0;
     return std::max(world.staticIterations, static_cast<int>(std::min(falling, most))) + 1;
 }
 

@@ -14,7 +14,7 @@ namespace {
 constexpr int daylitStatus = 2; // in the lowest two bits of status2
 constexpr int longestPath = 5;
 constexpr int unreachable = 100; // behind all lights with a path
-constexpr int ofOthers = 101;    // of lights that stand nearer to other objects
+constexpr int ofOthers = 101;    // and more: of lights that stand nearer to other objects
 constexpr size_t maximumCandidates = 15;
 constexpr int storedLightCount = 6;
 constexpr int roomLightCount = 3; // that objects take from their room
@@ -36,13 +36,16 @@ void SortCandidates(LightCandidates& candidates) {
     }
 }
 
+bool IsOfOthers(const LightCandidate& candidate) {
+    return candidate.rank >= ofOthers;
+}
+
 // When there are too many, a light of others gives its place to an own one.
 bool HasPlaceFor(LightCandidates& candidates, bool isOwn) {
     if (candidates.size() < maximumCandidates) {
         return true;
     }
-    const auto other =
-        isOwn ? std::ranges::find(candidates, ofOthers, &LightCandidate::rank) : candidates.end();
+    const auto other = isOwn ? std::ranges::find_if(candidates, IsOfOthers) : candidates.end();
     if (other == candidates.end()) {
         return false;
     }
@@ -110,6 +113,22 @@ struct PathsToRoom {
     }
 };
 
+// Out of doors there are no walls: lamps light all that stands in their reach, too, the nearest
+// things before others. Negative: it is no such thing.
+int DistanceOutside(const SceneRecord& scene, const DeviceLight& light, int room, int object) {
+    constexpr int unreached = -1;
+    const Object3D& mesh = *scene.worldObjects[object];
+    if (scene.worldObjects[room]->status != exteriorStatus || mesh.status != exteriorStatus) {
+        return unreached;
+    }
+    const std::array<float, 6>& box = mesh.calcBox;
+    const Vec3& place = light.position;
+    const Vec3 nearest = {std::clamp(place.x, box[0], box[1]), std::clamp(place.y, box[2], box[3]),
+                          std::clamp(place.z, box[4], box[5])};
+    const float distance = Vec3Length(nearest - place);
+    return distance < light.range ? TruncateToRange(distance, 0, 32767) : unreached;
+}
+
 // For each world object, whether a light in one of these rooms can count for it.
 std::vector<bool> MarkLightReachWorld(const SceneRecord& scene, std::span<const int> rooms) {
     constexpr int linkedRoomSteps = 4;
@@ -130,13 +149,17 @@ void ComputeWorldLightLists(SceneRecord& scene) {
             rooms.size() > 1 ? MarkLightReachWorld(scene, rooms) : linked;
         const PathsToRoom paths(scene, room);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
-            if (!reached[i] || scene.worldObjects[i]->faces.empty() ||
-                !HasPlaceFor(candidates[i], linked[i])) {
+            if (scene.worldObjects[i]->faces.empty()) {
+                continue;
+            }
+            const int distance =
+                reached[i] ? 0 : DistanceOutside(scene, scene.device->lights[light], room, i);
+            if (distance < 0 || !HasPlaceFor(candidates[i], linked[i])) {
                 continue;
             }
             const int length = i == room ? 0 : paths.DepthBehind(-1, i, 1);
             const int rank = length >= 0 ? length : unreachable;
-            candidates[i].push_back({light, linked[i] ? rank : ofOthers});
+            candidates[i].push_back({light, linked[i] ? rank : ofOthers + distance});
         }
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {

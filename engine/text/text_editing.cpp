@@ -504,11 +504,16 @@ void ToggleFind(TextEditor& editor) {
     const std::string_view word = editor.rules.searchTakesLetters
                                       ? LetterWordAt(text, editor.cursor)
                                       : IdentifierAtIndex(text, editor.cursor);
-    const bool isLongEnough = static_cast<int>(word.size()) >= editor.rules.shortestFoundWord;
-    if (isLongEnough) {
+    // The last search has left the cursor in what it found, which may be a part of a longer word.
+    const bool isAtMatch =
+        !editor.findText.empty() &&
+        std::ranges::equal(SelectedText(editor), editor.findText, EqualIgnoringCase);
+    const bool takesWord =
+        !isAtMatch && static_cast<int>(word.size()) >= editor.rules.shortestFoundWord;
+    if (takesWord) {
         editor.findText = word.substr(0, longestFindText);
     }
-    editor.isFindTextMarked = !isLongEnough && !editor.findText.empty();
+    editor.isFindTextMarked = !takesWord && !editor.findText.empty();
     editor.findCursor = static_cast<int>(editor.findText.size());
     ShowMatch(editor);
 }

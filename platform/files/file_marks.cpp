@@ -19,9 +19,12 @@ std::string PathOfList(const std::string& path, std::string_view mark) {
 }
 
 // "1234567/best.dat\n": a hash of the contents, and the name, which has no slash.
+std::string EndOfLine(const std::string& path) {
+    return "/" + FileNameOfPath(path) + "\n";
+}
 std::string LineOf(const std::string& path) {
     const auto bytes = ReadWholeFile(path);
-    return bytes ? std::to_string(HashBytes(*bytes)) + "/" + FileNameOfPath(path) + "\n" : "";
+    return bytes ? std::to_string(HashBytes(*bytes)) + EndOfLine(path) : "";
 }
 
 } // namespace
@@ -30,7 +33,7 @@ void MarkFile(std::string_view path, std::string_view mark) {
     const std::string file = ResolvePath(path), list = PathOfList(file, mark);
     static_cast<void>(setxattr(file.c_str(), NameOfMark(mark).c_str(), "1", 1, 0));
     std::string lines = ReadTextFile(list).value_or("");
-    const std::string end = "/" + FileNameOfPath(file) + "\n";
+    const std::string end = EndOfLine(file);
     if (const size_t old = lines.find(end); old != lines.npos) {
         const size_t start = lines.rfind('\n', old) + 1; // 0 for the first one
         lines.erase(start, old + end.size() - start);
@@ -44,6 +47,7 @@ bool HasFileMark(std::string_view path, std::string_view mark) {
         return true;
     }
     const std::optional<std::string> lines = ReadTextFile(PathOfList(file, mark));
-    const std::string line = lines ? LineOf(file) : "";
+    const bool isListed = lines && lines->find(EndOfLine(file)) != lines->npos;
+    const std::string line = isListed ? LineOf(file) : ""; // reads all of the file
     return !line.empty() && ("\n" + *lines).find("\n" + line) != lines->npos;
 }

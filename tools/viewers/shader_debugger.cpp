@@ -7,8 +7,8 @@
 
 #include "editor/code/panes/shader_pane.h"
 #include "editor/code/panes/text_keys.h"
+#include "engine/render/effect_kinds.h"
 #include "engine/render/effect_object.h"
-#include "engine/render/effect_sources.h"
 #include "engine/shader/effect_compiler.h"
 #include "engine/text/code_files.h"
 #include "platform/ui/messages.h"
@@ -36,17 +36,19 @@ uint32_t FlagsOf(ShaderModel model) {
                                       : (editorEffectFlags & ~effectHighLevel) | effectHighLevel10;
 }
 
-// Variables that nothing reads count as mistakes here. A text without a vertex format gets one from
-// the script that loads it, which isn't known here: it has to fit one of them.
+// Variables that nothing reads count as mistakes here.
 bool CompileText(EffectCompilerState& state, std::string_view text, ShaderModel model) {
     const auto compile = [&](ShaderKind kind) {
         ResetEffectCompilerState(state, kind);
         state.strictEffectCheck = true;
         return CompileEffectSource(state, ShaderSourceOfKind(kind, text), FlagsOf(model));
     };
-    constexpr ShaderKind kinds[] = {shaderOwnFormat, shaderQuads, shaderTree, shaderMorph};
-    return (text.find("[VERTEXFORMAT]") == text.npos && std::ranges::any_of(kinds, compile)) ||
-           compile(shaderOwnFormat);
+    return compile(FindShaderKind(text, [&](ShaderKind kind) -> std::optional<int> {
+        if (compile(kind)) {
+            return std::nullopt;
+        }
+        return state.error ? state.error->line : -1;
+    }));
 }
 
 } // namespace

@@ -208,6 +208,24 @@ TEST_F(BonePanels, MiniPlayHoldsTheFiguresLastKeyUntilTheUserChoosesAnother) {
     }
 }
 
+TEST_F(BonePanels, CopiesOfTheMiniPlayEndWithItsLastPose) {
+    constexpr int stretchRow = 117, mirrorRow = 158, copyRow = 171;
+    const std::map<int, int> lastCopied = {{stretchRow, 54}, {mirrorRow, 52}, {copyRow, 52}};
+    for (const auto& [row, last] : lastCopied) {
+        MakeCurrent(Scene(), Sample::figure);
+        Skeleton& tree = *Scene().worldSkeletons[Scene().selectedObjectIndex[0]];
+        tree.keys.clear();
+        for (const int key : {0, 1, 2}) {
+            EditKeyPose(tree, key, 0).translation.y = 5;
+        }
+        CurrentEditor(program).modes.bonesKey = 50;
+        SyncEditorPanels(program);
+        Click(bonesEditTitle, PanelButtonCode(row, row == copyRow ? 0 : 1));
+        EXPECT_EQ(CountMovingKeys(tree), last + 1) << row;
+        EXPECT_EQ(KeyPose(tree, last, 0).translation.y, 5) << row;
+    }
+}
+
 TEST_F(BonePanels, MiniPlayRunsWhileAFigureIsShown) {
     MakeCurrent(Scene(), Sample::figure);
     ItemOf(program, bonesEditTitle, 64).value = 1;

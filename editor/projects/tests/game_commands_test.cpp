@@ -9,10 +9,13 @@
 #include "editor/projects/project_opening.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/tests/editor_fixture.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/game/scene_render.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/scene/drawing/drawing_state.h"
 #include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/object_tables.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/session/game_run.h"
@@ -228,6 +231,30 @@ TEST_F(GameCommands, ALentTabGoesOnPlaying) {
     ASSERT_EQ(CurrentTab(program).borrowedTabs.size(), 1U) << Current().game->error;
     DoPlayGame(program);
     EXPECT_EQ(level.registeredSecondaryScenes.size(), 1U);
+}
+
+TEST_F(GameCommands, HiddenGamesCopyStoredObjectsWithTheirPictures) {
+    const SceneRecord& island = Scene();
+    const int tower = FindWorldObject("LIGHTHOUSE");
+    ASSERT_LT(tower, WorldObjectCount(island));
+    const int texture = island.worldObjects[tower]->faces[0].nt;
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    const SceneRecord& hidden = Scene();
+    Scene().scripts[0] = "void OPEN() {} void LOOP() { newObjectReplicate(); } void CLOSE() {}";
+    DoPlayGame(program);
+    ShowSceneTab(program, 0);
+    const std::unique_ptr<Object3D>& stored = Current().workbench->banks->replicateObject;
+    Current().workbench->banks->replicateObject = DuplicateObject3D(*island.worldObjects[tower]);
+    DoPlayGame(program);
+    ASSERT_TRUE(PlayHiddenGames(program));
+    ASSERT_FALSE(hidden.addedObjects.empty());
+    const int copied = hidden.addedObjects[0]->faces[0].nt;
+    ASSERT_TRUE(IsTextureSlot(copied) && hidden.textureSlots[copied].used) << copied;
+    EXPECT_EQ(SlotPixels(hidden.textureSlots[copied])->pixels,
+              SlotPixels(island.textureSlots[texture])->pixels);
+    PlayGames(program);
+    EXPECT_EQ(stored->faces[0].nt, texture);
 }
 
 // Whoever edits one project finds the game of another as it was left.

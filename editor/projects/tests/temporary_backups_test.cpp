@@ -75,8 +75,9 @@ TEST_F(TemporaryBackupsTest, BringBackWhatACrashTook) {
     // Another process can't be told from this one, unless its folder has no lock.
     std::filesystem::copy(FolderOfPath(Copies()[0]), JoinPath(unsaved, "left"));
     ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    EXPECT_TRUE(WaitForCopies(1)) << "a copy older than what was saved";
     CurrentEditor(program).effects->hasUnsavedText = false;
-    ASSERT_TRUE(WaitForCopies(1));
+    KeepTemporaryBackups(program);
     StartEmpty();
     OfferLostWork(program);
     ASSERT_NE(TopDialog(), nullptr);

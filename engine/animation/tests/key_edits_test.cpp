@@ -92,6 +92,12 @@ TEST(KeyEdits, ImportedAnimationsFollowTheirKeys) {
                   [](Skeleton& t) { InsertKey(t, 3); },
                   {{"walk", 1, 6, 2.5f}, {"run", 7, 3, 1}}},
              Case{"insert at the end", [](Skeleton& t) { InsertKey(t, 9); }, {walk, run}},
+             Case{"insert with a full end",
+                  [](Skeleton& t) {
+                      t.takes = {{"last", boneKeyCount - 5, 5, 4}};
+                      InsertKey(t, boneKeyCount - 3);
+                  },
+                  {{"last", boneKeyCount - 5, 5, 4}}},
              Case{"remove across both",
                   [](Skeleton& t) {
                       RemoveKeys(t, {4, 7});
@@ -107,6 +113,13 @@ TEST(KeyEdits, ImportedAnimationsFollowTheirKeys) {
                       ForgetTakes(t, {8, 9});
                   },
                   {walk}},
+             Case{"another tree's poses",
+                  [](Skeleton& t) {
+                      Skeleton other;
+                      other.takes = {{"wave", 0, 3, 1}, {"bow", 3, 5, 2}};
+                      CopyTakes(t, other, 6);
+                  },
+                  {walk, {"bow", 6, 2, 0.5f}}},
          }) {
         SCOPED_TRACE(c.name);
         Skeleton tree = MakeCountingTree();

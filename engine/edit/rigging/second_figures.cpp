@@ -1,5 +1,6 @@
 #include "engine/edit/rigging/second_figures.h"
 
+#include "engine/animation/key_edits.h"
 #include "engine/animation/key_ranges.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/rigging/bone_trees.h"
@@ -104,6 +105,7 @@ Outcome CopyKeysOfSecond(Edit& edit, int firstKey) {
     for (int bone = 0; bone < bones; bone++) {
         PutKeyRange(*objects->tree, firstKey, keys, bone);
     }
+    CopyTakes(*objects->tree, *objects->secondTree, firstKey);
     return Done();
 }
 

@@ -1,6 +1,7 @@
 #include "engine/edit/textures/stock_textures.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "engine/edit/core/stored_objects.h"
@@ -27,20 +28,17 @@ CopyOnWrite<ImageBuffer> PixelsOf(const KeptTextureSlot& kept) {
     return SlotPixels(slot);
 }
 
-bool HaveSameShape(const KeptTextureSlot& a, const KeptTextureSlot& b) {
-    return a.used && b.used && a.picture->width == b.picture->width &&
-           a.picture->height == b.picture->height;
-}
-
-// Reads no stored copy, so it may miss pictures whose pixels were let go.
+// Reads no stored copy, so it may miss pictures whose pixels were let go. While a project is
+// loaded, its slots have nothing but those copies, and no size.
 bool AreSameAtHand(const KeptTextureSlot& a, const KeptTextureSlot& b) {
-    if (!HaveSameShape(a, b)) {
+    if (!a.used || !b.used) {
         return false;
     }
     const CopyOnWrite<ImageBuffer>&first = a.picture.Held(), &second = b.picture.Held();
     return (!a.encodedData.empty() && a.encodedData == b.encodedData) ||
            (!a.jp2Data.empty() && a.jp2Data == b.jp2Data) ||
-           (a.picture.HoldsPixels() && b.picture.HoldsPixels() &&
+           (a.picture.HoldsPixels() && b.picture.HoldsPixels() && first->width == second->width &&
+            first->height == second->height &&
             (first.IsSameAs(second) || first->pixels == second->pixels));
 }
 
@@ -57,7 +55,9 @@ int FindSamePicture(const SceneRecord& scene, const KeptTextureSlot& picture) {
     for (int slot = textureSlotCount - 1; slot >= 0; slot--) {
         const SceneTextureSlot& texture = scene.textureSlots[slot];
         if (AreSameAtHand(texture, picture) ||
-            (HaveSameShape(texture, picture) && SlotPixels(texture)->pixels == pixels->pixels)) {
+            (texture.used && texture.picture->width == pixels->width &&
+             texture.picture->height == pixels->height &&
+             SlotPixels(texture)->pixels == pixels->pixels)) {
             return slot;
         }
     }
@@ -135,6 +135,31 @@ SlotsOfStock BringTextures(SceneRecord& scene, const PicturesAside& aside,
     return slots;
 }
 
+// Empty: no object shows any of them.
+SlotsOfStock PlaceInObjects(SceneRecord& scene, Workbench& bench) {
+    const PicturesAside& aside = *bench.shares.Get<StockTextures>().aside;
+    if (aside.empty()) {
+        return {};
+    }
+    std::vector<bool> shown(asideCount);
+    const auto visitMeshes = [&scene](const auto& visit) {
+        for (auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+            for (const auto& object : *table) {
+                if (object != nullptr) {
+                    visit(*object);
+                }
+            }
+        }
+    };
+    visitMeshes([&](Object3D& mesh) { MarkAside(mesh, shown); });
+    if (std::ranges::find(shown, true) == shown.end()) {
+        return {};
+    }
+    SlotsOfStock slots = BringTextures(scene, aside, shown);
+    visitMeshes([&](Object3D& mesh) { TakeSlots(mesh, slots); });
+    return slots;
+}
+
 } // namespace
 
 void PutStockTexturesAside(SceneRecord& scene, Workbench& bench) {
@@ -184,29 +209,14 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench) {
     for (Object3D* object : objects) {
         TakeSlots(*object, slots);
     }
+    *bench.shares.Get<StockTextures>().scene = &scene;
 }
 
 bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
-    const PicturesAside& aside = *bench.shares.Get<StockTextures>().aside;
-    if (aside.empty()) {
+    const SlotsOfStock slots = PlaceInObjects(scene, bench);
+    if (slots.empty()) {
         return true;
     }
-    std::vector<bool> shown(asideCount);
-    const auto visitMeshes = [&scene](const auto& visit) {
-        for (auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-            for (const auto& object : *table) {
-                if (object != nullptr) {
-                    visit(*object);
-                }
-            }
-        }
-    };
-    visitMeshes([&](Object3D& mesh) { MarkAside(mesh, shown); });
-    if (std::ranges::find(shown, true) == shown.end()) {
-        return true;
-    }
-    const SlotsOfStock slots = BringTextures(scene, aside, shown);
-    visitMeshes([&](Object3D& mesh) { TakeSlots(mesh, slots); });
     for (Object3D* object : StoredObjects(*bench.banks)) {
         TakeSlots(*object, slots);
     }
@@ -220,12 +230,29 @@ bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
     return std::ranges::find(slots, int{whiteTexture}) == slots.end();
 }
 
-void PlaceStockTextures(SceneRecord& scene, Workbench& bench, Object3D& copy) {
+StockInGame::StockInGame(SceneRecord& scene, Workbench& bench) : scene(scene), bench(bench) {
+    SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
+    if (owner != nullptr && owner != &scene) {
+        PutStockTexturesAside(*std::exchange(owner, nullptr), bench);
+    }
+}
+
+StockInGame::~StockInGame() {
+    if (*bench.shares.Get<StockTextures>().scene != &scene) {
+        PutStockTexturesAside(scene, bench);
+    }
+}
+
+void StockInGame::PlaceTextures(Object3D& copy) {
     std::vector<bool> shown(asideCount);
     MarkAside(copy, shown);
     if (std::ranges::find(shown, true) != shown.end()) {
         TakeSlots(copy, BringTextures(scene, *bench.shares.Get<StockTextures>().aside, shown));
     }
+}
+
+void StockInGame::PlaceTextures() {
+    static_cast<void>(PlaceInObjects(scene, bench));
 }
 
 std::map<int, StockTexture> TexturesOfStock(SceneRecord& scene, Workbench& bench,

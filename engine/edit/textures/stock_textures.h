@@ -26,6 +26,9 @@ struct StockTexture {
 struct StockTextures {
     std::shared_ptr<std::map<int, StockTexture>> aside =
         std::make_shared<std::map<int, StockTexture>>();
+    // Whose slots all other numbers of stored objects are. Null: a game has used them in another
+    // one, and FindStockTextures has to follow.
+    std::shared_ptr<SceneRecord*> scene = std::make_shared<SceneRecord*>(nullptr);
 };
 
 // Before the scene's textures give way to others, or some of them change for good.
@@ -39,8 +42,24 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench);
 // objects take them, too, until the step is undone. False: no slot is free, and some faces are
 // white.
 [[nodiscard]] bool PlaceStockTextures(SceneRecord& scene, Workbench& bench);
-// The same for one copy of a game, which leaves the stored objects alone.
-void PlaceStockTextures(SceneRecord& scene, Workbench& bench, Object3D& copy);
+
+// Games run behind the shown tab, too, and in scenes of their own. While one lives, the scene can
+// copy stored objects and store its own.
+class StockInGame {
+public:
+    StockInGame(SceneRecord& scene, Workbench& bench);
+    ~StockInGame();
+    StockInGame(const StockInGame&) = delete;
+    StockInGame& operator=(const StockInGame&) = delete;
+
+    // After copies were made. The stored objects keep their numbers.
+    void PlaceTextures(Object3D& copy);
+    void PlaceTextures(); // of all objects in the scene
+
+private:
+    SceneRecord& scene;
+    Workbench& bench;
+};
 
 // For a stored object that goes to a file: the textures whose numbers its faces have, in this scene
 // or aside.

@@ -43,6 +43,12 @@ void ReadPolygonImages(const BlendRecord& records, BlendMeshEntry& entry) {
     }
 }
 
+void AddPolygon(BlendMeshEntry& entry, int cornerCount, const BlendRecord& record) {
+    constexpr int isSmooth = 1;
+    entry.mesh.polygons.push_back({cornerCount, record.Int("mat_nr")});
+    entry.smoothing.push_back(record.Int("flag") & isSmooth);
+}
+
 bool ReadPolygons(const BlendRecord& mesh, const BlendRecord& polygons, BlendMeshEntry& entry) {
     const BlendRecord loops = FindArray(mesh, "mloop", "ldata", "MLoop");
     const BlendRecord maps = FindArray(mesh, "mloopuv", "ldata", "MLoopUV");
@@ -56,7 +62,7 @@ bool ReadPolygons(const BlendRecord& mesh, const BlendRecord& polygons, BlendMes
         for (int64_t loop = first; loop < first + count; loop++) {
             entry.mesh.corners.push_back({loops[loop].Int("v"), AddMap(entry.mesh, maps[loop], 0)});
         }
-        entry.mesh.polygons.push_back({static_cast<int>(count), polygons[i].Int("mat_nr")});
+        AddPolygon(entry, static_cast<int>(count), polygons[i]);
     }
     ReadPolygonImages(FindArray(mesh, "mtpoly", "pdata", "MTexPoly"), entry);
     return true;
@@ -74,7 +80,7 @@ void ReadFaces(const BlendRecord& mesh, BlendMeshEntry& entry) {
             entry.mesh.corners.push_back(
                 {faces[i].Int(corners[corner]), AddMap(entry.mesh, maps[i], corner)});
         }
-        entry.mesh.polygons.push_back({count, faces[i].Int("mat_nr")});
+        AddPolygon(entry, count, faces[i]);
         entry.images.push_back(maps[i].Follow("tpage"));
     }
 }
@@ -96,6 +102,7 @@ std::optional<BlendMeshEntry> ReadBlendMesh(const BlendRecord& mesh) {
     } else if (!ReadPolygons(mesh, polygons, entry)) {
         return std::nullopt;
     }
+    SmoothByGroups(entry.mesh, entry.smoothing);
     entry.images.resize(entry.mesh.polygons.size());
     entry.hasColours = FindArray(mesh, "mloopcol", "ldata", "MLoopCol") ||
                        FindArray(mesh, "mcol", "fdata", "MCol") ||

@@ -10,6 +10,7 @@
 
 struct BlendMeshEntry {
     PolygonMesh mesh;                // a polygon's material is its number among the mesh's
+    std::vector<uint32_t> smoothing; // of each polygon: 0 or 1
     std::vector<BlendRecord> images; // of each polygon, where faces have pictures of their own
     bool hasColours = false;         // of vertices, which are not read
 };

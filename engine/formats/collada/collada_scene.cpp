@@ -5,7 +5,7 @@
 #include "engine/formats/model/model_axes.h"
 #include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/model_text.h"
-#include "engine/mesh/normals.h"
+#include "engine/formats/model/polygon_mesh.h"
 #include "platform/basics/text_numbers.h"
 
 namespace {
@@ -261,16 +261,20 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, co
         const size_t position = mesh->sources[i];
         auto weights =
             position < allWeights.size() ? allWeights[position] : std::vector<BoneWeight>();
-        Vec3 sum;
+        const ObjectVertex& bound = mesh->object.vertices[i];
+        Vec3 sum, normal;
         float total = 0;
         for (BoneWeight& weight : weights) {
             const SkinJoint& joint = joints[weight.bone];
-            sum += Transformed(Position(mesh->object.vertices[i]), joint.matrix) * weight.weight;
+            sum += Transformed(Position(bound), joint.matrix) * weight.weight;
+            normal += TransformedNormal(bound.normal, joint.matrix) * weight.weight;
             total += weight.weight;
             weight.bone = joint.bone;
         }
         if (total > 0) {
             SetPosition(object->vertices[i], sum * (1 / total));
+            Vec3Normalize(normal);
+            object->vertices[i].normal = normal;
         }
         BindModelVertex(object->vertices[i], weights, 0);
     }
@@ -322,7 +326,7 @@ void AddTree(SceneBuild& build) {
         joints.push_back({std::string(NameOf(node.element)), above < 0 ? -1 : bones[above],
                           TranslationOf(node.world)});
     }
-    ComputeVertexNormals(build.tree);
+    ComputeMissingNormals(build.tree);
     ModelNode& node =
         ModelSceneAddObject(build.document.result.scene, "TREE", std::move(build.tree));
     node.skeleton = std::make_unique<Skeleton>(BuildModelSkeleton(joints));

@@ -44,17 +44,29 @@ const FbxNode& FindUvLayer(const FbxMeshEntry& entry) {
 struct MeshArrays {
     std::optional<std::vector<float>> vertices, uvs;
     std::optional<std::vector<int32_t>> corners, uvIndices, materials, textureIds;
+    // Without these, normals are computed.
+    std::vector<float> normals;
+    std::vector<int32_t> normalIndices;
 };
 
 std::optional<MeshArrays> ReadMeshArrays(const FbxNode& node, const FbxNode& uvLayer) {
     const FbxNode& materialLayer = FbxChild(node, "LayerElementMaterial");
     const FbxNode& textureLayer = FbxChild(node, "LayerElementTexture");
+    const FbxNode& normalLayer = FbxChild(node, "LayerElementNormal");
     MeshArrays arrays;
     const std::function<void()> readers[] = {
         [&] { arrays.vertices = ReadFbxArray<float>(FbxChild(node, "Vertices")); },
         [&] { arrays.corners = ReadFbxArray<int32_t>(FbxChild(node, "PolygonVertexIndex")); },
         [&] { arrays.uvs = ReadFbxArray<float>(FbxChild(uvLayer, "UV")); },
         [&] { arrays.uvIndices = ReadFbxArray<int32_t>(FbxChild(uvLayer, "UVIndex")); },
+        [&] {
+            arrays.normals = ReadFbxArray<float>(FbxChild(normalLayer, "Normals"))
+                                 .value_or(std::vector<float>());
+        },
+        [&] {
+            arrays.normalIndices = ReadFbxArray<int32_t>(FbxChild(normalLayer, "NormalsIndex"))
+                                       .value_or(std::vector<int32_t>());
+        },
         [&] { arrays.materials = ReadFbxArray<int32_t>(FbxChild(materialLayer, "Materials")); },
         [&] { arrays.textureIds = ReadFbxArray<int32_t>(FbxChild(textureLayer, "TextureId")); }};
     ParallelFor(std::size(readers), 1, [&](int reader, int) { readers[reader](); });
@@ -65,11 +77,12 @@ std::optional<MeshArrays> ReadMeshArrays(const FbxNode& node, const FbxNode& uvL
     return arrays;
 }
 
-void ReadFbxVertices(const std::vector<float>& numbers, PolygonMesh& mesh) {
-    mesh.positions.resize(numbers.size() / 3);
-    for (size_t i = 0; i < mesh.positions.size(); i++) {
-        mesh.positions[i] = {numbers[3 * i], numbers[3 * i + 1], numbers[3 * i + 2]};
+std::vector<Vec3> VectorsOf(const std::vector<float>& numbers) {
+    std::vector<Vec3> vectors(numbers.size() / 3);
+    for (size_t i = 0; i < vectors.size(); i++) {
+        vectors[i] = {numbers[3 * i], numbers[3 * i + 1], numbers[3 * i + 2]};
     }
+    return vectors;
 }
 
 // The last corner of a polygon has its bits inverted.
@@ -87,33 +100,37 @@ void ReadFbxPolygonVertexIndex(const std::vector<int32_t>& indices, PolygonMesh&
     }
 }
 
-// Corners whose number is missing or names nothing have no map coordinates.
-void ReadFbxUV(const FbxNode& layer, const MeshArrays& arrays, PolygonMesh& mesh) {
-    const std::vector<float>& numbers = *arrays.uvs;
-    const std::vector<int32_t>& indices = *arrays.uvIndices;
+// Gives each corner the number of its value in a layer that has so many; -1: it has none.
+void NumberCorners(const FbxNode& layer, const std::vector<int32_t>& indices, size_t valueCount,
+                   int PolygonCorner::*number, PolygonMesh& mesh) {
     const Mapping mapping = MappingOf(layer, Mapping::Corner);
-    if (mapping == Mapping::None || numbers.empty()) {
+    if (mapping == Mapping::None || valueCount == 0) {
         return;
-    }
-    mesh.maps.resize(numbers.size() / 2);
-    for (size_t i = 0; i < mesh.maps.size(); i++) {
-        mesh.maps[i] = FlipMap({numbers[2 * i], numbers[2 * i + 1]});
     }
     const bool isDirect =
         indices.empty() || FbxChildText(layer, "ReferenceInformationType") == "Direct";
     size_t corner = 0;
     for (size_t polygon = 0; polygon < mesh.polygons.size(); polygon++) {
         for (int i = 0; i < mesh.polygons[polygon].cornerCount; i++, corner++) {
-            size_t map = mapping == Mapping::Corner    ? corner
-                         : mapping == Mapping::Point   ? mesh.corners[corner].position
-                         : mapping == Mapping::Polygon ? polygon
-                                                       : 0;
+            size_t value = mapping == Mapping::Corner    ? corner
+                           : mapping == Mapping::Point   ? mesh.corners[corner].position
+                           : mapping == Mapping::Polygon ? polygon
+                                                         : 0;
             if (!isDirect) {
-                map = map < indices.size() ? indices[map] : mesh.maps.size();
+                value = value < indices.size() ? indices[value] : valueCount;
             }
-            mesh.corners[corner].map = map < mesh.maps.size() ? static_cast<int>(map) : -1;
+            mesh.corners[corner].*number = value < valueCount ? static_cast<int>(value) : -1;
         }
     }
+}
+
+void ReadFbxUV(const FbxNode& layer, const MeshArrays& arrays, PolygonMesh& mesh) {
+    const std::vector<float>& numbers = *arrays.uvs;
+    mesh.maps.resize(numbers.size() / 2);
+    for (size_t i = 0; i < mesh.maps.size(); i++) {
+        mesh.maps[i] = FlipMap({numbers[2 * i], numbers[2 * i + 1]});
+    }
+    NumberCorners(layer, *arrays.uvIndices, mesh.maps.size(), &PolygonCorner::map, mesh);
 }
 
 // The last number of a list that is too short serves the polygons behind it.
@@ -184,12 +201,34 @@ bool ReadFbxClusterWeights(const FbxImportState& state, int cluster, FbxGeometry
 
 // ---- Building
 
-// Moves the control points, and returns whether that mirrors them. Those that no cluster moves
-// stand where the model does.
+// Each normal turns with its corner's point, so those that several points share become several.
+void TurnNormals(const std::vector<Mat4>& matrixOfPoint, PolygonMesh& mesh) {
+    std::vector<Vec3> turned;
+    for (PolygonCorner& corner : mesh.corners) {
+        if (corner.normal >= 0 && static_cast<size_t>(corner.position) < matrixOfPoint.size()) {
+            turned.push_back(
+                TransformedNormal(mesh.normals[corner.normal], matrixOfPoint[corner.position]));
+            corner.normal = static_cast<int>(turned.size()) - 1;
+        }
+    }
+    mesh.normals = std::move(turned);
+}
+
+// Moves the control points and the normals, and returns whether that mirrors them. Points that no
+// cluster moves stand where the model does.
 bool PlacePoints(const FbxImportState& state, int slot, const FbxGeometry& geometry,
-                 const FbxMeshPose& pose, std::vector<Vec3>& points) {
+                 const FbxMeshPose& pose, PolygonMesh& mesh) {
     const Mat4 geometric = FbxGeometricMatrix(state.slots[slot].transform);
     const Mat4 rigid = geometric * pose.world[slot] * pose.toObject;
+    if (geometry.influences.empty()) {
+        for (Vec3& point : mesh.positions) {
+            point = Transformed(point, rigid);
+        }
+        for (Vec3& normal : mesh.normals) {
+            normal = TransformedNormal(normal, rigid);
+        }
+        return Mirrors(rigid);
+    }
     std::map<int, Mat4> clusterMatrices;
     const auto matrixOf = [&](int index) -> const Mat4& {
         const auto [found, isNew] = clusterMatrices.try_emplace(index);
@@ -200,17 +239,25 @@ bool PlacePoints(const FbxImportState& state, int slot, const FbxGeometry& geome
         }
         return found->second;
     };
+    std::vector<Mat4> blended(mesh.positions.size(), rigid);
     auto influence = geometry.influences.begin();
-    for (int i = 0; i < std::ssize(points); i++) {
-        Vec3 sum;
+    for (int i = 0; i < std::ssize(mesh.positions); i++) {
+        Mat4 sum = {{0}};
         float weight = 0;
         for (; influence != geometry.influences.end() && influence->point == i; ++influence) {
-            sum += Transformed(points[i], matrixOf(influence->cluster)) * influence->weight;
+            const Mat4& matrix = matrixOf(influence->cluster);
+            for (int j = 0; j < 16; j++) {
+                sum[j] += matrix[j] * influence->weight;
+            }
             weight += influence->weight;
         }
-        points[i] = weight > 0 ? sum * (1 / weight) : Transformed(points[i], rigid);
+        for (int j = 0; weight > 0 && j < 16; j++) {
+            blended[i][j] = sum[j] / weight;
+        }
+        mesh.positions[i] = Transformed(mesh.positions[i], blended[i]);
     }
-    return Mirrors(clusterMatrices.empty() ? rigid : clusterMatrices.begin()->second);
+    TurnNormals(blended, mesh);
+    return Mirrors(clusterMatrices.begin()->second);
 }
 
 // Each polygon keeps its first corner, and so its triangles.
@@ -263,9 +310,12 @@ std::optional<FbxGeometry> ReadFbxGeometry(const FbxImportState& state, const Fb
         return std::nullopt;
     }
     FbxGeometry geometry;
-    ReadFbxVertices(*arrays->vertices, geometry.mesh);
+    geometry.mesh.positions = VectorsOf(*arrays->vertices);
     ReadFbxPolygonVertexIndex(*arrays->corners, geometry.mesh);
     ReadFbxUV(uvLayer, *arrays, geometry.mesh);
+    geometry.mesh.normals = VectorsOf(arrays->normals);
+    NumberCorners(FbxChild(node, "LayerElementNormal"), arrays->normalIndices,
+                  geometry.mesh.normals.size(), &PolygonCorner::normal, geometry.mesh);
     ReadFbxMaterialIndices(node, *arrays, geometry);
     RemoveHoles(node, geometry);
     for (const int skin : entry.skins) {
@@ -286,7 +336,7 @@ std::optional<PolygonObject> BuildFbxGeometryObject(const FbxImportState& state,
                                                     const FbxMeshPose& pose) {
     PolygonMesh mesh = geometry.mesh;
     AssignMaterials(state, state.slots[slot], geometry, materials, mesh);
-    if (PlacePoints(state, slot, geometry, pose, mesh.positions)) {
+    if (PlacePoints(state, slot, geometry, pose, mesh)) {
         TurnPolygonsRound(mesh);
     }
     const auto isFinite = [](const Vec3& p) { return std::isfinite(p.x + p.y + p.z); };

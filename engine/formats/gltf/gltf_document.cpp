@@ -315,6 +315,7 @@ private:
         const Json& attributes = Member(object, "attributes");
         GltfPrimitive primitive = {.mode = mode,
                                    .positions = Accessor(attributes, "POSITION"),
+                                   .normals = Accessor(attributes, "NORMAL"),
                                    .colours = Accessor(attributes, "COLOR_0"),
                                    .indices = Accessor(object, "indices"),
                                    .indexed = object.contains("indices"),

@@ -13,7 +13,7 @@ enum class GltfMode { Triangles = 4, Strip = 5, Fan = 6 };
 
 struct GltfPrimitive {
     GltfMode mode = GltfMode::Triangles;
-    GltfAccessor positions, maps, colours, indices;
+    GltfAccessor positions, normals, maps, colours, indices;
     bool indexed = false;
     std::vector<std::pair<GltfAccessor, GltfAccessor>> jointsAndWeights; // four in each pair
     int material = -1;

@@ -1,16 +1,14 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/animation/bone_tree.h"
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/gltf/gltf_rig.h"
 #include "engine/formats/model/model_skin.h"
-#include "engine/mesh/normals.h"
+#include "engine/formats/model/polygon_mesh.h"
 
 namespace {
 
 constexpr size_t jointsWithoutWarning = 128;
-constexpr int bonesBeyondObject = 256; // an object has fewer
 
 struct GltfReading {
     ModelResult result;
@@ -87,11 +85,18 @@ std::array<uint32_t, 3> TriangleAt(const GltfPrimitive& primitive, int i) {
     return {corner(0), corner(i + 1), corner(i + 2)};
 }
 
+// (0, 0, 0): the file has none.
+Vec3 NormalOf(const GltfPrimitive& primitive, int element, const Mat4& matrix) {
+    return element < primitive.normals.count
+               ? TransformedNormal(primitive.normals.Vector(element), matrix)
+               : Vec3();
+}
+
 // Gives the vertex its bones, and its place in the shape at rest.
 void SkinVertex(ObjectVertex& vertex, const GltfPrimitive& primitive, int element,
                 const Placing& placing, std::vector<BoneWeight>& scratch) {
     scratch.clear();
-    Vec3 sum;
+    Vec3 sum, normal;
     float total = 0;
     for (const auto& [joints, weights] : primitive.jointsAndWeights) {
         for (int i = 0; placing.skin && i < 4 && element < std::min(joints.count, weights.count);
@@ -99,16 +104,18 @@ void SkinVertex(ObjectVertex& vertex, const GltfPrimitive& primitive, int elemen
             const uint32_t joint = joints.Index(element, i);
             const float weight = weights.Float(element, i);
             if (weight > 0 && joint < placing.skin->joints.size()) {
+                const Mat4& matrix = placing.skin->meshToRest[joint];
                 scratch.push_back({static_cast<int>(joint), weight});
-                sum += Transformed(primitive.positions.Vector(element),
-                                   placing.skin->meshToRest[joint]) *
-                       weight;
+                sum += Transformed(primitive.positions.Vector(element), matrix) * weight;
+                normal += NormalOf(primitive, element, matrix) * weight;
                 total += weight;
             }
         }
     }
     if (total > 0) {
         SetPosition(vertex, sum * (1 / total));
+        Vec3Normalize(normal);
+        vertex.normal = normal;
     }
     BindModelVertex(vertex, scratch, placing.bone);
 }
@@ -124,6 +131,7 @@ void AddVertices(Object3D& object, const GltfPrimitive& primitive, const Mat4& m
         numbers[i] = VertexCount(object);
         ObjectVertex& vertex = object.vertices.emplace_back();
         SetPosition(vertex, Transformed(primitive.positions.Vector(i), placing.matrix));
+        vertex.normal = NormalOf(primitive, i, placing.matrix);
         if (i < primitive.maps.count) {
             const Vec3 map = Transformed(primitive.maps.Vector(i), mapTransform);
             vertex.u = map.x;
@@ -220,7 +228,7 @@ Object3D GltfBuildObject(GltfReading& reading, const std::vector<int>& nodes, co
             firstVertices = firstVertices > 0 ? firstVertices : VertexCount(object);
         }
     }
-    ComputeVertexNormals(object);
+    ComputeMissingNormals(object);
     return object;
 }
 
@@ -236,18 +244,13 @@ void AddRigged(GltfReading& reading, const std::vector<int>& nodes, const GltfRi
     std::optional<Skeleton> skeleton =
         GltfBuildSkeleton(reading.document, rig, object, reading.budget, reading.result);
     if (!skeleton) {
-        reading.result.reason = "The animations have more than 50 million keys of bones.";
         return;
     }
     if (rig.joints.size() == maximumGltfJoints) {
         AddRemark(reading.result, "Only the first " + std::to_string(maximumGltfJoints) +
                                       " joints of a skeleton are read.");
     }
-    if (CountBones(*skeleton) >= bonesBeyondObject &&
-        ReduceBoneTree(object, *skeleton, bonesBeyondObject)) {
-        AddRemark(reading.result, "The skeleton was reduced to " +
-                                      std::to_string(CountBones(*skeleton)) + " bones.");
-    }
+    LimitBones(object, *skeleton, reading.result);
     const std::string name =
         std::string(kind) + "(" + reading.document.title + "_" + std::to_string(number) + ")";
     ModelNode& node = ModelSceneAddObject(reading.result.scene, name, std::move(object));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/formats/model/model_skin.h"
+#include "engine/formats/model/model_takes.h"
 #include "platform/basics/convert.h"
 
 namespace {
@@ -130,30 +131,25 @@ std::vector<Mat4> PosedWorlds(const GltfDocument& document,
     return ToWorld(document, std::move(locals));
 }
 
-struct Take {
-    const GltfAnimation* animation;
-    float start = 0, span = 0;
-    int keyCount = 0;
-    int longestChannel = 0;
-};
-
-std::vector<Take> PlanTakes(const GltfDocument& document) {
-    std::vector<Take> takes;
+std::vector<ModelTake> TakesOf(const GltfDocument& document) {
+    std::vector<ModelTake> takes;
     float longest = 0;
-    for (const GltfAnimation& animation : document.animations) {
+    for (int i = 0; i < std::ssize(document.animations); i++) {
+        const GltfAnimation& animation = document.animations[i];
         if (animation.channels.empty()) {
             continue;
         }
-        Take take = {&animation, animation.channels[0].times.Float(0)};
+        ModelTake take = {animation.name, i, animation.channels[0].times.Float(0)};
         float end = take.start;
         for (const GltfChannel& channel : animation.channels) {
             take.start = std::min(take.start, channel.times.Float(0));
             end = std::max(end, channel.times.Float(channel.times.count - 1));
-            take.longestChannel = std::max(take.longestChannel, channel.times.count);
+            take.longestCurve = std::max(take.longestCurve, channel.times.count);
         }
-        take.keyCount = std::min(take.longestChannel, mostKeysOfAnimation);
         take.span = end - take.start;
+        take.keyCount = std::min(take.longestCurve, mostKeysOfAnimation);
         longest = std::max(longest, take.span);
+        take.poseEffort = std::ssize(document.nodes) + std::ssize(animation.channels);
         takes.push_back(take);
     }
     for (size_t i = 0; takes.size() > 2 && i < takes.size(); i++) {
@@ -218,7 +214,7 @@ GltfRig GltfRigOfSkin(const GltfDocument& document, const GltfSkin& skin,
     }
     // Only from the shape in which the skin was bound do all poses come out as in the file.
     // Without poses, the shape is the one that the document shows.
-    if (count > 0 && !PlanTakes(document).empty() && !JointsCoincide(document, rig, binds)) {
+    if (count > 0 && !TakesOf(document).empty() && !JointsCoincide(document, rig, binds)) {
         rig.meshToRest.assign(count, Mat4(rig.meshToRest[root]));
     }
     for (int bone = 0; bone < count; bone++) {
@@ -266,35 +262,16 @@ std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const Gl
     Skeleton skeleton = BuildModelSkeleton(joints);
     MoveIdleBones(skeleton, object);
 
-    int key = 0;
-    std::vector<Mat4> matrices(rig.joints.size());
-    for (const Take& take : PlanTakes(document)) {
-        if (key + take.keyCount > boneKeyCount) {
-            AddRemark(result, "Only the first " + std::to_string(skeleton.takes.size()) +
-                                  " animations are read: bones have 1,024 keys.");
-            break;
+    const auto pose = [&](const ModelTake& take, float time, std::vector<Mat4>& matrices) {
+        const std::vector<Mat4> worlds =
+            PosedWorlds(document, document.animations[take.animation].channels, time);
+        matrices.clear();
+        for (size_t bone = 0; bone < rig.joints.size(); bone++) {
+            matrices.push_back(restToJoint[bone] * worlds[rig.joints[bone]]);
         }
-        if (!budget.Spend(take.keyCount *
-                          (std::ssize(document.nodes) + std::ssize(take.animation->channels)))) {
-            return std::nullopt;
-        }
-        skeleton.takes.push_back({take.animation->name, key, take.keyCount, take.span});
-        for (int i = 0; i < take.keyCount; i++) {
-            const float share =
-                static_cast<float>(i) / static_cast<float>(std::max(take.keyCount - 1, 1));
-            const std::vector<Mat4> worlds =
-                PosedWorlds(document, take.animation->channels, take.start + share * take.span);
-            for (size_t bone = 0; bone < matrices.size(); bone++) {
-                matrices[bone] = restToJoint[bone] * worlds[rig.joints[bone]];
-            }
-            StoreSkinMatrices(skeleton, key++, matrices);
-        }
-        if (take.keyCount < take.longestChannel) {
-            AddRemark(result, keysThinned);
-        }
-    }
-    if (std::string remark = RemarkOnTakes(skeleton.takes); !remark.empty()) {
-        AddRemark(result, std::move(remark));
+    };
+    if (!StoreTakes(skeleton, TakesOf(document), pose, budget, result)) {
+        return std::nullopt;
     }
     return skeleton;
 }

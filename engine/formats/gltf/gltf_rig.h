@@ -27,7 +27,8 @@ std::vector<bool> GltfMovedNodes(const GltfDocument& document);
 // For meshes without a skin that animations move: their nodes are the joints.
 GltfRig GltfRigOfNodes(const GltfDocument& document, const std::vector<Mat4>& worlds);
 
-// The object is at rest and bound to the rig's bones. No value: there are too many keys of bones.
+// The object is at rest and bound to the rig's bones. No value: the animations are
+// refused, for the result's reason.
 std::optional<Skeleton> GltfBuildSkeleton(const GltfDocument& document, const GltfRig& rig,
                                           const Object3D& object, ModelBudget& budget,
                                           ModelResult& result);

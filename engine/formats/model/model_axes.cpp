@@ -84,6 +84,16 @@ Object3D TransformedModelObject(const Object3D& object, const Mat4& matrix) {
     return copy;
 }
 
+// The rows' cross products are the inverse's columns but for a factor, also where there is no
+// inverse.
+Vec3 TransformedNormal(const Vec3& normal, const Mat4& m) {
+    const Vec3 x = {m[0], m[1], m[2]}, y = {m[4], m[5], m[6]}, z = {m[8], m[9], m[10]};
+    Vec3 turned = Cross(y, z) * normal.x + Cross(z, x) * normal.y + Cross(x, y) * normal.z;
+    turned = Mirrors(m) ? -turned : turned;
+    Vec3Normalize(turned);
+    return turned;
+}
+
 std::array<int, 3> FileCorners(const ObjectFace& face) {
     return {face.n0, face.n2, face.n1};
 }

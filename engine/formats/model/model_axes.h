@@ -33,6 +33,9 @@ void TransformModelObject(Object3D& object, const Mat4& matrix);
 
 Object3D TransformedModelObject(const Object3D& object, const Mat4& matrix);
 
+// Stays upright on a surface that the matrix moves; of length 1.
+Vec3 TransformedNormal(const Vec3& normal, const Mat4& matrix);
+
 // The face's vertices in the order that files want: counter-clockwise, seen from outside.
 std::array<int, 3> FileCorners(const ObjectFace& face);
 

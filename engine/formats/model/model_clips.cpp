@@ -20,13 +20,32 @@ ClipTrack TrackOfBones(const ModelNode& node, int firstKey, int keyCount, float 
     return track;
 }
 
+bool Moves(const Skeleton& skeleton, int firstKey, int keyCount) {
+    for (int key = firstKey + 1; key < firstKey + keyCount; key++) {
+        for (int bone = 0; bone < CountBones(skeleton); bone++) {
+            if (KeyPose(skeleton, key, bone) != KeyPose(skeleton, firstKey, bone)) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
 void AddBoneClips(std::vector<ModelClip>& clips, const ModelNode& node, int number,
                   const ClipOptions& options) {
     const Skeleton& skeleton = *node.skeleton;
     int next = 0;
+    // What the user has made between the imported animations.
+    const auto addOwnKeys = [&](int end) {
+        if (Moves(skeleton, next, end - next)) {
+            AddClipTrack(clips, options.name, number,
+                         TrackOfBones(node, next, end - next, options.secondsOfKey));
+        }
+    };
     for (const AnimationTake& take : skeleton.takes) {
         const int count = std::min(take.keyCount, boneKeyCount - take.firstKey);
         if (count > 0) {
+            addOwnKeys(take.firstKey);
             const float step = take.seconds / static_cast<float>(std::max(count - 1, 1));
             const bool isKnown = std::isfinite(step) && step > 0;
             AddClipTrack(

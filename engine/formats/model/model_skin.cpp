@@ -4,7 +4,9 @@
 #include <cassert>
 
 #include "engine/animation/bone_pose.h"
+#include "engine/animation/bone_tree.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_files.h"
 #include "engine/formats/model/model_text.h"
 #include "engine/mesh/object3d.h"
 #include "platform/basics/text_numbers.h"
@@ -79,6 +81,15 @@ std::string RemarkOnTakes(std::span<const AnimationTake> takes) {
                 " (" + FormatFixed(take.seconds, 2) + " s)";
     }
     return text + ".";
+}
+
+void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result) {
+    constexpr int bonesBeyondObject = 256;
+    if (CountBones(skeleton) >= bonesBeyondObject &&
+        ReduceBoneTree(object, skeleton, bonesBeyondObject)) {
+        AddRemark(result, "The skeleton was reduced to " + std::to_string(CountBones(skeleton)) +
+                              " bones.");
+    }
 }
 
 void BindModelVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone) {

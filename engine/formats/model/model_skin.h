@@ -8,6 +8,8 @@
 
 #include "engine/animation/skeleton.h"
 
+struct ModelResult;
+struct Object3D;
 struct ObjectVertex;
 
 struct ModelJoint {
@@ -27,6 +29,9 @@ void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matric
 
 // Tells where each begins and how long it lasts; empty for a single one.
 std::string RemarkOnTakes(std::span<const AnimationTake> takes);
+
+// An object has fewer than 256 bones: beyond these, those go that matter least.
+void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result);
 
 struct BoneWeight {
     int bone = 0;

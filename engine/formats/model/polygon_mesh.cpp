@@ -1,6 +1,7 @@
 #include "engine/formats/model/polygon_mesh.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -181,6 +182,55 @@ bool IsSound(const PolygonMesh& mesh) {
 
 } // namespace
 
+void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups) {
+    assert(groups.size() == mesh.polygons.size());
+    if (!IsSound(mesh)) {
+        return; // BuildPolygonObject refuses it
+    }
+    struct Surface {
+        uint32_t groups;
+        Vec3 sum;
+    };
+    std::vector<std::vector<Surface>> surfaces(mesh.positions.size()); // that meet at each position
+    const auto forEachPolygon = [&](auto visit) {
+        std::span<PolygonCorner> corners = mesh.corners;
+        for (size_t i = 0; i < mesh.polygons.size(); i++) {
+            visit(i, corners.first(mesh.polygons[i].cornerCount));
+            corners = corners.subspan(mesh.polygons[i].cornerCount);
+        }
+    };
+    std::vector<Vec3> normals, places;
+    forEachPolygon([&](size_t polygon, std::span<PolygonCorner> corners) {
+        places.clear();
+        for (const PolygonCorner& corner : corners) {
+            places.push_back(mesh.positions[corner.position]);
+        }
+        Vec3Normalize(normals.emplace_back(AreaVector(places)));
+        for (const PolygonCorner& corner : corners) {
+            std::vector<Surface>& here = surfaces[corner.position];
+            const auto found = std::ranges::find(here, groups[polygon], &Surface::groups);
+            if (found != here.end()) {
+                found->sum += normals[polygon];
+            } else if (groups[polygon] != 0 && here.size() < longestSearch) {
+                here.push_back({groups[polygon], normals[polygon]});
+            }
+        }
+    });
+    mesh.normals.clear();
+    forEachPolygon([&](size_t polygon, std::span<PolygonCorner> corners) {
+        for (PolygonCorner& corner : corners) {
+            Vec3 sum;
+            for (const Surface& surface : surfaces[corner.position]) {
+                sum += (surface.groups & groups[polygon]) != 0 ? surface.sum : Vec3();
+            }
+            Vec3 normal = sum == Vec3() ? normals[polygon] : sum;
+            Vec3Normalize(normal);
+            corner.normal = static_cast<int>(mesh.normals.size());
+            mesh.normals.push_back(normal);
+        }
+    });
+}
+
 void TriangulateModelPolygon(std::span<const Vec3> corners, std::vector<Triangle>& triangles) {
     const int count = static_cast<int>(corners.size());
     const Vec3 normal = AreaVector(corners);
@@ -238,13 +288,20 @@ std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh) {
         SetPosition(vertex, mesh.positions[built.sources[i]]);
         vertex.u = splitter.maps[i].x;
         vertex.v = splitter.maps[i].y;
+        vertex.normal = splitter.normals.empty() ? Vec3() : splitter.normals[i];
     }
-    ComputeVertexNormals(built.object);
-    for (size_t i = 0; i < splitter.normals.size(); i++) {
-        ObjectVertex& vertex = built.object.vertices[i];
-        if (Vec3Dot(splitter.normals[i], vertex.normal) > 0) {
-            vertex.normal = splitter.normals[i];
-        }
-    }
+    ComputeMissingNormals(built.object);
     return built;
+}
+
+void ComputeMissingNormals(Object3D& object) {
+    std::vector<Vec3> given;
+    for (const ObjectVertex& vertex : object.vertices) {
+        given.push_back(vertex.normal);
+    }
+    ComputeVertexNormals(object);
+    for (size_t i = 0; i < given.size(); i++) {
+        Vec3& normal = object.vertices[i].normal;
+        normal = Vec3Dot(given[i], normal) > 0 ? given[i] : normal;
+    }
 }

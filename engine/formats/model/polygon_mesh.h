@@ -3,6 +3,7 @@
 // Meshes as most files hold them: polygons of any number of corners, which name their positions and
 // their map coordinates apart.
 
+#include <cstdint>
 #include <optional>
 #include <span>
 #include <vector>
@@ -29,6 +30,10 @@ struct PolygonMesh {
     std::vector<Vec3> normals; // of length 1
 };
 
+// Gives the corners normals by the smoothing groups of each polygon, one bit for each: edges
+// between polygons that share none are hard.
+void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups);
+
 struct PolygonObject {
     Object3D object;
     std::vector<int> sources; // of each vertex, the number of its position: for weights and keys
@@ -39,6 +44,9 @@ struct PolygonObject {
 // vertices. Normals that point behind their faces are computed, too. The axes stay the file's. No
 // value: a corner names what isn't there.
 std::optional<PolygonObject> BuildPolygonObject(const PolygonMesh& mesh);
+
+// Computes all normals but those, of length 1, that vertices already have in front of their faces.
+void ComputeMissingNormals(Object3D& object);
 
 // Adds the triangles of a polygon, as numbers of its corners; they run as it does.
 void TriangulateModelPolygon(std::span<const Vec3> corners,

@@ -3,113 +3,22 @@
 #include <unordered_set>
 
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/model_text.h"
-#include "engine/formats/model/polygon_mesh.h"
 #include "engine/formats/others/directx_files.h"
-#include "platform/basics/convert.h"
-#include "platform/basics/text_numbers.h"
-#include "platform/basics/text_scan.h"
+#include "engine/formats/others/directx_rig.h"
+#include "engine/mesh/mesh_merger.h"
 
 namespace {
 
 constexpr size_t headerSize = 16;
-constexpr int deepestBlock = 256;
-
-// "Kind name { numbers, a text and blocks }". One without a kind refers to the block of its name.
-struct XBlock {
-    std::string kind;         // in upper case
-    std::string_view written; // the kind as it stands there; empty: it touches the brace
-    std::string_view name;
-    std::vector<double> numbers;
-    std::string_view text;
-    std::vector<XBlock> blocks;
-};
-
-// ---- Blocks
-
-bool IsSeparator(char c) {
-    return static_cast<uint8_t>(c) <= ' ' || c == ',' || c == ';';
-}
-
-// A brace, a quotation with its first quote, or a word; empty at the end.
-std::string_view TakeToken(std::string_view& text) {
-    for (;;) {
-        text.remove_prefix(std::find_if_not(text.begin(), text.end(), IsSeparator) - text.begin());
-        if (!text.starts_with('#') && !text.starts_with("//")) {
-            break;
-        }
-        TakeLine(text);
-    }
-    const bool quoted = text.starts_with('"');
-    const auto endsWord = [](char c) { return IsSeparator(c) || c == '{' || c == '}'; };
-    const size_t length =
-        quoted
-            ? text.find('"', 1)
-            : std::max<size_t>(std::find_if(text.begin(), text.end(), endsWord) - text.begin(), 1);
-    const std::string_view token = text.substr(0, length);
-    text.remove_prefix(std::min(token.size() + (quoted ? 1 : 0), text.size()));
-    return token;
-}
-
-// Reads up to the block's closing brace; the outermost ends with the text.
-[[nodiscard]] bool ReadBlock(std::string_view& text, XBlock& block, int depth) {
-    std::string_view kind, name; // of the block that the next brace opens
-    for (std::string_view token; !(token = TakeToken(text)).empty();) {
-        std::string_view digits = token;
-        if (token == "}") {
-            block.name = block.kind.empty() ? kind : block.name;
-            if (depth > 0) {
-                return true;
-            }
-        } else if (token == "{") {
-            const bool touches = kind.data() + kind.size() == token.data();
-            block.blocks.push_back({UpperCaseText(kind), touches ? "" : kind, name});
-            if (depth == deepestBlock || !ReadBlock(text, block.blocks.back(), depth + 1)) {
-                return false;
-            }
-            kind = name = {};
-        } else if (token[0] == '"') {
-            block.text = token.substr(1);
-        } else if (token[0] == '<') {
-            continue; // an identifier for other programs
-        } else if (!kind.empty()) {
-            name = token;
-        } else if (const auto number = block.kind.empty() ? std::nullopt : TakeDouble(digits)) {
-            block.numbers.push_back(*number);
-        } else {
-            kind = token;
-        }
-    }
-    return depth == 0;
-}
-
-// The numbers of a block, one after the other; zeros behind the last.
-struct XNumbers {
-    std::span<const double> rest;
-    bool failed = false;
-
-    double Next() {
-        failed = failed || rest.empty();
-        const double value = rest.empty() ? 0 : rest[0];
-        rest = rest.subspan(rest.empty() ? 0 : 1);
-        return value;
-    }
-    float Float() { return static_cast<float>(Next()); }
-    int Int() { return TruncateToInt(Next()); }
-    // Of things that need so many numbers at least.
-    int Count(size_t size) {
-        const int count = Int();
-        failed = failed || count < 0 || static_cast<size_t>(count) > rest.size() / size;
-        return failed ? 0 : count;
-    }
-};
-
-// ---- The model
 
 struct XModel {
     std::unordered_map<std::string_view, const XBlock*> named;
     std::unordered_map<const XBlock*, int> materialIds; // of those with a picture or a colour
-    std::unordered_set<const XBlock*> shown;            // the meshes that frames have placed
+    std::vector<XFrame> frames;
+    XFrameNumbers frameNumbers;
+    std::vector<XPlacedMesh> meshes;
     ModelBudget budget;
     ModelResult result;
 };
@@ -117,12 +26,6 @@ struct XModel {
 const XBlock& Resolved(const XModel& model, const XBlock& block) {
     const auto found = block.kind.empty() ? model.named.find(block.name) : model.named.end();
     return found == model.named.end() ? block : *found->second;
-}
-
-const XBlock* FindBlock(const XBlock& parent, std::string_view kind) {
-    const auto found = std::find_if(parent.blocks.begin(), parent.blocks.end(),
-                                    [kind](const XBlock& block) { return block.kind == kind; });
-    return found == parent.blocks.end() ? nullptr : &*found;
 }
 
 void AddMaterial(XModel& model, const XBlock& material) {
@@ -146,10 +49,6 @@ void Survey(XModel& model, const XBlock& parent) {
         }
         if (block.kind == "MATERIAL") {
             AddMaterial(model, block);
-        } else if (block.kind == "ANIMATIONKEY") {
-            AddRemark(model.result, animationLeftOut);
-        } else if (block.kind == "SKINWEIGHTS") {
-            AddRemark(model.result, "The skeleton is not read.");
         } else if (block.kind == "MESHVERTEXCOLORS") {
             AddRemark(model.result, vertexColoursLeftOut);
         }
@@ -176,6 +75,26 @@ void ReadMaterialList(const XModel& model, const XBlock& list, PolygonMesh& mesh
     }
 }
 
+// The faces name their normals apart, corner by corner.
+void ReadNormals(const XBlock& block, PolygonMesh& mesh) {
+    XNumbers numbers = {block.numbers};
+    for (int count = numbers.Count(3); count > 0; count--) {
+        Vec3 normal = {numbers.Float(), numbers.Float(), numbers.Float()};
+        Vec3Normalize(normal);
+        mesh.normals.push_back(normal);
+    }
+    numbers.Next(); // the number of faces
+    auto corner = mesh.corners.begin();
+    for (const MeshPolygon& polygon : mesh.polygons) {
+        const std::span<const double> named = numbers.Take(numbers.Count(1));
+        for (int i = 0; i < polygon.cornerCount; i++, ++corner) {
+            const double normal = i < std::ssize(named) ? named[i] : -1;
+            const bool exists = normal >= 0 && normal < static_cast<double>(mesh.normals.size());
+            corner->normal = exists ? static_cast<int>(normal) : -1;
+        }
+    }
+}
+
 std::optional<PolygonObject> ReadMesh(const XModel& model, const XBlock& block) {
     PolygonMesh mesh;
     if (const XBlock* maps = FindBlock(block, "MESHTEXTURECOORDS")) {
@@ -195,6 +114,9 @@ std::optional<PolygonObject> ReadMesh(const XModel& model, const XBlock& block) 
             mesh.corners.push_back({corner, corner < std::ssize(mesh.maps) ? corner : -1});
         }
     }
+    if (const XBlock* normals = FindBlock(block, "MESHNORMALS"); normals && !numbers.failed) {
+        ReadNormals(*normals, mesh);
+    }
     if (const XBlock* list = FindBlock(block, "MESHMATERIALLIST")) {
         ReadMaterialList(model, *list, mesh);
     }
@@ -211,33 +133,83 @@ Mat4 FrameMatrix(const XBlock& frame) {
     return matrix;
 }
 
-void AddMesh(XModel& model, const XBlock& block, const Mat4& matrix) {
-    std::optional<PolygonObject> built = ReadMesh(model, block);
-    if (!built) {
-        model.result.reason = "A mesh has fewer vertices or faces than it names.";
-    } else if (!model.budget.Spend(built->object)) {
-        model.result.reason = modelTooLarge;
-    } else if (!built->object.vertices.empty()) {
-        const std::string base(block.written.empty() ? "OBJ" : block.written);
-        ModelScene& scene = model.result.scene;
-        ModelSceneAddObject(scene, base + "_" + std::to_string(scene.nodes.size()),
-                            std::move(built->object), matrix);
+// With the meshes that they show.
+void AddFrames(XModel& model, const XBlock& parent, int parentNumber) {
+    for (const XBlock& block : parent.blocks) {
+        if (block.kind == "FRAME") {
+            const auto number = static_cast<int>(model.frames.size());
+            const Mat4 local = FrameMatrix(block);
+            model.frames.push_back(
+                {block.name, parentNumber, local, local * model.frames[parentNumber].world});
+            model.frameNumbers.try_emplace(block.name, number);
+            AddFrames(model, block, number);
+        }
+        const XBlock& mesh = Resolved(model, block);
+        if (mesh.kind == "MESH" && parentNumber > 0) {
+            model.meshes.push_back({&mesh, parentNumber});
+        }
     }
 }
 
 // A mesh outside all frames is shown by those that refer to it, if there are any.
-void AddFrame(XModel& model, const XBlock& frame, const Mat4& above) {
-    const Mat4 matrix = FrameMatrix(frame) * above;
-    for (const XBlock& block : frame.blocks) {
-        if (block.kind == "FRAME") {
-            AddFrame(model, block, matrix);
-        }
-        const XBlock& mesh = Resolved(model, block);
-        if (mesh.kind == "MESH" && !frame.kind.empty() && !model.result.Refused()) {
-            AddMesh(model, mesh, matrix);
-            model.shown.insert(&mesh);
+void AddMeshesWithoutFrame(XModel& model, const XBlock& file) {
+    std::unordered_set<const XBlock*> shown;
+    for (const XPlacedMesh& mesh : model.meshes) {
+        shown.insert(mesh.block);
+    }
+    for (const XBlock& block : file.blocks) {
+        if (block.kind == "MESH" && !shown.contains(&block)) {
+            model.meshes.push_back({&block});
         }
     }
+}
+
+std::string NameOfNext(const XModel& model, const XBlock& mesh) {
+    const std::string base(mesh.written.empty() ? "OBJ" : mesh.written);
+    return base + "_" + std::to_string(model.result.scene.nodes.size());
+}
+
+// All meshes that bones move become one object behind the others.
+void AddMeshes(XModel& model, const XAnimations& animations) {
+    const XRig rig = BuildXRig(model.frames, model.meshes, animations);
+    const XBlock* firstOfFigure = nullptr;
+    MeshMerger figure;
+    for (const XPlacedMesh& mesh : model.meshes) {
+        std::optional<PolygonObject> built = ReadMesh(model, *mesh.block);
+        if (!built) {
+            model.result.reason = "A mesh has fewer vertices or faces than it names.";
+            return;
+        }
+        if (!model.budget.Spend(built->object)) {
+            model.result.reason = modelTooLarge;
+            return;
+        }
+        if (built->object.vertices.empty()) {
+            continue;
+        }
+        if (IsMovedBy(rig, mesh)) {
+            BindXMesh(rig, mesh, *built);
+            MeshMergerAddObject(figure, built->object);
+            firstOfFigure = firstOfFigure == nullptr ? mesh.block : firstOfFigure;
+        } else {
+            ModelSceneAddObject(model.result.scene, NameOfNext(model, *mesh.block),
+                                std::move(built->object), model.frames[mesh.frame].world);
+        }
+    }
+    if (firstOfFigure == nullptr) {
+        return;
+    }
+    std::optional<Skeleton> skeleton =
+        BuildXSkeleton(rig, model.frames, animations, model.budget, model.result);
+    if (!skeleton) {
+        return;
+    }
+    Object3D object = std::move(*MeshMergerToObject(figure));
+    LimitBones(object, *skeleton, model.result);
+    ModelNode& node = ModelSceneAddObject(model.result.scene, NameOfNext(model, *firstOfFigure),
+                                          std::move(object));
+    node.skeleton = std::make_unique<Skeleton>(std::move(*skeleton));
+    node.boundByFile = true;
 }
 
 } // namespace
@@ -251,20 +223,20 @@ ModelResult ImportDirectXText(const ModelSource& source) {
     if (text.substr(0, headerSize).find("txt") == std::string_view::npos) {
         return RefuseModel("Binary format of .X files not supported. Save it as text, or as glTF.");
     }
-    text.remove_prefix(headerSize);
-    XBlock file;
-    if (!ReadBlock(text, file, 0)) {
+    const std::optional<XBlock> file = ReadXBlocks(text.substr(headerSize));
+    if (!file) {
         return RefuseModel("The file is cut short, or its braces don't match.");
     }
 
     XModel model;
-    Survey(model, file);
+    Survey(model, *file);
     const Mat4 toSystem = FileToSystem(FileAxes::YUpLeftHanded);
-    AddFrame(model, file, toSystem);
-    for (const XBlock& block : file.blocks) {
-        if (block.kind == "MESH" && !model.shown.contains(&block) && !model.result.Refused()) {
-            AddMesh(model, block, toSystem);
-        }
+    model.frames.push_back({{}, -1, toSystem, toSystem});
+    AddFrames(model, *file, 0);
+    AddMeshesWithoutFrame(model, *file);
+    for (XPlacedMesh& mesh : model.meshes) {
+        mesh.skin = ReadXSkin(*mesh.block, model.frameNumbers, model.result);
     }
+    AddMeshes(model, ReadXAnimations(*file, model.frameNumbers, model.result));
     return model.result.Refused() ? RefuseModel(model.result.reason) : std::move(model.result);
 }

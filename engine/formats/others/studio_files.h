@@ -15,6 +15,7 @@ enum class StudioChunk : uint16_t {
     FaceList = 0x4120,
     FaceMaterial = 0x4130,
     Mapping = 0x4140,
+    Smoothing = 0x4150,
     LocalAxes = 0x4160,
     Material = 0xAFFF,
     MaterialName = 0xA000,

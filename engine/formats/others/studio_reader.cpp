@@ -16,6 +16,7 @@ struct StudioMesh {
     PolygonMesh mesh; // in the world, as it stood when the file was saved
     Mat4 axes;        // of its own space at that time
     std::vector<std::string_view> faceMaterials;
+    std::vector<uint32_t> smoothing; // the groups of each face; empty: all are smooth
     std::vector<Mat4> placements;
 };
 
@@ -77,6 +78,11 @@ void ReadFaces(StudioFile& file, ByteReader& reader, StudioMesh& studio) {
                     studio.faceMaterials[face] = material;
                 }
             });
+        } else if (id == StudioChunk::Smoothing) {
+            studio.smoothing.resize(studio.mesh.polygons.size());
+            for (uint32_t& groups : studio.smoothing) {
+                groups = chunk.Left() > 0 ? chunk.Read<uint32_t>() : 0;
+            }
         }
     });
 }
@@ -247,6 +253,9 @@ std::optional<PolygonObject> BuildMesh(const StudioFile& file, StudioMesh& studi
         mesh.polygons[i].material =
             material == file.texturedMaterials.end() ? -1 : material->second;
     }
+    if (studio.smoothing.size() == mesh.polygons.size()) {
+        SmoothByGroups(mesh, studio.smoothing);
+    }
     return BuildPolygonObject(mesh);
 }
 
@@ -297,7 +306,7 @@ ModelResult Read3dsScene(const ModelSource& source) {
             const std::string number = std::to_string(scene.nodes.size());
             ModelSceneAddObject(
                 scene,
-                "Object " + number + " : (" + std::to_string(VertexCount(object)) + "," +
+                "Object " + number + " : (" + std::to_string(studio.mesh.positions.size()) + "," +
                     std::to_string(FaceCount(object)) + ")",
                 TransformedModelObject(object, placement * FileToSystem(FileAxes::ZUp)))
                 .object->name = "Object n°" + number;

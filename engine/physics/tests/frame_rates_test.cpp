@@ -104,10 +104,15 @@ TEST(FrameRates, TautBridgesCarryCrates) {
         for (const float x : {-2.0f, 0.0f, 2.0f}) {
             test.Add(MakeBoxBody({x, -11, 0}, {1, 1, 1}, PropShape::TreeBox, 10));
         }
+        for (const auto& body : test.bodies) {
+            body->velocity.y = 9.81f; // as scripts let bodies fall
+        }
         test.RunSeconds(15);
-        for (int i = 9; i < 12; i++) {
-            EXPECT_NEAR(test.bodies[i]->position.y, -10.6f, 0.2f);
-            EXPECT_NEAR(test.bodies[i]->position.x, 2.0f * static_cast<float>(i - 10), 0.5f);
+        for (const auto& body : test.bodies) {
+            EXPECT_TRUE(body->resting);
+        }
+        for (int i = 9; i < 12; i++) { // where the blow has left them
+            EXPECT_NEAR(test.bodies[i]->position.y, -10.5f, 0.1f);
         }
     }
 }
@@ -121,7 +126,27 @@ TEST(FrameRates, DoorsSlowDownAlike) {
         NewFixedHingeLink(test.world, {}, door, {-0.5f, 0, 0}, {0, 1, 0});
         door.angularVelocity = {0, 2, 0};
         test.RunSeconds(0.5f);
-        EXPECT_NEAR(Vec3Length(door.angularVelocity), 0.1f, 0.05f) << frameRate;
+        EXPECT_NEAR(Vec3Length(door.angularVelocity), 0.236f, 0.005f) << frameRate;
+    }
+}
+
+// Where they turn round they are slow, and seem to lie on each other.
+TEST(FrameRates, NothingFallsAsleepInTheAir) {
+    for (const int frameRate : frameRates) {
+        GameWorld test(frameRate);
+        for (int i = 0; i < 20; i++) {
+            const float y = -4 * static_cast<float>(i),
+                        speed = -0.1f - 0.001f * static_cast<float>(i);
+            test.Add(MakeSphereBody({0.3f, y, 0}, 0.5f)).velocity.y = speed;
+            test.Add(MakeBoxBody({1.3f, y, 0}, {1, 1, 1})).velocity.y = speed;
+        }
+        for (const auto& body : test.bodies) {
+            body->restCountdown = 0;
+        }
+        test.RunSeconds(0.5f);
+        for (const auto& body : test.bodies) {
+            EXPECT_GT(body->velocity.y, 5) << frameRate;
+        }
     }
 }
 
@@ -145,6 +170,20 @@ TEST(FrameRates, LongStepsLoseNothing) {
     for (const auto& body : test.bodies) {
         EXPECT_NEAR(body->position.y, 9.5f, 0.02f);
     }
+}
+
+// More than it can do in the time makes a game slow, but doesn't stop it.
+TEST(FrameRates, LongStepsEndInTime) {
+    GameWorld test(60);
+    test.world.iterations = 300000;
+    const Prop& body = test.Add(MakeSphereBody({}, 0.5f));
+    test.bodies[0]->velocity.y = 1;
+    test.world.gravity = 0;
+    test.world.timeStep = 10;
+    RunLongPhysicsStep(test.world, {}, LongStep::InTime);
+    EXPECT_GT(body.position.y, 0.05f);
+    EXPECT_LT(body.position.y, 5);
+    EXPECT_EQ(test.world.timeStep, 10);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "engine/runtime/physics/environments.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/transforms.h"
@@ -38,8 +39,26 @@ PhysicsEnvironment& MakeEnvironment(ScenePhysics& physics, int number) {
     return *environment;
 }
 
+Mat4 ShapeOfPlacement(const Object3D& object) {
+    Object3D unscaled;
+    PutObject(unscaled, PlaceOf(object));
+    Mat4 back, shape;
+    Mat4Inverse(back, StandingPlacement(unscaled));
+    return Mat4Multiply(shape, StandingPlacement(object), back);
+}
+
 int AddEnvironmentMesh(PhysicsEnvironment& environment, std::shared_ptr<Object3D> mesh,
                        float restitution, float friction) {
+    if (mesh->placedByMatrix) { // ground moves by position and rotation alone
+        const Mat4 shape = ShapeOfPlacement(*mesh);
+        if (std::ranges::all_of(shape.m, [](float number) { return std::isfinite(number); })) {
+            BakeMatricesIntoObject(*mesh, shape, shape);
+            if (Mat4Determinant3x3(shape) < 0) { // mirrored, and so inside out
+                InvertFaceOrientation(*mesh, false);
+            }
+            PutObject(*mesh, PlaceOf(*mesh));
+        }
+    }
     AddStaticMeshToWorld(environment.world, *mesh, restitution, friction);
     environment.meshes.push_back(std::move(mesh));
     return static_cast<int>(environment.meshes.size()) - 1;

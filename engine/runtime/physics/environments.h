@@ -77,6 +77,9 @@ std::shared_ptr<PhysicsEnvironment> FindEnvironment(const ScenePhysics& physics,
 // In the place of the one with this number, which is from 0 to maximumEnvironments - 1.
 PhysicsEnvironment& MakeEnvironment(ScenePhysics& physics, int number);
 
+// What the matrix that places an object does before it turns and moves it: mostly a scale.
+Mat4 ShapeOfPlacement(const Object3D& object);
+
 // The environment keeps the mesh. Its index among the static meshes.
 int AddEnvironmentMesh(PhysicsEnvironment& environment, std::shared_ptr<Object3D> mesh,
                        float restitution, float friction);

@@ -7,6 +7,7 @@
 #include "engine/mesh/collision_shapes.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/mesh/measures.h"
+#include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "engine/physics/props.h"
 #include "engine/physics/world_props.h"
@@ -127,6 +128,10 @@ std::shared_ptr<Object3D> ScaledCopy(const Object3D& mesh, const Vec3& scale) {
         Mat4 scaling;
         Mat4ScaleVec(scaling, scale);
         BakeMatricesIntoObject(*copy, scaling, Mat4());
+        if (scale.x * scale.y * scale.z < 0) { // mirrored, and so inside out
+            InvertFaceOrientation(*copy, false);
+        }
+        ComputeVertexNormals(*copy);
     }
     return copy;
 }

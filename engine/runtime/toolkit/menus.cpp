@@ -100,16 +100,21 @@ void ToggleSubMenu(Toolkit& toolkit, ScriptMenu& menu, const ScriptMenuEntry& en
     ConsumeToolkitClick(toolkit);
 }
 
-bool DrawBar(Toolkit& toolkit, float x, float y, ScriptMenu& bar) {
+std::vector<WidgetArea> BarAreas(const Toolkit& toolkit, float x, float y, const ScriptMenu& bar) {
     constexpr float margins = 8;
-    const float height = BarHeight(toolkit);
     std::vector<WidgetArea> areas;
-    float pen = x;
     for (const ScriptMenuEntry& entry : bar.entries) {
         const float width = std::floor(TextWidthInMenu(toolkit, entry.text) + margins);
-        areas.push_back({pen, y, width, height});
-        pen += width;
+        areas.push_back({x, y, width, BarHeight(toolkit)});
+        x += width;
     }
+    return areas;
+}
+
+bool DrawBar(Toolkit& toolkit, float x, float y, ScriptMenu& bar) {
+    const float height = BarHeight(toolkit);
+    const std::vector<WidgetArea> areas = BarAreas(toolkit, x, y, bar);
+    const float pen = areas.empty() ? x : areas.back().x + areas.back().w;
     const auto isHot = [&](size_t i) {
         const ScriptMenu* subMenu = SubMenuOf(toolkit, bar.entries[i]);
         return PointerInside(toolkit, areas[i]) || (subMenu != nullptr && subMenu->open);
@@ -147,7 +152,11 @@ bool DrawBar(Toolkit& toolkit, float x, float y, ScriptMenu& bar) {
 // Which entries of a menu are shown, and where.
 struct MenuPlace {
     WidgetArea area; // of all rows, the arrows' among them
-    float row = 1;   // its height
+    WidgetArea Row(int i) const {
+        const int above = i - first + (hasArrowAbove ? 1 : 0);
+        return {area.x, area.y + static_cast<float>(above) * row, area.w, row};
+    }
+    float row = 1; // its height
     int first = 0, end = 0;
     int lastScroll = 0; // that shows the menu's end; 0: all of it has room
     bool hasArrowAbove = false, hasArrowBelow = false;
@@ -179,6 +188,14 @@ MenuPlace PlaceMenu(const Toolkit& toolkit, float x, float y, ScriptMenu& menu) 
     return place;
 }
 
+// Gives the left side of a menu that belongs to an entry of another.
+float PlaceBeside(const Toolkit& toolkit, const WidgetArea& area, const ScriptMenu& menu,
+                  ScriptMenu& subMenu) {
+    const float width = MenuWidth(toolkit, subMenu);
+    subMenu.opensLeft = menu.opensLeft || area.x + area.w + width > ViewWidth(toolkit);
+    return subMenu.opensLeft ? area.x - width : area.x + area.w;
+}
+
 void RunArrow(Toolkit& toolkit, ScriptMenu& menu, const WidgetArea& row, std::string_view text,
               int step) {
     const bool isHot = PointerInside(toolkit, row) && !HasOpenSubMenu(toolkit, menu);
@@ -201,24 +218,19 @@ bool DrawDropDown(Toolkit& toolkit, float x, float y, ScriptMenu& menu) {
     windowing.menuOpen = true;
     const MenuPlace place = PlaceMenu(toolkit, x, y, menu);
     const WidgetArea& area = place.area;
-    const float firstTop = area.y + (place.hasArrowAbove ? place.row : 0);
-    const auto rowOf = [&](int i) {
-        return WidgetArea{area.x, firstTop + static_cast<float>(i - place.first) * place.row,
-                          area.w, place.row};
-    };
     const bool isOverMenu = PointerInside(toolkit, area);
 
     PreparePanels(toolkit);
     for (int i = place.first; i < place.end; i++) {
         const ScriptMenuEntry& entry = menu.entries[i];
         const ScriptMenu* subMenu = SubMenuOf(toolkit, entry);
-        const bool isHot = (PointerInside(toolkit, rowOf(i)) && entry.enabled) ||
+        const bool isHot = (PointerInside(toolkit, place.Row(i)) && entry.enabled) ||
                            (subMenu != nullptr && subMenu->open);
-        DrawPanel(toolkit, rowOf(i), windowing.menuColour, isHot ? hotAlpha : calmAlpha);
+        DrawPanel(toolkit, place.Row(i), windowing.menuColour, isHot ? hotAlpha : calmAlpha);
     }
     for (int i = place.first; i < place.end; i++) {
         const ScriptMenuEntry& entry = menu.entries[i];
-        const WidgetArea row = rowOf(i);
+        const WidgetArea row = place.Row(i);
         const bool isHot = PointerInside(toolkit, row);
         const std::string text =
             entry.enabled ? entry.text : PadWithUnderscores(toolkit, entry.text, area.w);
@@ -230,7 +242,7 @@ bool DrawDropDown(Toolkit& toolkit, float x, float y, ScriptMenu& menu) {
         }
     }
     for (int i = place.first; i < place.end; i++) {
-        if (!ClickInside(toolkit, rowOf(i))) {
+        if (!ClickInside(toolkit, place.Row(i))) {
             continue;
         }
         const ScriptMenuEntry& entry = menu.entries[i];
@@ -247,7 +259,7 @@ bool DrawDropDown(Toolkit& toolkit, float x, float y, ScriptMenu& menu) {
         RunArrow(toolkit, menu, {area.x, area.y, area.w, place.row}, "<<<", -1);
     }
     if (place.hasArrowBelow) {
-        RunArrow(toolkit, menu, rowOf(place.end), ">>>", 1);
+        RunArrow(toolkit, menu, place.Row(place.end), ">>>", 1);
     }
     DrawItemFrame(toolkit, area, {0.65f, 0.65f, 0.65f});
 
@@ -257,10 +269,8 @@ bool DrawDropDown(Toolkit& toolkit, float x, float y, ScriptMenu& menu) {
         if (subMenu == nullptr) {
             continue;
         }
-        const float width = MenuWidth(toolkit, *subMenu);
-        subMenu->opensLeft = menu.opensLeft || area.x + area.w + width > ViewWidth(toolkit);
-        const float left = subMenu->opensLeft ? area.x - width : area.x + area.w;
-        isOver = DrawMenu(toolkit, left, rowOf(i).y, *subMenu) || isOver;
+        const float left = PlaceBeside(toolkit, area, menu, *subMenu);
+        isOver = DrawMenu(toolkit, left, place.Row(i).y, *subMenu) || isOver;
     }
     if (isOverMenu && toolkit.input->wheelValue != 0) {
         menu.scroll =
@@ -275,6 +285,35 @@ bool DrawDropDown(Toolkit& toolkit, float x, float y, ScriptMenu& menu) {
 bool DrawMenu(Toolkit& toolkit, float x, float y, ScriptMenu& menu) {
     toolkit.windowing.inactive = IsBuried(toolkit, menu);
     return menu.isBar ? DrawBar(toolkit, x, y, menu) : DrawDropDown(toolkit, x, y, menu);
+}
+
+bool IsPointerOverMenu(Toolkit& toolkit, float x, float y, ScriptMenu& menu) {
+    const auto isOverSubMenu = [&](int entry, float left, float top) {
+        ScriptMenu* subMenu = SubMenuOf(toolkit, menu.entries[entry]);
+        return subMenu != nullptr && IsPointerOverMenu(toolkit, left, top, *subMenu);
+    };
+    if (menu.isBar) {
+        const std::vector<WidgetArea> areas = BarAreas(toolkit, x, y, menu);
+        for (size_t i = 0; i < areas.size(); i++) {
+            if (PointerInside(toolkit, areas[i]) ||
+                isOverSubMenu(static_cast<int>(i), areas[i].x, y + areas[i].h)) {
+                return true;
+            }
+        }
+        return false;
+    }
+    if (!menu.open) {
+        return false;
+    }
+    const MenuPlace place = PlaceMenu(toolkit, x, y, menu);
+    bool isOver = PointerInside(toolkit, place.area);
+    for (int i = place.first; i < place.end && !isOver; i++) {
+        if (ScriptMenu* subMenu = SubMenuOf(toolkit, menu.entries[i])) {
+            isOver =
+                isOverSubMenu(i, PlaceBeside(toolkit, place.area, menu, *subMenu), place.Row(i).y);
+        }
+    }
+    return isOver;
 }
 
 void OpenContextualMenu(Toolkit& toolkit, int menu) {

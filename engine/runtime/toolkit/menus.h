@@ -7,6 +7,8 @@
 // With all menus that are open below it. An entry that the user chooses becomes
 // windowing.resultCode. True: the pointer is on one of them.
 bool DrawMenu(Toolkit& toolkit, float x, float y, ScriptMenu& menu);
+// The same answer without drawing.
+bool IsPointerOverMenu(Toolkit& toolkit, float x, float y, ScriptMenu& menu);
 
 // At the pointer, where it has room.
 void OpenContextualMenu(Toolkit& toolkit, int menu);

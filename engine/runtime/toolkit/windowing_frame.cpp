@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include "engine/render/builtin_textures.h"
 #include "engine/render/render_device.h"
@@ -234,17 +235,48 @@ bool IsMenuOpen(const Toolkit& toolkit) {
                                [](const auto& bar) { return bar != nullptr && bar->open; });
 }
 
+bool IsPointerOverMenus(Toolkit& toolkit) {
+    const WindowingContext& windowing = toolkit.windowing;
+    const int menu = toolkit.openContextualMenu;
+    return (menu >= 0 && IsPointerOverMenu(toolkit, static_cast<float>(windowing.contextualX),
+                                           static_cast<float>(windowing.contextualY),
+                                           *toolkit.scriptMenus[menu])) ||
+           std::ranges::any_of(toolkit.scriptMenuBars, [&](const auto& bar) {
+               return bar != nullptr && IsPointerOverMenu(toolkit, 0, 0, *bar);
+           });
+}
+
+void CloseMenus(Toolkit& toolkit) {
+    for (const auto& bar : toolkit.scriptMenuBars) {
+        if (bar != nullptr) {
+            CloseMenuTree(toolkit, *bar);
+        }
+    }
+    if (const int menu = std::exchange(toolkit.openContextualMenu, -1); menu >= 0) {
+        CloseMenuTree(toolkit, *toolkit.scriptMenus[menu]);
+    }
+}
+
 } // namespace
 
 void RunWindowingFrame(Toolkit& toolkit, const WindowingFrame& frame) {
     FramePass pass(toolkit, frame);
     toolkit.windowing.menuBarShown =
         std::ranges::any_of(toolkit.scriptMenuBars, [](const auto& bar) { return bar != nullptr; });
-    const bool isMenuOpen = IsMenuOpen(toolkit);
+    bool isMenuOpen = IsMenuOpen(toolkit);
+    const bool isOverMenus = isMenuOpen && IsPointerOverMenus(toolkit);
+    // Such a press closes the menus, and what is under the pointer takes it.
+    if (isMenuOpen && !isOverMenus && ClickTaken(toolkit)) {
+        CloseMenus(toolkit);
+        isMenuOpen = false;
+    }
     if (isMenuOpen) {
         DrawVirtualKeyboard(toolkit);
     }
-    if (const int tool = DrawToolbar(toolkit, frame.interfaceScale); tool >= 0) {
+    toolkit.windowing.inactive = isOverMenus; // they lie over the tools
+    const int tool = DrawToolbar(toolkit, frame.interfaceScale);
+    toolkit.windowing.inactive = false;
+    if (tool >= 0) {
         pass.RunEvents(WindowingSource::Toolbar, -1, tool);
     }
     if (isMenuOpen) {

@@ -168,6 +168,44 @@ int LightsBehind(const SceneRecord& scene, const Object3D& copy, const ObjectFac
     return behind;
 }
 
+// Where such faces meet others that lie in the object's own shadow, the sun has faded.
+void FadeIntoShadow(const SceneRecord& scene, Object3D& copy, std::span<const int> behind) {
+    constexpr int sunBit = 1;
+    constexpr float sameDirection = 0.99f, leastLikeness = 0.5f;
+    // Shadows may end right beside a corner.
+    const float samePlace = std::max(0.003f, 0.001f * ObjectRadius(copy));
+    const std::vector<int> places =
+        FindWeldTargets(copy, {.distanceSquared = samePlace * samePlace});
+    std::vector<char> isDark(places.size());
+    for (const ObjectFace& face : copy.faces) {
+        for (int corner = 0; corner < 3 && (face.tag & sunBit) == 0; corner++) {
+            isDark[places[Corner(face, corner)]] = 1;
+        }
+    }
+    std::vector<Vec3> fading(places.size());
+    for (int i = 0; i < FaceCount(copy); i++) {
+        const ObjectFace& face = copy.faces[i];
+        for (int corner = 0; corner < 3 && (face.tag & behind[i] & sunBit) != 0; corner++) {
+            const int vertex = Corner(face, corner);
+            const Vec3& normal = copy.vertices[vertex].normal;
+            // Cuts leave faces so narrow that they look anywhere.
+            if (isDark[places[vertex]] != 0 && Vec3Dot(normal, face.normal) > leastLikeness) {
+                fading[places[vertex]] = normal;
+            }
+        }
+    }
+    Vec3 ray = scene.lightDirection;
+    Vec3Normalize(ray);
+    for (size_t i = 0; i < places.size(); i++) {
+        Vec3& normal = copy.vertices[i].normal;
+        const float away = Vec3Dot(normal, ray);
+        if (away < 0 && Vec3Dot(normal, fading[places[i]]) > sameDirection) {
+            normal -= ray * away;
+            Vec3Normalize(normal);
+        }
+    }
+}
+
 void LightTurningFaces(const SceneRecord& scene, Object3D& copy, std::span<const int> lights) {
     constexpr float samePlace = 0.003f;
     TransformObjectVertices(copy);
@@ -185,6 +223,9 @@ void LightTurningFaces(const SceneRecord& scene, Object3D& copy, std::span<const
         for (int corner = 0; corner < 3; corner++) {
             face.tag |= lightsAt[places[Corner(face, corner)]] & behind[i];
         }
+    }
+    if (lights[0] == daylightNumber) {
+        FadeIntoShadow(scene, copy, behind);
     }
 }
 

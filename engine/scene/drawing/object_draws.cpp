@@ -178,6 +178,30 @@ void RenewEnvironment(ScenePass& pass, SceneRecord& scene, int object) {
     }
 }
 
+bool HasEnvironmentPicture(const ScenePass& pass) {
+    const int texture = pass.scene.envMapTexture;
+    return texture < 0 ? RenderTargetTexture(pass.device, texture) != nullptr
+                       : TextureExists(pass.device, texture);
+}
+
+// What reaches a place of the light that is everywhere, the sun and the object's lamps, from all
+// sides and without shadows. At most white.
+Vec3 LightAround(const ScenePass& pass, const ObjectDraw& draw) {
+    Vec3 light = draw.surface.ambient;
+    for (const int number : draw.lights) {
+        const PassLight lamp = LightOfScene(pass, number);
+        if (number == daylightNumber) {
+            light += draw.isSunlit ? lamp.color : Vec3();
+        } else if (lamp.attenuation > 0) {
+            // Its power is 1 by its attenuation and by the distance.
+            const float distance = Vec3Length(lamp.position - TranslationOf(draw.surface.world));
+            const float weakness = std::max(lamp.attenuation * distance, 1.0f);
+            light += distance < lamp.range ? lamp.color * (1 / weakness) : Vec3();
+        }
+    }
+    return {std::min(light.x, 1.0f), std::min(light.y, 1.0f), std::min(light.z, 1.0f)};
+}
+
 // The far side first, then the near one, with what stands around the object.
 bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, ObjectFrame frame) {
     RenderDevice& device = pass.device;
@@ -190,13 +214,19 @@ bool DrawGlass(ScenePass& pass, SceneRecord& scene, int object, ObjectFrame fram
         return false;
     }
 
-    const AddedObjectState& state = scene.addedStates[object];
+    AddedObjectState& state = scene.addedStates[object];
+    const Vec3 light = LightAround(pass, MakeDraw(pass, scene, state, frame, SurfaceKind::Added,
+                                                  TakesDaylight(*scene.addedObjects[object])));
     Mat4 view;
     Mat4LookAlong(view, {}, settings.camera - TranslationOf(frame.matrix), 0);
     SetEffectMatrix(state.buffer.get(), "LIGHT", view);
     const ScopedValue textureBase(device.textureBase, 0);
     DrawnSurface surface = SurfaceOf(pass, state, frame.matrix);
     surface.interpolant = state.buffer->interpolant;
+    surface.ambient = light;
+    SetEffectVector4(
+        state.buffer.get(), "Color",
+        HasEnvironmentPicture(pass) ? Vec4{1, 1, 1, 0} : Vec4{light.x, light.y, light.z, 0});
     SetPassStates(pass);
     SetCurrentTexture(device, settings.envMapTexture);
     SetWinding(pass, true);

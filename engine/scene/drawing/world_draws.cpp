@@ -176,7 +176,7 @@ bool DrawWaterPart(ScenePass& pass, const WorldDraw& draw, const Vec4& color) {
     }
     DrawnSurface surface = MakeSurface(pass, draw);
     surface.ambient = {}; // the light that is everywhere has its own draw
-    SetCurrentDrawHook(device, &draw.scene.textureDrawHooks[5]);
+    SetCurrentDrawHook(device, &HookOfLight(pass, draw, draw.state.buffer.get()));
     DrawSurface(pass, *draw.state.buffer, effect, surface);
     SetCurrentDrawHook(device, nullptr);
     SetCurrentTexture(device, stages[0]);

@@ -139,6 +139,7 @@ bool Save(SceneRecord& scene, const ProjectLightmaps& lightmaps, std::string_vie
         const std::string folder = FolderOfPath(path);
         error = "The file " + std::string(path) + " can't be written: " +
                 (!FolderExists(folder) ? "there is no folder " + folder + "."
+                 : FolderExists(path)  ? "a folder has this name."
                  : FileExists(path)    ? "it is read-only, or the folder " + folder + " is."
                                        : "the folder " + folder + " is read-only or full.");
         return false;

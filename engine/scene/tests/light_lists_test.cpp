@@ -113,3 +113,20 @@ TEST(LightListsOutside, ManyLampsOfOthersLeaveRoomForOnesOwn) {
         EXPECT_EQ(scene.worldObjects[1 + i]->lightSlots[1], i); // behind daylight
     }
 }
+
+// A lamp on a post lights the street and its houses, not only the post.
+TEST(LightListsOutside, LampsReachWhatStandsAroundThem) {
+    RenderDevice device;
+    SceneRecord scene;
+    scene.device = &device;
+    AddBox(scene, {0, 0, 0}, {60, 0.1f, 60}, exterior);
+    AddBox(scene, {0, -2, 0}, {0.2f, 4, 0.2f}, exterior);
+    AddBox(scene, {8, -4, 0}, {6, 8, 6}, exterior);
+    const int farHouse = AddBox(scene, {28, -4, 0}, {6, 8, 6}, exterior);
+    SetLight(device, scene.lightCount++, {0, -4.3f, 0}, 1, 1, 1, 0.4f, 12);
+    ComputeObjectBounds(scene);
+    ComputeLightLists(scene);
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        EXPECT_EQ(scene.worldObjects[i]->lightSlots[1], i == farHouse ? -1 : 0) << i;
+    }
+}

@@ -216,15 +216,17 @@ int32_t NewFromBank(ScriptCall& call) {
     if (BankOf(call, bank) == nullptr) {
         return -1;
     }
+    StockInGame stock(CurrentScene(call), *call.session->workbench);
     std::unique_ptr<Object3D> copy = DuplicateObject3D(*BankOf(call, bank));
     PutObject(*copy, {});
-    PlaceStockTextures(CurrentScene(call), *call.session->workbench, *copy);
+    stock.PlaceTextures(*copy);
     return AppendAdded(call, std::move(copy));
 }
 
 template <int bank>
 int32_t SetBank(ScriptCall& call) {
     if (FindAddedMesh(call, 0) != nullptr) {
+        const StockInGame stock(CurrentScene(call), *call.session->workbench);
         BankOf(call, bank) = CopyShownMesh(CurrentScene(call), call.Int(0));
         PutObject(*BankOf(call, bank), {});
     }
@@ -249,11 +251,11 @@ constexpr ScriptHandler handlers[] = {
     {"modifyNurbs", ModifySurface, Gate::Device},
     {"createSurfaceAdded", CreateSurfaceAdded, Gate::Device},
     {"newDuplicate", NewDuplicate},
-    {"newObjectBank1", NewFromBank<0>},
-    {"newObjectBank2", NewFromBank<1>},
-    {"newObjectBank3", NewFromBank<2>},
-    {"newObjectBank4", NewFromBank<3>},
-    {"newObjectReplicate", NewFromBank<replicate>},
+    {"newObjectBank1", NewFromBank<0>, Gate::Device},
+    {"newObjectBank2", NewFromBank<1>, Gate::Device},
+    {"newObjectBank3", NewFromBank<2>, Gate::Device},
+    {"newObjectBank4", NewFromBank<3>, Gate::Device},
+    {"newObjectReplicate", NewFromBank<replicate>, Gate::Device},
     {"setObjectBank1", SetBank<0>, Gate::Device},
     {"setObjectBank2", SetBank<1>, Gate::Device},
     {"setObjectBank3", SetBank<2>, Gate::Device},

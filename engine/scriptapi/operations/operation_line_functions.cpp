@@ -5,6 +5,7 @@
 
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/object_pack_jobs.h"
 #include "engine/scene/outdated_levels.h"
@@ -67,10 +68,12 @@ int32_t RunLines(ScriptCall& call) {
         options = *script.gameOptions;
     }
     NoteDetailLevels(scene, SceneRunShare<LevelLooks>(scene));
+    StockInGame stock(scene, *session.workbench);
     Edit edit = {scene, *session.workbench};
     for (const std::string& refusal : RunOperationLines(edit, script.lines)) {
         PrintScriptDebug(call.context.state, refusal);
     }
+    stock.PlaceTextures();
     script.editorOptions = editorOptions;
     script.gameOptions = options;
     options = editorOptions;

@@ -15,6 +15,7 @@
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/physics/all_scenes.h"
+#include "engine/session/game_run.h"
 
 namespace {
 
@@ -238,8 +239,13 @@ struct SteppedEnvironment {
 
     void Step(float time) const {
         Begin(time);
-        RunLongPhysicsStep(environment->world, RunShare<PhysicsSettings>(call).step);
+        RunLongPhysicsStep(environment->world, RunShare<PhysicsSettings>(call).step, LongSteps());
         RunCollisionFunction();
+    }
+
+    // Films and animations have all the time that they need.
+    LongStep LongSteps() const {
+        return call.session->game->fixedFrameStep > 0 ? LongStep::Whole : LongStep::InTime;
     }
 
     // Steps of one frame each, as many as have passed. Ground that moves comes nearer to its place
@@ -318,7 +324,9 @@ int32_t CalculateThreaded(ScriptCall& call) {
         stepped.Begin(call.Float(1));
         stepped.environment->owesCallback = true;
         StartPhysicsStep(stepped.environment->world,
-                         [rules](PhysicsWorld& world) { RunLongPhysicsStep(world, rules); });
+                         [rules, kind = stepped.LongSteps()](PhysicsWorld& world) {
+                             RunLongPhysicsStep(world, rules, kind);
+                         });
     }
     return 0;
 }

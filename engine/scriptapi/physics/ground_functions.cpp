@@ -170,10 +170,19 @@ float GetLowest(ScriptCall& call) {
 
 enum class Part { Position, Rotation };
 
+// It keeps the scale that a matrix gives it.
 void Move(Object3D& object, Part part, const Vec3& value) {
     ObjectPlace place = PlaceOf(object);
     (part == Part::Position ? place.position : place.rotation) = value;
+    Object3D scaled;
+    scaled.placedByMatrix = object.placedByMatrix;
+    const Mat4 shape = object.placedByMatrix ? ShapeOfPlacement(object) : Mat4();
     PutObject(object, place);
+    if (scaled.placedByMatrix) {
+        Mat4Multiply(scaled.placementMatrix, shape, StandingPlacement(object));
+        Mat4RotationPart(scaled.placementMatrix, scaled.placementRotation);
+        PutObjectWhere(object, scaled);
+    }
 }
 
 template <Part part>

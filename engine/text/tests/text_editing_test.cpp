@@ -205,6 +205,20 @@ TEST_F(TextEditingTest, SearchTakesTheWordAtTheCursor) {
     }
 }
 
+TEST_F(TextEditingTest, TheNextSearchTakesThePlaceOfTheLast) {
+    SetEditorText(editor, "getX setY");
+    MoveCursor(editor, 4);
+    PressCtrl('f');
+    for (const char* word : {"GE", "set"}) {
+        editor.isFindTextMarked = true;
+        Type(word);
+        PressCtrl('f');
+        PressCtrl('f');
+        EXPECT_EQ(editor.findText, word);
+        EXPECT_TRUE(editor.isFindTextMarked);
+    }
+}
+
 TEST_F(TextEditingTest, KeysThatMoveWhileSearching) {
     SetEditorText(editor, "ab\nab\nab\nab");
     PressCtrl('f');

@@ -191,6 +191,19 @@ TEST_F(Viewers, DebuggerFindsAndSaves) {
     EXPECT_TRUE(lost.HasUnsavedText());
 }
 
+// Its script says which format it has.
+TEST_F(Viewers, DebuggerFindsTheMistakeOfAnEffectForQuads) {
+    ShaderDebugger debugger("", ShaderModel::Five);
+    Draw(debugger);
+    const std::string start =
+        "[TECHNIQUE] Model3 [POSITION] oPos = iPos;\n[DIFFUSE] oDiffuse = iDiffuse;\n[SHADER]\n";
+    for (const auto& [last, errorLine] : {std::pair{"Out = Diffuse;", -1}, {"Out = never;", 3}}) {
+        SetEditorText(debugger.source, start + last + "\n[END]\n");
+        debugger.PressKey({.key = F(7), .down = true}, {});
+        EXPECT_EQ(debugger.errorLine, errorLine) << debugger.message.document.text;
+    }
+}
+
 // Those of scenes are put together from pieces, which are no effects by themselves.
 TEST_F(Viewers, DebuggersCompileTheProgramsEffects) {
     std::vector<std::string> effects;

@@ -202,6 +202,51 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
     EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, aside);
 }
 
+TEST_F(TextureEdits, StoredObjectsFindPicturesThatWereStillLoading) {
+    Fill(7, 2, 2, {70, 0, 0});
+    SceneTextureSlot& slot = scene.textureSlots[7];
+    slot.encodedData = EncodeStoredPicture(*slot.picture.Held());
+    const SceneTextureSlot loaded = slot;
+    slot.picture = ImageBuffer();
+    bench.banks->replicateObject = DuplicateObject3D(Mesh(Sample::ball));
+    bench.banks->replicateObject->faces[0].nt = 7;
+    PutStockTexturesAside(scene, bench);
+    slot = loaded;
+    FindStockTextures(scene, bench);
+    EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, 7);
+}
+
+// One that runs behind the shown scene, with another picture at the same number.
+TEST_F(TextureEdits, GamesCopyStoredObjectsWithTheirPictures) {
+    Fill(7, 2, 2, {70, 0, 0});
+    SceneRecord game;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 2, 2));
+    ASSERT_TRUE(PutPicture(game, {7}, std::move(picture)));
+    std::unique_ptr<Object3D>& stored = bench.banks->bankObjects[0];
+    const auto paint = [](Object3D& mesh) {
+        for (ObjectFace& face : mesh.faces) {
+            face.nt = 7;
+        }
+    };
+    stored = DuplicateObject3D(Mesh(Sample::ball));
+    paint(*stored);
+    FindStockTextures(scene, bench);
+    {
+        StockInGame stock(game, bench);
+        const std::unique_ptr<Object3D> copy = DuplicateObject3D(*stored);
+        stock.PlaceTextures(*copy);
+        const int slot = copy->faces[0].nt;
+        EXPECT_NE(slot, 7);
+        EXPECT_EQ(PictureOf(game, {slot}).pixels.at(0), 70);
+        bench.banks->bankObjects[1] = DuplicateObject3D(Mesh(Sample::ball));
+        paint(*bench.banks->bankObjects[1]);
+    }
+    FindStockTextures(scene, bench);
+    EXPECT_EQ(stored->faces[0].nt, 7);
+    EXPECT_FALSE(IsTextureSlot(bench.banks->bankObjects[1]->faces[0].nt));
+}
+
 TEST_F(TextureEdits, EqualOnesMerge) {
     for (const int slot : {20, 21, 22, 23}) {
         Fill(slot, 2, 2, {1, 2, 3});

@@ -66,6 +66,8 @@ const std::map<std::string, std::string> differences = {
     {"box_UTF16BE.obj", "it refuses the file"},
     {"box_nested_animation.dae", "it leaves the skin out of account"},
     {"simple_skin.gltf", "it leaves the skin out of account"},
+    {"Testwuson.X", "it leaves the skin out of account"},
+    {"BCN_Epileptic.X", "it leaves the skin out of account"},
     {"TextureTransformTest.gltf", "it keeps the maps' transforms in the materials"},
     {"test_cube_text.x", "it leaves a mirrored mesh inside out"},
 };

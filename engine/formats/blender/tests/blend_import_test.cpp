@@ -127,6 +127,9 @@ TEST(BlendImport, FilesOfOlderVersions) {
             EXPECT_THAT(result.scene.textures.at(0).path, testing::EndsWith(c.picture));
         }
     }
+    const ModelResult cubes = Import(ReadWholeFile(folder + "SmoothVsSolidCube_248.blend").value());
+    EXPECT_EQ(VertexCount(*cubes.scene.nodes.at(0).object), 24); // with hard edges
+    EXPECT_EQ(VertexCount(*cubes.scene.nodes.at(1).object), 8);
 }
 
 TEST(BlendImport, BigEndianStructureAndItsShortenedCopies) {

@@ -65,6 +65,7 @@ TEST(Collada, SkinsBecomeOneObjectInTheScenesPose) {
     EXPECT_EQ(heaviest.parent, tree.skeleton->root);
     ExpectNear(heaviest.pivot, {0, 1, 0});
     ExpectNear(Position(vertex), {0, 0.7f, 0});
+    ExpectNear(tree.object->vertices[2].normal, {0.6f, 0, -0.8f});
     ReadEveryShortenedCopy(BytesOfText(Document(nodes)), ReadColladaFile);
 }
 

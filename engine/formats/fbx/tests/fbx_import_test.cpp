@@ -111,6 +111,26 @@ TEST(FbxImport, InstancesHaveOwnNamesAndMirroredOnesKeepTheirOutside) {
     EXPECT_EQ(Import(File(Squares(), "")).scene.nodes.at(0).name, "Object 0");
 }
 
+// Two polygons with a hard edge between them.
+TEST(FbxImport, NormalsTurnWithModelsAndBones) {
+    const std::string squares = Squares(
+        "LayerElementNormal: 0 { MappingInformationType: \"ByPolygonVertex\"\n"
+        "ReferenceInformationType: \"IndexToDirect\"\n"
+        "Normals: .6,0,.8,0,0,1 NormalsIndex: 0,0,0,0,1,1,1,1 }\n");
+    const std::string turn = Row("Lcl Rotation", "0,0,90");
+    const ModelResult byModel = Import(File(squares + Model(2, "a", "Mesh", turn), Link(1, 2)));
+    const ModelResult byBone =
+        Import(File(squares + Model(2, "a", "Mesh") + Model(4, "bone", "LimbNode", turn) +
+                        "Deformer: 5, \"\", \"Skin\"\n" + Cluster(6, "0,1,2,3,4,5", "1,1,1,1,1,1"),
+                    Link(1, 2) + Link(5, 1) + Link(6, 5) + Link(4, 6)));
+    for (const ModelResult* result : {&byModel, &byBone}) {
+        const std::vector<ObjectVertex>& vertices = result->scene.nodes.at(0).object->vertices;
+        ASSERT_EQ(vertices.size(), 8u);
+        ExpectNear(vertices[0].normal, {0, -0.6f, -0.8f});
+        ExpectNear(vertices[2].normal, {0, 0, -1});
+    }
+}
+
 TEST(FbxImport, MaterialsGoByPolygonAndPicturesComeOnce) {
     const std::string layers =
         "LayerElementMaterial: 0 { MappingInformationType: \"ByPolygon\" Materials: 2,0 }\n"

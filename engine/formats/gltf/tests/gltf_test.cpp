@@ -8,15 +8,16 @@
 namespace {
 
 // Accessors: 0 a triangle with gaps between its vertices, 1 the same with a vertex replaced, 2 to 4
-// the times 0 and 1, 2 or 4, 5 two translations, 6 two cubic keys, 7 joints, 8 weights.
+// the times 0 and 1, 2 or 4, 5 two translations, 6 two cubic keys, 7 joints, 8 weights, 9 normals.
 ModelResult Read(const std::string& rest) {
-    const float numbers[] = {0, 0, 0, 9, 3, 0, 0, 9, 0, 3, 0, 9, 0, 1, 0, 2, 0, 4, 0, 0, 0,
-                             0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0};
+    const float numbers[] = {0, 0, 0, 9, 3, 0, 0, 9, 0, 3, 0, 9, 0, 1, 0, 2, 0,
+                             4, 0, 0, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                             0, 0, 0, 0, 8, 0, 0, 0, 3, 0, 4, 0, 0, 1, 0, 0, -1};
     const auto* first = reinterpret_cast<const uint8_t*>(numbers);
     const std::string text = R"({"asset": {"version": "2.0", "extras": {"title": "a,b"}},
     "buffers": [{"uri": "data:;base64,AP8AAAD/AAAA/wAA"}, {"uri": "my%20data.bin"}],
     "bufferViews": [{"buffer": 1, "byteLength": 48, "byteStride": 16}, {"buffer": 1, "byteOffset": 48, "byteLength": 1.2E+2},
-                    {"buffer": 0, "byteLength": 12}],
+                    {"buffer": 0, "byteLength": 12}, {"buffer": 1, "byteOffset": 168, "byteLength": 36}],
     "accessors": [{"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3"},
       {"bufferView": 0, "componentType": 5126, "count": 3, "type": "VEC3", "sparse": {"count": 1,
        "indices": {"bufferView": 2, "componentType": 5121}, "values": {"bufferView": 1, "byteOffset": 36}}},
@@ -26,8 +27,9 @@ ModelResult Read(const std::string& rest) {
       {"bufferView": 1, "byteOffset": 24, "componentType": 5126, "count": 2, "type": "VEC3"},
       {"bufferView": 1, "byteOffset": 48, "componentType": 5126, "count": 6, "type": "VEC3"},
       {"componentType": 5121, "count": 3, "type": "VEC4"},
-      {"bufferView": 2, "componentType": 5121, "count": 3, "type": "VEC4"}],
-    "meshes": [{"primitives": [{"attributes": {"POSITION": 0, "JOINTS_0": 7, "WEIGHTS_0": 8}}]},
+      {"bufferView": 2, "componentType": 5121, "count": 3, "type": "VEC4"},
+      {"bufferView": 3, "componentType": 5126, "count": 3, "type": "VEC3"}],
+    "meshes": [{"primitives": [{"attributes": {"POSITION": 0, "NORMAL": 9, "JOINTS_0": 7, "WEIGHTS_0": 8}}]},
                {"primitives": [{"attributes": {"POSITION": 1}}]}],)" +
                              rest + "}";
     return ImportGltfScene(
@@ -70,6 +72,9 @@ TEST(Gltf, EveryNodeOfAMeshGivesACopy) {
     ExpectNear(MeasureModel(scene).high, {10, 0, 0});
     ExpectNear(node.object->faces.at(0).normal, {0, 0, -1});
     ExpectNear(node.object->faces.at(1).normal, {0, 0, -1});
+    ExpectNear(node.object->vertices[0].normal, {0.6f, 0, -0.8f});
+    ExpectNear(node.object->vertices[2].normal, {0, 0, -1}); // the file's points behind the face
+    ExpectNear(node.object->vertices[3].normal, {-0.6f, 0, -0.8f});
 }
 
 TEST(Gltf, MovedNodesBecomeBonesAndAnimationsFollowEachOther) {
@@ -95,6 +100,7 @@ TEST(Gltf, WhatHangsOnAJointMovesWithTheSkin) {
     ASSERT_EQ(scene.nodes.size(), 1u);
     ExpectNear(Posed(scene.nodes[0], 1, 1), {3, -5, -8});
     ExpectNear(Posed(scene.nodes[0], 1, 4), {3, 0, -8});
+    ExpectNear(scene.nodes[0].object->vertices[3].normal, {0.6f, 0, -0.8f});
 }
 
 TEST(Gltf, DamagedDocumentsAreRefused) {

@@ -2,6 +2,7 @@
 
 #include "engine/animation/bone_pose.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_clips.h"
 #include "engine/formats/model/model_files.h"
 #include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/model_text.h"
@@ -132,6 +133,24 @@ TEST(ModelSkin, StoredPosesGiveTheMatricesBack) {
     }
 }
 
+// Key 0 is the pose at rest; in keys 5 to 7 and from 10 on the user has made something.
+TEST(ModelClips, KeysBesideImportedAnimationsAreWrittenToo) {
+    ModelScene scene;
+    const ModelJoint joints[] = {{"arm"}};
+    ModelNode& node = ModelSceneAddObject(scene, "figure", UnevenTetrahedron());
+    node.skeleton = std::make_unique<Skeleton>(BuildModelSkeleton(joints));
+    for (int key = 1; key < 12; key++) {
+        EditKeyPose(*node.skeleton, key, 0).euler.x = static_cast<float>(key);
+    }
+    node.skeleton->takes = {{"walk", 1, 4, 1.5f}, {"run", 8, 2, 0.5f}};
+    std::vector<std::pair<std::string, float>> clips;
+    for (const ModelClip& clip : ClipsOfKeys(scene, {"own", 0.25f})) {
+        clips.emplace_back(clip.name, SecondsOf(clip));
+    }
+    EXPECT_EQ(clips, (std::vector<std::pair<std::string, float>>{
+                         {"walk", 1.5f}, {"own", 0.5f}, {"run", 0.5f}, {"own 2", 0.25f}}));
+}
+
 TEST(ModelText, LinesNamesAndNumbers) {
     std::string storage;
     std::string_view text = ModelText(BytesOfText("\xEF\xBB\xBFone\r\ntwo\rthree\n\n"), storage);
@@ -144,4 +163,17 @@ TEST(ModelText, LinesNamesAndNumbers) {
     const Vec3 numbers = {1e-30f, -0.1f, 3e38f};
     text = TextOfBytes((writer << numbers).bytes);
     EXPECT_EQ(TakeVec3(text), numbers);
+}
+
+// Two triangles share an edge and meet at a right angle.
+TEST(PolygonMesh, EdgesAreHardBetweenSmoothingGroups) {
+    for (const auto& [groups, vertices] :
+         {std::pair{std::array<uint32_t, 2>{1, 1}, 4}, {{1, 2}, 6}, {{3, 2}, 4}, {{0, 0}, 6}}) {
+        PolygonMesh mesh = {.positions = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}},
+                            .corners = {{0}, {1}, {2}, {1}, {0}, {3}},
+                            .polygons = {{3}, {3}}};
+        SmoothByGroups(mesh, groups);
+        EXPECT_EQ(VertexCount(BuildPolygonObject(mesh)->object), vertices)
+            << groups[0] << " " << groups[1];
+    }
 }

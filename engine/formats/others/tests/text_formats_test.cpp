@@ -168,3 +168,65 @@ TEST(DirectX, FramesQuadsAndMaterialsByName) {
     EXPECT_EQ((std::vector<int>{faces[0].nt, faces[1].nt, faces[2].nt}), (std::vector{-1, -1, 0}));
     EXPECT_EQ(result.scene.textures.at(0).path, "a {wood}.png");
 }
+
+// A knee that bends by a right angle in half a second. The file was saved beside the place where
+// the skin was bound.
+std::string BendingLeg(const std::string& skin, const std::string& keys) {
+    return R"(xof 0303txt 0032
+        Frame hip { FrameTransformMatrix { 1,0,0,0, 0,1,0,0, 0,0,1,0, 10,0,0,1;; }
+          Frame knee { FrameTransformMatrix { 1,0,0,0, 0,1,0,0, 0,0,1,0, 0,2,0,1;; }
+            Mesh{ 3; 0;0;0;, 1;0;0;, 0;4;0;; 1; 3;0,2,1;;
+              MeshNormals { 2; 0;0;-1;, 0.6;0;-0.8;; 1; 3;0,1,0;; } )" +
+           skin + R"( } } }
+        AnimationSet bend { Animation { { knee } AnimationKey { 0; 2;
+          0;4; 1,0,0,0;;, 2400;4; )" +
+           keys + " } } }";
+}
+
+TEST(DirectX, SkinsAndFramesMoveAsInTheFile) {
+    const std::string turned = "0.70710678,0,0,-0.70710678;;;",
+                      identity = "1,0,0,0, 0,1,0,0, 0,0,1,0, ";
+    const std::string skin = "SkinWeights { \"hip\"; 2; 0, 1; 1, 1; " + identity +
+                             "0,0,0,1;; } SkinWeights { \"knee\"; 1; 2; 1; " + identity +
+                             "0,-2,0,1;; }";
+    struct Case {
+        const char* name;
+        std::string skin;
+        std::array<Vec3, 2> straight, bent; // the last two vertices
+    };
+    for (const Case& c :
+         {Case{"skin", skin, {{{11, 0, 0}, {10, -4, 0}}}, {{{11, 0, 0}, {8, -2, 0}}}},
+          Case{"rigid", "", {{{11, -2, 0}, {10, -6, 0}}}, {{{10, -3, 0}, {6, -2, 0}}}}}) {
+        SCOPED_TRACE(c.name);
+        const std::string text = BendingLeg(c.skin, turned);
+        const ModelResult result = ImportDirectXText(SourceOf(BytesOfText(text)));
+        ASSERT_EQ(result.scene.nodes.size(), 1u) << result.reason;
+        EXPECT_EQ(result.remarks.size(), 0u);
+        const ModelNode& node = result.scene.nodes[0];
+        ASSERT_NE(node.skeleton, nullptr);
+        EXPECT_EQ(node.skeleton->takes, (std::vector<AnimationTake>{{"bend", 0, 2, 0.5f}}));
+        for (size_t i = 0; i < 2; i++) {
+            ExpectNear(PlacedVertices(node, 0).at(i + 1), c.straight[i]);
+            ExpectNear(PlacedVertices(node, 1).at(i + 1), c.bent[i]);
+        }
+        ExpectNear(node.object->vertices[2].normal, {0.6f, 0, -0.8f});
+        ReadEveryShortenedCopy(BytesOfText(text), ImportDirectXText);
+    }
+}
+
+TEST(DirectX, DamagedSkinsAndAnimationsAreLeftOut) {
+    for (const auto& [skin, keys] : {
+             std::pair{"SkinWeights { \"toe\"; 0; 1,0,0,0, 0,1,0,0, 0,0,1,0, 0,0,0,1;; }",
+                       "1,0,0,0"},
+             {"SkinWeights { \"hip\"; 9; 0; 1;; }", "1,0,0,0"},
+             {"SkinWeights { \"hip\"; -1; }", "1,0,0,0"},
+             {"", "1,0,0"},
+         }) {
+        SCOPED_TRACE(skin);
+        const std::string text = BendingLeg(skin, keys);
+        const ModelResult result = ImportDirectXText(SourceOf(BytesOfText(text)));
+        ASSERT_EQ(result.scene.nodes.size(), 1u);
+        EXPECT_EQ(result.scene.nodes[0].skeleton, nullptr);
+        EXPECT_EQ(result.remarks.size(), 1u);
+    }
+}

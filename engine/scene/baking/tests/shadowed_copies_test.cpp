@@ -230,6 +230,40 @@ TEST_F(ShadowedCopiesTest, SmoothBallIsLitAsFarAsItsNormalsAre) {
     EXPECT_GT(shadedCount, FaceCount(copy) / 4);
 }
 
+// Behind a ridge, whose far side the sun still touches by its normals.
+TEST_F(ShadowedCopiesTest, HillsFadeIntoTheirOwnShadow) {
+    auto mesh = std::make_unique<Object3D>();
+    constexpr Vec2 profile[] = {{-4, 0}, {0, -2}, {1.2f, 0}, {6, 0}};
+    for (const Vec2& point : profile) {
+        for (const float z : {-3.0f, 3.0f}) {
+            SetPosition(mesh->vertices.emplace_back(), {point.x, point.y, z});
+        }
+    }
+    for (int i = 0; i < 6; i += 2) {
+        SetFaceIndices(mesh->faces.emplace_back(), i, i + 2, i + 1);
+        SetFaceIndices(mesh->faces.emplace_back(), i + 1, i + 2, i + 3);
+    }
+    ComputeVertexNormals(*mesh);
+    mesh->status = exteriorStatus;
+    mesh->lightSlots[0] = daylightNumber;
+    TransformObjectVertices(*mesh);
+    const int hill = AddWorldObject(scene, std::move(mesh));
+    scene.worldStates[hill].smoothing = 1;
+    scene.lightDirection = {0.8f, 0.6f, 0};
+    ComputeObjectBounds(scene);
+    BuildWorldBspForScene(scene);
+    PrecalcObjectBump(scene, hill);
+    BuildSmoothedDrawBuffers(scene, {&hill, 1});
+    int count = 0;
+    for (const ObjectVertex& vertex : scene.worldStates[hill].precalculated->vertices) {
+        if (std::fabs(vertex.x - 1.2f) < 0.01f) {
+            count++;
+            EXPECT_GT(Vec3Dot(vertex.normal, scene.lightDirection), -0.01f);
+        }
+    }
+    EXPECT_GT(count, 1);
+}
+
 // Filling many at a time gives each object its own.
 TEST_F(ShadowedCopiesTest, BuffersOfManyObjects) {
     std::vector<int> floors;

@@ -334,6 +334,23 @@ TEST_F(ObjectDraws, GlassShowsWhatIsBehind) {
     EXPECT_GT(before.pixels[onRing + 1], alone.pixels[onRing + 1] + 5);
 }
 
+TEST_F(ObjectDraws, GlassIsAsBrightAsItsSurroundings) {
+    std::unique_ptr<Object3D> ring = Ring(false, false);
+    ring->status = 4;
+    const int glass = AddWithBuffer(std::move(ring));
+    const auto brightness = [&](const Vec4& ambient) {
+        scene.ambient = scene.ambient2 = ambient;
+        const ImageBuffer picture = PictureOf([&](ScenePass& pass) {
+            SetPassStates(pass);
+            EXPECT_TRUE(DrawAddedObject(pass, scene, glass, frame));
+        });
+        return picture.pixels[4 * (32 * 64 + 38) + 1];
+    };
+    frame.lights = {-1, -1, -1};
+    EXPECT_LT(brightness({0.05f, 0.05f, 0.05f, 1}), 15);
+    EXPECT_GT(brightness({1, 1, 1, 1}), 60);
+}
+
 TEST_F(ObjectDraws, FlatObjects) {
     const int usual = AddRing(false), first = AddRing(false), last = AddRing(true);
     for (const int object : {first, last}) {

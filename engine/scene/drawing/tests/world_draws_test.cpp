@@ -181,4 +181,10 @@ TEST_F(WorldDraws, Water) {
             EXPECT_EQ(At(45, 32)[0], method == 0 || inAmbient ? 128 : 0) << method << inAmbient;
         }
     }
+    // Where baking found it in the shadow.
+    for (DrawRange& range : scene.worldStates[ground].buffer->drawRanges) {
+        range.hookValue = 0;
+    }
+    DrawFrame(0);
+    EXPECT_EQ(At(4, 4)[0], 0);
 }

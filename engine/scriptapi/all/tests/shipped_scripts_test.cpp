@@ -213,10 +213,13 @@ void AddSlope(SceneRecord& scene) {
     AddWorldObject(scene, std::move(land));
 }
 
-// Who has a landscape walks on it, around what stands there.
+// Who has a landscape walks on it, around what stands there, and not on the sea.
 TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
     TestGame game(Options());
     FurnishScene(game);
+    auto sea = std::make_unique<Object3D>();
+    CreateGridMesh(*sea, 400, 400, 1);
+    AddWorldObject(game.scene, std::move(sea));
     AddSlope(game.scene);
     RebuildObjectBuffersAll(game.scene);
     PrepareSceneView(game.scene);
@@ -224,7 +227,7 @@ TEST(ShippedTemplates, OpenWorldIsTheUsersLandscape) {
                 {{"void CLOSE()\n{",
                   "void CLOSE()\n{ LOGi(own); LOGi(abs(feet.y - 0.2 * feet.x) < 0.01); "
                   "LOGi(abs(feet.x) + abs(feet.z) > 3);"}});
-    EXPECT_THAT(game.logged, testing::ElementsAre("2", "1", "1"));
+    EXPECT_THAT(game.logged, testing::ElementsAre("3", "1", "1"));
 }
 
 // Whoever has come too near to a wall, as happens at corners, can turn round and go.

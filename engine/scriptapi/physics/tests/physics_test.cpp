@@ -1,3 +1,4 @@
+#include "engine/mesh/transforms.h"
 #include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/testing/tests/test_game.h"
 
@@ -70,4 +71,37 @@ TEST(Environments, WorldObjectsAreSolidGround) {
     game.Start();
     game.Frames(120);
     EXPECT_NEAR(game.scene.addedProps[0]->position.y, 2.5f, 0.05f);
+}
+
+// Ground, and bodies of the whole mesh, are solid also where a clone is mirrored.
+TEST(Environments, MirroredClonesAreSolid) {
+    TestGame game;
+    game.Compile(
+        "void OPEN() { int i; createEnvPhysicVoid(0); addPlane(0, 0, -1, 0, 5);"
+        "for (i = 0; i < 2; i++) { setCloneWOAsAdditionnal(i, 2);"
+        "setCloneScale(i, -4, 1, 4); setClonePosition(i, 10 * i, 4.5, 0);"
+        "setAddedXYZ(i, 10 * i, 3, 0); setAddedTag(i, 6); addProp(0, i); propDynamic(i); }"
+        "addCloneToEnvPhysic(0, 0); addPropClone(0, 1, 3); cloneDynamic(1); }"
+        "void LOOP() { calculateEnvPhysic(0, 1); }");
+    game.Start();
+    game.Frames(120);
+    EXPECT_NEAR(game.scene.addedProps[0]->position.y, 3.5f, 0.02f);
+    EXPECT_NEAR(game.scene.addedProps[1]->position.y, 3.5f, 0.02f);
+}
+
+TEST(Environments, MovedGroundKeepsItsScale) {
+    TestGame game;
+    Object3D& lift = *game.scene.addedObjects[2];
+    lift.placementMatrix[0] = lift.placementMatrix[10] = 5;
+    lift.placementRotation = lift.placementMatrix;
+    lift.placedByMatrix = true;
+    game.Compile(
+        "float y; void OPEN() { createEnvPhysicVoid(0); addAddedToEnvPhysic(0, 2);"
+        "setAddedXYZ(0, 2, -1.1, 2); setAddedTag(0, 0); addProp(0, 0); propDynamic(0); }"
+        "void LOOP() { if (y < 1) { y += 0.01; } setEnvAddPosition(0, 2, 0, y, 0);"
+        "calculateEnvPhysic(0, 1); }");
+    game.Start();
+    game.Frames(150);
+    EXPECT_NEAR(game.scene.addedProps[0]->position.y, 0, 0.02f);
+    EXPECT_EQ(StandingPlacement(lift)[0], 5); // as it is seen
 }

@@ -1,5 +1,6 @@
 #include <malloc.h>
 
+#include "engine/animation/keyframe_track.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
@@ -26,6 +27,17 @@ void SaveLevel(TestGame& game, std::string script) {
     ASSERT_TRUE(
         SaveProjectFile(game.scene, ProjectFolder(game.session.project) + "/level.ovq", {}, error))
         << error;
+}
+
+// Of added object 0: three that look like it.
+void GiveVertexKeys(SceneRecord& scene) {
+    Object3D& box = *scene.addedObjects[0];
+    for (int i = 0; i < 3; i++) {
+        VertexKey& key = box.keys.emplace_back();
+        for (const ObjectVertex& vertex : box.vertices) {
+            key.vertices.push_back({.position = Position(vertex), .normal = vertex.normal});
+        }
+    }
 }
 
 TEST(SceneSettings, AreAsAtTheStart) {
@@ -192,13 +204,7 @@ TEST(SecondaryScenes, TheTexturesThatTheyChooseStayChosen) {
 TEST(SecondaryScenes, SharedObjectsShareTheirMorph) {
     TestGame game;
     game.scene.superRender = true;
-    Object3D& box = *game.scene.addedObjects[0];
-    for (int i = 0; i < 3; i++) {
-        VertexKey& key = box.keys.emplace_back();
-        for (const ObjectVertex& vertex : box.vertices) {
-            key.vertices.push_back({.position = Position(vertex), .normal = vertex.normal});
-        }
-    }
+    GiveVertexKeys(game.scene);
     game.Compile(R"(
         void OPEN() {
             secondarySceneFromString(1, "void OPEN() {} void CLOSE() {}
@@ -215,6 +221,20 @@ TEST(SecondaryScenes, SharedObjectsShareTheirMorph) {
     const SceneRecord& inside = *FindSecondaryScene(*game.session.scenes, 1)->scene;
     MatchAllSharedObjects(*game.session.scenes);
     EXPECT_EQ(inside.addedStates[0].morphKey1, 0);
+}
+
+TEST(SecondaryScenes, MorphsThatTheirLoopSetsWinOverKeys) {
+    TestGame game;
+    GiveVertexKeys(game.scene);
+    ASSERT_TRUE(ResizeAnimationKeys(game.scene.keyframeTrack, AnimatedSceneOf(game.scene), 10));
+    SaveLevel(game, "void OPEN() {} void LOOP() { setAddedMorph(0, 1, 2, 0.5); } void CLOSE() {}");
+    game.Compile(R"(
+        void OPEN() { secondarySceneLoad(1, "level.ovq"); secondarySceneOPEN(1); }
+        void LOOP() { secondarySceneLOOP(1); }
+        void CLOSE() {})");
+    game.Start();
+    game.Frames(2);
+    EXPECT_EQ(FindSecondaryScene(*game.session.scenes, 1)->scene->addedStates[0].morphKey2, 2);
 }
 
 TEST(SecondaryScenes, ErrorsNameTheFile) {

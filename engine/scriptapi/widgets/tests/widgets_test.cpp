@@ -249,6 +249,22 @@ TEST(Widgets, Menus) {
     EXPECT_EQ(played.Widgets().openContextualMenu, -1);
 }
 
+TEST(Widgets, ClicksBesideAnOpenMenuReachTheDialog) {
+    PlayedGame played(
+        "void Chosen() { LOGi(MESSAGE_ID); }",
+        "newMenu(); menuAppend(0, 1, \"Open\", 1); newMenuBar();"
+        "menuBarAppendSubMenu(0, 0, \"File\"); setEventMenu(0, 1, \"Chosen\");"
+        "newDialog(\"a\", 200, 200, 300, 200); newButton(0, 7, \"b\", 10, 10, 90, 30);"
+        "setEvent(0, 7, \"Chosen\");");
+    const auto row =
+        static_cast<int>(LineHeight(played.Widgets(), played.Widgets().windowing.menuTextScale));
+    played.Click(8, 5);
+    played.Click(20, row + 8);
+    played.ClickItem(0, 0);
+    EXPECT_THAT(played.TakeLog(), ElementsAre("1", "7"));
+    EXPECT_FALSE(played.Widgets().scriptMenus[0]->open);
+}
+
 TEST(Widgets, FilesAreChosen) {
     TestGame game({.scene = TestScene::Empty});
     EXPECT_TRUE(MakeFolder(game.folder.Path() + "/sub"));
