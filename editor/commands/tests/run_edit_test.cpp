@@ -343,6 +343,7 @@ TEST_F(RunEditTest, UndoBringsBackPixels) {
 TEST(UndoLabels, NameTheSteps) {
     EXPECT_EQ(UndoLabelForCommand(CommandId::Delete), "delete");
     EXPECT_EQ(UndoLabelForCommand(1517), "add element");
+    EXPECT_EQ(UndoLabelForCommand(40034), "do boolean add");
     EXPECT_EQ(UndoLabelForCommand(CommandId::DeleteLightStep), "delete light");
     EXPECT_EQ(UndoLabelForCommand(16382), "");
 }

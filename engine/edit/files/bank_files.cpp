@@ -79,24 +79,26 @@ bool ReadFaces(MemoryReadStream& stream, Object3D& mesh) {
     return true;
 }
 
+CopyOnWrite<ImageBuffer> PixelsOf(const KeptTextureSlot& kept) {
+    SceneTextureSlot slot;
+    static_cast<KeptTextureSlot&>(slot) = kept;
+    return SlotPixels(slot);
+}
+
 // number | opacity | glowMode | glowParam | storedFlags | hasAlpha | width | height | size | a PNG
 // file | width | height | size | packed heights
-void WriteTexture(MemoryWriteStream& stream, int number, const StockTexture& texture) {
+void WriteTexture(MemoryWriteStream& stream, int number, const StockTexture& texture,
+                  const ImageBuffer& pixels) {
     const KeptTextureSlot& picture = texture.picture;
-    SceneTextureSlot slot, relief;
-    static_cast<KeptTextureSlot&>(slot) = picture;
-    static_cast<KeptTextureSlot&>(relief) = texture.relief;
-    const SharedBytes png = !picture.encodedData.empty()
-                                ? picture.encodedData
-                                : SharedBytes(EncodeStoredPicture(*SlotPixels(slot)));
-    const CopyOnWrite<ImageBuffer> heights = SlotPixels(relief);
+    const SharedBytes png = !picture.encodedData.empty() ? picture.encodedData
+                                                         : SharedBytes(EncodeStoredPicture(pixels));
+    const CopyOnWrite<ImageBuffer> heights = PixelsOf(texture.relief);
     std::vector<uint8_t> packed;
     AppendPacked(packed, heights->pixels, PackEffort::Fast);
     for (const int64_t value :
          {int64_t{number}, int64_t{picture.opacity}, int64_t{picture.glowMode},
-          int64_t{picture.glowParam}, int64_t{picture.storedFlags},
-          int64_t{picture.picture->hasAlpha}, int64_t{picture.picture->width},
-          int64_t{picture.picture->height}, static_cast<int64_t>(png.size())}) {
+          int64_t{picture.glowParam}, int64_t{picture.storedFlags}, int64_t{pixels.hasAlpha},
+          int64_t{pixels.width}, int64_t{pixels.height}, static_cast<int64_t>(png.size())}) {
         WriteInt32(stream, value);
     }
     WriteBytes(stream, {png.data(), png.size()});
@@ -104,6 +106,25 @@ void WriteTexture(MemoryWriteStream& stream, int number, const StockTexture& tex
     WriteInt32(stream, heights->pixels.empty() ? 0 : heights->height);
     WriteInt32(stream, std::ssize(packed));
     WriteBytes(stream, packed);
+}
+
+// Slots that are still being loaded don't know their size, and damaged ones have no pixels: these
+// are left out, as the file couldn't be read with them.
+void WriteTextures(MemoryWriteStream& stream, const std::map<int, StockTexture>& textures) {
+    MemoryWriteStream list;
+    int count = 0;
+    for (const auto& [number, texture] : textures) {
+        const CopyOnWrite<ImageBuffer> pixels = PixelsOf(texture.picture);
+        if (!pixels->pixels.empty()) {
+            WriteTexture(list, number, texture, *pixels);
+            count++;
+        }
+    }
+    if (count > 0) {
+        WriteInt32(stream, texturesMark);
+        WriteInt32(stream, count);
+        WriteBytes(stream, list.bytes);
+    }
 }
 
 bool ReadTexture(MemoryReadStream& stream, std::map<int, StockTexture>& textures) {
@@ -123,7 +144,7 @@ bool ReadTexture(MemoryReadStream& stream, std::map<int, StockTexture>& textures
     ImageBuffer heights = {{}, ReadInt32(stream), ReadInt32(stream), false, true};
     const size_t packedSize = ReadLittleEndian<4>(stream);
     const std::vector<uint8_t> packed = ReadBytesAlloc(stream, packedSize);
-    if (stream.failed || !IsPictureSize(width, height)) {
+    if (stream.failed || size == 0 || !IsPictureSize(width, height)) {
         return false;
     }
     if (IsPictureSize(heights.width, heights.height)) {
@@ -180,12 +201,8 @@ bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh,
         writeAll({face.n0, face.n1, face.n2, face.nt, face.nt2, face.ref, face.tag, face.mark});
     }
     WriteOwnNormals(stream, std::array{&mesh});
-    if (textures != nullptr && !textures->empty()) {
-        WriteInt32(stream, texturesMark);
-        WriteInt32(stream, std::ssize(*textures));
-        for (const auto& [number, texture] : *textures) {
-            WriteTexture(stream, number, texture);
-        }
+    if (textures != nullptr) {
+        WriteTextures(stream, *textures);
     }
     return SaveWholeFile(BankPath(folder, bank), stream.bytes);
 }

@@ -28,20 +28,17 @@ CopyOnWrite<ImageBuffer> PixelsOf(const KeptTextureSlot& kept) {
     return SlotPixels(slot);
 }
 
-bool HaveSameShape(const KeptTextureSlot& a, const KeptTextureSlot& b) {
-    return a.used && b.used && a.picture->width == b.picture->width &&
-           a.picture->height == b.picture->height;
-}
-
-// Reads no stored copy, so it may miss pictures whose pixels were let go.
+// Reads no stored copy, so it may miss pictures whose pixels were let go. While a project is
+// loaded, its slots have nothing but those copies, and no size.
 bool AreSameAtHand(const KeptTextureSlot& a, const KeptTextureSlot& b) {
-    if (!HaveSameShape(a, b)) {
+    if (!a.used || !b.used) {
         return false;
     }
     const CopyOnWrite<ImageBuffer>&first = a.picture.Held(), &second = b.picture.Held();
     return (!a.encodedData.empty() && a.encodedData == b.encodedData) ||
            (!a.jp2Data.empty() && a.jp2Data == b.jp2Data) ||
-           (a.picture.HoldsPixels() && b.picture.HoldsPixels() &&
+           (a.picture.HoldsPixels() && b.picture.HoldsPixels() && first->width == second->width &&
+            first->height == second->height &&
             (first.IsSameAs(second) || first->pixels == second->pixels));
 }
 
@@ -58,7 +55,9 @@ int FindSamePicture(const SceneRecord& scene, const KeptTextureSlot& picture) {
     for (int slot = textureSlotCount - 1; slot >= 0; slot--) {
         const SceneTextureSlot& texture = scene.textureSlots[slot];
         if (AreSameAtHand(texture, picture) ||
-            (HaveSameShape(texture, picture) && SlotPixels(texture)->pixels == pixels->pixels)) {
+            (texture.used && texture.picture->width == pixels->width &&
+             texture.picture->height == pixels->height &&
+             SlotPixels(texture)->pixels == pixels->pixels)) {
             return slot;
         }
     }

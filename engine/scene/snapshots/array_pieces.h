@@ -5,6 +5,7 @@
 // derived from the element: the rest of them is neither copied nor written.
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -18,7 +19,7 @@ constexpr size_t pieceLength = 1024;
 template <typename Element>
 struct ArrayPieces {
     static_assert(std::is_trivially_copyable_v<Element>);
-    using Piece = std::shared_ptr<const std::vector<Element>>;
+    using Piece = std::shared_ptr<const std::vector<Element>>; // null: see UnlikePieces
 
     std::shared_ptr<const std::vector<Piece>> list; // null: the array is empty
     size_t length = 0;
@@ -50,17 +51,23 @@ void ForEachPiece(size_t length, const Work& work) {
     count <= piecesOfJob ? range(0, count) : ParallelFor(count, piecesOfJob, range);
 }
 
+// What becomes of pieces that aren't those of the last array. Whoever only goes back to that one
+// needs no copies: null says that they differ.
+enum class UnlikePieces { Copied, Null };
+
 template <typename Element, typename Record>
-ArrayPieces<Element> TakePieces(const std::vector<Record>& array,
-                                const ArrayPieces<Element>& last) {
+ArrayPieces<Element> TakePieces(const std::vector<Record>& array, const ArrayPieces<Element>& last,
+                                UnlikePieces unlike = UnlikePieces::Copied) {
     using Piece = typename ArrayPieces<Element>::Piece;
     const std::span<const Piece> old = last.Pieces();
     std::vector<Piece> pieces((array.size() + pieceLength - 1) / pieceLength);
     ForEachPiece(array.size(), [&](size_t i, size_t first, size_t count) {
         const std::span<const Record> part(&array[first], count);
-        pieces[i] = i < old.size() && HaveSameBytes<Element>(part, *old[i])
-                        ? old[i]
-                        : std::make_shared<const std::vector<Element>>(part.begin(), part.end());
+        if (i < old.size() && HaveSameBytes<Element>(part, *old[i])) {
+            pieces[i] = old[i];
+        } else if (unlike == UnlikePieces::Copied) {
+            pieces[i] = std::make_shared<const std::vector<Element>>(part.begin(), part.end());
+        }
     });
     if (std::ranges::equal(pieces, old)) {
         return last;
@@ -89,7 +96,8 @@ template <typename Element, typename Same>
 bool AreAllAlike(const ArrayPieces<Element>& a, const ArrayPieces<Element>& b, const Same& same) {
     return a == b || (a.length == b.length &&
                       std::ranges::equal(a.Pieces(), b.Pieces(), [&](const auto& x, const auto& y) {
-                          return x == y || std::ranges::equal(*x, *y, same);
+                          return x == y ||
+                                 (x != nullptr && y != nullptr && std::ranges::equal(*x, *y, same));
                       }));
 }
 
@@ -101,18 +109,33 @@ bool HaveSameElements(const ArrayPieces<Element>& a, const ArrayPieces<Element>&
 }
 
 // `present` is what the array holds now, as far as that is known: those pieces aren't written.
-template <typename Element, typename Record>
-void RestorePieces(std::vector<Record>& array, const ArrayPieces<Element>& wanted,
-                   const ArrayPieces<Element>& present = {}) {
+// Returns whether same(old, new) held for all elements.
+template <typename Element, typename Record, typename Same>
+bool RestorePieces(std::vector<Record>& array, const ArrayPieces<Element>& wanted,
+                   const ArrayPieces<Element>& present, const Same& same) {
     const auto pieces = wanted.Pieces();
     const auto there = present.Pieces();
+    std::atomic<bool> areAllSame = array.size() == wanted.length;
     array.resize(wanted.length);
     ForEachPiece(wanted.length, [&](size_t i, size_t first, size_t count) {
         if (i < there.size() && there[i] == pieces[i]) {
             return;
         }
+        bool isSame = true;
         for (size_t k = 0; k < count; k++) {
-            static_cast<Element&>(array[first + k]) = (*pieces[i])[k];
+            Element& element = array[first + k];
+            isSame = isSame && same(element, (*pieces[i])[k]);
+            element = (*pieces[i])[k];
+        }
+        if (!isSame) {
+            areAllSame = false;
         }
     });
+    return areAllSame;
+}
+
+template <typename Element, typename Record>
+void RestorePieces(std::vector<Record>& array, const ArrayPieces<Element>& wanted,
+                   const ArrayPieces<Element>& present = {}) {
+    RestorePieces(array, wanted, present, [](const Element&, const Element&) { return true; });
 }

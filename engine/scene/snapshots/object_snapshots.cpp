@@ -209,28 +209,29 @@ std::shared_ptr<const MeshSnapshot> TakeUnmarkedMesh(
 }
 
 std::shared_ptr<const MeshSnapshot> TakeMesh(const Object3D* mesh,
-                                             const std::shared_ptr<const MeshSnapshot>& last) {
+                                             const std::shared_ptr<const MeshSnapshot>& last,
+                                             UnlikePieces unlike) {
     if (mesh == nullptr) {
         return nullptr;
     }
     if (mesh->swapped) {
         const std::unique_ptr<Object3D> loaded = CopyWholeObject(*mesh);
         if (EnsureObjectLoaded(*loaded)) {
-            return TakeMesh(loaded.get(), last);
+            return TakeMesh(loaded.get(), last, unlike);
         }
     }
     const MeshSnapshot& old = OrFresh(last.get());
     MeshSnapshot taken;
     taken.settings = TakeSettings(*mesh, old);
-    taken.vertices = TakePieces(mesh->vertices, old.vertices);
-    taken.faces = TakePieces(mesh->faces, old.faces);
+    taken.vertices = TakePieces(mesh->vertices, old.vertices, unlike);
+    taken.faces = TakePieces(mesh->faces, old.faces, unlike);
     for (size_t i = 0; i < mesh->keys.size(); i++) {
         const VertexKeySnapshot& oldKey = OrFresh(i < old.keys.size() ? &old.keys[i] : nullptr);
         const VertexKey& key = mesh->keys[i];
-        taken.keys.push_back({key.name, TakePieces(key.vertices, oldKey.vertices)});
+        taken.keys.push_back({key.name, TakePieces(key.vertices, oldKey.vertices, unlike)});
     }
     for (size_t i = 0; i < objectVersions.size(); i++) {
-        taken.versions[i] = TakeMesh((mesh->*objectVersions[i]).get(), old.versions[i]);
+        taken.versions[i] = TakeMesh((mesh->*objectVersions[i]).get(), old.versions[i], unlike);
     }
     return ShareIfSame(std::move(taken), last);
 }
@@ -252,12 +253,13 @@ std::shared_ptr<const SkeletonSnapshot> TakeSkeleton(
 
 std::shared_ptr<const ObjectSnapshot> TakeObject(const SceneObjects& scene, ObjectRef object,
                                                  const std::shared_ptr<const ObjectSnapshot>& last,
-                                                 bool hasLastGeometry) {
+                                                 bool hasLastGeometry, UnlikePieces unlike) {
     const ObjectSnapshot& old = OrFresh(last.get());
     const Object3D& mesh = ObjectOf(scene, object);
     ObjectSnapshot taken;
     taken.state = StateOf(scene, object);
-    taken.mesh = hasLastGeometry ? TakeUnmarkedMesh(mesh, old.mesh) : TakeMesh(&mesh, old.mesh);
+    taken.mesh =
+        hasLastGeometry ? TakeUnmarkedMesh(mesh, old.mesh) : TakeMesh(&mesh, old.mesh, unlike);
     if (object.added) {
         taken.addedState = scene.addedStates[object.index];
         taken.animated = scene.addedAnimated[object.index];
@@ -265,8 +267,9 @@ std::shared_ptr<const ObjectSnapshot> TakeObject(const SceneObjects& scene, Obje
         const WorldObjectState& state = scene.worldStates[object.index];
         taken.worldState = state;
         taken.animated = scene.worldAnimated[object.index];
-        taken.precalculated = TakeMesh(state.precalculated.get(), old.precalculated);
-        taken.precalculatedBump = TakeMesh(state.precalculatedBump.get(), old.precalculatedBump);
+        taken.precalculated = TakeMesh(state.precalculated.get(), old.precalculated, unlike);
+        taken.precalculatedBump =
+            TakeMesh(state.precalculatedBump.get(), old.precalculatedBump, unlike);
         taken.skeleton = TakeSkeleton(scene.worldSkeletons[object.index].get(), old.skeleton);
         taken.boneList = TakeSkeleton(state.boneList.get(), old.boneList);
     }
@@ -308,7 +311,8 @@ void RestoreMesh(std::unique_ptr<Object3D>& mesh, const MeshSnapshot* wanted,
     }
     const MeshSnapshot& there = OrFresh(present);
     RestorePieces(mesh->vertices, wanted->vertices, there.vertices);
-    RestorePieces(mesh->faces, wanted->faces, there.faces);
+    const bool hadSameCorners =
+        RestorePieces(mesh->faces, wanted->faces, there.faces, HaveSameCorners);
     mesh->keys.resize(wanted->keys.size());
     for (size_t i = 0; i < mesh->keys.size(); i++) {
         mesh->keys[i].name = wanted->keys[i].name;
@@ -319,7 +323,7 @@ void RestoreMesh(std::unique_ptr<Object3D>& mesh, const MeshSnapshot* wanted,
         RestoreMesh(*mesh.*objectVersions[i], wanted->versions[i].get(), there.versions[i].get());
     }
     if (!HaveSameGeometry(*wanted, there)) {
-        ForgetCalculated(*mesh, !AreAllAlike(wanted->faces, there.faces, HaveSameCorners));
+        ForgetCalculated(*mesh, !hadSameCorners);
     }
 }
 
@@ -386,11 +390,14 @@ TablesSnapshot TakeTables(const SceneObjects& scene, const TablesSnapshot& last,
     }
     const ObjectFinder old(last, ids);
     const bool skipsUnmarked = meshes == MeshesToRead::Marked && old.IsInOrder();
+    const UnlikePieces unlike =
+        meshes == MeshesToRead::Marked ? UnlikePieces::Null : UnlikePieces::Copied;
     taken.objects.resize(count);
     ParallelFor(count, objectsOfJob, [&](int begin, int end) {
         for (int i = begin; i < end; i++) {
-            taken.objects[i] = TakeObject(scene, ObjectOfNumber(i, taken.worldCount), old[i],
-                                          skipsUnmarked && taken.stamps[i] == last.stamps[i]);
+            taken.objects[i] =
+                TakeObject(scene, ObjectOfNumber(i, taken.worldCount), old[i],
+                           skipsUnmarked && taken.stamps[i] == last.stamps[i], unlike);
         }
     });
     return taken;

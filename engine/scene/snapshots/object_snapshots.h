@@ -53,7 +53,8 @@ struct TablesSnapshot {
     int worldCount = 0;
 };
 
-// Marked: those whose `changed` was set since the last snapshot, which has the others.
+// Marked: those whose `changed` was set since the last snapshot, which has the others. Only to go
+// back to that one: what has changed in them isn't copied.
 enum class MeshesToRead { All, Marked };
 
 TablesSnapshot TakeTables(const SceneObjects& scene, const TablesSnapshot& last,

@@ -67,6 +67,17 @@ TEST(BankFiles, KeepAMeshAndRefuseDamage) {
         EXPECT_EQ(ReadObjectBank(folder.Path(), 2), nullptr) << cut;
     }
 
+    // While a project is loaded, its slots have only their stored copies.
+    StockTexture loading, damaged;
+    loading.picture.used = damaged.picture.used = true;
+    loading.picture.encodedData = kept[5].picture.encodedData;
+    damaged.picture.encodedData = std::vector<uint8_t>{1, 2, 3};
+    const std::map<int, StockTexture> unread = {{6, loading}, {7, damaged}};
+    ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh, &unread));
+    ASSERT_NE(ReadObjectBank(folder.Path(), 2, &kept), nullptr);
+    EXPECT_EQ(kept.size(), 1u);
+    EXPECT_EQ(kept[6].picture.picture->width, 2);
+
     mesh.faces[0].n2 = 3;
     ASSERT_TRUE(WriteObjectBank(folder.Path(), 2, mesh));
     EXPECT_EQ(ReadObjectBank(folder.Path(), 2), nullptr);

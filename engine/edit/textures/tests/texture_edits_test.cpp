@@ -202,6 +202,20 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
     EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, aside);
 }
 
+TEST_F(TextureEdits, StoredObjectsFindPicturesThatWereStillLoading) {
+    Fill(7, 2, 2, {70, 0, 0});
+    SceneTextureSlot& slot = scene.textureSlots[7];
+    slot.encodedData = EncodeStoredPicture(*slot.picture.Held());
+    const SceneTextureSlot loaded = slot;
+    slot.picture = ImageBuffer();
+    bench.banks->replicateObject = DuplicateObject3D(Mesh(Sample::ball));
+    bench.banks->replicateObject->faces[0].nt = 7;
+    PutStockTexturesAside(scene, bench);
+    slot = loaded;
+    FindStockTextures(scene, bench);
+    EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, 7);
+}
+
 // One that runs behind the shown scene, with another picture at the same number.
 TEST_F(TextureEdits, GamesCopyStoredObjectsWithTheirPictures) {
     Fill(7, 2, 2, {70, 0, 0});

@@ -189,6 +189,30 @@ TEST(SceneSnapshot, EachEditIsSeenAndUndone) {
     }
 }
 
+TEST(SceneSnapshot, DragsGoBackWithoutCopies) {
+    OpenScene open;
+    SceneRecord& scene = open.scene;
+    Object3D& mesh = *scene.worldObjects[0];
+    mesh.faces[0].neighbour = {1, 2, 3};
+    const std::vector<uint8_t> saved = open.Saved();
+    const SceneSnapshot before = TakeSnapshot(scene, {});
+    const auto goBack = [&] {
+        mesh.changed = true;
+        RestoreSnapshot(scene, before, {.readsMarkedMeshesOnly = true});
+        EXPECT_TRUE(open.Saved() == saved);
+    };
+    mesh.vertices[3].x += 1;
+    mesh.faces[0].normal.x += 1;
+    goBack();
+    EXPECT_EQ(mesh.faces[0].neighbour[0], 1); // its corners are the same
+    std::swap(mesh.faces[0].n0, mesh.faces[0].n1);
+    goBack();
+    EXPECT_EQ(mesh.faces[0].neighbour[0], -1);
+    mesh.faces.pop_back();
+    mesh.vertices.emplace_back();
+    goBack();
+}
+
 // Baked copies would go on showing the old shape, unless the edit changed them as well.
 TEST(SceneSnapshot, BakedCopiesGoWithTheShapeTheyWereMadeFrom) {
     struct Case {
