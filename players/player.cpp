@@ -152,7 +152,6 @@ bool Player::Start(const std::string& project, int eyeWidth, int eyeHeight, std:
     SceneRecord& scene = *session.scenes->mainScene;
     InitEditorDefaults(scene, device);
     scene.shadersMethod.fill(fullShadowMaps);
-    FindStockTextures(scene, *session.workbench);
     hasStarted = true;
     startFolder = FolderOfPath(project);
     return OpenProject(project, false, problem);
@@ -163,7 +162,11 @@ bool Player::OpenProject(const std::string& path, bool isNext, std::string& prob
         problem = "player.conf names no project.";
         return false;
     }
-    if (!OpenGameProject(session, path, problem, isNext)) {
+    // Objects that the last game has stored keep their textures.
+    PutStockTexturesAside(*session.scenes->mainScene, *session.workbench);
+    const bool isOpen = OpenGameProject(session, path, problem, isNext);
+    FindStockTextures(*session.scenes->mainScene, *session.workbench);
+    if (!isOpen) {
         return false;
     }
     if (session.game->scripts.programs[0] == nullptr && !session.game->scripts.errors.empty()) {

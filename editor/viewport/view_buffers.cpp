@@ -215,9 +215,9 @@ Vec3 White(const FaceVertices&) {
     return {1, 1, 1};
 }
 
-void DrawDenseWireframe(EditorProgram& program, ObjectRef object, const LineStyle& style) {
+void DrawDenseWireframe(EditorProgram& program, VertexBuffer* buffer, const LineStyle& style,
+                        LineDepth depth = LineDepth::Tested) {
     RenderDevice& device = program.device;
-    VertexBuffer* buffer = ViewBufferOf(program, object);
     const HighlightEffects& effects = *program.highlights;
     const bool hasNormals = buffer != nullptr && (buffer->flags & bufferNormal);
     VertexBuffer* effect = (hasNormals ? effects.effSelTsN : effects.effSelTs).get();
@@ -228,6 +228,9 @@ void DrawDenseWireframe(EditorProgram& program, ObjectRef object, const LineStyl
     states.pipeline.wireframe = true;
     states.pipeline.cull = GpuCull::None;
     states.pipeline.depthBiasSlope = -1;
+    if (depth == LineDepth::Ignored) {
+        states.pipeline.depthTest = false;
+    }
     DrawVertexBuffer(device, buffer, effect, states);
 }
 
@@ -369,7 +372,7 @@ std::shared_ptr<VertexBuffer> MakeEdgeLines(RenderDevice& device, const Object3D
 void DrawObjectWireframe(EditorProgram& program, ObjectRef object, const LineStyle& style) {
     const Object3D& shape = ShownShape(program, object);
     if (FaceCount(shape) > mostFacesWithSmoothEdges) {
-        DrawDenseWireframe(program, object, style);
+        DrawDenseWireframe(program, ViewBufferOf(program, object), style);
         return;
     }
     ObjectViewBuffers& buffers = BuffersOf(program, object);
@@ -391,9 +394,21 @@ void DrawBoneColouredEdges(EditorProgram& program, int worldObject) {
 
 void DrawPreviewWireframe(EditorProgram& program, int worldObject) {
     const Object3D& mesh = ObjectOf(CurrentScene(program), {false, worldObject});
-    if (mesh.derivedMode != 0 && mesh.derivedMesh != nullptr) {
-        // It lies inside the object.
-        DrawEdges(program, BuffersOf(program, {false, worldObject}).previewEdges, *mesh.derivedMesh,
-                  mesh.derivedMesh->changed.Stamp(), {.colour = {}}, White, LineDepth::Ignored);
+    if (mesh.derivedMode == 0 || mesh.derivedMesh == nullptr) {
+        return;
     }
+    // It lies inside the object.
+    constexpr LineStyle style = {.colour = {}};
+    constexpr LineDepth depth = LineDepth::Ignored;
+    const Object3D& shape = *mesh.derivedMesh;
+    const uint64_t stamp = shape.changed.Stamp();
+    KeptBuffer& edges = BuffersOf(program, {false, worldObject}).previewEdges;
+    if (FaceCount(shape) <= mostFacesWithSmoothEdges) {
+        DrawEdges(program, edges, shape, stamp, style, White, depth);
+        return;
+    }
+    if (std::exchange(edges.madeFrom, stamp) != stamp) {
+        edges.buffer = CreateVertexBufferFromObject(program.device, shape, shadedFlags);
+    }
+    DrawDenseWireframe(program, edges.buffer.get(), style, depth);
 }

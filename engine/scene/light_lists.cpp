@@ -36,20 +36,16 @@ void SortCandidates(LightCandidates& candidates) {
     }
 }
 
-bool IsOfOthers(const LightCandidate& candidate) {
-    return candidate.rank >= ofOthers;
-}
-
-// When there are too many, a light of others gives its place to an own one.
-bool HasPlaceFor(LightCandidates& candidates, bool isOwn) {
+// When there are too many, the farthest light of others gives its place to a nearer one.
+bool HasPlaceFor(LightCandidates& candidates, int rank) {
     if (candidates.size() < maximumCandidates) {
         return true;
     }
-    const auto other = isOwn ? std::ranges::find_if(candidates, IsOfOthers) : candidates.end();
-    if (other == candidates.end()) {
+    const auto last = std::ranges::max_element(candidates, {}, &LightCandidate::rank);
+    if (last->rank < ofOthers || last->rank <= rank) {
         return false;
     }
-    candidates.erase(other);
+    candidates.erase(last);
     return true;
 }
 
@@ -154,12 +150,17 @@ void ComputeWorldLightLists(SceneRecord& scene) {
             }
             const int distance =
                 reached[i] ? 0 : DistanceOutside(scene, scene.device->lights[light], room, i);
-            if (distance < 0 || !HasPlaceFor(candidates[i], linked[i])) {
+            if (distance < 0) {
                 continue;
             }
-            const int length = i == room ? 0 : paths.DepthBehind(-1, i, 1);
-            const int rank = length >= 0 ? length : unreachable;
-            candidates[i].push_back({light, linked[i] ? rank : ofOthers + distance});
+            int rank = ofOthers + distance;
+            if (linked[i]) {
+                const int length = i == room ? 0 : paths.DepthBehind(-1, i, 1);
+                rank = length >= 0 ? length : unreachable;
+            }
+            if (HasPlaceFor(candidates[i], rank)) {
+                candidates[i].push_back({light, rank});
+            }
         }
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {

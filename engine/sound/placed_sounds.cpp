@@ -1,6 +1,7 @@
 #include "engine/sound/placed_sounds.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -26,17 +27,30 @@ void PlaceSound(SoundSlot& sound, const Sound3DRequest& request, const Vec3& eye
 } // namespace
 
 void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DRequest& request) {
-    // Games ask anew in each frame. What stands near the last place is the same source, moved: left
-    // there, it would go on being heard from where it came nearest.
-    constexpr float longestMove = 4;
-    const auto old = std::ranges::find_if(requests, [&](const Sound3DRequest& each) {
-        return each.sound == request.sound &&
-               Vec3Length(each.position - request.position) < longestMove;
-    });
-    if (old != requests.end()) {
-        *old = request;
+    // Games ask anew in each frame or by a timer. Left at its old place, a source that moves would
+    // go on being heard from where it came nearest.
+    constexpr float shortMove = 4;
+    constexpr float longestPause = 120;
+    Sound3DRequest* source = nullptr;
+    float nearest = std::numeric_limits<float>::max();
+    for (Sound3DRequest& each : requests) {
+        const float move = Vec3Length(each.position - request.position);
+        const bool isMoving = each.age > 0 && each.age < longestPause;
+        if (each.sound == request.sound && (move < shortMove || isMoving) && move < nearest) {
+            source = &each;
+            nearest = move;
+        }
+    }
+    if (source != nullptr) {
+        *source = request;
     } else {
         requests.push_back(request);
+    }
+}
+
+void AgeSound3DRequests(std::vector<Sound3DRequest>& requests, float time) {
+    for (Sound3DRequest& request : requests) {
+        request.age += time;
     }
 }
 

@@ -14,11 +14,16 @@ struct Sound3DRequest {
     int sound = 0; // its number among the game's
     float volume = 1;
     Vec3 position;
+    float age = 0; // in 60ths of a second; 0: asked for in this frame
 };
 
+// Moves the sound's source if there is one nearby, or one that was asked for lately and not yet in
+// this frame. Otherwise this is another source.
 void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DRequest& request);
 
-// Once in each frame. The requests for sounds that don't play any more are dropped.
+// At the start of each frame, which comes so many 60ths of a second after the last.
+void AgeSound3DRequests(std::vector<Sound3DRequest>& requests, float time);
+// At its end. The requests for sounds that don't play any more are dropped.
 void UpdatePositionalSounds(std::vector<Sound3DRequest>& requests,
                             std::span<SoundSlot* const> sounds, const Vec3& eye,
                             const Mat4& viewMatrix);

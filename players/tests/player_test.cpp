@@ -379,6 +379,30 @@ void CLOSE() {}
     EXPECT_FALSE(player->session.project.isBase);
 }
 
+TEST_F(Players, StoredObjectsKeepTheirTexturesInTheNextProject) {
+    std::string error;
+    Project next =
+        MakeCarouselProject("void OPEN() { newObjectBank1(); } void LOOP() {} void CLOSE() {}");
+    for (int i = 0; i < textureSlotCount; i++) {
+        ASSERT_TRUE(!next.scene->textureSlots[i].used || TextureImageBlank(*next.scene, i, 16));
+    }
+    ASSERT_TRUE(SaveProjectFile(next, folder.Path() + "/next.ovq", {}, error)) << error;
+    const std::string first = SaveGame("first.ovq", R"(
+void OPEN() { setObjectBank1(0); }
+void LOOP() { executeOVQ("next.ovq"); }
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(first, 64, 64, error)) << error;
+    const SceneRecord& scene = *player->session.scenes->mainScene;
+    const auto pictureOf = [&scene](const Object3D& object) {
+        return SlotPixels(scene.textureSlots[object.faces[0].nt])->pixels;
+    };
+    const auto picture = pictureOf(*scene.addedObjects[0]);
+    ASSERT_TRUE(Play(2)) << player->error;
+    ASSERT_EQ(player->session.project.previousName, "first.ovq");
+    EXPECT_EQ(pictureOf(*scene.addedObjects.back()), picture);
+}
+
 namespace {
 
 // What the left eye sees before the game's first step, in each shading method.

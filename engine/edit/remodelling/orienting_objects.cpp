@@ -1,5 +1,7 @@
 #include "engine/edit/remodelling/orienting_objects.h"
 
+#include <optional>
+
 #include "engine/edit/core/instances.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
@@ -12,6 +14,7 @@
 #include "engine/modeller/modelling/unseen_faces.h"
 #include "engine/scene/scene_record.h"
 #include "engine/shapes/primitives.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -30,14 +33,12 @@ void TurnTo(Edit& edit, ObjectRef object, const Mat4& turn) {
     PlaceObjects(edit, {{object, {position, AnglesOfPlacement(turn)}}});
 }
 
-template <typename TurnOf>
-Outcome TurnObject(Edit& edit, TurnOf turnOf) {
-    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty() || MeshOf(edit.scene, target.front()).vertices.empty()) {
-        return NothingToDo();
-    }
-    TurnTo(edit, target.front(), turnOf(MeshOf(edit.scene, target.front())));
-    return Done(viewTip);
+// Nothing: there is no object, or none of which anything is seen.
+std::optional<ObjectRef> FindTurned(const SceneRecord& scene) {
+    const std::vector<ObjectRef> target = SingleTarget(scene);
+    return target.empty() || MeshOf(scene, target.front()).vertices.empty()
+               ? std::nullopt
+               : std::optional(target.front());
 }
 
 } // namespace
@@ -110,11 +111,32 @@ Outcome OrientGroupsInside(Edit& edit, bool fromMenu) {
 }
 
 Outcome OrientToView(Edit& edit, const Vec3& direction) {
-    return TurnObject(edit, [&](const Object3D&) { return TurnIntoView(direction); });
+    const std::optional<ObjectRef> object = FindTurned(edit.scene);
+    if (!object) {
+        return NothingToDo();
+    }
+    TurnTo(edit, *object, TurnIntoView(direction));
+    return Done(viewTip);
 }
 
 Outcome OrientToLeastOverlapView(Edit& edit) {
-    return TurnObject(edit, FindLeastOverlapTurn);
+    const std::optional<ObjectRef> object = FindTurned(edit.scene);
+    if (!object) {
+        return NothingToDo();
+    }
+    struct Search {
+        std::unique_ptr<Object3D> shown;
+        Mat4 turn;
+    };
+    return Later(
+        "Orientation...", Search{CopyOfShown(edit.scene, *object), {}},
+        [](Search& search, JobControl& control) {
+            search.turn = FindLeastOverlapTurn(*search.shown, &control);
+        },
+        [object = *object](Edit& then, const Search& search) {
+            TurnTo(then, object, search.turn);
+            return Done(viewTip);
+        });
 }
 
 Outcome DeleteUnseenFromBoxSide(Edit& edit) {

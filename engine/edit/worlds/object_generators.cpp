@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -21,6 +22,7 @@
 #include "platform/basics/joined_text.h"
 #include "platform/basics/random_table.h"
 #include "platform/basics/text_numbers.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -55,45 +57,92 @@ Mesh CopyForWorld(const Object3D& source, bool isWorldObject) {
     return copy;
 }
 
-// Makes the copies of one run.
+struct PlannedCopy {
+    Vec3 position, rotation = {};
+    std::optional<Mat4> shape = {};
+    bool turnsNormals = false; // by the shape's matrix
+};
+
+// Plans the copies of one run, and makes them as long work.
 class Copier {
 public:
     Copier(Edit& edit, const Object3D& source, std::string name, bool isFromBank)
-        : edit(edit),
-          source(CopyForWorld(source, !isFromBank && !edit.scene.editTargetAdded)),
-          name(std::move(name)) {
-        this->source->name = this->name;
+        : source(CopyForWorld(source, !isFromBank && !edit.scene.editTargetAdded)),
+          isFromBank(isFromBank) {
+        this->source->name = std::move(name);
         ResetFaceMarks(*this->source);
         PutCopy(*this->source, {});
         if (!isFromBank && this->source->status == roomStatus &&
             IsStoredInsideOut(edit.scene, *CurrentObject(edit.scene))) {
             this->source->status = exteriorStatus; // a figure: its copies have no bones to tell so
         }
-        if (!isFromBank) {
-            (edit.scene.editTargetAdded ? DeleteCurrentAddedObject
-                                        : DeleteCurrentWorldObject)(edit.scene);
-        }
-        centre = GetPrimitivePlacementPoint(edit);
+        const bool freesPlace = !isFromBank && !edit.scene.editTargetAdded;
+        room = maximumSceneObjects - WorldObjectCount(edit.scene) + (freesPlace ? 1 : 0);
     }
 
-    // False: there is no room for another one.
-    bool Place(Mesh copy, const Vec3& position, const Vec3& rotation = {}) {
-        PutCopy(*copy, {position, rotation});
-        return AddNewObject(edit.scene, false, std::move(copy)).has_value();
-    }
-    bool IsFull() const { return WorldObjectCount(edit.scene) >= maximumSceneObjects; }
+    void Place(const PlannedCopy& copy) { planned.push_back(copy); }
+    bool IsFull() const { return std::ssize(planned) >= room; }
 
-    Outcome Finish() {
-        edit.scene.orbitAngles.distance = newObjectOrbitDistance;
-        edit.bench.metaballsDirty |= IsBall(*source);
-        return Done();
+    // The copies take the place of an object that is in no bank.
+    Outcome Finish(bool isAroundCentre = true) {
+        struct Copies {
+            Mesh source;
+            std::vector<PlannedCopy> planned;
+            std::vector<Mesh> made;
+        };
+        const auto make = [](Copies& all, JobControl& control) {
+            all.made.resize(all.planned.size());
+            std::atomic<int> count = 0;
+            ParallelFor(static_cast<int>(all.planned.size()), 1, [&](int begin, int end) {
+                for (int i = begin; i < end && !control.cancelled; i++) {
+                    all.made[i] = MakeCopy(*all.source, all.planned[i]);
+                    control.progress =
+                        static_cast<float>(++count) / static_cast<float>(all.planned.size());
+                }
+            });
+        };
+        const auto place = [isFromBank = isFromBank, isAroundCentre](Edit& edit, Copies& all) {
+            if (!isFromBank) {
+                (edit.scene.editTargetAdded ? DeleteCurrentAddedObject
+                                            : DeleteCurrentWorldObject)(edit.scene);
+            }
+            const Vec3 centre = isAroundCentre ? GetPrimitivePlacementPoint(edit) : Vec3();
+            for (size_t i = 0; i < all.made.size(); i++) {
+                PutCopy(*all.made[i], {centre + all.planned[i].position, all.planned[i].rotation});
+                if (!AddNewObject(edit.scene, false, std::move(all.made[i]))) {
+                    break;
+                }
+            }
+            edit.scene.orbitAngles.distance = newObjectOrbitDistance;
+            edit.bench.metaballsDirty |= IsBall(*all.source);
+            return Done();
+        };
+        return Later("Copies...", Copies{std::move(source), std::move(planned), {}}, make, place);
     }
 
-    Edit& edit;
     Mesh source;
-    std::string name;
-    Vec3 centre;
+
+private:
+    static Mesh MakeCopy(const Object3D& source, const PlannedCopy& planned) {
+        Mesh copy = DuplicateObject3D(source);
+        if (planned.shape) {
+            BakeMatricesIntoObject(*copy, *planned.shape,
+                                   planned.turnsNormals ? *planned.shape : Mat4());
+            MovePlanes(*copy, *planned.shape);
+        }
+        return copy;
+    }
+
+    bool isFromBank;
+    int room;
+    std::vector<PlannedCopy> planned;
 };
+
+Mat4 ScaledBy(float factor) {
+    Mat4 matrix;
+    Mat4Scale(matrix, factor, factor, factor);
+    return matrix;
+}
 
 // Asks before a scene is filled to its last place. Nothing: go on.
 std::optional<Outcome> CheckCount(Edit& edit, double count, const Object3D& source) {
@@ -125,6 +174,7 @@ std::optional<Outcome> CheckCount(Edit& edit, double count, const Object3D& sour
 struct FractalGrowth {
     const FractalOptions& options;
     Copier& copier;
+    float sourceRadius;
     RandomCursor random;
 
     // Parents before children, and each branch to its end: so the numbers of the table are taken.
@@ -134,13 +184,7 @@ struct FractalGrowth {
         }
         const auto degrees = [&] { return static_cast<float>(NextTableRandom(random) % 360); };
         const float x = degrees(), y = degrees(), z = degrees();
-        Mesh copy = DuplicateObject3D(*copier.source);
-        const float factor = scale / ObjectRadius(*copy);
-        Mat4 matrix;
-        Mat4Scale(matrix, factor, factor, factor);
-        BakeMatricesIntoObject(*copy, matrix, Mat4());
-        MovePlanes(*copy, matrix);
-        copier.Place(std::move(copy), position, {x, y, z});
+        copier.Place({position, {x, y, z}, ScaledBy(scale / sourceRadius)});
 
         const float percent = static_cast<float>(options.percent) / 100;
         const float distance = (1 + (options.isWide ? 2 : 1) * percent) * scale;
@@ -182,9 +226,9 @@ Outcome GenerateFractal(Edit& edit, const FractalOptions& options) {
     JournalLine(edit, Joined("FRACTAL ", options.depth, " ", options.branches, " ", options.percent,
                              " ", options.seed, options.isWide ? " 1 " : " 0 ", options.bank));
     Copier copier(edit, *source, "FRACTAL", options.bank >= 0);
-    FractalGrowth growth = {options, copier, {}};
+    FractalGrowth growth = {options, copier, ObjectRadius(*copier.source), {}};
     SkipTableRandom(growth.random, options.seed);
-    growth.Grow(0, radius, copier.centre);
+    growth.Grow(0, radius, {});
     return copier.Finish();
 }
 
@@ -212,10 +256,8 @@ Outcome GenerateGrid(Edit& edit, const ObjectGridOptions& options) {
     for (int x = -options.x; x <= options.x && !copier.IsFull(); x++) {
         for (int y = -options.y; y <= options.y && !copier.IsFull(); y++) {
             for (int z = -options.z; z <= options.z && !copier.IsFull(); z++) {
-                copier.Place(DuplicateObject3D(*copier.source),
-                             copier.centre + Vec3{step.x * static_cast<float>(x),
-                                                  step.y * static_cast<float>(y),
-                                                  step.z * static_cast<float>(z)});
+                copier.Place({{step.x * static_cast<float>(x), step.y * static_cast<float>(y),
+                               step.z * static_cast<float>(z)}});
             }
         }
     }
@@ -277,15 +319,10 @@ Outcome GeneratePopulated(Edit& edit, const PopulatedOptions& options) {
         const float factor = 1 + static_cast<float>(NextTableRandom(random) % 100) * 0.005f;
         const auto degrees = [&] { return static_cast<float>(NextTableRandom(random) % 360); };
         const float x = degrees(), y = degrees(), z = degrees();
-        Mesh copy = DuplicateObject3D(*copier.source);
-        Mat4 matrix;
-        Mat4Scale(matrix, factor, factor, factor);
-        BakeMatricesIntoObject(*copy, matrix, Mat4());
         const int place = places[i];
-        copier.Place(
-            std::move(copy),
-            copier.centre + Vec3{along(place % n), along(place / n % n), along(place / n / n)},
-            {x, y, z});
+        copier.Place({{along(place % n), along(place / n % n), along(place / n / n)},
+                      {x, y, z},
+                      ScaledBy(factor)});
     }
     return copier.Finish();
 }
@@ -380,11 +417,9 @@ Outcome GenerateShaped(Edit& edit, const ShapedOptions& options) {
     for (int i = 0; i < static_cast<int>(wanted) && !copier.IsFull(); i++) {
         const PathPoint point = PointAlong(path, static_cast<float>(i) * length / wanted);
         const Mat4 turn = TurnAcross(point.direction, options.orientation);
-        Mesh copy = DuplicateObject3D(*copier.source);
-        BakeMatricesIntoObject(*copy, turn, turn);
-        copier.Place(std::move(copy), point.position);
+        copier.Place({point.position, {}, turn, true});
     }
-    return copier.Finish();
+    return copier.Finish(false);
 }
 
 Outcome PlaceSampledCopies(Edit& edit, int bank) {

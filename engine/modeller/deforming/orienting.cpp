@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bitset>
 #include <cassert>
 #include <cmath>
@@ -238,7 +239,7 @@ Mat4 TurnIntoView(const Vec3& direction) {
     return turn;
 }
 
-Mat4 FindLeastOverlapTurn(const Object3D& object) {
+Mat4 FindLeastOverlapTurn(const Object3D& object, JobControl* control) {
     const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(object);
     std::vector<int> closed;
     for (int i = 0; i < FaceCount(object); i++) {
@@ -249,10 +250,13 @@ Mat4 FindLeastOverlapTurn(const Object3D& object) {
     const std::vector<Vec3> directions = SampledDirections();
     std::vector<int> overlaps(directions.size());
     const float radius = ObjectRadius(object);
+    std::atomic<int> counted = 0;
     if (radius > 0) {
         ParallelFor(static_cast<int>(directions.size()), 1, [&](int begin, int end) {
-            for (int i = begin; i < end; i++) {
+            for (int i = begin; i < end && !IsCancelled(control); i++) {
                 overlaps[i] = CountOverlaps(object, closed, radius, TurnIntoView(directions[i]));
+                ReportProgress(
+                    control, static_cast<float>(++counted) / static_cast<float>(directions.size()));
             }
         });
     }

@@ -7,6 +7,7 @@
 
 #include "engine/math/vectors.h"
 
+struct JobControl;
 struct Object3D;
 
 // Tags what such a search looks at: around the selected vertices, else the selected faces, else
@@ -29,7 +30,7 @@ Mat4 TurnIntoView(const Vec3& direction);
 
 // The same from where the fewest faces lie behind each other, and with the outline's longest side
 // level. Faces at open edges don't count.
-Mat4 FindLeastOverlapTurn(const Object3D& object);
+Mat4 FindLeastOverlapTurn(const Object3D& object, JobControl* control = nullptr);
 
 // Across the object where it is thinnest, to the side that most faces turn their back to. The sign
 // is -1 for objects that are stored inside out.

@@ -67,7 +67,23 @@ void LeaveOutLightsOfOpaqueFaces(const ScenePass& pass, LightPlaces& places) {
     }
 }
 
-// Whether the light of a lamp that moves does. Scenes inside this one aren't looked at.
+// Of a scene inside another one, only figures and added objects are drawn.
+bool HasGlassInside(const ScenePass& pass, const SceneRecord& scene) {
+    const auto hasGlass = [&pass](const SceneObjectState& state) {
+        return state.buffer != nullptr && HasDrawnFaces(pass, *state.buffer);
+    };
+    for (int i = 0; i < WorldObjectCount(scene); i++) {
+        const bool isFigure =
+            scene.worldSkeletons[i] != nullptr || !scene.worldObjects[i]->keys.empty();
+        if (isFigure && hasGlass(scene.worldStates[i])) {
+            return true;
+        }
+    }
+    return std::ranges::any_of(scene.addedStates, hasGlass);
+}
+
+// Whether the light of a lamp that moves does. Scenes inside this one may be drawn in several
+// places, so all their glass counts.
 bool ReachesGlass(const ScenePass& pass) {
     const auto hasAny = [&pass](const auto& states, const auto& objects) {
         for (size_t i = 0; i < states.size(); i++) {
@@ -80,9 +96,11 @@ bool ReachesGlass(const ScenePass& pass) {
         return false;
     };
     const SceneRecord& scene = pass.scene;
-    return !scene.registeredSecondaryScenes.empty() ||
-           hasAny(scene.worldStates, scene.worldObjects) ||
-           hasAny(scene.addedStates, scene.addedObjects);
+    return hasAny(scene.worldStates, scene.worldObjects) ||
+           hasAny(scene.addedStates, scene.addedObjects) ||
+           std::ranges::any_of(scene.registeredSecondaryScenes, [&](const SecondaryScene* inside) {
+               return inside->scene != nullptr && HasGlassInside(pass, *inside->scene);
+           });
 }
 
 bool IsOn(const ScenePass& pass, int light) {

@@ -105,13 +105,15 @@ TEST(LightListsOutside, ManyLampsOfOthersLeaveRoomForOnesOwn) {
     for (int i = 0; i < lamps; i++) {
         const float x = 5.0f * static_cast<float>(i - lamps / 2);
         AddBox(scene, {x, -1, 0}, {1, 1, 1}, exterior);
-        SetLight(device, scene.lightCount++, {x, -4, 0}, 1, 1, 1, 0.4f, 50);
+        SetLight(device, scene.lightCount++, {x, -4, 0}, 1, 1, 1, 0.4f, 100);
     }
+    const int bench = AddBox(scene, {45, -1, 0}, {1, 1, 1}, exterior); // beside the last lamp
     ComputeObjectBounds(scene);
     ComputeLightLists(scene);
     for (int i = 0; i < lamps; i++) {
         EXPECT_EQ(scene.worldObjects[1 + i]->lightSlots[1], i); // behind daylight
     }
+    EXPECT_EQ(scene.worldObjects[bench]->lightSlots[1], lamps - 1);
 }
 
 // A lamp on a post lights the street and its houses, not only the post.

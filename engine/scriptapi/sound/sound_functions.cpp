@@ -3,6 +3,7 @@
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/variable_arguments.h"
 #include "engine/scriptapi/sound/game_sound.h"
+#include "engine/session/game_run.h"
 #include "engine/sound/music_module.h"
 #include "engine/sound/sound_files.h"
 #include "engine/sound/wave_parts.h"
@@ -219,6 +220,10 @@ int32_t FreeAllSounds(ScriptCall& call) {
     return 0;
 }
 
+void AgePlaces(Session& session) {
+    AgeSound3DRequests(RunShare<GameSound>(session).sound3DList, session.game->frameStepFactor);
+}
+
 void PlaceSounds(Session& session) {
     GameSound& game = RunShare<GameSound>(session);
     if (!game.sound3DList.empty()) {
@@ -255,5 +260,6 @@ constexpr ScriptHandler handlers[] = {
 
 void BindSoundSoundFunctions(Session& session) {
     BindHandlers(session, handlers);
+    AddGameHook(session, GameMoment::BeforeLoop, AgePlaces);
     AddGameHook(session, GameMoment::AfterLoop, PlaceSounds);
 }

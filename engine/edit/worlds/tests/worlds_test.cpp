@@ -78,7 +78,8 @@ TEST_F(Worlds, CopiesOfATiltedMirrorHaveMirrorsOfTheirOwn) {
     ground.planes[0] = {up.x, up.y, up.z, -Vec3Dot(up, {1, 2, 3})};
     ground.planeCount = 1;
     ASSERT_TRUE(MirrorsInPlane(ground, ground.planes[0]));
-    ASSERT_TRUE(IsDone(GenerateGrid(edit, {.x = 1, .y = 0, .z = 0})));
+    ASSERT_TRUE(IsDone(
+        RunToEnd(edit, [](Edit& run) { return GenerateGrid(run, {.x = 1, .y = 0, .z = 0}); })));
     for (int i = worldCount - 1; i < WorldObjectCount(scene); i++) {
         EXPECT_TRUE(MirrorsInPlane(Mesh({false, i}), Mesh({false, i}).planes[0])) << i;
     }
@@ -192,8 +193,8 @@ TEST_F(Worlds, CopiesStopWhereTheSceneIsFull) {
     EXPECT_EQ(WorldObjectCount(scene), worldCount);
     edit.answers = {1};
     EXPECT_EQ(GenerateGrid(edit, many).kind, OutcomeKind::Cancelled);
-    edit.answers = {0};
-    EXPECT_TRUE(IsDone(GenerateGrid(edit, many)));
+    edit.answers = {};
+    EXPECT_TRUE(IsDone(RunToEnd(edit, [&](Edit& run) { return GenerateGrid(run, many); })));
     EXPECT_EQ(WorldObjectCount(scene), maximumSceneObjects);
 }
 
@@ -223,7 +224,7 @@ TEST_F(Worlds, CopiesTakeThePlaceOfTheirSource) {
         MakeCurrent(scene, Sample::ball);
         const float radius = ObjectRadius(Mesh(Sample::ball));
         const int before = WorldObjectCount(scene);
-        ASSERT_TRUE(IsDone(c.run(edit)));
+        ASSERT_TRUE(IsDone(RunToEnd(edit, c.run)));
         EXPECT_EQ(WorldObjectCount(scene), before - 1 + c.count);
         const Object3D& first = Mesh({false, before - 1});
         EXPECT_EQ(first.name, c.name);

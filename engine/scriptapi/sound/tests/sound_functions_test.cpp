@@ -134,6 +134,23 @@ TEST(SoundFunctions, PlacedSoundsFollowTheCamera) {
     }
 }
 
+TEST(SoundFunctions, SourcesThatMoveLeaveNothingBehind) {
+    SoundGame game;
+    game.Compile(
+        "int way;"
+        "void at(float x) { vector p; p.Init(x, 0, 0); set3DSound(0, p, 1); }"
+        "void both() { at(way); at(1000 - way); way = way + 20; }"
+        "void OPEN() { initSound(); loadSound(0, \"flat.wav\"); playSound(0, 1); both(); }"
+        "void LOOP() { both(); }");
+    game.Start();
+    game.Frames(10);
+    std::vector<float> places;
+    for (const Sound3DRequest& request : RunShare<GameSound>(game.session).sound3DList) {
+        places.push_back(request.position.x);
+    }
+    EXPECT_THAT(places, ElementsAre(200, 800));
+}
+
 TEST(SoundFunctions, EachShotIsHeard) {
     SoundGame game;
     game.Compile(
