@@ -99,8 +99,8 @@ private:
     const SceneTablesScope tables;
 };
 
-// Scripts mean this scene's textures from now on. What a secondary scene has chosen holds in each of
-// its runs.
+// Scripts mean this scene's textures from now on. What a secondary scene has chosen holds in each
+// of its runs.
 void ChooseTextureScene(Session& session, SceneRecord& scene);
 
 // Of the secondary scene that scripts work on; -1: they work on another one.

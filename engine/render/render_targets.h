@@ -15,7 +15,7 @@ struct RenderDevice;
 struct RenderTarget {
     // Null: not created. Shadow maps keep theirs while the device shows others.
     std::shared_ptr<GpuTarget> target;
-    int size = 256;                    // when the device creates it, square
+    int size = 256; // when the device creates it, square
     int width = 256;
     int height = 256;
 };

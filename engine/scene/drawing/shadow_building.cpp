@@ -299,8 +299,8 @@ void DrawProbe(ScenePass& pass, PassLight& light) {
 // In units of the scene; of maps with parallel rays.
 float TexelSize(const ShadowMaps& maps) {
     const Mat4& view = maps.views[0];
-    return 2 / (Vec3Length({view.m[0], view.m[4], view.m[8]}) *
-                static_cast<float>(maps.format.side));
+    return 2 /
+           (Vec3Length({view.m[0], view.m[4], view.m[8]}) * static_cast<float>(maps.format.side));
 }
 
 bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
