@@ -245,13 +245,11 @@ bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
         NoteWrittenSelection(program);
     }
     // A step that renumbers textures stays by itself.
-    std::optional<TextureNumbers> bankTexturesBack = TakeBankTexturesBack(program);
-    const bool joinsLastStep = !bankTexturesBack && JoinsLastStep(history, slot);
+    slot.bankTexturesBack = BenchOf(program).shares.Get<BankTexturesBack>().numbers;
+    const bool joinsLastStep = !slot.bankTexturesBack && JoinsLastStep(history, slot);
     if (joinsLastStep) {
+        changes = CompareSnapshots(history.slots.front().before, history.last);
         slot = TakeLastStep(program);
-        changes = CompareSnapshots(slot.before, history.last);
-    } else {
-        slot.bankTexturesBack = std::move(bankTexturesBack);
     }
     slot.changesProject = ChangesProject(changes);
     slot.changesShapePath = slot.shapePath != BenchOf(program).shapePath;
@@ -337,7 +335,9 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     const UndoSlot begun = *open;
     while (true) {
         try {
-            return FinishUndoStep(program, keep);
+            const bool isKept = FinishUndoStep(program, keep);
+            TakeBankTexturesBack(program);
+            return isKept;
         } catch (const std::bad_alloc&) {
             open = begun;
             if (!DropHalfOfTheSteps(program)) {

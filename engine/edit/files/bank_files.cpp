@@ -4,7 +4,6 @@
 #include <array>
 
 #include "engine/edit/textures/stock_textures.h"
-#include "engine/image/slot_pictures.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
 #include "engine/mesh/normals.h"
@@ -79,12 +78,6 @@ bool ReadFaces(MemoryReadStream& stream, Object3D& mesh) {
     return true;
 }
 
-CopyOnWrite<ImageBuffer> PixelsOf(const KeptTextureSlot& kept) {
-    SceneTextureSlot slot;
-    static_cast<KeptTextureSlot&>(slot) = kept;
-    return SlotPixels(slot);
-}
-
 // number | opacity | glowMode | glowParam | storedFlags | hasAlpha | width | height | size | a PNG
 // file | width | height | size | packed heights
 void WriteTexture(MemoryWriteStream& stream, int number, const StockTexture& texture,
@@ -92,7 +85,7 @@ void WriteTexture(MemoryWriteStream& stream, int number, const StockTexture& tex
     const KeptTextureSlot& picture = texture.picture;
     const SharedBytes png = !picture.encodedData.empty() ? picture.encodedData
                                                          : SharedBytes(EncodeStoredPicture(pixels));
-    const CopyOnWrite<ImageBuffer> heights = PixelsOf(texture.relief);
+    const CopyOnWrite<ImageBuffer> heights = StockPixels(texture.relief);
     std::vector<uint8_t> packed;
     AppendPacked(packed, heights->pixels, PackEffort::Fast);
     for (const int64_t value :
@@ -114,7 +107,7 @@ void WriteTextures(MemoryWriteStream& stream, const std::map<int, StockTexture>&
     MemoryWriteStream list;
     int count = 0;
     for (const auto& [number, texture] : textures) {
-        const CopyOnWrite<ImageBuffer> pixels = PixelsOf(texture.picture);
+        const CopyOnWrite<ImageBuffer> pixels = StockPixels(texture.picture);
         if (!pixels->pixels.empty()) {
             WriteTexture(list, number, texture, *pixels);
             count++;

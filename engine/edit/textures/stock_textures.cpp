@@ -22,12 +22,6 @@ constexpr int asideCount = textureSlotCount;
 // For each number from firstStockTexture on: the slot that it becomes; -1: it stays.
 using SlotsOfStock = std::vector<int>;
 
-CopyOnWrite<ImageBuffer> PixelsOf(const KeptTextureSlot& kept) {
-    SceneTextureSlot slot;
-    static_cast<KeptTextureSlot&>(slot) = kept;
-    return SlotPixels(slot);
-}
-
 // Reads no stored copy, so it may miss pictures whose pixels were let go. While a project is
 // loaded, its slots have nothing but those copies, and no size.
 bool AreSameAtHand(const KeptTextureSlot& a, const KeptTextureSlot& b) {
@@ -51,7 +45,7 @@ int FindSlotAtHand(const SceneRecord& scene, const KeptTextureSlot& picture) {
 }
 
 int FindSamePicture(const SceneRecord& scene, const KeptTextureSlot& picture) {
-    const CopyOnWrite<ImageBuffer> pixels = PixelsOf(picture);
+    const CopyOnWrite<ImageBuffer> pixels = StockPixels(picture);
     for (int slot = textureSlotCount - 1; slot >= 0; slot--) {
         const SceneTextureSlot& texture = scene.textureSlots[slot];
         if (AreSameAtHand(texture, picture) ||
@@ -162,6 +156,12 @@ SlotsOfStock PlaceInObjects(SceneRecord& scene, Workbench& bench) {
 
 } // namespace
 
+CopyOnWrite<ImageBuffer> StockPixels(const KeptTextureSlot& kept) {
+    SceneTextureSlot slot;
+    static_cast<KeptTextureSlot&>(slot) = kept;
+    return SlotPixels(slot);
+}
+
 void PutStockTexturesAside(SceneRecord& scene, Workbench& bench) {
     TextureFlags all;
     all.fill(true);
@@ -200,7 +200,7 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench) {
         slot = FindSlotAtHand(scene, texture.picture);
         const TextureActions& actions = scene.textureActions;
         if (slot < 0 && actions.createTexture) {
-            const CopyOnWrite<ImageBuffer> picture = PixelsOf(texture.picture);
+            const CopyOnWrite<ImageBuffer> picture = StockPixels(texture.picture);
             actions.freeTexture(number);
             actions.createTexture(number, picture->width, picture->height, picture->pixels,
                                   picture->hasAlpha || texture.picture.opacity != 100);

@@ -21,6 +21,8 @@ constexpr int firstStockTexture = 3072;
 struct StockTexture {
     KeptTextureSlot picture, relief;
 };
+// Those of its stored copy, if the picture has none.
+CopyOnWrite<ImageBuffer> StockPixels(const KeptTextureSlot& kept);
 
 // A share of the workbench. Tabs have the pictures in common, as they have the banks.
 struct StockTextures {
