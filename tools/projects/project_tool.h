@@ -21,6 +21,7 @@ std::string CheckProjectFile(std::string_view path);
 std::string SaveOptionsHelp();
 
 // Empty: the new file holds the project. With ignoreSeal it also holds the damage that the blocks
-// themselves don't show, and damaged pictures are named though the file was written.
+// themselves don't show. Damaged pictures, and what the new file has no room for, are named though
+// it was written.
 std::string ConvertProjectFile(std::string_view source, std::string_view target,
                                const ProjectSaveOptions& options, bool ignoreSeal = false);
