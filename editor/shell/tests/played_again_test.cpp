@@ -81,6 +81,8 @@ TEST_F(PlayedAgain, InTheEditor) {
         logged.clear();
         DoPlayGame(program);
         for (int i = 0; i < frames; i++) {
+            // Where it keeps the bar of tabs in place, whatever the game has done with it.
+            program.input.mouseX = program.input.mouseY = 0;
             EXPECT_TRUE(DrawEditorFrame(program, 160, 120));
         }
         ImageBuffer picture;
