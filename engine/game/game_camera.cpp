@@ -30,11 +30,12 @@ std::optional<Vec3> FindPlace(const SceneRecord& scene, std::span<const Clone> c
     return std::nullopt;
 }
 
-std::optional<Vec3> FindFollowed(Session& session, const SceneRecord& scene, int number, int slot) {
+std::optional<Vec3> FindFollowed(Session& session, int number, int slot) {
     if (slot < 0) {
-        return FindPlace(scene, scene.clones, number, PlacementOf(scene));
+        const SceneRecord& main = *session.scenes->mainScene;
+        return FindPlace(main, main.clones, number, PlacementOf(main));
     }
-    SecondaryScene* secondary = FindLoadedScene(session, slot);
+    SecondaryScene* secondary = FindSecondaryScene(*session.scenes, slot);
     if (secondary == nullptr || secondary->scene == nullptr) {
         return std::nullopt;
     }
@@ -57,7 +58,7 @@ void SettleCamera(Session& session, SceneRecord& scene, OrbitAngles& orbit) {
                        SessionShare<CameraFocus>(session).cameraFocusOffset;
         scene.camera = scene.target +
                        (rules.freeOrbit ? OffsetOf(*rules.freeOrbit) : ComputeOrbitOffset(orbit));
-        ApplyCameraRules(session, rules, scene, scene.camera, scene.target);
+        ApplyCameraRules(session, rules, scene.camera, scene.target);
     }
     Mat4 look;
     Mat4LookAlong(look, scene.camera, scene.target - scene.camera, rules.cameraRoll);
@@ -66,20 +67,28 @@ void SettleCamera(Session& session, SceneRecord& scene, OrbitAngles& orbit) {
 
 } // namespace
 
-void ApplyCameraRules(Session& session, const CameraRules& rules, const SceneRecord& scene,
-                      Vec3& eye, Vec3& target) {
+void ApplyCameraRules(Session& session, const CameraRules& rules, Vec3& eye, Vec3& target) {
     const std::optional<CameraKey>& given = rules.placed ? rules.placed : rules.animated;
     if (given) {
         eye = given->eye;
         target = given->target;
     }
-    eye = FindFollowed(session, scene, rules.eyeAddedIndex, rules.eyeSlot).value_or(eye);
-    const std::optional<Vec3> followed =
-        FindFollowed(session, scene, rules.followIndex, rules.followSlot);
+    eye = FindFollowed(session, rules.eyeAddedIndex, rules.eyeSlot).value_or(eye);
+    const std::optional<Vec3> followed = FindFollowed(session, rules.followIndex, rules.followSlot);
     const bool followsClone = followed && rules.followIndex < 0;
     target = rules.focusPoint.value_or(followed.value_or(target));
     if (followsClone || rules.focusPoint || rules.cameraTrackMode == CameraTrackMode::Track) {
         eye = target + rules.cameraTrackPoint;
+    }
+}
+
+void StopFollowingScene(Session& session, int slot) {
+    CameraRules& rules = RunShare<CameraRules>(session);
+    if (rules.eyeSlot == slot) {
+        rules.eyeAddedIndex = rules.eyeSlot = -1;
+    }
+    if (rules.followSlot == slot) {
+        rules.followIndex = rules.followSlot = -1;
     }
 }
 

@@ -35,16 +35,17 @@ struct CameraRules {
     std::optional<CameraKey> placed;   // by a script, in the place of both
     int eyeAddedIndex = -1;            // added object whose position is the eye
     int followIndex = -1;              // the target: an added object, or clone n as -2 - n
-    int eyeSlot = -1, followSlot = -1; // secondary scenes that these belong to; -1: none
+    int eyeSlot = -1, followSlot = -1; // secondary scenes that these belong to; -1: the main one
     std::optional<Vec3> focusPoint;    // the target
     CameraTrackMode cameraTrackMode = CameraTrackMode::Free;
     Vec3 cameraTrackPoint; // from the target to the eye, also of a followed clone and the focus
     float cameraRoll = 0;  // degrees
 };
 
-// Objects of secondary scenes are followed where they are seen. The others are the scene's own.
-void ApplyCameraRules(Session& session, const CameraRules& rules, const SceneRecord& scene,
-                      Vec3& eye, Vec3& target);
+// Objects of secondary scenes are followed where they are seen.
+void ApplyCameraRules(Session& session, const CameraRules& rules, Vec3& eye, Vec3& target);
+// Before the secondary scene in this slot goes: the next one there has other objects.
+void StopFollowingScene(Session& session, int slot);
 
 // Settles the scene's camera, target and view matrix: by the main scene's orbit around the scene's
 // current object, and by the rules.

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "engine/game/game_camera.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/script_callbacks.h"
@@ -134,6 +135,7 @@ void FreeSecondaryScene(Session& session, int slot) {
         return;
     }
     Scenes& scenes = *session.scenes;
+    StopFollowingScene(session, slot);
     RetireSecondaryProgram(session, *secondary);
     HandOnToDuplicates(scenes, slot);
     for (const auto& retired : RunShare<RetiredScenes>(session).scenes) {
@@ -316,8 +318,16 @@ void ChooseTextureScene(Session& session, SceneRecord& scene) {
 }
 
 int CurrentSecondarySlot(Session& session) {
-    const SecondaryScene* running = RunningDuplicate(session, session.scenes->currentScene);
-    return running != nullptr ? running->slot : -1;
+    const SceneRecord* current = session.scenes->currentScene;
+    if (const SecondaryScene* running = RunningDuplicate(session, current)) {
+        return running->slot;
+    }
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->scene.get() == current) {
+            return secondary->slot;
+        }
+    }
+    return -1;
 }
 
 std::vector<Clone>& ClonesOfSecondaryScene(Session& session, SecondaryScene& secondary) {

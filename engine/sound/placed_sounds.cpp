@@ -1,6 +1,7 @@
 #include "engine/sound/placed_sounds.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 namespace {
@@ -27,6 +28,10 @@ void PlaceSound(SoundSlot& sound, const Sound3DRequest& request, const Vec3& eye
 } // namespace
 
 void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DRequest& request) {
+    if (!std::isfinite(
+            Vec3Length(request.position))) { // near no other, it would be added each time
+        return;
+    }
     // Games ask anew in each frame or by a timer. Left at its old place, a source that moves would
     // go on being heard from where it came nearest.
     constexpr float shortMove = 4;

@@ -45,13 +45,16 @@ int FindSlotAtHand(const SceneRecord& scene, const KeptTextureSlot& picture) {
 }
 
 int FindSamePicture(const SceneRecord& scene, const KeptTextureSlot& picture) {
+    // Games bring the same textures with each copy, and decoding them takes long.
+    if (const int slot = FindSlotAtHand(scene, picture); slot >= 0) {
+        return slot;
+    }
     const CopyOnWrite<ImageBuffer> pixels = StockPixels(picture);
     for (int slot = textureSlotCount - 1; slot >= 0; slot--) {
         const SceneTextureSlot& texture = scene.textureSlots[slot];
-        if (AreSameAtHand(texture, picture) ||
-            (texture.used && texture.picture->width == pixels->width &&
-             texture.picture->height == pixels->height &&
-             SlotPixels(texture)->pixels == pixels->pixels)) {
+        if (texture.used && texture.picture->width == pixels->width &&
+            texture.picture->height == pixels->height &&
+            SlotPixels(texture)->pixels == pixels->pixels) {
             return slot;
         }
     }

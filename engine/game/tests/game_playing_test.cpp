@@ -247,7 +247,7 @@ TEST(GameCamera, LaterRulesWin) {
                   {}},
          }) {
         Vec3 eye = start, target = start;
-        ApplyCameraRules(game.session, c.rules, game.scene, eye, target);
+        ApplyCameraRules(game.session, c.rules, eye, target);
         EXPECT_EQ(eye, c.eye) << c.name;
         EXPECT_EQ(target, c.target) << c.name;
     }

@@ -152,7 +152,7 @@ int32_t ResetView(ScriptCall& call) {
                                          : nullptr) {
             target = Transformed(StandingPosition(*object), PlacementOf(scene));
         }
-        ApplyCameraRules(*call.session, rules, scene, eye, target);
+        ApplyCameraRules(*call.session, rules, eye, target);
     }
     ShowView(call, eye, target, rules.cameraRoll);
     return 0;

@@ -16,6 +16,7 @@
 #include "engine/scriptapi/bodies/physics_arguments.h"
 #include "engine/scriptapi/physics/all_scenes.h"
 #include "engine/session/game_run.h"
+#include "platform/system/machine.h"
 
 namespace {
 
@@ -201,7 +202,7 @@ struct SteppedEnvironment {
 
     // Its own mesh goes with the keyframes of a world object, while those of the object with the
     // environment's number are played. True: it has gone.
-    bool FollowKeyframes() const {
+    bool FollowKeyframes(float frames) const {
         const auto mover =
             environment->mover != 0 ? FindObjectById(*scene, environment->mover) : std::nullopt;
         const KeyframeTrack& track = scene->keyframeTrack;
@@ -225,7 +226,8 @@ struct SteppedEnvironment {
             }
         }
         const auto length = static_cast<float>(count);
-        time = std::fmod(time + static_cast<float>(track.animationSpeed) * 0.001f, length);
+        const float passed = frames * static_cast<float>(track.animationSpeed) * 0.001f;
+        time = std::fmod(time + passed, length);
         time += time < 0 ? length : 0; // they can be played backwards
         return isPlayed;
     }
@@ -233,8 +235,9 @@ struct SteppedEnvironment {
     // True: the environment's own mesh follows keyframes.
     bool Begin(float time) const {
         RemoveForsakenBodies(*environment);
-        SetWorldTimeStep(environment->world, std::isfinite(time) ? time * timeOfFrame : 0);
-        return FollowKeyframes();
+        const float frames = std::isfinite(time) ? time : 0;
+        SetWorldTimeStep(environment->world, frames * timeOfFrame);
+        return FollowKeyframes(frames);
     }
 
     void Step(float time) const {
@@ -252,6 +255,8 @@ struct SteppedEnvironment {
     // with each of them.
     void StepFrames(float time) const {
         constexpr float mostFrames = 60; // of a call; the rest of a longer pause is dropped
+        constexpr int framesInAnyCase = 3;
+        const double start = ClockSeconds();
         float& left = environment->stepAccumulator;
         left = std::isfinite(time) ? std::min(left + time, mostFrames) : left;
         const auto steps = std::floor(left);
@@ -279,6 +284,10 @@ struct SteppedEnvironment {
             }
             left -= 1;
             RunCollisionFunction();
+            const bool isLate = i >= framesInAnyCase && ClockSeconds() - start > i / 60.0;
+            if (isLate && LongSteps() == LongStep::InTime) {
+                left -= std::floor(left);
+            }
         }
     }
 

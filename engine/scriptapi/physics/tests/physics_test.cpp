@@ -60,6 +60,21 @@ TEST(Environments, GroundFollowsKeyframes) {
     EXPECT_LE(ground.y, 4);
 }
 
+// As fast as the scene's own animation, which goes by time.
+TEST(Environments, GroundFollowsKeyframesAtAnyFrameRate) {
+    TestGame game;
+    SceneRecord& scene = game.scene;
+    ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 2));
+    scene.keyframeTrack.worldObjects[1].keys[1].position = {0, -10, 0};
+    game.Compile(
+        "void OPEN() { createEnvPhysicWOParams(0, 1, 0, 0); setEnvTransformationWO(0, 1); }"
+        "void LOOP() { calculateEnvPhysic(0, 0.5); }");
+    game.Start();
+    game.Frames(100);
+    const Object3D& ground = *SceneRunShare<ScenePhysics>(scene).environments[0]->meshes[0];
+    EXPECT_NEAR(ground.y, -3, 0.2f); // half of the way, from y = 4
+}
+
 // Their faces are stored inside out: a hollow one would let the body in.
 TEST(Environments, WorldObjectsAreSolidGround) {
     TestGame game;

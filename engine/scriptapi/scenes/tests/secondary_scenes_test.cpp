@@ -1,6 +1,7 @@
 #include <malloc.h>
 
 #include "engine/animation/keyframe_track.h"
+#include "engine/game/game_camera.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_settings.h"
 #include "engine/game/run_shares.h"
@@ -188,6 +189,38 @@ TEST(SecondaryScenes, TheCameraFollowsTheirObjects) {
     DrawGameView(game.session);
     EXPECT_EQ(game.scene.camera, (Vec3{30, 5, 0}));
     EXPECT_EQ(game.scene.target, (Vec3{40, 5, 0}));
+}
+
+// What the main script follows is its own, or that of the scene that it has chosen.
+TEST(SecondaryScenes, TheCameraKnowsWhoseObjectItFollows) {
+    TestGame game;
+    SaveLevel(game, "void OPEN() { setAddedXYZ(0, 30, 0, 0); } void LOOP() {} void CLOSE() {}");
+    game.Compile(R"(
+        int frame;
+        void OPEN() {
+            setAddedXYZ(0, 7, 0, 0);
+            secondarySceneLoad(1, "level.ovq");
+            secondarySceneOPEN(1);
+            targetAdded(0);
+        }
+        void LOOP() {
+            frame++;
+            if (frame == 2) { sceneSet(1); targetAdded(0); sceneSet(-1); }
+            if (frame == 3) { secondarySceneFree(1); secondarySceneLoad(1, "level.ovq"); }
+            secondarySceneLOOP(1);
+        })");
+    game.Start();
+    const auto seen = [&] {
+        game.Frames();
+        DrawGameView(game.session);
+        const SceneRecord& level = *FindSecondaryScene(*game.session.scenes, 1)->scene;
+        return std::pair(game.scene.target.x, level.target.x);
+    };
+    EXPECT_EQ(seen(), std::pair(7.0f, 7.0f));
+    EXPECT_EQ(seen(), std::pair(30.0f, 30.0f));
+    EXPECT_EQ(RunShare<CameraRules>(game.session).followIndex, 0);
+    seen(); // another level took the slot
+    EXPECT_EQ(RunShare<CameraRules>(game.session).followIndex, -1);
 }
 
 TEST(SecondaryScenes, TheTexturesThatTheyChooseStayChosen) {

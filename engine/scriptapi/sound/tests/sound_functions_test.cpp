@@ -151,6 +151,16 @@ TEST(SoundFunctions, SourcesThatMoveLeaveNothingBehind) {
     EXPECT_THAT(places, ElementsAre(200, 800));
 }
 
+TEST(SoundFunctions, PlacesThatAreNoNumbersAreLeftOut) {
+    SoundGame game;
+    game.Compile(
+        "void OPEN() { initSound(); loadSound(0, \"flat.wav\"); playSound(0, 1); }"
+        "void LOOP() { vector p; p.Init(sqrt(0 - 1), 0, 0); set3DSound(0, p, 1); }");
+    game.Start();
+    game.Frames(10);
+    EXPECT_THAT(RunShare<GameSound>(game.session).sound3DList, testing::IsEmpty());
+}
+
 TEST(SoundFunctions, EachShotIsHeard) {
     SoundGame game;
     game.Compile(
