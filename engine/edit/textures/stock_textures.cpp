@@ -213,10 +213,13 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench) {
 }
 
 bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
-    const SlotsOfStock slots = PlaceInObjects(scene, bench);
+    SlotsOfStock slots = PlaceInObjects(scene, bench);
     if (slots.empty()) {
         return true;
     }
+    const bool areAllPlaced = std::ranges::find(slots, int{whiteTexture}) == slots.end();
+    // Stored objects keep the pictures that found no slot.
+    std::ranges::replace(slots, int{whiteTexture}, -1);
     for (Object3D* object : StoredObjects(*bench.banks)) {
         TakeSlots(*object, slots);
     }
@@ -227,7 +230,7 @@ bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
             (*back)[slots[i]] = firstStockTexture + i;
         }
     }
-    return std::ranges::find(slots, int{whiteTexture}) == slots.end();
+    return areAllPlaced;
 }
 
 StockInGame::StockInGame(SceneRecord& scene, Workbench& bench) : scene(scene), bench(bench) {
