@@ -35,10 +35,23 @@ constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
 constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
                      *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8";
 
+// What projects store. A session share, too: how the scene was before its game.
+struct StoredScene {
+    SceneSnapshot snapshot;
+    ProjectSaveOptions options = {};
+    // What snapshots don't hold.
+    std::array<uint8_t, 360> header = {};
+    std::array<int, 3> shadersMethod = {};
+    bool glowTextures = false;
+    int keepTexturePixels = 0;
+    std::array<std::string, 4> scripts = {}; // those that are typed while a game runs, too
+};
+
 struct TabBackup {
     std::weak_ptr<EditorState> tab;
     std::string path; // of its files, without their endings
     SceneSnapshot written;
+    std::array<std::string, 4> writtenScripts = {};
     Settings notes = {};
     bool hasCopy = false; // of the project, and not only its effect's text
 };
@@ -46,14 +59,8 @@ struct TabBackup {
 // What the job gets.
 struct CopyToWrite {
     std::string path;
-    SceneSnapshot snapshot;
+    StoredScene stored;
     Settings notes;
-    ProjectSaveOptions options;
-    // What projects store and snapshots don't hold.
-    std::array<uint8_t, 360> header = {};
-    std::array<int, 3> shadersMethod = {};
-    bool glowTextures = false;
-    int keepTexturePixels = 0;
     bool hasOnlyNotes = false;
 };
 
@@ -75,11 +82,13 @@ std::string ParentFolder(const EditorProgram& program) {
 }
 
 void WriteCopy(const CopyToWrite& copy, std::string& error) {
-    const std::unique_ptr<SceneRecord> scene = SceneOfSnapshot(copy.snapshot);
-    scene->header = copy.header;
-    scene->shadersMethod = copy.shadersMethod;
-    scene->glowTextures = copy.glowTextures;
-    scene->keepTexturePixels = copy.keepTexturePixels;
+    const StoredScene& stored = copy.stored;
+    const std::unique_ptr<SceneRecord> scene = SceneOfSnapshot(stored.snapshot);
+    scene->header = stored.header;
+    scene->shadersMethod = stored.shadersMethod;
+    scene->glowTextures = stored.glowTextures;
+    scene->keepTexturePixels = stored.keepTexturePixels;
+    scene->scripts = stored.scripts;
     if (!SaveSettings(copy.path + std::string(notesEnding), copy.notes)) {
         error = "The folder " + FolderOfPath(copy.path) + " is read-only or full.";
         return;
@@ -88,7 +97,7 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
         return;
     }
     static_cast<void>(
-        SaveProjectFile(*scene, copy.path + std::string(copyEnding), copy.options, error));
+        SaveProjectFile(*scene, copy.path + std::string(copyEnding), stored.options, error));
 }
 
 // ---- Writing
@@ -124,33 +133,43 @@ bool IsSaved(const OpenProject& project) {
     return !project.hasChanges && !project.path.empty();
 }
 
-// A running game has changed its scene, or that of a tab that it has borrowed.
+// A running game has changed its scene, or that of a tab that it has borrowed, and nobody knows how
+// it was before.
 bool IsPlayedWith(const EditorProgram& program, const SceneTab& tab) {
-    return tab.session->game->gameRunActive || IsLent(program.tabs, tab);
+    const bool isKnown = SessionShare<StoredScene>(*tab.session).snapshot.contents != nullptr;
+    return (tab.session->game->gameRunActive && !isKnown) || IsLent(program.tabs, tab);
+}
+
+StoredScene TakeStoredScene(Session& session) {
+    const SceneRecord& scene = *session.scenes->mainScene;
+    return {.snapshot = TakeSnapshotOfTab(session),
+            .options = {.bakedLight = HasShadowedCopies(scene),
+                        .lightmaps = AreShadowsInLightmaps(scene)},
+            .header = scene.header,
+            .shadersMethod = scene.shadersMethod,
+            .glowTextures = scene.glowTextures,
+            .keepTexturePixels = scene.keepTexturePixels};
 }
 
 // Nothing if its last backup holds all of it.
 void PrepareCopy(TemporaryBackups& backups, Session& session) {
     TabBackup& backup = BackupOf(backups, session.editor);
-    const SceneSnapshot snapshot = TakeSnapshotOfTab(session);
+    StoredScene stored =
+        session.game->gameRunActive ? SessionShare<StoredScene>(session) : TakeStoredScene(session);
+    stored.scripts = session.scenes->mainScene->scripts;
     Settings notes = NotesOf(session);
-    if (notes == backup.notes && !ChangesProject(CompareSnapshots(backup.written, snapshot))) {
+    if (notes == backup.notes && stored.scripts == backup.writtenScripts &&
+        !ChangesProject(CompareSnapshots(backup.written, stored.snapshot))) {
         return;
     }
-    backup.written = snapshot;
+    backup.written = stored.snapshot;
+    backup.writtenScripts = stored.scripts;
     backup.notes = notes;
     backup.hasCopy = !IsSaved(session.project);
     notes[timeNote] = TimeText();
-    const SceneRecord& scene = *session.scenes->mainScene;
     backups.copies.push_back({.path = backup.path,
-                              .snapshot = snapshot,
+                              .stored = std::move(stored),
                               .notes = std::move(notes),
-                              .options = {.bakedLight = HasShadowedCopies(scene),
-                                          .lightmaps = AreShadowsInLightmaps(scene)},
-                              .header = scene.header,
-                              .shadersMethod = scene.shadersMethod,
-                              .glowTextures = scene.glowTextures,
-                              .keepTexturePixels = scene.keepTexturePixels,
                               .hasOnlyNotes = !backup.hasCopy});
 }
 
@@ -331,7 +350,16 @@ DialogFlow OfferLostWorkOf(EditorProgram& program, std::vector<LockedFolder> fol
 
 } // namespace
 
+void KeepSceneBeforeGame(Session& session) {
+    SessionShare<StoredScene>(session) = TakeStoredScene(session);
+}
+
 void KeepTemporaryBackups(EditorProgram& program) {
+    for (const auto& tab : program.tabs.tabs) {
+        if (!tab->session->game->gameRunActive) {
+            SessionShare<StoredScene>(*tab->session) = {}; // of a game that has ended
+        }
+    }
     TemporaryBackups& backups = program.shares.Get<TemporaryBackups>();
     if (!backups.job.Done()) {
         return;

@@ -9,10 +9,13 @@
 #include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/effect_files.h"
+#include "editor/projects/game_commands.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/tests/editor_fixture.h"
+#include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/scene_record.h"
+#include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 #include "platform/ui/dialog.h"
@@ -133,4 +136,29 @@ TEST_F(TemporaryBackupsTest, HoldTextsThatWereOnlyTyped) {
     EXPECT_EQ(TakeMessages(), "");
     EXPECT_EQ(CurrentEditor(program).effects->text, "[SHADER]\nOut = 1;");
     EXPECT_TRUE(CurrentEditor(program).effects->hasUnsavedText);
+}
+
+// The scene is the game's meanwhile, but what is typed is the user's work.
+TEST_F(TemporaryBackupsTest, HoldScriptsThatAreTypedWhileAGameRuns) {
+    program.settings.backupsFrequency = 8;
+    for (WorldObjectState& state : Scene().worldStates) {
+        state.boneList.reset(); // games refuse temporary nodes
+    }
+    const float x = Scene().worldObjects[0]->x;
+    DoPlayGame(program);
+    ASSERT_TRUE(CurrentSession(program).game->gameRunActive) << TakeMessages();
+    Scene().worldObjects[0]->x += 50;
+    Scene().scripts[1] = "// typed";
+    CurrentSession(program).project.hasChanges = true;
+    for (int i = 0; i < 4; i++) {
+        NoteTextStep(program);
+        KeepTemporaryBackups(program);
+    }
+    ASSERT_TRUE(WaitForCopies(1));
+    std::string error;
+    const std::optional<Project> copy = ReadProjectFile(Copies()[0], {}, error);
+    ASSERT_TRUE(copy) << error;
+    EXPECT_EQ(copy->scene->scripts[1], "// typed");
+    EXPECT_EQ(copy->scene->worldObjects[0]->x, x);
+    StopGame(program);
 }
