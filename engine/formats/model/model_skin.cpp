@@ -70,9 +70,9 @@ void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matric
     });
 }
 
-std::string RemarkOnTakes(std::span<const AnimationTake> takes) {
+void RemarkOnTakes(std::span<const AnimationTake> takes, ModelResult& result) {
     if (takes.size() < 2) {
-        return "";
+        return;
     }
     std::string text = "Animations:";
     for (const AnimationTake& take : takes) {
@@ -80,7 +80,7 @@ std::string RemarkOnTakes(std::span<const AnimationTake> takes) {
                 (take.name.empty() ? "" : " ") + "from key " + std::to_string(take.firstKey) +
                 " (" + FormatFixed(take.seconds, 2) + " s)";
     }
-    return text + ".";
+    AddRemark(result, text + ".");
 }
 
 void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result) {

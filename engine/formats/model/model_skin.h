@@ -27,8 +27,8 @@ Skeleton BuildModelSkeleton(std::span<const ModelJoint> joints);
 // without a matrix stay at rest, whatever their parents do. Shear, which no pose has, is lost.
 void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matrices);
 
-// Tells where each begins and how long it lasts; empty for a single one.
-std::string RemarkOnTakes(std::span<const AnimationTake> takes);
+// Tells where each of several begins and how long it lasts.
+void RemarkOnTakes(std::span<const AnimationTake> takes, ModelResult& result);
 
 // An object has fewer than 256 bones: beyond these, those go that matter least.
 void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result);
