@@ -7,12 +7,14 @@
 
 #include "editor/dialog_kit/dialog_flow.h"
 #include "editor/history/done_steps.h"
+#include "editor/history/undo_history.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/face_building.h"
 #include "engine/game/run_shares.h"
 #include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/projects/project_reader.h"
@@ -182,6 +184,9 @@ bool HasFolder(const EditorProgram& program, TemporaryBackups& backups) {
 }
 
 void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
+    if (CanRecordUndoStep(program) && !IsUndoStepOpen(program)) { // no drag or dialog is ended
+        StoreBuiltFaces(program);
+    }
     for (const auto& tab : program.tabs.tabs) {
         if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab)) {
             PrepareCopy(backups, *tab->session);
@@ -368,7 +373,7 @@ void KeepTemporaryBackups(EditorProgram& program) {
         FinishWriting(program, backups);
     }
     RemoveSavedOnes(program, backups);
-    const int steps = CountDoneSteps(program) + CountTextSteps(program);
+    const int steps = CountDoneSteps(program) + CountStepsWithOwnUndo(program);
     const bool replacesReopened =
         !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
             return IsPlayedWith(program, *tab);
