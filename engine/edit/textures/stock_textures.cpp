@@ -1,6 +1,7 @@
 #include "engine/edit/textures/stock_textures.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -25,7 +26,10 @@ using SlotsOfStock = std::vector<int>;
 // Reads no stored copy, so it may miss pictures whose pixels were let go. While a project is
 // loaded, its slots have nothing but those copies, and no size.
 bool AreSameAtHand(const KeptTextureSlot& a, const KeptTextureSlot& b) {
-    if (!a.used || !b.used) {
+    const auto settings = [](const KeptTextureSlot& slot) {
+        return std::tie(slot.used, slot.opacity, slot.glowMode, slot.glowParam, slot.storedFlags);
+    };
+    if (!a.used || settings(a) != settings(b)) {
         return false;
     }
     const CopyOnWrite<ImageBuffer>&first = a.picture.Held(), &second = b.picture.Held();

@@ -30,8 +30,6 @@ bool StoreTakes(Skeleton& skeleton, std::span<const ModelTake> takes, const Take
             AddRemark(result, keysThinned);
         }
     }
-    if (std::string remark = RemarkOnTakes(skeleton.takes); !remark.empty()) {
-        AddRemark(result, std::move(remark));
-    }
+    RemarkOnTakes(skeleton.takes, result);
     return true;
 }

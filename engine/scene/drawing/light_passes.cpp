@@ -82,8 +82,15 @@ bool HasGlassInside(const ScenePass& pass, const SceneRecord& scene) {
     return std::ranges::any_of(scene.addedStates, hasGlass);
 }
 
-// Whether the light of a lamp that moves does. Scenes inside this one may be drawn in several
-// places, so all their glass counts.
+// These scenes may be drawn in several places, so all their glass counts.
+bool HasGlassInScenesInside(const ScenePass& pass) {
+    return std::ranges::any_of(
+        pass.scene.registeredSecondaryScenes, [&pass](const SecondaryScene* inside) {
+            return inside->scene != nullptr && HasGlassInside(pass, *inside->scene);
+        });
+}
+
+// Whether the light of a lamp that moves does.
 bool ReachesGlass(const ScenePass& pass) {
     const auto hasAny = [&pass](const auto& states, const auto& objects) {
         for (size_t i = 0; i < states.size(); i++) {
@@ -97,10 +104,7 @@ bool ReachesGlass(const ScenePass& pass) {
     };
     const SceneRecord& scene = pass.scene;
     return hasAny(scene.worldStates, scene.worldObjects) ||
-           hasAny(scene.addedStates, scene.addedObjects) ||
-           std::ranges::any_of(scene.registeredSecondaryScenes, [&](const SecondaryScene* inside) {
-               return inside->scene != nullptr && HasGlassInside(pass, *inside->scene);
-           });
+           hasAny(scene.addedStates, scene.addedObjects) || HasGlassInScenesInside(pass);
 }
 
 bool IsOn(const ScenePass& pass, int light) {
@@ -130,7 +134,7 @@ std::vector<FrameLight> FindLightsInView(const ScenePass& pass) {
             NoteLightsOfClones(*secondary->scene, places);
         }
     }
-    if (pass.faces == FaceGroups::Transparent && scene.registeredSecondaryScenes.empty()) {
+    if (pass.faces == FaceGroups::Transparent && !HasGlassInScenesInside(pass)) {
         LeaveOutLightsOfOpaqueFaces(pass, places);
     }
     if (pass.daylightInAmbient) {

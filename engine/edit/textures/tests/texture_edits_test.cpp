@@ -203,6 +203,23 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
     EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, aside);
 }
 
+// Stored copies of pictures without alpha don't tell their opacity.
+TEST_F(TextureEdits, StoredObjectsKeepTheirOpacity) {
+    Fill(7, 2, 2, {70, 0, 0});
+    SceneTextureSlot& slot = scene.textureSlots[7];
+    slot.encodedData = EncodeStoredPicture(*slot.picture.Held());
+    scene.textureSlots[8] = slot;
+    scene.textureSlots[8].opacity = 50;
+    std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;
+    stored = DuplicateObject3D(Mesh(Sample::ball));
+    stored->faces[0].nt = 7;
+    stored->faces[1].nt = 8;
+    PutStockTexturesAside(scene, bench);
+    FindStockTextures(scene, bench);
+    EXPECT_EQ(stored->faces[0].nt, 7);
+    EXPECT_EQ(stored->faces[1].nt, 8);
+}
+
 TEST_F(TextureEdits, StoredObjectsKeepPicturesThatFindNoSlot) {
     Fill(7, 2, 2, {70, 0, 0});
     std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;
