@@ -37,6 +37,8 @@ constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
 constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
                      *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8";
 
+constexpr const char* noMemoryError = "There is not enough memory.";
+
 // What projects store. A session share, too: how the scene was before its game.
 struct StoredScene {
     SceneSnapshot snapshot;
@@ -188,8 +190,9 @@ void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
         StoreBuiltFaces(program);
     }
     for (const auto& tab : program.tabs.tabs) {
-        if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab)) {
-            PrepareCopy(backups, *tab->session);
+        if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab) &&
+            !RunInMemory([&] { PrepareCopy(backups, *tab->session); })) {
+            backups.error = noMemoryError;
         }
     }
     backups.job = StartThread([&program, &backups](JobControl& control) {
@@ -199,7 +202,7 @@ void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
             }
             // One that can't be stored keeps no other from it.
             if (!RunInMemory([&] { WriteCopy(copy, backups.error); })) {
-                backups.error = "There is not enough memory.";
+                backups.error = noMemoryError;
             }
         }
         RunOnInterfaceThread([&program] { RequestFrame(program); });
@@ -356,7 +359,9 @@ DialogFlow OfferLostWorkOf(EditorProgram& program, std::vector<LockedFolder> fol
 } // namespace
 
 void KeepSceneBeforeGame(Session& session) {
-    SessionShare<StoredScene>(session) = TakeStoredScene(session);
+    // Without memory for it, the game's tab gets no copies until it ends.
+    static_cast<void>(
+        RunInMemory([&] { SessionShare<StoredScene>(session) = TakeStoredScene(session); }));
 }
 
 void KeepTemporaryBackups(EditorProgram& program) {
