@@ -7,12 +7,14 @@
 
 #include "editor/dialog_kit/dialog_flow.h"
 #include "editor/history/done_steps.h"
+#include "editor/history/undo_history.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/face_building.h"
 #include "engine/game/run_shares.h"
 #include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/projects/project_reader.h"
@@ -34,6 +36,8 @@ constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
 // What the notes tell.
 constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
                      *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8";
+
+constexpr const char* noMemoryError = "There is not enough memory.";
 
 // What projects store. A session share, too: how the scene was before its game.
 struct StoredScene {
@@ -182,9 +186,13 @@ bool HasFolder(const EditorProgram& program, TemporaryBackups& backups) {
 }
 
 void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
+    if (CanRecordUndoStep(program) && !IsUndoStepOpen(program)) { // no drag or dialog is ended
+        StoreBuiltFaces(program);
+    }
     for (const auto& tab : program.tabs.tabs) {
-        if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab)) {
-            PrepareCopy(backups, *tab->session);
+        if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab) &&
+            !RunInMemory([&] { PrepareCopy(backups, *tab->session); })) {
+            backups.error = noMemoryError;
         }
     }
     backups.job = StartThread([&program, &backups](JobControl& control) {
@@ -194,7 +202,7 @@ void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
             }
             // One that can't be stored keeps no other from it.
             if (!RunInMemory([&] { WriteCopy(copy, backups.error); })) {
-                backups.error = "There is not enough memory.";
+                backups.error = noMemoryError;
             }
         }
         RunOnInterfaceThread([&program] { RequestFrame(program); });
@@ -351,7 +359,9 @@ DialogFlow OfferLostWorkOf(EditorProgram& program, std::vector<LockedFolder> fol
 } // namespace
 
 void KeepSceneBeforeGame(Session& session) {
-    SessionShare<StoredScene>(session) = TakeStoredScene(session);
+    // Without memory for it, the game's tab gets no copies until it ends.
+    static_cast<void>(
+        RunInMemory([&] { SessionShare<StoredScene>(session) = TakeStoredScene(session); }));
 }
 
 void KeepTemporaryBackups(EditorProgram& program) {
@@ -368,7 +378,7 @@ void KeepTemporaryBackups(EditorProgram& program) {
         FinishWriting(program, backups);
     }
     RemoveSavedOnes(program, backups);
-    const int steps = CountDoneSteps(program) + CountTextSteps(program);
+    const int steps = CountDoneSteps(program) + CountStepsWithOwnUndo(program);
     const bool replacesReopened =
         !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
             return IsPlayedWith(program, *tab);

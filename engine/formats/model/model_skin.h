@@ -38,6 +38,16 @@ struct BoneWeight {
     float weight = 0;
 };
 
+// Where the joints of a skin take one vertex: sums by their weights.
+struct SkinBlend {
+    Vec3 place, normal;
+    float weight = 0;
+};
+// Weights that BindModelVertex leaves out don't count here either.
+void AddJoint(SkinBlend& blend, const ObjectVertex& bound, const Mat4& matrix, float weight);
+// Without joints the vertex stays.
+void PlaceVertex(ObjectVertex& vertex, const SkinBlend& blend);
+
 // Binds the vertex to its four heaviest bones, the heaviest first, with weights that add up to 1.
 // Without any it follows the given bone. Reorders the list.
 void BindModelVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone);
