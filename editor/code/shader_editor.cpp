@@ -67,7 +67,7 @@ void SyncText(EditorProgram& program) {
         file.text = editor.source.document.text;
         const size_t steps = editor.source.document.undoMarks.size();
         if (std::exchange(editor.savedSteps, steps) != steps) {
-            NoteTextStep(program);
+            NoteStepWithOwnUndo(program);
         }
         editor.checkAtSeconds = program.input.seconds + checkDelaySeconds;
     } else if (file.text != editor.source.document.text || editor.savedRevision < 0) {

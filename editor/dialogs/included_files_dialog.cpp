@@ -5,6 +5,7 @@
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
+#include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/included_files.h"
@@ -98,6 +99,7 @@ DialogFlow DumpFiles(EditorProgram& program) {
 DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
     const std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
     const auto countBefore = static_cast<int>(files.size());
+    CloseUndoStep(program); // of a brush: the first edit here would close and count it
     const int stepsBefore = CountDoneSteps(program);
     FileChooser chooser = {program, id, WorkFolder(CurrentSession(program).project)};
     const auto rows = [&files] {

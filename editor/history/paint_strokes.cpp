@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "editor/history/done_steps.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/scene/bump_maps.h"
@@ -43,6 +44,7 @@ bool BeginStroke(EditorProgram& program) {
     }
     BeginPaintStroke(painting.history);
     painting.isStrokeOn = true;
+    NoteStepWithOwnUndo(program);
     return true;
 }
 
@@ -110,6 +112,7 @@ bool UndoPaintStroke(EditorProgram& program) {
     if (!IsPaintStepOpen(program) || history.strokes.empty()) {
         return false;
     }
+    CurrentSession(program).project.hasChanges = true; // a save may have stored the stroke
     for (const PaintUndoRect& rect : TakeNewestPaintStroke(history).rects) {
         SceneTextureSlot& slot = SlotOf(CurrentScene(program), rect.picture);
         if (slot.used) {

@@ -33,7 +33,7 @@ constexpr int nudgesInOneStep = 8;
 // The program's share; see CountDoneSteps.
 struct DoneSteps {
     int count = 0;
-    int ofTexts = 0;
+    int withOwnUndo = 0;
 };
 
 // The program's share.
@@ -471,12 +471,12 @@ uint64_t HashShape(const Object3D& mesh) {
     return hash;
 }
 
-void NoteTextStep(EditorProgram& program) {
-    program.shares.Get<DoneSteps>().ofTexts++;
+void NoteStepWithOwnUndo(EditorProgram& program) {
+    program.shares.Get<DoneSteps>().withOwnUndo++;
 }
 
-int CountTextSteps(EditorProgram& program) {
-    return program.shares.Get<DoneSteps>().ofTexts;
+int CountStepsWithOwnUndo(EditorProgram& program) {
+    return program.shares.Get<DoneSteps>().withOwnUndo;
 }
 
 SceneSnapshot TakeSnapshotOfTab(Session& session) {

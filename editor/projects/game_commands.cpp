@@ -7,6 +7,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/running_script.h"
 #include "editor/projects/scene_tabs.h"
+#include "editor/projects/temporary_backups.h"
 #include "editor/state/command_ids.h"
 #include "engine/animation/skeleton.h"
 #include "engine/edit/core/fixed_messages.h"
@@ -226,6 +227,7 @@ void DoPlayGame(EditorProgram& program) {
     } else if (CompileForGame(program)) {
         SetWaitCursor(program);
         EndGesture(program);
+        KeepSceneBeforeGame(session);
         CurrentEditor(program).modes.commandLineOpen = false; // it would take the game's keys
         CurrentEditor(program).shares.Get<RunningScriptEdits>() = {};
         GameHost& host = UpdateGameHost(program);

@@ -37,7 +37,10 @@ std::string FreePlaceOfPictures(const std::string& path) {
     std::vector<std::string> others;
     for (const FolderEntry& entry : ListFolder(folder).value_or(std::vector<FolderEntry>())) {
         std::string_view rest = entry.name;
-        rest.remove_prefix(rest.starts_with(name) ? name.size() : 0);
+        if (!rest.starts_with(name)) {
+            continue;
+        }
+        rest.remove_prefix(name.size());
         if (TakeInt(rest) && rest == ".png") {
             others.push_back(entry.name);
         }

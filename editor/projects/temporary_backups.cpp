@@ -7,12 +7,14 @@
 
 #include "editor/dialog_kit/dialog_flow.h"
 #include "editor/history/done_steps.h"
+#include "editor/history/undo_history.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/project_opening.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/face_building.h"
 #include "engine/game/run_shares.h"
 #include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/projects/project_reader.h"
@@ -35,10 +37,25 @@ constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
 constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
                      *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8";
 
+constexpr const char* noMemoryError = "There is not enough memory.";
+
+// What projects store. A session share, too: how the scene was before its game.
+struct StoredScene {
+    SceneSnapshot snapshot;
+    ProjectSaveOptions options = {};
+    // What snapshots don't hold.
+    std::array<uint8_t, 360> header = {};
+    std::array<int, 3> shadersMethod = {};
+    bool glowTextures = false;
+    int keepTexturePixels = 0;
+    std::array<std::string, 4> scripts = {}; // those that are typed while a game runs, too
+};
+
 struct TabBackup {
     std::weak_ptr<EditorState> tab;
     std::string path; // of its files, without their endings
     SceneSnapshot written;
+    std::array<std::string, 4> writtenScripts = {};
     Settings notes = {};
     bool hasCopy = false; // of the project, and not only its effect's text
 };
@@ -46,14 +63,8 @@ struct TabBackup {
 // What the job gets.
 struct CopyToWrite {
     std::string path;
-    SceneSnapshot snapshot;
+    StoredScene stored;
     Settings notes;
-    ProjectSaveOptions options;
-    // What projects store and snapshots don't hold.
-    std::array<uint8_t, 360> header = {};
-    std::array<int, 3> shadersMethod = {};
-    bool glowTextures = false;
-    int keepTexturePixels = 0;
     bool hasOnlyNotes = false;
 };
 
@@ -75,11 +86,13 @@ std::string ParentFolder(const EditorProgram& program) {
 }
 
 void WriteCopy(const CopyToWrite& copy, std::string& error) {
-    const std::unique_ptr<SceneRecord> scene = SceneOfSnapshot(copy.snapshot);
-    scene->header = copy.header;
-    scene->shadersMethod = copy.shadersMethod;
-    scene->glowTextures = copy.glowTextures;
-    scene->keepTexturePixels = copy.keepTexturePixels;
+    const StoredScene& stored = copy.stored;
+    const std::unique_ptr<SceneRecord> scene = SceneOfSnapshot(stored.snapshot);
+    scene->header = stored.header;
+    scene->shadersMethod = stored.shadersMethod;
+    scene->glowTextures = stored.glowTextures;
+    scene->keepTexturePixels = stored.keepTexturePixels;
+    scene->scripts = stored.scripts;
     if (!SaveSettings(copy.path + std::string(notesEnding), copy.notes)) {
         error = "The folder " + FolderOfPath(copy.path) + " is read-only or full.";
         return;
@@ -88,7 +101,7 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
         return;
     }
     static_cast<void>(
-        SaveProjectFile(*scene, copy.path + std::string(copyEnding), copy.options, error));
+        SaveProjectFile(*scene, copy.path + std::string(copyEnding), stored.options, error));
 }
 
 // ---- Writing
@@ -124,33 +137,43 @@ bool IsSaved(const OpenProject& project) {
     return !project.hasChanges && !project.path.empty();
 }
 
-// A running game has changed its scene, or that of a tab that it has borrowed.
+// A running game has changed its scene, or that of a tab that it has borrowed, and nobody knows how
+// it was before.
 bool IsPlayedWith(const EditorProgram& program, const SceneTab& tab) {
-    return tab.session->game->gameRunActive || IsLent(program.tabs, tab);
+    const bool isKnown = SessionShare<StoredScene>(*tab.session).snapshot.contents != nullptr;
+    return (tab.session->game->gameRunActive && !isKnown) || IsLent(program.tabs, tab);
+}
+
+StoredScene TakeStoredScene(Session& session) {
+    const SceneRecord& scene = *session.scenes->mainScene;
+    return {.snapshot = TakeSnapshotOfTab(session),
+            .options = {.bakedLight = HasShadowedCopies(scene),
+                        .lightmaps = AreShadowsInLightmaps(scene)},
+            .header = scene.header,
+            .shadersMethod = scene.shadersMethod,
+            .glowTextures = scene.glowTextures,
+            .keepTexturePixels = scene.keepTexturePixels};
 }
 
 // Nothing if its last backup holds all of it.
 void PrepareCopy(TemporaryBackups& backups, Session& session) {
     TabBackup& backup = BackupOf(backups, session.editor);
-    const SceneSnapshot snapshot = TakeSnapshotOfTab(session);
+    StoredScene stored =
+        session.game->gameRunActive ? SessionShare<StoredScene>(session) : TakeStoredScene(session);
+    stored.scripts = session.scenes->mainScene->scripts;
     Settings notes = NotesOf(session);
-    if (notes == backup.notes && !ChangesProject(CompareSnapshots(backup.written, snapshot))) {
+    if (notes == backup.notes && stored.scripts == backup.writtenScripts &&
+        !ChangesProject(CompareSnapshots(backup.written, stored.snapshot))) {
         return;
     }
-    backup.written = snapshot;
+    backup.written = stored.snapshot;
+    backup.writtenScripts = stored.scripts;
     backup.notes = notes;
     backup.hasCopy = !IsSaved(session.project);
     notes[timeNote] = TimeText();
-    const SceneRecord& scene = *session.scenes->mainScene;
     backups.copies.push_back({.path = backup.path,
-                              .snapshot = snapshot,
+                              .stored = std::move(stored),
                               .notes = std::move(notes),
-                              .options = {.bakedLight = HasShadowedCopies(scene),
-                                          .lightmaps = AreShadowsInLightmaps(scene)},
-                              .header = scene.header,
-                              .shadersMethod = scene.shadersMethod,
-                              .glowTextures = scene.glowTextures,
-                              .keepTexturePixels = scene.keepTexturePixels,
                               .hasOnlyNotes = !backup.hasCopy});
 }
 
@@ -163,9 +186,13 @@ bool HasFolder(const EditorProgram& program, TemporaryBackups& backups) {
 }
 
 void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
+    if (CanRecordUndoStep(program) && !IsUndoStepOpen(program)) { // no drag or dialog is ended
+        StoreBuiltFaces(program);
+    }
     for (const auto& tab : program.tabs.tabs) {
-        if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab)) {
-            PrepareCopy(backups, *tab->session);
+        if (HasUnsavedWork(*tab) && !IsPlayedWith(program, *tab) &&
+            !RunInMemory([&] { PrepareCopy(backups, *tab->session); })) {
+            backups.error = noMemoryError;
         }
     }
     backups.job = StartThread([&program, &backups](JobControl& control) {
@@ -175,7 +202,7 @@ void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
             }
             // One that can't be stored keeps no other from it.
             if (!RunInMemory([&] { WriteCopy(copy, backups.error); })) {
-                backups.error = "There is not enough memory.";
+                backups.error = noMemoryError;
             }
         }
         RunOnInterfaceThread([&program] { RequestFrame(program); });
@@ -331,7 +358,18 @@ DialogFlow OfferLostWorkOf(EditorProgram& program, std::vector<LockedFolder> fol
 
 } // namespace
 
+void KeepSceneBeforeGame(Session& session) {
+    // Without memory for it, the game's tab gets no copies until it ends.
+    static_cast<void>(
+        RunInMemory([&] { SessionShare<StoredScene>(session) = TakeStoredScene(session); }));
+}
+
 void KeepTemporaryBackups(EditorProgram& program) {
+    for (const auto& tab : program.tabs.tabs) {
+        if (!tab->session->game->gameRunActive) {
+            SessionShare<StoredScene>(*tab->session) = {}; // of a game that has ended
+        }
+    }
     TemporaryBackups& backups = program.shares.Get<TemporaryBackups>();
     if (!backups.job.Done()) {
         return;
@@ -340,7 +378,7 @@ void KeepTemporaryBackups(EditorProgram& program) {
         FinishWriting(program, backups);
     }
     RemoveSavedOnes(program, backups);
-    const int steps = CountDoneSteps(program) + CountTextSteps(program);
+    const int steps = CountDoneSteps(program) + CountStepsWithOwnUndo(program);
     const bool replacesReopened =
         !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
             return IsPlayedWith(program, *tab);

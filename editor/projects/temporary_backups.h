@@ -8,9 +8,13 @@
 // done while the job writes.
 
 struct EditorProgram;
+struct Session;
 
 // After each frame: writes what is due, and removes what was saved or closed meanwhile.
 void KeepTemporaryBackups(EditorProgram& program);
+
+// Before a game starts, which changes the scene: its scripts can be edited meanwhile.
+void KeepSceneBeforeGame(Session& session);
 
 // Asks whether to open what crashed editors have left. It is unsaved work again then, in tabs of
 // its own.

@@ -1,6 +1,5 @@
 #include "editor/shell/bank_keeping.h"
 
-#include <algorithm>
 #include <array>
 #include <utility>
 
@@ -40,8 +39,7 @@ void ReadBankFiles(EditorProgram& program) {
 void WriteBankFiles(EditorProgram& program) {
     Workbench& bench = *CurrentSession(program).workbench;
     KeptBanks& kept = program.shares.Get<KeptBanks>();
-    const auto plays = [](const auto& tab) { return tab->session->game->gameRunActive; };
-    if (std::ranges::any_of(program.tabs.tabs, plays)) {
+    if (CurrentSession(program).game->gameRunActive) { // those of hidden tabs rest without it
         kept.hasPlayed = true;
         return;
     }

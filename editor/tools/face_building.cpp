@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
 #include "editor/tools/click_pickers.h"
@@ -432,6 +433,7 @@ PassGoes ApplySculptTool(MousePass& pass) {
         pass.modes.sculptMode = false;
         return PassGoes::On;
     }
+    const uint64_t stampBefore = tool.sculptMesh->changed.Stamp();
     AdvancePlane(pass, tool);
     const WorkPlane plane = PlaneOf(tool);
     const auto findVertex = [&](const Vec3& point) {
@@ -455,6 +457,9 @@ PassGoes ApplySculptTool(MousePass& pass) {
     }
     ApplyKeys(pass, tool, plane);
     CurrentSession(program).project.hasChanges |= IsSculptObjectChanged(tool);
+    if (tool.sculptMesh->changed.Stamp() != stampBefore) {
+        NoteStepWithOwnUndo(program);
+    }
     pass.mouse.toolConsumed |= isPress;
     pass.mouse.clickReleased = false;
     return PassGoes::NoFurther;

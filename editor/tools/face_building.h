@@ -14,7 +14,7 @@
 // Ends the mode, too: the mesh then takes its source's place, or becomes a new world object.
 void StartFaceBuilding(EditorProgram& program, int worldObject); // -1: with nothing
 void EndFaceBuilding(EditorProgram& program);
-// Before the project is saved: the scene gets what was built so far, and the mode goes on. False:
+// Before the project is saved or backed up: the scene gets what was built so far, and the mode goes on. False:
 // it can't take it now, and the user was told why.
 bool StoreBuiltFaces(EditorProgram& program);
 

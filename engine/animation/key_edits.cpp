@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <limits>
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
@@ -93,6 +94,23 @@ void RemoveTakeKeys(std::vector<AnimationTake>& takes, KeySpan range) {
     std::erase_if(takes, [](const AnimationTake& take) { return take.keyCount <= 0; });
 }
 
+// The imported animations in the range come along with its copy.
+void StretchTakes(Skeleton& tree, KeySpan range, KeySpan copy, int factor) {
+    std::vector<AnimationTake> copies;
+    for (AnimationTake take : tree.takes) {
+        if (take.firstKey >= range.start && take.firstKey + take.keyCount <= range.end) {
+            take.firstKey = copy.start + (take.firstKey - range.start) * factor;
+            take.keyCount = (take.keyCount - 1) * factor + 1;
+            take.seconds *= static_cast<float>(factor);
+            copies.push_back(take);
+        }
+    }
+    ForgetTakes(tree, copy);
+    tree.takes.insert(tree.takes.end(), copies.begin(), copies.end());
+    RemoveTakeKeys(tree.takes, {boneKeyCount, std::numeric_limits<int>::max()});
+    std::ranges::sort(tree.takes, {}, &AnimationTake::firstKey);
+}
+
 void InsertTakeKey(std::vector<AnimationTake>& takes, int key) {
     for (AnimationTake& take : takes) {
         if (take.firstKey > key) {
@@ -172,6 +190,9 @@ bool PoseBetweenNeighbours(Skeleton& tree, int key) {
 void CopyKeysStretched(Skeleton& tree, KeySpan range, int to, int factor) {
     assert(factor >= 1);
     const KeyRange run = TakeKeys(tree, range);
+    if (run.empty() || !IsBoneKey(to)) {
+        return;
+    }
     KeyRange stretched;
     for (size_t i = 0; i < run.size(); i++) {
         stretched.push_back(run[i]);
@@ -185,6 +206,7 @@ void CopyKeysStretched(Skeleton& tree, KeySpan range, int to, int factor) {
         }
     }
     PutKeyRange(tree, to, stretched);
+    StretchTakes(tree, range, {to, to + static_cast<int>(stretched.size())}, factor);
 }
 
 void CopyKeysMirrored(Skeleton& tree, KeySpan range, int to, int axis) {

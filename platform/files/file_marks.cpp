@@ -2,16 +2,25 @@
 
 #include <sys/xattr.h>
 
+#include <array>
 #include <string>
 
 #include "platform/basics/hash.h"
 #include "platform/files/files.h"
+#include "platform/files/growing_files.h"
 #include "platform/files/path_names.h"
 
 namespace {
 
 std::string NameOfMark(std::string_view mark) {
     return "user.brackfen." + std::string(mark);
+}
+
+// "1700000000000000000 12": when the contents were last changed, and their size. Programs that
+// write into the file that is there leave its mark, but change these.
+std::string StateOf(const std::string& path) {
+    return std::to_string(FileChangeTime(path).value_or(0)) + " " +
+           std::to_string(FileSize(path).value_or(0));
 }
 
 std::string PathOfList(const std::string& path, std::string_view mark) {
@@ -31,7 +40,9 @@ std::string LineOf(const std::string& path) {
 
 void MarkFile(std::string_view path, std::string_view mark) {
     const std::string file = ResolvePath(path), list = PathOfList(file, mark);
-    static_cast<void>(setxattr(file.c_str(), NameOfMark(mark).c_str(), "1", 1, 0));
+    const std::string state = StateOf(file);
+    static_cast<void>(
+        setxattr(file.c_str(), NameOfMark(mark).c_str(), state.data(), state.size(), 0));
     std::string lines = ReadTextFile(list).value_or("");
     const std::string end = EndOfLine(file);
     if (const size_t old = lines.find(end); old != lines.npos) {
@@ -43,7 +54,10 @@ void MarkFile(std::string_view path, std::string_view mark) {
 
 bool HasFileMark(std::string_view path, std::string_view mark) {
     const std::string file = ResolvePath(path);
-    if (getxattr(file.c_str(), NameOfMark(mark).c_str(), nullptr, 0) >= 0) {
+    std::array<char, 64> state;
+    const ssize_t size =
+        getxattr(file.c_str(), NameOfMark(mark).c_str(), state.data(), state.size());
+    if (size >= 0 && std::string_view(state.data(), size) == StateOf(file)) {
         return true;
     }
     const std::optional<std::string> lines = ReadTextFile(PathOfList(file, mark));

@@ -1,5 +1,6 @@
 // The tools that build, bend and pick parts of meshes.
 
+#include "editor/history/done_steps.h"
 #include "editor/tools/bend_tool.h"
 #include "editor/tools/face_building.h"
 #include "editor/tools/sculpt_object.h"
@@ -69,6 +70,7 @@ TEST_F(ModellingToolsTest, ThreeClicksBuildAFace) {
     EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 0);
     Click({1, 1, 0});
     EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 1);
+    EXPECT_EQ(CountStepsWithOwnUndo(program), 1);
 
     // Points with Shift become one polygon, which shares the vertices that are there.
     SettlePlane();

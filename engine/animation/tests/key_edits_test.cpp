@@ -113,6 +113,16 @@ TEST(KeyEdits, ImportedAnimationsFollowTheirKeys) {
                       ForgetTakes(t, {8, 9});
                   },
                   {walk}},
+             Case{"stretch in place",
+                  [](Skeleton& t) {
+                      CopyKeysStretched(t, {1, 6}, 1, 2);
+                  },
+                  {{"walk", 1, 9, 4}}},
+             Case{"stretch behind",
+                  [](Skeleton& t) {
+                      CopyKeysStretched(t, {0, 6}, 20, 3);
+                  },
+                  {walk, run, {"walk", 23, 13, 6}}},
              Case{"another tree's poses",
                   [](Skeleton& t) {
                       Skeleton other;

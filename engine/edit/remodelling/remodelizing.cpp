@@ -125,7 +125,9 @@ Remeshed BuildFromVoxels(RemeshWork& work, const VoxelRemeshOptions& options) {
     if (surface == nullptr) {
         return {};
     }
-    TransferLooks(work.copy, *surface, &work.control);
+    if (options.look != VoxelLook::Map) { // which brings the looks, too
+        TransferLooks(work.copy, *surface, &work.control);
+    }
     switch (options.look) {
         case VoxelLook::Texture:
             return WithTexture(std::move(surface),

@@ -44,10 +44,12 @@ Remeshed RemeshByDelaunay(RemeshWork& work, const DelaunayOptions& options) {
     if (result.mesh == nullptr || work.control.cancelled) {
         return {};
     }
-    TransferLooks(work.copy, *result.mesh, &work.control);
     if (options.look == RemeshLook::Remapped) {
         result.mesh = TransferMaps(work.copy, *result.mesh, &work.control);
-    } else if (isColoured) {
+        return result;
+    }
+    TransferLooks(work.copy, *result.mesh, &work.control);
+    if (isColoured) {
         result.baked.picture = BakeVertexColours(*result.mesh, work.texture);
     } else if (options.look == RemeshLook::Textured) {
         TransferTextures(result,

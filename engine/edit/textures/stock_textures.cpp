@@ -1,6 +1,7 @@
 #include "engine/edit/textures/stock_textures.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -25,7 +26,10 @@ using SlotsOfStock = std::vector<int>;
 // Reads no stored copy, so it may miss pictures whose pixels were let go. While a project is
 // loaded, its slots have nothing but those copies, and no size.
 bool AreSameAtHand(const KeptTextureSlot& a, const KeptTextureSlot& b) {
-    if (!a.used || !b.used) {
+    const auto settings = [](const KeptTextureSlot& slot) {
+        return std::tie(slot.used, slot.opacity, slot.glowMode, slot.glowParam, slot.storedFlags);
+    };
+    if (!a.used || settings(a) != settings(b)) {
         return false;
     }
     const CopyOnWrite<ImageBuffer>&first = a.picture.Held(), &second = b.picture.Held();
@@ -216,10 +220,13 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench) {
 }
 
 bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
-    const SlotsOfStock slots = PlaceInObjects(scene, bench);
+    SlotsOfStock slots = PlaceInObjects(scene, bench);
     if (slots.empty()) {
         return true;
     }
+    const bool areAllPlaced = std::ranges::find(slots, int{whiteTexture}) == slots.end();
+    // Stored objects keep the pictures that found no slot.
+    std::ranges::replace(slots, int{whiteTexture}, -1);
     for (Object3D* object : StoredObjects(*bench.banks)) {
         TakeSlots(*object, slots);
     }
@@ -230,7 +237,7 @@ bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
             (*back)[slots[i]] = firstStockTexture + i;
         }
     }
-    return std::ranges::find(slots, int{whiteTexture}) == slots.end();
+    return areAllPlaced;
 }
 
 StockInGame::StockInGame(SceneRecord& scene, Workbench& bench) : scene(scene), bench(bench) {

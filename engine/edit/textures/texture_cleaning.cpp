@@ -376,7 +376,10 @@ Outcome TruncateTexture(Edit& edit, int slot, int rows) {
             }
         }
     }
-    FindStockTextures(scene, edit.bench);
+    // In a game's own scene they stay aside, as the editor's scene is the one that they follow.
+    if (*edit.bench.shares.Get<StockTextures>().scene == &scene) {
+        FindStockTextures(scene, edit.bench);
+    }
     return Done();
 }
 

@@ -261,21 +261,13 @@ void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, co
         const size_t position = mesh->sources[i];
         auto weights =
             position < allWeights.size() ? allWeights[position] : std::vector<BoneWeight>();
-        const ObjectVertex& bound = mesh->object.vertices[i];
-        Vec3 sum, normal;
-        float total = 0;
+        SkinBlend blend;
         for (BoneWeight& weight : weights) {
             const SkinJoint& joint = joints[weight.bone];
-            sum += Transformed(Position(bound), joint.matrix) * weight.weight;
-            normal += TransformedNormal(bound.normal, joint.matrix) * weight.weight;
-            total += weight.weight;
+            AddJoint(blend, mesh->object.vertices[i], joint.matrix, weight.weight);
             weight.bone = joint.bone;
         }
-        if (total > 0) {
-            SetPosition(object->vertices[i], sum * (1 / total));
-            Vec3Normalize(normal);
-            object->vertices[i].normal = normal;
-        }
+        PlaceVertex(object->vertices[i], blend);
         BindModelVertex(object->vertices[i], weights, 0);
     }
     Object3D& tree = build.tree;

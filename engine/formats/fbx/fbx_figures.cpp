@@ -51,9 +51,7 @@ void RemarkOnRig(const FbxRig& rig, const Skeleton& skeleton, ModelResult& resul
         AddRemark(result, "A skeleton has " + std::to_string(boneKeyCount) +
                               " keys; what the takes hold beyond them was left out.");
     }
-    if (std::string takes = RemarkOnTakes(rig.baking.takes); !takes.empty()) {
-        AddRemark(result, std::move(takes));
-    }
+    RemarkOnTakes(rig.baking.takes, result);
 }
 
 // Centres the object, which stands in the world, and gives it the rig with its keys. An added root

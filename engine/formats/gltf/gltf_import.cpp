@@ -85,38 +85,34 @@ std::array<uint32_t, 3> TriangleAt(const GltfPrimitive& primitive, int i) {
     return {corner(0), corner(i + 1), corner(i + 2)};
 }
 
-// (0, 0, 0): the file has none.
-Vec3 NormalOf(const GltfPrimitive& primitive, int element, const Mat4& matrix) {
-    return element < primitive.normals.count
-               ? TransformedNormal(primitive.normals.Vector(element), matrix)
-               : Vec3();
+// Its place and its normal as the file has them; (0, 0, 0): no normal.
+ObjectVertex StoredVertex(const GltfPrimitive& primitive, int element) {
+    ObjectVertex vertex;
+    SetPosition(vertex, primitive.positions.Vector(element));
+    if (element < primitive.normals.count) {
+        vertex.normal = primitive.normals.Vector(element);
+    }
+    return vertex;
 }
 
 // Gives the vertex its bones, and its place in the shape at rest.
 void SkinVertex(ObjectVertex& vertex, const GltfPrimitive& primitive, int element,
                 const Placing& placing, std::vector<BoneWeight>& scratch) {
     scratch.clear();
-    Vec3 sum, normal;
-    float total = 0;
+    const ObjectVertex bound = StoredVertex(primitive, element);
+    SkinBlend blend;
     for (const auto& [joints, weights] : primitive.jointsAndWeights) {
         for (int i = 0; placing.skin && i < 4 && element < std::min(joints.count, weights.count);
              i++) {
             const uint32_t joint = joints.Index(element, i);
             const float weight = weights.Float(element, i);
             if (weight > 0 && joint < placing.skin->joints.size()) {
-                const Mat4& matrix = placing.skin->meshToRest[joint];
                 scratch.push_back({static_cast<int>(joint), weight});
-                sum += Transformed(primitive.positions.Vector(element), matrix) * weight;
-                normal += NormalOf(primitive, element, matrix) * weight;
-                total += weight;
+                AddJoint(blend, bound, placing.skin->meshToRest[joint], weight);
             }
         }
     }
-    if (total > 0) {
-        SetPosition(vertex, sum * (1 / total));
-        Vec3Normalize(normal);
-        vertex.normal = normal;
-    }
+    PlaceVertex(vertex, blend);
     BindModelVertex(vertex, scratch, placing.bone);
 }
 
@@ -129,9 +125,9 @@ void AddVertices(Object3D& object, const GltfPrimitive& primitive, const Mat4& m
             continue;
         }
         numbers[i] = VertexCount(object);
-        ObjectVertex& vertex = object.vertices.emplace_back();
-        SetPosition(vertex, Transformed(primitive.positions.Vector(i), placing.matrix));
-        vertex.normal = NormalOf(primitive, i, placing.matrix);
+        ObjectVertex& vertex = object.vertices.emplace_back(StoredVertex(primitive, i));
+        SetPosition(vertex, Transformed(Position(vertex), placing.matrix));
+        vertex.normal = TransformedNormal(vertex.normal, placing.matrix);
         if (i < primitive.maps.count) {
             const Vec3 map = Transformed(primitive.maps.Vector(i), mapTransform);
             vertex.u = map.x;

@@ -13,6 +13,10 @@
 
 namespace {
 
+bool Counts(float weight) {
+    return weight > 0 && std::isfinite(weight);
+}
+
 // What rounding leaves of a scale of 1.
 float Unscaled(float scale) {
     return std::fabs(scale - 1) < 1e-5f ? 1 : scale;
@@ -70,9 +74,9 @@ void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matric
     });
 }
 
-std::string RemarkOnTakes(std::span<const AnimationTake> takes) {
+void RemarkOnTakes(std::span<const AnimationTake> takes, ModelResult& result) {
     if (takes.size() < 2) {
-        return "";
+        return;
     }
     std::string text = "Animations:";
     for (const AnimationTake& take : takes) {
@@ -80,7 +84,7 @@ std::string RemarkOnTakes(std::span<const AnimationTake> takes) {
                 (take.name.empty() ? "" : " ") + "from key " + std::to_string(take.firstKey) +
                 " (" + FormatFixed(take.seconds, 2) + " s)";
     }
-    return text + ".";
+    AddRemark(result, text + ".");
 }
 
 void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result) {
@@ -92,10 +96,25 @@ void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result) {
     }
 }
 
+void AddJoint(SkinBlend& blend, const ObjectVertex& bound, const Mat4& matrix, float weight) {
+    if (Counts(weight)) {
+        blend.place += Transformed(Position(bound), matrix) * weight;
+        blend.normal += TransformedNormal(bound.normal, matrix) * weight;
+        blend.weight += weight;
+    }
+}
+
+void PlaceVertex(ObjectVertex& vertex, const SkinBlend& blend) {
+    if (blend.weight > 0) {
+        SetPosition(vertex, blend.place * (1 / blend.weight));
+        vertex.normal = blend.normal;
+        Vec3Normalize(vertex.normal);
+    }
+}
+
 void BindModelVertex(ObjectVertex& vertex, std::span<BoneWeight> weights, int boneIfNone) {
-    const auto end = std::partition(weights.begin(), weights.end(), [](const BoneWeight& w) {
-        return w.weight > 0 && std::isfinite(w.weight);
-    });
+    const auto end = std::partition(weights.begin(), weights.end(),
+                                    [](const BoneWeight& w) { return Counts(w.weight); });
     std::sort(weights.begin(), end, [](const BoneWeight& a, const BoneWeight& b) {
         return a.weight != b.weight ? a.weight > b.weight : a.bone < b.bone;
     });

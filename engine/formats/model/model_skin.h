@@ -27,8 +27,8 @@ Skeleton BuildModelSkeleton(std::span<const ModelJoint> joints);
 // without a matrix stay at rest, whatever their parents do. Shear, which no pose has, is lost.
 void StoreSkinMatrices(Skeleton& skeleton, int key, std::span<const Mat4> matrices);
 
-// Tells where each begins and how long it lasts; empty for a single one.
-std::string RemarkOnTakes(std::span<const AnimationTake> takes);
+// Tells where each of several begins and how long it lasts.
+void RemarkOnTakes(std::span<const AnimationTake> takes, ModelResult& result);
 
 // An object has fewer than 256 bones: beyond these, those go that matter least.
 void LimitBones(Object3D& object, Skeleton& skeleton, ModelResult& result);
@@ -37,6 +37,16 @@ struct BoneWeight {
     int bone = 0;
     float weight = 0;
 };
+
+// Where the joints of a skin take one vertex: sums by their weights.
+struct SkinBlend {
+    Vec3 place, normal;
+    float weight = 0;
+};
+// Weights that BindModelVertex leaves out don't count here either.
+void AddJoint(SkinBlend& blend, const ObjectVertex& bound, const Mat4& matrix, float weight);
+// Without joints the vertex stays.
+void PlaceVertex(ObjectVertex& vertex, const SkinBlend& blend);
 
 // Binds the vertex to its four heaviest bones, the heaviest first, with weights that add up to 1.
 // Without any it follows the given bone. Reorders the list.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/formats/model/model_skin.h"
+#include "engine/formats/model/model_text.h"
 
 bool StoreTakes(Skeleton& skeleton, std::span<const ModelTake> takes, const TakePoser& pose,
                 ModelBudget& budget, ModelResult& result) {
@@ -18,7 +19,7 @@ bool StoreTakes(Skeleton& skeleton, std::span<const ModelTake> takes, const Take
             result.reason = "The animations have more than 50 million keys of bones.";
             return false;
         }
-        skeleton.takes.push_back({take.name, key, take.keyCount, take.span});
+        skeleton.takes.push_back({ModelName(take.name), key, take.keyCount, take.span});
         for (int step = 0; step < take.keyCount; step++) {
             const float share =
                 static_cast<float>(step) / static_cast<float>(std::max(take.keyCount - 1, 1));
@@ -29,8 +30,6 @@ bool StoreTakes(Skeleton& skeleton, std::span<const ModelTake> takes, const Take
             AddRemark(result, keysThinned);
         }
     }
-    if (std::string remark = RemarkOnTakes(skeleton.takes); !remark.empty()) {
-        AddRemark(result, std::move(remark));
-    }
+    RemarkOnTakes(skeleton.takes, result);
     return true;
 }

@@ -218,8 +218,10 @@ void BindSkin(const XRig& rig, const XPlacedMesh& mesh, PolygonObject& built) {
     TransformModelObject(object, matrices[firstBone]);
     for (size_t i = 0; i < vertices.size(); i++) {
         ObjectVertex& vertex = object.vertices[i];
-        std::vector<BoneWeight> own = weights[built.sources[i]];
+        std::vector<BoneWeight>& own = weights[built.sources[i]];
         BindModelVertex(vertex, own, firstBone);
+        // The heaviest stand in front, and are all that the position's other vertices need.
+        own.resize(std::min(own.size(), vertex.bones.size()));
         const Mat4 matrix = BlendedBoneMatrix(vertex, matrices);
         SetPosition(vertex, Transformed(Position(vertices[i]), matrix));
         vertex.normal = TransformedNormal(vertices[i].normal, matrix);

@@ -256,8 +256,7 @@ Vec4 ColourOf(const ObjFile& file, size_t position) {
                               const Mat4& toSystem, ModelResult& result) {
     PolygonMesh mesh = {.maps = std::move(file.maps), .normals = std::move(file.normals)};
     for (Vec3& normal : mesh.normals) {
-        normal = Transformed(normal, toSystem) - TranslationOf(toSystem);
-        Vec3Normalize(normal);
+        normal = TransformedNormal(normal, toSystem);
     }
     std::vector<int> scratch(file.positions.size(), -1);
     for (ObjObject& object : file.objects) {

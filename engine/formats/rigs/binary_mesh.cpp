@@ -4,11 +4,12 @@
 
 #include "engine/formats/model/byte_writer.h"
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/model_skin.h"
 #include "engine/formats/model/model_text.h"
+#include "engine/formats/model/polygon_mesh.h"
 #include "engine/formats/rigs/binary_skeleton.h"
 #include "engine/formats/rigs/mesh_chunks.h"
 #include "engine/formats/rigs/vertex_bones.h"
-#include "engine/mesh/normals.h"
 
 namespace {
 
@@ -83,24 +84,30 @@ bool ReadBufferData(ByteReader& file, Geometry& geometry) {
     }
     ByteReader data = {file.Take(geometry.count * size), file.bigEndian};
     for (const VertexElement& element : geometry.elements) {
+        const bool isMap = element.meaning == map, isNormal = element.meaning == normal;
         if (element.source != geometry.source || element.index != 0 ||
-            (element.meaning != position && element.meaning != map)) {
+            (element.meaning != position && !isMap && !isNormal)) {
             continue;
         }
-        const bool isPosition = element.meaning == position;
-        if (element.type < (isPosition ? threeFloats : twoFloats) || element.type > fourFloats ||
+        if (element.type < (isMap ? twoFloats : threeFloats) || element.type > fourFloats ||
             element.offset + (element.type + 1) * sizeof(float) > size) {
+            if (isNormal) {
+                continue; // they are computed
+            }
             return false;
         }
         geometry.vertices.resize(geometry.count);
         for (int i = 0; i < geometry.count; i++) {
             ObjectVertex& vertex = geometry.vertices[i];
             data.Seek(static_cast<int64_t>(i * size + element.offset));
-            if (isPosition) {
-                SetPosition(vertex, data.ReadVec3());
-            } else {
+            if (isMap) {
                 vertex.u = data.Read<float>();
                 vertex.v = data.Read<float>();
+            } else if (isNormal) {
+                vertex.normal = data.ReadVec3();
+                Vec3Normalize(vertex.normal);
+            } else {
+                SetPosition(vertex, data.ReadVec3());
             }
         }
     }
@@ -207,7 +214,7 @@ std::optional<Object3D> BuildObject(const FileMesh& mesh) {
     if (object.faces.empty() || !std::ranges::all_of(object.vertices, isFinite)) {
         return std::nullopt;
     }
-    ComputeVertexNormals(object);
+    ComputeMissingNormals(object);
     return object;
 }
 
@@ -223,6 +230,7 @@ void AddSkeleton(const ModelSource& source, const std::string& name, ModelNode& 
         AddRemark(result, "A skeleton has " + std::to_string(boneKeyCount) +
                               " keys; what the animations hold beyond them was left out.");
     }
+    RemarkOnTakes(read->skeleton.takes, result);
     node.skeleton = std::make_unique<Skeleton>(std::move(read->skeleton));
     for (ObjectVertex& vertex : node.object->vertices) {
         for (uint16_t& bone : vertex.bones) {

@@ -4,11 +4,11 @@
 #include <tuple>
 
 #include "engine/formats/model/model_axes.h"
+#include "engine/formats/model/polygon_mesh.h"
 #include "engine/formats/rigs/vertex_bones.h"
 #include "engine/formats/rigs/xml3d_skeletons.h"
 #include "engine/formats/rigs/xml3d_text.h"
 #include "engine/mesh/mesh_merger.h"
-#include "engine/mesh/normals.h"
 #include "engine/mesh/transforms.h"
 #include "platform/basics/text_numbers.h"
 
@@ -25,7 +25,10 @@ void ReadVertices(pugi::xml_node submesh, Object3D& object) {
     const std::vector<pugi::xml_node> vertices = FindXmlElements(submesh, "vertex");
     for (const pugi::xml_node vertex : vertices) {
         if (const pugi::xml_node position = vertex.child("position")) {
-            SetPosition(object.vertices.emplace_back(), XmlVector(position));
+            ObjectVertex& read = object.vertices.emplace_back();
+            SetPosition(read, XmlVector(position));
+            read.normal = XmlVector(vertex.child("normal"));
+            Vec3Normalize(read.normal);
         }
     }
     auto next = object.vertices.begin();
@@ -111,7 +114,7 @@ bool ReadMesh(const ModelSource& source, pugi::xml_node mesh, int number, ModelR
     const bool isKept = node.skeleton != nullptr && submeshes.size() == 1;
     *node.object = isKept ? std::move(submeshes[0]) : JoinSubmeshes(submeshes);
     node.object->name = node.name;
-    ComputeVertexNormals(*node.object);
+    ComputeMissingNormals(*node.object);
     FinishVertexBones(node);
     return true;
 }

@@ -93,6 +93,7 @@ Vec3 NormalAt(const ShadedObject& source, const Vec3& point, const Vec3& directi
                      (likeness < 0 ? -1.0f : 1.0f);
         }
     }
+    Vec3Normalize(normal);
     return normal;
 }
 

@@ -274,6 +274,9 @@ void DrawLampsOnGlass(DrawingState& state, SceneRecord& scene, std::span<const D
     const DeviceScope scope(*scene.device);
     ScenePass pass(state, scene);
     pass.faces = FaceGroups::Transparent;
+    if (!HasGlassInView(pass)) {
+        return;
+    }
     LightCandidates candidates(pass);
     for (const DrawnLamp& lamp : lamps) {
         DrawLightPass(pass, lamp.light, lamp.options);

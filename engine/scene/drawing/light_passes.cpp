@@ -46,11 +46,15 @@ void NoteLightsOfClones(const SceneRecord& scene, LightPlaces& places) {
     }
 }
 
+bool IsGlassInView(const ScenePass& pass, const SceneObjectState& object) {
+    return object.inView && object.buffer != nullptr && HasDrawnFaces(pass, *object.buffer);
+}
+
 template <typename State>
 void NoteLightsOnDrawnFaces(const ScenePass& pass, const std::vector<State>& states,
                             LightPlaces& places) {
     for (const SceneObjectState& state : states) {
-        if (state.inView && state.buffer != nullptr && HasDrawnFaces(pass, *state.buffer)) {
+        if (IsGlassInView(pass, state)) {
             NoteLights(state.lights, places);
         }
     }
@@ -82,25 +86,34 @@ bool HasGlassInside(const ScenePass& pass, const SceneRecord& scene) {
     return std::ranges::any_of(scene.addedStates, hasGlass);
 }
 
-// Whether the light of a lamp that moves does. Scenes inside this one may be drawn in several
-// places, so all their glass counts.
+// These scenes may be drawn in several places, so all their glass counts.
+bool HasGlassInScenesInside(const ScenePass& pass) {
+    return std::ranges::any_of(
+        pass.scene.registeredSecondaryScenes, [&pass](const SecondaryScene* inside) {
+            return inside->scene != nullptr && HasGlassInside(pass, *inside->scene);
+        });
+}
+
+// Whether the light of a lamp that moves does.
 bool ReachesGlass(const ScenePass& pass) {
-    const auto hasAny = [&pass](const auto& states, const auto& objects) {
-        for (size_t i = 0; i < states.size(); i++) {
-            const SceneObjectState& state = states[i];
-            if (state.inView && state.buffer != nullptr && HasDrawnFaces(pass, *state.buffer) &&
-                IsReached(pass, state.lights, TranslationOf(state.matrix), objects[i]->radius)) {
+    if (pass.candidates != nullptr) {
+        pass.candidates->ChooseFor(pass);
+    }
+    const SceneRecord& scene = pass.scene;
+    const auto hasAny = [&](SceneTable table, const auto& states, const auto& objects) {
+        const auto after = [&](int i) { return NextCandidate(pass, scene, table, i); };
+        for (int i = after(-1); i < std::ssize(states); i = after(i)) {
+            const SceneObjectState& object = states[i];
+            if (IsGlassInView(pass, object) &&
+                IsReached(pass, object.lights, TranslationOf(object.matrix), objects[i]->radius)) {
                 return true;
             }
         }
         return false;
     };
-    const SceneRecord& scene = pass.scene;
-    return hasAny(scene.worldStates, scene.worldObjects) ||
-           hasAny(scene.addedStates, scene.addedObjects) ||
-           std::ranges::any_of(scene.registeredSecondaryScenes, [&](const SecondaryScene* inside) {
-               return inside->scene != nullptr && HasGlassInside(pass, *inside->scene);
-           });
+    return hasAny(SceneTable::World, scene.worldStates, scene.worldObjects) ||
+           hasAny(SceneTable::Added, scene.addedStates, scene.addedObjects) ||
+           HasGlassInScenesInside(pass);
 }
 
 bool IsOn(const ScenePass& pass, int light) {
@@ -130,7 +143,7 @@ std::vector<FrameLight> FindLightsInView(const ScenePass& pass) {
             NoteLightsOfClones(*secondary->scene, places);
         }
     }
-    if (pass.faces == FaceGroups::Transparent && scene.registeredSecondaryScenes.empty()) {
+    if (pass.faces == FaceGroups::Transparent && !HasGlassInScenesInside(pass)) {
         LeaveOutLightsOfOpaqueFaces(pass, places);
     }
     if (pass.daylightInAmbient) {
@@ -210,6 +223,14 @@ bool DrawFrameLight(ScenePass& pass, int number, LightDraw draw) {
 }
 
 } // namespace
+
+bool HasGlassInView(const ScenePass& pass) {
+    const auto isGlass = [&pass](const SceneObjectState& object) {
+        return IsGlassInView(pass, object);
+    };
+    return std::ranges::any_of(pass.scene.worldStates, isGlass) ||
+           std::ranges::any_of(pass.scene.addedStates, isGlass) || HasGlassInScenesInside(pass);
+}
 
 void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& options) {
     if (light.attenuation < 0) {

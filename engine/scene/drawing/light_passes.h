@@ -13,6 +13,9 @@ struct LightPassOptions {
     bool connectedOnly = false; // see SceneContents
 };
 
+// For passes of FaceGroups::Transparent: whether there is anything to draw, for any light.
+bool HasGlassInView(const ScenePass& pass);
+
 // One light that isn't the scene's own, by the shadersMethod of light passes or what a script chose
 // for them. Draws again all that is near it.
 void DrawLightPass(ScenePass& pass, PassLight light, const LightPassOptions& options);

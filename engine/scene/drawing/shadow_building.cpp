@@ -316,9 +316,9 @@ bool DrawMaps(ScenePass& pass, PassLight& light, const ShadowOptions& options) {
     const bool isSun = light.kind == LightKind::Daylight;
     const bool isKept = isSun && options.mapClass < 0 && scene.keepExteriorShadows;
     // The opaque faces had this light. Lamps that move share their numbers.
-    const bool isNew =
+    const bool isOfThisFrame =
         pass.faces == FaceGroups::Transparent && pass.reach == LightReach::ChosenLights;
-    if (!maps->isDrawn || (!isKept && !isNew)) {
+    if (!maps->isDrawn || (!isKept && !isOfThisFrame)) {
         UpdateMaps(pass, light, *maps);
     }
     ShowShadowMaps(pass.device, *maps);

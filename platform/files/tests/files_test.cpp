@@ -215,3 +215,13 @@ TEST_F(Files, MarksOutlastCopiesButNoOtherContents) {
         EXPECT_FALSE(HasFileMark(folder + place + "/best.dat", "mine"));
     }
 }
+
+// Many text editors write into the file that is there.
+TEST_F(Files, MarksEndWhenAFileIsChangedInPlace) {
+    Save("map.txt", "of the game");
+    const std::string path = folder + "/map.txt";
+    MarkFile(path, "mine");
+    EXPECT_TRUE(HasFileMark(path, "mine"));
+    std::ofstream(path, std::ios::app) << ", and mended";
+    EXPECT_FALSE(HasFileMark(path, "mine"));
+}

@@ -13,6 +13,7 @@
 #include "engine/edit/textures/texture_selections.h"
 #include "engine/edit/textures/texture_shaping.h"
 #include "engine/geometry/boundary_loops.h"
+#include "engine/render/builtin_textures.h"
 #include "engine/scene/texture_use.h"
 #include "engine/shapes/primitives.h"
 
@@ -202,6 +203,42 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
     EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, aside);
 }
 
+// Stored copies of pictures without alpha don't tell their opacity.
+TEST_F(TextureEdits, StoredObjectsKeepTheirOpacity) {
+    Fill(7, 2, 2, {70, 0, 0});
+    SceneTextureSlot& slot = scene.textureSlots[7];
+    slot.encodedData = EncodeStoredPicture(*slot.picture.Held());
+    scene.textureSlots[8] = slot;
+    scene.textureSlots[8].opacity = 50;
+    std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;
+    stored = DuplicateObject3D(Mesh(Sample::ball));
+    stored->faces[0].nt = 7;
+    stored->faces[1].nt = 8;
+    PutStockTexturesAside(scene, bench);
+    FindStockTextures(scene, bench);
+    EXPECT_EQ(stored->faces[0].nt, 7);
+    EXPECT_EQ(stored->faces[1].nt, 8);
+}
+
+TEST_F(TextureEdits, StoredObjectsKeepPicturesThatFindNoSlot) {
+    Fill(7, 2, 2, {70, 0, 0});
+    std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;
+    stored = DuplicateObject3D(Mesh(Sample::ball));
+    stored->faces[0].nt = 7;
+    PutStockTexturesAside(scene, bench);
+    Fill(7, 2, 2, {9, 9, 9});
+    FindStockTextures(scene, bench);
+    const int aside = stored->faces[0].nt;
+    for (SceneTextureSlot& slot : scene.textureSlots) {
+        slot.used = true;
+    }
+    Object3D& placed = Mesh(Sample::ball);
+    placed.faces[0].nt = stored->faces[0].nt;
+    EXPECT_FALSE(PlaceStockTextures(scene, bench));
+    EXPECT_EQ(placed.faces[0].nt, whiteTexture);
+    EXPECT_EQ(stored->faces[0].nt, aside);
+}
+
 TEST_F(TextureEdits, StoredObjectsFindPicturesThatWereStillLoading) {
     Fill(7, 2, 2, {70, 0, 0});
     SceneTextureSlot& slot = scene.textureSlots[7];
@@ -241,6 +278,9 @@ TEST_F(TextureEdits, GamesCopyStoredObjectsWithTheirPictures) {
         EXPECT_EQ(PictureOf(game, {slot}).pixels.at(0), 70);
         bench.banks->bankObjects[1] = DuplicateObject3D(Mesh(Sample::ball));
         paint(*bench.banks->bankObjects[1]);
+        Edit inGame = {game, bench};
+        EXPECT_TRUE(IsDone(TruncateTexture(inGame, 7, 1)));
+        EXPECT_NE(*bench.shares.Get<StockTextures>().scene, &game) << "It may end at any time.";
     }
     FindStockTextures(scene, bench);
     EXPECT_EQ(stored->faces[0].nt, 7);

@@ -98,6 +98,17 @@ TEST(MeshFiles, Xml3dSubmeshesJoinAroundTheirMiddle) {
     EXPECT_THAT(ImportXml3dMesh({BytesOfText(file("3")), "", {}}).reason, HasSubstr("lacks"));
 }
 
+TEST(MeshFiles, NormalsComeBack) {
+    const ModelScene scene = TwoBoxes();
+    Vec3& normal = scene.nodes[1].object->vertices[0].normal;
+    normal += Vec3{0.1f, 0.2f, 0.3f};
+    Vec3Normalize(normal);
+    for (const ModelResult& back : {Read(ImportBinaryMesh, {{"a.mesh", ExportBinaryMesh(scene)}}),
+                                    Read(ImportXml3dMesh, ExportXml3dMesh(scene, "a.xml"))}) {
+        ExpectNear(back.scene.nodes.at(1).object->vertices.at(0).normal, normal);
+    }
+}
+
 TEST(MeshFiles, LengthOfABinaryMesh) {
     const std::vector<uint8_t> file = ExportBinaryMesh(TwoBoxes());
     EXPECT_EQ(file.size(), 25 + 2 * (12 * 12 + 52 * 24 + 179 + 8u));

@@ -203,6 +203,32 @@ TEST_F(ShadowedCopiesTest, PartBeforeMirrorKeepsItsShading) {
     EXPECT_NE(clipped[0], clipped[1]);
 }
 
+// Where shadows cut a face whose normals spread, the pieces still share their corners.
+TEST_F(ShadowedCopiesTest, PiecesOfCurvedFacesStayJoined) {
+    const int floor = AddFloor(8, 0);
+    WorldObjectState& state = scene.worldStates[floor];
+    state.smoothing = 1;
+    Object3D& mesh = *scene.worldObjects[floor];
+    const Vec3 up = mesh.faces[0].normal;
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.normal = up + Vec3{vertex.x, 0, vertex.z} * 0.2f;
+        Vec3Normalize(vertex.normal);
+    }
+    state.precalculated = DuplicateObject3D(mesh);
+    Object3D& copy = *state.precalculated;
+    const std::array<Vec3, 3> corners = FaceCorners(copy, copy.faces[0]);
+    const int middle = VertexCount(copy);
+    SetPosition(copy.vertices.emplace_back(), (corners[0] + corners[1] + corners[2]) * (1.0f / 3));
+    for (const int corner : {0, 1, 2}) {
+        ObjectFace piece = copy.faces[0];
+        Corner(piece, corner) = middle;
+        copy.faces.push_back(piece);
+    }
+    copy.faces.erase(copy.faces.begin());
+    BuildSmoothedDrawBuffers(scene, {&floor, 1});
+    EXPECT_EQ(VertexCount(copy), middle + 1);
+}
+
 // Or the border of the light would follow the edges of its faces.
 TEST_F(ShadowedCopiesTest, SmoothBallIsLitAsFarAsItsNormalsAre) {
     auto mesh = std::make_unique<Object3D>();

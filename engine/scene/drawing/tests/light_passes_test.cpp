@@ -89,6 +89,31 @@ TEST_F(LightPasses, MethodsLookTheSameWithoutShadows) {
     EXPECT_GT(first.pixels[4 * (64 * 40 + 20)], 100); // the orange lamp is seen
 }
 
+// Shadows are made anew for what is transparent, so only where there is some.
+TEST_F(LightPasses, NoShadowsForGlassThatIsNotThere) {
+    UseMethod(2);
+    BuildYard();
+    LookAt({0, -9, -12}, {0, 0, 0});
+    SecondaryScene secondary;
+    secondary.scene = std::make_shared<SceneRecord>();
+    secondary.scene->addedObjects.push_back(DuplicateObject3D(*scene.addedObjects[0]));
+    secondary.scene->addedStates.emplace_back().buffer = scene.addedStates[0].buffer;
+    RegisterSecondaryScene(scene, secondary);
+    for (const bool hasGlass : {false, true}) {
+        for (const WorldObjectState& world : scene.worldStates) {
+            world.buffer->hasTransparentRanges = false;
+        }
+        for (const AddedObjectState& added : scene.addedStates) {
+            added.buffer->hasTransparentRanges = hasGlass;
+        }
+        ScenePass pass = BeginPicture(DrawPurpose::Ambient);
+        pass.method = 2;
+        pass.faces = FaceGroups::Transparent;
+        DrawFrameLights(pass, true);
+        EXPECT_EQ(!state.shadowMaps.empty(), hasGlass);
+    }
+}
+
 // With shadows scripts run within and after the light, too. They may delete the others.
 TEST_F(LightPasses, Scripts) {
     UseMethod(1);

@@ -228,6 +228,35 @@ TEST_F(SceneFrames, LightIsSeenThroughGlass) {
     EXPECT_GT(lit[1], dark[1] + 60);
 }
 
+// The red pane stands before the green one, wherever its origin lies.
+TEST_F(SceneFrames, PanesAreSortedByWhatIsSeen) {
+    constexpr int redGlass = 5, greenGlass = 6;
+    MakeTexture(redGlass, {255, 0, 0, 128});
+    MakeTexture(greenGlass, {0, 255, 0, 128});
+    const int red = AddPaintedCube({0, 0, 1}, 1, redGlass);
+    const int green = AddPaintedCube({0, 0, 4}, 1, greenGlass);
+    for (const int pane : {red, green}) {
+        for (ObjectFace& face : scene.addedObjects[pane]->faces) {
+            face.ref = 1; // transparent
+        }
+        Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
+    }
+    Draw();
+    const Pixel before = At(32, 32);
+    EXPECT_GT(before[1], 10); // the green one is seen through it
+
+    constexpr float shift = 20;
+    Object3D& mesh = *scene.addedObjects[red];
+    for (ObjectVertex& vertex : mesh.vertices) {
+        vertex.z -= shift;
+    }
+    mesh.z += shift;
+    mesh.changed = true;
+    Rebuild(scene.addedStates[red], mesh);
+    Draw();
+    EXPECT_EQ(At(32, 32), before);
+}
+
 TEST_F(SceneFrames, OnlyOneStatusIsGlass) {
     AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
     const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);
