@@ -226,8 +226,8 @@ struct SteppedEnvironment {
             }
         }
         const auto length = static_cast<float>(count);
-        const float passed = frames * static_cast<float>(track.animationSpeed) * 0.001f;
-        time = std::fmod(time + passed, length);
+        const double passed = 0.001 * frames * track.animationSpeed; // a float could overflow
+        time = static_cast<float>(std::fmod(time + passed, length));
         time += time < 0 ? length : 0; // they can be played backwards
         return isPlayed;
     }
