@@ -130,12 +130,12 @@ SecondaryScene* FindLoadedScene(Session& session, int slot) {
 }
 
 void FreeSecondaryScene(Session& session, int slot) {
+    StopFollowingScene(session, slot);
     SecondaryScene* secondary = FindLoadedScene(session, slot);
     if (secondary == nullptr) {
         return;
     }
     Scenes& scenes = *session.scenes;
-    StopFollowingScene(session, slot);
     RetireSecondaryProgram(session, *secondary);
     HandOnToDuplicates(scenes, slot);
     for (const auto& retired : RunShare<RetiredScenes>(session).scenes) {
