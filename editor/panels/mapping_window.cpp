@@ -37,7 +37,7 @@ struct MappingEdition {
     bool hasPointer = false; // since the last frame
 
     MapDrag drag = MapDrag::None;
-    int gesture = 0;         // of drags that change the map
+    int gesture = 0;
     Vec2 start;              // the pointer at its press
     std::vector<Vec2> lasso; // with Shift; else empty
     std::vector<Vec2> saved; // the map at the press
@@ -194,12 +194,13 @@ void BeginDrag(EditorProgram& program, MappingEdition& edition, const MappingWin
                  : IsOnHandle(program, handles->first, mouse.pointer) ? 1
                                                                       : 0;
     }
-    if (mouse.pressed && handle == 0) {
-        edition.drag = MapDrag::Region;
+    const bool isRegion = mouse.pressed && handle == 0;
+    edition.gesture = handles || isRegion ? BeginGesture(program, CommandId::MapperEdit) : 0;
+    if (edition.gesture == 0) {
         return;
     }
-    edition.gesture = handles ? BeginGesture(program, CommandId::MapperEdit) : 0;
-    if (edition.gesture == 0) {
+    if (isRegion) {
+        edition.drag = MapDrag::Region;
         return;
     }
     edition.drag = mouse.rightPressed ? (handle != 0 ? MapDrag::Turn : MapDrag::Move)
@@ -279,7 +280,7 @@ void SelectInRegion(const EditorProgram& program, const MappingEdition& edition,
 
 void ContinueDrag(EditorProgram& program, MappingEdition& edition, const MappingWindow& window,
                   Object3D& mesh, const WindowMouse& mouse) {
-    if (edition.drag != MapDrag::Region && !GoesOn(program, edition.gesture)) {
+    if (!GoesOn(program, edition.gesture)) {
         edition.drag = MapDrag::None;
         return;
     }
@@ -302,7 +303,8 @@ void ContinueDrag(EditorProgram& program, MappingEdition& edition, const Mapping
             ScaleByHandle(keys, edition, to - from, mesh);
         }
     }
-    if (!goesOn && std::exchange(edition.drag, MapDrag::None) != MapDrag::Region) {
+    if (!goesOn) {
+        edition.drag = MapDrag::None;
         EndGesture(program);
     }
     RequestFrame(program);

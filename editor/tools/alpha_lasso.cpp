@@ -77,7 +77,6 @@ void EraseInLasso(MousePass& pass, ObjectRef object, const std::vector<Vec2>& la
     if (facesOfSlots.empty()) {
         return;
     }
-    OpenToolStep(pass, CommandId::PanelStep);
     for (const auto& [slot, faces] : facesOfSlots) {
         (void)ChangePicture(scene, {slot}, [&](ImageBuffer& picture) {
             EraseFaces(seen, faces, isInLasso, project, picture);
@@ -111,6 +110,9 @@ PassGoes ApplyAlphaPaintLasso(MousePass& pass) {
         return ApplyLeftDragOrbit(pass), PassGoes::NoFurther;
     }
     if (pass.mouse.buttonHeld || pass.mouse.leftReleaseEdge) {
+        if (points.empty()) {
+            OpenToolStep(pass, CommandId::PanelStep);
+        }
         ExtendLasso(points, {static_cast<float>(program.input.mouseX),
                              static_cast<float>(program.input.mouseY)});
     }

@@ -77,6 +77,7 @@ PassGoes DrawArtistMesh(MousePass& pass) {
         }
         mode = modeDrawing;
         stroke = {{pass.mouse.pressX, pass.mouse.pressY}};
+        OpenToolStep(pass, CommandId::ArtistMeshStep);
     }
     const StrokePoint cursor = {pass.program.input.mouseX, pass.program.input.mouseY};
     const int x = cursor.x - stroke.back().x, y = cursor.y - stroke.back().y;
@@ -87,8 +88,11 @@ PassGoes DrawArtistMesh(MousePass& pass) {
     pass.mouse.clickCountdown = 0;
     if (!pass.mouse.buttonHeld) {
         mode = modeOff;
-        ConsumeClick(pass);
-        RunGenerator(pass, std::exchange(stroke, {}));
+        const MeshStroke drawn = std::exchange(stroke, {});
+        if (pass.mouse.leftReleaseEdge) { // else something came between
+            ConsumeClick(pass);
+            RunGenerator(pass, drawn);
+        }
     }
     ShowStroke(pass.program, stroke);
     return PassGoes::NoFurther;

@@ -114,7 +114,9 @@ void ExtendRegion(MousePass& pass, const MapSquare& square, const Vec2& pointer,
     if (!isLasso && !IsKeyDown(pass, Key::Space)) {
         return;
     }
-    marks.hasMarked = true;
+    if (!std::exchange(marks.hasMarked, true)) {
+        OpenToolStep(pass, CommandId::PanelStep);
+    }
     region.shape = isLasso ? RegionShape::Lasso : RegionShape::Rectangle;
     region.end = pointer;
     ExtendLasso(region.lassoPoints, region.end);

@@ -56,8 +56,9 @@ std::span<const MouseTool> MouseToolList();
 // ---- For tools
 
 bool IsKeyDown(const MousePass& pass, int key);
-// For one that only sometimes changes the project, before it does. The step ends when the left
-// button is up. If something comes between, the button counts as up until its next press.
+// For one that only sometimes changes the project, before it does, and for regions, before they
+// select. The step ends when the left button is up. If something comes between, the button counts
+// as up until its next press.
 void OpenToolStep(MousePass& pass, int id);
 // The left button went down in the view since the last pass. It may be up again.
 bool IsPress(const MousePass& pass);

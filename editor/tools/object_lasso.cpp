@@ -78,6 +78,9 @@ PassGoes ApplyObjectLasso(MousePass& pass) {
     const Vec2 cursor = {static_cast<float>(program.input.mouseX),
                          static_cast<float>(program.input.mouseY)};
     const bool isFree = IsKeyDown(pass, Key::Shift);
+    if (!lasso.lassoActive) {
+        OpenToolStep(pass, CommandId::PanelStep);
+    }
     ExtendLasso(lasso.lassoPoints, cursor);
     lasso.lassoActive = pass.mouse.selectionDragActive = pass.mouse.buttonHeld;
     if (lasso.lassoActive) {

@@ -86,6 +86,7 @@ bool MayStartRegion(const MousePass& pass) {
 }
 
 void StartRegion(MousePass& pass, PartDrag& drag) {
+    OpenToolStep(pass, CommandId::PanelStep);
     const Object3D& mesh = ObjectOf(pass.scene, *CurrentObject(pass.scene));
     drag = {.isOn = true,
             .startSeconds = pass.program.input.seconds,

@@ -97,6 +97,9 @@ PassGoes ApplyPathSelectTool(MousePass& pass) {
     if (!drag.isOn) {
         return PassGoes::On;
     }
+    if (isStarted) {
+        OpenToolStep(pass, CommandId::PanelStep);
+    }
     const EditorInput& input = pass.program.input;
     const Vec2 start = {static_cast<float>(pass.mouse.pressX),
                         static_cast<float>(pass.mouse.pressY)};

@@ -230,6 +230,37 @@ TEST_F(Gestures, DragsEndCleanly) {
     }
 }
 
+// Another object that becomes current in the middle of a region keeps its selection. Escape gives
+// that back which was there before the region.
+TEST_F(Gestures, RegionsEndCleanly) {
+    const auto selectionOf = [&](ObjectRef object) {
+        std::vector<int> flags;
+        for (const ObjectVertex& vertex : Mesh(object).vertices) {
+            flags.push_back(vertex.keyFlag);
+        }
+        return flags;
+    };
+    for (const int key : {static_cast<int>(Key::Tab), static_cast<int>(Key::Escape)}) {
+        SCOPED_TRACE(key);
+        Begin();
+        Scene().vertexSelectMode = true;
+        PointAtBall();
+        const std::vector<int> ball = selectionOf(Sample::ball), block = selectionOf(Sample::block);
+        SendKey(Key::Space, true);
+        Button(MouseButton::Left, true);
+        MoveBy(50, 50);
+        EXPECT_NE(selectionOf(Sample::ball), ball) << "it does nothing";
+
+        Type({key});
+        MoveBy(20, 20);
+        Button(MouseButton::Left, false);
+        SendKey(Key::Space, false);
+        EXPECT_EQ(CurrentObject(Scene()), key == Key::Tab ? Sample::block : Sample::ball);
+        EXPECT_EQ(selectionOf(Sample::block), block);
+        EXPECT_EQ(selectionOf(Sample::ball) == ball, key == Key::Escape);
+    }
+}
+
 // Quickly through the middle, where a texture or an object would be a point.
 TEST_F(Gestures, ThereAndBackChangesNothing) {
     for (const Drag& drag : drags) {
