@@ -213,6 +213,7 @@ void GoBackInMemory(EditorProgram& program, const std::function<void()>& goBack)
                 FreeMemory(object->vertices);
                 FreeMemory(object->faces);
                 FreeMemory(object->keys);
+                object->changed = true;
             }
         }
         goBack();
@@ -397,7 +398,7 @@ void RestartUndoStep(EditorProgram& program) {
         UndoSlot slot = *open;
         slot.bankTexturesBack = TakeBankTexturesBack(program);
         slot.restore.readsMarkedMeshesOnly = true;
-        GoBackWithinWork(program, std::move(slot));
+        GoBackInMemory(program, [&] { GoBackWithinWork(program, slot); });
     }
 }
 
@@ -407,8 +408,10 @@ void RevokeStepOfPress(EditorProgram& program) {
     const int press = program.input.press;
     if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
         CanRecordUndoStep(program)) {
-        GoBackWithinWork(program, TakeLastStep(program));
-        UpdateEditedScene(program);
+        GoBackInMemory(program, [&, slot = TakeLastStep(program)] {
+            GoBackWithinWork(program, slot);
+            UpdateEditedScene(program);
+        });
         history.nudgeRunCount = 0;
     }
 }
