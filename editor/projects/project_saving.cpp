@@ -104,8 +104,11 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles) {
         RunEdit(program, CommandId::Save, [files = FilesOfGame(program, choices)](Edit& edit) {
-            PackQuotedFiles(edit.scene, files);
-            return Done();
+            const std::vector<std::string> unreadable = PackQuotedFiles(edit.scene, files);
+            return unreadable.empty()
+                       ? Done()
+                       : DoneWithMessage(WithShortList(
+                             "These files can't be read, so the project lacks them:", unreadable));
         });
     }
     ProgressDialog progress;

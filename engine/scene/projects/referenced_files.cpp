@@ -113,6 +113,14 @@ void SearchProject(Search& search, const ReferencedFile& file) {
     }
 }
 
+// Projects of earlier versions have the names alone.
+bool IsPackedWithoutFolder(const SceneProject& scene, const std::string& name,
+                           const SharedBytes& data) {
+    return std::ranges::any_of(scene.packedFiles, [&](const PackedFile& file) {
+        return file.fromAnyFolder && file.path == FileNameOfPath(name) && file.data == data;
+    });
+}
+
 bool IsMissing(const Search& search, const QuotedName& quoted) {
     const SceneProject* packed = search.where.packed;
     return (quoted.isIncluded || quoted.isRead || IsDataFile(quoted.name)) &&
@@ -173,8 +181,8 @@ ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFil
     return std::move(search.found);
 }
 
-int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced) {
-    int packed = 0;
+std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced) {
+    std::vector<std::string> unreadable;
     for (const ReferencedFile& file : referenced.files) {
         if (file.isWritten) {
             std::erase_if(scene.packedFiles,
@@ -183,12 +191,14 @@ int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced) {
         if (file.isWritten || FindPackedPath(scene, file.name) != nullptr) {
             continue;
         }
-        if (std::optional<SharedBytes> data = ReadLargeFile(file.path)) {
+        std::optional<SharedBytes> data = ReadLargeFile(file.path);
+        if (!data) {
+            unreadable.push_back(file.name);
+        } else if (!IsPackedWithoutFolder(scene, file.name, *data)) {
             scene.packedFiles.push_back({file.name, std::move(*data)});
-            packed++;
         }
     }
-    return packed;
+    return unreadable;
 }
 
 int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,

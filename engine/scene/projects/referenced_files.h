@@ -35,8 +35,8 @@ std::string AllScripts(const SceneProject& scene);
 ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFileSearch& search);
 
 // Packs them, and takes out those that the game writes. What else is packed already stays as it is.
-// Returns how many were added.
-int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced);
+// Returns the names of those that can't be read.
+std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced);
 
 // Copies them from one folder to another, and returns how many could be copied.
 int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,
