@@ -117,6 +117,7 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
     const auto countBefore = static_cast<int>(files.size());
     CloseUndoStep(program); // of a brush: the first edit here would close and count it
     const int stepsBefore = CountDoneSteps(program);
+    const bool hadChanges = CurrentSession(program).project.hasChanges;
     FileChooser chooser = {program, id, WorkFolder(CurrentSession(program).project)};
     const auto rows = [&files] {
         std::vector<ListItem> items;
@@ -138,6 +139,7 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
         for (int steps = CountDoneSteps(program) - stepsBefore; steps > 0; steps--) {
             UndoLastStep(program);
         }
+        CurrentSession(program).project.hasChanges = hadChanges;
     }
     const int added = static_cast<int>(CurrentScene(program).packedFiles.size()) - countBefore;
     if (answer && added != 0) {

@@ -28,6 +28,14 @@ TEST_F(IncludedFilesTest, ForgetKeepsWhatWasDoneBefore) {
     Press("Forget");
     EXPECT_TRUE(Scene().packedFiles.empty());
     EXPECT_EQ(Mesh(Sample::ball).x, 7);
+    bool& hasChanges = CurrentSession(program).project.hasChanges;
+    EXPECT_TRUE(hasChanges);
+    hasChanges = false;
+    IncludedFilesDialog(program, 1);
+    Press("Add");
+    ASSERT_TRUE(AnswerFileQuestion({path}));
+    Press("Forget");
+    EXPECT_FALSE(hasChanges);
 }
 
 TEST_F(IncludedFilesTest, DumpWritesEachFile) {

@@ -314,7 +314,10 @@ void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
 int BringTexture(SceneRecord& scene, const StockTexture& texture) {
     const int same = FindSamePicture(scene, texture);
     const int slot = same >= 0 ? same : FindFreeSlot(scene);
-    if (same >= 0 || slot < 0) {
+    if (slot < 0) {
+        return FindSamePicture(scene, {texture.picture, {}});
+    }
+    if (same >= 0) {
         return slot;
     }
     scene.textureSlots[slot] = {};

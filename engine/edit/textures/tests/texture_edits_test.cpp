@@ -235,9 +235,18 @@ TEST_F(TextureEdits, StoredObjectsKeepTheirRelief) {
     // In a scene that has the picture without it.
     PutStockTexturesAside(scene, bench);
     scene.bumpSlots[7] = {};
+    const int aside = stored->faces[0].nt;
+    const StockTexture texture = bench.shares.Get<StockTextures>().aside->at(aside);
     Mesh(Sample::ball).faces[0].nt = stored->faces[0].nt;
     EXPECT_TRUE(PlaceStockTextures(scene, bench));
-    EXPECT_EQ(PictureOf(scene, {Mesh(Sample::ball).faces[0].nt, true}).pixels.at(0), 200);
+    const int placed = Mesh(Sample::ball).faces[0].nt;
+    EXPECT_EQ(PictureOf(scene, {placed, true}).pixels.at(0), 200);
+    // A scene without a free slot shows it flat rather than in white.
+    for (SceneTextureSlot& slot : scene.textureSlots) {
+        slot.used = true;
+    }
+    scene.bumpSlots[placed] = {};
+    EXPECT_EQ(BringTexture(scene, texture), std::max(placed, 8));
 }
 
 TEST_F(TextureEdits, StoredObjectsKeepPicturesThatFindNoSlot) {
