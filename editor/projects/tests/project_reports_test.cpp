@@ -73,6 +73,9 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
     scene.scripts[0] =
         "load(\"sounds\\RAIN.wav\"); // a stray \"\n"
         "show(\"Picture.png\", \"nothing\", \"../secret.txt\", \"/etc/passwd\");\n";
+    ASSERT_TRUE(SaveTextFile(folder.Path() + "/work/best.dat", "300"));
+    scene.scripts[1] = "fileOpen(\"best.dat\", WRITE);";
+    scene.scripts[2] = "fileOpen(\"best.dat\", READ);";
     SecondaryScene* const second = AddSecondaryScene(*session.scenes);
     second->path = folder.Path() + "/work/maps/two.ovq";
     second->scene = std::make_shared<SceneRecord>();
@@ -94,4 +97,5 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
     EXPECT_EQ(ReadReleased("maps/two.ovq"), "work/maps/two.ovq");
     EXPECT_EQ(ReadReleased("Picture.png"), "work/Picture.png");
     EXPECT_EQ(ReadReleased("secret.txt"), "none");
+    EXPECT_EQ(ReadReleased("best.dat"), "none") << "the others start anew";
 }
