@@ -18,7 +18,7 @@ namespace {
 struct ProjectReports : ::testing::Test {
     ProjectReports() {
         for (const char* name : {"work/level.ovq", "work/maps/two.ovq", "work/sounds/rain.wav",
-                                 "work/Picture.png", "secret.txt"}) {
+                                 "work/Picture.png", "work/best.dat", "secret.txt"}) {
             const std::string path = JoinPath(folder.Path(), name);
             EXPECT_TRUE(MakeFolder(FolderOfPath(path)) && SaveTextFile(path, name));
         }
@@ -73,7 +73,6 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
     scene.scripts[0] =
         "load(\"sounds\\RAIN.wav\"); // a stray \"\n"
         "show(\"Picture.png\", \"nothing\", \"../secret.txt\", \"/etc/passwd\");\n";
-    ASSERT_TRUE(SaveTextFile(folder.Path() + "/work/best.dat", "300"));
     scene.scripts[1] = "fileOpen(\"best.dat\", WRITE);";
     scene.scripts[2] = "fileOpen(\"best.dat\", READ);";
     SecondaryScene* const second = AddSecondaryScene(*session.scenes);
