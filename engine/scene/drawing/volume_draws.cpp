@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/volume_draws.h"
 
 #include "engine/render/automatic_effects.h"
+#include "engine/render/drawing.h"
 #include "engine/render/scene_effects.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -44,7 +45,8 @@ bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectSt
                 const Mat4& matrix, const auto& giveMore) {
     VertexBuffer* buffer = state.shadowBuffer.get();
     VertexBuffer* effect = buffer != nullptr ? EffectOfVolume(pass, state) : nullptr;
-    if (effect == nullptr) {
+    const bool isGlass = state.buffer != nullptr && IsBufferOfGlass(pass.device, *state.buffer);
+    if (effect == nullptr || isGlass) {
         return false;
     }
     const PassLight lamp = LampOf(pass, TranslationOf(matrix));
