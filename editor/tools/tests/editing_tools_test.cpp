@@ -94,6 +94,10 @@ TEST_F(EditingTools, GroupsRememberWhatWasSelected) {
     program.input.pressed[leftButton] = true;
     DrawGroupTabs(program);
     EXPECT_TRUE(program.input.pressed[leftButton]);
+    program.input.panelMouseCapture = false;
+    Hold({Key::Space}); // a rectangle begins there
+    DrawGroupTabs(program);
+    EXPECT_TRUE(program.input.pressed[leftButton]);
     EXPECT_EQ(Scene().currentGroup, 0);
 }
 
