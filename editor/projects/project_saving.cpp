@@ -40,7 +40,8 @@ constexpr int saveWithFilesButton = 1;
 struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
-    bool withFiles = false; // those that the scripts need are packed first
+    bool withFiles = false;                     // those that the scripts need are packed first
+    std::vector<std::string> renewedFiles = {}; // packed before, and changed since
     bool withThumbnail = true;
     std::string thumbnailPath = {}; // empty: the view is taken
 };
@@ -103,13 +104,17 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
 
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles) {
-        RunEdit(program, CommandId::Save, [files = FilesOfGame(program, choices)](Edit& edit) {
-            const std::vector<std::string> unreadable = PackQuotedFiles(edit.scene, files);
-            return unreadable.empty()
-                       ? Done()
-                       : DoneWithMessage(WithShortList(
-                             "These files can't be read, so the project lacks them:", unreadable));
-        });
+        RunEdit(
+            program, CommandId::Save,
+            [files = FilesOfGame(program, choices), renewed = choices.renewedFiles](Edit& edit) {
+                const std::vector<std::string> unreadable =
+                    PackQuotedFiles(edit.scene, files, renewed);
+                return unreadable.empty()
+                           ? Done()
+                           : DoneWithMessage(WithShortList(
+                                 "These files can't be read, so the project lacks them:",
+                                 unreadable));
+            });
     }
     ProgressDialog progress;
     OpenProgressDialog(progress, {.caption = "Saving..."});
@@ -141,9 +146,17 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
         goesOn = co_await AskQuestion("Attention", ProblemsQuestion(problems), "Save");
     }
     if (goesOn && choices.withFiles) {
-        const std::vector<std::string> missing = FilesOfGame(program, choices).missing;
-        goesOn = missing.empty() ||
-                 co_await AskQuestion("Attention", MissingFilesQuestion(missing), "Save");
+        const ReferencedFiles files = FilesOfGame(program, choices);
+        goesOn = files.missing.empty() ||
+                 co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Save");
+        std::vector<std::string> changed = FilesChangedSincePacked(CurrentScene(program), files);
+        if (goesOn && !changed.empty() &&
+            co_await AskQuestion(
+                "Attention",
+                WithShortList("The project holds older or other copies of these files:", changed),
+                "Pack anew", "Keep", true)) {
+            choices.renewedFiles = std::move(changed);
+        }
     }
     // The next saves replace the usual backup, and this is nobody's copy but theirs.
     const KnownFile& known = SessionShare<KnownFile>(CurrentSession(program));

@@ -181,19 +181,40 @@ ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFil
     return std::move(search.found);
 }
 
-std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced) {
+std::vector<std::string> FilesChangedSincePacked(const SceneProject& scene,
+                                                 const ReferencedFiles& referenced) {
+    std::vector<std::string> changed;
+    for (const ReferencedFile& file : referenced.files) {
+        const PackedFile* packed = file.isWritten ? nullptr : FindPackedPath(scene, file.name);
+        if (packed == nullptr) {
+            continue;
+        }
+        const std::optional<SharedBytes> data = ReadLargeFile(file.path);
+        if (data && !(*data == packed->data)) {
+            changed.push_back(file.name);
+        }
+    }
+    return changed;
+}
+
+std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
+                                         const std::vector<std::string>& renewed) {
     std::vector<std::string> unreadable;
     for (const ReferencedFile& file : referenced.files) {
         if (file.isWritten) {
             std::erase_if(scene.packedFiles,
                           [&](const PackedFile& old) { return old.path == file.name; });
         }
-        if (file.isWritten || FindPackedPath(scene, file.name) != nullptr) {
+        const auto old = std::ranges::find(scene.packedFiles, file.name, &PackedFile::path);
+        const bool isPacked = old != scene.packedFiles.end();
+        if (file.isWritten || (isPacked && std::ranges::count(renewed, file.name) == 0)) {
             continue;
         }
         std::optional<SharedBytes> data = ReadLargeFile(file.path);
         if (!data) {
             unreadable.push_back(file.name);
+        } else if (isPacked) {
+            old->data = std::move(*data);
         } else if (!IsPackedWithoutFolder(scene, file.name, *data)) {
             scene.packedFiles.push_back({file.name, std::move(*data)});
         }
