@@ -112,6 +112,9 @@ bool SelectEdgeLoop(Object3D& object, int vertex, LoopStart start) {
             longest = std::move(loop);
         }
     }
+    if (longest.empty()) {
+        return false;
+    }
     std::vector<char> isPassed(object.vertices.size());
     for (const int place : longest) {
         isPassed[place] = 1;
@@ -119,9 +122,6 @@ bool SelectEdgeLoop(Object3D& object, int vertex, LoopStart start) {
     for (int i = 0; i < VertexCount(object); i++) {
         object.vertices[i].keyFlag =
             isPassed[graph.placeOf[i]] != 0 ? 1 : object.vertices[i].keyFlag;
-    }
-    if (longest.empty()) {
-        return false;
     }
     object.changed = true;
     return true;
