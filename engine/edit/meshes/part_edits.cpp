@@ -162,7 +162,7 @@ Outcome RebuildFromFaces(Edit& edit, std::string_view line, const LongMeshBuilde
         }
         return build(mesh, control);
     };
-    return Then(edit, RebuildMeshesLater(edit, target, buildTagged, "..."),
+    return Then(edit, RebuildMeshesLater(edit, target, buildTagged, std::string(tip) + "..."),
                 [tip](Edit&, const Outcome&) { return Done(tip); });
 }
 

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/coplanar_faces.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
@@ -201,15 +203,6 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     return Done();
 }
 
-bool ObjectHasCoplanarFace(const Object3D& mesh, const Vec3& point, const Vec3& normal) {
-    constexpr float parallelCosine = 0.97f;
-    return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
-        return Vec3Dot(normal, face.calcNormal) > parallelCosine &&
-               std::abs(Vec3Dot(normal, mesh.vertices[face.n0].calcPosition - point)) <
-                   coplanarPush / 3;
-    });
-}
-
 // Of objects that fall into parts. Others find a source by its name, which no part must have.
 void KeepShownShapes(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     for (const ObjectRef object : objects) {
@@ -217,13 +210,23 @@ void KeepShownShapes(SceneRecord& scene, const std::vector<ObjectRef>& objects) 
     }
 }
 
+struct PushedObject {
+    Mesh mesh;
+    std::optional<CoplanarFaces> faces; // nothing: it has moved
+};
+
 // The normal of the first face of a that has one of b in its plane.
-std::optional<Vec3> ObjectsTouchCoplanar(const Object3D& a, const Object3D& b) {
-    if (Vec3Length(PlaceOf(a).position - PlaceOf(b).position) >= a.radius + b.radius) {
+std::optional<Vec3> FindSharedPlane(const PushedObject& a, PushedObject& b) {
+    const Vec3 way = PlaceOf(*a.mesh).position - PlaceOf(*b.mesh).position;
+    if (Vec3Length(way) >= a.mesh->radius + b.mesh->radius) {
         return std::nullopt;
     }
-    for (const ObjectFace& face : a.faces) {
-        if (ObjectHasCoplanarFace(b, a.vertices[face.n0].calcPosition, face.calcNormal)) {
+    if (!b.faces) {
+        b.faces.emplace(*b.mesh);
+    }
+    for (const ObjectFace& face : a.mesh->faces) {
+        if (b.faces->HasAny(a.mesh->vertices[face.n0].calcPosition, face.calcNormal,
+                            coplanarPush / 3)) {
             return face.calcNormal;
         }
     }
@@ -335,21 +338,27 @@ Outcome DissociateCoplanars(Edit& edit) {
         return NothingToDo();
     }
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
-    std::vector<Mesh> meshes;
+    std::vector<PushedObject> pushed;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = *meshes.emplace_back(CopyOfShown(edit.scene, object));
+        pushed.push_back({CopyOfShown(edit.scene, object), {}});
+        Object3D& mesh = *pushed.back().mesh;
         TransformObjectVertices(mesh);
         mesh.radius = ObjectRadius(mesh);
     }
-    for (int pass = 0; pass < passes; pass++) {
-        for (size_t i = 0; i < meshes.size(); i++) {
-            for (size_t j = i + 1; j < meshes.size(); j++) {
-                if (const auto normal = ObjectsTouchCoplanar(*meshes[i], *meshes[j])) {
-                    ObjectPlace place = PlaceOf(*meshes[j]);
+    bool moved = true;
+    for (int pass = 0; pass < passes && moved; pass++) {
+        moved = false;
+        for (size_t i = 0; i < pushed.size(); i++) {
+            for (size_t j = i + 1; j < pushed.size(); j++) {
+                if (const auto normal = FindSharedPlane(pushed[i], pushed[j])) {
+                    Object3D& mesh = *pushed[j].mesh;
+                    ObjectPlace place = PlaceOf(mesh);
                     place.position -= *normal * coplanarPush;
                     PutObjectWithMirrors(edit.scene, objects[j], place);
-                    PutObject(*meshes[j], place);
-                    TransformObjectVertices(*meshes[j]);
+                    PutObject(mesh, place);
+                    TransformObjectVertices(mesh);
+                    pushed[j].faces.reset();
+                    moved = true;
                 }
             }
         }

@@ -1,6 +1,7 @@
 #include "engine/scene/drawing/scene_contents.h"
 
 #include "engine/mesh/transforms.h"
+#include "engine/render/drawing.h"
 #include "engine/scene/drawing/clone_draws.h"
 #include "engine/scene/drawing/light_candidates.h"
 #include "engine/scene/drawing/object_draws.h"
@@ -97,7 +98,9 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
     if (pass.light != nullptr && DrawsCasters(pass)) {
         const bool isChosen = pass.light->casterScene == nullptr ||
                               (pass.light->casterScene == &scene && pass.light->caster == &mesh);
-        if (!isChosen || !ThrowsShadows(mesh) || (state.notThis && IsMapOfMovingLamp(pass))) {
+        const bool isGlass = state.buffer != nullptr && IsBufferOfGlass(pass.device, *state.buffer);
+        if (!isChosen || isGlass || !ThrowsShadows(mesh) ||
+            (state.notThis && IsMapOfMovingLamp(pass))) {
             return false;
         }
     }

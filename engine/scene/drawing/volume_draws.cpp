@@ -1,7 +1,6 @@
 #include "engine/scene/drawing/volume_draws.h"
 
 #include "engine/render/automatic_effects.h"
-#include "engine/render/drawing.h"
 #include "engine/render/scene_effects.h"
 #include "engine/scene/drawing/object_draws.h"
 #include "engine/scene/drawing/object_visibility.h"
@@ -45,8 +44,7 @@ bool DrawVolume(const ScenePass& pass, const Object3D& mesh, const SceneObjectSt
                 const Mat4& matrix, const auto& giveMore) {
     VertexBuffer* buffer = state.shadowBuffer.get();
     VertexBuffer* effect = buffer != nullptr ? EffectOfVolume(pass, state) : nullptr;
-    const bool isGlass = state.buffer != nullptr && IsBufferOfGlass(pass.device, *state.buffer);
-    if (effect == nullptr || isGlass) {
+    if (effect == nullptr) {
         return false;
     }
     const PassLight lamp = LampOf(pass, TranslationOf(matrix));

@@ -181,45 +181,42 @@ ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFil
     return std::move(search.found);
 }
 
-std::vector<std::string> FilesChangedSincePacked(const SceneProject& scene,
-                                                 const ReferencedFiles& referenced) {
-    std::vector<std::string> changed;
-    for (const ReferencedFile& file : referenced.files) {
-        const PackedFile* packed = file.isWritten ? nullptr : FindPackedPath(scene, file.name);
-        if (packed == nullptr) {
-            continue;
-        }
-        const std::optional<SharedBytes> data = ReadLargeFile(file.path);
-        if (data && !(*data == packed->data)) {
-            changed.push_back(file.name);
-        }
-    }
-    return changed;
-}
-
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
-                                         const std::vector<std::string>& renewed) {
+                                         bool renewsPacked) {
     std::vector<std::string> unreadable;
     for (const ReferencedFile& file : referenced.files) {
         if (file.isWritten) {
             std::erase_if(scene.packedFiles,
                           [&](const PackedFile& old) { return old.path == file.name; });
         }
-        const auto old = std::ranges::find(scene.packedFiles, file.name, &PackedFile::path);
-        const bool isPacked = old != scene.packedFiles.end();
-        if (file.isWritten || (isPacked && std::ranges::count(renewed, file.name) == 0)) {
+        const PackedFile* packed = FindPackedPath(scene, file.name);
+        if (file.isWritten || (packed != nullptr && !renewsPacked)) {
             continue;
         }
         std::optional<SharedBytes> data = ReadLargeFile(file.path);
         if (!data) {
             unreadable.push_back(file.name);
-        } else if (isPacked) {
-            old->data = std::move(*data);
+        } else if (packed != nullptr) {
+            scene.packedFiles[packed - scene.packedFiles.data()].data = std::move(*data);
         } else if (!IsPackedWithoutFolder(scene, file.name, *data)) {
             scene.packedFiles.push_back({file.name, std::move(*data)});
         }
     }
     return unreadable;
+}
+
+std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
+                                           const ReferencedFiles& referenced) {
+    std::vector<std::string> names;
+    for (const ReferencedFile& file : referenced.files) {
+        const PackedFile* packed = file.isWritten ? nullptr : FindPackedPath(scene, file.name);
+        const std::optional<SharedBytes> data =
+            packed != nullptr ? ReadLargeFile(file.path) : std::nullopt;
+        if (data && *data != packed->data) {
+            names.push_back(file.name);
+        }
+    }
+    return names;
 }
 
 int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,

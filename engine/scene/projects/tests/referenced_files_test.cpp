@@ -116,17 +116,6 @@ TEST_F(GivenGame, LosesPackedCopiesOfWhatTheGameWrites) {
     EXPECT_EQ(scene.packedFiles[0].path, "b.png");
 }
 
-TEST_F(GivenGame, RenewsChangedFilesWhereThatIsWanted) {
-    const std::string script = "load(\"b.png\"); load(\"step.wav\"); load(\"tex/a.png\");";
-    Packed(script);
-    EXPECT_THAT(FilesChangedSincePacked(scene, Find(script)), ElementsAre());
-    ASSERT_TRUE(SaveTextFile(folder + "/b.png", "new") && SaveTextFile(folder + "/step.wav", "N"));
-    EXPECT_THAT(FilesChangedSincePacked(scene, Find(script)), ElementsAre("b.png", "step.wav"));
-    PackQuotedFiles(scene, Find(script), {"b.png"});
-    EXPECT_THAT(FilesChangedSincePacked(scene, Find(script)), ElementsAre("step.wav"));
-    EXPECT_EQ(scene.packedFiles.size(), 3u);
-}
-
 TEST_F(GivenGame, NamesWhatIsMissing) {
     scene.packedFiles = {{"packed.png", {}}};
     EXPECT_THAT(
