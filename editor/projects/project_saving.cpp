@@ -291,8 +291,9 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
     };
     // Not if the file has more than would be saved.
     question.mayReplace = [&](const std::string& path) {
+        const PartialFile& partial = SessionShare<PartialFile>(CurrentSession(program));
         return HasOwnFile(project) && path == project.path && SavesEverything(choices.options) &&
-               SessionShare<PartialFile>(CurrentSession(program)).path != path;
+               (partial.path != path || partial.isRecovered);
     };
     if (const FileAnswer answer = co_await Ask(question)) {
         choices.path = answer.paths.front();
@@ -348,7 +349,7 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
         OpenProject& project = session.project;
         project.hasChanges =
             !hasAllFaces || (!isWhole && (project.hasChanges || project.path == path));
-        SessionShare<PartialFile>(session).path = isWhole ? "" : path;
+        SessionShare<PartialFile>(session) = {isWhole ? "" : std::string(path)};
         SetProjectTitle(program, path);
     }
     return saved;

@@ -122,6 +122,12 @@ TEST_F(EditingTools, ClicksPlaceAndSelectLamps) {
     Click(lamp);
     EXPECT_EQ(Scene().lightCount, 1);
     EXPECT_EQ(Scene().selectedLightIndex, 0);
+    // From afar its icon counts.
+    Scene().orbitAngles.distance = 60;
+    Frame();
+    Click({lamp.x, lamp.y - 0.8f, lamp.z});
+    EXPECT_EQ(Scene().lightCount, 1);
+    EXPECT_EQ(Scene().selectedLightIndex, 0);
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Scene().lightCount, 0);
 }

@@ -14,6 +14,7 @@
 #include "engine/edit/objects/scene_searches.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -91,14 +92,44 @@ void DeleteTargets(SceneRecord& scene, const std::vector<ObjectRef>& targets, bo
 // Tags a mesh's faces with the numbers of their parts, from 1, and returns the next free one.
 using PartNumbering = int (*)(Object3D& mesh);
 
+// `newNumbers` has room for each vertex of the whole.
+Mesh MakePart(const Object3D& whole, std::span<const int> faces, std::vector<int>& newNumbers) {
+    std::vector<int> vertices;
+    for (const int face : faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            vertices.push_back(Corner(whole.faces[face], corner));
+        }
+    }
+    std::ranges::sort(vertices);
+    const auto doubles = std::ranges::unique(vertices);
+    vertices.erase(doubles.begin(), doubles.end());
+    for (size_t i = 0; i < vertices.size(); i++) {
+        newNumbers[vertices[i]] = static_cast<int>(i);
+    }
+    auto part = std::make_unique<Object3D>();
+    CopyVertices(*part, whole, vertices);
+    for (const int number : faces) {
+        ObjectFace& face = part->faces.emplace_back(whole.faces[number]);
+        SetFaceIndices(face, newNumbers[face.n0], newNumbers[face.n1], newNumbers[face.n2]);
+        face.neighbour = {-1, -1, -1};
+    }
+    return part;
+}
+
 std::vector<Mesh> PartsOf(const Object3D& whole, PartNumbering number) {
     const Mesh copy = DuplicateObject3D(whole);
     ResetFaceMarks(*copy);
     const int end = number(*copy);
+    std::vector<int> partOf, newNumbers(copy->vertices.size());
+    for (const ObjectFace& face : copy->faces) {
+        partOf.push_back(face.tag);
+    }
+    const GroupedNumbers facesOf = GroupNumbers(partOf, end);
     std::vector<Mesh> parts;
     // One more than a table holds is enough to refuse.
     for (int tag = 1; tag < end && tag <= maximumSceneObjects + 1; tag++) {
-        if (Mesh part = ExtractTaggedFaces(*copy, tag)) {
+        if (!facesOf[tag].empty()) {
+            Mesh part = MakePart(*copy, facesOf[tag], newNumbers);
             CopyObjectHeader(*part, whole);
             ResetFaceMarks(*part);
             parts.push_back(std::move(part));

@@ -116,6 +116,18 @@ TEST_F(GivenGame, LosesPackedCopiesOfWhatTheGameWrites) {
     EXPECT_EQ(scene.packedFiles[0].path, "b.png");
 }
 
+TEST_F(GivenGame, RenewsChangedFilesWhereThatIsWanted) {
+    const std::string script = "load(\"b.png\"); load(\"step.wav\");";
+    Packed(script);
+    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre());
+    ASSERT_TRUE(SaveTextFile(folder + "/b.png", "new"));
+    PackQuotedFiles(scene, Find(script));
+    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre("b.png"));
+    PackQuotedFiles(scene, Find(script), true);
+    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre());
+    EXPECT_EQ(scene.packedFiles.size(), 2u);
+}
+
 TEST_F(GivenGame, NamesWhatIsMissing) {
     scene.packedFiles = {{"packed.png", {}}};
     EXPECT_THAT(
