@@ -1,6 +1,6 @@
 // What the sanitizers leave out in tests: memory that graphics drivers and the desktop's message
-// bus and fontconfig keep until the program ends, and races within drivers, whose locks the
-// sanitizer doesn't see.
+// bus and fontconfig keep until the program ends, and races within drivers and window toolkits,
+// whose locks the sanitizer doesn't see.
 
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libdbus-1\n"
@@ -17,6 +17,10 @@ extern "C" int dlclose(void*) {
     return 0;
 }
 #endif
+
+extern "C" const char* __tsan_default_options() {
+    return "ignore_noninstrumented_modules=1";
+}
 
 extern "C" const char* __tsan_default_suppressions() {
     return "race:libvulkan\n"

@@ -159,7 +159,9 @@ bool Player::Start(const std::string& project, int eyeWidth, int eyeHeight, std:
 
 bool Player::OpenProject(const std::string& path, bool isNext, std::string& problem) {
     if (path.empty()) {
-        problem = "player.conf names no project.";
+        problem =
+            "There is no game to play: the first line of the file player.conf, in the game's "
+            "folder, has to name its project.";
         return false;
     }
     // Objects that the last game has stored keep their textures.

@@ -17,7 +17,8 @@ void OpenPage(EditorProgram& program, const std::string& page) {
                         "The settings have no address for this page. \"Tutorials\" tells "
                         "how to add one.");
     } else {
-        OpenOutside(program, page, "The page \"" + page + "\" can't be opened.");
+        OpenOutside(program, page,
+                    "The page \"" + page + "\" can't be opened. Is a web browser installed?");
     }
 }
 

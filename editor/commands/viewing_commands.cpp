@@ -65,8 +65,7 @@ void FitObject(EditorProgram& program, const CommandCall&) {
     }
 }
 
-// As far as the farther corner of the box around all that is seen: the view's middle may be at its
-// edge, but not outside.
+// The middle of the box around all that is seen, from as far as its corners.
 void FitScene(EditorProgram& program, const CommandCall&) {
     SceneRecord& scene = CurrentScene(program);
     std::vector<Vec3> corners;
@@ -83,13 +82,9 @@ void FitScene(EditorProgram& program, const CommandCall&) {
     }
     const PositionBox box = FindPositionBox(corners);
     EditorCamera& camera = CurrentEditor(program).camera;
-    Vec3 target = camera.cameraTarget;
-    if (!BoxesOverlap(box.min, box.max, target, target)) {
-        const Vec3 middle = (box.min + box.max) * 0.5f;
-        camera.cameraFocusOffset += middle - target;
-        target = middle;
-    }
-    SetCameraDistance(scene, std::max(Vec3Length(box.max - target), Vec3Length(box.min - target)));
+    const Vec3 middle = (box.min + box.max) * 0.5f;
+    camera.cameraFocusOffset += middle - camera.cameraTarget;
+    SetCameraDistance(scene, Vec3Length(box.max - middle));
 }
 
 void SetWireframe(EditorProgram& program, const CommandCall& call) {

@@ -1,6 +1,7 @@
 #include "editor/dialogs/included_files_dialog.h"
 
 #include <cstdlib>
+#include <set>
 
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/history/done_steps.h"
@@ -13,6 +14,7 @@
 #include "engine/scene/scene_record.h"
 #include "engine/session/session.h"
 #include "platform/basics/joined_text.h"
+#include "platform/basics/utf8.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -69,14 +71,28 @@ void UpdateChosen(FileChooser& chooser) {
             });
 }
 
+// Each file has its own, though names may be equal without folders or differ in letter case alone.
+std::vector<std::string> PathsInFolder(const std::vector<PackedFile>& files,
+                                       const std::string& folder) {
+    std::vector<std::string> paths;
+    std::set<std::string> taken;
+    for (const PackedFile& file : files) {
+        const std::string name = StoredPathOf(file);
+        std::string path = ResolvePathInside(folder, name);
+        for (int number = 2; !path.empty() && !taken.insert(FoldCase(path)).second; number++) {
+            const std::string numbered = Joined(number, " ", FileNameOfPath(name));
+            path = ResolvePathInside(folder, JoinPath(FolderOfPath(name), numbered));
+        }
+        paths.push_back(path);
+    }
+    return paths;
+}
+
 // Beside the project.
 DialogFlow DumpFiles(EditorProgram& program) {
     const std::string folder = ProjectFolder(CurrentSession(program).project);
     const std::vector<PackedFile> files = CurrentScene(program).packedFiles;
-    std::vector<std::string> paths;
-    for (const PackedFile& file : files) {
-        paths.push_back(ResolvePathInside(folder, StoredPathOf(file)));
-    }
+    const std::vector<std::string> paths = PathsInFolder(files, folder);
     if (!co_await AskToOverwrite(paths)) {
         co_return;
     }
@@ -101,6 +117,7 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
     const auto countBefore = static_cast<int>(files.size());
     CloseUndoStep(program); // of a brush: the first edit here would close and count it
     const int stepsBefore = CountDoneSteps(program);
+    const bool hadChanges = CurrentSession(program).project.hasChanges;
     FileChooser chooser = {program, id, WorkFolder(CurrentSession(program).project)};
     const auto rows = [&files] {
         std::vector<ListItem> items;
@@ -122,6 +139,7 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
         for (int steps = CountDoneSteps(program) - stepsBefore; steps > 0; steps--) {
             UndoLastStep(program);
         }
+        CurrentSession(program).project.hasChanges = hadChanges;
     }
     const int added = static_cast<int>(CurrentScene(program).packedFiles.size()) - countBefore;
     if (answer && added != 0) {

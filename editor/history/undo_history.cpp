@@ -24,7 +24,9 @@
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
+#include "platform/basics/free_memory.h"
 #include "platform/basics/hash.h"
+#include "platform/jobs/run_in_memory.h"
 
 namespace {
 
@@ -198,6 +200,27 @@ void GoBackWithinWork(EditorProgram& program, UndoSlot slot) {
     GoBackTo(program, slot);
 }
 
+// An edit that ran out of memory has to be taken back, or nobody could go on. Old steps make room
+// for that, and then what is replaced in any case.
+void GoBackInMemory(EditorProgram& program, const std::function<void()>& goBack) {
+    while (!RunInMemory(goBack)) {
+        if (DropHalfOfTheSteps(program)) {
+            continue;
+        }
+        SceneRecord& scene = CurrentScene(program);
+        for (auto* table : {&scene.worldObjects, &scene.addedObjects}) {
+            for (const auto& object : *table) {
+                FreeMemory(object->vertices);
+                FreeMemory(object->faces);
+                FreeMemory(object->keys);
+                object->changed = true;
+            }
+        }
+        goBack();
+        return;
+    }
+}
+
 // Of the selected objects, if all are instances.
 std::vector<std::pair<ObjectId, uint64_t>> HashUnseenShapes(SceneRecord& scene) {
     std::vector<std::pair<ObjectId, uint64_t>> shapes;
@@ -362,8 +385,10 @@ void RevokeUndoStep(EditorProgram& program) {
     }
     UndoSlot slot = *std::exchange(history.open, std::nullopt);
     slot.bankTexturesBack = TakeBankTexturesBack(program);
-    GoBackWithinWork(program, std::move(slot));
-    UpdateEditedScene(program);
+    GoBackInMemory(program, [&] {
+        GoBackWithinWork(program, slot);
+        UpdateEditedScene(program);
+    });
 }
 
 // The frame brings the scene up to date when the drag has changed it anew.
@@ -373,7 +398,7 @@ void RestartUndoStep(EditorProgram& program) {
         UndoSlot slot = *open;
         slot.bankTexturesBack = TakeBankTexturesBack(program);
         slot.restore.readsMarkedMeshesOnly = true;
-        GoBackWithinWork(program, std::move(slot));
+        GoBackInMemory(program, [&] { GoBackWithinWork(program, slot); });
     }
 }
 
@@ -383,8 +408,10 @@ void RevokeStepOfPress(EditorProgram& program) {
     const int press = program.input.press;
     if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
         CanRecordUndoStep(program)) {
-        GoBackWithinWork(program, TakeLastStep(program));
-        UpdateEditedScene(program);
+        GoBackInMemory(program, [&, slot = TakeLastStep(program)] {
+            GoBackWithinWork(program, slot);
+            UpdateEditedScene(program);
+        });
         history.nudgeRunCount = 0;
     }
 }
@@ -437,8 +464,10 @@ bool UndoLastStep(EditorProgram& program) {
     if (history.slots.empty() || !CanRecordUndoStep(program)) {
         return false;
     }
-    GoBackTo(program, history.slots.front());
-    UpdateEditedScene(program);
+    GoBackInMemory(program, [&] {
+        GoBackTo(program, history.slots.front());
+        UpdateEditedScene(program);
+    });
     NoteDoneStep(program, history.slots.front().changesProject);
     history.slots.pop_front();
     history.nudgeRunCount = 0;

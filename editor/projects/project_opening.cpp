@@ -249,7 +249,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
         SetProjectTitle(program, path);
         SessionShare<KnownFile>(session).changeTime = opening.changeTime;
         const bool isPartial = opening.options.objectsOnly || opening.options.textureDowngrade;
-        SessionShare<PartialFile>(session).path = isPartial ? path : "";
+        SessionShare<PartialFile>(session) = {isPartial ? path : ""};
         SessionShare<TexturePanel>(session).textureLoadMode =
             opening.options.textureDowngrade ? halvePictures : 0;
         editor.colours.atLoading = LightingOf(scene);

@@ -248,12 +248,13 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
     }
 
     std::set<std::string> names, missing;
+    std::set<std::string> written; // by the game itself: others start without them
     std::string lists;
     const auto listFilesOf = [&](const std::string& title, const std::string& script) {
         const ReferencedFiles found = FindReferencedFiles(script, search);
         lists += title + "\n" + LinesOf(found);
         for (const ReferencedFile& file : found.files) {
-            names.insert(file.name);
+            (file.isWritten ? written : names).insert(file.name);
         }
         missing.insert(found.missing.begin(), found.missing.end());
     };
@@ -274,8 +275,10 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
     }
     files.report += line + lists;
     files.missing.assign(missing.begin(), missing.end());
-    for (const std::string& name : copyFiles ? names : std::set<std::string>()) {
-        CopyInto(release, folder, name, name, files.failures);
+    for (const std::string& name : names) {
+        if (copyFiles && !written.contains(name)) {
+            CopyInto(release, folder, name, name, files.failures);
+        }
     }
     return files;
 }

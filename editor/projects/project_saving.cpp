@@ -40,7 +40,8 @@ constexpr int saveWithFilesButton = 1;
 struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
-    bool withFiles = false; // those that the scripts need are packed first
+    bool withFiles = false;   // those that the scripts need are packed first
+    bool renewsFiles = false; // and so are those that were packed before
     bool withThumbnail = true;
     std::string thumbnailPath = {}; // empty: the view is taken
 };
@@ -101,12 +102,34 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
          .project = choices.path});
 }
 
+// Games play other projects as they are in their tabs, but are given away with their files.
+std::vector<std::string> UnsavedProjectsAmong(const EditorProgram& program,
+                                              const ReferencedFiles& referenced) {
+    std::vector<std::string> names;
+    for (const ReferencedFile& file : referenced.files) {
+        const bool isUnsaved = std::ranges::any_of(program.tabs.tabs, [&](const auto& tab) {
+            const OpenProject& project = tab->session->project;
+            return project.hasChanges && project.path == file.path;
+        });
+        if (isUnsaved) {
+            names.push_back(file.name);
+        }
+    }
+    return names;
+}
+
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles) {
-        RunEdit(program, CommandId::Save, [files = FilesOfGame(program, choices)](Edit& edit) {
-            PackQuotedFiles(edit.scene, files);
-            return Done();
-        });
+        RunEdit(program, CommandId::Save,
+                [files = FilesOfGame(program, choices), renews = choices.renewsFiles](Edit& edit) {
+                    const std::vector<std::string> unreadable =
+                        PackQuotedFiles(edit.scene, files, renews);
+                    return unreadable.empty()
+                               ? Done()
+                               : DoneWithMessage(WithShortList(
+                                     "These files can't be read, so the project has no new ones:",
+                                     unreadable));
+                });
     }
     ProgressDialog progress;
     OpenProgressDialog(progress, {.caption = "Saving..."});
@@ -138,9 +161,26 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
         goesOn = co_await AskQuestion("Attention", ProblemsQuestion(problems), "Save");
     }
     if (goesOn && choices.withFiles) {
-        const std::vector<std::string> missing = FilesOfGame(program, choices).missing;
-        goesOn = missing.empty() ||
-                 co_await AskQuestion("Attention", MissingFilesQuestion(missing), "Save");
+        const ReferencedFiles files = FilesOfGame(program, choices);
+        goesOn = files.missing.empty() ||
+                 co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Save");
+        const std::vector<std::string> unsaved = UnsavedProjectsAmong(program, files);
+        if (goesOn && !unsaved.empty()) {
+            goesOn = co_await AskQuestion(
+                "Attention",
+                WithShortList("The game needs these projects, and their tabs have changes that "
+                              "aren't saved. It would get them without these:",
+                              unsaved),
+                "Save");
+        }
+        const std::vector<std::string> outdated = FindOutdatedFiles(CurrentScene(program), files);
+        if (goesOn && !outdated.empty()) {
+            choices.renewsFiles = co_await AskQuestion(
+                "Attention",
+                WithShortList("These files have changed since they were packed into the project:",
+                              outdated),
+                "Renew", "Keep", true);
+        }
     }
     // The next saves replace the usual backup, and this is nobody's copy but theirs.
     const KnownFile& known = SessionShare<KnownFile>(CurrentSession(program));
@@ -251,8 +291,9 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
     };
     // Not if the file has more than would be saved.
     question.mayReplace = [&](const std::string& path) {
+        const PartialFile& partial = SessionShare<PartialFile>(CurrentSession(program));
         return HasOwnFile(project) && path == project.path && SavesEverything(choices.options) &&
-               SessionShare<PartialFile>(CurrentSession(program)).path != path;
+               (partial.path != path || partial.isRecovered);
     };
     if (const FileAnswer answer = co_await Ask(question)) {
         choices.path = answer.paths.front();
@@ -308,7 +349,7 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
         OpenProject& project = session.project;
         project.hasChanges =
             !hasAllFaces || (!isWhole && (project.hasChanges || project.path == path));
-        SessionShare<PartialFile>(session).path = isWhole ? "" : path;
+        SessionShare<PartialFile>(session) = {isWhole ? "" : std::string(path)};
         SetProjectTitle(program, path);
     }
     return saved;

@@ -18,6 +18,7 @@ constexpr const char* projectFilePatterns = "*.ovq *.ovqvr *.bank";
 // Project and file differ by more than the user's edits, so it is never replaced unasked.
 struct PartialFile {
     std::string path;
+    bool isRecovered = false; // a crash left the edits and the rest: Return may replace the file
 };
 
 // A session share: the project's file as it was when this tab opened or saved it.

@@ -311,7 +311,7 @@ bool OpenLostProject(EditorProgram& program, LostProject& lost) {
     Session& session = CurrentSession(program);
     if (hasCopy) {
         session.project.hasChanges = true;
-        SessionShare<PartialFile>(session).path = path; // saving asks before it is replaced
+        SessionShare<PartialFile>(session) = {path, true}; // saving asks before it is replaced
     }
     if (lost.notes.contains(effectTextNote)) {
         EffectEditor& effect = *session.editor->effects;

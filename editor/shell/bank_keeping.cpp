@@ -1,6 +1,7 @@
 #include "editor/shell/bank_keeping.h"
 
 #include <array>
+#include <chrono>
 #include <utility>
 
 #include "editor/history/done_steps.h"
@@ -12,10 +13,14 @@
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 // The program's share: what this editor has read or written last.
 struct KeptBanks {
     std::array<const Object3D*, bankCount> objects = {}; // they are only compared
     std::array<uint64_t, bankCount> shapes = {};
+    std::array<bool, bankCount> failed = {}; // they aren't in their files yet
+    Clock::time_point nextTry = {};
     bool hasPlayed = false; // new objects may stand where old ones did
 };
 
@@ -36,7 +41,7 @@ void ReadBankFiles(EditorProgram& program) {
     FindStockTextures(CurrentScene(program), bench);
 }
 
-void WriteBankFiles(EditorProgram& program) {
+void WriteBankFiles(EditorProgram& program, bool isEnding) {
     Workbench& bench = *CurrentSession(program).workbench;
     KeptBanks& kept = program.shares.Get<KeptBanks>();
     if (CurrentSession(program).game->gameRunActive) { // those of hidden tabs rest without it
@@ -44,20 +49,27 @@ void WriteBankFiles(EditorProgram& program) {
         return;
     }
     const bool hasPlayed = std::exchange(kept.hasPlayed, false);
+    const bool triesAgain = isEnding || Clock::now() >= kept.nextTry;
     for (int bank = 0; bank < bankCount; bank++) {
         Object3D* mesh = bench.banks->bankObjects[bank].get();
         const bool isNew = std::exchange(kept.objects[bank], mesh) != mesh;
-        if (mesh == nullptr || (!isNew && !hasPlayed)) {
+        const bool isLate = kept.failed[bank] && triesAgain;
+        if (mesh == nullptr || (!isNew && !hasPlayed && !isLate)) {
             continue;
         }
         const uint64_t shape = HashShape(*mesh);
         const bool isChanged = std::exchange(kept.shapes[bank], shape) != shape;
-        if (!isNew && !isChanged) {
+        if (!isNew && !isChanged && !isLate) {
             continue;
         }
         const std::map<int, StockTexture> textures =
             TexturesOfStock(CurrentScene(program), bench, *mesh);
-        if (!WriteObjectBank(program.folders.data, bank, *mesh, &textures)) {
+        kept.failed[bank] = !WriteObjectBank(program.folders.data, bank, *mesh, &textures);
+        if (!kept.failed[bank]) {
+            continue;
+        }
+        kept.nextTry = Clock::now() + std::chrono::seconds(5);
+        if (isNew || isChanged) {
             ShowMessageText(program, "Bank " + std::to_string(bank + 1) +
                                          " could not be saved in " + program.folders.data);
         }

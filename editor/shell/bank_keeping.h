@@ -7,5 +7,6 @@ struct EditorProgram;
 void ReadBankFiles(EditorProgram& program);
 
 // After each frame: only the banks that this editor has filled since. A game may fill them as often
-// as it likes, so they wait for its end.
-void WriteBankFiles(EditorProgram& program);
+// as it likes, so they wait for its end. What can't be written is tried again every few seconds and
+// when the editor ends.
+void WriteBankFiles(EditorProgram& program, bool isEnding = false);

@@ -75,7 +75,7 @@ EditorWindow::~EditorWindow() {
     program.opening.reset();
     StopModule(program);
     StopAllGames(program);
-    WriteBankFiles(program);
+    WriteBankFiles(program, true);
     ShutdownDevice(program.device);
     program.window = nullptr;
     UpdateGameHost(program);

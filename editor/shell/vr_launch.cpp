@@ -1,6 +1,8 @@
 #include "editor/shell/vr_launch.h"
 
+#include <atomic>
 #include <filesystem>
+#include <memory>
 #include <utility>
 
 #include "editor/canvas/canvas.h"
@@ -21,10 +23,12 @@ namespace {
 constexpr const char* temporaryProject = "temporary.ovqvr";
 constexpr RgbColour darkGrey = {26, 26, 26}, white = {255, 255, 255};
 
-// The program's share, while the player's folder is filled.
+// The program's share.
 struct VrLaunch {
-    ProgressDialog progress;
+    ProgressDialog progress; // while the player's folder is filled
     Job job;
+    // The thread that waits for the player's end may outlive the editor.
+    std::shared_ptr<std::atomic<bool>> isPlaying = std::make_shared<std::atomic<bool>>(false);
 };
 
 bool IsButtonShown(EditorProgram& program) {
@@ -56,13 +60,19 @@ std::string FindPlayer() {
 }
 
 void StartPlayer(EditorProgram& program, const std::string& folder) {
-    CloseProgressDialog(program.shares.Get<VrLaunch>().progress);
+    VrLaunch& launch = program.shares.Get<VrLaunch>();
+    CloseProgressDialog(launch.progress);
     const std::string player = FindPlayer();
     if (player.empty()) {
         ShowMessageText(program,
                         "The player OVQPlayerPCVR isn't there yet. Type ./run OVQPlayerPCVR "
                         "in Brackfen's folder once: that builds it.");
-    } else if (!StartProgram({player, {"-data", folder}, folder})) {
+        return;
+    }
+    *launch.isPlaying = true;
+    if (!StartProgram({player, {"-data", folder}, folder},
+                      [isPlaying = launch.isPlaying](int) { *isPlaying = false; })) {
+        *launch.isPlaying = false;
         ShowMessageText(program, "The player OVQPlayerPCVR can't be started.");
     }
 }
@@ -70,6 +80,10 @@ void StartPlayer(EditorProgram& program, const std::string& folder) {
 void LaunchVr(EditorProgram& program) {
     const std::string folder = ResolvePath("VR/data", program.folders.data);
     VrLaunch& launch = program.shares.Get<VrLaunch>();
+    if (*launch.isPlaying) { // it reads the files that would be written anew
+        ShowStatusText(program, "THE PLAYER IS RUNNING");
+        return;
+    }
     OpenProgressDialog(launch.progress, {.caption = "Launching VR..."});
     SetProgress(launch.progress, 0);
     std::string error;

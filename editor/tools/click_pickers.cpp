@@ -33,11 +33,29 @@ float ScreenDistance(const ScreenPoint& point, Vec2 place) {
     return Vec2Length(Vec2{point.x, point.y} - place);
 }
 
+// From afar a lamp's body is a few pixels, and its icon all that can be hit. -1: none.
+int LampIconUnderCursor(const MousePass& pass) {
+    constexpr float discPoints = 16;
+    const EditorInput& input = pass.program.input;
+    const Vec2 cursor = {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
+    float nearest = discPoints * pass.program.layout.pixelsPerPoint;
+    int lamp = -1;
+    for (int i = 0; i < pass.scene.lightCount; i++) {
+        const ScreenPoint point =
+            FindScreenPoint(pass.program.device, pass.scene.lights[i].fixed.position, {});
+        if (point.distance > 0 && ScreenDistance(point, cursor) < nearest) {
+            nearest = ScreenDistance(point, cursor);
+            lamp = i;
+        }
+    }
+    return lamp;
+}
+
 } // namespace
 
 bool SelectLightUnderCursor(MousePass& pass) {
     SceneRecord& scene = pass.scene;
-    const int light = PickInView(pass, [&scene](float x, float y, const Vec3& eye) {
+    int light = PickInView(pass, [&scene](float x, float y, const Vec3& eye) {
         for (int i = 0; i < scene.lightCount; i++) {
             if (IsBoxUnderCursor(scene, scene.lights[i].fixed.position, 1, 1, 1, x, y, eye)) {
                 return i;
@@ -45,6 +63,7 @@ bool SelectLightUnderCursor(MousePass& pass) {
         }
         return -1;
     });
+    light = light < 0 ? LampIconUnderCursor(pass) : light;
     const int previous = std::exchange(scene.selectedLightIndex, light);
     if (light < 0) {
         return false;

@@ -7,6 +7,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
+#include "editor/tools/selection_regions.h"
 #include "editor/viewport/view_visibility.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/measures.h"
@@ -24,15 +25,18 @@ int ShownGroup(const SceneRecord& scene) {
     return scene.currentGroup >= 0 && scene.currentGroup < groupCount ? scene.currentGroup : 0;
 }
 
-bool IsInView(const EditorInput& input) {
-    return input.cursorRegion == CursorRegion::Viewport && !input.panelMouseCapture;
+// With the keys held that drag a region, the pointer belongs to the view up to its edge.
+bool CanReachTabs(EditorProgram& program) {
+    const EditorInput& input = program.input;
+    return input.cursorRegion == CursorRegion::Viewport && !input.panelMouseCapture &&
+           !RegionShapeOfKeys(Keys(program));
 }
 
 void SlideStrip(EditorProgram& program, float& offset) {
     constexpr float pointsOfFrame = 1.5f;
     const EditorInput& input = program.input;
     const float scale = PixelsPerPoint(program), thickness = thicknessPoints * scale;
-    const bool isNear = IsInView(input) && static_cast<float>(input.mouseX) < thickness;
+    const bool isNear = CanReachTabs(program) && static_cast<float>(input.mouseX) < thickness;
     const float step = (isNear ? 1.0f : -1.0f) * pointsOfFrame * scale * input.frameStepFactor;
     const float old = offset;
     offset = std::clamp(std::clamp(offset, -thickness, 0.0f) + step, -thickness, 0.0f);
@@ -125,7 +129,7 @@ void DrawGroupTabs(EditorProgram& program) {
     }
     const EditorInput& input = program.input;
     int hovered = -1;
-    for (int i = 0; i < groupCount && IsInView(input) && program.workerDone; i++) {
+    for (int i = 0; i < groupCount && CanReachTabs(program) && program.workerDone; i++) {
         const bool isIn = Contains(tabs[i].box, static_cast<float>(input.mouseX),
                                    static_cast<float>(input.mouseY));
         hovered = isIn ? i : hovered;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cassert>
-#include <limits>
 
 #include "engine/animation/bone_pose.h"
 #include "engine/animation/skeleton_tools.h"
@@ -75,54 +74,6 @@ KeyRange TakeKeys(const Skeleton& tree, KeySpan span) {
     return TakeKeyRange(tree, span.start, span.end - span.start);
 }
 
-float SecondsOfKey(const AnimationTake& take) {
-    return take.seconds / static_cast<float>(std::max(take.keyCount - 1, 1));
-}
-
-void RemoveTakeKeys(std::vector<AnimationTake>& takes, KeySpan range) {
-    for (AnimationTake& take : takes) {
-        const auto removedBefore = [&](int key) {
-            return std::clamp(key, range.start, range.end) - range.start;
-        };
-        const float step = SecondsOfKey(take);
-        const int end = take.firstKey + take.keyCount;
-        const int newFirst = take.firstKey - removedBefore(take.firstKey);
-        take.keyCount = end - removedBefore(end) - newFirst;
-        take.firstKey = newFirst;
-        take.seconds = step * static_cast<float>(std::max(take.keyCount - 1, 0));
-    }
-    std::erase_if(takes, [](const AnimationTake& take) { return take.keyCount <= 0; });
-}
-
-// The imported animations in the range come along with its copy.
-void StretchTakes(Skeleton& tree, KeySpan range, KeySpan copy, int factor) {
-    std::vector<AnimationTake> copies;
-    for (AnimationTake take : tree.takes) {
-        if (take.firstKey >= range.start && take.firstKey + take.keyCount <= range.end) {
-            take.firstKey = copy.start + (take.firstKey - range.start) * factor;
-            take.keyCount = (take.keyCount - 1) * factor + 1;
-            take.seconds *= static_cast<float>(factor);
-            copies.push_back(take);
-        }
-    }
-    ForgetTakes(tree, copy);
-    tree.takes.insert(tree.takes.end(), copies.begin(), copies.end());
-    RemoveTakeKeys(tree.takes, {boneKeyCount, std::numeric_limits<int>::max()});
-    std::ranges::sort(tree.takes, {}, &AnimationTake::firstKey);
-}
-
-void InsertTakeKey(std::vector<AnimationTake>& takes, int key) {
-    for (AnimationTake& take : takes) {
-        if (take.firstKey > key) {
-            take.firstKey++;
-        } else if (key < take.firstKey + take.keyCount) {
-            take.seconds += SecondsOfKey(take);
-            take.keyCount++;
-        }
-    }
-    RemoveTakeKeys(takes, {boneKeyCount, 2 * boneKeyCount}); // what was pushed over the end
-}
-
 } // namespace
 
 KeySpan ExistingKeys(KeySpan range) {
@@ -146,32 +97,13 @@ void RemoveKeys(Skeleton& tree, KeySpan range) {
     const KeyRange last = TakeKeys(tree, {boneKeyCount - 1, boneKeyCount});
     later.resize(boneKeyCount - range.start, last.front());
     PutKeyRange(tree, range.start, later);
-    RemoveTakeKeys(tree.takes, range);
+    RemoveTakeKeys(tree, range);
 }
 
 void InsertKey(Skeleton& tree, int key) {
     if (IsBoneKey(key)) {
         PutKeyRange(tree, key + 1, TakeKeys(tree, {key, boneKeyCount - 1}));
-        InsertTakeKey(tree.takes, key);
-    }
-}
-
-void ForgetTakes(Skeleton& tree, KeySpan range) {
-    std::erase_if(tree.takes, [&](const AnimationTake& take) {
-        return take.firstKey < range.end && range.start < take.firstKey + take.keyCount;
-    });
-}
-
-void CopyTakes(Skeleton& tree, const Skeleton& other, int firstKey) {
-    ForgetTakes(tree, {firstKey, boneKeyCount});
-    for (AnimationTake take : other.takes) {
-        const int before = std::clamp(firstKey - take.firstKey, 0, take.keyCount);
-        take.seconds -= SecondsOfKey(take) * static_cast<float>(before);
-        take.firstKey += before;
-        take.keyCount -= before;
-        if (take.keyCount > 0) {
-            tree.takes.push_back(take);
-        }
+        InsertTakeKey(tree, key);
     }
 }
 
@@ -189,6 +121,7 @@ bool PoseBetweenNeighbours(Skeleton& tree, int key) {
 
 void CopyKeysStretched(Skeleton& tree, KeySpan range, int to, int factor) {
     assert(factor >= 1);
+    range = ExistingKeys(range);
     const KeyRange run = TakeKeys(tree, range);
     if (run.empty() || !IsBoneKey(to)) {
         return;
@@ -206,7 +139,7 @@ void CopyKeysStretched(Skeleton& tree, KeySpan range, int to, int factor) {
         }
     }
     PutKeyRange(tree, to, stretched);
-    StretchTakes(tree, range, {to, to + static_cast<int>(stretched.size())}, factor);
+    CopyTakesInside(tree, range, {.to = to, .factor = factor});
 }
 
 void CopyKeysMirrored(Skeleton& tree, KeySpan range, int to, int axis) {
@@ -215,7 +148,11 @@ void CopyKeysMirrored(Skeleton& tree, KeySpan range, int to, int axis) {
     for (int bone = 0; bone < CountBones(tree); bone++) {
         counterparts.push_back(FindCounterpart(tree, bone, axis));
     }
+    range = ExistingKeys(range);
     KeyRange run = TakeKeys(tree, range);
+    if (run.empty() || !IsBoneKey(to)) {
+        return;
+    }
     for (std::vector<BonePose>& poses : run) {
         const std::vector<BonePose> before = poses;
         poses.clear();
@@ -224,6 +161,7 @@ void CopyKeysMirrored(Skeleton& tree, KeySpan range, int to, int axis) {
         }
     }
     PutKeyRange(tree, to, run);
+    CopyTakesInside(tree, range, {.to = to});
 }
 
 void LessenTurns(Skeleton& tree, KeySpan range, float fraction) {

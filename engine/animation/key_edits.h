@@ -5,11 +5,7 @@
 // The current pose stays, unless a function says so.
 
 #include "engine/animation/key_ranges.h"
-
-struct KeySpan {
-    int start = 0;
-    int end = 0; // the first key behind it
-};
+#include "engine/animation/take_edits.h"
 
 // The part of the range that exists.
 KeySpan ExistingKeys(KeySpan range);
@@ -21,10 +17,6 @@ BonePose MixPoses(const BonePose& a, const BonePose& b, float t);
 void RemoveKeys(Skeleton& tree, KeySpan range);
 // The key and all later ones move up by one; the key itself repeats. The last one is lost.
 void InsertKey(Skeleton& tree, int key);
-// For keys that get other poses: what was known of the animations there holds no longer.
-void ForgetTakes(Skeleton& tree, KeySpan range);
-// For keys from this one on that are copied from the other tree.
-void CopyTakes(Skeleton& tree, const Skeleton& other, int firstKey);
 // The current pose comes to lie halfway between the keys beside this one. False: none is before it.
 bool PoseBetweenNeighbours(Skeleton& tree, int key);
 

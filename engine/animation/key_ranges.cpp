@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cassert>
 
+#include "engine/animation/take_edits.h"
+
 KeyRange TakeKeyRange(const Skeleton& skeleton, int from, int count) {
     KeyRange range;
     if (IsBoneKey(from)) {
@@ -39,19 +41,26 @@ void PutKeyRange(Skeleton& skeleton, int to, const KeyRange& range, int bone) {
 }
 
 void CopyKeyRange(Skeleton& skeleton, int from, int to, int count, int bone) {
-    PutKeyRange(skeleton, to, TakeKeyRange(skeleton, from, count), bone);
+    RepeatKeyRange(skeleton, from, count, to, 1, bone);
 }
 
 void ReverseKeyRange(Skeleton& skeleton, int from, int count, int bone) {
     KeyRange range = TakeKeyRange(skeleton, from, count);
     std::ranges::reverse(range);
     PutKeyRange(skeleton, from, range, bone);
+    if (bone == allBones && !range.empty()) {
+        ReverseTakesInside(skeleton, {from, from + static_cast<int>(range.size())});
+    }
 }
 
 void RepeatKeyRange(Skeleton& skeleton, int from, int count, int to, int times, int bone) {
     const KeyRange range = TakeKeyRange(skeleton, from, count);
-    for (int i = 0; i < times && !range.empty(); i++) {
-        PutKeyRange(skeleton, to + i * static_cast<int>(range.size()), range, bone);
+    const auto length = static_cast<int>(range.size());
+    for (int i = 0; i < times && length > 0; i++) {
+        PutKeyRange(skeleton, to + i * length, range, bone);
+    }
+    if (bone == allBones && length > 0 && times > 0 && IsBoneKey(to)) {
+        CopyTakesInside(skeleton, {from, from + length}, {.to = to, .count = times});
     }
 }
 

@@ -1,7 +1,8 @@
 #pragma once
 
 // Runs of stored poses that are copied and turned round, with all their parts. What would lie
-// beyond the last key is left out, and ranges may overlap.
+// beyond the last key is left out, and ranges may overlap. Imported animations come along, unless
+// only one bone is chosen.
 
 #include "engine/animation/skeleton.h"
 

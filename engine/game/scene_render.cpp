@@ -183,11 +183,34 @@ VegetationLight LightOfPlants(const SceneRecord& scene) {
             .color = scene.lightColor};
 }
 
+// The lamp that is brightest at the side of the plant that it stands on.
+void AddLampOfPlant(const SceneRecord& scene, const VegetationObject& plant,
+                    VegetationLight& light) {
+    const Vec3 lower = plant.position + plant.boxMin, upper = plant.position + plant.boxMax;
+    float best = 0;
+    for (int i = 0; i < std::min(scene.lightCount, deviceLightCount); i++) {
+        const DeviceLight& lamp = scene.device->lights[i];
+        const Vec3 nearest = {std::clamp(lamp.position.x, lower.x, upper.x),
+                              std::clamp(lamp.position.y, lower.y, upper.y),
+                              std::clamp(lamp.position.z, lower.z, upper.z)};
+        const float distance = std::max(Vec3Length(lamp.position - nearest), 0.1f);
+        const bool isOn = lamp.attenuation > 0 && distance < lamp.range;
+        const float brightness = isOn ? Vec3Length(lamp.color) / (lamp.attenuation * distance) : 0;
+        if (brightness > best) {
+            best = brightness;
+            light.lamp = lamp.position;
+            light.lampColor = lamp.color;
+            light.lampPower = 1 / lamp.attenuation;
+            light.lampRange = lamp.range;
+        }
+    }
+}
+
 void DrawPlants(VegetationEffects& effects, const SceneRecord& scene, bool wireframe) {
     constexpr float coarseDistance = 40;
     RenderDevice& device = *scene.device;
     const DeviceScope scope(device);
-    const VegetationLight light = LightOfPlants(scene);
+    const VegetationLight daylight = LightOfPlants(scene);
     for (int i = 0; i < std::ssize(scene.vegetals); i++) {
         const Vegetal& plant = scene.vegetals[i];
         const Vec3& position = plant.displayed->position;
@@ -201,6 +224,10 @@ void DrawPlants(VegetationEffects& effects, const SceneRecord& scene, bool wiref
         const bool isSelected = scene.vegetalEditMode && (i == first || i == second);
         SetRenderState(device, renderFill, wireframe && !isSelected ? fillWireframe : fillSolid);
         const bool isNear = Vec3Length(scene.camera - position) < coarseDistance;
+        VegetationLight light = daylight;
+        if (scene.superRender && scene.renderDrawLights) {
+            AddLampOfPlant(scene, *plant.displayed, light);
+        }
         DrawVegetation(device, effects, isNear ? *plant.displayed : *plant.traced, light);
     }
 }

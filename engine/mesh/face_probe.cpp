@@ -56,7 +56,7 @@ bool MeetsTriangle(const FaceProbe& probe, const std::array<Vec3, 3>& corners, f
     }
     const Vec3 offset = probe.from - corners[0];
     const float u = Vec3Dot(offset, p) / determinant;
-    if (!(u >= -triangleSlack && u <= 1 + triangleSlack)) {
+    if (!(u >= -triangleSlack)) {
         return false;
     }
     const Vec3 q = Cross(offset, edge1);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/image/glass_pictures.h"
 #include "engine/render/automatic_effects.h"
 #include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
@@ -160,12 +161,13 @@ bool HasDrawnRange(const RenderDevice& device, const VertexBuffer& buffer) {
 struct GroupSpan {
     int first;
     int last;
+    bool withoutGlass = false; // light shines through it, so it throws no shadows
 };
 
 GroupSpan DrawnGroups(const RenderDevice& device, const VertexBuffer& buffer) {
-    constexpr GroupSpan spans[] = {{0, 0}, {0, 2}, {1, 2}};
+    constexpr GroupSpan spans[] = {{0, 0}, {0, 2}, {1, 2}, {0, 2, true}};
     const int choice = GetRenderState(device, cachedBlendGroups);
-    return spans[buffer.hasTransparentRanges ? std::clamp(choice, 0, 2) : 0];
+    return spans[buffer.hasTransparentRanges ? std::clamp(choice, 0, 3) : 0];
 }
 
 // Groups blend in their own way, unless the caller adds light, mixes in another way or only wants
@@ -180,14 +182,23 @@ DrawStates StatesOfGroup(const RenderDevice& device, DrawStates states, int grou
     return states;
 }
 
+bool IsGlass(const RenderDevice& device, const DrawRange& range) {
+    const TextureSlot* texture =
+        range.blendGroup == 0
+            ? nullptr
+            : GetTextureSlot(*device.textures, device.textureBase + range.texture);
+    return texture != nullptr && IsPictureOfGlass(texture->pixels->front());
+}
+
 void DrawRanges(EffectDraw& drawing, const DrawStates& states, bool isAutomatic) {
-    const auto [first, last] = DrawnGroups(drawing.device, drawing.buffer);
+    const auto [first, last, withoutGlass] = DrawnGroups(drawing.device, drawing.buffer);
     const RangeBinding binding = RangeBindingOf(drawing.buffer, isAutomatic);
     for (int group = first; group <= last; group++) {
         const DrawStates groupStates = StatesOfGroup(drawing.device, states, group);
         for (const DrawRange& range : drawing.buffer.drawRanges) {
             if (range.blendGroup == group && IsRangeDrawn(drawing.device, range) &&
                 range.indexEnd > range.indexStart && range.indexStart >= 0 &&
+                !(withoutGlass && IsGlass(drawing.device, range)) &&
                 BindRangeTextures(drawing.device, drawing.buffer, drawing.effectBuffer, binding,
                                   range)) {
                 drawing.draw.first = static_cast<uint32_t>(range.indexStart);
@@ -206,6 +217,13 @@ void CountDraw(FrameStatistics& statistics, const VertexBuffer& buffer) {
 }
 
 } // namespace
+
+bool IsBufferOfGlass(const RenderDevice& device, const VertexBuffer& buffer) {
+    return !buffer.drawRanges.empty() &&
+           std::ranges::all_of(buffer.drawRanges, [&device](const DrawRange& range) {
+               return IsGlass(device, range);
+           });
+}
 
 void DrawVertexBuffer(RenderDevice& device) {
     FinishScopedQuads(device); // they lie below

@@ -12,3 +12,6 @@ void DrawVertexBuffer(RenderDevice& device);
 // The same with this buffer, effect and states for once: the device's current ones stay.
 void DrawVertexBuffer(RenderDevice& device, VertexBuffer* buffer, VertexBuffer* effect,
                       const DrawStates& states);
+
+// All of it is glass, which throws no shadows.
+bool IsBufferOfGlass(const RenderDevice& device, const VertexBuffer& buffer);

@@ -30,6 +30,7 @@ constexpr CachedValue cachedValues[] = {
     {renderBlendGroups, 0x42, cachedBlendGroups, 0},
     {renderBlendGroups, 0x41, cachedBlendGroups, 1},
     {renderBlendGroups, 0x43, cachedBlendGroups, 2},
+    {renderBlendGroups, 0x4C, cachedBlendGroups, 3},
     {renderVertexProcessing, 1, 82, 1},
     {renderVertexProcessing, 0, 82, 0},
     {renderShadowVolumes, shadowVolumesDepthFail, cachedShadowVolumes, 1},

@@ -5,6 +5,8 @@
 #include <span>
 #include <utility>
 
+#include "engine/image/glass_pictures.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/item_groups.h"
 #include "engine/mesh/mesh_merger.h"
 #include "engine/mesh/transforms.h"
@@ -43,11 +45,27 @@ struct Light {
     Vec3 RayTo(const Vec3& point) const { return isDirection ? light : point - light; }
 };
 
+// Light shines through glass.
+void RemoveGlass(MeshMerger& casters, const SceneTextures& textures, size_t first) {
+    int known = -1; // neighbours mostly share their texture
+    bool isGlass = false;
+    const auto lastFaces = std::ranges::remove_if(
+        std::span(casters.faces).subspan(first), [&](const ObjectFace& face) {
+            if (face.ref != 0 && face.nt != known) {
+                known = face.nt;
+                isGlass = IsPictureOfGlass(TexturePixels(textures, known)->pixels);
+            }
+            return face.ref != 0 && isGlass;
+        });
+    casters.faces.resize(casters.faces.size() - lastFaces.size());
+}
+
 // World objects have their normals turned inward: to the visible side of rooms, and away from that
 // of all others. Shadows begin at faces whose visible side is dark, so lit ones lie outside.
-void AddCaster(MeshMerger& casters, const Object3D& object) {
+void AddCaster(MeshMerger& casters, const SceneTextures& textures, const Object3D& object) {
     const size_t first = casters.faces.size();
     MeshMergerAddObjectWorld(casters, object);
+    RemoveGlass(casters, textures, first);
     if (object.status == roomStatus) {
         return;
     }
@@ -68,7 +86,7 @@ MeshMerger MergeCasters(const SceneRecord& scene, std::span<const int> objects) 
     casters.vertices.reserve(vertexCount);
     casters.faces.reserve(faceCount);
     for (const int object : objects) {
-        AddCaster(casters, *scene.worldObjects[object]);
+        AddCaster(casters, scene, *scene.worldObjects[object]);
     }
     return casters;
 }

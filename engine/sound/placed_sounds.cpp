@@ -13,6 +13,9 @@ constexpr float farDistance = 48;
 constexpr float ignoredDistance = 64;
 constexpr float faintestVolume = 0.05f;
 
+// In 60ths of a second: sources that move are asked for at least that often.
+constexpr float longestPause = 15;
+
 void PlaceSound(SoundSlot& sound, const Sound3DRequest& request, const Vec3& eye,
                 const Mat4& viewMatrix) {
     const Vec3 offset = request.position - eye;
@@ -32,10 +35,9 @@ void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DReque
             Vec3Length(request.position))) { // near no other, it would be added each time
         return;
     }
-    // Games ask anew in each frame or by a timer. Left at its old place, a source that moves would
-    // go on being heard from where it came nearest.
+    // Left at its old place, a source that moves would go on being heard from where it came
+    // nearest.
     constexpr float shortMove = 4;
-    constexpr float longestPause = 120;
     Sound3DRequest* source = nullptr;
     float nearest = std::numeric_limits<float>::max();
     for (Sound3DRequest& each : requests) {
@@ -53,9 +55,15 @@ void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DReque
     }
 }
 
+void DropEarlierSound3DRequests(std::vector<Sound3DRequest>& requests, int sound) {
+    std::erase_if(requests, [sound](const Sound3DRequest& request) {
+        return request.sound == sound && request.age > 0;
+    });
+}
+
 void AgeSound3DRequests(std::vector<Sound3DRequest>& requests, float time) {
     for (Sound3DRequest& request : requests) {
-        request.age += time;
+        request.age += std::min(time, longestPause / 2); // a frame that hangs is still one frame
     }
 }
 

@@ -17,9 +17,11 @@ struct Sound3DRequest {
     float age = 0; // in 60ths of a second; 0: asked for in this frame
 };
 
-// Moves the sound's source if there is one nearby, or one that was asked for lately and not yet in
-// this frame. Otherwise this is another source.
+// Moves the sound's source if there is one nearby, or one that was asked for in one of the last
+// frames and not yet in this one. Otherwise this is another source.
 void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DRequest& request);
+// A shot that starts over is heard where the new one falls.
+void DropEarlierSound3DRequests(std::vector<Sound3DRequest>& requests, int sound);
 
 // At the start of each frame, which comes so many 60ths of a second after the last.
 void AgeSound3DRequests(std::vector<Sound3DRequest>& requests, float time);

@@ -6,6 +6,7 @@ namespace {
 
 constexpr uint64_t blockSize = 64 << 20;
 constexpr uint64_t largestShared = blockSize / 4; // what is larger gets a block of its own
+constexpr uint64_t grain = 256; // else thousands of tiny gaps would have to be searched
 
 // The first memory type that has all the flags.
 std::optional<uint32_t> FindType(const VkPhysicalDeviceMemoryProperties& properties,
@@ -91,25 +92,25 @@ MemoryPiece VulkanMemory::Allocate(const VkMemoryRequirements& needs, MemoryUse 
     if (!type) {
         return {};
     }
-    if (needs.size <= largestShared) {
+    const uint64_t size = (needs.size + grain - 1) & ~(grain - 1);
+    if (size <= largestShared) {
         for (const auto& block : blocks) {
             if (block->type != *type || block->forImages != forImage) {
                 continue;
             }
-            if (const auto offset = block->free.Take(needs.size, needs.alignment)) {
-                return {block.get(), *offset, needs.size};
+            if (const auto offset = block->free.Take(size, needs.alignment)) {
+                return {block.get(), *offset, size};
             }
         }
     }
-    MemoryBlock* block =
-        needs.size <= largestShared ? AddBlock(blockSize, *type, forImage) : nullptr;
+    MemoryBlock* block = size <= largestShared ? AddBlock(blockSize, *type, forImage) : nullptr;
     if (block == nullptr) {
-        block = AddBlock(needs.size, *type, forImage);
+        block = AddBlock(size, *type, forImage);
     }
     if (block == nullptr) {
         return {};
     }
-    return {block, *block->free.Take(needs.size, needs.alignment), needs.size};
+    return {block, *block->free.Take(size, needs.alignment), size};
 }
 
 void VulkanMemory::Free(const MemoryPiece& piece) {

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "editor/commands/tests/command_fixture.h"
 #include "editor/dialog_kit/dialog_check.h"
 #include "editor/history/undo_history.h"
@@ -197,6 +199,12 @@ TEST_F(FileCommands, DataFilesAreRenewedAndNoneIsLost) {
     EXPECT_EQ(Scene().packedFiles.at(0).path, "gone.txt");
     EXPECT_EQ(Scene().packedFiles.at(1).data.size(), 3U);
     EXPECT_EQ(Scene().packedFiles.at(1).extracted.path, "open in the effect editor");
+    // It tells more bytes than it has, as a file on a disk that fails.
+    std::filesystem::remove(Path("a.txt"));
+    std::filesystem::create_symlink("/sys/devices/system/cpu/online", Path("a.txt"));
+    RunCommand(16015);
+    EXPECT_THAT(TakeMessages(), testing::EndsWith("stay as they were:\na.txt"));
+    EXPECT_EQ(Scene().packedFiles.at(1).data.size(), 3U);
     RunCommand(16014);
     EXPECT_TRUE(Scene().packedFiles.empty());
 }

@@ -31,7 +31,8 @@ TEST_F(ViewingCommands, MeasureTheObjectWhereItStands) {
     EXPECT_NEAR(Scene().orbitAngles.distance, 8.66, 0.01);
     editor.camera.cameraTarget = {5, 7, 5}; // a corner
     RunCommand(615);
-    EXPECT_NEAR(Scene().orbitAngles.distance, 17.32, 0.01);
+    EXPECT_NEAR(Scene().orbitAngles.distance, 8.66, 0.01);
+    EXPECT_NEAR(editor.camera.cameraFocusOffset.x, -5, 0.01); // back to the middle
 }
 
 // As in many imported models.

@@ -28,6 +28,28 @@ TEST_F(IncludedFilesTest, ForgetKeepsWhatWasDoneBefore) {
     Press("Forget");
     EXPECT_TRUE(Scene().packedFiles.empty());
     EXPECT_EQ(Mesh(Sample::ball).x, 7);
+    bool& hasChanges = CurrentSession(program).project.hasChanges;
+    EXPECT_TRUE(hasChanges);
+    hasChanges = false;
+    IncludedFilesDialog(program, 1);
+    Press("Add");
+    ASSERT_TRUE(AnswerFileQuestion({path}));
+    Press("Forget");
+    EXPECT_FALSE(hasChanges);
+}
+
+TEST_F(IncludedFilesTest, DumpWritesEachFile) {
+    StartWithSample();
+    CurrentSession(program).project.path = program.folders.data + "/game.ovq";
+    Scene().packedFiles = {{"/one/a.txt", {'1'}}, {"C:\\two\\a.txt", {'2'}}, {"A.TXT", {'3'}}};
+    IncludedFilesDialog(program, 1);
+    Press("Dump");
+    for (const auto& [name, text] :
+         {std::pair("a.txt", "1"), std::pair("2 a.txt", "2"), std::pair("3 A.TXT", "3")}) {
+        EXPECT_EQ(ReadTextFile(program.folders.data + "/" + name), text) << name;
+    }
+    EXPECT_EQ(TakeMessages(), "3 files dumped.");
+    Press("Forget");
 }
 
 } // namespace

@@ -365,6 +365,44 @@ TEST_F(ProjectOpeningTest, GamesTakeTheirFilesToAnotherFolder) {
     EXPECT_EQ(Scene().packedFiles[0].path, "rules.txt");
 }
 
+TEST_F(ProjectOpeningTest, GamesAreGivenAwayAsTheyWerePlayed) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    constexpr int saveWithFiles = 1;
+    const std::string level = JoinPath(cache.Path(), "level.ovq");
+    const std::string path = JoinPath(cache.Path(), "game.ovq");
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, level, {}, error)) << error;
+    CurrentSession(program).project.hasChanges = true; // F3 plays them
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    Scene().scripts[0] = "void OPEN() { secondarySceneLoad(1, \"level.ovq\"); }";
+    CurrentSession(program).project.path = path;
+    const auto press = [](const char* button) {
+        ASSERT_NE(TopDialog(), nullptr) << button;
+        TopDialog()->Press(TopDialog()->IdOf(button));
+    };
+    const auto save = [&](const char* answer) {
+        ShowSaveDialog(program);
+        ASSERT_TRUE(AnswerFileQuestion({path}, saveWithFiles));
+        if (FileExists(path)) {
+            press("Ok");
+        }
+        press(answer);
+    };
+    save("Forget");
+    EXPECT_FALSE(FileExists(path));
+    save("Save");
+    ASSERT_EQ(Scene().packedFiles.size(), 1);
+
+    program.tabs.tabs[0]->session->project.hasChanges = false;
+    ASSERT_TRUE(SaveTextFile(level, "new"));
+    for (const auto& [answer, isNew] : {std::pair("Keep", false), std::pair("Renew", true)}) {
+        save(answer);
+        EXPECT_EQ(Scene().packedFiles.at(0).data.size() == 3, isNew) << answer;
+    }
+}
+
 TEST_F(ProjectOpeningTest, WorkOfAnotherEditorIsCopiedBeforeItIsReplaced) {
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     Application application("test");

@@ -18,7 +18,7 @@ namespace {
 struct ProjectReports : ::testing::Test {
     ProjectReports() {
         for (const char* name : {"work/level.ovq", "work/maps/two.ovq", "work/sounds/rain.wav",
-                                 "work/Picture.png", "secret.txt"}) {
+                                 "work/Picture.png", "work/best.dat", "secret.txt"}) {
             const std::string path = JoinPath(folder.Path(), name);
             EXPECT_TRUE(MakeFolder(FolderOfPath(path)) && SaveTextFile(path, name));
         }
@@ -73,6 +73,8 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
     scene.scripts[0] =
         "load(\"sounds\\RAIN.wav\"); // a stray \"\n"
         "show(\"Picture.png\", \"nothing\", \"../secret.txt\", \"/etc/passwd\");\n";
+    scene.scripts[1] = "fileOpen(\"best.dat\", WRITE);";
+    scene.scripts[2] = "fileOpen(\"best.dat\", READ);";
     SecondaryScene* const second = AddSecondaryScene(*session.scenes);
     second->path = folder.Path() + "/work/maps/two.ovq";
     second->scene = std::make_shared<SceneRecord>();
@@ -94,4 +96,5 @@ TEST_F(ProjectReports, ReleaseHoldsTheFilesOfTheScripts) {
     EXPECT_EQ(ReadReleased("maps/two.ovq"), "work/maps/two.ovq");
     EXPECT_EQ(ReadReleased("Picture.png"), "work/Picture.png");
     EXPECT_EQ(ReadReleased("secret.txt"), "none");
+    EXPECT_EQ(ReadReleased("best.dat"), "none") << "the others start anew";
 }

@@ -1,7 +1,10 @@
 #include "editor/history/undo_history.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
+#include <fstream>
 #include <new>
 
 #include "editor/history/done_steps.h"
@@ -45,4 +48,26 @@ TEST_F(UndoHistoryTest, AnEditWithoutMemoryIsRefused) {
     EXPECT_NE(TakeMessages().find("not enough memory"), std::string::npos);
     EXPECT_TRUE(SavedBytes() == before);
     EXPECT_TRUE(UndoStepIds(program).empty());
+}
+
+// The edit leaves no room for a second copy of what it has made.
+TEST_F(UndoHistoryTest, GoingBackNeedsNoMoreMemoryThanThereWas) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "the sanitizers bring memory of their own";
+#endif
+    const std::vector<uint8_t> before = SavedBytes();
+    rlimit usual = {};
+    ASSERT_EQ(getrlimit(RLIMIT_AS, &usual), 0);
+    Shake([&] {
+        std::vector<ObjectVertex>& vertices = Scene().worldObjects[0]->vertices;
+        vertices.resize((size_t{400} << 20) / sizeof(ObjectVertex));
+        size_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        const rlimit tight = {pages * sysconf(_SC_PAGESIZE) + (size_t{16} << 20), usual.rlim_max};
+        ASSERT_EQ(setrlimit(RLIMIT_AS, &tight), 0);
+        throw std::bad_alloc();
+    });
+    EXPECT_EQ(setrlimit(RLIMIT_AS, &usual), 0);
+    EXPECT_NE(TakeMessages().find("not enough memory"), std::string::npos);
+    EXPECT_TRUE(SavedBytes() == before);
 }

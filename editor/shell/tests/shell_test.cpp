@@ -773,3 +773,14 @@ TEST_F(Shell, WritesTheBanksThatAGameHasFilledAnew) {
     EXPECT_EQ(filled->vertices[0].x, 7);
     EXPECT_EQ(ReadObjectBank(folder.Path(), 1), nullptr);
 }
+
+TEST_F(Shell, WritesABankAgainThatHadNoRoom) {
+    program.folders.data = "/proc/none";
+    auto& bank = CurrentSession(program).workbench->banks->bankObjects[0];
+    bank = std::make_unique<Object3D>();
+    CreateBoxMesh(*bank, 1, 1, 1);
+    WriteBankFiles(program);
+    program.folders.data = folder.Path();
+    WriteBankFiles(program, true);
+    EXPECT_NE(ReadObjectBank(folder.Path(), 0), nullptr);
+}

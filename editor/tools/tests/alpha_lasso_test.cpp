@@ -79,9 +79,10 @@ TEST_F(AlphaLassoTest, TexturesAreProjectedOntoTheNearSide) {
     source.x = -3;
     TransformObjectVertices(target);
     TransformObjectVertices(source);
-    EXPECT_TRUE(PasteTextureFromObject(Scene(), target, source));
+    const std::map<int, ImageBuffer> pictures = {{4, *Scene().textureSlots[4].picture.Held()}};
+    EXPECT_TRUE(ProjectPictures(Scene(), target, source, pictures, -1));
     EXPECT_EQ(Count(0, 50), side * side);
     source.x = 3; // now it stands behind the object
     TransformObjectVertices(source);
-    EXPECT_FALSE(PasteTextureFromObject(Scene(), target, source));
+    EXPECT_FALSE(ProjectPictures(Scene(), target, source, pictures, -1));
 }

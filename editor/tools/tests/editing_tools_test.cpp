@@ -94,6 +94,10 @@ TEST_F(EditingTools, GroupsRememberWhatWasSelected) {
     program.input.pressed[leftButton] = true;
     DrawGroupTabs(program);
     EXPECT_TRUE(program.input.pressed[leftButton]);
+    program.input.panelMouseCapture = false;
+    Hold({Key::Space}); // a rectangle begins there
+    DrawGroupTabs(program);
+    EXPECT_TRUE(program.input.pressed[leftButton]);
     EXPECT_EQ(Scene().currentGroup, 0);
 }
 
@@ -116,6 +120,12 @@ TEST_F(EditingTools, ClicksPlaceAndSelectLamps) {
     const Vec3 lamp = Scene().lights[0].fixed.position;
     EXPECT_NEAR(std::abs(lamp.z), 1.25f, 0.01f);
     Click(lamp);
+    EXPECT_EQ(Scene().lightCount, 1);
+    EXPECT_EQ(Scene().selectedLightIndex, 0);
+    // From afar its icon counts.
+    Scene().orbitAngles.distance = 60;
+    Frame();
+    Click({lamp.x, lamp.y - 0.8f, lamp.z});
     EXPECT_EQ(Scene().lightCount, 1);
     EXPECT_EQ(Scene().selectedLightIndex, 0);
     EXPECT_TRUE(UndoLastStep(program));

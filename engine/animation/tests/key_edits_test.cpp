@@ -123,6 +123,19 @@ TEST(KeyEdits, ImportedAnimationsFollowTheirKeys) {
                       CopyKeysStretched(t, {0, 6}, 20, 3);
                   },
                   {walk, run, {"walk", 23, 13, 6}}},
+             Case{"mirror over one",
+                  [](Skeleton& t) {
+                      CopyKeysMirrored(t, {1, 6}, 7, 0);
+                  },
+                  {walk, {"walk", 7, 5, 2}}},
+             Case{"move a part over one", [](Skeleton& t) { CopyKeyRange(t, 2, 6, 3); }, {walk}},
+             Case{"repeat",
+                  [](Skeleton& t) { RepeatKeyRange(t, 6, 3, 9, 2); },
+                  {walk, run, {"run", 9, 3, 1}, {"run", 12, 3, 1}}},
+             Case{"turn round",
+                  [](Skeleton& t) { ReverseKeyRange(t, 0, 10); },
+                  {{"run", 1, 3, 1}, {"walk", 4, 5, 2}}},
+             Case{"one bone", [](Skeleton& t) { CopyKeyRange(t, 2, 6, 3, 0); }, {walk, run}},
              Case{"another tree's poses",
                   [](Skeleton& t) {
                       Skeleton other;

@@ -32,6 +32,7 @@ struct MapperRow {
     const char* line; // of the journal
     const char* tip;
     void (*map)(Object3D&);
+    bool takesLong = false; // for large meshes, so the scene is drawn meanwhile
 };
 
 void ScaleYPlusHalf(Object3D& mesh) {
@@ -74,8 +75,8 @@ constexpr MapperRow rows[] = {
     {"MAPPER BOUND", "APPLY MAPPING", MapPlanarBounds},
     {"MAPPER BOUND ORTHO", "APPLY MAPPING ORTHO", MapPlanarBoundsOrtho},
     {"MAPPING BOUND", "APPLY MAPPING", MapPlanarBounds},
-    {"MAPPER PARADIZE", "APPLY DOZOZIR ERUVIZUR", MappingParadize},
-    {"MAPPER PARADIZE HEAVENLY", "APPLY DOZOZIR ERUVIZUR", MappingHeavenly},
+    {"MAPPER PARADIZE", "APPLY DOZOZIR ERUVIZUR", MappingParadize, true},
+    {"MAPPER PARADIZE HEAVENLY", "APPLY DOZOZIR ERUVIZUR", MappingHeavenly, true},
 };
 static_assert(std::size(rows) == static_cast<size_t>(Mapper::Heavenly) + 1);
 
@@ -205,15 +206,22 @@ Outcome ApplyMapper(Edit& edit, const MapperOptions& options) {
     if (options.mapper == Mapper::PlanarBoundsShared && edit.scene.multiSelectMode) {
         return MapWithSharedBounds(edit, objects, row.tip);
     }
-    return ChangeMeshes(
-        edit, objects,
-        [&](Object3D& mesh) {
-            if (detach) {
-                DetachMarkedFaces(mesh);
-            }
-            (onlySelected ? MappingParadizeSelection : row.map)(mesh);
-        },
-        row.tip);
+    const auto change = [detach,
+                         map = onlySelected ? MappingParadizeSelection : row.map](Object3D& mesh) {
+        if (detach) {
+            DetachMarkedFaces(mesh);
+        }
+        map(mesh);
+    };
+    if (!row.takesLong) {
+        return ChangeMeshes(edit, objects, change, row.tip);
+    }
+    const auto build = [change](Object3D& copy, JobControl&) {
+        change(copy);
+        return DuplicateObject3D(copy);
+    };
+    return Then(edit, RebuildMeshesLater(edit, objects, build, "Mapping..."),
+                [tip = row.tip](Edit&, const Outcome&) { return Done(tip); });
 }
 
 Outcome MapWholeWorld(Edit& edit) {

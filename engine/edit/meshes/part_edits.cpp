@@ -18,6 +18,7 @@
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/modelling/part_copies.h"
 #include "engine/scene/scene_record.h"
+#include "platform/jobs/jobs.h"
 
 namespace {
 
@@ -143,7 +144,7 @@ Outcome AddBridge(Edit& edit, const Object3D& mesh, bool added) {
 // ---- Faces
 
 // The current object, outside a multiple selection. Its faces' tags are 1 where they are selected.
-Outcome RebuildFromFaces(Edit& edit, std::string_view line, const MeshBuilder& build,
+Outcome RebuildFromFaces(Edit& edit, std::string_view line, const LongMeshBuilder& build,
                          std::string_view tip) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
     if (target.empty()) {
@@ -155,15 +156,14 @@ Outcome RebuildFromFaces(Edit& edit, std::string_view line, const MeshBuilder& b
     if (!line.empty()) {
         JournalLine(edit, line);
     }
-    return RebuildMeshes(
-        edit, target,
-        [&](Object3D& mesh) {
-            for (ObjectFace& face : mesh.faces) {
-                face.tag = face.mark != 0 ? 1 : 0;
-            }
-            return build(mesh);
-        },
-        tip);
+    const auto buildTagged = [build](Object3D& mesh, JobControl& control) {
+        for (ObjectFace& face : mesh.faces) {
+            face.tag = face.mark != 0 ? 1 : 0;
+        }
+        return build(mesh, control);
+    };
+    return Then(edit, RebuildMeshesLater(edit, target, buildTagged, std::string(tip) + "..."),
+                [tip](Edit&, const Outcome&) { return Done(tip); });
 }
 
 Outcome EditFaces(Edit& edit, std::string_view line, bool (*change)(Object3D&),
@@ -196,6 +196,44 @@ bool IsUnseen(const ImageBuffer& picture, const MapTriangle& map) {
 // Flat parts get as few faces as their new outline needs, and share their vertices again.
 Mesh CleanAfterTessellation(const Object3D& mesh) {
     return MergeCloseVerticesDefault(*WeldAndCleanFaces(mesh));
+}
+
+int64_t CountSelectedFaces(const Object3D& mesh) {
+    return std::ranges::count_if(mesh.faces, [](const ObjectFace& face) { return face.mark != 0; });
+}
+
+// Divides the faces with the tag 1 and leaves out what can't be seen of them. Null: nothing would
+// be left.
+Mesh CutOutUnseen(const Object3D& mesh, int passes, SlotPictures& pictures, JobControl& control) {
+    constexpr int kept = 2, dropped = 1;
+    Mesh fine = TesselateSelected(mesh, 1);
+    for (int i = 1; i < passes && !control.cancelled; i++) {
+        control.progress = static_cast<float>(i) / static_cast<float>(2 * passes);
+        fine = TesselateSelected(*fine, 1);
+    }
+    for (ObjectFace& face : fine->faces) {
+        if (face.tag != 0) {
+            face.tag = IsUnseen(pictures[face.nt], VertexMaps(*fine, face)) ? dropped : kept;
+        }
+    }
+    if (control.cancelled) {
+        return nullptr;
+    }
+    control.progress = 0.5f;
+    Mesh rest = ExtractTaggedFaces(*fine, 0);
+    if (const Mesh seen = ExtractTaggedFaces(*fine, kept)) {
+        fine.reset(); // it may be large
+        Mesh cleaned = CleanAfterTessellation(*seen);
+        if (rest == nullptr) {
+            rest = std::move(cleaned);
+        } else {
+            MergeObjectInto(*rest, cleaned.get());
+        }
+    }
+    for (size_t i = 0; rest != nullptr && i < rest->faces.size(); i++) {
+        rest->faces[i].tag = rest->faces[i].mark = 0;
+    }
+    return rest;
 }
 
 } // namespace
@@ -272,32 +310,17 @@ Outcome DoubleFaces(Edit& edit) {
 }
 
 Outcome AlphaTessellateFaces(Edit& edit, bool high) {
-    constexpr int kept = 2, dropped = 1;
+    constexpr int64_t maximumFaces = 10'000'000;
     const int passes = high ? 4 : 3;
-    SlotPictures pictures(edit.scene);
-    const auto build = [&](Object3D& mesh) {
-        Mesh fine = TesselateSelected(mesh, 1);
-        for (int i = 1; i < passes; i++) {
-            fine = TesselateSelected(*fine, 1);
-        }
-        for (ObjectFace& face : fine->faces) {
-            if (face.tag != 0) {
-                face.tag = IsUnseen(pictures[face.nt], VertexMaps(*fine, face)) ? dropped : kept;
-            }
-        }
-        Mesh rest = ExtractTaggedFaces(*fine, 0);
-        if (const Mesh seen = ExtractTaggedFaces(*fine, kept)) {
-            Mesh cleaned = CleanAfterTessellation(*seen);
-            if (rest == nullptr) {
-                rest = std::move(cleaned);
-            } else {
-                MergeObjectInto(*rest, cleaned.get());
-            }
-        }
-        for (size_t i = 0; rest != nullptr && i < rest->faces.size(); i++) {
-            rest->faces[i].tag = rest->faces[i].mark = 0;
-        }
-        return rest; // null: all of the object is transparent, so it stays
+    const std::vector<ObjectRef> target = SingleTarget(edit.scene);
+    if (!target.empty() &&
+        (CountSelectedFaces(ObjectOf(edit.scene, target.front())) << (2 * passes)) > maximumFaces) {
+        return TooManyFaces();
+    }
+    const auto build = [passes, textures = std::make_shared<const SceneTextures>(edit.scene)](
+                           Object3D& mesh, JobControl& control) {
+        SlotPictures pictures(*textures);
+        return CutOutUnseen(mesh, passes, pictures, control);
     };
     return RebuildFromFaces(edit, high ? "ALPHATESSHIGH" : "ALPHATESS", build,
                             "ALPHA TESS FACE(S)");
@@ -331,7 +354,9 @@ Outcome MergeGroup(Edit& edit) {
     }
     return RebuildFromFaces(
         edit, {},
-        [](Object3D& mesh) { return MergeCloseVertices(mesh, TINY_EPSILON, anyMapDistance, true); },
+        [](Object3D& mesh, JobControl&) {
+            return MergeCloseVertices(mesh, TINY_EPSILON, anyMapDistance, true);
+        },
         "MERGE GROUP");
 }
 

@@ -2,16 +2,19 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/coplanar_faces.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/edit/objects/scene_searches.h"
 #include "engine/mesh/face_neighbours.h"
 #include "engine/mesh/face_tags.h"
+#include "engine/mesh/item_groups.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
 #include "engine/mesh/weld.h"
@@ -89,14 +92,44 @@ void DeleteTargets(SceneRecord& scene, const std::vector<ObjectRef>& targets, bo
 // Tags a mesh's faces with the numbers of their parts, from 1, and returns the next free one.
 using PartNumbering = int (*)(Object3D& mesh);
 
+// `newNumbers` has room for each vertex of the whole.
+Mesh MakePart(const Object3D& whole, std::span<const int> faces, std::vector<int>& newNumbers) {
+    std::vector<int> vertices;
+    for (const int face : faces) {
+        for (int corner = 0; corner < 3; corner++) {
+            vertices.push_back(Corner(whole.faces[face], corner));
+        }
+    }
+    std::ranges::sort(vertices);
+    const auto doubles = std::ranges::unique(vertices);
+    vertices.erase(doubles.begin(), doubles.end());
+    for (size_t i = 0; i < vertices.size(); i++) {
+        newNumbers[vertices[i]] = static_cast<int>(i);
+    }
+    auto part = std::make_unique<Object3D>();
+    CopyVertices(*part, whole, vertices);
+    for (const int number : faces) {
+        ObjectFace& face = part->faces.emplace_back(whole.faces[number]);
+        SetFaceIndices(face, newNumbers[face.n0], newNumbers[face.n1], newNumbers[face.n2]);
+        face.neighbour = {-1, -1, -1};
+    }
+    return part;
+}
+
 std::vector<Mesh> PartsOf(const Object3D& whole, PartNumbering number) {
     const Mesh copy = DuplicateObject3D(whole);
     ResetFaceMarks(*copy);
     const int end = number(*copy);
+    std::vector<int> partOf, newNumbers(copy->vertices.size());
+    for (const ObjectFace& face : copy->faces) {
+        partOf.push_back(face.tag);
+    }
+    const GroupedNumbers facesOf = GroupNumbers(partOf, end);
     std::vector<Mesh> parts;
     // One more than a table holds is enough to refuse.
     for (int tag = 1; tag < end && tag <= maximumSceneObjects + 1; tag++) {
-        if (Mesh part = ExtractTaggedFaces(*copy, tag)) {
+        if (!facesOf[tag].empty()) {
+            Mesh part = MakePart(*copy, facesOf[tag], newNumbers);
             CopyObjectHeader(*part, whole);
             ResetFaceMarks(*part);
             parts.push_back(std::move(part));
@@ -201,15 +234,6 @@ Outcome ReplaceByParts(SceneRecord& scene, const std::vector<ObjectRef>& objects
     return Done();
 }
 
-bool ObjectHasCoplanarFace(const Object3D& mesh, const Vec3& point, const Vec3& normal) {
-    constexpr float parallelCosine = 0.97f;
-    return std::ranges::any_of(mesh.faces, [&](const ObjectFace& face) {
-        return Vec3Dot(normal, face.calcNormal) > parallelCosine &&
-               std::abs(Vec3Dot(normal, mesh.vertices[face.n0].calcPosition - point)) <
-                   coplanarPush / 3;
-    });
-}
-
 // Of objects that fall into parts. Others find a source by its name, which no part must have.
 void KeepShownShapes(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     for (const ObjectRef object : objects) {
@@ -217,13 +241,23 @@ void KeepShownShapes(SceneRecord& scene, const std::vector<ObjectRef>& objects) 
     }
 }
 
+struct PushedObject {
+    Mesh mesh;
+    std::optional<CoplanarFaces> faces; // nothing: it has moved
+};
+
 // The normal of the first face of a that has one of b in its plane.
-std::optional<Vec3> ObjectsTouchCoplanar(const Object3D& a, const Object3D& b) {
-    if (Vec3Length(PlaceOf(a).position - PlaceOf(b).position) >= a.radius + b.radius) {
+std::optional<Vec3> FindSharedPlane(const PushedObject& a, PushedObject& b) {
+    const Vec3 way = PlaceOf(*a.mesh).position - PlaceOf(*b.mesh).position;
+    if (Vec3Length(way) >= a.mesh->radius + b.mesh->radius) {
         return std::nullopt;
     }
-    for (const ObjectFace& face : a.faces) {
-        if (ObjectHasCoplanarFace(b, a.vertices[face.n0].calcPosition, face.calcNormal)) {
+    if (!b.faces) {
+        b.faces.emplace(*b.mesh);
+    }
+    for (const ObjectFace& face : a.mesh->faces) {
+        if (b.faces->HasAny(a.mesh->vertices[face.n0].calcPosition, face.calcNormal,
+                            coplanarPush / 3)) {
             return face.calcNormal;
         }
     }
@@ -335,21 +369,27 @@ Outcome DissociateCoplanars(Edit& edit) {
         return NothingToDo();
     }
     const std::vector<ObjectRef> objects = MarkedObjects(edit.scene);
-    std::vector<Mesh> meshes;
+    std::vector<PushedObject> pushed;
     for (const ObjectRef object : objects) {
-        Object3D& mesh = *meshes.emplace_back(CopyOfShown(edit.scene, object));
+        pushed.push_back({CopyOfShown(edit.scene, object), {}});
+        Object3D& mesh = *pushed.back().mesh;
         TransformObjectVertices(mesh);
         mesh.radius = ObjectRadius(mesh);
     }
-    for (int pass = 0; pass < passes; pass++) {
-        for (size_t i = 0; i < meshes.size(); i++) {
-            for (size_t j = i + 1; j < meshes.size(); j++) {
-                if (const auto normal = ObjectsTouchCoplanar(*meshes[i], *meshes[j])) {
-                    ObjectPlace place = PlaceOf(*meshes[j]);
+    bool moved = true;
+    for (int pass = 0; pass < passes && moved; pass++) {
+        moved = false;
+        for (size_t i = 0; i < pushed.size(); i++) {
+            for (size_t j = i + 1; j < pushed.size(); j++) {
+                if (const auto normal = FindSharedPlane(pushed[i], pushed[j])) {
+                    Object3D& mesh = *pushed[j].mesh;
+                    ObjectPlace place = PlaceOf(mesh);
                     place.position -= *normal * coplanarPush;
                     PutObjectWithMirrors(edit.scene, objects[j], place);
-                    PutObject(*meshes[j], place);
-                    TransformObjectVertices(*meshes[j]);
+                    PutObject(mesh, place);
+                    TransformObjectVertices(mesh);
+                    pushed[j].faces.reset();
+                    moved = true;
                 }
             }
         }

@@ -55,15 +55,25 @@ Outcome IncludeScriptDataFiles(Edit& edit) {
         return FileExists(ResolvePathInside(folder, file.path));
     });
     const size_t kept = scene.packedFiles.size();
-    PackQuotedFiles(scene, FindReferencedFiles(AllScripts(scene), {.folders = {folder}}));
+    const std::vector<std::string> unreadable =
+        PackQuotedFiles(scene, FindReferencedFiles(AllScripts(scene), {.folders = {folder}}));
     for (PackedFile& file : std::span(scene.packedFiles).subspan(kept)) {
         const auto old = std::ranges::find(earlier, file.path, &PackedFile::path);
         if (old != earlier.end()) {
             file.extracted = old->extracted; // still open in the effect editor
         }
     }
-    return DoneWithMessage(std::to_string(scene.packedFiles.size()) +
-                           " Files Included in OVQ File.");
+    std::string failures;
+    for (const std::string& name : unreadable) {
+        const auto old = std::ranges::find(earlier, name, &PackedFile::path);
+        if (old != earlier.end()) {
+            scene.packedFiles.push_back(*old);
+        }
+        failures += "\n" + name;
+    }
+    return DoneWithMessage(
+        Joined(scene.packedFiles.size(), " Files Included in OVQ File.",
+               failures.empty() ? "" : "\nThese can't be read, and stay as they were:", failures));
 }
 
 Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {

@@ -40,29 +40,40 @@ bool AreSameAtHand(const KeptTextureSlot& a, const KeptTextureSlot& b) {
             (first.IsSameAs(second) || first->pixels == second->pixels));
 }
 
-int FindSlotAtHand(const SceneRecord& scene, const KeptTextureSlot& picture) {
-    const auto found = std::ranges::find_if(scene.textureSlots, [&](const SceneTextureSlot& slot) {
-        return AreSameAtHand(slot, picture);
-    });
-    return found != scene.textureSlots.end() ? static_cast<int>(found - scene.textureSlots.begin())
-                                             : -1;
+bool HasSameReliefAtHand(const StockTexture& a, const StockTexture& b) {
+    return a.relief.used == b.relief.used && (!a.relief.used || AreSameAtHand(a.relief, b.relief));
 }
 
-int FindSamePicture(const SceneRecord& scene, const KeptTextureSlot& picture) {
-    // Games bring the same textures with each copy, and decoding them takes long.
-    if (const int slot = FindSlotAtHand(scene, picture); slot >= 0) {
-        return slot;
-    }
-    const CopyOnWrite<ImageBuffer> pixels = StockPixels(picture);
-    for (int slot = textureSlotCount - 1; slot >= 0; slot--) {
-        const SceneTextureSlot& texture = scene.textureSlots[slot];
-        if (texture.used && texture.picture->width == pixels->width &&
-            texture.picture->height == pixels->height &&
-            SlotPixels(texture)->pixels == pixels->pixels) {
-            return slot;
+// The last one with the same picture and relief, or else with a relief more. -1: there is none.
+template <class IsSame>
+int FindSlot(const SceneRecord& scene, const StockTexture& texture, const IsSame& isSame) {
+    int withOther = -1;
+    for (int i = textureSlotCount - 1; i >= 0; i--) {
+        if (!scene.textureSlots[i].used || !isSame(scene.textureSlots[i], texture.picture)) {
+            continue;
+        }
+        const SceneTextureSlot& relief = scene.bumpSlots[i];
+        if (relief.used == texture.relief.used &&
+            (!relief.used || isSame(relief, texture.relief))) {
+            return i;
+        }
+        if (!texture.relief.used && withOther < 0) {
+            withOther = i;
         }
     }
-    return -1;
+    return withOther;
+}
+
+int FindSamePicture(const SceneRecord& scene, const StockTexture& texture) {
+    // Games bring the same textures with each copy, and decoding them takes long.
+    if (const int slot = FindSlot(scene, texture, AreSameAtHand); slot >= 0) {
+        return slot;
+    }
+    return FindSlot(scene, texture, [](const SceneTextureSlot& slot, const KeptTextureSlot& kept) {
+        const CopyOnWrite<ImageBuffer> pixels = StockPixels(kept);
+        return slot.picture->width == pixels->width && slot.picture->height == pixels->height &&
+               SlotPixels(slot)->pixels == pixels->pixels;
+    });
 }
 
 template <class Visit>
@@ -102,7 +113,7 @@ void TakeSlots(Object3D& mesh, const SlotsOfStock& slots) {
 // Numbers that no stored object shows any more are given anew, when all are taken.
 int NumberAside(PicturesAside& aside, const ObjectBanks& banks, const StockTexture& texture) {
     for (const auto& [number, known] : aside) {
-        if (AreSameAtHand(known.picture, texture.picture)) {
+        if (AreSameAtHand(known.picture, texture.picture) && HasSameReliefAtHand(known, texture)) {
             return number;
         }
     }
@@ -204,7 +215,7 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench) {
         if (!shown[number - firstStockTexture]) {
             continue;
         }
-        slot = FindSlotAtHand(scene, texture.picture);
+        slot = FindSlot(scene, texture, AreSameAtHand);
         const TextureActions& actions = scene.textureActions;
         if (slot < 0 && actions.createTexture) {
             const CopyOnWrite<ImageBuffer> picture = StockPixels(texture.picture);
@@ -301,9 +312,12 @@ void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
 }
 
 int BringTexture(SceneRecord& scene, const StockTexture& texture) {
-    const int same = FindSamePicture(scene, texture.picture);
+    const int same = FindSamePicture(scene, texture);
     const int slot = same >= 0 ? same : FindFreeSlot(scene);
-    if (same >= 0 || slot < 0) {
+    if (slot < 0) {
+        return FindSamePicture(scene, {texture.picture, {}});
+    }
+    if (same >= 0) {
         return slot;
     }
     scene.textureSlots[slot] = {};

@@ -70,6 +70,6 @@ std::map<int, StockTexture> TexturesOfStock(SceneRecord& scene, Workbench& bench
 void TakeTexturesOfStock(Workbench& bench, Object3D& stored,
                          const std::map<int, StockTexture>& textures);
 
-// The last slot with the same picture, or else a free one, which gets picture and relief. -1: no
-// slot is free.
+// The last slot with the same picture and relief, or else a free one, which gets both. If none is
+// free, one with the picture alone; -1: there is none of these.
 int BringTexture(SceneRecord& scene, const StockTexture& texture);

@@ -1,11 +1,13 @@
 #include "engine/edit/textures/texture_projection.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/textures/slot_edits.h"
+#include "engine/geometry/perpendicular_feet.h"
 #include "engine/image/texture_slots.h"
 #include "engine/image/texture_texels.h"
 #include "engine/mesh/ray_tests.h"
@@ -17,63 +19,35 @@
 
 namespace {
 
-constexpr float reach = 500;
-constexpr float leastCosine = 0.05f; // of the normals: a face seen from its edge takes nothing
-
-// A face that is projected along its normal, with what finds a point's shares of its corners.
-struct SourceFace {
-    Vec3 origin, normal;
-    Vec3 shareB, shareC; // dot (point - origin)
-    std::array<Vec2, 3> map;
-    const ImageBuffer* picture = nullptr;
-};
-
 struct PaintedTexel {
     int x = 0, y = 0;
     std::array<uint8_t, 3> colour = {};
 };
+using TexelsOfFaces = std::vector<std::vector<PaintedTexel>>;
 
 using Pictures = std::map<int, ImageBuffer>; // by their slots
 
-std::vector<SourceFace> MakeSourceFaces(const Object3D& source, const Pictures& pictures) {
-    std::vector<SourceFace> faces;
-    for (const ObjectFace& face : source.faces) {
-        const auto picture = pictures.find(face.nt);
-        const auto [a, b, c] = FaceCalcCorners(source, face);
-        const Vec3 ab = b - a, ac = c - a, across = Cross(ab, ac);
-        const float area = Vec3LengthSquared(across);
-        if (picture != pictures.end() && area > 0) {
-            faces.push_back({.origin = a,
-                             .normal = across * (1 / std::sqrt(area)),
-                             .shareB = Cross(ac, across) * (1 / area),
-                             .shareC = Cross(across, ab) * (1 / area),
-                             .map = VertexMaps(source, face),
-                             .picture = &picture->second});
-        }
-    }
-    return faces;
-}
-
-// Shares of the corners b and c; that of a is the rest. All are positive inside.
-Vec2 SharesAt(const SourceFace& face, const Vec3& point) {
-    const Vec3 way = point - face.origin;
-    return {Vec3Dot(face.shareB, way), Vec3Dot(face.shareC, way)};
-}
-
-bool MayLieBefore(const SourceFace& face, const std::array<Vec3, 3>& corners, const Vec3& normal) {
-    if (!(std::abs(Vec3Dot(face.normal, normal)) > leastCosine)) {
-        return false;
-    }
-    std::array<Vec2, 3> shares;
-    std::ranges::transform(corners, shares.begin(),
-                           [&](const Vec3& corner) { return SharesAt(face, corner); });
-    const auto isBeyond = [&](auto shareOf) {
-        return std::ranges::all_of(shares, [&](Vec2 share) { return shareOf(share) < 0; });
+// The faces that have a picture, each projected along its normal.
+struct Screen {
+    struct Part {
+        std::array<Vec2, 3> map;
+        const ImageBuffer* picture = nullptr;
     };
-    return !isBeyond([](Vec2 share) { return share.x; }) &&
-           !isBeyond([](Vec2 share) { return share.y; }) &&
-           !isBeyond([](Vec2 share) { return 1 - share.x - share.y; });
-}
+
+    Screen(const Object3D& source, const Pictures& pictures) {
+        std::vector<std::array<Vec3, 3>> triangles;
+        for (const ObjectFace& face : source.faces) {
+            if (const auto picture = pictures.find(face.nt); picture != pictures.end()) {
+                triangles.push_back(FaceCalcCorners(source, face));
+                parts.push_back({VertexMaps(source, face), &picture->second});
+            }
+        }
+        tree = PerpendicularTree(triangles);
+    }
+
+    std::vector<Part> parts;
+    PerpendicularTree tree = PerpendicularTree({});
+};
 
 // Another part of the target is nearer to the picture, on either side of it.
 bool IsCovered(const Object3D& target, const Vec3& point, const Vec3& onSource) {
@@ -89,44 +63,22 @@ bool IsCovered(const Object3D& target, const Vec3& point, const Vec3& onSource) 
 }
 
 std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFace& face,
-                                          const ImageBuffer& picture,
-                                          const std::vector<SourceFace>& sources, int clearAlpha) {
+                                          const ImageBuffer& picture, const Screen& screen,
+                                          int clearAlpha) {
     const std::array<Vec3, 3> corners = FaceCalcCorners(target, face);
-    std::vector<const SourceFace*> before;
-    for (const SourceFace& source : sources) {
-        if (MayLieBefore(source, corners, face.calcNormal)) {
-            before.push_back(&source);
-        }
-    }
     std::vector<PaintedTexel> texels;
-    if (before.empty()) {
-        return texels;
-    }
     const auto visit = [&](int x, int y, const std::array<float, 3>& weights) {
+        constexpr float reach = 500;
         const Vec3 point =
             corners[0] * weights[0] + corners[1] * weights[1] + corners[2] * weights[2];
-        const SourceFace* nearest = nullptr;
-        float least = reach;
-        for (const SourceFace* source : before) {
-            const Vec2 share = SharesAt(*source, point);
-            const float distance = std::abs(Vec3Dot(point - source->origin, source->normal));
-            if (share.x >= 0 && share.y >= 0 && share.x + share.y <= 1 && distance < least) {
-                nearest = source;
-                least = distance;
-            }
-        }
-        if (nearest == nullptr) {
+        const PerpendicularFoot foot =
+            screen.tree.FindNearest(point, reach, std::span(&face.calcNormal, 1));
+        if (foot.triangle < 0 || IsCovered(target, point, foot.place)) {
             return;
         }
-        const Vec3 onSource =
-            point - nearest->normal * Vec3Dot(point - nearest->origin, nearest->normal);
-        if (IsCovered(target, point, onSource)) {
-            return;
-        }
-        const Vec2 share = SharesAt(*nearest, point);
-        const Vec2 map = nearest->map[0] * (1 - share.x - share.y) + nearest->map[1] * share.x +
-                         nearest->map[2] * share.y;
-        const uint8_t* colour = TexelAt(*nearest->picture, map);
+        const auto& [map, source] = screen.parts[foot.triangle];
+        const uint8_t* colour = TexelAt(
+            *source, map[0] * foot.parts[0] + map[1] * foot.parts[1] + map[2] * foot.parts[2]);
         if (colour[3] > clearAlpha) {
             texels.push_back({x, y, {colour[0], colour[1], colour[2]}});
         }
@@ -135,8 +87,26 @@ std::vector<PaintedTexel> ProjectOntoFace(const Object3D& target, const ObjectFa
     return texels;
 }
 
+TexelsOfFaces FindTexels(const Object3D& target, const Pictures& before, const Screen& screen,
+                         int clearAlpha, JobControl* control) {
+    TexelsOfFaces texels(target.faces.size());
+    std::atomic<int> done = 0;
+    ParallelFor(FaceCount(target), 8, [&](int begin, int end) {
+        for (int i = begin; i < end && !IsCancelled(control); i++) {
+            const auto picture = before.find(target.faces[i].nt);
+            if (picture != before.end()) {
+                texels[i] =
+                    ProjectOntoFace(target, target.faces[i], picture->second, screen, clearAlpha);
+            }
+        }
+        done += end - begin;
+        ReportProgress(control, static_cast<float>(done) / static_cast<float>(FaceCount(target)));
+    });
+    return texels;
+}
+
 void PaintTexels(ImageBuffer& picture, const SceneRecord& scene, const Object3D& target, int slot,
-                 const std::vector<std::vector<PaintedTexel>>& texels) {
+                 const TexelsOfFaces& texels) {
     for (size_t i = 0; i < texels.size(); i++) {
         if (target.faces[i].nt != slot) {
             continue;
@@ -162,42 +132,36 @@ Pictures PicturesOf(const SceneRecord& scene, const Object3D& object) {
     return pictures;
 }
 
-} // namespace
-
-bool PasteTextureFromObject(SceneRecord& scene, const Object3D& target, const Object3D& source) {
-    return ProjectPictures(scene, target, source, PicturesOf(scene, source), -1);
-}
-
-bool ProjectPictures(SceneRecord& scene, const Object3D& target, const Object3D& source,
-                     const Pictures& pictures, int clearAlpha) {
-    const std::vector<SourceFace> sources = MakeSourceFaces(source, pictures);
-    const Pictures before = PicturesOf(scene, target);
-    std::vector<std::vector<PaintedTexel>> texels(target.faces.size());
-    ParallelFor(static_cast<int>(target.faces.size()), 8, [&](int begin, int end) {
-        for (int i = begin; i < end; i++) {
-            const auto picture = before.find(target.faces[i].nt);
-            if (picture != before.end()) {
-                texels[i] =
-                    ProjectOntoFace(target, target.faces[i], picture->second, sources, clearAlpha);
-            }
-        }
-    });
-
+// False: nothing lies before the target.
+bool PaintTarget(SceneRecord& scene, const Object3D& target, const Pictures& before,
+                 const TexelsOfFaces& texels) {
     bool isAny = false;
     for (const auto& [slot, picture] : before) {
         const auto paint = [&](ImageBuffer& painted) {
             PaintTexels(painted, scene, target, slot, texels);
         };
-        const auto isPainted = [&](size_t i) {
-            return target.faces[i].nt == slot && !texels[i].empty();
-        };
         bool takesPaint = false;
         for (size_t i = 0; i < texels.size() && !takesPaint; i++) {
-            takesPaint = isPainted(i);
+            takesPaint = target.faces[i].nt == slot && !texels[i].empty();
         }
         isAny |= takesPaint && ChangePicture(scene, {slot}, paint);
     }
     return isAny;
+}
+
+struct ProjectionData {
+    std::unique_ptr<Object3D> target, source;
+    Pictures before, pictures; // of the target and the source
+    TexelsOfFaces texels;
+};
+
+} // namespace
+
+bool ProjectPictures(SceneRecord& scene, const Object3D& target, const Object3D& source,
+                     const Pictures& pictures, int clearAlpha) {
+    const Pictures before = PicturesOf(scene, target);
+    return PaintTarget(scene, target, before,
+                       FindTexels(target, before, Screen(source, pictures), clearAlpha, nullptr));
 }
 
 Outcome PasteTextureProjection(Edit& edit) {
@@ -206,10 +170,20 @@ Outcome PasteTextureProjection(Edit& edit) {
     if (!target || !source || *target == *source) {
         return NothingToDo();
     }
-    const std::unique_ptr<Object3D> painted = CopyOfShown(scene, *target);
-    const std::unique_ptr<Object3D> shown = CopyOfShown(scene, *source);
-    TransformObjectVertices(*painted);
-    TransformObjectVertices(*shown);
-    return PasteTextureFromObject(scene, *painted, *shown) ? Done("TEXTURE PROJECTION")
-                                                           : NothingToDo();
+    ProjectionData data = {CopyOfShown(scene, *target), CopyOfShown(scene, *source), {}, {}, {}};
+    data.before = PicturesOf(scene, *data.target);
+    data.pictures = PicturesOf(scene, *data.source);
+    const auto compute = [](ProjectionData& data, JobControl& control) {
+        constexpr int clearAlpha = -1; // all texels paint
+        TransformObjectVertices(*data.target);
+        TransformObjectVertices(*data.source);
+        data.texels = FindTexels(*data.target, data.before, Screen(*data.source, data.pictures),
+                                 clearAlpha, &control);
+    };
+    const auto place = [](Edit& later, ProjectionData& data) {
+        return PaintTarget(later.scene, *data.target, data.before, data.texels)
+                   ? Done("TEXTURE PROJECTION")
+                   : NothingToDo();
+    };
+    return Later("Projecting Textures...", std::move(data), compute, place);
 }

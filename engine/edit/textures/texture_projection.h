@@ -15,10 +15,8 @@ struct SceneRecord;
 // stays as it is, and so does alpha.
 Outcome PasteTextureProjection(Edit& edit);
 
-// Both with their calculated positions. False: nothing lies before the target.
-bool PasteTextureFromObject(SceneRecord& scene, const Object3D& target, const Object3D& source);
-
 // The same with these pictures, by the textures of the source's faces. Their texels with an alpha
-// up to this one paint nothing.
+// up to this one paint nothing. Both objects with their calculated positions. False: nothing lies
+// before the target.
 bool ProjectPictures(SceneRecord& scene, const Object3D& target, const Object3D& source,
                      const std::map<int, ImageBuffer>& pictures, int clearAlpha);

@@ -102,11 +102,16 @@ public:
             });
         };
         const auto place = [isFromBank = isFromBank, isAroundCentre](Edit& edit, Copies& all) {
+            Vec3 centre;
+            if (isAroundCentre) {
+                centre = isFromBank
+                             ? GetPrimitivePlacementPoint(edit)
+                             : PlaceOf(ObjectOf(edit.scene, *CurrentObject(edit.scene))).position;
+            }
             if (!isFromBank) {
                 (edit.scene.editTargetAdded ? DeleteCurrentAddedObject
                                             : DeleteCurrentWorldObject)(edit.scene);
             }
-            const Vec3 centre = isAroundCentre ? GetPrimitivePlacementPoint(edit) : Vec3();
             for (size_t i = 0; i < all.made.size(); i++) {
                 PutCopy(*all.made[i], {centre + all.planned[i].position, all.planned[i].rotation});
                 if (!AddNewObject(edit.scene, false, std::move(all.made[i]))) {

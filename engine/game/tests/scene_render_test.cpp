@@ -212,6 +212,24 @@ TEST_F(SceneRenderTest, LoadedProjectShowsPlantsTheirShadowsAndWater) {
     EXPECT_GT(darkPlaces("shadows"), without + 3);
 }
 
+TEST_F(SceneRenderTest, LampsLightThePlantsBesideThem) {
+    BuildLandscape();
+    scene.superRender = true;
+    scene.lightColor = {};
+    scene.lightCount = device.lightCount = 1;
+    device.lights[0] = {.position = {-1, -1, 7}, .color = {1, 1, 1}, .attenuation = 0.5f};
+    StartGame();
+    const auto trunk = [&](int plant) {
+        return ColorAt(scene.vegetals[plant].displayed->position + Vec3{0, -1, 0})[0];
+    };
+    Draw("plants_at_night");
+    const std::array dark = {trunk(0), trunk(1)};
+    device.lights[0].range = 4;
+    Draw("plants_beside_lamp");
+    EXPECT_EQ(trunk(0), dark[0]);
+    EXPECT_GT(trunk(1), dark[1] + 40);
+}
+
 // Scripts only move and hide them; no call draws them.
 TEST_F(SceneRenderTest, FiguresStandInGamesAndFollowTheirBones) {
     BuildLandscape();

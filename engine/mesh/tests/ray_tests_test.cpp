@@ -162,6 +162,20 @@ TEST(FaceTree, FindsWhatAllFacesGive) {
     }
 }
 
+// Each triangle reaches a little farther than its edges, and as far in both searches.
+TEST(FaceTree, ReachesAsFarBeyondACorner) {
+    Object3D mesh = MakeMesh({{0, 0, 0}, {0.7f, 0, 0.3f}, {1, 0, 1}}, {{0, 1, 2}});
+    TransformObjectVertices(mesh);
+    const FaceTree tree = BuildFaceTree(mesh);
+    const Vec3 edge1 = Position(mesh.vertices[1]), edge2 = Position(mesh.vertices[2]);
+    for (const float beyond : {0.5f, 1.5f, 2.5f}) {
+        const Vec3 point = edge1 * (1 + beyond * triangleSlack) - edge2 * (0.7f * triangleSlack);
+        const FaceProbe probe = MakeFaceProbe(point + Vec3{0, 1, 0}, point - Vec3{0, 1, 0});
+        EXPECT_EQ(FindFirstFace(mesh, probe).face, beyond < 2 ? 0 : -1) << beyond;
+        EXPECT_EQ(FindFirstFace(tree, probe), FindFirstFace(mesh, probe)) << beyond;
+    }
+}
+
 // Enough of them for all processors to sort at a time.
 TEST(FaceTree, HasEveryOneOfManyFaces) {
     Object3D mesh = MakeRandomMesh(20000, 70000, 200, 11);

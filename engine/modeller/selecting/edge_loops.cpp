@@ -47,13 +47,23 @@ Vec3 WayBetween(const Object3D& object, int from, int to) {
     return object.vertices[to].calcPosition - object.vertices[from].calcPosition;
 }
 
-int FirstStep(const Object3D& object, const std::vector<int>& next, int vertex, LoopStart start) {
+// Where the loop may go first. On a rim the edges of the flat end are as flat as its own.
+std::vector<int> FirstSteps(const Object3D& object, const std::vector<int>& next, int vertex,
+                            LoopStart start) {
+    constexpr float sameRise = 0.01f;
     const auto rise = [&](int other) {
         Vec3 way = WayBetween(object, vertex, other);
         Vec3Normalize(way);
         return start == LoopStart::Flat ? std::abs(way.y) : -std::abs(way.y);
     };
-    return next.empty() ? -1 : *std::ranges::min_element(next, {}, rise);
+    std::vector<int> steps = next;
+    std::ranges::sort(steps);
+    steps.erase(std::unique(steps.begin(), steps.end()), steps.end());
+    if (!steps.empty()) {
+        const float least = rise(*std::ranges::min_element(steps, {}, rise));
+        std::erase_if(steps, [&](int other) { return rise(other) > least + sameRise; });
+    }
+    return steps;
 }
 
 // The side to which the row would bend next: it stays nearly the same along a loop.
@@ -63,19 +73,16 @@ Vec3 BendingNormal(const Object3D& object, const EdgeGraph& graph, int from, int
     return side;
 }
 
-} // namespace
-
-bool SelectEdgeLoop(Object3D& object, int vertex, LoopStart start) {
-    assert(IsSoundMesh(object));
+// The places on the way back to the first one. Empty: it doesn't lead there.
+std::vector<int> TraceEdgeLoop(const Object3D& object, const EdgeGraph& graph, int first,
+                               int second) {
     constexpr float leastCosine = 0.9f;
-    const EdgeGraph graph = MakeEdgeGraph(object);
-    const int first = graph.placeOf[vertex];
-    int before = first, last = FirstStep(object, graph.next[first], first, start);
     std::vector<char> isPassed(object.vertices.size());
-    int length = 1;
+    std::vector<int> loop = {first};
+    int before = first, last = second;
     while (last >= 0 && last != first) {
         isPassed[last] = 1;
-        length++;
+        loop.push_back(last);
         const Vec3 side = BendingNormal(object, graph, before, last);
         int best = -1;
         float bestCosine = leastCosine;
@@ -89,10 +96,29 @@ bool SelectEdgeLoop(Object3D& object, int vertex, LoopStart start) {
         before = last;
         last = best;
     }
-    if (last != first || length < 3) {
+    return last == first && loop.size() > 2 ? loop : std::vector<int>();
+}
+
+} // namespace
+
+bool SelectEdgeLoop(Object3D& object, int vertex, LoopStart start) {
+    assert(IsSoundMesh(object));
+    const EdgeGraph graph = MakeEdgeGraph(object);
+    const int first = graph.placeOf[vertex];
+    std::vector<int> longest;
+    for (const int second : FirstSteps(object, graph.next[first], first, start)) {
+        std::vector<int> loop = TraceEdgeLoop(object, graph, first, second);
+        if (loop.size() > longest.size()) {
+            longest = std::move(loop);
+        }
+    }
+    if (longest.empty()) {
         return false;
     }
-    isPassed[first] = 1;
+    std::vector<char> isPassed(object.vertices.size());
+    for (const int place : longest) {
+        isPassed[place] = 1;
+    }
     for (int i = 0; i < VertexCount(object); i++) {
         object.vertices[i].keyFlag =
             isPassed[graph.placeOf[i]] != 0 ? 1 : object.vertices[i].keyFlag;

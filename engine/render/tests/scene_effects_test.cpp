@@ -310,6 +310,33 @@ TEST_F(SceneEffectDrawing, SlantsDontShadowThemselves) {
     }
 }
 
+// A face that rises towards the light, almost along its rays, leaves the ground at its foot lit.
+TEST_F(SceneEffectDrawing, SteepFacesDontShadowTheirFoot) {
+    constexpr int foot = 47; // the pixel
+    const auto steep = MakeRectangle(device, wallFlags, 0, -4, 1, 4);
+    VertexBufferLock(*steep);
+    for (int i = 0; i < 4; i++) {
+        const Vec3 place = i == 1 || i == 2 ? Vec3{0.96f, 0, wallDistance} : Vec3{0.19f, 0, 0.5f};
+        VertexBufferSetPosition(*steep, i, place + Vec3{0, i >= 2 ? 4.0f : -4.0f, 0});
+    }
+    VertexBufferUnlock(*steep);
+    const auto draw = [&](std::string_view name) {
+        const auto effect = Effect(name);
+        DrawShadowMaps(effect.get(), steep.get());
+        SetPlace(effect.get());
+        SetLamp(effect.get());
+        ClearTargetBlack(device);
+        Draw(device, *Wall(name), effect.get());
+        return At(foot, 32);
+    };
+    const Pixel lit = draw("EFFECT_SCRIPT_BUMPWO_BASIC");
+    EXPECT_GT(lit[0], 50);
+    for (const std::string_view name :
+         {"EFFECT_SCRIPT_BUMPWO_ONE", "EFFECT_SCRIPT_BUMPWO_FOURTY"}) {
+        EXPECT_EQ(draw(name), lit) << name;
+    }
+}
+
 // The bump map rises to its right, or downwards. Light from the side that the slope faces makes the
 // surface brighter, however the map lies on it.
 TEST_F(SceneEffectDrawing, ReliefFacesTheLight) {

@@ -15,7 +15,7 @@ constexpr int spotMapKind = 666;
 // Copied before any script runs: that may delete the owner.
 struct CarriedLamp {
     const SceneRecord* scene = nullptr;
-    int owner = -1;
+    const Object3D* owner = nullptr;
     AttachedLight lamp;
     Vec3 position, direction;
     float distance = 0; // from the camera
@@ -26,7 +26,9 @@ struct CarriedLamp {
 
 CarriedLamp FindLamp(const ScenePass& pass, const SceneRecord& scene, int owner, int slot) {
     const AddedObjectState& state = scene.addedStates[owner];
-    CarriedLamp found = {.scene = &scene, .owner = owner, .lamp = state.attachedLights[slot]};
+    CarriedLamp found = {.scene = &scene,
+                         .owner = scene.addedObjects[owner].get(),
+                         .lamp = state.attachedLights[slot]};
     found.isFirst = slot == 0;
     found.isDistant = found.isFirst && (found.lamp.detail & seenFromAfar) != 0;
     found.ownerThrowsShadows = (scene.addedObjects[owner]->status2 & 8) == 0;
@@ -194,12 +196,24 @@ void RunHookOfLamp(ScenePass& pass, const SceneRecord::PreShaderInfo& info,
     count = std::min(count, before); // they may have deleted lights
 }
 
+constexpr int withoutShadows = -666; // scripts know the number
+
+// Among the added objects of its scene, as scripts have left them.
+int NumberOfOwner(ScenePass& pass, const CarriedLamp& lamp) {
+    int number = withoutShadows;
+    ForEachDrawnScene(pass, [&](const SceneRecord& scene, const SecondaryScene*) {
+        for (int i = 0; &scene == lamp.scene && i < AddedObjectCount(scene); i++) {
+            number = scene.addedObjects[i].get() == lamp.owner ? i : number;
+        }
+    });
+    return number;
+}
+
 DrawnLamp DrawLamp(ScenePass& pass, CarriedLamp lamp, int number, bool castShadows) {
-    constexpr int withoutShadows = -666; // scripts know the number
     const bool isOwnersAlone = !lamp.lamp.notSelf;
     const int mapClass = lamp.lamp.detail & 3;
     const SceneRecord::PreShaderInfo info = {.light = number,
-                                             .shadowing = isOwnersAlone ? lamp.owner
+                                             .shadowing = isOwnersAlone ? NumberOfOwner(pass, lamp)
                                                           : lamp.ownerThrowsShadows
                                                               ? -1
                                                               : withoutShadows,

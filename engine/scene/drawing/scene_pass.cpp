@@ -181,6 +181,10 @@ void SetPassStates(ScenePass& pass) {
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepthBias, 0);
     SetFaceGroups(device, pass.faces);
+    if (pass.purpose == DrawPurpose::ShadowMap) {
+        constexpr int allButGlass = 0x4C;
+        SetRenderState(device, renderBlendGroups, allButGlass);
+    }
     SetRenderState(device, renderBumpOffset, normalMapOffset);
     if (isLight && pass.light->shadowTest == ShadowTest::Stencil) {
         SetRenderState(device, renderStencil, stencilEqualZero);

@@ -60,9 +60,10 @@ struct PassLight {
     float scale = 1;
     Mat4 projector; // its view and projection
 
-    // The only added object that throws shadows; null: all do.
+    // The only added object that throws shadows; null: all do. Scripts may have deleted it: it only
+    // tells itself from others.
     const SceneRecord* casterScene = nullptr;
-    int caster = -1;
+    const Object3D* caster = nullptr;
 
     // Filled by BuildShadows. Map i is texture mapTexture - i.
     ShadowTest shadowTest = ShadowTest::None;

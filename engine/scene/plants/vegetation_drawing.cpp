@@ -21,14 +21,21 @@ std::string EffectSource(bool isLeaf, bool sways) {
     source += sways ? "BLEND TEX0 " : "TEX0 ";
     source +=
         "[DEFINES] TEXTURE Tex; MATRIX WORLD; MATRIX VIEWPROJ; VECTOR Light; VECTOR Ambient; "
-        "VECTOR Color; CONST zero; CONST one=1.0,1.0,1.0,1.0; ";
+        "VECTOR Color; VECTOR Lamp; VECTOR LampColor; VECTOR LampReach; "
+        "CONST zero; CONST one=1.0,1.0,1.0,1.0; ";
     source += sways ? "MATRIX DISTORT; " : "";
     source += "[TECHNIQUE] Model3 [PASS0] [POSITION] ";
     source += sways ? swayingPlace : stillPlace;
     source +=
         "place.w = 1.0; oPos = place *4 VIEWPROJ; "
         "[DIFFUSE] normal = normalize(normal); sun = normalize(Light); share.x = (sun | normal); "
-        "lit = Color * share.xxxx; lit = max(lit,zero); lit += Ambient; oDiffuse = min(lit,one); "
+        "lit = Color * share.xxxx; lit = max(lit,zero); lit += Ambient; "
+        "ray = Lamp - place; far.x = max(norm(ray.xyz),0.01); "
+        "fade.x = LampReach.x - far.x; fade.x = fade.x * LampReach.y; "
+        "fade.x = min(fade.x,1.0); fade.x = max(fade.x,0.0); "
+        "toward.x = (ray | normal); toward.x = max(toward.x,0.0); toward.x = toward.x/far.x; "
+        "power.x = LampReach.z/far.x; power.x = power.x * fade.x; power.x = power.x * toward.x; "
+        "lit += LampColor * power.xxxx; oDiffuse = min(lit,one); "
         "[MAPPING0] oTexture0.xy = iTexture0.xy; "
         "[SHADER] Out = sample(0,Tex0); ";
     source += isLeaf ? "if (Out.a<0.504) discard; " : ""; // up to 128 of 255
@@ -85,6 +92,10 @@ void DrawVegetation(RenderDevice& device, VegetationEffects& effects, const Vege
         SetEffectConstant(effect, "Light", -light.direction);
         SetEffectConstant(effect, "Color", light.color);
         SetEffectConstant(effect, "Ambient", light.ambient);
+        SetEffectConstant(effect, "Lamp", light.lamp);
+        SetEffectConstant(effect, "LampColor", light.lampColor);
+        SetEffectConstant(effect, "LampReach",
+                          {light.lampRange, 1 / (0.3f * light.lampRange), light.lampPower});
         SetEffectViewProj(effect, "VIEWPROJ");
         SetEffectWorld(effect, "WORLD");
         SetEffectMatrix(effect, "DISTORT", distort);

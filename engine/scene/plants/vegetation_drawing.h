@@ -1,6 +1,6 @@
 #pragma once
 
-// Draws the forms of plants, lit by the daylight alone.
+// Draws the forms of plants, in the daylight and the light of one lamp.
 
 #include <array>
 #include <memory>
@@ -18,6 +18,10 @@ struct VegetationLight {
     Vec3 direction; // of the rays
     Vec3 ambient = {0.2f, 0.2f, 0.2f};
     Vec3 color = {1, 1, 1};
+
+    Vec3 lamp, lampColor;
+    float lampPower = 0; // at a distance of 1
+    float lampRange = 1; // it fades from 0.7 of it on
 };
 
 // The device's world matrix puts the plant in its place.

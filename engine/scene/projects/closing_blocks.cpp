@@ -1,7 +1,9 @@
 #include "engine/scene/projects/closing_blocks.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <utility>
 
 #include "engine/io/delta_blocks.h"
 #include "engine/mesh/own_normals.h"
@@ -19,6 +21,7 @@ constexpr int pointSizeMark = 1997;  // then the points
 constexpr int onlyPointsMark = 1994; // without their size
 constexpr int groupNormalsMark = 2027;
 constexpr int keyNamesMark = 2028;
+constexpr int takesMark = 2029;
 constexpr int endOfList = -1;
 
 constexpr uint32_t unusedSlotColour = 0xFF707070;
@@ -143,7 +146,7 @@ void WriteFurtherNormals(ProjectWriter& writer) {
 }
 
 // ---- What older readers have no room for: which figures have smooth normals only within each
-// texture, and the names of vertex keys.
+// texture, the names of vertex keys, and where imported animations begin and how long they last.
 
 std::vector<Object3D*> AllObjectsOf(const SceneRecord& scene) {
     std::vector<Object3D*> objects;
@@ -174,6 +177,63 @@ bool ReadKeyNames(ProjectReader& reader) {
         object = ReadInt32(reader.file);
     }
     return object == endOfList && !reader.file.failed;
+}
+
+// name | i32 first key | i32 keys | f32 seconds
+AnimationTake ReadTake(MemoryReadStream& file) {
+    AnimationTake take;
+    take.name = ReadString(file);
+    take.firstKey = ReadInt32(file);
+    take.keyCount = ReadInt32(file);
+    take.seconds = ReadFloat(file);
+    return take;
+}
+
+bool ReadTakes(ProjectReader& reader) {
+    SceneRecord& scene = *reader.project.scene;
+    int object = ReadInt32(reader.file);
+    for (; IsWorldObject(scene, object) && !reader.file.failed; object = ReadInt32(reader.file)) {
+        std::vector<AnimationTake> takes;
+        int end = 0; // of the last one
+        for (int left = ReadInt32(reader.file); left > 0 && !reader.file.failed; left--) {
+            const AnimationTake take = ReadTake(reader.file);
+            if (take.firstKey >= end && take.firstKey < boneKeyCount && take.keyCount > 0 &&
+                take.keyCount <= boneKeyCount - take.firstKey && take.seconds >= 0 &&
+                std::isfinite(take.seconds)) {
+                takes.push_back(take);
+                end = take.firstKey + take.keyCount;
+            }
+        }
+        if (Skeleton* skeleton = scene.worldSkeletons[object].get()) {
+            skeleton->takes = std::move(takes);
+        }
+    }
+    return object == endOfList && !reader.file.failed;
+}
+
+void WriteTakes(ProjectWriter& writer) {
+    MemoryWriteStream& file = writer.file;
+    bool isFirst = true;
+    for (int i = 0; i < WorldObjectCount(writer.scene); i++) {
+        const Skeleton* skeleton = SkeletonToStore(writer.scene, i);
+        if (skeleton == nullptr || skeleton->takes.empty()) {
+            continue;
+        }
+        if (std::exchange(isFirst, false)) {
+            WriteInt32(file, takesMark);
+        }
+        WriteInt32(file, i);
+        WriteInt32(file, std::ssize(skeleton->takes));
+        for (const AnimationTake& take : skeleton->takes) {
+            WriteString(file, take.name);
+            WriteInt32(file, take.firstKey);
+            WriteInt32(file, take.keyCount);
+            WriteFloat(file, take.seconds);
+        }
+    }
+    if (!isFirst) {
+        WriteInt32(file, endOfList);
+    }
 }
 
 void WriteGroupNormals(ProjectWriter& writer) {
@@ -294,14 +354,21 @@ bool ReadColourTail(ProjectReader& reader) {
     if (!ReadPoints(reader) || !ReadFurtherNormals(reader)) {
         return false;
     }
-    mark = NextMark(file);
-    if (mark == groupNormalsMark) {
-        if (!ReadGroupNormals(reader)) {
+    struct List {
+        int mark;
+        bool (*read)(ProjectReader&);
+    };
+    for (const List& list : {List{groupNormalsMark, ReadGroupNormals},
+                             {keyNamesMark, ReadKeyNames},
+                             {takesMark, ReadTakes}}) {
+        const size_t start = file.position;
+        if (NextMark(file) != list.mark) {
+            file.position = start;
+        } else if (!list.read(reader)) {
             return false;
         }
-        mark = NextMark(file);
     }
-    return mark != keyNamesMark || ReadKeyNames(reader);
+    return true;
 }
 
 bool WriteColourTail(ProjectWriter& writer) {
@@ -318,6 +385,7 @@ bool WriteColourTail(ProjectWriter& writer) {
     if (writer.header.worldObjectsVersion != 0) {
         WriteGroupNormals(writer);
         WriteKeyNames(writer);
+        WriteTakes(writer);
     }
     return true;
 }

@@ -113,6 +113,14 @@ void SearchProject(Search& search, const ReferencedFile& file) {
     }
 }
 
+// Projects of earlier versions have the names alone.
+bool IsPackedWithoutFolder(const SceneProject& scene, const std::string& name,
+                           const SharedBytes& data) {
+    return std::ranges::any_of(scene.packedFiles, [&](const PackedFile& file) {
+        return file.fromAnyFolder && file.path == FileNameOfPath(name) && file.data == data;
+    });
+}
+
 bool IsMissing(const Search& search, const QuotedName& quoted) {
     const SceneProject* packed = search.where.packed;
     return (quoted.isIncluded || quoted.isRead || IsDataFile(quoted.name)) &&
@@ -173,22 +181,42 @@ ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFil
     return std::move(search.found);
 }
 
-int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced) {
-    int packed = 0;
+std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
+                                         bool renewsPacked) {
+    std::vector<std::string> unreadable;
     for (const ReferencedFile& file : referenced.files) {
         if (file.isWritten) {
             std::erase_if(scene.packedFiles,
                           [&](const PackedFile& old) { return old.path == file.name; });
         }
-        if (file.isWritten || FindPackedPath(scene, file.name) != nullptr) {
+        const PackedFile* packed = FindPackedPath(scene, file.name);
+        if (file.isWritten || (packed != nullptr && !renewsPacked)) {
             continue;
         }
-        if (std::optional<SharedBytes> data = ReadLargeFile(file.path)) {
+        std::optional<SharedBytes> data = ReadLargeFile(file.path);
+        if (!data) {
+            unreadable.push_back(file.name);
+        } else if (packed != nullptr) {
+            scene.packedFiles[packed - scene.packedFiles.data()].data = std::move(*data);
+        } else if (!IsPackedWithoutFolder(scene, file.name, *data)) {
             scene.packedFiles.push_back({file.name, std::move(*data)});
-            packed++;
         }
     }
-    return packed;
+    return unreadable;
+}
+
+std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
+                                           const ReferencedFiles& referenced) {
+    std::vector<std::string> names;
+    for (const ReferencedFile& file : referenced.files) {
+        const PackedFile* packed = file.isWritten ? nullptr : FindPackedPath(scene, file.name);
+        const std::optional<SharedBytes> data =
+            packed != nullptr ? ReadLargeFile(file.path) : std::nullopt;
+        if (data && *data != packed->data) {
+            names.push_back(file.name);
+        }
+    }
+    return names;
 }
 
 int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,

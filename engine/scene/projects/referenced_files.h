@@ -34,9 +34,13 @@ std::string AllScripts(const SceneProject& scene);
 // Names that lead out of the folders name nothing.
 ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFileSearch& search);
 
-// Packs them, and takes out those that the game writes. What else is packed already stays as it is.
-// Returns how many were added.
-int PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced);
+// Packs them, and takes out those that the game writes. What else is packed already stays as it is,
+// unless it is to be renewed. Returns the names of those that can't be read.
+std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
+                                         bool renewsPacked = false);
+// The names of those that have changed since they were packed.
+std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
+                                           const ReferencedFiles& referenced);
 
 // Copies them from one folder to another, and returns how many could be copied.
 int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,

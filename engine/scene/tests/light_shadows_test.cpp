@@ -5,6 +5,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/scene_bounds.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/tests/scene_fixture.h"
 #include "engine/scene/vegetation_object.h"
 
@@ -71,6 +72,31 @@ TEST_F(LightShadows, OfDaylight) {
     BuildWorldBsp(scene, 1);
     EXPECT_TRUE(HasDaylight({100, 5, 0}));
     EXPECT_TRUE(HasDaylight({50, 5, 0})); // without plants
+}
+
+TEST_F(LightShadows, GlassThrowsNone) {
+    constexpr int texture = 7;
+    AddInwardBox(scene, {0, 0, 0}, {10, 1, 10}, exterior);
+    for (ObjectFace& face : scene.worldObjects[0]->faces) {
+        face.nt = texture;
+        face.ref = 1; // transparent
+    }
+    ComputeObjectBounds(scene);
+    struct Case {
+        const char* name;
+        uint8_t lowAlpha, highAlpha; // of every other pixel
+        bool isLit;
+    };
+    for (const Case& c : {Case{"glass", 90, 90, true}, Case{"smoke", 200, 200, false},
+                          Case{"fence", 0, 255, false}}) {
+        std::vector<uint8_t> pixels;
+        for (int i = 0; i < 128 * 128; i++) {
+            pixels.insert(pixels.end(), {255, 255, 255, i % 2 == 0 ? c.lowAlpha : c.highAlpha});
+        }
+        ASSERT_TRUE(SetTextureSlotPixels(scene, texture, pixels, 128, 128));
+        BuildWorldBspForScene(scene);
+        EXPECT_EQ(HasDaylight({0, 5, 0}), c.isLit) << c.name;
+    }
 }
 
 TEST_F(LightShadows, OfALamp) {

@@ -180,6 +180,9 @@ int32_t WithSound(ScriptCall& call) {
 }
 
 int32_t Play(ScriptCall& call, SoundSlot& sound) {
+    if (call.Int(1) == 0) {
+        DropEarlierSound3DRequests(SoundOf(call).sound3DList, call.Int(0));
+    }
     RewindSound(sound); // each shot of a gun is heard
     PlaySoundSlot(sound, call.Int(1) != 0);
     return 0;

@@ -137,7 +137,7 @@ TEST_P(Transfers, MuchDataInOneFrame) {
 
 // The largest texture doesn't fit. The frame says so, and the device goes on.
 TEST_P(Transfers, OutOfMemoryIsReported) {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "The sanitizer ends the program when memory runs out";
 #endif
     rlimit usual;

@@ -95,7 +95,7 @@ TEST_F(ImpostorStampTest, PaintsBesideTheChartsToo) {
     for (Object3D* object : {&source, &target}) {
         TransformObjectVertices(*object);
     }
-    EXPECT_TRUE(PasteTextureFromObject(scene, target, source));
+    EXPECT_TRUE(ProjectPictures(scene, target, source, {{green, PictureOf(scene, {green})}}, -1));
     EXPECT_EQ(GreenShare(grey), 40 * 40 / (64 * 64.0f)); // 32 and 4 on each side
     EXPECT_EQ(PictureOf(scene, {grey}).pixels[4 * (64 * 14 + 14) + 3], 70);
 }
@@ -121,7 +121,7 @@ TEST_F(ImpostorStampTest, LeavesOtherObjectsOfTheTextureAlone) {
         TransformObjectVertices(*object);
     }
     AddWorldObject(scene, std::move(neighbour));
-    EXPECT_TRUE(PasteTextureFromObject(scene, target, source));
+    EXPECT_TRUE(ProjectPictures(scene, target, source, {{green, PictureOf(scene, {green})}}, -1));
     const ImageBuffer picture = PictureOf(scene, {grey});
     const auto red = [&](int x) { return int{picture.pixels[4 * (64 * 32 + x)]}; };
     EXPECT_EQ(red(29), 0);

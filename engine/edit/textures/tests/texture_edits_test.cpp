@@ -220,6 +220,35 @@ TEST_F(TextureEdits, StoredObjectsKeepTheirOpacity) {
     EXPECT_EQ(stored->faces[1].nt, 8);
 }
 
+TEST_F(TextureEdits, StoredObjectsKeepTheirRelief) {
+    Fill(7, 2, 2, {70, 0, 0});
+    Fill(8, 2, 2, {70, 0, 0});
+    FillHeights(7, 4, 4, 200);
+    std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;
+    stored = DuplicateObject3D(Mesh(Sample::ball));
+    stored->faces[0].nt = 7;
+    stored->faces[1].nt = 8;
+    PutStockTexturesAside(scene, bench);
+    FindStockTextures(scene, bench);
+    EXPECT_EQ(stored->faces[0].nt, 7);
+    EXPECT_EQ(stored->faces[1].nt, 8);
+    // In a scene that has the picture without it.
+    PutStockTexturesAside(scene, bench);
+    scene.bumpSlots[7] = {};
+    const int aside = stored->faces[0].nt;
+    const StockTexture texture = bench.shares.Get<StockTextures>().aside->at(aside);
+    Mesh(Sample::ball).faces[0].nt = stored->faces[0].nt;
+    EXPECT_TRUE(PlaceStockTextures(scene, bench));
+    const int placed = Mesh(Sample::ball).faces[0].nt;
+    EXPECT_EQ(PictureOf(scene, {placed, true}).pixels.at(0), 200);
+    // A scene without a free slot shows it flat rather than in white.
+    for (SceneTextureSlot& slot : scene.textureSlots) {
+        slot.used = true;
+    }
+    scene.bumpSlots[placed] = {};
+    EXPECT_EQ(BringTexture(scene, texture), std::max(placed, 8));
+}
+
 TEST_F(TextureEdits, StoredObjectsKeepPicturesThatFindNoSlot) {
     Fill(7, 2, 2, {70, 0, 0});
     std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;

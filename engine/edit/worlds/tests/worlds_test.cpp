@@ -223,12 +223,18 @@ TEST_F(Worlds, CopiesTakeThePlaceOfTheirSource) {
         SCOPED_TRACE(testing::Message() << c.name << " " << c.count);
         MakeCurrent(scene, Sample::ball);
         const float radius = ObjectRadius(Mesh(Sample::ball));
+        const Vec3 place = {7, 1, 2};
+        PutObject(Mesh(Sample::ball), {place, {}});
         const int before = WorldObjectCount(scene);
         ASSERT_TRUE(IsDone(RunToEnd(edit, c.run)));
         EXPECT_EQ(WorldObjectCount(scene), before - 1 + c.count);
         const Object3D& first = Mesh({false, before - 1});
         EXPECT_EQ(first.name, c.name);
         EXPECT_NEAR(ObjectRadius(first), radius, 0.51f * radius);
+        if (c.name == std::string("GRID")) {
+            const Object3D& middle = Mesh({false, before - 1 + c.count / 2});
+            EXPECT_LT(Vec3Length(PlaceOf(middle).position - place), 0.001f);
+        }
         // The next case finds a ball in the first one's place.
         MakeCurrent(scene, {false, before - 1});
         std::swap(Mesh(Sample::ball), Mesh({false, before - 1}));

@@ -293,4 +293,17 @@ TEST(EdgeLoops, RunAroundATubeAndNotAlongIt) {
     const Numbers loop = SelectedVertices(tube);
     EXPECT_EQ(loop.size(), sides + 1u);
     EXPECT_EQ(loop.front(), sides + 1);
+
+    // A flat end, whose edges start at the rim, too.
+    const int middle = static_cast<int>(places.size());
+    places.push_back({0, 0, 0});
+    for (int side = 0; side < sides; side++) {
+        faces.insert(faces.begin(), {middle, side + 1, side});
+    }
+    Object3D cup = MakeMesh(places, faces);
+    ComputeSmoothVertexNormals(cup);
+    TransformObjectVertices(cup);
+    ASSERT_TRUE(SelectEdgeLoop(cup, 3, LoopStart::Flat));
+    EXPECT_EQ(SelectedVertices(cup).size(), sides + 1u);
+    EXPECT_EQ(cup.vertices[middle].keyFlag, 0);
 }

@@ -3,6 +3,7 @@
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
+#include "engine/scene/object_tables.h"
 
 struct ScriptFunction {};
 
@@ -130,6 +131,27 @@ TEST_F(LampLists, OwnersShadow) {
     const int lit = greenAt(behindOwner);
     EXPECT_GT(lit, shaded + 30);
     EXPECT_GT(otherLit, otherShaded + 30);
+}
+
+// A script that runs for the first lamp deletes what stands before the owner of the second one.
+TEST_F(LampLists, OwnersKeepTheirLampsWhenOthersAreDeleted) {
+    AddLampPost({-3, -1, 0}, greenLamp);
+    AddLampPost({3, -1, 0}, greenLamp).notSelf = false;
+    PrepareFrame();
+    const Object3D* owner = scene.addedObjects[1].get();
+    const ScriptFunction before;
+    scene.preShaderDynamic = &before;
+    std::vector<int> owners;
+    state.runScript = [&](const ScriptFunction&) {
+        owners.push_back(scene.preShaderInfo.shadowing);
+        if (AddedObjectCount(scene) == 2) {
+            DeleteAddedObject(scene, 0);
+        }
+    };
+    const std::vector<DrawnLamp> lamps = DrawSceneLightList(state, scene, true);
+    EXPECT_EQ(owners, (std::vector<int>{-1, 0}));
+    ASSERT_EQ(lamps.size(), 2);
+    EXPECT_EQ(lamps[1].light.caster, owner);
 }
 
 // The nearest ones are drawn.

@@ -40,11 +40,16 @@ TEST_F(SceneContentsTest, OrderOfAddedObjects) {
     }
     scene.addedStates[3].drawOrder = 1;
     scene.addedStates[4].drawOrder = -1;
+    // Its origin lies far behind it.
+    Object3D& nearest = *scene.addedObjects[AddAddedCube({0, 0, 12}, 0.1f)];
+    for (ObjectVertex& vertex : nearest.vertices) {
+        vertex.z -= 10;
+    }
     LookAt({0, 0, 0}, {0, 0, 1});
     PrepareFrame();
-    std::vector<int> order = {0, 1, 2, 3, 4};
+    std::vector<int> order = {0, 1, 2, 3, 4, 5};
     SortAddedObjects(scene, scene.camera, order);
-    EXPECT_EQ(order, (std::vector{4, 1, 0, 2, 3}));
+    EXPECT_EQ(order, (std::vector{4, 1, 0, 2, 5, 3}));
 }
 
 // Who leaves the picture doesn't take his shadow with him.

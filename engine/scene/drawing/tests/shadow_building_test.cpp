@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/render/object_buffers.h"
 #include "engine/scene/drawing/object_visibility.h"
 #include "engine/scene/drawing/scene_contents.h"
 #include "engine/scene/drawing/tests/drawing_test.h"
@@ -94,6 +95,32 @@ TEST_F(ShadowBuilding, GroundIsDarkBehindBlocks) {
             EXPECT_GT(At(c.firstLit + soft, 32)[1], 100);
             EXPECT_GT(At(45, 60)[1], 100);
         }
+    }
+}
+
+TEST_F(ShadowBuilding, GlassHidesNoLight) {
+    constexpr int glass = 5, smoke = 6;
+    MakeTexture(glass, {255, 255, 255, 90});
+    MakeTexture(smoke, {255, 255, 255, 200});
+    UseMethod(2);
+    AddGround(daylightNumber);
+    const int block = AddBlock({0, -4, 0});
+    scene.lightDirection = {0.70710678f, 0.70710678f, 0};
+    scene.lightColor = {0, 1, 0};
+    PrepareFrame();
+    scene.addedStates[block].lights = {daylightNumber, -1, -1};
+    for (const int texture : {glass, smoke}) {
+        for (ObjectFace& face : scene.addedObjects[block]->faces) {
+            face.nt = texture;
+            face.ref = 1; // transparent
+        }
+        std::shared_ptr<VertexBuffer>& buffer = scene.addedStates[block].buffer;
+        buffer = CreateVertexBufferFromObject(device, *scene.addedObjects[block], buffer->flags);
+        ScenePass pass(state, scene);
+        pass.method = 2;
+        PassLight sun = DaylightOfScene(pass);
+        DrawWith(pass, sun);
+        EXPECT_EQ(At(45, 32)[1] > 100, texture == glass);
     }
 }
 

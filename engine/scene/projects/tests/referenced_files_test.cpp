@@ -88,7 +88,9 @@ TEST_F(GivenGame, HasTheFilesOfItsFolderOnce) {
         Packed("// 5\" wide\nload(\"tex/a.png\"); load(\"../secret.txt\"); load(\"" + above.Path() +
                "/secret.txt\"); load(\"tex\"); log(\"\"); load(\"tex/a.png\"); \""),
         ElementsAre("tex/a.png"));
-    EXPECT_EQ(PackQuotedFiles(scene, Find("load(\"tex/a.png\");")), 0) << "it is packed";
+    scene.packedFiles = {{"a.png", *ReadLargeFile(folder + "/tex/a.png"), {}, true}};
+    PackQuotedFiles(scene, Find("load(\"tex/a.png\");"));
+    EXPECT_EQ(scene.packedFiles.size(), 1u) << "an earlier version packed it";
     EXPECT_THAT(Packed("load(\"caf\xE9.txt\");"), ElementsAre("caf\xC3\xA9.txt"));
     EXPECT_THAT(Packed("read(\"l1/map.txt\"); read(\"l2/map.txt\");"),
                 ElementsAre("l1/map.txt", "l2/map.txt"));
@@ -109,9 +111,21 @@ TEST_F(GivenGame, LacksWhatTheGameWrites) {
 // As projects have it that were given away before.
 TEST_F(GivenGame, LosesPackedCopiesOfWhatTheGameWrites) {
     scene.packedFiles = {{"best.dat", {1}}, {"b.png", {2}}};
-    EXPECT_EQ(PackQuotedFiles(scene, Find("fileOpen(\"best.dat\", WRITE); load(\"b.png\");")), 0);
+    PackQuotedFiles(scene, Find("fileOpen(\"best.dat\", WRITE); load(\"b.png\");"));
     ASSERT_EQ(scene.packedFiles.size(), 1u);
     EXPECT_EQ(scene.packedFiles[0].path, "b.png");
+}
+
+TEST_F(GivenGame, RenewsChangedFilesWhereThatIsWanted) {
+    const std::string script = "load(\"b.png\"); load(\"step.wav\");";
+    Packed(script);
+    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre());
+    ASSERT_TRUE(SaveTextFile(folder + "/b.png", "new"));
+    PackQuotedFiles(scene, Find(script));
+    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre("b.png"));
+    PackQuotedFiles(scene, Find(script), true);
+    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre());
+    EXPECT_EQ(scene.packedFiles.size(), 2u);
 }
 
 TEST_F(GivenGame, NamesWhatIsMissing) {

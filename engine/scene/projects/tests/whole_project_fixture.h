@@ -46,6 +46,7 @@ inline void AddWorld(SceneRecord& scene) {
         }
     }
     scene.worldSkeletons[2] = MakeChain(3);
+    scene.worldSkeletons[2]->takes = {{"walk", 1, 5, 0.5f}, {"", 6, 1, 0}};
     scene.worldStates[2].boneList = MakeChain(4);
     scene.worldStates[2].envMappingFactor = 120;
     scene.worldStates[2].secondTexture = 7;

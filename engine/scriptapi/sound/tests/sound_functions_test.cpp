@@ -151,6 +151,23 @@ TEST(SoundFunctions, SourcesThatMoveLeaveNothingBehind) {
     EXPECT_THAT(places, ElementsAre(200, 800));
 }
 
+// Fires that are lit one after the other all burn, but a door is heard where it opened last.
+TEST(SoundFunctions, LaterSourcesJoinTheFirstUnlessItStartsOver) {
+    for (const auto& [loops, places] : {std::pair(1, 2u), std::pair(0, 1u)}) {
+        SoundGame game;
+        game.Compile(
+            "int frame;"
+            "void at(float x) { vector p; p.Init(x, 0, 0); playSound(0, " +
+            std::to_string(loops) +
+            "); set3DSound(0, p, 1); }"
+            "void OPEN() { initSound(); loadSound(0, \"flat.wav\"); at(0); }"
+            "void LOOP() { frame++; if (frame == 30) at(50); }");
+        game.Start();
+        game.Frames(40);
+        EXPECT_EQ(RunShare<GameSound>(game.session).sound3DList.size(), places) << loops;
+    }
+}
+
 TEST(SoundFunctions, PlacesThatAreNoNumbersAreLeftOut) {
     SoundGame game;
     game.Compile(
