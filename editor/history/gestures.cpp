@@ -5,6 +5,8 @@
 #include "editor/history/paint_strokes.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/objects/path_keys.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -13,7 +15,9 @@ namespace {
 struct Gesture {
     int number = 0; // that of its undo step
     std::array<int, 3> selection = {};
-    AnimationPlayState animation = animationStopped; // before it
+    AnimationPlayState animation = animationStopped; // before it, as what follows
+    std::vector<uint8_t> shapePoints;                // that were selected
+    PathKeySelection pathKeys;
 };
 
 // A drag would go on with another object or lamp.
@@ -37,8 +41,10 @@ int BeginGesture(EditorProgram& program, int undoStep) {
         return 0;
     }
     RecordUndoStep(program, undoStep);
+    Workbench& bench = *CurrentSession(program).workbench;
     GestureOf(program) = {OpenUndoStepNumber(program), SelectionOf(CurrentScene(program)),
-                          CurrentEditor(program).animationPlayState};
+                          CurrentEditor(program).animationPlayState, bench.shapePathSelection,
+                          bench.shares.Get<PathKeySelection>()};
     return GestureOf(program).number;
 }
 
@@ -74,7 +80,11 @@ bool EndGesture(EditorProgram& program) {
 bool CancelGesture(EditorProgram& program) {
     if (IsOpen(program)) {
         RevokeUndoStep(program);
-        CurrentEditor(program).animationPlayState = GestureOf(program).animation;
+        const Gesture& gesture = GestureOf(program);
+        CurrentEditor(program).animationPlayState = gesture.animation;
+        Workbench& bench = *CurrentSession(program).workbench;
+        bench.shapePathSelection = gesture.shapePoints;
+        bench.shares.Get<PathKeySelection>() = gesture.pathKeys;
         return true;
     }
     return program.input.mouseButtons[leftButton] && CancelStroke(program);

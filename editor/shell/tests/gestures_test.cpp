@@ -16,6 +16,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "engine/animation/keyframe_track.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/modeller/painting/spray_colours.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
@@ -259,6 +260,20 @@ TEST_F(Gestures, RegionsEndCleanly) {
         EXPECT_EQ(selectionOf(Sample::block), block);
         EXPECT_EQ(selectionOf(Sample::ball) == ball, key == Key::Escape);
     }
+
+    Begin(); // what is selected beside the scene
+    Workbench& bench = *CurrentSession(program).workbench;
+    bench.shapePath = {{0, 0, 0}, {0, -1, 0}};
+    bench.shapePathSelection = {1, 1};
+    CurrentEditor(program).modes.shapeSelectMode = true;
+    SendKey(Key::Space, true);
+    Button(MouseButton::Left, true);
+    MoveBy(1, 1);
+    EXPECT_EQ(bench.shapePathSelection, (std::vector<uint8_t>{0, 0}));
+    Type({Key::Escape});
+    Button(MouseButton::Left, false);
+    SendKey(Key::Space, false);
+    EXPECT_EQ(bench.shapePathSelection, (std::vector<uint8_t>{1, 1}));
 }
 
 // Quickly through the middle, where a texture or an object would be a point.
