@@ -75,7 +75,9 @@ struct TemporaryBackups {
     bool replacesReopened = false;      // what is being written holds all of them
     std::vector<TabBackup> tabs;
     int madeCount = 0;
-    int stepsBefore = 0; // that were done when the last ones were begun
+    int stepsBefore = 0;                         // that were done when the last ones were begun
+    std::optional<double> firstStepSeconds = {}; // when the first one since then was noticed
+    Timer wait;                                  // for the frame that writes a few steps
     std::vector<CopyToWrite> copies;
     std::string error;
     Job job; // last: it ends before what it uses
@@ -364,7 +366,8 @@ void KeepSceneBeforeGame(Session& session) {
         RunInMemory([&] { SessionShare<StoredScene>(session) = TakeStoredScene(session); }));
 }
 
-void KeepTemporaryBackups(EditorProgram& program) {
+void KeepTemporaryBackups(EditorProgram& program, double seconds) {
+    constexpr double longestWait = 60; // of steps for others
     for (const auto& tab : program.tabs.tabs) {
         if (!tab->session->game->gameRunActive) {
             SessionShare<StoredScene>(*tab->session) = {}; // of a game that has ended
@@ -383,10 +386,20 @@ void KeepTemporaryBackups(EditorProgram& program) {
         !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
             return IsPlayedWith(program, *tab);
         });
+    const int newSteps = steps - backups.stepsBefore;
+    if (newSteps > 0 && !backups.firstStepSeconds) {
+        backups.firstStepSeconds = seconds;
+        backups.wait =
+            Timer(static_cast<int>(1000 * longestWait), [&program] { RequestFrame(program); });
+    }
+    const bool hasWaited =
+        backups.firstStepSeconds && seconds - *backups.firstStepSeconds >= longestWait;
     const bool isDue =
-        steps - backups.stepsBefore >= program.settings.backupsFrequency / 2 || replacesReopened;
+        newSteps >= program.settings.backupsFrequency / 2 || hasWaited || replacesReopened;
     if (isDue && program.workerDone && program.opening == nullptr && !IsSceneBusy(program)) {
         backups.stepsBefore = steps;
+        backups.firstStepSeconds.reset();
+        backups.wait = {};
         backups.replacesReopened = replacesReopened;
         if (HasFolder(program, backups)) {
             StartWriting(program, backups);
