@@ -35,7 +35,8 @@ namespace {
 constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
 // What the notes tell.
 constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
-                     *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8";
+                     *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8",
+                     *partialNote = "IsPartial"; // its file holds more than was loaded
 
 constexpr const char* noMemoryError = "There is not enough memory.";
 
@@ -108,9 +109,13 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
 
 // ---- Writing
 
-Settings NotesOf(const Session& session) {
+Settings NotesOf(Session& session) {
     const EffectEditor& effect = *session.editor->effects;
+    const PartialFile& partial = SessionShare<PartialFile>(session);
     Settings notes = {{projectNote, session.project.path}};
+    if (!partial.path.empty() && partial.path == session.project.path && !partial.isRecovered) {
+        notes[partialNote] = "1";
+    }
     if (effect.hasUnsavedText) {
         notes[effectNote] = effect.currentEffectFilePath;
         notes[effectTextNote] = effect.text;
@@ -313,7 +318,8 @@ bool OpenLostProject(EditorProgram& program, LostProject& lost) {
     Session& session = CurrentSession(program);
     if (hasCopy) {
         session.project.hasChanges = true;
-        SessionShare<PartialFile>(session) = {path, true}; // saving asks before it is replaced
+        // Saving asks before it is replaced.
+        SessionShare<PartialFile>(session) = {path, !lost.notes.contains(partialNote)};
     }
     if (lost.notes.contains(effectTextNote)) {
         EffectEditor& effect = *session.editor->effects;
