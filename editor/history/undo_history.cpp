@@ -174,15 +174,16 @@ void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
     bench.shapePathSelection.resize(path.size());
 }
 
-// What is computed from the scene is left to the caller.
-void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
+// What is computed from the scene is left to the caller. Can be called again if memory runs out
+// before the end of the caller's work.
+void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     RestoreSnapshot(scene, slot.before, slot.restore);
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
     }
-    if (slot.bankTexturesBack) {
-        RenumberBanks(*BenchOf(program).banks, *slot.bankTexturesBack);
+    if (const auto numbers = std::exchange(slot.bankTexturesBack, std::nullopt)) {
+        RenumberBanks(*BenchOf(program).banks, *numbers);
     }
     if (slot.changesFocusOffset) {
         CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;
@@ -195,7 +196,7 @@ void GoBackTo(EditorProgram& program, const UndoSlot& slot) {
 }
 
 // While he works, the user may look around and go on with a script.
-void GoBackWithinWork(EditorProgram& program, UndoSlot slot) {
+void GoBackWithinWork(EditorProgram& program, UndoSlot& slot) {
     slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
     GoBackTo(program, slot);
 }
@@ -408,7 +409,8 @@ void RevokeStepOfPress(EditorProgram& program) {
     const int press = program.input.press;
     if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
         CanRecordUndoStep(program)) {
-        GoBackInMemory(program, [&, slot = TakeLastStep(program)] {
+        UndoSlot slot = TakeLastStep(program);
+        GoBackInMemory(program, [&] {
             GoBackWithinWork(program, slot);
             UpdateEditedScene(program);
         });

@@ -35,7 +35,8 @@ namespace {
 constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
 // What the notes tell.
 constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
-                     *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8";
+                     *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8",
+                     *partialNote = "IsPartial"; // its file holds more than was loaded
 
 constexpr const char* noMemoryError = "There is not enough memory.";
 
@@ -75,7 +76,9 @@ struct TemporaryBackups {
     bool replacesReopened = false;      // what is being written holds all of them
     std::vector<TabBackup> tabs;
     int madeCount = 0;
-    int stepsBefore = 0; // that were done when the last ones were begun
+    int stepsBefore = 0;                         // that were done when the last ones were begun
+    std::optional<double> firstStepSeconds = {}; // when the first one since then was noticed
+    Timer wait;                                  // for the frame that writes a few steps
     std::vector<CopyToWrite> copies;
     std::string error;
     Job job; // last: it ends before what it uses
@@ -106,9 +109,13 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
 
 // ---- Writing
 
-Settings NotesOf(const Session& session) {
+Settings NotesOf(Session& session) {
     const EffectEditor& effect = *session.editor->effects;
+    const PartialFile& partial = SessionShare<PartialFile>(session);
     Settings notes = {{projectNote, session.project.path}};
+    if (!partial.path.empty() && partial.path == session.project.path && !partial.isRecovered) {
+        notes[partialNote] = "1";
+    }
     if (effect.hasUnsavedText) {
         notes[effectNote] = effect.currentEffectFilePath;
         notes[effectTextNote] = effect.text;
@@ -311,7 +318,8 @@ bool OpenLostProject(EditorProgram& program, LostProject& lost) {
     Session& session = CurrentSession(program);
     if (hasCopy) {
         session.project.hasChanges = true;
-        SessionShare<PartialFile>(session) = {path, true}; // saving asks before it is replaced
+        // Saving asks before it is replaced.
+        SessionShare<PartialFile>(session) = {path, !lost.notes.contains(partialNote)};
     }
     if (lost.notes.contains(effectTextNote)) {
         EffectEditor& effect = *session.editor->effects;
@@ -364,7 +372,8 @@ void KeepSceneBeforeGame(Session& session) {
         RunInMemory([&] { SessionShare<StoredScene>(session) = TakeStoredScene(session); }));
 }
 
-void KeepTemporaryBackups(EditorProgram& program) {
+void KeepTemporaryBackups(EditorProgram& program, double seconds) {
+    constexpr double longestWait = 60; // of steps for others
     for (const auto& tab : program.tabs.tabs) {
         if (!tab->session->game->gameRunActive) {
             SessionShare<StoredScene>(*tab->session) = {}; // of a game that has ended
@@ -383,10 +392,20 @@ void KeepTemporaryBackups(EditorProgram& program) {
         !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
             return IsPlayedWith(program, *tab);
         });
+    const int newSteps = steps - backups.stepsBefore;
+    if (newSteps > 0 && !backups.firstStepSeconds) {
+        backups.firstStepSeconds = seconds;
+        backups.wait =
+            Timer(static_cast<int>(1000 * longestWait), [&program] { RequestFrame(program); });
+    }
+    const bool hasWaited =
+        backups.firstStepSeconds && seconds - *backups.firstStepSeconds >= longestWait;
     const bool isDue =
-        steps - backups.stepsBefore >= program.settings.backupsFrequency / 2 || replacesReopened;
+        newSteps >= program.settings.backupsFrequency / 2 || hasWaited || replacesReopened;
     if (isDue && program.workerDone && program.opening == nullptr && !IsSceneBusy(program)) {
         backups.stepsBefore = steps;
+        backups.firstStepSeconds.reset();
+        backups.wait = {};
         backups.replacesReopened = replacesReopened;
         if (HasFolder(program, backups)) {
             StartWriting(program, backups);

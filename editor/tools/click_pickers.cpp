@@ -40,7 +40,8 @@ int LampIconUnderCursor(const MousePass& pass) {
     const Vec2 cursor = {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
     float nearest = discPoints * pass.program.layout.pixelsPerPoint;
     int lamp = -1;
-    for (int i = 0; i < pass.scene.lightCount; i++) {
+    const bool areShown = CurrentEditor(pass.program).viewOptions.informationsOn;
+    for (int i = 0; i < pass.scene.lightCount && areShown; i++) {
         const ScreenPoint point =
             FindScreenPoint(pass.program.device, pass.scene.lights[i].fixed.position, {});
         if (point.distance > 0 && ScreenDistance(point, cursor) < nearest) {

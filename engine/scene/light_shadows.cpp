@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <span>
 #include <utility>
 
@@ -47,15 +48,17 @@ struct Light {
 
 // Light shines through glass.
 void RemoveGlass(MeshMerger& casters, const SceneTextures& textures, size_t first) {
-    int known = -1; // neighbours mostly share their texture
-    bool isGlass = false;
+    std::map<int, bool> isGlass; // by texture
     const auto lastFaces = std::ranges::remove_if(
         std::span(casters.faces).subspan(first), [&](const ObjectFace& face) {
-            if (face.ref != 0 && face.nt != known) {
-                known = face.nt;
-                isGlass = IsPictureOfGlass(TexturePixels(textures, known)->pixels);
+            if (face.ref == 0) {
+                return false;
             }
-            return face.ref != 0 && isGlass;
+            const auto [known, isNew] = isGlass.try_emplace(face.nt);
+            if (isNew) {
+                known->second = IsPictureOfGlass(TexturePixels(textures, face.nt)->pixels);
+            }
+            return known->second;
         });
     casters.faces.resize(casters.faces.size() - lastFaces.size());
 }

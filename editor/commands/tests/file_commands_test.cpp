@@ -202,6 +202,7 @@ TEST_F(FileCommands, DataFilesAreRenewedAndNoneIsLost) {
     // It tells more bytes than it has, as a file on a disk that fails.
     std::filesystem::remove(Path("a.txt"));
     std::filesystem::create_symlink("/sys/devices/system/cpu/online", Path("a.txt"));
+    Scene().packedFiles.at(1).path = "./a.txt";
     RunCommand(16015);
     EXPECT_THAT(TakeMessages(), testing::EndsWith("stay as they were:\na.txt"));
     EXPECT_EQ(Scene().packedFiles.at(1).data.size(), 3U);

@@ -120,6 +120,16 @@ TEST_F(TemporaryBackupsTest, GoOnWhenTheirFolderCanBeMadeAgain) {
     EXPECT_TRUE(WaitForCopies(1));
 }
 
+TEST_F(TemporaryBackupsTest, AreWrittenAfterAMinuteAtTheLatest) {
+    program.settings.backupsFrequency = 8;
+    const double start = ClockSeconds();
+    Step();
+    KeepTemporaryBackups(program, start + 50);
+    EXPECT_FALSE(FolderExists(unsaved));
+    KeepTemporaryBackups(program, start + 70);
+    EXPECT_TRUE(WaitForCopies(1));
+}
+
 // Its project has no copy where the disk was full for one.
 TEST_F(TemporaryBackupsTest, HoldTextsThatWereOnlyTyped) {
     program.settings.backupsFrequency = 8;

@@ -108,6 +108,9 @@ Mesh MakePart(const Object3D& whole, std::span<const int> faces, std::vector<int
     }
     auto part = std::make_unique<Object3D>();
     CopyVertices(*part, whole, vertices);
+    for (ObjectVertex& vertex : part->vertices) {
+        vertex.tag = 0;
+    }
     for (const int number : faces) {
         ObjectFace& face = part->faces.emplace_back(whole.faces[number]);
         SetFaceIndices(face, newNumbers[face.n0], newNumbers[face.n1], newNumbers[face.n2]);

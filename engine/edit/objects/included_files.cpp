@@ -1,7 +1,6 @@
 #include "engine/edit/objects/included_files.h"
 
 #include <algorithm>
-#include <span>
 
 #include "engine/edit/core/workbench.h"
 #include "engine/scene/packed_files.h"
@@ -50,23 +49,21 @@ Outcome ClearIncludedFiles(Edit& edit) {
 Outcome IncludeScriptDataFiles(Edit& edit) {
     SceneRecord& scene = edit.scene;
     const std::string& folder = edit.bench.projectFolder;
-    const std::vector<PackedFile> earlier = scene.packedFiles;
+    SceneProject earlier;
+    earlier.packedFiles = scene.packedFiles;
     std::erase_if(scene.packedFiles, [&](const PackedFile& file) {
         return FileExists(ResolvePathInside(folder, file.path));
     });
-    const size_t kept = scene.packedFiles.size();
     const std::vector<std::string> unreadable =
         PackQuotedFiles(scene, FindReferencedFiles(AllScripts(scene), {.folders = {folder}}));
-    for (PackedFile& file : std::span(scene.packedFiles).subspan(kept)) {
-        const auto old = std::ranges::find(earlier, file.path, &PackedFile::path);
-        if (old != earlier.end()) {
+    for (PackedFile& file : scene.packedFiles) {
+        if (const PackedFile* old = FindPackedPath(earlier, file.path)) {
             file.extracted = old->extracted; // still open in the effect editor
         }
     }
     std::string failures;
     for (const std::string& name : unreadable) {
-        const auto old = std::ranges::find(earlier, name, &PackedFile::path);
-        if (old != earlier.end()) {
+        if (const PackedFile* old = FindPackedPath(earlier, name)) {
             scene.packedFiles.push_back(*old);
         }
         failures += "\n" + name;

@@ -98,9 +98,7 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
     if (pass.light != nullptr && DrawsCasters(pass)) {
         const bool isChosen = pass.light->casterScene == nullptr ||
                               (pass.light->casterScene == &scene && pass.light->caster == &mesh);
-        const bool isGlass = state.buffer != nullptr && IsBufferOfGlass(pass.device, *state.buffer);
-        if (!isChosen || isGlass || !ThrowsShadows(mesh) ||
-            (state.notThis && IsMapOfMovingLamp(pass))) {
+        if (!isChosen || !ThrowsShadows(mesh) || (state.notThis && IsMapOfMovingLamp(pass))) {
             return false;
         }
     }
@@ -110,7 +108,9 @@ bool IsAddedObjectDrawn(const ScenePass& pass, const SceneContents& contents,
                                  ? pass.purpose == DrawPurpose::Everything
                                  : !contents.onlyGlass;
     return isThere && isKindDrawn && IsRoomDrawn(pass, contents, scene, state.room, mesh) &&
-           IsDrawn(pass, state, mesh);
+           IsDrawn(pass, state, mesh) &&
+           !(DrawsCasters(pass) && state.buffer != nullptr &&
+             IsBufferOfGlass(pass.device, *state.buffer));
 }
 
 // Water and the like would hide its own reflection. The engine's own planes cut its opaque faces
