@@ -9,8 +9,8 @@
 
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/mesh/object3d.h"
-#include "engine/modeller/mapping/region_mapping.h"
 #include "engine/modeller/mapping/kept_normals.h"
+#include "engine/modeller/mapping/region_mapping.h"
 #include "engine/modeller/mapping/texture_atlas.h"
 
 namespace {

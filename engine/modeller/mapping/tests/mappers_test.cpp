@@ -85,7 +85,6 @@ const Mapper mappers[] = {
     {"organic", [](Object3D& o) { SphericalMapCoord(o, 2, true); }},
     {"automatic", [](Object3D& o) { AutomaticMapper(o); }},
     {"planar", MapPlanar},
-    {"planar, connected", MapPlanarConnected},
     {"organized", OrganizeMapping},
     {"painting", [](Object3D& o) { MapRegionsToAtlas(o, 0.01f); }},
     {"forms", [](Object3D& o) { MapSmoothRegionsToAtlas(o, colours); }},
