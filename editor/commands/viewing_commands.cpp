@@ -56,22 +56,27 @@ void SetCameraDistance(SceneRecord& scene, float distance) {
     scene.orbitAngles.distance = std::max(nearest, distance);
 }
 
-// As "Fit Scene" does with a single object. At its radius the eye would be inside a ball.
-void FitObject(EditorProgram& program, const CommandCall&) {
+// With a ball of this radius in view. At its radius the eye would be inside it.
+void SetDistanceOfBall(SceneRecord& scene, float radius) {
     constexpr float cornerOfCube = 1.7320508f;
+    SetCameraDistance(scene, cornerOfCube * radius);
+}
+
+void FitObject(EditorProgram& program, const CommandCall&) {
     SceneRecord& scene = CurrentScene(program);
     if (const std::optional<ObjectRef> object = ReferenceObject(program)) {
-        SetCameraDistance(scene, cornerOfCube * LookAtShown(program, *object));
+        SetDistanceOfBall(scene, LookAtShown(program, *object));
     }
 }
 
-// The middle of the box around all that is seen, from as far as its corners.
+// The middle of the box around all that is seen, with all of it around.
 void FitScene(EditorProgram& program, const CommandCall&) {
     SceneRecord& scene = CurrentScene(program);
+    std::vector<ShownBall> balls;
     std::vector<Vec3> corners;
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
-            const auto [centre, radius] = BallAroundShown(scene, object);
+            const auto [centre, radius] = balls.emplace_back(BallAroundShown(scene, object));
             const Vec3 half = {radius, radius, radius};
             corners.insert(corners.end(), {centre - half, centre + half});
         }
@@ -84,7 +89,11 @@ void FitScene(EditorProgram& program, const CommandCall&) {
     EditorCamera& camera = CurrentEditor(program).camera;
     const Vec3 middle = (box.min + box.max) * 0.5f;
     camera.cameraFocusOffset += middle - camera.cameraTarget;
-    SetCameraDistance(scene, Vec3Length(box.max - middle));
+    float reach = 0;
+    for (const auto& [centre, radius] : balls) {
+        reach = std::max(reach, Vec3Length(centre - middle) + radius);
+    }
+    SetDistanceOfBall(scene, reach);
 }
 
 void SetWireframe(EditorProgram& program, const CommandCall& call) {

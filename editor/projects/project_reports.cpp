@@ -292,6 +292,23 @@ void WriteProjectDump(EditorProgram& program) {
     SaveReport(program, ".txt", "scene_infos.txt", ProjectDump(CurrentSession(program)));
 }
 
+namespace {
+
+// Their files are copied as they are.
+std::vector<std::string> OtherUnsavedProjectsIn(EditorProgram& program, const std::string& folder) {
+    std::vector<std::string> names;
+    for (const auto& tab : program.tabs.tabs) {
+        const OpenProject& project = tab->session->project;
+        if (tab->session.get() != &CurrentSession(program) && project.hasChanges &&
+            project.path.starts_with(folder + "/")) {
+            names.push_back(FileNameOfPath(project.path));
+        }
+    }
+    return names;
+}
+
+} // namespace
+
 DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
     const Session& session = CurrentSession(program);
     if (copyFiles && session.project.path.empty()) {
@@ -301,6 +318,16 @@ DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
     const std::vector<std::string> missing = ListReleaseFiles(session, false).missing;
     if (copyFiles && !missing.empty() &&
         !co_await AskQuestion("Attention", MissingFilesQuestion(missing), "Copy")) {
+        co_return;
+    }
+    const std::vector<std::string> unsaved =
+        OtherUnsavedProjectsIn(program, ProjectFolder(session.project));
+    if (copyFiles && !unsaved.empty() &&
+        !co_await AskQuestion("Attention",
+                              WithShortList("These projects have changes that aren't saved. They "
+                                            "would be copied without these:",
+                                            unsaved),
+                              "Copy anyway")) {
         co_return;
     }
     const ReleaseFiles files = ListReleaseFiles(CurrentSession(program), copyFiles);

@@ -171,7 +171,7 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
                 WithShortList("The game needs these projects, and their tabs have changes that "
                               "aren't saved. It would get them without these:",
                               unsaved),
-                "Save");
+                "Save anyway");
         }
         const std::vector<std::string> outdated = FindOutdatedFiles(CurrentScene(program), files);
         if (goesOn && !outdated.empty()) {

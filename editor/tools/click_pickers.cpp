@@ -35,7 +35,7 @@ float ScreenDistance(const ScreenPoint& point, Vec2 place) {
 
 // From afar a lamp's body is a few pixels, and its icon all that can be hit. -1: none.
 int LampIconUnderCursor(const MousePass& pass) {
-    constexpr float discPoints = 16;
+    constexpr float discPoints = 32;
     const EditorInput& input = pass.program.input;
     const Vec2 cursor = {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
     float nearest = discPoints * pass.program.layout.pixelsPerPoint;

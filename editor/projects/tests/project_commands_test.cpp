@@ -392,7 +392,7 @@ TEST_F(ProjectOpeningTest, GamesAreGivenAwayAsTheyWerePlayed) {
     };
     save("Forget");
     EXPECT_FALSE(FileExists(path));
-    save("Save");
+    save("Save anyway");
     ASSERT_EQ(Scene().packedFiles.size(), 1);
 
     program.tabs.tabs[0]->session->project.hasChanges = false;

@@ -13,6 +13,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/subdivision.h"
 #include "engine/modeller/mapping/charts.h"
+#include "engine/modeller/mapping/kept_normals.h"
 
 namespace {
 
@@ -97,6 +98,7 @@ void TakeKeysByCorners(Object3D& target, const Object3D& source) {
 } // namespace
 
 int PlanarCloseFur(Object3D& object) {
+    const KeptNormals kept(object);
     const int end = TagConnectedParts(object);
     const GroupedNumbers parts = FacesByTag(object, end);
     CopyVertexMapsToFaces(object);
@@ -159,6 +161,7 @@ void DispatchMappingCoordinates(Object3D& object, const DispatchOptions& options
                                 RandomCursor& random) {
     const auto isMarked = [](const ObjectFace& face) { return face.mark != 0; };
     if (std::ranges::any_of(object.faces, isMarked)) {
+        const KeptNormals kept(object);
         const int end = TagConnectedParts(object);
         CopyVertexMapsToFaces(object);
         float mostU = 0;
@@ -188,6 +191,7 @@ void DispatchMappingCoordinates(Object3D& object, const DispatchOptions& options
 }
 
 void AdaptMappingToClamp(Object3D& object) {
+    const KeptNormals kept(object);
     const int end = TagConnectedParts(object);
     const std::vector<int> partOf = PartsOfVertices(object);
     struct Middle {

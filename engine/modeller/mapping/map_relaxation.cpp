@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "engine/mesh/face_tags.h"
+#include "engine/modeller/mapping/kept_normals.h"
 
 namespace {
 
@@ -168,6 +169,7 @@ std::pair<int, int> GridOfParts(int count) {
 }
 
 void LayOutParts(Object3D& object, int iterations) {
+    const KeptNormals kept(object);
     TagObjectFaces(object, tagFaceMarks);
     TagConnectedParts(object);
     const AutoMapState state = LoadAutoMapState(object);

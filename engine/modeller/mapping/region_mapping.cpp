@@ -11,6 +11,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/mapping/charts.h"
+#include "engine/modeller/mapping/kept_normals.h"
 
 namespace {
 
@@ -362,6 +363,7 @@ enum class Regions { Flat, Connected };
 
 void MapRegions(Object3D& object, Regions kind, bool radial) {
     assert(IsSoundMesh(object));
+    const KeptNormals kept(object);
     constexpr int leftOut = -666;
     const bool anyMarked = std::any_of(object.faces.begin(), object.faces.end(),
                                        [](const ObjectFace& face) { return face.mark != 0; });

@@ -14,6 +14,7 @@
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
 #include "engine/modeller/mapping/charts.h"
+#include "engine/modeller/mapping/kept_normals.h"
 #include "engine/modeller/mapping/texture_atlas.h"
 #include "platform/basics/convert.h"
 #include "platform/jobs/jobs.h"
@@ -457,6 +458,7 @@ ImageBuffer MappingButcherSixFaces(Object3D& object, int texture) {
 
 ImageBuffer TextureGroupCheckers(Object3D& object, int texture, RandomGenerator& random) {
     constexpr int checkerSize = 32, squareSize = 8;
+    const KeptNormals kept(object);
     // All parts count, whatever is selected.
     std::vector<int16_t> marks;
     for (ObjectFace& face : object.faces) {

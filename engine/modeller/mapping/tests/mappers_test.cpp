@@ -13,6 +13,9 @@
 #include "engine/modeller/mapping/chart_texels.h"
 #include "engine/modeller/mapping/charts.h"
 #include "engine/modeller/mapping/map_parts.h"
+#include "engine/modeller/mapping/map_relaxation.h"
+#include "engine/modeller/mapping/region_atlas.h"
+#include "engine/modeller/mapping/region_mapping.h"
 #include "engine/modeller/mapping/unwrapping.h"
 #include "engine/modeller/mapping/view_baking.h"
 #include "engine/shapes/primitives.h"
@@ -81,6 +84,10 @@ const Mapper mappers[] = {
     {"sphere", [](Object3D& o) { SphericalMapCoord(o, 1, false); }},
     {"organic", [](Object3D& o) { SphericalMapCoord(o, 2, true); }},
     {"automatic", [](Object3D& o) { AutomaticMapper(o); }},
+    {"planar", MapPlanar},
+    {"organized", OrganizeMapping},
+    {"painting", [](Object3D& o) { MapRegionsToAtlas(o, 0.01f); }},
+    {"forms", [](Object3D& o) { MapSmoothRegionsToAtlas(o, colours); }},
     {"fur", [](Object3D& o) { PlanarCloseFur(o); }},
     {"dispatch", [](Object3D& o) { DispatchMappingCoordinates(o, {.threshold = 0}, cursor); }},
     {"clamp", AdaptMappingToClamp},
@@ -118,6 +125,36 @@ TEST(Mappers, AllShapesKeepSoundMaps) {
             EXPECT_EQ(object.faces.size(), faceCount);
             for (const ObjectVertex& vertex : object.vertices) {
                 EXPECT_LE(std::fabs(vertex.u) + std::fabs(vertex.v), 10);
+            }
+        }
+    }
+}
+
+// Balls stay smooth across the seams of old and new maps, and boxes keep their edges.
+TEST(Mappers, SurfacesLookAsBefore) {
+    const auto cornerNormals = [](const Object3D& object) {
+        std::vector<Vec3> normals;
+        for (const ObjectFace& face : object.faces) {
+            for (const int vertex : {face.n0, face.n1, face.n2}) {
+                normals.push_back(object.vertices[vertex].normal);
+            }
+        }
+        return normals;
+    };
+    for (const char* name : {"box", "ball"}) {
+        for (const Mapper& mapper : mappers) {
+            SCOPED_TRACE(std::string(name) + ", " + mapper.name);
+            Object3D object;
+            std::ranges::find(shapes, std::string_view(name), &Shape::name)->build(object);
+            for (ObjectFace& face : object.faces) {
+                face.mark = 1;
+            }
+            const std::vector<Vec3> before = cornerNormals(object);
+            mapper.map(object);
+            if (std::string_view(mapper.name) != "up") { // which turns the parts
+                EXPECT_TRUE(std::ranges::equal(
+                    cornerNormals(object), before,
+                    [](const Vec3& a, const Vec3& b) { return Vec3Length(a - b) < 0.01f; }));
             }
         }
     }

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <vector>
+
+struct Object3D;
+
+// Finding parts and regions computes normals for each vertex alone, and new maps split vertices.
+// Where corners of faces shared one normal, as along the seam of a ball, they share one again at
+// the end of the block; hard edges stay hard. The faces must keep their order.
+class KeptNormals {
+public:
+    explicit KeptNormals(Object3D& object);
+    ~KeptNormals();
+    KeptNormals(const KeptNormals&) = delete;
+    KeptNormals& operator=(const KeptNormals&) = delete;
+
+private:
+    Object3D& object;
+    std::vector<std::array<int, 3>> groups; // by face, of its corners
+    size_t groupCount;
+};
