@@ -236,7 +236,11 @@ ScriptColour ClassifyCharacter(const ScriptWords& words, const ScriptStructure& 
 void ColourScriptLine(const ScriptWords& words, const ScriptStructure& structure,
                       std::string_view line, bool startsInComment,
                       std::vector<ScriptColour>& colours) {
+    constexpr size_t longestCode = 4000; // more is data, in which words may have no end
     colours.assign(line.size(), ScriptColour::Plain);
+    if (line.size() > longestCode) {
+        return;
+    }
     bool isInComment = startsInComment;
     bool isInReference = false; // between two '$'
     char quote = 0;             // that has been opened

@@ -42,6 +42,14 @@ TEST(ScriptColouring, Lines) {
     std::vector<ScriptColour> colours;
     ColourScriptLine(words, structure, "b */ if", true, colours);
     EXPECT_EQ(Digits(colours), "6666022");
+
+    // Looking for the ends of such a word at each character would take hours.
+    std::string data;
+    for (int i = 0; i < 1'000'000; i++) {
+        data += "a1";
+    }
+    ColourScriptLine(words, structure, data, false, colours);
+    EXPECT_EQ(colours.size(), data.size());
 }
 
 TEST(ShaderColouring, Lines) {
