@@ -234,6 +234,26 @@ std::string MissingFilesQuestion(const std::vector<std::string>& missing) {
     return WithShortList("The game needs these files, but they can't be found:", missing);
 }
 
+std::string UnsavedLevelsQuestion(const EditorProgram& program,
+                                  const std::vector<std::string>& paths) {
+    std::vector<std::string> names;
+    for (const std::string& path : paths) {
+        const std::string name = FileNameOfPath(path);
+        const bool isUnsaved = std::ranges::any_of(program.tabs.tabs, [&path](const auto& tab) {
+            return tab->session->project.hasChanges && tab->session->project.path == path;
+        });
+        if (isUnsaved && std::ranges::count(names, name) == 0) { // scripts may name it twice
+            names.push_back(name);
+        }
+    }
+    return names.empty() ? ""
+                         : WithShortList(
+                               "The game needs these projects, and their tabs have "
+                               "changes that aren't saved. Others would get them as "
+                               "they were saved last:",
+                               names);
+}
+
 ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
     const SceneRecord& scene = *session.scenes->mainScene;
     const std::string folder = ProjectFolder(session.project);
@@ -269,6 +289,7 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
         }
         files.report += "\tSecondary: " + path + "\n";
         const std::string name = NameInFolder(folder, secondary->path);
+        files.paths.push_back(ResolvePathInside(folder, name));
         if (copyFiles) {
             CopyInto(release, folder, name, name, files.failures);
         }
@@ -276,7 +297,11 @@ ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
     files.report += line + lists;
     files.missing.assign(missing.begin(), missing.end());
     for (const std::string& name : names) {
-        if (copyFiles && !written.contains(name)) {
+        if (written.contains(name)) {
+            continue;
+        }
+        files.paths.push_back(ResolvePathInside(folder, name));
+        if (copyFiles) {
             CopyInto(release, folder, name, name, files.failures);
         }
     }
@@ -292,42 +317,20 @@ void WriteProjectDump(EditorProgram& program) {
     SaveReport(program, ".txt", "scene_infos.txt", ProjectDump(CurrentSession(program)));
 }
 
-namespace {
-
-// Their files are copied as they are.
-std::vector<std::string> OtherUnsavedProjectsIn(EditorProgram& program, const std::string& folder) {
-    std::vector<std::string> names;
-    for (const auto& tab : program.tabs.tabs) {
-        const OpenProject& project = tab->session->project;
-        if (tab->session.get() != &CurrentSession(program) && project.hasChanges &&
-            project.path.starts_with(folder + "/")) {
-            names.push_back(FileNameOfPath(project.path));
-        }
-    }
-    return names;
-}
-
-} // namespace
-
 DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
     const Session& session = CurrentSession(program);
     if (copyFiles && session.project.path.empty()) {
         ShowMessage({.text = "Save the project first: its files are looked for beside it."});
         co_return;
     }
-    const std::vector<std::string> missing = ListReleaseFiles(session, false).missing;
-    if (copyFiles && !missing.empty() &&
-        !co_await AskQuestion("Attention", MissingFilesQuestion(missing), "Copy")) {
+    const ReleaseFiles planned = ListReleaseFiles(session, false);
+    const std::string unsaved = UnsavedLevelsQuestion(program, planned.paths);
+    if (copyFiles && !planned.missing.empty() &&
+        !co_await AskQuestion("Attention", MissingFilesQuestion(planned.missing), "Copy")) {
         co_return;
     }
-    const std::vector<std::string> unsaved =
-        OtherUnsavedProjectsIn(program, ProjectFolder(session.project));
     if (copyFiles && !unsaved.empty() &&
-        !co_await AskQuestion("Attention",
-                              WithShortList("These projects have changes that aren't saved. They "
-                                            "would be copied without these:",
-                                            unsaved),
-                              "Copy anyway")) {
+        !co_await AskQuestion("Attention", unsaved, "Copy anyway")) {
         co_return;
     }
     const ReleaseFiles files = ListReleaseFiles(CurrentSession(program), copyFiles);

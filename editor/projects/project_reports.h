@@ -27,9 +27,14 @@ std::string WithShortList(std::string text, const std::vector<std::string>& line
 
 // Before a game is given away without these files.
 std::string MissingFilesQuestion(const std::vector<std::string>& missing);
+// Before it is given away with these files: games play other projects as they are in their tabs.
+// Empty: none of them has changes that aren't saved.
+std::string UnsavedLevelsQuestion(const EditorProgram& program,
+                                  const std::vector<std::string>& paths);
 
 struct ReleaseFiles {
     std::string report;
+    std::vector<std::string> paths;    // of what is copied beside the project
     std::vector<std::string> missing;  // files that the scripts need
     std::vector<std::string> failures; // files that couldn't be copied
 };

@@ -102,22 +102,6 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
          .project = choices.path});
 }
 
-// Games play other projects as they are in their tabs, but are given away with their files.
-std::vector<std::string> UnsavedProjectsAmong(const EditorProgram& program,
-                                              const ReferencedFiles& referenced) {
-    std::vector<std::string> names;
-    for (const ReferencedFile& file : referenced.files) {
-        const bool isUnsaved = std::ranges::any_of(program.tabs.tabs, [&](const auto& tab) {
-            const OpenProject& project = tab->session->project;
-            return project.hasChanges && project.path == file.path;
-        });
-        if (isUnsaved) {
-            names.push_back(file.name);
-        }
-    }
-    return names;
-}
-
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles) {
         RunEdit(program, CommandId::Save,
@@ -164,14 +148,11 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
         const ReferencedFiles files = FilesOfGame(program, choices);
         goesOn = files.missing.empty() ||
                  co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Save");
-        const std::vector<std::string> unsaved = UnsavedProjectsAmong(program, files);
+        std::vector<std::string> paths;
+        std::ranges::transform(files.files, std::back_inserter(paths), &ReferencedFile::path);
+        const std::string unsaved = UnsavedLevelsQuestion(program, paths);
         if (goesOn && !unsaved.empty()) {
-            goesOn = co_await AskQuestion(
-                "Attention",
-                WithShortList("The game needs these projects, and their tabs have changes that "
-                              "aren't saved. It would get them without these:",
-                              unsaved),
-                "Save anyway");
+            goesOn = co_await AskQuestion("Attention", unsaved, "Save anyway");
         }
         const std::vector<std::string> outdated = FindOutdatedFiles(CurrentScene(program), files);
         if (goesOn && !outdated.empty()) {

@@ -1,9 +1,11 @@
 #include "engine/modeller/mapping/kept_normals.h"
 
 #include <cassert>
+#include <exception>
 
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/vertex_places.h"
+#include "platform/jobs/run_in_memory.h"
 
 namespace {
 
@@ -54,8 +56,14 @@ KeptNormals::KeptNormals(Object3D& object) : object(object), groupCount(object.v
 }
 
 KeptNormals::~KeptNormals() {
-    Share(groups, groupCount, object.faces, object.vertices);
-    for (VertexKey& key : object.keys) {
-        Share(groups, groupCount, object.faces, key.vertices);
+    if (std::uncaught_exceptions() > 0) { // no memory for the map: the object may be in disorder
+        return;
     }
+    // Without memory for them the seams show.
+    static_cast<void>(RunInMemory([&] {
+        Share(groups, groupCount, object.faces, object.vertices);
+        for (VertexKey& key : object.keys) {
+            Share(groups, groupCount, object.faces, key.vertices);
+        }
+    }));
 }
