@@ -136,10 +136,11 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
         InfoField("Folder:", [&chooser] { return chooser.folder; })};
     const FormAnswer answer = co_await Ask(form);
     if (!answer) {
+        bool isAllUndone = true; // the oldest steps may be forgotten
         for (int steps = CountDoneSteps(program) - stepsBefore; steps > 0; steps--) {
-            UndoLastStep(program);
+            isAllUndone &= UndoLastStep(program);
         }
-        CurrentSession(program).project.hasChanges = hadChanges;
+        CurrentSession(program).project.hasChanges = hadChanges || !isAllUndone;
     }
     const int added = static_cast<int>(CurrentScene(program).packedFiles.size()) - countBefore;
     if (answer && added != 0) {

@@ -323,7 +323,8 @@ DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
         ShowMessage({.text = "Save the project first: its files are looked for beside it."});
         co_return;
     }
-    const ReleaseFiles planned = ListReleaseFiles(session, false);
+    ReleaseFiles planned = ListReleaseFiles(session, false);
+    std::erase(planned.paths, session.project.path); // its user was asked before
     const std::string unsaved = UnsavedLevelsQuestion(program, planned.paths);
     if (copyFiles && !planned.missing.empty() &&
         !co_await AskQuestion("Attention", MissingFilesQuestion(planned.missing), "Copy")) {

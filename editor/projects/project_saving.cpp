@@ -154,8 +154,9 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
         if (goesOn && !unsaved.empty()) {
             goesOn = co_await AskQuestion("Attention", unsaved, "Save anyway");
         }
-        const std::vector<std::string> outdated = FindOutdatedFiles(CurrentScene(program), files);
-        if (goesOn && !outdated.empty()) {
+        const std::vector<std::string> outdated =
+            goesOn ? FindOutdatedFiles(CurrentScene(program), files) : std::vector<std::string>();
+        if (!outdated.empty()) {
             choices.renewsFiles = co_await AskQuestion(
                 "Attention",
                 WithShortList("These files have changed since they were packed into the project:",

@@ -94,12 +94,8 @@ void LaunchVr(EditorProgram& program) {
     }
     constexpr float savedPart = 0.25f;
     SetProgress(launch.progress, savedPart);
-    std::string scripts;
-    for (const std::string& script : CurrentScene(program).scripts) {
-        scripts += script + "\n";
-    }
     launch.job =
-        StartThread([&program, folder, scripts = std::move(scripts),
+        StartThread([&program, folder, scripts = AllScripts(CurrentScene(program)),
                      from = WorkFolder(CurrentSession(program).project)](JobControl& control) {
             static_cast<void>(
                 RunInMemory([&] { CopyReferencedDataFiles(scripts, from, folder, &control); }));

@@ -110,9 +110,7 @@ PassGoes ApplyAlphaPaintLasso(MousePass& pass) {
         return ApplyLeftDragOrbit(pass), PassGoes::NoFurther;
     }
     if (pass.mouse.buttonHeld || pass.mouse.leftReleaseEdge) {
-        if (points.empty()) {
-            OpenToolStep(pass, CommandId::PanelStep);
-        }
+        OpenToolStep(pass, CommandId::PanelStep);
         ExtendLasso(points, {static_cast<float>(program.input.mouseX),
                              static_cast<float>(program.input.mouseY)});
     }

@@ -21,7 +21,7 @@ PositionBox BoxAround(const std::array<Vec3, 3>& corners) {
     if (!(area > 0) || std::isinf(area)) {
         return {{infinity, infinity, infinity}, {-infinity, -infinity, -infinity}};
     }
-    const PositionBox box = FindPositionBox(corners);
+    const PositionBox box = WidenBox(WidenBox({a, a}, {b, b}), {c, c});
     return WidenedBox(box, 2 * slack * Vec3Length(box.max - box.min));
 }
 

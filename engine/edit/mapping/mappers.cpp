@@ -193,6 +193,37 @@ Outcome DispatchClearParts(Edit& edit, std::vector<ClearParts>& parts, int thres
     });
 }
 
+// As long work on copies. The objects keep all but their geometry.
+Outcome MapLater(Edit& edit, const std::vector<ObjectRef>& objects,
+                 const std::function<void(Object3D&)>& map, const std::string& tip) {
+    using Copies = std::vector<std::unique_ptr<Object3D>>;
+    Copies copies;
+    for (const ObjectRef object : objects) {
+        Object3D& mesh = ObjectOf(edit.scene, object);
+        EnsureObjectLoaded(mesh);
+        copies.push_back(DuplicateObject3D(mesh));
+    }
+    const auto compute = [map](Copies& meshes, JobControl& control) {
+        for (size_t i = 0; i < meshes.size() && !control.cancelled; i++) {
+            map(*meshes[i]);
+        }
+    };
+    const auto place = [objects, tip](Edit& later, Copies& meshes) {
+        auto next = meshes.begin();
+        const auto take = [&next](Object3D& mesh) {
+            Object3D& mapped = **next++;
+            mesh.vertices = std::move(mapped.vertices);
+            mesh.faces = std::move(mapped.faces);
+            mesh.keys = std::move(mapped.keys);
+            mesh.hasNeighbours = mapped.hasNeighbours;
+            mesh.sortWindow = mapped.sortWindow;
+            mesh.edgeList.clear();
+        };
+        return ChangeMeshes(later, objects, take, tip);
+    };
+    return Later("Mapping...", std::move(copies), compute, place);
+}
+
 } // namespace
 
 Outcome ApplyMapper(Edit& edit, const MapperOptions& options) {
@@ -213,15 +244,8 @@ Outcome ApplyMapper(Edit& edit, const MapperOptions& options) {
         }
         map(mesh);
     };
-    if (!row.takesLong) {
-        return ChangeMeshes(edit, objects, change, row.tip);
-    }
-    const auto build = [change](Object3D& copy, JobControl&) {
-        change(copy);
-        return DuplicateObject3D(copy);
-    };
-    return Then(edit, RebuildMeshesLater(edit, objects, build, "Mapping..."),
-                [tip = row.tip](Edit&, const Outcome&) { return Done(tip); });
+    return row.takesLong && !objects.empty() ? MapLater(edit, objects, change, row.tip)
+                                             : ChangeMeshes(edit, objects, change, row.tip);
 }
 
 Outcome MapWholeWorld(Edit& edit) {

@@ -16,8 +16,9 @@ std::vector<int> FindSharers(const Object3D& object) {
     std::vector<int> next(sharers.size(), -1); // at the same place, with another normal
     for (int i = 0; i < VertexCount(object); i++) {
         int& first = sharers[i];
-        while (first != i &&
-               !(Vec3Dot(object.vertices[first].normal, object.vertices[i].normal) > sameNormal)) {
+        const Vec3& normal = object.vertices[i].normal; // of unused vertices it is zero
+        while (first != i && object.vertices[first].normal != normal &&
+               !(Vec3Dot(object.vertices[first].normal, normal) > sameNormal)) {
             next[first] = next[first] < 0 ? i : next[first];
             first = next[first];
         }
