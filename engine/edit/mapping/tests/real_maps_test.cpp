@@ -218,6 +218,22 @@ TEST_F(EditTest, MappingTheWorldKeepsTheSelection) {
     EXPECT_EQ(selected(), before);
 }
 
+// Also where they are long work, done on a copy.
+TEST_F(EditTest, MappersKeepWhatBelongsToTheObject) {
+    for (const Mapper mapper : {Mapper::Planar, Mapper::Paradize, Mapper::Heavenly}) {
+        SCOPED_TRACE(static_cast<int>(mapper));
+        FillSampleScene(scene);
+        MakeCurrent(scene, Sample::ball);
+        scene.multiSelectMode = false;
+        Mesh(Sample::ball).booleanSource = DuplicateObject3D(Mesh(Sample::ball));
+        Mesh(Sample::ball).collisionSource = 0;
+        ASSERT_TRUE(IsDone(
+            RunToEnd(edit, [&](Edit& run) { return ApplyMapper(run, {.mapper = mapper}); })));
+        EXPECT_NE(Mesh(Sample::ball).booleanSource, nullptr);
+        EXPECT_EQ(Mesh(Sample::ball).collisionSource, 0);
+    }
+}
+
 // The current object shows its twin, which stands elsewhere and is turned.
 TEST_F(EditTest, ProjectedTexturesCoverTheObjectWhereverItStands) {
     const ObjectRef target = *AddNewObject(scene, false, CopyWholeObject(Mesh(Sample::block)));
