@@ -1,6 +1,7 @@
 #include "editor/tools/click_pickers.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "editor/history/run_edit.h"
@@ -9,8 +10,10 @@
 #include "editor/tools/object_clicks.h"
 #include "editor/tools/selection_regions.h"
 #include "editor/viewport/bone_overlay.h"
+#include "editor/viewport/picking.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
+#include "editor/viewport/view_visibility.h"
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
@@ -33,18 +36,34 @@ float ScreenDistance(const ScreenPoint& point, Vec2 place) {
     return Vec2Length(Vec2{point.x, point.y} - place);
 }
 
+// How far the surface under the cursor is from the eye.
+float DistanceOfSurface(MousePass& pass) {
+    const std::optional<Vec3> surface =
+        PickObjectForPlacing(pass.scene, CursorRay(pass.program), ShownObjectsFilter(pass.program))
+            .pickedPoint;
+    return surface ? FindScreenPoint(pass.program.device, *surface, {}).distance
+                   : std::numeric_limits<float>::max();
+}
+
 // From afar a lamp's body is a few pixels, and its icon all that can be hit. -1: none.
-int LampIconUnderCursor(const MousePass& pass) {
-    constexpr float discPoints = 32;
+int LampIconUnderCursor(MousePass& pass) {
+    constexpr Vec2 halfBulb = {26, 40}; // points
+    if (!CurrentEditor(pass.program).viewOptions.informationsOn) {
+        return -1; // no icons are shown
+    }
     const EditorInput& input = pass.program.input;
     const Vec2 cursor = {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
-    float nearest = discPoints * pass.program.layout.pixelsPerPoint;
+    const float scale = pass.program.layout.pixelsPerPoint;
+    const float surface = DistanceOfSurface(pass);
+    float nearest = std::numeric_limits<float>::max();
     int lamp = -1;
-    const bool areShown = CurrentEditor(pass.program).viewOptions.informationsOn;
-    for (int i = 0; i < pass.scene.lightCount && areShown; i++) {
+    for (int i = 0; i < pass.scene.lightCount; i++) {
         const ScreenPoint point =
             FindScreenPoint(pass.program.device, pass.scene.lights[i].fixed.position, {});
-        if (point.distance > 0 && ScreenDistance(point, cursor) < nearest) {
+        const bool isHit = std::abs(point.x - cursor.x) < halfBulb.x * scale &&
+                           std::abs(point.y - cursor.y) < halfBulb.y * scale;
+        if (isHit && point.distance > 0 && point.distance < surface &&
+            ScreenDistance(point, cursor) < nearest) {
             nearest = ScreenDistance(point, cursor);
             lamp = i;
         }

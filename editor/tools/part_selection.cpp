@@ -163,10 +163,11 @@ bool SelectLoopUnderCursor(MousePass& pass, ObjectRef object) {
         return false;
     }
     TransformObjectVertices(mesh);
-    const bool isFlat = IsKeyDown(pass, Key::Ctrl) && SelectEdgeLoop(mesh, vertex, LoopStart::Flat);
-    const bool isSteep =
-        IsKeyDown(pass, Key::LeftAlt) && SelectEdgeLoop(mesh, vertex, LoopStart::Steep);
-    return isFlat || isSteep;
+    const bool isLevel =
+        IsKeyDown(pass, Key::Ctrl) && SelectEdgeLoop(mesh, vertex, LoopPlane::Level);
+    const bool isUpright =
+        IsKeyDown(pass, Key::LeftAlt) && SelectEdgeLoop(mesh, vertex, LoopPlane::Upright);
+    return isLevel || isUpright;
 }
 
 bool ToggleVertexUnderCursor(MousePass& pass, ObjectRef object) {

@@ -128,6 +128,12 @@ TEST_F(EditingTools, ClicksPlaceAndSelectLamps) {
     Click({lamp.x, lamp.y - 0.8f, lamp.z});
     EXPECT_EQ(Scene().lightCount, 1);
     EXPECT_EQ(Scene().selectedLightIndex, 0);
+    // But not through what stands before it.
+    Scene().orbitAngles.yaw += 2048;
+    Frame();
+    Click({lamp.x, lamp.y - 0.8f, -lamp.z});
+    EXPECT_EQ(Scene().lightCount, 2);
+    EXPECT_TRUE(UndoLastStep(program));
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Scene().lightCount, 0);
 }

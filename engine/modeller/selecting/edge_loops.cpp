@@ -47,25 +47,6 @@ Vec3 WayBetween(const Object3D& object, int from, int to) {
     return object.vertices[to].calcPosition - object.vertices[from].calcPosition;
 }
 
-// Where the loop may go first. On a rim the edges of the flat end are as flat as its own.
-std::vector<int> FirstSteps(const Object3D& object, const std::vector<int>& next, int vertex,
-                            LoopStart start) {
-    constexpr float sameRise = 0.01f;
-    const auto rise = [&](int other) {
-        Vec3 way = WayBetween(object, vertex, other);
-        Vec3Normalize(way);
-        return start == LoopStart::Flat ? std::abs(way.y) : -std::abs(way.y);
-    };
-    std::vector<int> steps = next;
-    std::ranges::sort(steps);
-    steps.erase(std::unique(steps.begin(), steps.end()), steps.end());
-    if (!steps.empty()) {
-        const float least = rise(*std::ranges::min_element(steps, {}, rise));
-        std::erase_if(steps, [&](int other) { return rise(other) > least + sameRise; });
-    }
-    return steps;
-}
-
 // The side to which the row would bend next: it stays nearly the same along a loop.
 Vec3 BendingNormal(const Object3D& object, const EdgeGraph& graph, int from, int to) {
     Vec3 side = Cross(graph.normals[from], WayBetween(object, from, to));
@@ -99,24 +80,47 @@ std::vector<int> TraceEdgeLoop(const Object3D& object, const EdgeGraph& graph, i
     return last == first && loop.size() > 2 ? loop : std::vector<int>();
 }
 
+// 1: the loop's plane is level; 0: it is upright.
+float LevelOfLoop(const Object3D& object, const std::vector<int>& loop) {
+    Vec3 normal;
+    for (size_t i = 2; i < loop.size(); i++) {
+        normal +=
+            Cross(WayBetween(object, loop[0], loop[i - 1]), WayBetween(object, loop[0], loop[i]));
+    }
+    Vec3Normalize(normal);
+    return std::abs(normal.y);
+}
+
 } // namespace
 
-bool SelectEdgeLoop(Object3D& object, int vertex, LoopStart start) {
+bool SelectEdgeLoop(Object3D& object, int vertex, LoopPlane plane) {
     assert(IsSoundMesh(object));
+    constexpr float sameFit = 0.01f; // then the longer loop is taken
+    constexpr float leastUpright = 0.3f;
     const EdgeGraph graph = MakeEdgeGraph(object);
     const int first = graph.placeOf[vertex];
-    std::vector<int> longest;
-    for (const int second : FirstSteps(object, graph.next[first], first, start)) {
+    std::vector<int> seconds = graph.next[first];
+    std::ranges::sort(seconds);
+    seconds.erase(std::unique(seconds.begin(), seconds.end()), seconds.end());
+    std::vector<int> best;
+    float bestFit = plane == LoopPlane::Level ? 0 : leastUpright;
+    for (const int second : seconds) {
         std::vector<int> loop = TraceEdgeLoop(object, graph, first, second);
-        if (loop.size() > longest.size()) {
-            longest = std::move(loop);
+        if (loop.empty()) {
+            continue;
+        }
+        const float level = LevelOfLoop(object, loop);
+        const float fit = plane == LoopPlane::Level ? level : 1 - level;
+        if (fit > bestFit + sameFit || (fit > bestFit - sameFit && loop.size() > best.size())) {
+            best = std::move(loop);
+            bestFit = fit;
         }
     }
-    if (longest.empty()) {
+    if (best.empty()) {
         return false;
     }
     std::vector<char> isPassed(object.vertices.size());
-    for (const int place : longest) {
+    for (const int place : best) {
         isPassed[place] = 1;
     }
     for (int i = 0; i < VertexCount(object); i++) {

@@ -6,11 +6,12 @@
 
 struct Object3D;
 
-enum class LoopStart {
-    Flat, // along the edge that stays most nearly at one height in the world
-    Steep // along the one that rises or falls most
+// Of the loops through a vertex, by their planes in the world.
+enum class LoopPlane {
+    Level,  // the most level one
+    Upright // the most upright one, unless all are nearly level
 };
 
-// Adds the vertices of the loop through this vertex to the selection; false: the row doesn't come
+// Adds the vertices of the loop through this vertex to the selection; false: no row of edges comes
 // back. Seams don't end it. Takes the calculated positions and normals.
-bool SelectEdgeLoop(Object3D& object, int vertex, LoopStart start);
+bool SelectEdgeLoop(Object3D& object, int vertex, LoopPlane plane);

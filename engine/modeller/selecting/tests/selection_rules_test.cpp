@@ -287,9 +287,9 @@ TEST(EdgeLoops, RunAroundATubeAndNotAlongIt) {
     ComputeSmoothVertexNormals(tube);
     TransformObjectVertices(tube);
     const int vertex = sides + 1 + 3;
-    EXPECT_FALSE(SelectEdgeLoop(tube, vertex, LoopStart::Steep));
+    EXPECT_FALSE(SelectEdgeLoop(tube, vertex, LoopPlane::Upright));
     EXPECT_THAT(SelectedVertices(tube), IsEmpty());
-    ASSERT_TRUE(SelectEdgeLoop(tube, vertex, LoopStart::Flat));
+    ASSERT_TRUE(SelectEdgeLoop(tube, vertex, LoopPlane::Level));
     const Numbers loop = SelectedVertices(tube);
     EXPECT_EQ(loop.size(), sides + 1u);
     EXPECT_EQ(loop.front(), sides + 1);
@@ -300,10 +300,18 @@ TEST(EdgeLoops, RunAroundATubeAndNotAlongIt) {
     for (int side = 0; side < sides; side++) {
         faces.insert(faces.begin(), {middle, side + 1, side});
     }
-    Object3D cup = MakeMesh(places, faces);
-    ComputeSmoothVertexNormals(cup);
-    TransformObjectVertices(cup);
-    ASSERT_TRUE(SelectEdgeLoop(cup, 3, LoopStart::Flat));
-    EXPECT_EQ(SelectedVertices(cup).size(), sides + 1u);
-    EXPECT_EQ(cup.vertices[middle].keyFlag, 0);
+    for (const float lean : {0.0f, 0.1f, 0.6f}) { // of the whole cup, towards its side
+        SCOPED_TRACE(lean);
+        std::vector<Vec3> leaning = places;
+        for (Vec3& place : leaning) {
+            place = {place.x * std::cos(lean) - place.y * std::sin(lean),
+                     place.x * std::sin(lean) + place.y * std::cos(lean), place.z};
+        }
+        Object3D cup = MakeMesh(leaning, faces);
+        ComputeSmoothVertexNormals(cup);
+        TransformObjectVertices(cup);
+        ASSERT_TRUE(SelectEdgeLoop(cup, 3, LoopPlane::Level));
+        EXPECT_EQ(SelectedVertices(cup).size(), sides + 1u);
+        EXPECT_EQ(cup.vertices[middle].keyFlag, 0);
+    }
 }
