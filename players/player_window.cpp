@@ -174,8 +174,11 @@ void PlayerWindow::MovePointer(int x, int y, GameInput& input) {
     input.mouseX = x;
     input.mouseY = y;
     state->wanted = {x, y};
-    const auto [left, top] = state->WantedInWindow();
-    SDL_WarpMouseInWindow(state->window, left, top);
+    // Other programs have the pointer for themselves.
+    if ((SDL_GetWindowFlags(state->window) & SDL_WINDOW_INPUT_FOCUS) != 0) {
+        const auto [left, top] = state->WantedInWindow();
+        SDL_WarpMouseInWindow(state->window, left, top);
+    }
 }
 
 bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {

@@ -28,6 +28,7 @@
 #include "platform/basics/utf8.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
+#include "platform/ui/dialog.h"
 #include "platform/ui/main_window.h"
 
 namespace {
@@ -122,7 +123,8 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
         // The next frame may come before the window has heard of the move.
         program.input.mouseX = x;
         program.input.mouseY = y + program.layout.viewTop;
-        if (program.window != nullptr) {
+        // Dialogs and other programs have the pointer for themselves.
+        if (program.window != nullptr && program.window->Active() && !IsModalDialogOpen()) {
             program.window->MovePointer(program.input.mouseX, program.input.mouseY);
         }
     };

@@ -1,6 +1,6 @@
 // What somebody does on the first evening with the editor, in a real window with the mouse and the
-// keys of the screen: builds a furnished room, lights it, saves, closes, opens it again, and undoes
-// ten steps. scripts/check_editor.sh runs it:
+// keys of the screen: builds a furnished room, lights it, saves, closes, opens it again, undoes
+// ten steps and plays. scripts/check_editor.sh runs it:
 //
 //     editor_walk FOLDER      the project and pictures of the window go there
 //
@@ -337,6 +337,26 @@ void TakeBackTenSteps(User& user, EditorProgram& program) {
     }
 }
 
+// The pointer is the game's, until a question needs it.
+void QuitWhilePlaying(User& user, EditorProgram& program) {
+    CurrentScene(program).scripts[0] =
+        "void OPEN() {} void LOOP() { mouseCenter(); } void CLOSE() {}";
+    const auto pointerStays = [&] {
+        program.window->MovePointer(300, 300);
+        user.Look(500);
+        int x = 0, y = 0;
+        program.window->PointerPosition(x, y);
+        return x == 300 && y == 300;
+    };
+    user.ClickTool(CommandId::MoveXMinus);
+    user.Expect("change to lose", [&] { return CurrentSession(program).project.hasChanges; });
+    user.Type("F3");
+    user.Expect("game with the pointer", [&] { return !pointerStays(); });
+    program.window->Close();
+    user.Expect("question in the game", [] { return TopDialog() != nullptr; });
+    user.Expect("free pointer", pointerStays);
+}
+
 } // namespace
 
 int main(int argumentCount, char** arguments) {
@@ -383,6 +403,7 @@ int main(int argumentCount, char** arguments) {
     TakeBackTenSteps(user, editor.program);
     SaveAgain(user, editor.program);
     user.Photograph(JoinPath(folder, "opened.png"));
+    QuitWhilePlaying(user, editor.program);
     std::printf("A room (things: %zu, lamps: %d) was built, saved, opened and edited.\n",
                 built.size(), lights);
     return 0;
