@@ -5,6 +5,7 @@
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/dialog_kit/progress_dialog.h"
 #include "editor/dialogs/picture_dialogs.h"
+#include "editor/projects/project_reports.h"
 #include "editor/state/desktop.h"
 #include "editor/state/editor_program.h"
 #include "engine/android/android_package.h"
@@ -154,6 +155,10 @@ DialogFlow AndroidBuildDialog(EditorProgram& program) {
     package.isPortrait = dialog.orientation == 0;
     if (const std::string problem = PackageProblem(package); !problem.empty()) {
         ShowMessageText(program, problem);
+        co_return;
+    }
+    const std::string unsaved = UnsavedLevelsQuestion(program, package.files);
+    if (!unsaved.empty() && !co_await AskQuestion("Attention", unsaved, "Generate anyway")) {
         co_return;
     }
     StartBuild(program, package);

@@ -249,8 +249,8 @@ std::string UnsavedLevelsQuestion(const EditorProgram& program,
     return names.empty() ? ""
                          : WithShortList(
                                "The game needs these projects, and their tabs have "
-                               "changes that aren't saved. Others would get them as "
-                               "they were saved last:",
+                               "changes that aren't saved. It would get them as they "
+                               "were saved last:",
                                names);
 }
 
@@ -323,18 +323,19 @@ DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
         ShowMessage({.text = "Save the project first: its files are looked for beside it."});
         co_return;
     }
-    ReleaseFiles planned = ListReleaseFiles(session, false);
-    std::erase(planned.paths, session.project.path); // its user was asked before
-    const std::string unsaved = UnsavedLevelsQuestion(program, planned.paths);
-    if (copyFiles && !planned.missing.empty() &&
-        !co_await AskQuestion("Attention", MissingFilesQuestion(planned.missing), "Copy")) {
-        co_return;
+    ReleaseFiles files = ListReleaseFiles(session, false);
+    if (copyFiles) {
+        std::erase(files.paths, session.project.path); // its user was asked before
+        const std::string unsaved = UnsavedLevelsQuestion(program, files.paths);
+        if (!files.missing.empty() &&
+            !co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Copy")) {
+            co_return;
+        }
+        if (!unsaved.empty() && !co_await AskQuestion("Attention", unsaved, "Copy anyway")) {
+            co_return;
+        }
+        files = ListReleaseFiles(CurrentSession(program), true);
     }
-    if (copyFiles && !unsaved.empty() &&
-        !co_await AskQuestion("Attention", unsaved, "Copy anyway")) {
-        co_return;
-    }
-    const ReleaseFiles files = ListReleaseFiles(CurrentSession(program), copyFiles);
     if (!files.failures.empty()) {
         std::string text = "These files can't be copied:\n";
         for (const std::string& name : files.failures) {

@@ -285,10 +285,8 @@ void TakeObject(EditorProgram& program, const OpenBank& bank) {
             [library = bank.scene, object = bank.objectRow.selected, texture](Edit& edit) {
                 return TakeLibraryObject(edit, *library, object, texture);
             });
-    const SceneRecord& scene = CurrentScene(program);
-    if (!scene.editTargetAdded && CurrentObject(scene) &&
-        !CurrentEditor(program).modes.poseAddedMode) {
-        TogglePoseReplicates(program);
+    if (!CurrentEditor(program).modes.poseAddedMode) {
+        TogglePoseReplicates(program); // which tells what to select first if it can't begin
     }
 }
 

@@ -1,12 +1,17 @@
 #include "editor/shell/vr_launch.h"
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <iterator>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "editor/canvas/canvas.h"
+#include "editor/dialog_kit/dialog_flow.h"
 #include "editor/dialog_kit/progress_dialog.h"
+#include "editor/projects/project_reports.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
 #include "engine/scene/projects/project_writer.h"
@@ -77,12 +82,27 @@ void StartPlayer(EditorProgram& program, const std::string& folder) {
     }
 }
 
-void LaunchVr(EditorProgram& program) {
+std::vector<std::string> FilesOfGame(EditorProgram& program) {
+    const ReferencedFiles files =
+        FindReferencedFiles(AllScripts(CurrentScene(program)),
+                            {.folders = {WorkFolder(CurrentSession(program).project)}});
+    std::vector<std::string> paths;
+    std::ranges::transform(files.files, std::back_inserter(paths), &ReferencedFile::path);
+    return paths;
+}
+
+DialogFlow LaunchVr(EditorProgram& program) {
     const std::string folder = ResolvePath("VR/data", program.folders.data);
     VrLaunch& launch = program.shares.Get<VrLaunch>();
     if (*launch.isPlaying) { // it reads the files that would be written anew
         ShowStatusText(program, "THE PLAYER IS RUNNING");
-        return;
+        co_return;
+    }
+    // The shown project is written as it is, all others are copied from their files. So is its own
+    // file, if another level leads back to it.
+    const std::string unsaved = UnsavedLevelsQuestion(program, FilesOfGame(program));
+    if (!unsaved.empty() && !co_await AskQuestion("Attention", unsaved, "Play anyway")) {
+        co_return;
     }
     OpenProgressDialog(launch.progress, {.caption = "Launching VR..."});
     SetProgress(launch.progress, 0);
@@ -90,7 +110,7 @@ void LaunchVr(EditorProgram& program) {
     if (!WriteVrProject(program, folder, error)) {
         CloseProgressDialog(launch.progress);
         ShowMessageText(program, error);
-        return;
+        co_return;
     }
     constexpr float savedPart = 0.25f;
     SetProgress(launch.progress, savedPart);

@@ -9,9 +9,9 @@ constexpr float slack = 1e-4f; // of a triangle's size, so that none is missed a
 
 // From a point to the nearest place in the box.
 float DistanceToBox(const Vec3& point, const PositionBox& box) {
-    return std::hypot(std::max({box.min.x - point.x, 0.0f, point.x - box.max.x}),
-                      std::max({box.min.y - point.y, 0.0f, point.y - box.max.y}),
-                      std::max({box.min.z - point.z, 0.0f, point.z - box.max.z}));
+    return Vec3Length({std::max({box.min.x - point.x, 0.0f, point.x - box.max.x}),
+                       std::max({box.min.y - point.y, 0.0f, point.y - box.max.y}),
+                       std::max({box.min.z - point.z, 0.0f, point.z - box.max.z})});
 }
 
 PositionBox BoxAround(const std::array<Vec3, 3>& corners) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/image/glass_pictures.h"
 #include "engine/render/automatic_effects.h"
 #include "engine/render/quad_states.h"
 #include "engine/render/render_device.h"
@@ -187,7 +186,7 @@ bool IsGlass(const RenderDevice& device, const DrawRange& range) {
         range.blendGroup == 0
             ? nullptr
             : GetTextureSlot(*device.textures, device.textureBase + range.texture);
-    return texture != nullptr && IsPictureOfGlass(texture->pixels->front());
+    return texture != nullptr && texture->opacity->isGlass;
 }
 
 void DrawRanges(EffectDraw& drawing, const DrawStates& states, bool isAutomatic) {

@@ -155,6 +155,7 @@ struct RenderDevice {
     std::shared_ptr<TextureManager> textures = std::make_shared<TextureManager>();
     std::shared_ptr<TextureManager> lightmaps = std::make_shared<TextureManager>();
     std::vector<std::weak_ptr<TextureManager>> formerTables; // that were current once
+    uint64_t textureOpacityVersion = 0;                      // the last one that a texture got
     std::array<DeviceLight, deviceLightCount> lights;
     std::vector<int> activeLights; // numbers of the active ones, in ascending order
     int lightCount = 0;            // slots in use, kept by scenes

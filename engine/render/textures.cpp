@@ -6,6 +6,7 @@
 #include <cstring>
 #include <map>
 
+#include "engine/image/glass_pictures.h"
 #include "engine/image/image_buffer.h"
 #include "engine/image/texture_slots.h"
 #include "engine/render/quad_states.h"
@@ -114,7 +115,20 @@ bool UploadTexture(GpuDevice& gpu, TextureSlot& slot, int width, int height) {
     return slot.texture != nullptr;
 }
 
-bool FillSlot(GpuDevice& gpu, TextureSlot& slot, int width, int height,
+void UpdateOpacity(RenderDevice& device, const TextureSlot& slot) {
+    *slot.opacity = {IsPictureOfGlass(slot.pixels->front()), ++device.textureOpacityVersion};
+}
+
+// Of two rows of pixels.
+bool HasOtherOpacity(const uint8_t* a, const uint8_t* b, int count) {
+    uint32_t difference = 0;
+    for (int i = 0; i < count; i++) {
+        difference |= LoadPixel(a + size_t{4} * i) ^ LoadPixel(b + size_t{4} * i);
+    }
+    return difference >> 24 != 0;
+}
+
+bool FillSlot(RenderDevice& device, TextureSlot& slot, int width, int height,
               std::span<const uint8_t> rgba, int dataWidth, int dataHeight, int flags) {
     ImageBuffer picture;
     if (!CreateImage(picture, dataWidth, dataHeight) || rgba.size() < picture.pixels.size()) {
@@ -130,7 +144,9 @@ bool FillSlot(GpuDevice& gpu, TextureSlot& slot, int width, int height,
     for (size_t level = 1; level < slot.pixels->size(); level++) {
         (*slot.pixels)[level].resize(size_t{4} * (width >> level) * (height >> level));
     }
-    return UploadTexture(gpu, slot, width, height);
+    slot.opacity = std::make_shared<TextureOpacity>();
+    UpdateOpacity(device, slot);
+    return UploadTexture(*device.gpu, slot, width, height);
 }
 
 void ReportTexture(RenderDevice& device, int index, int width, int height) {
@@ -257,7 +273,7 @@ void CreateTextureSlot(RenderDevice& device, TextureManager& table, int index, i
     }
     FinishScopedQuads(device);
     TextureSlot slot;
-    if (!FillSlot(*device.gpu, slot, width, height, rgba, dataWidth, dataHeight, flags)) {
+    if (!FillSlot(device, slot, width, height, rgba, dataWidth, dataHeight, flags)) {
         ReportTexture(device, index, width, height);
         return;
     }
@@ -297,10 +313,16 @@ void UpdateTextureRectRGBA(RenderDevice& device, TextureManager& table, int inde
         return;
     }
     const GpuRect area = {left, top, right - left, bottom - top};
+    bool hasOtherOpacity = false;
     for (int row = top; row < bottom; row++) {
-        const size_t from = size_t{4} * ((row - int64_t{y}) * w + (left - int64_t{x}));
-        const size_t to = size_t{4} * (size_t{1} * row * width + left);
-        std::copy_n(rgba.data() + from, size_t{4} * area.width, slot->pixels->front().data() + to);
+        const uint8_t* from =
+            rgba.data() + size_t{4} * ((row - int64_t{y}) * w + (left - int64_t{x}));
+        uint8_t* to = slot->pixels->front().data() + size_t{4} * (size_t{1} * row * width + left);
+        hasOtherOpacity = hasOtherOpacity || HasOtherOpacity(from, to, area.width);
+        std::copy_n(from, size_t{4} * area.width, to);
+    }
+    if (hasOtherOpacity) {
+        UpdateOpacity(device, *slot);
     }
     // While there is no GPU, a lost one's textures wait for the next.
     if (device.gpu != nullptr && !UploadChangedArea(*device.gpu, *slot, area)) {

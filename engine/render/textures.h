@@ -25,10 +25,17 @@ struct TextureMaterial {
 // RGBA rows without gaps: the full size, then each smaller version.
 using TextureLevels = std::vector<std::vector<uint8_t>>;
 
+// What shines through a texture.
+struct TextureOpacity {
+    bool isGlass = false; // see IsPictureOfGlass
+    uint64_t version = 0; // a new one of the device whenever an A byte changes
+};
+
 // Slots can share a texture with its pixels.
 struct TextureSlot {
     std::shared_ptr<GpuTexture> texture; // null: the slot is empty
     std::shared_ptr<TextureLevels> pixels;
+    std::shared_ptr<TextureOpacity> opacity;
     std::shared_ptr<TextureMaterial> material; // null until it is asked for
     std::string group;                         // the table's name when the slot was filled
 };

@@ -101,7 +101,7 @@ TEST_F(Players, CarouselIsSeenByBothEyes) {
     EXPECT_EQ(headset.submitted[0], 3);
 }
 
-// The template for headsets plays, and whoever pulls the left trigger walks.
+// The template for headsets plays, and whoever pulls the left trigger walks to where he looks.
 TEST_F(Players, TriggerWalksThroughTheVrTemplate) {
     std::optional<std::string> script =
         ReadTextFile(folders.program + "/script-templates/first-person-vr.txt");
@@ -121,8 +121,16 @@ TEST_F(Players, TriggerWalksThroughTheVrTemplate) {
     };
     const Mat4 landed = play(60);
     EXPECT_NEAR(play(5)[14], landed[14], 0.01);
-    headset.hands[0].trigger = true;
-    EXPECT_GT(std::abs(play(20)[14] - landed[14]), 0.1); // the depth of what is looked at
+    for (const float side : {0.0f, 0.6f}) {
+        SCOPED_TRACE(side);
+        headset.hands[0].trigger = false;
+        headset.FollowPointer(side, 0);
+        const Mat4 before = play(5);
+        headset.hands[0].trigger = true;
+        const Mat4 after = play(20);
+        EXPECT_GT(std::abs(after[14] - before[14]), 0.1); // the depth of what is looked at
+        EXPECT_NEAR(after[12], before[12], 0.01);
+    }
 }
 
 // Scripts leave their answers in keys that no keyboard has.

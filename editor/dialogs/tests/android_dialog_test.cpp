@@ -38,6 +38,19 @@ TEST_F(AndroidDialogTest, FirstProjectStarts) {
     Press("Generate .APK");
     EXPECT_EQ(TakeMessages(), "You must configure correctly your project.");
     EXPECT_EQ(TopDialog(), nullptr);
+
+    // The package gets it as it was saved last.
+    CurrentSession(program).project.path = data + "/level.ovq";
+    CurrentSession(program).project.hasChanges = true;
+    AndroidBuildDialog(program);
+    Press("Add");
+    ASSERT_TRUE(AnswerFileQuestion({data + "/level.ovq"}));
+    TopDialog()->Enter(TopDialog()->IdOf("File name of the .APK file:"), "game");
+    Press("Generate .APK");
+    ASSERT_NE(TopDialog(), nullptr);
+    Press("Forget");
+    EXPECT_EQ(TopDialog(), nullptr);
+    EXPECT_EQ(TakeMessages(), "");
 }
 
 } // namespace

@@ -750,6 +750,26 @@ TEST_F(Shell, PlayerGetsTheProjectWithoutItsThumbnail) {
     EXPECT_TRUE(summary->scene->thumbnailPng.empty());
 }
 
+// The player reads the files of all other levels, while games in the editor play their tabs.
+TEST_F(Shell, PlayerGetsUnsavedLevelsOnlyWhenAskedFor) {
+    const std::string level = folder.Path() + "/level.ovq";
+    ASSERT_TRUE(SaveTextFile(level, "as it was saved"));
+    CurrentSession(program).project.path = level;
+    CurrentSession(program).project.hasChanges = true;
+    ASSERT_TRUE(CreateScene(program));
+    ShowSceneTab(program, 1);
+    CurrentSession(program).project.path = folder.Path() + "/game.ovq";
+    Scene().scripts[0] = "void OPEN() { secondarySceneLoad(1, \"level.ovq\"); }";
+    Scene().superRender = true;
+    CurrentSession(program).game->scripts.usesSingleEyeDrawing = true;
+    Frame();
+    Click(program.layout.viewportWidth - 5, program.layout.viewportHeight - 5);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Forget"));
+    EXPECT_EQ(TopDialog(), nullptr);
+    EXPECT_FALSE(FolderExists(program.folders.data + "/VR"));
+}
+
 } // namespace
 
 // It may put each new object where the last one stood in memory. Other editors fill the same files.

@@ -57,6 +57,22 @@ void FillPlainBuffer(VertexBuffer& buffer, const Object3D& object) {
     Fill(buffer, *copy, plainFlags);
 }
 
+// Cutting leaves long pieces that are too narrow for a sure normal. Without one they would be black
+// lines, so they take what their corners tell.
+void ComputeNormalsOfPieces(Object3D& copy) {
+    ComputeVertexNormals(copy);
+    for (ObjectFace& face : copy.faces) {
+        if (face.normal != Vec3{}) {
+            continue;
+        }
+        ComputeFaceNormal(face, copy);
+        for (int corner = 0; corner < 3; corner++) {
+            Vec3& normal = copy.vertices[Corner(face, corner)].normal;
+            normal = normal != Vec3{} ? normal : face.normal;
+        }
+    }
+}
+
 // ---- Baked copies are cut along shadows and have no normals of their own, so they take those of
 // the object at the same places. Its edges stay edges.
 
@@ -234,7 +250,7 @@ void LightTurningFaces(const SceneRecord& scene, Object3D& copy, std::span<const
 void FillBuffers(SceneRecord& scene, int object) {
     WorldObjectState& state = scene.worldStates[object];
     const bool isSmooth = state.smoothing != 0;
-    ComputeVertexNormals(*state.precalculated);
+    ComputeNormalsOfPieces(*state.precalculated);
     if (isSmooth && EnsureObjectLoaded(*scene.worldObjects[object])) {
         TakeShading(*state.precalculated, *scene.worldObjects[object]);
         LightTurningFaces(scene, *state.precalculated, scene.worldObjects[object]->lightSlots);

@@ -64,8 +64,8 @@ void NoteTextures(ScenePass& pass, const VertexBuffer& buffer) {
     for (const DrawRange& range : buffer.drawRanges) {
         const TextureSlot* slot =
             GetTextureSlot(*device.textures, range.texture + device.textureBase);
-        const GpuTexture* texture = slot != nullptr ? slot->texture.get() : nullptr;
-        Add(*pass.notes, &texture, sizeof(texture));
+        const uint64_t version = slot != nullptr ? slot->opacity->version : 0;
+        Add(*pass.notes, &version, sizeof(version));
     }
 }
 

@@ -229,6 +229,26 @@ TEST_F(ShadowedCopiesTest, PiecesOfCurvedFacesStayJoined) {
     EXPECT_EQ(VertexCount(copy), middle + 1);
 }
 
+// Or a black line would run over the floor.
+TEST_F(ShadowedCopiesTest, NarrowPiecesAreShadedAsTheirPlane) {
+    for (const uint8_t smoothing : {0, 1}) {
+        const int floor = AddFloor(8, 0);
+        WorldObjectState& state = scene.worldStates[floor];
+        state.smoothing = smoothing;
+        const Vec3 up = scene.worldObjects[floor]->faces[0].normal;
+        state.precalculated = DuplicateObject3D(*scene.worldObjects[floor]);
+        Object3D& copy = *state.precalculated;
+        for (const Vec3& corner : {Vec3{0, 0, 0}, {8, 0, 8}, {4.005f, 0, 3.995f}}) {
+            SetPosition(copy.vertices.emplace_back(), corner);
+        }
+        SetFaceIndices(copy.faces.emplace_back(copy.faces[0]), 4, 5, 6);
+        BuildSmoothedDrawBuffers(scene, {&floor, 1});
+        for (const ObjectVertex& vertex : copy.vertices) {
+            EXPECT_GT(Vec3Dot(vertex.normal, up), 0.99f) << int{smoothing};
+        }
+    }
+}
+
 // Or the border of the light would follow the edges of its faces.
 TEST_F(ShadowedCopiesTest, SmoothBallIsLitAsFarAsItsNormalsAre) {
     auto mesh = std::make_unique<Object3D>();

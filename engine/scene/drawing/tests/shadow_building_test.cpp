@@ -179,6 +179,36 @@ TEST_F(ShadowBuilding, MapsAreKept) {
     EXPECT_EQ(CountDraws(1), 0);
 }
 
+// A block with one solid face; light shines through all others when they are painted.
+TEST_F(ShadowBuilding, MapsFollowPaintedPanes) {
+    constexpr int pane = 5;
+    MakeTexture(pane, {255, 255, 255, 200});
+    UseMethod(1);
+    AddGround(-1);
+    AddLamp({-4, -12, 0}, {0, 1, 0}, 1, 100);
+    Object3D& block = *scene.addedObjects[AddBlock({0, -4, 0})];
+    for (ObjectFace& face : std::span(block.faces).subspan(1)) {
+        face.nt = pane;
+        face.ref = 1; // transparent
+    }
+    std::shared_ptr<VertexBuffer>& buffer = scene.addedStates[0].buffer;
+    buffer = CreateVertexBufferFromObject(device, block, buffer->flags);
+    const auto isDrawnAnew = [&] {
+        BeginFrame(device);
+        PrepareFrame();
+        scene.addedStates[0].lights = {0, -1, -1};
+        return CountDraws(0) > 0;
+    };
+    isDrawnAnew();
+    isDrawnAnew(); // buffers were uploaded in the first frame
+    EXPECT_FALSE(isDrawnAnew());
+    for (const auto& [alpha, isOther] : {std::pair<uint8_t, bool>(200, false), {90, true}}) {
+        UpdateTextureRectFromData(device, pane, 0, 0, 1, 1, std::array<uint8_t, 4>{9, 9, 9, alpha});
+        EXPECT_EQ(isDrawnAnew(), isOther);
+        EXPECT_FALSE(isDrawnAnew());
+    }
+}
+
 // By order of a script, whatever moves.
 TEST_F(ShadowBuilding, SunKeepsItsMap) {
     UseMethod(1);
