@@ -197,6 +197,11 @@ void ReadGameInput(EditorProgram& program) {
     }
     if (program.window != nullptr) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
+        if (host.input.mouseCentred && !program.window->Active()) {
+            // The pointer is on its way through another program.
+            host.input.mouseX = host.viewportWidth / 2;
+            host.input.mouseY = host.viewportHeight / 2;
+        }
     }
 }
 

@@ -285,7 +285,9 @@ void TakeObject(EditorProgram& program, const OpenBank& bank) {
             [library = bank.scene, object = bank.objectRow.selected, texture](Edit& edit) {
                 return TakeLibraryObject(edit, *library, object, texture);
             });
-    if (!CurrentEditor(program).modes.poseAddedMode) {
+    if (CurrentScene(program).editTargetAdded) {
+        ShowStatusText(program, "SELECT A WORLD OBJECT TO SET COPIES ON IT");
+    } else if (!CurrentEditor(program).modes.poseAddedMode) {
         TogglePoseReplicates(program); // which tells what to select first if it can't begin
     }
 }

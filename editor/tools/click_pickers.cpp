@@ -8,12 +8,12 @@
 #include "editor/state/active_modes.h"
 #include "editor/state/command_ids.h"
 #include "editor/tools/object_clicks.h"
+#include "editor/tools/placing_tools.h"
 #include "editor/tools/selection_regions.h"
 #include "editor/viewport/bone_overlay.h"
 #include "editor/viewport/picking.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
-#include "editor/viewport/view_visibility.h"
 #include "engine/edit/rigging/bone_trees.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/transforms.h"
@@ -39,7 +39,7 @@ float ScreenDistance(const ScreenPoint& point, Vec2 place) {
 // How far the surface under the cursor is from the eye.
 float DistanceOfSurface(MousePass& pass) {
     const std::optional<Vec3> surface =
-        PickObjectForPlacing(pass.scene, CursorRay(pass.program), ShownObjectsFilter(pass.program))
+        PickObjectForPlacing(pass.scene, CursorRay(pass.program), PlacingFilter(pass.program))
             .pickedPoint;
     return surface ? FindScreenPoint(pass.program.device, *surface, {}).distance
                    : std::numeric_limits<float>::max();
