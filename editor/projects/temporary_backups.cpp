@@ -416,6 +416,28 @@ void KeepTemporaryBackups(EditorProgram& program, double seconds) {
     }
 }
 
+void LeaveTemporaryBackups(EditorProgram& program) {
+    TemporaryBackups& backups = program.shares.Get<TemporaryBackups>();
+    backups.job.Join();
+    if (backups.job.Started()) {
+        FinishWriting(program, backups);
+    }
+    RemoveSavedOnes(program, backups);
+    const bool hasWork = std::ranges::any_of(program.tabs.tabs,
+                                             [](const auto& tab) { return HasUnsavedWork(*tab); });
+    if (!hasWork || !HasFolder(program, backups)) {
+        return;
+    }
+    if (program.workerDone && program.opening == nullptr && !IsSceneBusy(program)) {
+        backups.replacesReopened = std::ranges::none_of(
+            program.tabs.tabs, [&](const auto& tab) { return IsPlayedWith(program, *tab); });
+        StartWriting(program, backups);
+        backups.job.Join();
+        FinishWriting(program, backups);
+    }
+    backups.folder->KeepOnDisk(true);
+}
+
 void OfferLostWork(EditorProgram& program) {
     OfferLostWorkOf(program, LockedFolder::TakeLeftIn(ParentFolder(program)));
 }

@@ -15,6 +15,9 @@ struct Session;
 // After each frame: writes what is due, and removes what was saved or closed meanwhile.
 void KeepTemporaryBackups(EditorProgram& program, double seconds = ClockSeconds());
 
+// When the system ends the program: writes all that is unsaved, and leaves it to the next editor.
+void LeaveTemporaryBackups(EditorProgram& program);
+
 // Before a game starts, which changes the scene: its scripts can be edited meanwhile.
 void KeepSceneBeforeGame(Session& session);
 

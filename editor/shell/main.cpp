@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "editor/projects/scene_tabs.h"
+#include "editor/projects/temporary_backups.h"
 #include "editor/shell/editor_window.h"
 #include "editor/shell/picture_run.h"
 #include "editor/state/editor_program.h"
@@ -91,5 +92,9 @@ int main(int argumentCount, char** arguments) {
     if (!window.Open(options, error)) {
         ShowMessage({.text = error}, [](int) { QuitApplication(1); });
     }
+    SetTerminationHandler([&program] {
+        LeaveTemporaryBackups(program);
+        QuitApplication();
+    });
     return application.Run();
 }

@@ -1,6 +1,7 @@
 #include "editor/state/requests.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "editor/state/editor_program.h"
 #include "engine/edit/core/fixed_messages.h"
@@ -12,7 +13,12 @@
 
 namespace {
 
-constexpr float tipFrames = statusTipFrames;
+float FramesOfTip(std::string_view text) {
+    constexpr size_t shortText = 40;
+    constexpr float framesOfLetter = 3;
+    const size_t more = std::max(text.size(), shortText) - shortText;
+    return statusTipFrames + framesOfLetter * static_cast<float>(more);
+}
 
 // Many commands take a single object, which that message alone doesn't tell.
 std::string WithReason(EditorProgram& program, std::string_view text) {
@@ -42,15 +48,15 @@ void PostCommand(EditorProgram& program, int id, HeldKeys keys) {
 void ShowStatusText(EditorProgram& program, std::string_view text) {
     StatusTip& tip = program.statusTip;
     // The window takes its tip away by itself, also while no frames are drawn.
-    if (program.window != nullptr && !program.window->TipShown() &&
-        tip.statusTipCountdown < tipFrames) {
+    if (program.window != nullptr && !program.window->TipShown() && !tip.isNew) {
         tip.statusTipCountdown = 0;
     }
     if (text.empty() || tip.statusTipCountdown > 0) {
         return;
     }
     tip.statusTipText = text;
-    tip.statusTipCountdown = tipFrames;
+    tip.statusTipCountdown = FramesOfTip(text);
+    tip.isNew = true;
     RequestFrame(program);
 }
 
@@ -68,12 +74,12 @@ void UpdateStatusTip(EditorProgram& program) {
         return;
     }
     // The first frame may follow a long pause, which must not use the tip's time up.
-    const bool isNew = tip.statusTipCountdown == tipFrames;
+    const bool isNew = std::exchange(tip.isNew, false);
     tip.statusTipCountdown -= isNew ? 1 : program.input.frameStepFactor;
     if (tip.statusTipCountdown <= 0 || CurrentSession(program).game->gameRunActive) {
         HideStatusTip(program);
     } else if (isNew && program.window != nullptr) {
-        program.window->ShowTip(tip.statusTipText);
+        program.window->ShowTip(tip.statusTipText, static_cast<int>(tip.statusTipCountdown));
     }
 }
 

@@ -19,6 +19,7 @@ struct PostedCommand {
 struct StatusTip {
     std::string statusTipText;
     float statusTipCountdown = 0; // 60ths of a second that it is still shown for
+    bool isNew = false;           // no frame has shown it yet
     float statusTipHold = 0;      // and until an arrow may show its tip again
 };
 
@@ -29,7 +30,8 @@ void RequestFrame(EditorProgram& program);
 void PostCommand(EditorProgram& program, int id);
 void PostCommand(EditorProgram& program, int id, HeldKeys keys);
 
-// A few words beside the pointer, for about a second. A tip that is still shown stays.
+// A few words beside the pointer, for about a second, or a sentence for as long as it takes to read.
+// A tip that is still shown stays.
 void ShowStatusText(EditorProgram& program, std::string_view text);
 void HideStatusTip(EditorProgram& program);
 // With each frame.

@@ -5,13 +5,19 @@
 #include "platform/ui/theme.h"
 #include "platform/ui/x11.h"
 
+#include <QtCore/QSocketNotifier>
 #include <QtCore/QThread>
 #include <QtCore/QTimer>
 #include <QtGui/QClipboard>
 #include <QtGui/QKeyEvent>
 #include <QtGui/QScreen>
 
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <array>
 #include <clocale>
+#include <csignal>
 #include <cstdlib>
 #include <deque>
 #include <mutex>
@@ -130,6 +136,15 @@ void ServeWindows(QEventLoop::ProcessEventsFlags flags) {
     Queue().receiver->PostHeldBack();
 }
 
+// A signal may only write a byte, which the event loop reads. Like the signals, it is the whole
+// process's.
+std::array<int, 2> terminationPipe = {-1, -1};
+
+void TellOfTermination(int) {
+    const char byte = 0;
+    static_cast<void>(!write(terminationPipe[1], &byte, 1));
+}
+
 } // namespace
 
 ApplicationState::ApplicationState(std::string name) : name(std::move(name)) {
@@ -199,6 +214,30 @@ void QuitApplication(int exitCode) {
         QCoreApplication::exit(exitCode);
     } else {
         applicationState->exitCode = exitCode;
+    }
+}
+
+void SetTerminationHandler(std::function<void()> function) {
+    applicationState->terminated = std::move(function);
+    if (terminationPipe[0] >= 0 || pipe2(terminationPipe.data(), O_CLOEXEC | O_NONBLOCK) != 0) {
+        return;
+    }
+    auto* notifier =
+        new QSocketNotifier(terminationPipe[0], QSocketNotifier::Read, applicationState->qt.get());
+    QObject::connect(notifier, &QSocketNotifier::activated, [notifier] {
+        notifier->setEnabled(false);
+        // Not amid long work that only keeps the windows alive.
+        RunOnInterfaceThread([] { applicationState->terminated(); });
+    });
+    struct sigaction action = {};
+    action.sa_handler = TellOfTermination;
+    action.sa_flags = SA_RESTART | static_cast<int>(SA_RESETHAND);
+    for (const int signal : {SIGTERM, SIGHUP, SIGINT}) {
+        struct sigaction before = {};
+        sigaction(signal, nullptr, &before);
+        if (before.sa_handler != SIG_IGN) { // nohup, and shells for what runs behind them
+            sigaction(signal, &action, nullptr);
+        }
     }
 }
 

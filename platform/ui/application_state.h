@@ -28,6 +28,7 @@ struct ApplicationState {
     std::optional<int> exitCode;      // asked for before the event loop ran
     bool keepingWindowsAlive = false; // see KeepWindowsAlive
     QElapsedTimer sinceKeptAlive;
+    std::function<void()> terminated;
     QPointer<QWidget> mainWindow;                 // null: none
     std::vector<std::shared_ptr<Dialog>> dialogs; // the open ones, newest last
     std::deque<std::function<void()>> messages;   // each shows one; the first is open

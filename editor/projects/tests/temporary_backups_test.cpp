@@ -130,6 +130,15 @@ TEST_F(TemporaryBackupsTest, AreWrittenAfterAMinuteAtTheLatest) {
     EXPECT_TRUE(WaitForCopies(1));
 }
 
+TEST_F(TemporaryBackupsTest, AreLeftWhenTheSystemEndsTheProgram) {
+    LeaveTemporaryBackups(program);
+    EXPECT_FALSE(FolderExists(unsaved)) << "nothing was done";
+    Step();
+    LeaveTemporaryBackups(program);
+    program.shares = {};
+    EXPECT_EQ(Copies().size(), 1u);
+}
+
 // Its project has no copy where the disk was full for one.
 TEST_F(TemporaryBackupsTest, HoldTextsThatWereOnlyTyped) {
     program.settings.backupsFrequency = 8;
