@@ -7,6 +7,7 @@
 
 #include "editor/dialog_kit/dialog_flow.h"
 #include "editor/history/done_steps.h"
+#include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/project_opening.h"
@@ -417,6 +418,7 @@ void KeepTemporaryBackups(EditorProgram& program, double seconds) {
 }
 
 void LeaveTemporaryBackups(EditorProgram& program) {
+    CancelLongEdit(program);
     TemporaryBackups& backups = program.shares.Get<TemporaryBackups>();
     backups.job.Join();
     if (backups.job.Started()) {

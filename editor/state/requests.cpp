@@ -13,8 +13,12 @@
 
 namespace {
 
+// Sentences take longer to read. What tells of objects has lines, and is glanced at.
 float FramesOfTip(std::string_view text) {
     constexpr size_t shortText = 40;
+    if (text.find('\n') != text.npos) {
+        return statusTipFrames;
+    }
     constexpr float framesOfLetter = 3;
     const size_t more = std::max(text.size(), shortText) - shortText;
     return statusTipFrames + framesOfLetter * static_cast<float>(more);
@@ -51,7 +55,9 @@ void ShowStatusText(EditorProgram& program, std::string_view text) {
     if (program.window != nullptr && !program.window->TipShown() && !tip.isNew) {
         tip.statusTipCountdown = 0;
     }
-    if (text.empty() || tip.statusTipCountdown > 0) {
+    // A long one makes way for the next as soon as a short one.
+    const float extraFrames = FramesOfTip(tip.statusTipText) - statusTipFrames;
+    if (text.empty() || tip.statusTipCountdown > extraFrames) {
         return;
     }
     tip.statusTipText = text;

@@ -226,13 +226,15 @@ void SetTerminationHandler(std::function<void()> function) {
         new QSocketNotifier(terminationPipe[0], QSocketNotifier::Read, applicationState->qt.get());
     QObject::connect(notifier, &QSocketNotifier::activated, [notifier] {
         notifier->setEnabled(false);
+        applicationState->isTerminating = true;
         // Not amid long work that only keeps the windows alive.
         RunOnInterfaceThread([] { applicationState->terminated(); });
     });
     struct sigaction action = {};
     action.sa_handler = TellOfTermination;
-    action.sa_flags = SA_RESTART | static_cast<int>(SA_RESETHAND);
     for (const int signal : {SIGTERM, SIGHUP, SIGINT}) {
+        // A closing terminal sends its own twice, from the shell and from the system.
+        action.sa_flags = SA_RESTART | (signal != SIGHUP ? static_cast<int>(SA_RESETHAND) : 0);
         struct sigaction before = {};
         sigaction(signal, nullptr, &before);
         if (before.sa_handler != SIG_IGN) { // nohup, and shells for what runs behind them
@@ -264,7 +266,7 @@ bool KeepWindowsAliveUntilStopped() {
     }
     StopListener listener;
     ServeWindows(QEventLoop::AllEvents);
-    return listener.isStopped;
+    return listener.isStopped || applicationState->isTerminating;
 }
 
 void HandleWaitingEvents() {
