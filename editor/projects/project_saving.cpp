@@ -333,6 +333,11 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
             !hasAllFaces || (!isWhole && (project.hasChanges || project.path == path));
         SessionShare<PartialFile>(session) = {isWhole ? "" : std::string(path)};
         SetProjectTitle(program, path);
+        for (const auto& tab : program.tabs.tabs) {
+            if (tab->session.get() != &session && tab->session->project.path == path) {
+                tab->session->project.hasChanges = true; // no file has its work any more
+            }
+        }
     }
     return saved;
 }

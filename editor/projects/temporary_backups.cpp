@@ -78,6 +78,7 @@ struct TemporaryBackups {
     std::vector<TabBackup> tabs;
     int madeCount = 0;
     int stepsBefore = 0;                         // that were done when the last ones were begun
+    bool holdOpenStep = false;                   // and what a dialog may have taken back since then
     std::optional<double> firstStepSeconds = {}; // when the first one since then was noticed
     Timer wait;                                  // for the frame that writes a few steps
     std::vector<CopyToWrite> copies;
@@ -194,7 +195,8 @@ bool HasFolder(const EditorProgram& program, TemporaryBackups& backups) {
 }
 
 void StartWriting(EditorProgram& program, TemporaryBackups& backups) {
-    if (CanRecordUndoStep(program) && !IsUndoStepOpen(program)) { // no drag or dialog is ended
+    backups.holdOpenStep = IsUndoStepOpen(program);
+    if (CanRecordUndoStep(program) && !backups.holdOpenStep) { // no drag or dialog is ended
         StoreBuiltFaces(program);
     }
     for (const auto& tab : program.tabs.tabs) {
@@ -401,8 +403,8 @@ void KeepTemporaryBackups(EditorProgram& program, double seconds) {
     }
     const bool hasWaited =
         backups.firstStepSeconds && seconds - *backups.firstStepSeconds >= longestWait;
-    const bool isDue =
-        newSteps >= program.settings.backupsFrequency / 2 || hasWaited || replacesReopened;
+    const bool isDue = newSteps >= program.settings.backupsFrequency / 2 || hasWaited ||
+                       replacesReopened || (backups.holdOpenStep && !IsUndoStepOpen(program));
     if (isDue && program.workerDone && program.opening == nullptr && !IsSceneBusy(program)) {
         backups.stepsBefore = steps;
         backups.firstStepSeconds.reset();

@@ -433,6 +433,11 @@ TEST_F(ProjectOpeningTest, WorkOfAnotherEditorIsCopiedBeforeItIsReplaced) {
     OpenProjectFiles(program, {path});
     EXPECT_EQ(program.opening, nullptr);
     EXPECT_EQ(program.tabs.current, 0);
+
+    ShowSceneTab(program, 1);
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    EXPECT_TRUE(program.tabs.tabs[0]->session->project.hasChanges) << "no file has its work";
+    EXPECT_FALSE(program.tabs.tabs[1]->session->project.hasChanges);
 }
 
 // The window goes on while the file is read; a second load waits for the first one's end, and the

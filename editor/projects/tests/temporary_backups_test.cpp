@@ -10,6 +10,7 @@
 #include "editor/history/done_steps.h"
 #include "editor/history/paint_strokes.h"
 #include "editor/history/run_edit.h"
+#include "editor/history/undo_history.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/project_saving.h"
@@ -137,6 +138,24 @@ TEST_F(TemporaryBackupsTest, AreLeftWhenTheSystemEndsTheProgram) {
     LeaveTemporaryBackups(program);
     program.shares = {};
     EXPECT_EQ(Copies().size(), 1u);
+}
+
+TEST_F(TemporaryBackupsTest, FollowWhatADialogHasTakenBack) {
+    const auto copiedX = [&] {
+        std::string error;
+        const std::optional<Project> copy = ReadProjectFile(Copies()[0], {}, error);
+        return copy ? copy->scene->worldObjects[0]->x : 0;
+    };
+    const double start = ClockSeconds();
+    Step();
+    const float x = Scene().worldObjects[0]->x;
+    RecordUndoStep(program, CommandId::PanelStep);
+    Scene().worldObjects[0]->x = x + 50;
+    KeepTemporaryBackups(program, start + 70);
+    ASSERT_TRUE(WaitForCopies(1));
+    EXPECT_EQ(copiedX(), x + 50);
+    RevokeUndoStep(program);
+    EXPECT_TRUE(WaitFor([&] { return copiedX() == x; }));
 }
 
 // Its project has no copy where the disk was full for one.
