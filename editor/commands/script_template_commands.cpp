@@ -40,7 +40,10 @@ bool IsOwnWork(std::string_view script) {
 DialogFlow ReplaceScript(EditorProgram& program, int id, std::string text) {
     SyncScriptTexts(program);
     if (IsOwnWork(ShownScript(program).document.text) &&
-        !co_await AskQuestion("Attention", "The new script takes the place of yours.", "Replace")) {
+        !co_await AskQuestion("Attention",
+                              "The new script takes the place of yours. With the script closed and "
+                              "the half moon off, Ctrl+Z brings yours back.",
+                              "Replace")) {
         co_return;
     }
     const GameRun& game = *CurrentSession(program).game;
