@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <vector>
 
 #include "platform/basics/utf8.h"
 
@@ -108,6 +109,23 @@ void TakeKey(GameInput& input, CharacterKeys& characters, const SDL_KeyboardEven
                        .isAltGr = (held & (KMOD_RALT | KMOD_MODE)) != 0});
 }
 
+bool NextEvent(SDL_Event& event, SDL_eventaction action) {
+    return SDL_PeepEvents(&event, 1, action, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0;
+}
+
+// The release of what has gone down since the last frame, which would never see it: it waits for
+// the next one, with all that came after it.
+bool EndsTap(const SDL_Event& event, std::vector<int>& pressed) {
+    const bool isKey = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
+    const bool isButton = event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP;
+    const int number = isKey ? event.key.keysym.scancode : isButton ? -event.button.button : 0;
+    if (event.type == SDL_KEYDOWN || event.type == SDL_MOUSEBUTTONDOWN) {
+        pressed.push_back(number);
+    }
+    return (event.type == SDL_KEYUP || event.type == SDL_MOUSEBUTTONUP) &&
+           std::ranges::find(pressed, number) != pressed.end();
+}
+
 } // namespace
 
 PlayerWindow::PlayerWindow() : state(std::make_unique<State>()) {}
@@ -185,8 +203,11 @@ bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {
     bool goesOn = true;
     input.wheelValue = 0;
     input.doubleClickFlag = false;
+    std::vector<int> pressed;
     SDL_Event event;
-    while (SDL_PollEvent(&event) != 0) {
+    SDL_PumpEvents();
+    while (NextEvent(event, SDL_PEEKEVENT) && !EndsTap(event, pressed)) {
+        NextEvent(event, SDL_GETEVENT);
         switch (event.type) {
             case SDL_QUIT:
                 goesOn = false;
