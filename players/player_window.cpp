@@ -119,7 +119,7 @@ bool EndsTap(const SDL_Event& event, std::vector<int>& pressed) {
     const bool isKey = event.type == SDL_KEYDOWN || event.type == SDL_KEYUP;
     const bool isButton = event.type == SDL_MOUSEBUTTONDOWN || event.type == SDL_MOUSEBUTTONUP;
     const int number = isKey ? event.key.keysym.scancode : isButton ? -event.button.button : 0;
-    if (event.type == SDL_KEYDOWN || event.type == SDL_MOUSEBUTTONDOWN) {
+    if ((event.type == SDL_KEYDOWN && event.key.repeat == 0) || event.type == SDL_MOUSEBUTTONDOWN) {
         pressed.push_back(number);
     }
     return (event.type == SDL_KEYUP || event.type == SDL_MOUSEBUTTONUP) &&

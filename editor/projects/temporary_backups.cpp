@@ -294,7 +294,8 @@ std::string LostWorkText(const std::vector<LostProject>& lost) {
     return text;
 }
 
-// In a tab of its own, unless the shown one is untouched. False: the user was told why.
+// In a tab of its own, unless the shown one is untouched or has only what the lost work was made
+// from. False: the user was told why.
 bool OpenLostProject(EditorProgram& program, LostProject& lost) {
     const std::string& path = lost.notes[projectNote];
     const bool hasCopy = !lost.copy.empty();
@@ -305,7 +306,9 @@ bool OpenLostProject(EditorProgram& program, LostProject& lost) {
         project = ReadProjectFile(file, {}, error);
     }
     const OpenProject& shown = CurrentSession(program).project;
-    if ((project || file.empty()) && (shown.hasChanges || !shown.path.empty())) {
+    const bool isInUse = shown.hasChanges || CurrentEditor(program).effects->hasUnsavedText ||
+                         (!shown.path.empty() && shown.path != path);
+    if ((project || file.empty()) && isInUse) {
         const size_t count = program.tabs.tabs.size();
         DoNewSceneTab(program);
         if (program.tabs.tabs.size() == count) {

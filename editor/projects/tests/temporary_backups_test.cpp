@@ -88,10 +88,12 @@ TEST_F(TemporaryBackupsTest, BringBackWhatACrashTook) {
     CurrentEditor(program).effects->hasUnsavedText = false;
     KeepTemporaryBackups(program);
     StartEmpty();
+    CurrentSession(program).project.path = path; // as it was saved last
     OfferLostWork(program);
     ASSERT_NE(TopDialog(), nullptr);
     TopDialog()->Press(TopDialog()->IdOf("Open"));
     EXPECT_EQ(TakeMessages(), "");
+    EXPECT_EQ(program.tabs.tabs.size(), 1u);
     EXPECT_EQ(Scene().worldObjects[0]->x, x);
     EXPECT_EQ(Scene().scripts[0], "void OPEN() {}\nvoid LOOP() {}\nvoid CLOSE() {}");
     EXPECT_EQ(CurrentEditor(program).effects->text, "[SHADER]");
