@@ -76,7 +76,11 @@ TEST_F(WholeProject, RoundTripInEachForm) {
     }
 }
 
-TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
+// In parts that run side by side.
+constexpr size_t parts = 8;
+struct PartOfBytes : WholeProject, testing::WithParamInterface<size_t> {};
+
+TEST_P(PartOfBytes, EveryCutAndChangedByteIsRefused) {
     Project project = MakeProject();
     std::vector<uint8_t> bytes = Save(project);
     Project open = MakeProject();
@@ -87,7 +91,7 @@ TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
             LoadProject(*open.scene, {file.begin(), file.end()}, {.merge = file.size() % 2 == 0});
         return !result.placement && !result.error.empty();
     };
-    for (size_t i = 0; i < bytes.size(); i++) {
+    for (size_t i = GetParam(); i < bytes.size(); i += parts) {
         ASSERT_TRUE(isRefused(std::span(bytes).first(i))) << "cut at " << i;
         // The seal's own bytes get all other values.
         const uint8_t saved = bytes[i];
@@ -104,6 +108,8 @@ TEST_F(WholeProject, EveryCutAndChangedByteIsRefused) {
     bytes.pop_back();
     EXPECT_FALSE(isRefused(bytes));
 }
+
+INSTANTIATE_TEST_SUITE_P(Bytes, PartOfBytes, testing::Range(size_t{0}, parts));
 
 // Mapped objects have seams, which are as smooth or as hard as before, whatever kind of object it
 // is.
