@@ -46,9 +46,17 @@ struct SaveChoices {
     std::string thumbnailPath = {}; // empty: the view is taken
 };
 
-// A bank is shared by projects: what is built with its textures is saved under a name of its own.
-bool HasOwnFile(const OpenProject& project) {
-    return !project.path.empty() && FileExtensionUpper(project.path) != "BANK";
+// What the next saves of a project replace.
+bool IsBackup(const EditorProgram& program, std::string_view path) {
+    const std::string& folder = program.folders.backups;
+    return !folder.empty() && path.starts_with(folder + "/");
+}
+
+// A bank is shared by projects: what is built with its textures is saved under a name of its own,
+// and so is an opened backup.
+bool HasOwnFile(const EditorProgram& program, const OpenProject& project) {
+    return !project.path.empty() && FileExtensionUpper(project.path) != "BANK" &&
+           !IsBackup(program, project.path);
 }
 
 bool SavesEverything(const ProjectSaveOptions& options) {
@@ -257,13 +265,14 @@ SaveChoices UsualChoices(const SceneRecord& scene) {
 DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
     const OpenProject& project = CurrentSession(program).project;
     SaveChoices choices = UsualChoices(CurrentScene(program));
-    FileQuestion question = {.choice = FileChoice::Save,
-                             .title = "Save OVQ",
-                             .folder = ProjectFolder(project),
-                             .name = HasOwnFile(project) ? project.path : "",
-                             .patterns = projectFilePatterns,
-                             .buttons = {"Save", "Save with Files"},
-                             .options = SaveFields(choices, ProjectFolder(project))};
+    FileQuestion question = {
+        .choice = FileChoice::Save,
+        .title = "Save OVQ",
+        .folder = IsBackup(program, project.path) ? project.startFolder : ProjectFolder(project),
+        .name = HasOwnFile(program, project) ? project.path : "",
+        .patterns = projectFilePatterns,
+        .buttons = {"Save", "Save with Files"},
+        .options = SaveFields(choices, ProjectFolder(project))};
     question.accepts = [&](const FileAnswer&) {
         const std::string fault = FaultOfChoices(CurrentScene(program), choices);
         if (!fault.empty()) {
@@ -274,8 +283,8 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
     // Not if the file has more than would be saved.
     question.mayReplace = [&](const std::string& path) {
         const PartialFile& partial = SessionShare<PartialFile>(CurrentSession(program));
-        return HasOwnFile(project) && path == project.path && SavesEverything(choices.options) &&
-               (partial.path != path || partial.isRecovered);
+        return HasOwnFile(program, project) && path == project.path &&
+               SavesEverything(choices.options) && (partial.path != path || partial.isRecovered);
     };
     if (const FileAnswer answer = co_await Ask(question)) {
         choices.path = answer.paths.front();
@@ -304,7 +313,7 @@ void ShowSaveDialog(EditorProgram& program, SavingEnded ended) {
 void SaveShownProject(EditorProgram& program, SavingEnded ended) {
     Session& session = CurrentSession(program);
     const OpenProject& project = session.project;
-    if (!HasOwnFile(project) || SessionShare<PartialFile>(session).path == project.path) {
+    if (!HasOwnFile(program, project) || SessionShare<PartialFile>(session).path == project.path) {
         ShowSaveDialog(program, std::move(ended));
         return;
     }

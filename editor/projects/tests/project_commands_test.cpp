@@ -438,6 +438,14 @@ TEST_F(ProjectOpeningTest, WorkOfAnotherEditorIsCopiedBeforeItIsReplaced) {
     ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
     EXPECT_TRUE(program.tabs.tabs[0]->session->project.hasChanges) << "no file has its work";
     EXPECT_FALSE(program.tabs.tabs[1]->session->project.hasChanges);
+
+    // The next saves replace what lies among the backups, so work on one gets another place.
+    const std::string backup = JoinPath(program.folders.backups, "1_shared.ovq");
+    ASSERT_TRUE(SaveProjectNow(program, backup, {}, error)) << error;
+    SaveShownProject(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    EXPECT_EQ(TopDialog()->Title(), "Save OVQ");
+    TopDialog()->Press(TopDialog()->IdOf("Forget"));
 }
 
 // The window goes on while the file is read; a second load waits for the first one's end, and the
