@@ -17,7 +17,7 @@
 
 set(longest_test_seconds 600)
 if(CMAKE_CXX_FLAGS_DEBUG MATCHES "-fsanitize")
-    set(longest_test_seconds 1800)
+    set(longest_test_seconds 3600)
 endif()
 
 # Adds every library below these folders.
