@@ -74,7 +74,8 @@ void SyncText(EditorProgram& program) {
         SetEditorText(editor.source, file.text);
         file.text = editor.source.document.text;
         editor.nameCursor = file.currentEffectFilePath.size();
-        editor.fileRevision = editor.source.document.revision;
+        // What a crash has left is in no file.
+        editor.fileRevision = file.hasUnsavedText ? -1 : editor.source.document.revision;
     }
     editor.savedRevision = editor.source.document.revision;
     file.hasUnsavedText = editor.savedRevision != editor.fileRevision;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <filesystem>
 #include <utility>
 
 #include "editor/dialog_kit/file_browser.h"
@@ -48,8 +49,12 @@ struct SaveChoices {
 
 // What the next saves of a project replace.
 bool IsBackup(const EditorProgram& program, std::string_view path) {
+    const auto spelt = [](std::string_view any) {
+        std::error_code error;
+        return std::filesystem::weakly_canonical(any, error).string();
+    };
     const std::string& folder = program.folders.backups;
-    return !folder.empty() && path.starts_with(folder + "/");
+    return !folder.empty() && !path.empty() && spelt(path).starts_with(spelt(folder) + "/");
 }
 
 // A bank is shared by projects: what is built with its textures is saved under a name of its own,
@@ -265,14 +270,15 @@ SaveChoices UsualChoices(const SceneRecord& scene) {
 DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
     const OpenProject& project = CurrentSession(program).project;
     SaveChoices choices = UsualChoices(CurrentScene(program));
-    FileQuestion question = {
-        .choice = FileChoice::Save,
-        .title = "Save OVQ",
-        .folder = IsBackup(program, project.path) ? project.startFolder : ProjectFolder(project),
-        .name = HasOwnFile(program, project) ? project.path : "",
-        .patterns = projectFilePatterns,
-        .buttons = {"Save", "Save with Files"},
-        .options = SaveFields(choices, ProjectFolder(project))};
+    FileQuestion question = {.choice = FileChoice::Save,
+                             .title = "Save OVQ",
+                             .folder = IsBackup(program, project.path)
+                                           ? program.settings.objectsDirectory
+                                           : ProjectFolder(project),
+                             .name = HasOwnFile(program, project) ? project.path : "",
+                             .patterns = projectFilePatterns,
+                             .buttons = {"Save", "Save with Files"},
+                             .options = SaveFields(choices, ProjectFolder(project))};
     question.accepts = [&](const FileAnswer&) {
         const std::string fault = FaultOfChoices(CurrentScene(program), choices);
         if (!fault.empty()) {

@@ -7,6 +7,7 @@
 #include "editor/projects/scene_tabs.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/updating/scene_update.h"
+#include "platform/files/path_names.h"
 
 void EditorTest::SetUp() {
     // Compiled effects are kept from one test to the next.
@@ -17,8 +18,8 @@ void EditorTest::SetUp() {
         .gpu = {.softwareDriver = true},
         .onMessage = [this](std::string_view text) { deviceMessages += text; }};
     ProgramFolders& folders = program.folders;
-    folders.settings = folders.data = folders.backups = folders.captures = folders.cache =
-        folder.Path();
+    folders.settings = folders.data = folders.captures = folders.cache = folder.Path();
+    folders.backups = JoinPath(folder.Path(), "backups");
     ASSERT_TRUE(CreateOrResizeDevice(program.device, 320, 240)) << program.device.error;
     program.layout = {
         .screenWidth = 320, .screenHeight = 240, .viewportWidth = 320, .viewportHeight = 240};

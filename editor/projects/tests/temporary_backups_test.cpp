@@ -60,7 +60,7 @@ protected:
         return WaitFor([&] { return Copies().size() == count; });
     }
 
-    const std::string unsaved = JoinPath(folder.Path(), "unsaved");
+    const std::string unsaved = JoinPath(folder.Path(), "backups/unsaved");
 };
 
 } // namespace
@@ -111,6 +111,7 @@ TEST_F(TemporaryBackupsTest, BringBackWhatACrashTook) {
 
 TEST_F(TemporaryBackupsTest, GoOnWhenTheirFolderCanBeMadeAgain) {
     program.settings.backupsFrequency = 8;
+    ASSERT_TRUE(MakeFolder(program.folders.backups));
     ASSERT_TRUE(SaveTextFile(unsaved, "in the way"));
     for (int i = 0; i < 4; i++) {
         Step();

@@ -97,6 +97,15 @@ TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     EXPECT_EQ(CursorLine(editor), 0);
 }
 
+TEST_F(CodeEditors, RecoveredTextOfAnEffectIsInNoFile) {
+    EffectEditor& effect = *CurrentEditor(program).effects;
+    LoadShaderEditorText(effect, "[SHADER]");
+    effect.hasUnsavedText = true;
+    ToggleShaderEditor(program);
+    Frame();
+    EXPECT_TRUE(effect.hasUnsavedText);
+}
+
 TEST_F(CodeEditors, TextsAreSeenFromTheirLeftEdge) {
     Scene().scripts[0] = "void OPEN() {}\n// " + std::string(2000, '-') + "\nvoid LOOP() {}\n";
     Scene().scripts[1] = "void LOOP() {}\n";
