@@ -182,8 +182,9 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
     }
-    if (const auto numbers = std::exchange(slot.bankTexturesBack, std::nullopt)) {
-        RenumberBanks(*BenchOf(program).banks, *numbers);
+    if (slot.bankTexturesBack) {
+        RenumberBanks(*BenchOf(program).banks, *slot.bankTexturesBack);
+        slot.bankTexturesBack.reset();
     }
     if (slot.changesFocusOffset) {
         CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;

@@ -111,6 +111,11 @@ void HideStopTip(EditorProgram& program) {
     }
 }
 
+// Dialogs and other programs have the pointer for themselves.
+bool MayHoldPointer(const MainWindow& window) {
+    return window.Active() && !IsModalDialogOpen();
+}
+
 void SetCallbacks(EditorProgram& program, GameHost& host) {
     host.keepAlive = [&program](std::string_view awaited) { return KeepAlive(program, awaited); };
     host.clipboardText = [&program] { return program.window != nullptr ? ClipboardText() : ""; };
@@ -123,8 +128,7 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
         // The next frame may come before the window has heard of the move.
         program.input.mouseX = x;
         program.input.mouseY = y + program.layout.viewTop;
-        // Dialogs and other programs have the pointer for themselves.
-        if (program.window != nullptr && program.window->Active() && !IsModalDialogOpen()) {
+        if (program.window != nullptr && MayHoldPointer(*program.window)) {
             program.window->MovePointer(program.input.mouseX, program.input.mouseY);
         }
     };
@@ -197,8 +201,7 @@ void ReadGameInput(EditorProgram& program) {
     }
     if (program.window != nullptr) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
-        if (host.input.mouseCentred && !program.window->Active()) {
-            // The pointer is on its way through another program.
+        if (host.input.mouseCentred && !MayHoldPointer(*program.window)) {
             host.input.mouseX = host.viewportWidth / 2;
             host.input.mouseY = host.viewportHeight / 2;
         }

@@ -53,8 +53,8 @@ bool IsBackup(const EditorProgram& program, std::string_view path) {
         std::error_code error;
         return std::filesystem::weakly_canonical(any, error).string();
     };
-    const std::string& folder = program.folders.backups;
-    return !folder.empty() && !path.empty() && spelt(path).starts_with(spelt(folder) + "/");
+    const std::string folder = spelt(program.folders.backups);
+    return !folder.empty() && spelt(path).starts_with(folder + "/");
 }
 
 // A bank is shared by projects: what is built with its textures is saved under a name of its own,

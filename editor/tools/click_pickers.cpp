@@ -54,7 +54,6 @@ int LampIconUnderCursor(MousePass& pass) {
     const EditorInput& input = pass.program.input;
     const Vec2 cursor = {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
     const float scale = pass.program.layout.pixelsPerPoint;
-    const float surface = DistanceOfSurface(pass);
     float nearest = std::numeric_limits<float>::max();
     int lamp = -1;
     for (int i = 0; i < pass.scene.lightCount; i++) {
@@ -62,8 +61,8 @@ int LampIconUnderCursor(MousePass& pass) {
             FindScreenPoint(pass.program.device, pass.scene.lights[i].fixed.position, {});
         const bool isHit = std::abs(point.x - cursor.x) < halfBulb.x * scale &&
                            std::abs(point.y - cursor.y) < halfBulb.y * scale;
-        if (isHit && point.distance > 0 && point.distance < surface &&
-            ScreenDistance(point, cursor) < nearest) {
+        if (isHit && point.distance > 0 && ScreenDistance(point, cursor) < nearest &&
+            point.distance < DistanceOfSurface(pass)) {
             nearest = ScreenDistance(point, cursor);
             lamp = i;
         }

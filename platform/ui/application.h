@@ -38,8 +38,8 @@ private:
 void QuitApplication(int exitCode = 0);
 
 // Runs the function on the interface thread when the system ends the program, at logout or with the
-// terminal that it was started from. Nobody can be asked any more, and scripts are stopped. The second
-// time it ends at once.
+// terminal that it was started from. Nobody can be asked any more, and scripts are stopped. The
+// second time it ends at once.
 void SetTerminationHandler(std::function<void()> function);
 
 // Runs the function soon on the interface thread, in the order of the calls. From any thread.

@@ -29,7 +29,7 @@ struct ApplicationState {
     bool keepingWindowsAlive = false; // see KeepWindowsAlive
     QElapsedTimer sinceKeptAlive;
     std::function<void()> terminated;
-    bool isTerminating = false; // long work has to end first
+    bool isTerminating = false;                   // long work has to end first
     QPointer<QWidget> mainWindow;                 // null: none
     std::vector<std::shared_ptr<Dialog>> dialogs; // the open ones, newest last
     std::deque<std::function<void()>> messages;   // each shows one; the first is open

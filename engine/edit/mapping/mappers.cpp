@@ -13,6 +13,7 @@
 #include "engine/image/triangle_texels.h"
 #include "engine/mesh/corner_maps.h"
 #include "engine/mesh/mapping.h"
+#include "engine/mesh/object_merge.h"
 #include "engine/mesh/packed_mesh.h"
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/axis_mapping.h"
@@ -196,6 +197,9 @@ Outcome DispatchClearParts(Edit& edit, std::vector<ClearParts>& parts, int thres
 // As long work on copies. The objects keep all but their geometry.
 Outcome MapLater(Edit& edit, const std::vector<ObjectRef>& objects,
                  const std::function<void(Object3D&)>& map, const std::string& tip) {
+    if (AreAllInstances(edit.scene, objects)) {
+        return Refused(instanceMessage);
+    }
     using Copies = std::vector<std::unique_ptr<Object3D>>;
     Copies copies;
     for (const ObjectRef object : objects) {
@@ -210,15 +214,7 @@ Outcome MapLater(Edit& edit, const std::vector<ObjectRef>& objects,
     };
     const auto place = [objects, tip](Edit& later, Copies& meshes) {
         auto next = meshes.begin();
-        const auto take = [&next](Object3D& mesh) {
-            Object3D& mapped = **next++;
-            mesh.vertices = std::move(mapped.vertices);
-            mesh.faces = std::move(mapped.faces);
-            mesh.keys = std::move(mapped.keys);
-            mesh.hasNeighbours = mapped.hasNeighbours;
-            mesh.sortWindow = mapped.sortWindow;
-            mesh.edgeList.clear();
-        };
+        const auto take = [&next](Object3D& mesh) { TakeGeometry(mesh, std::move(**next++)); };
         return ChangeMeshes(later, objects, take, tip);
     };
     return Later("Mapping...", std::move(copies), compute, place);
