@@ -65,7 +65,10 @@ bool UseSlider(PanelItem& item, const PixelBox& track, bool isPressed, const Pan
         if (grip.drags) {
             item.value = mouse.x == grip.x ? grip.value : SliderValueAt(item, track, mouse.x);
         } else if (IsTimeToRepeat(grip, mouse.frames)) {
-            item.value = SliderValueOfClick(item, track, mouse.x);
+            // The knob steps on until it has come to the pointer, and rests there.
+            const int next = SliderValueOfClick(item, track, mouse.x);
+            const bool goesOn = next > before ? before > grip.value : before < grip.value;
+            item.value = goesOn ? next : before;
         }
     }
     const bool clicks = isPressed || item.value != before;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/canvas/canvas.h"
+#include "editor/projects/game_commands.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/edited_scene.h"
 #include "engine/game/public_variables.h"
@@ -12,11 +13,11 @@
 #include "engine/render/effect_parameters.h"
 #include "engine/render/saved_parameters.h"
 #include "engine/scene/scene_record.h"
+#include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
 #include "platform/ui/application.h"
-#include "platform/ui/main_window.h"
 
 namespace {
 
@@ -230,10 +231,10 @@ void TogglePublicParameters(EditorProgram& program, bool showsGeneral) {
     }
     const SceneRecord& scene = CurrentScene(program);
     panel = {!panel.isShown, showsGeneral, {scene.ambient, scene.ambient2, scene.lightColor}};
-    if (!panel.isShown && program.window != nullptr) {
-        const EditorLayout& layout = program.layout;
-        program.window->MovePointer(layout.viewportWidth / 2,
-                                    (layout.viewTop + layout.viewportHeight) / 2);
+    RunShare<CapturedPointer>(session).isCaptured = panel.isShown;
+    if (!panel.isShown) { // where the game has seen it meanwhile
+        const GameHost& host = *program.host;
+        host.movePointer(host.viewportWidth / 2, host.viewportHeight / 2);
     }
     RequestFrame(program);
 }

@@ -111,6 +111,12 @@ void HideStopTip(EditorProgram& program) {
     }
 }
 
+// The program's share.
+struct GamePointer {
+    bool isPut = false;  // by the game, in its last frame
+    bool isAway = false; // the user has it for something else
+};
+
 // Dialogs and other programs have the pointer for themselves.
 bool MayHoldPointer(const MainWindow& window) {
     return window.Active() && !IsModalDialogOpen();
@@ -128,6 +134,7 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
         // The next frame may come before the window has heard of the move.
         program.input.mouseX = x;
         program.input.mouseY = y + program.layout.viewTop;
+        program.shares.Get<GamePointer>().isPut = true;
         if (program.window != nullptr && MayHoldPointer(*program.window)) {
             program.window->MovePointer(program.input.mouseX, program.input.mouseY);
         }
@@ -137,6 +144,27 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
             program.window->SetPointer(isShown ? PointerShape::Arrow : PointerShape::Hidden);
         }
     };
+}
+
+// A game that steers by the pointer measures its way from the middle of the view. While the user
+// has it for something else, it rests there; so it does in the first frame after that, in which the
+// game gets it back.
+void FindGamePointer(EditorProgram& program, GameHost& host) {
+    GamePointer& pointer = program.shares.Get<GamePointer>();
+    GameInput& input = host.input;
+    const bool isSteering = std::exchange(pointer.isPut, false) && input.mouseCentred;
+    const MainWindow* window = isSteering ? program.window : nullptr;
+    const bool isLost = window != nullptr && !MayHoldPointer(*window);
+    const bool isAway = isLost || input.codeEditorShown || input.pointerCaptured;
+    const bool comesBack = std::exchange(pointer.isAway, isAway) && !isAway;
+    if (isLost || comesBack) {
+        input.mouseX = host.viewportWidth / 2;
+        input.mouseY = host.viewportHeight / 2;
+    } else if (window != nullptr) {
+        // What the window was told last may be older than the game's move.
+        window->PointerPosition(input.mouseX, input.mouseY);
+        input.mouseY -= program.layout.viewTop;
+    }
 }
 
 bool HasTemporaryNodes(const SceneRecord& scene) {
@@ -199,13 +227,11 @@ void ReadGameInput(EditorProgram& program) {
         host.input.wheelValue = 0;
         host.input.doubleClickFlag = false;
     }
+    host.input.pointerCaptured = RunShare<CapturedPointer>(CurrentSession(program)).isCaptured;
     if (program.window != nullptr) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
-        if (host.input.mouseCentred && !MayHoldPointer(*program.window)) {
-            host.input.mouseX = host.viewportWidth / 2;
-            host.input.mouseY = host.viewportHeight / 2;
-        }
     }
+    FindGamePointer(program, host);
 }
 
 bool CompileForGame(EditorProgram& program) {

@@ -157,6 +157,16 @@ TEST_F(PanelColumnTest, SlidersAreDraggedSteppedAndSentToTheirEnds) {
     EXPECT_EQ(slider.value, 0);
 }
 
+TEST_F(PanelColumnTest, AHeldKnobStepsToThePointerAndRests) {
+    PanelItem& slider = AddPanelValueItem(panel, "Ang", PROP_SLIDER, 40, -20, 100, 0);
+    PointAt(SliderKnob(slider, Layout().rows[0].parts[0].box), 0.9f);
+    Hold(150);
+    const int reached = slider.value;
+    EXPECT_GT(reached, 41);
+    Frames(11);
+    EXPECT_EQ(slider.value, reached);
+}
+
 TEST_F(PanelColumnTest, TitleBarTabAndWheel) {
     for (int i = 0; i < 12; i++) {
         AddPanelItemMasked(panel, "Section", PROP_CSTEXT, i % 5 == 0 ? PANEL_TABSTOP : PANEL_VOID);

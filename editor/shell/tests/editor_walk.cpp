@@ -23,6 +23,7 @@
 #include "editor/viewport/view_space.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/object_motion.h"
+#include "engine/script/context.h"
 #include "engine/session/open_project.h"
 #include "platform/files/files.h"
 #include "platform/ui/application.h"
@@ -108,6 +109,11 @@ public:
 
     // A window manager would, when the window that lay over it has closed.
     void Focus(const std::string& title) { Do("search --name '" + title + "' windowfocus"); }
+
+    // Where the pointer is.
+    void ClickInto(const std::string& title) {
+        Do("search --name '" + title + "' windowfocus click 1");
+    }
 
     void ClickTool(int command) {
         int x = 0, y = 0;
@@ -340,7 +346,9 @@ void TakeBackTenSteps(User& user, EditorProgram& program) {
 // The pointer is the game's, until a question needs it.
 void QuitWhilePlaying(User& user, EditorProgram& program) {
     CurrentScene(program).scripts[0] =
-        "void OPEN() {} void LOOP() { mouseCenter(); } void CLOSE() {}";
+        "void OPEN() {} void CLOSE() {}"
+        "void LOOP() { if (xMouse() < getScreenX() / 4) MESSAGE_ID = 1; mouseCenter(); }";
+    int32_t& hasTurned = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
     const auto pointerStays = [&] {
         program.window->MovePointer(300, 300);
         user.Look(500);
@@ -354,7 +362,16 @@ void QuitWhilePlaying(User& user, EditorProgram& program) {
     user.Expect("game with the pointer", [&] { return !pointerStays(); });
     program.window->Close();
     user.Expect("question in the game", [] { return TopDialog() != nullptr; });
+    hasTurned = 0;
     user.Expect("free pointer", pointerStays);
+    user.Focus(TopDialog()->Title());
+    user.Type("Escape");
+    user.Expect("game that goes on", [] { return TopDialog() == nullptr; });
+    user.ClickInto("^Brackfen");
+    user.Expect("game with the pointer again", [&] { return !pointerStays(); });
+    if (hasTurned != 0) {
+        Fail("the game has turned by the way of the pointer to the question");
+    }
 }
 
 } // namespace

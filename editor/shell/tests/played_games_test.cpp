@@ -89,6 +89,40 @@ TEST_F(PlayedGames, ChooseAnEffectForTheirOwnQuads) {
     PressPlay();
 }
 
+// They steer on from the middle of the view, wherever the user has left the pointer.
+TEST_F(PlayedGames, LeaveThePointerToWhatLiesOverThem) {
+    const int32_t& seen = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
+    struct Case {
+        const char* name;
+        std::function<void()> toggle;
+    };
+    const auto toggleValues = [&] {
+        for (const bool down : {true, false}) {
+            for (const int key : {int{Key::LeftCtrl}, int{Key::LeftShift}, int{Key::Space}}) {
+                TakeKeyEvent(program, {.key = key, .down = down});
+            }
+        }
+    };
+    bool& codeEditorOpen = CurrentEditor(program).modes.codeEditorOpen;
+    for (const Case& c : {Case{"tuned values", toggleValues},
+                          Case{"code editor", [&] { codeEditorOpen = !codeEditorOpen; }}}) {
+        SCOPED_TRACE(c.name);
+        Play("", "MESSAGE_ID = xMouse(); mouseCenter();");
+        Frame();
+        Frame();
+        const int middle = program.input.mouseX;
+        EXPECT_EQ(seen, middle);
+        for (const bool isCovered : {true, false}) {
+            c.toggle();
+            program.input.mouseX = 50;
+            Frame();
+            EXPECT_EQ(seen, middle);
+            EXPECT_EQ(program.input.mouseX, isCovered ? 50 : middle);
+        }
+        PressPlay();
+    }
+}
+
 TEST_F(PlayedGames, GetTheFirstFunctionKey) {
     const int32_t& seen = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
     Play("MESSAGE_ID = 0;", "MESSAGE_ID += pad(18);");
