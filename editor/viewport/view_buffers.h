@@ -20,6 +20,9 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program);
 
 // Null: the object has no faces. Also brings ShownShape up to date.
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object);
+// What all instances of an added object are drawn with: it has normals in the place of colours,
+// because each of them may be turned in another way.
+VertexBuffer* InstanceBufferOf(EditorProgram& program, int source);
 // Another one, whose positions and colours the caller writes before each draw.
 VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object);
 // It is drawn translucent.
