@@ -174,10 +174,26 @@ void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
     bench.shapePathSelection.resize(path.size());
 }
 
+// Stored objects keep the pictures whose slots get free again. False: none gets free.
+bool KeepPicturesOfStock(EditorProgram& program, const UndoSlot& slot) {
+    SceneRecord& scene = CurrentScene(program);
+    TextureFlags freed = {};
+    for (int i = 0; i < textureSlotCount; i++) {
+        const bool hasMoved = slot.bankTexturesBack && (*slot.bankTexturesBack)[i] != i;
+        freed[i] = scene.textureSlots[i].used && !HoldsTexture(slot.before, i) && !hasMoved;
+    }
+    if (std::ranges::find(freed, true) == freed.end()) {
+        return false;
+    }
+    PutStockTexturesAside(scene, BenchOf(program), freed);
+    return true;
+}
+
 // What is computed from the scene is left to the caller. Can be called again if memory runs out
 // before the end of the caller's work.
 void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
+    const bool arePicturesKept = KeepPicturesOfStock(program, slot);
     RestoreSnapshot(scene, slot.before, slot.restore);
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
@@ -185,6 +201,9 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     if (slot.bankTexturesBack) {
         RenumberBanks(*BenchOf(program).banks, *slot.bankTexturesBack);
         slot.bankTexturesBack.reset();
+    }
+    if (arePicturesKept) {
+        FindStockTextures(scene, BenchOf(program));
     }
     if (slot.changesFocusOffset) {
         CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;

@@ -313,7 +313,7 @@ Outcome SetFaceMaps(Edit& edit) {
 
 Outcome SetVertexMaps(Edit& edit) {
     JournalLine(edit, "SET MAPPING VERTICES");
-    return ChangeCurrent(edit, SplitVerticesByFaceMaps);
+    return ChangeCurrent(edit, ShareVerticesByFaceMaps);
 }
 
 Outcome TurnPartsUp(Edit& edit, bool topOnly) {

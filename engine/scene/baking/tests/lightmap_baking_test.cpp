@@ -1,6 +1,7 @@
 #include "engine/scene/baking/lightmap_baking.h"
 
 #include "engine/scene/baking/tests/baking_fixture.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -155,6 +156,21 @@ TEST_F(LightmapBaking, ObjectGetsItsTiles) {
         EXPECT_EQ(scene.worldObjects[floor]->faces[1].index2, 9 + 8 * i);
         EXPECT_EQ(scene.worldObjects[smooth]->faces[1].index, 0);
         EXPECT_EQ(device.lightmapAtlas.tiles.size(), 16u + 8 * i);
+    }
+}
+
+// Each time the patches of the last one are parted already.
+TEST_F(LightmapBaking, BallsStaySmooth) {
+    auto mesh = std::make_unique<Object3D>();
+    CreateSphereMeshClosed(*mesh, 2, 8);
+    const int ball = AddWorldObject(scene, std::move(mesh));
+    scene.worldStates[ball].smoothing = 0;
+    for (int time = 0; time < 2; time++) {
+        LitObject lit = Bake(ball);
+        KeepLitObject(scene, lit);
+        for (const ObjectVertex& vertex : scene.worldObjects[ball]->vertices) {
+            EXPECT_GT(std::fabs(Vec3Dot(vertex.normal, Position(vertex))), 2 * 0.99f) << time;
+        }
     }
 }
 
