@@ -121,14 +121,16 @@ void DrawAddedSurface(EditorProgram& program, int index) {
 }
 
 void DrawInstanceSource(EditorProgram& program, ObjectRef instance, int source) {
+    const SceneRecord& scene = CurrentScene(program);
+    const Object3D& mesh = *scene.addedObjects[source];
     const bool isMarked = IsMarkedInView(program, instance);
-    if (CurrentScene(program).addedObjects[source]->envMapped && !isMarked) {
+    if (IsNavigationMesh(mesh) || (mesh.envMapped && !isMarked)) {
         DrawAddedSurface(program, source);
         return;
     }
     VertexBuffer* effect = program.highlights->effSelAddedN.get();
     SetEffectConstant(effect, "COLOR", {isMarked ? 0.0f : 1.0f, 1, 1});
-    SetEffectConstant(effect, "LIGHT", -CurrentScene(program).lightDirection);
+    SetEffectConstant(effect, "LIGHT", TowardsLight(scene, ObjectOf(scene, instance)));
     DrawViewBuffer(program, InstanceBufferOf(program, source), effect);
 }
 

@@ -145,10 +145,7 @@ Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
     const bool isInsideOut =
         !object.added && !IsNavigationMesh(mesh) &&
         (IsStoredInsideOut(scene, object) || scene.worldStates[object.index].boneList != nullptr);
-    Mat4 turn, back;
-    Mat4RotateEulerDegreesVec(turn, StandingRotation(mesh));
-    Mat4Transpose(back, turn);
-    Shading shading = {Transformed(scene.lightDirection, back) * (isInsideOut ? 1.0f : -1.0f)};
+    Shading shading = {TowardsLight(scene, mesh) * (isInsideOut ? -1.0f : 1.0f)};
     if (IsNavigationMesh(mesh)) {
         shading.alpha = 0.5f;
     } else if (isMarked) {
@@ -283,6 +280,13 @@ void ForgetGoneObjects(const SceneRecord& scene, ViewBuffers& buffers) {
 
 bool IsNavigationMesh(const Object3D& mesh) {
     return mesh.name.starts_with("NAV");
+}
+
+Vec3 TowardsLight(const SceneRecord& scene, const Object3D& mesh) {
+    Mat4 turn, back;
+    Mat4RotateEulerDegreesVec(turn, StandingRotation(mesh));
+    Mat4Transpose(back, turn);
+    return Transformed(-scene.lightDirection, back);
 }
 
 void SyncSceneObjectsAfterEdit(EditorProgram& program) {

@@ -11,6 +11,7 @@
 
 struct EditorProgram;
 struct Object3D;
+struct SceneRecord;
 struct RenderDevice;
 struct VertexBuffer;
 
@@ -27,6 +28,8 @@ VertexBuffer* InstanceBufferOf(EditorProgram& program, int source);
 VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object);
 // It is drawn translucent.
 bool IsNavigationMesh(const Object3D& mesh);
+// In the object's own space, whose size doesn't matter.
+Vec3 TowardsLight(const SceneRecord& scene, const Object3D& mesh);
 // The object's vertices and faces as they are seen, in its own space: posed, if it has a skeleton.
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object);
 // Another one whenever that has changed.

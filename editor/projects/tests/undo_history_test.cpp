@@ -6,6 +6,8 @@
 
 #include <fstream>
 #include <new>
+#include <set>
+#include <utility>
 
 #include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
@@ -90,8 +92,19 @@ TEST_F(UndoHistoryTest, StoredObjectsKeepPicturesThatAreUndone) {
         return Done();
     });
     ASSERT_EQ(stamp->faces[0].nt, slot);
+    TextureActions& actions = Scene().textureActions;
+    std::set<int> shown;
+    const ScopedValue keepActions(actions, TextureActions(actions));
+    actions.createTexture = [&shown](int texture, auto...) { shown.insert(texture); };
+    actions.freeTexture = [&shown](int texture) { shown.erase(texture); };
+    actions.textureSlotsChanged = [isShort = true]() mutable {
+        if (std::exchange(isShort, false)) {
+            throw std::bad_alloc(); // undo begins anew
+        }
+    };
     ASSERT_TRUE(UndoLastStep(program));
     EXPECT_FALSE(Scene().textureSlots[slot].used);
+    EXPECT_TRUE(shown.contains(stamp->faces[0].nt));
     RunEdit(program, CommandId::PanelStep, [&](Edit& edit) {
         edit.scene.worldObjects[0]->faces[0].nt = stamp->faces[0].nt;
         return Done();

@@ -82,10 +82,11 @@ TEST_F(ViewportTest, InstancesLookLikeTheObjectsThatTheyReplace) {
         const char* name;
         float turn;
         int opacity;
-        bool reflects = false;
+        bool reflects = false, navigates = false;
     };
-    for (const Case& c : {Case{"plain", 0, 100}, Case{"turned", 90, 100}, Case{"pane", 0, 50},
-                          Case{"reflecting", 90, 100, true}}) {
+    for (const Case& c :
+         {Case{"plain", 0, 100}, Case{"turned", 90, 100}, Case{"pane", 0, 50},
+          Case{"reflecting", 90, 100, true}, Case{"navigation mesh", 0, 100, false, true}}) {
         SCOPED_TRACE(c.name);
         StartWithBoxes();
         ImageBuffer colour;
@@ -94,8 +95,9 @@ TEST_F(ViewportTest, InstancesLookLikeTheObjectsThatTheyReplace) {
             std::ranges::copy(std::array<uint8_t, 4>{170, 110, 60, 255}, &colour.pixels[i]);
         }
         ASSERT_TRUE(TextureImageSet(Scene(), brown, colour, {.opacity = c.opacity}));
-        Scene().lightDirection = {0, 0, -1};
+        Scene().lightDirection = {0.8f, 0, -0.6f};
         SetAllFaceTextures(Mesh(crate), brown);
+        Mesh(crate).name = c.navigates ? "NAV" : "crate";
         for (ObjectFace& face : Mesh(crate).faces) {
             face.ref = c.opacity < 100 ? 1 : 0;
         }
@@ -111,11 +113,25 @@ TEST_F(ViewportTest, InstancesLookLikeTheObjectsThatTheyReplace) {
         Frame();
         const std::array<int, 3> before = ColourAt(besideTheHandle);
         Edit edit = CurrentEdit(program);
-        ASSERT_TRUE(IsDone(GroupAllForImpostors(edit)));
-        Frame();
-        const std::array<int, 3> after = ColourAt(besideTheHandle);
-        for (int i = 0; i < 3; i++) {
-            EXPECT_NEAR(after[i], before[i], 2) << i;
+        if (c.navigates) { // others would take its name away
+            MakeCurrent(Scene(), crate);
+            ASSERT_TRUE(IsDone(GroupSelectedForImpostors(edit)));
+            MakeCurrent(Scene(), left);
+        } else {
+            ASSERT_TRUE(IsDone(GroupAllForImpostors(edit)));
+        }
+        for (const float size : {1.0f, 1.5f}) { // scripts scale them
+            Object3D& instance = Mesh({true, 1});
+            instance.placementMatrix = StandingPlacement(instance);
+            for (int i = 0; i < 12; i++) {
+                instance.placementMatrix[i] *= size;
+            }
+            instance.placedByMatrix = size != 1;
+            Frame();
+            const std::array<int, 3> after = ColourAt(besideTheHandle);
+            for (int i = 0; i < 3; i++) {
+                EXPECT_NEAR(after[i], before[i], 2) << i << " at size " << size;
+            }
         }
     }
 }
