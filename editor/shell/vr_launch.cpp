@@ -106,7 +106,7 @@ DialogFlow LaunchVr(EditorProgram& program) {
     constexpr float savedPart = 0.25f;
     SetProgress(launch.progress, savedPart);
     launch.job = StartThread([&program, folder, files](JobControl& control) {
-        static_cast<void>(RunInMemory([&] { CopyReferencedFiles(files, folder, &control); }));
+        static_cast<void>(RunInMemory([&] { CopyReferencedDataFiles(files, folder, &control); }));
         RunOnInterfaceThread([&program, folder] { StartPlayer(program, folder); });
     });
 }

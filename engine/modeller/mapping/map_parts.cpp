@@ -154,6 +154,7 @@ void TurnPartsByMapUp(Object3D& object, bool topOnly) {
         vertex.normal = Transformed(vertex.normal, turn);
         for (VertexKey& key : object.keys) {
             key.vertices[i].position = turned(key.vertices[i].position);
+            key.vertices[i].normal = Transformed(key.vertices[i].normal, turn);
         }
     }
     ClearFaceTags(object);

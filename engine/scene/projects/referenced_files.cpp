@@ -226,8 +226,8 @@ std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
     return names;
 }
 
-int CopyReferencedFiles(const ReferencedFiles& referenced, std::string_view folder,
-                        JobControl* control) {
+int CopyReferencedDataFiles(const ReferencedFiles& referenced, std::string_view folder,
+                            JobControl* control) {
     int copied = 0, done = 0;
     for (const ReferencedFile& file : referenced.files) {
         if (IsCancelled(control)) {

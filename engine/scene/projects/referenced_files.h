@@ -44,5 +44,5 @@ std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
                                            const ReferencedFiles& referenced);
 
 // Copies them under their names into a folder, and returns how many could be copied.
-int CopyReferencedFiles(const ReferencedFiles& referenced, std::string_view folder,
-                        JobControl* control = nullptr);
+int CopyReferencedDataFiles(const ReferencedFiles& referenced, std::string_view folder,
+                            JobControl* control = nullptr);

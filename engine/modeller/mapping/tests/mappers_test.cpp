@@ -244,6 +244,29 @@ TEST(MapParts, TurnedPartsLookAsBefore) {
     }
 }
 
+// Two flat halves with a seam between them, which one of the keys folds.
+TEST(MapParts, KeysKeepTheirEdges) {
+    for (const auto& [name, map] :
+         {std::pair{"turned", +[](Object3D& o) { TurnPartsByMapUp(o, false); }},
+          {"mapped", MapPlanar}}) {
+        SCOPED_TRACE(name);
+        Object3D object =
+            MakeMesh({{}, {0, 0, 1}, {-1, 0, 0}, {}, {0, 0, 1}, {1, 0, 0}}, {{0, 1, 2}, {3, 5, 4}});
+        VertexKey folded;
+        for (const ObjectVertex& vertex : object.vertices) {
+            folded.vertices.push_back({{vertex.x, std::fabs(vertex.x), vertex.z}, {}});
+        }
+        object.keys.push_back(folded);
+        ComputeVertexNormals(object);
+        for (ObjectFace& face : object.faces) {
+            face.mark = 1;
+        }
+        map(object);
+        const std::vector<KeyVertex>& vertices = object.keys[0].vertices;
+        EXPECT_NEAR(Vec3Dot(vertices[0].normal, vertices[3].normal), 0, 0.001f);
+    }
+}
+
 TEST(MapParts, PointCloudsKeepTheirPoints) {
     Object3D cloud;
     AllocateVerticesAndFaces(cloud, 3, 0);

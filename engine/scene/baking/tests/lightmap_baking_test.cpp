@@ -174,6 +174,25 @@ TEST_F(LightmapBaking, BallsStaySmooth) {
     }
 }
 
+// The second map of lit objects takes the place of bones, and keys know nothing of new vertices.
+TEST_F(LightmapBaking, MovingObjectsStay) {
+    for (const bool isFigure : {false, true}) {
+        SCOPED_TRACE(isFigure);
+        auto mesh = std::make_unique<Object3D>();
+        CreateSphereMeshClosed(*mesh, 2, 8);
+        if (!isFigure) {
+            mesh->keys.emplace_back().vertices.resize(mesh->vertices.size());
+        }
+        const int object = AddWorldObject(scene, std::move(mesh),
+                                          isFigure ? std::make_unique<Skeleton>() : nullptr);
+        scene.worldStates[object].smoothing = 0;
+        const std::vector<ObjectVertex> before = scene.worldObjects[object]->vertices;
+        PrecalcWorldLighting(scene, object);
+        EXPECT_TRUE(std::ranges::equal(scene.worldObjects[object]->vertices, before, {},
+                                       &ObjectVertex::bones, &ObjectVertex::bones));
+    }
+}
+
 TEST_F(LightmapBaking, Cancelled) {
     LitObject lit = DivideIntoPatches(scene, AddFloor(4, 0));
     JobControl control;
