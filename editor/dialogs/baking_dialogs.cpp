@@ -13,6 +13,7 @@
 #include "engine/render/lightmap_atlas.h"
 #include "engine/scene/baking/precalculation.h"
 #include "engine/scene/drawing/shading_switch.h"
+#include "engine/scene/lightmap_textures.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/joined_text.h"
 #include "platform/basics/text_numbers.h"
@@ -157,8 +158,10 @@ DialogFlow LightingShadowsDialog(EditorProgram& program) {
 }
 
 DialogFlow SingleObjectLightingDialog(EditorProgram& program) {
-    const std::optional<ObjectRef> current = CurrentObject(CurrentScene(program));
-    if (!CurrentScene(program).superRender || !current || current->added) {
+    const SceneRecord& scene = CurrentScene(program);
+    const std::optional<ObjectRef> current = CurrentObject(scene);
+    if (!scene.superRender || !current || current->added ||
+        !IsLitWorldObject(scene, current->index)) {
         ShowMessageText(program, nothingToDoMessage);
         co_return;
     }

@@ -14,6 +14,7 @@
 #include "editor/state/updated_scene.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/stock_textures.h"
@@ -53,8 +54,9 @@ struct UndoSlot {
     RestoreOptions restore = {};
     bool changesProject = true, changesShapePath = true, changesFocusOffset = false;
     std::optional<TextureNumbers> bankTexturesBack = {}; // see BankTexturesBack
-    bool isCommand = false; // else a drag, or what a dialog does at once
-    size_t ownBytes = 0;    // that go with it
+    bool hasStockAside = false; // pictures of stored objects, while the step is undone
+    bool isCommand = false;     // else a drag, or what a dialog does at once
+    size_t ownBytes = 0;        // that go with it
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
     int number = 0;
     int press = 0; // that it comes from; see EditorInput
@@ -174,10 +176,30 @@ void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
     bench.shapePathSelection.resize(path.size());
 }
 
+// Stored objects keep the pictures whose slots get free again.
+void KeepPicturesOfStock(EditorProgram& program, UndoSlot& slot) {
+    SceneRecord& scene = CurrentScene(program);
+    TextureFlags freed = {}, shown = {};
+    for (int i = 0; i < textureSlotCount; i++) {
+        const int old = slot.bankTexturesBack ? (*slot.bankTexturesBack)[i] : i;
+        freed[i] =
+            scene.textureSlots[i].used && IsTextureSlot(old) && !HoldsTexture(slot.before, old);
+    }
+    if (std::ranges::find(freed, true) == freed.end()) {
+        return;
+    }
+    MarkStoredTextures(*BenchOf(program).banks, shown);
+    for (int i = 0; i < textureSlotCount; i++) {
+        slot.hasStockAside |= freed[i] && shown[i];
+    }
+    PutStockTexturesAside(scene, BenchOf(program), freed);
+}
+
 // What is computed from the scene is left to the caller. Can be called again if memory runs out
 // before the end of the caller's work.
 void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
+    KeepPicturesOfStock(program, slot);
     RestoreSnapshot(scene, slot.before, slot.restore);
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
@@ -185,6 +207,10 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     if (slot.bankTexturesBack) {
         RenumberBanks(*BenchOf(program).banks, *slot.bankTexturesBack);
         slot.bankTexturesBack.reset();
+    }
+    if (slot.hasStockAside) {
+        FindStockTextures(scene, BenchOf(program));
+        slot.hasStockAside = false;
     }
     if (slot.changesFocusOffset) {
         CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;

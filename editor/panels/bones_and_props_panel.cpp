@@ -118,7 +118,9 @@ Outcome GrowNodes(const FigureEdit& figure) {
 
 Outcome AttributeWeights(const FigureEdit& figure) {
     if (figure.nodes == nullptr) {
-        return Refused("This function only apply to noding.");
+        return Refused(
+            "This function only apply to noding. The bones of a figure get their "
+            "weights from \"Automatic Attribution\" in the panel \"Bones Edit\".");
     }
     if (!figure.edit.scene.faceSelectMode) {
         return Refused("You must select some faces for root base.");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <set>
 
 #include "editor/state/editor_program.h"
@@ -234,11 +235,12 @@ std::string MissingFilesQuestion(const std::vector<std::string>& missing) {
     return WithShortList("The game needs these files, but they can't be found:", missing);
 }
 
-std::string UnsavedLevelsQuestion(const EditorProgram& program,
-                                  const std::vector<std::string>& paths) {
+std::string UnsavedLevelsQuestion(EditorProgram& program, const std::vector<std::string>& paths) {
+    const std::filesystem::path folder = ProjectFolder(CurrentSession(program).project);
     std::vector<std::string> names;
     for (const std::string& path : paths) {
-        const std::string name = FileNameOfPath(path);
+        // Levels in different folders may have the same file name.
+        const std::string name = std::filesystem::path(path).lexically_proximate(folder).string();
         const bool isUnsaved = std::ranges::any_of(program.tabs.tabs, [&path](const auto& tab) {
             return tab->session->project.hasChanges && tab->session->project.path == path;
         });

@@ -29,8 +29,7 @@ std::string WithShortList(std::string text, const std::vector<std::string>& line
 std::string MissingFilesQuestion(const std::vector<std::string>& missing);
 // Before it is given away with these files, or to a player: in the editor, games play other
 // projects as they are in their tabs. Empty: none of them has changes that aren't saved.
-std::string UnsavedLevelsQuestion(const EditorProgram& program,
-                                  const std::vector<std::string>& paths);
+std::string UnsavedLevelsQuestion(EditorProgram& program, const std::vector<std::string>& paths);
 
 struct ReleaseFiles {
     std::string report;

@@ -161,9 +161,7 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
         const ReferencedFiles files = FilesOfGame(program, choices);
         goesOn = files.missing.empty() ||
                  co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Save");
-        std::vector<std::string> paths;
-        std::ranges::transform(files.files, std::back_inserter(paths), &ReferencedFile::path);
-        const std::string unsaved = UnsavedLevelsQuestion(program, paths);
+        const std::string unsaved = UnsavedLevelsQuestion(program, PathsOf(files));
         if (goesOn && !unsaved.empty()) {
             goesOn = co_await AskQuestion("Attention", unsaved, "Save anyway");
         }

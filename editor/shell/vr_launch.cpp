@@ -1,12 +1,9 @@
 #include "editor/shell/vr_launch.h"
 
-#include <algorithm>
 #include <atomic>
 #include <filesystem>
-#include <iterator>
 #include <memory>
 #include <utility>
-#include <vector>
 
 #include "editor/canvas/canvas.h"
 #include "editor/dialog_kit/dialog_flow.h"
@@ -82,15 +79,6 @@ void StartPlayer(EditorProgram& program, const std::string& folder) {
     }
 }
 
-std::vector<std::string> FilesOfGame(EditorProgram& program) {
-    const ReferencedFiles files =
-        FindReferencedFiles(AllScripts(CurrentScene(program)),
-                            {.folders = {WorkFolder(CurrentSession(program).project)}});
-    std::vector<std::string> paths;
-    std::ranges::transform(files.files, std::back_inserter(paths), &ReferencedFile::path);
-    return paths;
-}
-
 DialogFlow LaunchVr(EditorProgram& program) {
     const std::string folder = ResolvePath("VR/data", program.folders.data);
     VrLaunch& launch = program.shares.Get<VrLaunch>();
@@ -100,7 +88,10 @@ DialogFlow LaunchVr(EditorProgram& program) {
     }
     // The shown project is written as it is, all others are copied from their files. So is its own
     // file, if another level leads back to it.
-    const std::string unsaved = UnsavedLevelsQuestion(program, FilesOfGame(program));
+    const ReferencedFiles files =
+        FindReferencedFiles(AllScripts(CurrentScene(program)),
+                            {.folders = {WorkFolder(CurrentSession(program).project)}});
+    const std::string unsaved = UnsavedLevelsQuestion(program, PathsOf(files));
     if (!unsaved.empty() && !co_await AskQuestion("Attention", unsaved, "Play anyway")) {
         co_return;
     }
@@ -114,13 +105,10 @@ DialogFlow LaunchVr(EditorProgram& program) {
     }
     constexpr float savedPart = 0.25f;
     SetProgress(launch.progress, savedPart);
-    launch.job =
-        StartThread([&program, folder, scripts = AllScripts(CurrentScene(program)),
-                     from = WorkFolder(CurrentSession(program).project)](JobControl& control) {
-            static_cast<void>(
-                RunInMemory([&] { CopyReferencedDataFiles(scripts, from, folder, &control); }));
-            RunOnInterfaceThread([&program, folder] { StartPlayer(program, folder); });
-        });
+    launch.job = StartThread([&program, folder, files](JobControl& control) {
+        static_cast<void>(RunInMemory([&] { CopyReferencedDataFiles(files, folder, &control); }));
+        RunOnInterfaceThread([&program, folder] { StartPlayer(program, folder); });
+    });
 }
 
 } // namespace

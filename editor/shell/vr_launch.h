@@ -10,7 +10,7 @@ struct EditorProgram;
 // baked light. Draw it with the full viewport.
 void DrawVrLaunchButton(EditorProgram& program);
 
-// Writes the project, the files that its script names and player.conf into the player's folder.
+// Writes the project and player.conf into the player's folder.
 // False: the error says what could not be written.
 [[nodiscard]] bool WriteVrProject(EditorProgram& program, const std::string& folder,
                                   std::string& error);

@@ -13,17 +13,12 @@ void CreateEditorEffects(RenderDevice& device, HighlightEffects& effects) {
         std::shared_ptr<VertexBuffer>& buffer;
         std::string_view name;
     };
-    const Place places[] = {{effects.effDof, "eff_dof"},
-                            {effects.effDof2, "eff_dof2"},
-                            {effects.effEdges, "eff_edges"},
-                            {effects.effSelAdded, "eff_sel_added"},
-                            {effects.effSelAddedN, "eff_sel_addedN"},
-                            {effects.effSel, "eff_sel"},
-                            {effects.effSel2, "eff_sel2"},
-                            {effects.effSelTs, "eff_sel_ts"},
-                            {effects.effSelN, "eff_selN"},
-                            {effects.effSel2N, "eff_sel2N"},
-                            {effects.effSelTsN, "eff_sel_tsN"}};
+    const Place places[] = {
+        {effects.effDof, "eff_dof"},      {effects.effDof2, "eff_dof2"},
+        {effects.effEdges, "eff_edges"},  {effects.effSelAddedN, "eff_sel_addedN"},
+        {effects.effSel, "eff_sel"},      {effects.effSel2, "eff_sel2"},
+        {effects.effSelTs, "eff_sel_ts"}, {effects.effSelN, "eff_selN"},
+        {effects.effSel2N, "eff_sel2N"},  {effects.effSelTsN, "eff_sel_tsN"}};
     std::vector<VertexBuffer*> made;
     for (const Place& place : places) {
         if (place.buffer == nullptr) {

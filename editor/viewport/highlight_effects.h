@@ -11,7 +11,7 @@ struct VertexBuffer;
 struct HighlightEffects {
     std::shared_ptr<VertexBuffer> effSelTs, effSelTsN; // draw the object into a mask
     std::shared_ptr<VertexBuffer> effDof, effDof2;     // turn the mask into a glow
-    std::shared_ptr<VertexBuffer> effSelAdded, effSelAddedN;
+    std::shared_ptr<VertexBuffer> effSelAddedN;        // draws instances
     std::shared_ptr<VertexBuffer> effSel, effSel2, effSelN, effSel2N;
     std::shared_ptr<VertexBuffer> effEdges;
     float selectionPulseAngle = 0; // radians; the glow swells with its sine

@@ -109,13 +109,29 @@ void DrawWorldObject(EditorProgram& program, int index) {
     }
 }
 
+// What reflects its surroundings mirrors a plain light here.
+void DrawAddedSurface(EditorProgram& program, int index) {
+    RenderDevice& device = program.device;
+    const ScopedValue keepAmbient(device.ambientColor, Vec3());
+    if (CurrentScene(program).addedObjects[index]->envMapped) {
+        SetRenderCallback(device, 0, [](const RangeTextures&) { return int{discTexture}; });
+    }
+    DrawViewBuffer(program, ViewBufferOf(program, {true, index}));
+    SetRenderCallback(device, 0, nullptr);
+}
+
 void DrawInstanceSource(EditorProgram& program, ObjectRef instance, int source) {
-    const HighlightEffects& effects = *program.highlights;
-    VertexBuffer* buffer = ViewBufferOf(program, {true, source});
-    const bool hasNormals = buffer != nullptr && (buffer->flags & bufferNormal);
-    VertexBuffer* effect = (hasNormals ? effects.effSelAddedN : effects.effSelAdded).get();
-    SetEffectVector3(effect, "COLOR", IsMarkedInView(program, instance) ? 0 : 1, 1, 1);
-    DrawViewBuffer(program, buffer, effect);
+    const SceneRecord& scene = CurrentScene(program);
+    const Object3D& mesh = *scene.addedObjects[source];
+    const bool isMarked = IsMarkedInView(program, instance);
+    if (IsNavigationMesh(mesh) || (mesh.envMapped && !isMarked)) {
+        DrawAddedSurface(program, source);
+        return;
+    }
+    VertexBuffer* effect = program.highlights->effSelAddedN.get();
+    SetEffectConstant(effect, "COLOR", {isMarked ? 0.0f : 1.0f, 1, 1});
+    SetEffectConstant(effect, "LIGHT", TowardsLight(scene, ObjectOf(scene, instance)));
+    DrawViewBuffer(program, InstanceBufferOf(program, source), effect);
 }
 
 void DrawAddedObject(EditorProgram& program, int index) {
@@ -126,17 +142,9 @@ void DrawAddedObject(EditorProgram& program, int index) {
             return; // its own mesh is only a handle for the editor's user
         }
     }
-    if (IsDrawnAsWire(program, {true, index})) {
-        return;
+    if (!IsDrawnAsWire(program, {true, index})) {
+        DrawAddedSurface(program, index);
     }
-    // What reflects its surroundings mirrors a plain light here.
-    RenderDevice& device = program.device;
-    const ScopedValue keepAmbient(device.ambientColor, Vec3());
-    if (CurrentScene(program).addedObjects[index]->envMapped) {
-        SetRenderCallback(device, 0, [](const RangeTextures&) { return int{discTexture}; });
-    }
-    DrawViewBuffer(program, ViewBufferOf(program, {true, index}));
-    SetRenderCallback(device, 0, nullptr);
 }
 
 // Of the object that is edited.

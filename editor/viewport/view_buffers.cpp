@@ -26,6 +26,7 @@ namespace {
 constexpr int commonFlags =
     bufferPosition | bufferMap | bufferVertexMaps | bufferStatic | bufferSharedVertices;
 constexpr int shadedFlags = commonFlags | bufferColor;
+constexpr int instanceFlags = commonFlags | bufferNormal;
 constexpr int reflectingFlags =
     commonFlags | bufferNormal | bufferEnvironmentMap | bufferSecondTexture;
 
@@ -45,7 +46,7 @@ struct KeptBuffer {
 };
 
 struct ObjectViewBuffers {
-    KeptBuffer surface, deformable, edges, boneEdges, previewEdges;
+    KeptBuffer surface, instances, deformable, edges, boneEdges, previewEdges;
     uint64_t shadedFor = 0;
     uint64_t shapeStamp = 0; // of the mesh and its pose
     std::unique_ptr<Object3D> posed;
@@ -144,10 +145,7 @@ Shading ShadingOf(const SceneRecord& scene, ObjectRef object, bool isMarked) {
     const bool isInsideOut =
         !object.added && !IsNavigationMesh(mesh) &&
         (IsStoredInsideOut(scene, object) || scene.worldStates[object.index].boneList != nullptr);
-    Mat4 turn, back;
-    Mat4RotateEulerDegreesVec(turn, StandingRotation(mesh));
-    Mat4Transpose(back, turn);
-    Shading shading = {Transformed(scene.lightDirection, back) * (isInsideOut ? 1.0f : -1.0f)};
+    Shading shading = {TowardsLight(scene, mesh) * (isInsideOut ? -1.0f : 1.0f)};
     if (IsNavigationMesh(mesh)) {
         shading.alpha = 0.5f;
     } else if (isMarked) {
@@ -178,6 +176,24 @@ void MakePlain(VertexBuffer& buffer, bool isTranslucent) {
         range.blendGroup = isTranslucent ? 1 : 0;
     }
     buffer.hasTransparentRanges = isTranslucent;
+}
+
+bool IsPlain(ObjectRef object, const Object3D& mesh) {
+    return object.added && (mesh.name == "TAG" || IsNavigationMesh(mesh));
+}
+
+void UpdateSurface(EditorProgram& program, ObjectRef object, KeptBuffer& kept, int flags) {
+    const Object3D& mesh = ObjectOf(std::as_const(CurrentScene(program)), object);
+    const bool isPlain = IsPlain(object, mesh);
+    const uint64_t origin =
+        HashNumbers(BuffersOf(program, object).shapeStamp, flags, isPlain, IsNavigationMesh(mesh));
+    if (std::exchange(kept.madeFrom, origin) != origin) {
+        kept.buffer =
+            CreateVertexBufferFromObject(program.device, ShownShape(program, object), flags);
+        if (kept.buffer != nullptr && isPlain) {
+            MakePlain(*kept.buffer, IsNavigationMesh(mesh));
+        }
+    }
 }
 
 // ---- Edges
@@ -266,6 +282,13 @@ bool IsNavigationMesh(const Object3D& mesh) {
     return mesh.name.starts_with("NAV");
 }
 
+Vec3 TowardsLight(const SceneRecord& scene, const Object3D& mesh) {
+    Mat4 turn, back;
+    Mat4RotateEulerDegreesVec(turn, StandingRotation(mesh));
+    Mat4Transpose(back, turn);
+    return Transformed(-scene.lightDirection, back);
+}
+
 void SyncSceneObjectsAfterEdit(EditorProgram& program) {
     ViewBuffers& buffers = CurrentEditor(program).shares.Get<ViewBuffers>();
     if (IsGameShown(program)) {
@@ -305,28 +328,24 @@ VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object) {
     const SceneRecord& scene = CurrentScene(program);
     const Object3D& mesh = ObjectOf(scene, object);
     ObjectViewBuffers& buffers = BuffersOf(program, object);
-    std::shared_ptr<VertexBuffer>& buffer = buffers.surface.buffer;
-    const bool isPlain = object.added && (mesh.name == "TAG" || IsNavigationMesh(mesh));
-    const bool reflects = object.added && mesh.envMapped && !isPlain;
-
-    const uint64_t origin =
-        HashNumbers(buffers.shapeStamp, reflects, isPlain, IsNavigationMesh(mesh));
-    if (std::exchange(buffers.surface.madeFrom, origin) != origin) {
-        buffer = CreateVertexBufferFromObject(program.device, ShownShape(program, object),
-                                              reflects ? reflectingFlags : shadedFlags);
-        if (buffer != nullptr && isPlain) {
-            MakePlain(*buffer, IsNavigationMesh(mesh));
-        }
-    }
+    const bool reflects = object.added && mesh.envMapped && !IsPlain(object, mesh);
+    UpdateSurface(program, object, buffers.surface, reflects ? reflectingFlags : shadedFlags);
+    const std::shared_ptr<VertexBuffer>& buffer = buffers.surface.buffer;
     if (buffer == nullptr || reflects) {
         return buffer.get();
     }
     const Shading shading = ShadingOf(scene, object, IsMarkedInView(program, object));
-    const uint64_t light = HashNumbers(origin, HashOf(shading));
+    const uint64_t light = HashNumbers(buffers.surface.madeFrom, HashOf(shading));
     if (std::exchange(buffers.shadedFor, light) != light) {
         Shade(*buffer, ShownShape(program, object), shading);
     }
     return buffer.get();
+}
+
+VertexBuffer* InstanceBufferOf(EditorProgram& program, int source) {
+    KeptBuffer& kept = BuffersOf(program, {true, source}).instances;
+    UpdateSurface(program, {true, source}, kept, instanceFlags);
+    return kept.buffer.get();
 }
 
 VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object) {

@@ -11,6 +11,7 @@
 
 struct EditorProgram;
 struct Object3D;
+struct SceneRecord;
 struct RenderDevice;
 struct VertexBuffer;
 
@@ -20,10 +21,15 @@ void SyncSceneObjectsAfterEdit(EditorProgram& program);
 
 // Null: the object has no faces. Also brings ShownShape up to date.
 VertexBuffer* ViewBufferOf(EditorProgram& program, ObjectRef object);
+// What all instances of an added object are drawn with: it has normals in the place of colours,
+// because each of them may be turned in another way.
+VertexBuffer* InstanceBufferOf(EditorProgram& program, int source);
 // Another one, whose positions and colours the caller writes before each draw.
 VertexBuffer* DeformableViewBufferOf(EditorProgram& program, ObjectRef object);
 // It is drawn translucent.
 bool IsNavigationMesh(const Object3D& mesh);
+// In the object's own space, whose size doesn't matter.
+Vec3 TowardsLight(const SceneRecord& scene, const Object3D& mesh);
 // The object's vertices and faces as they are seen, in its own space: posed, if it has a skeleton.
 const Object3D& ShownShape(EditorProgram& program, ObjectRef object);
 // Another one whenever that has changed.

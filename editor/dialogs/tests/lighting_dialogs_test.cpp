@@ -6,6 +6,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/projects/scene_baking.h"
 #include "editor/projects/tests/editor_fixture.h"
+#include "engine/edit/core/fixed_messages.h"
 #include "engine/scene/object_tables.h"
 #include "platform/ui/application.h"
 #include "platform/ui/dialog.h"
@@ -101,6 +102,10 @@ TEST_F(LightingDialogsTest, LightIsBakedBesideTheDialogAndShownAtItsEnd) {
     WaitForLight();
     TopDialog()->Press(1);
     EXPECT_EQ(FindSceneFaults(Scene()), "");
+
+    MakeCurrent(Scene(), Sample::figure);
+    SingleObjectLightingDialog(program);
+    EXPECT_EQ(TakeMessages(), nothingToDoMessage) << "what moves has no baked light";
 }
 
 } // namespace

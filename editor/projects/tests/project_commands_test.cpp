@@ -1,11 +1,12 @@
 #include "editor/projects/project_commands.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/history/undo_history.h"
+#include "editor/projects/project_reports.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/state/editor_program.h"
@@ -32,6 +33,9 @@ class ProjectOpeningTest : public ::testing::Test {
 protected:
     void SetUp() override {
         program.folders = FindProgramFolders();
+        // The user's own settings and backups stay as they are.
+        program.folders.settings = program.folders.data = cache.Path();
+        program.folders.backups = JoinPath(cache.Path(), "backups");
         program.device.options = {.programFolder = program.folders.program,
                                   .cacheFolder = cache.Path(),
                                   .gpu = {.validation = true, .softwareDriver = true},
@@ -403,10 +407,23 @@ TEST_F(ProjectOpeningTest, GamesAreGivenAwayAsTheyWerePlayed) {
     }
 }
 
+TEST_F(ProjectOpeningTest, UnsavedLevelsAreNamedWithTheirFolders) {
+    const std::vector<std::string> levels = {"/games/town/level.ovq", "/games/cave/level.ovq"};
+    for (const std::string& level : levels) {
+        CurrentSession(program).project.path = level;
+        CurrentSession(program).project.hasChanges = true;
+        ASSERT_TRUE(CreateScene(program));
+        ShowSceneTab(program, program.tabs.current + 1);
+    }
+    CurrentSession(program).project.path = "/games/game.ovq";
+    const std::string question =
+        UnsavedLevelsQuestion(program, {levels[0], levels[1], levels[0], "/games/saved.ovq"});
+    EXPECT_THAT(question, testing::EndsWith("\n\ntown/level.ovq\ncave/level.ovq"));
+}
+
 TEST_F(ProjectOpeningTest, WorkOfAnotherEditorIsCopiedBeforeItIsReplaced) {
     setenv("QT_QPA_PLATFORM", "offscreen", 1);
     Application application("test");
-    program.folders.backups = JoinPath(cache.Path(), "backups");
     const std::string path = JoinPath(cache.Path(), "shared.ovq");
     std::string error;
     ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;

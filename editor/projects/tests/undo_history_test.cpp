@@ -6,10 +6,15 @@
 
 #include <fstream>
 #include <new>
+#include <set>
+#include <utility>
 
 #include "editor/history/done_steps.h"
 #include "editor/history/run_edit.h"
 #include "editor/projects/tests/editor_fixture.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/image/slot_pictures.h"
+#include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -70,4 +75,41 @@ TEST_F(UndoHistoryTest, GoingBackNeedsNoMoreMemoryThanThereWas) {
     EXPECT_EQ(setrlimit(RLIMIT_AS, &usual), 0);
     EXPECT_NE(TakeMessages().find("not enough memory"), std::string::npos);
     EXPECT_TRUE(SavedBytes() == before);
+}
+
+// A stamp isn't part of the project: undo takes its texture out of the project, not from it.
+TEST_F(UndoHistoryTest, StoredObjectsKeepPicturesThatAreUndone) {
+    constexpr int slot = 40;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 4, 4));
+    picture.pixels.assign(picture.pixels.size(), 90);
+    const std::unique_ptr<Object3D>& stamp =
+        CurrentSession(program).workbench->banks->replicateObject;
+    RunEdit(program, CommandId::PanelStep, [&](Edit& edit) {
+        EXPECT_TRUE(TextureImageSet(edit.scene, slot, picture, {}));
+        edit.bench.banks->replicateObject = DuplicateObject3D(*edit.scene.worldObjects[0]);
+        edit.bench.banks->replicateObject->faces[0].nt = slot;
+        return Done();
+    });
+    ASSERT_EQ(stamp->faces[0].nt, slot);
+    TextureActions& actions = Scene().textureActions;
+    std::set<int> shown;
+    const ScopedValue keepActions(actions, TextureActions(actions));
+    actions.createTexture = [&shown](int texture, auto...) { shown.insert(texture); };
+    actions.freeTexture = [&shown](int texture) { shown.erase(texture); };
+    actions.textureSlotsChanged = [isShort = true]() mutable {
+        if (std::exchange(isShort, false)) {
+            throw std::bad_alloc(); // undo begins anew
+        }
+    };
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_FALSE(Scene().textureSlots[slot].used);
+    EXPECT_TRUE(shown.contains(stamp->faces[0].nt));
+    RunEdit(program, CommandId::PanelStep, [&](Edit& edit) {
+        edit.scene.worldObjects[0]->faces[0].nt = stamp->faces[0].nt;
+        return Done();
+    });
+    const int placed = Scene().worldObjects[0]->faces[0].nt;
+    ASSERT_TRUE(IsTextureSlot(placed) && Scene().textureSlots[placed].used) << placed;
+    EXPECT_EQ(SlotPixels(Scene().textureSlots[placed])->pixels[0], 90);
 }

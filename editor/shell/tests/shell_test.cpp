@@ -37,6 +37,7 @@
 #include "engine/scene/projects/project_reader.h"
 #include "engine/session/game_run.h"
 #include "engine/shapes/primitives.h"
+#include "platform/ui/application.h"
 
 namespace {
 
@@ -763,11 +764,17 @@ TEST_F(Shell, PlayerGetsUnsavedLevelsOnlyWhenAskedFor) {
     Scene().superRender = true;
     CurrentSession(program).game->scripts.usesSingleEyeDrawing = true;
     Frame();
-    Click(program.layout.viewportWidth - 5, program.layout.viewportHeight - 5);
-    ASSERT_NE(TopDialog(), nullptr);
-    TopDialog()->Press(TopDialog()->IdOf("Forget"));
-    EXPECT_EQ(TopDialog(), nullptr);
-    EXPECT_FALSE(FolderExists(program.folders.data + "/VR"));
+    const std::string copy = program.folders.data + "/VR/data/level.ovq";
+    for (const char* answer : {"Forget", "Play anyway"}) {
+        Click(program.layout.viewportWidth - 5, program.layout.viewportHeight - 5);
+        ASSERT_NE(TopDialog(), nullptr);
+        TopDialog()->Press(TopDialog()->IdOf(answer));
+        EXPECT_EQ(FolderExists(program.folders.data + "/VR"), answer != std::string("Forget"));
+    }
+    while (program.unseenMessages.empty()) { // there is no player beside this test
+        HandleWaitingEvents();
+    }
+    EXPECT_EQ(ReadTextFile(copy), "as it was saved");
 }
 
 } // namespace

@@ -1,8 +1,10 @@
 #include <cstdlib>
 
+#include "editor/history/run_edit.h"
 #include "editor/tools/tests/view_fixture.h"
 #include "editor/viewport/smooth_lines.h"
 #include "editor/viewport/view_visibility.h"
+#include "engine/edit/shaping/impostors.h"
 #include "engine/game/scene_render.h"
 #include "engine/image/png.h"
 #include "engine/mesh/transforms.h"
@@ -71,6 +73,67 @@ TEST_F(ViewportTest, SurfacesFollowEditsAndMarks) {
     Mesh(right).changed = true;
     Frame();
     EXPECT_GT(ColourAt(onRight)[0], 0);
+}
+
+// Copies that are grouped under one mesh stay as they were.
+TEST_F(ViewportTest, InstancesLookLikeTheObjectsThatTheyReplace) {
+    constexpr int brown = 7;
+    struct Case {
+        const char* name;
+        float turn;
+        int opacity;
+        bool reflects = false, navigates = false;
+    };
+    for (const Case& c :
+         {Case{"plain", 0, 100}, Case{"turned", 90, 100}, Case{"pane", 0, 50},
+          Case{"reflecting", 90, 100, true}, Case{"navigation mesh", 0, 100, false, true}}) {
+        SCOPED_TRACE(c.name);
+        StartWithBoxes();
+        ImageBuffer colour;
+        ASSERT_TRUE(CreateImage(colour, 8, 8));
+        for (size_t i = 0; i < colour.pixels.size(); i += 4) {
+            std::ranges::copy(std::array<uint8_t, 4>{170, 110, 60, 255}, &colour.pixels[i]);
+        }
+        ASSERT_TRUE(TextureImageSet(Scene(), brown, colour, {.opacity = c.opacity}));
+        Scene().lightDirection = {0.8f, 0, -0.6f};
+        SetAllFaceTextures(Mesh(crate), brown);
+        Mesh(crate).name = c.navigates ? "NAV" : "crate";
+        for (ObjectFace& face : Mesh(crate).faces) {
+            face.ref = c.opacity < 100 ? 1 : 0;
+        }
+        Mesh(crate).envMapped = c.reflects;
+        Mesh(crate).changed = true;
+        Mesh(right).x = 50;
+        std::unique_ptr<Object3D> copy = DuplicateObject3D(Mesh(crate));
+        copy->x = -3;
+        copy->ry = c.turn;
+        ASSERT_TRUE(AddNewObject(Scene(), true, std::move(copy)));
+        MakeCurrent(Scene(), left);
+        const Vec3 besideTheHandle = {-3.8f, 0.8f, 1};
+        Frame();
+        const std::array<int, 3> before = ColourAt(besideTheHandle);
+        Edit edit = CurrentEdit(program);
+        if (c.navigates) { // others would take its name away
+            MakeCurrent(Scene(), crate);
+            ASSERT_TRUE(IsDone(GroupSelectedForImpostors(edit)));
+            MakeCurrent(Scene(), left);
+        } else {
+            ASSERT_TRUE(IsDone(GroupAllForImpostors(edit)));
+        }
+        for (const float size : {1.0f, 1.5f}) { // scripts scale them
+            Object3D& instance = Mesh({true, 1});
+            instance.placementMatrix = StandingPlacement(instance);
+            for (int i = 0; i < 12; i++) {
+                instance.placementMatrix[i] *= size;
+            }
+            instance.placedByMatrix = size != 1;
+            Frame();
+            const std::array<int, 3> after = ColourAt(besideTheHandle);
+            for (int i = 0; i < 3; i++) {
+                EXPECT_NEAR(after[i], before[i], 2) << i << " at size " << size;
+            }
+        }
+    }
 }
 
 TEST_F(ViewportTest, RightShiftShowsFromWhereAScanWasSeen) {

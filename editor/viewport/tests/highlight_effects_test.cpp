@@ -57,8 +57,7 @@ TEST_F(HighlightTintsTest, EffectsPaint) {
     };
     for (const Case& c : {Case{effects.effSelTs, false, {51, 102, 153, 255}},
                           Case{effects.effSelTsN, true, {51, 102, 153, 166}},
-                          Case{effects.effSelAdded, false, {51, 102, 153, 255}},
-                          Case{effects.effSelAddedN, true, {15, 31, 46, 255}},
+                          Case{effects.effSelAddedN, true, {12, 24, 36, 255}},
                           Case{effects.effSel, false, {83, 83, 83, 166}},
                           Case{effects.effSel2, false, {77, 77, 77, 77}},
                           Case{effects.effSelN, true, {15, 31, 46, 77}},

@@ -18,6 +18,7 @@
 #include "engine/mesh/transforms.h"
 #include "engine/modeller/mapping/axis_mapping.h"
 #include "engine/modeller/mapping/chart_texels.h"
+#include "engine/modeller/mapping/kept_normals.h"
 #include "engine/modeller/mapping/map_parts.h"
 #include "engine/modeller/mapping/map_projection.h"
 #include "engine/modeller/mapping/map_relaxation.h"
@@ -313,7 +314,10 @@ Outcome SetFaceMaps(Edit& edit) {
 
 Outcome SetVertexMaps(Edit& edit) {
     JournalLine(edit, "SET MAPPING VERTICES");
-    return ChangeCurrent(edit, SplitVerticesByFaceMaps);
+    return ChangeCurrent(edit, [](Object3D& mesh) {
+        const KeptNormals kept(mesh);
+        SplitVerticesByFaceMaps(mesh);
+    });
 }
 
 Outcome TurnPartsUp(Edit& edit, bool topOnly) {

@@ -8,6 +8,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/modeller/clouds/registration.h"
 #include "engine/modeller/mapping/group_pictures.h"
+#include "engine/modeller/mapping/kept_normals.h"
 #include "engine/modeller/selecting/face_groups.h"
 #include "engine/scene/scene_record.h"
 
@@ -98,6 +99,7 @@ TexturedPart* NearestLater(std::vector<TexturedPart>& parts, size_t part) {
 
 void FitParts(Object3D& object, SlotPictures& pictures, JobControl& control) {
     constexpr float partOfWay = 0.1f;
+    const KeptNormals kept(object);
     std::vector<TexturedPart> parts = FindParts(object);
     for (TexturedPart& part : parts) {
         if (control.cancelled) {

@@ -9,19 +9,30 @@
 
 namespace {
 
-// For each vertex the first one at its place with the same normal.
-std::vector<int> FindSharers(const Object3D& object) {
-    constexpr float sameNormal = 0.9999f; // cosine
-    std::vector<int> sharers = FindVertexPlaces(object);
-    std::vector<int> next(sharers.size(), -1); // at the same place, with another normal
-    for (int i = 0; i < VertexCount(object); i++) {
-        int& first = sharers[i];
-        const Vec3& normal = object.vertices[i].normal; // of unused vertices it is zero
-        while (first != i && object.vertices[first].normal != normal &&
-               !(Vec3Dot(object.vertices[first].normal, normal) > sameNormal)) {
+// By face, for each corner the first vertex at its place with the same normal. Vertices without a
+// normal share none.
+template <class Vertex>
+std::vector<std::array<int, 3>> FindSharers(const std::vector<ObjectFace>& faces,
+                                            const std::vector<Vertex>& vertices,
+                                            std::vector<int> places) {
+    constexpr float sameNormal = 0.9999f;     // cosine
+    std::vector<int> next(places.size(), -1); // at the same place, with another normal
+    for (int i = 0; i < std::ssize(places); i++) {
+        int& first = places[i];
+        const Vec3& normal = vertices[i].normal;
+        if (!(Vec3LengthSquared(normal) > 0)) {
+            first = i;
+        }
+        while (first != i && vertices[first].normal != normal &&
+               !(Vec3Dot(vertices[first].normal, normal) > sameNormal)) {
             next[first] = next[first] < 0 ? i : next[first];
             first = next[first];
         }
+    }
+    std::vector<std::array<int, 3>> sharers;
+    sharers.reserve(faces.size());
+    for (const ObjectFace& face : faces) {
+        sharers.push_back({places[face.n0], places[face.n1], places[face.n2]});
     }
     return sharers;
 }
@@ -49,10 +60,10 @@ void Share(const std::vector<std::array<int, 3>>& groups, size_t groupCount,
 } // namespace
 
 KeptNormals::KeptNormals(Object3D& object) : object(object), groupCount(object.vertices.size()) {
-    const std::vector<int> sharers = FindSharers(object);
-    groups.reserve(object.faces.size());
-    for (const ObjectFace& face : object.faces) {
-        groups.push_back({sharers[face.n0], sharers[face.n1], sharers[face.n2]});
+    const std::vector<int> places = FindVertexPlaces(object);
+    groups = FindSharers(object.faces, object.vertices, places);
+    for (const VertexKey& key : object.keys) {
+        groupsOfKeys.push_back(FindSharers(object.faces, key.vertices, places));
     }
 }
 
@@ -63,8 +74,9 @@ KeptNormals::~KeptNormals() {
     // Without memory for them the seams show.
     static_cast<void>(RunInMemory([&] {
         Share(groups, groupCount, object.faces, object.vertices);
-        for (VertexKey& key : object.keys) {
-            Share(groups, groupCount, object.faces, key.vertices);
+        assert(groupsOfKeys.size() == object.keys.size());
+        for (size_t i = 0; i < object.keys.size(); i++) {
+            Share(groupsOfKeys[i], groupCount, object.faces, object.keys[i].vertices);
         }
     }));
 }

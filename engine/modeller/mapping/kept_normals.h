@@ -18,6 +18,8 @@ public:
 
 private:
     Object3D& object;
-    std::vector<std::array<int, 3>> groups; // by face, of its corners
+    using CornerGroups = std::vector<std::array<int, 3>>; // by face
+    CornerGroups groups;
+    std::vector<CornerGroups> groupsOfKeys; // which have edges of their own
     size_t groupCount;
 };

@@ -116,7 +116,10 @@ void TurnPartsByMapUp(Object3D& object, bool topOnly) {
     for (ObjectFace& face : object.faces) {
         face.mark = 0; // a part turns as a whole
     }
-    const int end = TagConnectedPartsWelded(object);
+    const int end = [&] {
+        const KeptNormals kept(object);
+        return TagConnectedPartsWelded(object);
+    }();
     std::vector<PartEnds> parts(end);
     std::vector<bool> isSelected(end);
     for (int i = 0; i < FaceCount(object); i++) {
@@ -148,11 +151,15 @@ void TurnPartsByMapUp(Object3D& object, bool topOnly) {
         const Mat4 turn = TurnOf(part);
         const auto turned = [&](const Vec3& p) { return Transformed(p - pivot, turn) + pivot; };
         SetPosition(vertex, turned(Position(vertex)));
+        vertex.normal = Transformed(vertex.normal, turn);
         for (VertexKey& key : object.keys) {
             key.vertices[i].position = turned(key.vertices[i].position);
+            key.vertices[i].normal = Transformed(key.vertices[i].normal, turn);
         }
     }
     ClearFaceTags(object);
+    // From here on: parts that meet in a point may look different ways now.
+    const KeptNormals kept(object);
     ComputeVertexNormals(object);
     object.changed = true;
 }

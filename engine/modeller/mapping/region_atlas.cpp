@@ -9,7 +9,6 @@
 
 #include "engine/mesh/lightmap_tiles.h"
 #include "engine/mesh/object3d.h"
-#include "engine/modeller/mapping/kept_normals.h"
 #include "engine/modeller/mapping/region_mapping.h"
 #include "engine/modeller/mapping/texture_atlas.h"
 
@@ -242,7 +241,6 @@ void PaintSquare(ImageBuffer& picture, const MapSquare& square,
 } // namespace
 
 void MapRegionsToAtlas(Object3D& object, float margin) {
-    const KeptNormals kept(object);
     const RegionFrames regions = BuildPlanarRegionFrames(object);
     if (!std::all_of(regions.frames.begin() + 1, regions.frames.end(), IsSquare)) {
         if (const std::optional<AtlasLayout> packed = PackRegions(regions.frames, margin)) {
@@ -259,7 +257,6 @@ void MapRegionsToAtlas(Object3D& object, float margin) {
 
 ImageBuffer MapSmoothRegionsToAtlas(Object3D& object, RandomGenerator& random) {
     constexpr int pictureSize = 2048;
-    const KeptNormals kept(object);
     const RegionFrames regions = BuildSmoothRegionFrames(object);
     const BlockLayout layout = LayOutEqually(regions.frames.size());
     MapToBlocks(object, regions.coordinates, layout);

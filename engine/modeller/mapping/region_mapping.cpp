@@ -521,6 +521,7 @@ void MapPlanarConnectedRadial(Object3D& object) {
 }
 
 RegionFrames BuildPlanarRegionFrames(Object3D& object) {
+    const KeptNormals kept(object);
     ComputeVertexNormals(object);
     ClearFaceTags(object);
     const FoundNeighbours neighbours = FindNeighbourFaces(object);
@@ -535,6 +536,7 @@ RegionFrames BuildPlanarRegionFrames(Object3D& object) {
 }
 
 RegionFrames BuildSmoothRegionFrames(Object3D& object) {
+    const KeptNormals kept(object);
     ComputeVertexNormals(object);
     const std::vector<Vec3> directions = NumberSmoothRegions(object);
     const GroupedNumbers regions = FacesByTag(object, static_cast<int>(directions.size()));

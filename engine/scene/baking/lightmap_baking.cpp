@@ -123,7 +123,8 @@ void KeepLitObject(SceneRecord& scene, LitObject& lit) {
 }
 
 void PrecalcWorldLighting(SceneRecord& scene, int object) {
-    if (scene.device == nullptr || !IsWorldObject(scene, object)) {
+    if (scene.device == nullptr || !IsWorldObject(scene, object) ||
+        !IsLitWorldObject(scene, object)) {
         return;
     }
     scene.nextLightmapTile = static_cast<int>(scene.device->lightmapAtlas.tiles.size());

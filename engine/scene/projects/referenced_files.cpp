@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <iterator>
 #include <set>
 
 #include "engine/io/shared_bytes.h"
@@ -181,6 +182,12 @@ ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFil
     return std::move(search.found);
 }
 
+std::vector<std::string> PathsOf(const ReferencedFiles& referenced) {
+    std::vector<std::string> paths;
+    std::ranges::transform(referenced.files, std::back_inserter(paths), &ReferencedFile::path);
+    return paths;
+}
+
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
                                          bool renewsPacked) {
     std::vector<std::string> unreadable;
@@ -219,20 +226,19 @@ std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
     return names;
 }
 
-int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,
+int CopyReferencedDataFiles(const ReferencedFiles& referenced, std::string_view folder,
                             JobControl* control) {
-    const std::vector<ReferencedFile> files =
-        FindReferencedFiles(script, {.folders = {std::string(from)}}).files;
     int copied = 0, done = 0;
-    for (const ReferencedFile& file : files) {
+    for (const ReferencedFile& file : referenced.files) {
         if (IsCancelled(control)) {
             break;
         }
-        const std::string target = ResolvePathInside(to, file.name);
+        const std::string target = ResolvePathInside(folder, file.name);
         const bool isCopied =
             !target.empty() && MakeFolder(FolderOfPath(target)) && CopyFileTo(file.path, target);
         copied += isCopied ? 1 : 0;
-        ReportProgress(control, static_cast<float>(++done) / static_cast<float>(files.size()));
+        ReportProgress(control,
+                       static_cast<float>(++done) / static_cast<float>(referenced.files.size()));
     }
     return copied;
 }

@@ -33,6 +33,7 @@ std::string AllScripts(const SceneProject& scene);
 
 // Names that lead out of the folders name nothing.
 ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFileSearch& search);
+std::vector<std::string> PathsOf(const ReferencedFiles& referenced);
 
 // Packs them, and takes out those that the game writes. What else is packed already stays as it is,
 // unless it is to be renewed. Returns the names of those that can't be read.
@@ -42,6 +43,6 @@ std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFi
 std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
                                            const ReferencedFiles& referenced);
 
-// Copies them from one folder to another, and returns how many could be copied.
-int CopyReferencedDataFiles(std::string_view script, std::string_view from, std::string_view to,
+// Copies them under their names into a folder, and returns how many could be copied.
+int CopyReferencedDataFiles(const ReferencedFiles& referenced, std::string_view folder,
                             JobControl* control = nullptr);

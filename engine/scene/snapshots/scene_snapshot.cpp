@@ -268,6 +268,10 @@ SceneChanges CompareSnapshots(const SceneSnapshot& before, const SceneSnapshot& 
     return changes;
 }
 
+bool HoldsTexture(const SceneSnapshot& snapshot, int slot) {
+    return ContentsOf(snapshot).textures.textures[slot].used;
+}
+
 size_t OwnBytes(const SceneSnapshot& snapshot, const SceneSnapshot& other) {
     const SnapshotContents& a = ContentsOf(snapshot);
     const SnapshotContents& b = ContentsOf(other);

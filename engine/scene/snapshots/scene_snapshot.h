@@ -71,6 +71,9 @@ void MarkChangedMeshes(SceneRecord& scene, const SceneChanges& changes);
 // These objects are shown as they are until their light is baked again. False: there are none.
 bool DropOutdatedBakedCopies(SceneRecord& scene, const SceneChanges& changes);
 
+// False: the texture's slot was free.
+bool HoldsTexture(const SceneSnapshot& snapshot, int slot);
+
 // What the snapshot alone keeps in memory while the other one stays.
 size_t OwnBytes(const SceneSnapshot& snapshot, const SceneSnapshot& other);
 

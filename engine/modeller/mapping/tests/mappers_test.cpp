@@ -44,6 +44,14 @@ void BuildTwoPlates(Object3D& object) {
     }
 }
 
+// Two leaves in one plane that meet at their tops.
+void BuildTwoLeaves(Object3D& object) {
+    object =
+        MakeMesh({{}, {2, 0, -1}, {2, 0, 1}, {}, {-2, 0, 1}, {-2, 0, -1}}, {{0, 1, 2}, {3, 4, 5}});
+    object.vertices[0].v = object.vertices[3].v = 1;
+    ComputeVertexNormals(object);
+}
+
 const Shape shapes[] = {
     {"box", [](Object3D& object) { CreateBoxMesh(object, 2, 3, 1); }},
     {"cube", [](Object3D& object) { CreateBoxMeshShared(object, 1, 1, 1); }},
@@ -204,6 +212,58 @@ TEST(MapParts, DetachedFacesAreAlone) {
         for (int corner = 0; corner < 3; corner++) {
             EXPECT_EQ(plate.vertices[Corner(plate.faces[i], corner)].keyFlag, 0);
         }
+    }
+}
+
+// Parts that turn stay as smooth or as flat as they are, also where two meet in a point.
+TEST(MapParts, TurnedPartsLookAsBefore) {
+    // How far each corner's normal leans from its face.
+    const auto leans = [](const Object3D& object) {
+        std::vector<float> result;
+        for (ObjectFace face : object.faces) {
+            ComputeFaceNormal(face, object);
+            for (const int vertex : {face.n0, face.n1, face.n2}) {
+                result.push_back(Vec3Dot(object.vertices[vertex].normal, face.normal));
+            }
+        }
+        return result;
+    };
+    for (const Shape& shape : {shapes[0], shapes[2], Shape{"two leaves", BuildTwoLeaves}}) {
+        SCOPED_TRACE(shape.name);
+        Object3D object;
+        shape.build(object);
+        for (ObjectFace& face : object.faces) {
+            face.mark = 1;
+        }
+        const std::vector<float> before = leans(object);
+        const Vec3 place = Position(object.vertices[1]);
+        TurnPartsByMapUp(object, false);
+        EXPECT_GT(Vec3Length(Position(object.vertices[1]) - place), 0.1f);
+        EXPECT_TRUE(std::ranges::equal(leans(object), before,
+                                       [](float a, float b) { return std::fabs(a - b) < 0.001f; }));
+    }
+}
+
+// Two flat halves with a seam between them, which one of the keys folds.
+TEST(MapParts, KeysKeepTheirEdges) {
+    for (const auto& [name, map] :
+         {std::pair{"turned", +[](Object3D& o) { TurnPartsByMapUp(o, false); }},
+          {"mapped", MapPlanar}}) {
+        SCOPED_TRACE(name);
+        Object3D object =
+            MakeMesh({{}, {0, 0, 1}, {-1, 0, 0}, {}, {0, 0, 1}, {1, 0, 0}}, {{0, 1, 2}, {3, 5, 4}});
+        VertexKey folded;
+        for (const ObjectVertex& vertex : object.vertices) {
+            folded.vertices.push_back({{vertex.x, std::fabs(vertex.x), vertex.z}, {}});
+        }
+        object.keys.push_back(folded);
+        ComputeVertexNormals(object);
+        for (ObjectFace& face : object.faces) {
+            face.mark = 1;
+        }
+        map(object);
+        const std::vector<KeyVertex>& vertices = object.keys[0].vertices;
+        EXPECT_NEAR(Vec3Dot(vertices[0].normal, vertices[3].normal), 0, 0.001f);
     }
 }
 

@@ -1,6 +1,7 @@
 #include "engine/scene/baking/lightmap_baking.h"
 
 #include "engine/scene/baking/tests/baking_fixture.h"
+#include "engine/shapes/spheres.h"
 
 namespace {
 
@@ -155,6 +156,40 @@ TEST_F(LightmapBaking, ObjectGetsItsTiles) {
         EXPECT_EQ(scene.worldObjects[floor]->faces[1].index2, 9 + 8 * i);
         EXPECT_EQ(scene.worldObjects[smooth]->faces[1].index, 0);
         EXPECT_EQ(device.lightmapAtlas.tiles.size(), 16u + 8 * i);
+    }
+}
+
+// Each time the patches of the last one are parted already.
+TEST_F(LightmapBaking, BallsStaySmooth) {
+    auto mesh = std::make_unique<Object3D>();
+    CreateSphereMeshClosed(*mesh, 2, 8);
+    const int ball = AddWorldObject(scene, std::move(mesh));
+    scene.worldStates[ball].smoothing = 0;
+    for (int time = 0; time < 2; time++) {
+        LitObject lit = Bake(ball);
+        KeepLitObject(scene, lit);
+        for (const ObjectVertex& vertex : scene.worldObjects[ball]->vertices) {
+            EXPECT_GT(std::fabs(Vec3Dot(vertex.normal, Position(vertex))), 2 * 0.99f) << time;
+        }
+    }
+}
+
+// The second map of lit objects takes the place of bones, and keys know nothing of new vertices.
+TEST_F(LightmapBaking, MovingObjectsStay) {
+    for (const bool isFigure : {false, true}) {
+        SCOPED_TRACE(isFigure);
+        auto mesh = std::make_unique<Object3D>();
+        CreateSphereMeshClosed(*mesh, 2, 8);
+        if (!isFigure) {
+            mesh->keys.emplace_back().vertices.resize(mesh->vertices.size());
+        }
+        const int object = AddWorldObject(scene, std::move(mesh),
+                                          isFigure ? std::make_unique<Skeleton>() : nullptr);
+        scene.worldStates[object].smoothing = 0;
+        const std::vector<ObjectVertex> before = scene.worldObjects[object]->vertices;
+        PrecalcWorldLighting(scene, object);
+        EXPECT_TRUE(std::ranges::equal(scene.worldObjects[object]->vertices, before, {},
+                                       &ObjectVertex::bones, &ObjectVertex::bones));
     }
 }
 

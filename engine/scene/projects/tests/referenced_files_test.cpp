@@ -24,7 +24,7 @@ TEST(ReferencedFiles, ComeWithThoseOfOtherProjects) {
 
     const char* script =
         R"(play("sounds\a.wav"); open("level.ovq"); read("../secret.txt", "no"); ")";
-    EXPECT_EQ(CopyReferencedDataFiles(script, from, to), 4);
+    EXPECT_EQ(CopyReferencedDataFiles(FindReferencedFiles(script, {.folders = {from}}), to), 4);
     EXPECT_EQ(ReadTextFile(to + "/sounds/a.wav"), "sounds/a.wav");
     EXPECT_EQ(ReadTextFile(to + "/b.png"), "b.png");
     EXPECT_TRUE(FileExists(to + "/clé.png"));
