@@ -9,7 +9,6 @@
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/dialog_kit/progress_dialog.h"
 #include "editor/history/gestures.h"
-#include "editor/history/run_edit.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
@@ -22,6 +21,7 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/viewport.h"
+#include "engine/edit/core/fixed_messages.h"
 #include "engine/game/run_shares.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
@@ -31,6 +31,7 @@
 #include "engine/scene/projects/referenced_files.h"
 #include "platform/files/files.h"
 #include "platform/files/growing_files.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 
@@ -115,18 +116,27 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
          .project = choices.path});
 }
 
+// No step of the user's: undoing the one before leaves the files in the project.
+bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
+    std::vector<std::string> unreadable;
+    CurrentSession(program).project.hasChanges = true; // until it is saved
+    const bool isPacked = RunInMemory([&] {
+        unreadable = PackQuotedFiles(CurrentScene(program), FilesOfGame(program, choices),
+                                     choices.renewsFiles);
+    });
+    if (!isPacked) {
+        ShowMessageText(program, "There is not enough memory for the files.");
+    } else if (!unreadable.empty()) {
+        ShowMessageText(program,
+                        WithShortList("These files can't be read, so the project has no new ones:",
+                                      unreadable));
+    }
+    return isPacked;
+}
+
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
-    if (choices.withFiles) {
-        RunEdit(program, CommandId::Save,
-                [files = FilesOfGame(program, choices), renews = choices.renewsFiles](Edit& edit) {
-                    const std::vector<std::string> unreadable =
-                        PackQuotedFiles(edit.scene, files, renews);
-                    return unreadable.empty()
-                               ? Done()
-                               : DoneWithMessage(WithShortList(
-                                     "These files can't be read, so the project has no new ones:",
-                                     unreadable));
-                });
+    if (choices.withFiles && !PackFilesOfGame(program, choices)) {
+        return false;
     }
     ProgressDialog progress;
     OpenProgressDialog(progress, {.caption = "Saving..."});

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "editor/dialog_kit/file_browser.h"
+#include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/project_reports.h"
 #include "editor/projects/project_saving.h"
@@ -362,11 +363,19 @@ TEST_F(ProjectOpeningTest, GamesTakeTheirFilesToAnotherFolder) {
     ASSERT_TRUE(SaveTextFile(JoinPath(cache.Path(), "rules.txt"), "#define LIVES 3"));
     CurrentSession(program).project.path = JoinPath(cache.Path(), "game.ovq");
     Scene().scripts[0] = "#include \"rules.txt\"";
+    RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
+        edit.scene.description = "Three lives";
+        return Done();
+    });
     ShowSaveDialog(program);
     ASSERT_TRUE(AnswerFileQuestion({JoinPath(other.Path(), "game.ovq")}, saveWithFiles));
     EXPECT_EQ(ProjectFolder(CurrentSession(program).project), other.Path());
     ASSERT_EQ(Scene().packedFiles.size(), 1);
     EXPECT_EQ(Scene().packedFiles[0].path, "rules.txt");
+    // They were packed after the step.
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Scene().description, "");
+    EXPECT_EQ(Scene().packedFiles.size(), 1);
 }
 
 TEST_F(ProjectOpeningTest, GamesAreGivenAwayAsTheyWerePlayed) {
