@@ -60,6 +60,7 @@ struct UndoSlot {
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
     int number = 0;
     int press = 0; // that it comes from; see EditorInput
+    int light = 0; // see UndoHistory
 };
 
 // A tab's share.
@@ -69,6 +70,8 @@ struct UndoHistory {
     SceneSnapshot last;    // that was taken
     LevelLooks levels;     // when the last step began
     int nudgeRunCount = 0; // of the moves of vertices in the newest slot
+    int light = 0;         // the number of the baked light that the scene has
+    int lightCount = 0;
 };
 
 UndoHistory& HistoryOf(EditorProgram& program) {
@@ -200,6 +203,9 @@ void KeepPicturesOfStock(EditorProgram& program, UndoSlot& slot) {
 void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     KeepPicturesOfStock(program, slot);
+    int& light = HistoryOf(program).light;
+    slot.restore.bakedLight = slot.light == light || !HasSameLamps(slot.before, scene);
+    light = slot.restore.bakedLight ? slot.light : light;
     RestoreSnapshot(scene, slot.before, slot.restore);
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
@@ -359,6 +365,7 @@ void RecordUndoStep(EditorProgram& program, int id) {
     history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
     history.open->number = ++program.shares.Get<OpenedSteps>().count;
     history.open->press = program.input.press;
+    history.open->light = history.light;
 }
 
 void RecordCommandStep(EditorProgram& program, int id) {
@@ -366,6 +373,14 @@ void RecordCommandStep(EditorProgram& program, int id) {
     if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
         open->isCommand = true;
     }
+}
+
+void NoteBakedLight(EditorProgram& program) {
+    CloseUndoStep(program);
+    UndoHistory& history = HistoryOf(program);
+    history.light = ++history.lightCount;
+    CurrentSession(program).project.hasChanges = true;
+    NoteStepWithOwnUndo(program); // so that backups have it
 }
 
 void ReplaceJournal(EditorProgram& program, std::vector<std::string> lines) {

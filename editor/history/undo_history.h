@@ -50,6 +50,11 @@ int OpenUndoStepNumber(EditorProgram& program);
 // Nothing: none is open.
 std::optional<int> OpenUndoStepId(EditorProgram& program);
 
+// Before light that was baked for the whole scene is placed. That is no step, but unsaved work,
+// which the undo of earlier steps leaves while
+// the lamps are the same.
+void NoteBakedLight(EditorProgram& program);
+
 // Takes other lines for those of the tab. Undo leaves them as they are.
 void ReplaceJournal(EditorProgram& program, std::vector<std::string> lines);
 

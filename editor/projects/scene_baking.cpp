@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/precalculation.h"
@@ -52,6 +53,7 @@ void FinishBaking(EditorProgram& program) {
     RequestFrame(program);
     if (baking.object >= 0 && !baking.lacksMemory) {
         BakeObject(CurrentScene(program), baking.object);
+        CurrentSession(program).project.hasChanges = true;
     }
     if (const auto ended = std::move(baking.ended)) {
         ended(baking.lacksMemory || (baking.object < 0 && !baking.baked));
@@ -106,6 +108,7 @@ void CancelBakingLight(EditorProgram& program) {
 void PlaceBakedLight(EditorProgram& program) {
     SceneBaking& baking = program.shares.Get<SceneBaking>();
     if (baking.baked) {
+        NoteBakedLight(program);
         SceneRecord& scene = CurrentScene(program);
         const ScopedValue isShown(scene.superRender, true); // its buffers are those of baked light
         ShowBakedWorld(scene, *baking.baked);

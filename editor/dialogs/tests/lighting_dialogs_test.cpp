@@ -3,6 +3,7 @@
 #include "editor/dialog_kit/dialog_check.h"
 #include "editor/dialogs/baking_dialogs.h"
 #include "editor/dialogs/movie_dialog.h"
+#include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/scene_baking.h"
 #include "editor/projects/tests/editor_fixture.h"
@@ -106,6 +107,51 @@ TEST_F(LightingDialogsTest, LightIsBakedBesideTheDialogAndShownAtItsEnd) {
     MakeCurrent(Scene(), Sample::figure);
     SingleObjectLightingDialog(program);
     EXPECT_EQ(TakeMessages(), nothingToDoMessage) << "what moves has no baked light";
+}
+
+// It takes long, and is no step.
+TEST_F(LightingDialogsTest, BakedLightOutlastsTheUndoOfWhatCameBefore) {
+    const auto change = [&](void (*edit)(SceneRecord & scene)) {
+        RunEdit(program, CommandId::PanelStep, [edit](Edit& step) {
+            edit(step.scene);
+            return Done();
+        });
+    };
+    const auto bake = [&] {
+        LightingShadowsDialog(program);
+        Press("Calculate");
+        WaitForLight();
+        TopDialog()->Press(1);
+    };
+    const auto isRoomBaked = [&] {
+        return Scene().worldStates[Sample::room.index].precalculated != nullptr;
+    };
+    change([](SceneRecord& scene) {
+        scene.description = "Three lives";
+        ObjectOf(scene, Sample::ball).vertices[0].x += 1;
+    });
+    CurrentSession(program).project.hasChanges = false; // saved
+    bake();
+    ASSERT_TRUE(isRoomBaked());
+    EXPECT_TRUE(CurrentSession(program).project.hasChanges) << "no file has it";
+    const ProjectLightmaps lightmaps = *Scene().lightmaps;
+
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(Scene().description, "");
+    EXPECT_TRUE(isRoomBaked());
+    EXPECT_TRUE(Scene().superRender);
+    EXPECT_TRUE(*Scene().lightmaps == lightmaps);
+
+    // Other lamps bring their own light back, and with it all that the steps before changed in it.
+    change([](SceneRecord& scene) { ObjectOf(scene, Sample::room).vertices[0].x += 1; });
+    change([](SceneRecord& scene) { scene.lights[0].fixed.position.x += 1; });
+    bake();
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_FALSE(isRoomBaked());
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_TRUE(isRoomBaked());
+    EXPECT_TRUE(*Scene().lightmaps == lightmaps);
+    EXPECT_EQ(FindSceneFaults(Scene()), "");
 }
 
 } // namespace
