@@ -4,7 +4,6 @@
 #include "editor/code/script_editor.h"
 #include "editor/commands/command.h"
 #include "editor/dialog_kit/dialog_flow.h"
-#include "editor/history/run_edit.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/new_scene.h"
 #include "editor/state/editor_program.h"
@@ -37,37 +36,32 @@ bool IsOwnWork(std::string_view script) {
     return script.find_first_not_of(" \t\r\n") != script.npos && script != beginning;
 }
 
-DialogFlow ReplaceScript(EditorProgram& program, int id, std::string text) {
+// One step of the script editor's undo, which also has what is typed later.
+DialogFlow ReplaceScript(EditorProgram& program, std::string text) {
     SyncScriptTexts(program);
     if (IsOwnWork(ShownScript(program).document.text) &&
         !co_await AskQuestion("Attention",
-                              "The new script takes the place of yours. With the script closed and "
-                              "the half moon off, Ctrl+Z brings yours back.",
+                              "The new script takes the place of yours. Ctrl+Z in the script (F6) "
+                              "brings yours back.",
                               "Replace")) {
         co_return;
     }
-    const GameRun& game = *CurrentSession(program).game;
-    if (game.gameRunActive) { // the project has no undo then, but the script editor has its own
-        TextEditor& editor = ShownScript(program);
-        SelectText(editor, 0, static_cast<int>(editor.document.text.size()));
-        InsertTextAtCursor(editor, text);
-        MoveCursor(editor, 0);
-        SyncScriptTexts(program);
-        ShowMessageText(program, std::string(scriptRunningMessage));
-        co_return;
-    }
-    RunEdit(program, id, [text, slot = game.scripts.shown](Edit& edit) {
-        edit.scene.scripts[slot] = text;
-        return Done();
-    });
+    TextEditor& editor = ShownScript(program);
+    SelectText(editor, 0, static_cast<int>(editor.document.text.size()));
+    InsertTextAtCursor(editor, text);
+    MoveCursor(editor, 0);
     SyncScriptTexts(program);
-    CompileScriptCommand(program);
+    if (CurrentSession(program).game->gameRunActive) {
+        ShowMessageText(program, std::string(scriptRunningMessage));
+    } else {
+        CompileScriptCommand(program);
+    }
 }
 
 void UseTemplate(EditorProgram& program, const CommandCall& call) {
     const std::string_view name = templateFiles[call.level];
     if (const auto text = ReadScriptTemplate(program.folders.program, name)) {
-        ReplaceScript(program, call.id, *text);
+        ReplaceScript(program, *text);
     } else {
         ShowMessageText(program, "The file \"data/script-templates/" + std::string(name) +
                                      ".txt\" can't be read.");

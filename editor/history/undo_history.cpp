@@ -60,7 +60,6 @@ struct UndoSlot {
     std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
     int number = 0;
     int press = 0; // that it comes from; see EditorInput
-    int light = 0; // see UndoHistory
 };
 
 // A tab's share.
@@ -70,8 +69,6 @@ struct UndoHistory {
     SceneSnapshot last;    // that was taken
     LevelLooks levels;     // when the last step began
     int nudgeRunCount = 0; // of the moves of vertices in the newest slot
-    int light = 0;         // the number of the baked light that the scene has
-    int lightCount = 0;
 };
 
 UndoHistory& HistoryOf(EditorProgram& program) {
@@ -203,9 +200,6 @@ void KeepPicturesOfStock(EditorProgram& program, UndoSlot& slot) {
 void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     KeepPicturesOfStock(program, slot);
-    int& light = HistoryOf(program).light;
-    slot.restore.bakedLight = slot.light == light || !HasSameLamps(slot.before, scene);
-    light = slot.restore.bakedLight ? slot.light : light;
     RestoreSnapshot(scene, slot.before, slot.restore);
     if (slot.changesShapePath) {
         RestoreShapePath(BenchOf(program), slot.shapePath);
@@ -301,6 +295,9 @@ bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
     if (CurrentEditor(program).operationJournal.size() > slot.journalLength) {
         NoteWrittenSelection(program);
     }
+    if (keep == KeepStep::Never) {
+        return false;
+    }
     // A step that renumbers textures stays by itself.
     slot.bankTexturesBack = BenchOf(program).shares.Get<BankTexturesBack>().numbers;
     const bool joinsLastStep = !slot.bankTexturesBack && JoinsLastStep(history, slot);
@@ -365,7 +362,6 @@ void RecordUndoStep(EditorProgram& program, int id) {
     history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
     history.open->number = ++program.shares.Get<OpenedSteps>().count;
     history.open->press = program.input.press;
-    history.open->light = history.light;
 }
 
 void RecordCommandStep(EditorProgram& program, int id) {
@@ -373,14 +369,6 @@ void RecordCommandStep(EditorProgram& program, int id) {
     if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
         open->isCommand = true;
     }
-}
-
-void NoteBakedLight(EditorProgram& program) {
-    CloseUndoStep(program);
-    UndoHistory& history = HistoryOf(program);
-    history.light = ++history.lightCount;
-    CurrentSession(program).project.hasChanges = true;
-    NoteStepWithOwnUndo(program); // so that backups have it
 }
 
 void ReplaceJournal(EditorProgram& program, std::vector<std::string> lines) {

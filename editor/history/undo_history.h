@@ -27,7 +27,8 @@ bool CanRecordUndoStep(EditorProgram& program);
 void RecordUndoStep(EditorProgram& program, int id);
 // The same for a command: up to eight of those that move vertices a little become one step.
 void RecordCommandStep(EditorProgram& program, int id);
-enum class KeepStep { IfChanged, Always };
+// Never: undo takes the change back with the step before.
+enum class KeepStep { IfChanged, Always, Never };
 
 // Brings what is computed from the scene up to date. False: nothing but the selection or the camera
 // has changed, so there is no step, unless it is always kept.
@@ -49,11 +50,6 @@ bool IsUndoStepOpen(EditorProgram& program);
 int OpenUndoStepNumber(EditorProgram& program);
 // Nothing: none is open.
 std::optional<int> OpenUndoStepId(EditorProgram& program);
-
-// Before light that was baked for the whole scene is placed. That is no step, but unsaved work,
-// which the undo of earlier steps leaves while
-// the lamps are the same.
-void NoteBakedLight(EditorProgram& program);
 
 // Takes other lines for those of the tab. Undo leaves them as they are.
 void ReplaceJournal(EditorProgram& program, std::vector<std::string> lines);

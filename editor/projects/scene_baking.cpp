@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "editor/history/undo_history.h"
+#include "editor/state/command_ids.h"
 #include "editor/state/editor_program.h"
 #include "engine/scene/baking/lit_buffers.h"
 #include "engine/scene/baking/precalculation.h"
@@ -52,8 +53,9 @@ void FinishBaking(EditorProgram& program) {
     program.workerDone = true;
     RequestFrame(program);
     if (baking.object >= 0 && !baking.lacksMemory) {
+        RecordUndoStep(program, CommandId::PanelStep);
         BakeObject(CurrentScene(program), baking.object);
-        CurrentSession(program).project.hasChanges = true;
+        CloseUndoStep(program);
     }
     if (const auto ended = std::move(baking.ended)) {
         ended(baking.lacksMemory || (baking.object < 0 && !baking.baked));
@@ -108,10 +110,13 @@ void CancelBakingLight(EditorProgram& program) {
 void PlaceBakedLight(EditorProgram& program) {
     SceneBaking& baking = program.shares.Get<SceneBaking>();
     if (baking.baked) {
-        NoteBakedLight(program);
+        RecordUndoStep(program, CommandId::PanelStep);
         SceneRecord& scene = CurrentScene(program);
-        const ScopedValue isShown(scene.superRender, true); // its buffers are those of baked light
-        ShowBakedWorld(scene, *baking.baked);
+        {
+            const ScopedValue isShown(scene.superRender, true); // its buffers are of baked light
+            ShowBakedWorld(scene, *baking.baked);
+        }
+        CloseUndoStep(program);
         baking.baked.reset();
         baking.isPlaced = true;
     }

@@ -284,7 +284,8 @@ void TakeObject(EditorProgram& program, const OpenBank& bank) {
     RunEdit(program, CommandId::PanelStep,
             [library = bank.scene, object = bank.objectRow.selected, texture](Edit& edit) {
                 return TakeLibraryObject(edit, *library, object, texture);
-            });
+            },
+            {.keepStep = KeepStep::Never}); // the scene looks as before
     if (CurrentScene(program).editTargetAdded) {
         ShowStatusText(program, "SELECT A WORLD OBJECT TO SET COPIES ON IT");
     } else if (!CurrentEditor(program).modes.poseAddedMode) {

@@ -65,3 +65,17 @@ TEST_F(ScriptTemplateCommands, ReplaceTheTextOfAGameThatRuns) {
     EXPECT_TRUE(program.tabs.tabs[0]->session->game->gameRunActive);
     StopGame(program);
 }
+
+TEST_F(ScriptTemplateCommands, GiveBackTheScriptThatTheyReplaced) {
+    Scene().scripts[0] = "void OPEN() {}";
+    RunCommand(shaderToy);
+    EXPECT_EQ(LeaveDialogs(LeaveBy::Ok), "");
+    TextEditor& editor = ShownScript(program);
+    InsertTextAtCursor(editor, "# typed since then\n");
+    SyncScriptTexts(program);
+    for (int step = 0; step < 2; step++) {
+        UndoEdit(editor);
+    }
+    SyncScriptTexts(program);
+    EXPECT_EQ(Scene().scripts[0], "void OPEN() {}");
+}

@@ -109,14 +109,8 @@ TEST_F(LightingDialogsTest, LightIsBakedBesideTheDialogAndShownAtItsEnd) {
     EXPECT_EQ(TakeMessages(), nothingToDoMessage) << "what moves has no baked light";
 }
 
-// It takes long, and is no step.
-TEST_F(LightingDialogsTest, BakedLightOutlastsTheUndoOfWhatCameBefore) {
-    const auto change = [&](void (*edit)(SceneRecord & scene)) {
-        RunEdit(program, CommandId::PanelStep, [edit](Edit& step) {
-            edit(step.scene);
-            return Done();
-        });
-    };
+// Who doesn't like it takes it back, and nothing else.
+TEST_F(LightingDialogsTest, LightIsAStepOfItsOwn) {
     const auto bake = [&] {
         LightingShadowsDialog(program);
         Press("Calculate");
@@ -126,31 +120,25 @@ TEST_F(LightingDialogsTest, BakedLightOutlastsTheUndoOfWhatCameBefore) {
     const auto isRoomBaked = [&] {
         return Scene().worldStates[Sample::room.index].precalculated != nullptr;
     };
-    change([](SceneRecord& scene) {
-        scene.description = "Three lives";
-        ObjectOf(scene, Sample::ball).vertices[0].x += 1;
-    });
+    const auto describe = [&](const char* text) {
+        RunEdit(program, CommandId::PanelStep, [text](Edit& edit) {
+            edit.scene.description = text;
+            return Done();
+        });
+    };
+    MakeCurrent(Scene(), Sample::instance); // nobody sees edits of its own mesh
+    describe("one");
     CurrentSession(program).project.hasChanges = false; // saved
     bake();
-    ASSERT_TRUE(isRoomBaked());
     EXPECT_TRUE(CurrentSession(program).project.hasChanges) << "no file has it";
-    const ProjectLightmaps lightmaps = *Scene().lightmaps;
-
+    describe("two");
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_TRUE(isRoomBaked() && Scene().superRender);
+    EXPECT_TRUE(UndoLastStep(program));
+    EXPECT_FALSE(isRoomBaked() || Scene().superRender);
+    EXPECT_EQ(Scene().description, "one");
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Scene().description, "");
-    EXPECT_TRUE(isRoomBaked());
-    EXPECT_TRUE(Scene().superRender);
-    EXPECT_TRUE(*Scene().lightmaps == lightmaps);
-
-    // Other lamps bring their own light back, and with it all that the steps before changed in it.
-    change([](SceneRecord& scene) { ObjectOf(scene, Sample::room).vertices[0].x += 1; });
-    change([](SceneRecord& scene) { scene.lights[0].fixed.position.x += 1; });
-    bake();
-    EXPECT_TRUE(UndoLastStep(program));
-    EXPECT_FALSE(isRoomBaked());
-    EXPECT_TRUE(UndoLastStep(program));
-    EXPECT_TRUE(isRoomBaked());
-    EXPECT_TRUE(*Scene().lightmaps == lightmaps);
     EXPECT_EQ(FindSceneFaults(Scene()), "");
 }
 

@@ -85,12 +85,15 @@ TEST_F(UndoHistoryTest, StoredObjectsKeepPicturesThatAreUndone) {
     picture.pixels.assign(picture.pixels.size(), 90);
     const std::unique_ptr<Object3D>& stamp =
         CurrentSession(program).workbench->banks->replicateObject;
-    RunEdit(program, CommandId::PanelStep, [&](Edit& edit) {
+    Shake();
+    const auto takeStamp = [&](Edit& edit) {
         EXPECT_TRUE(TextureImageSet(edit.scene, slot, picture, {}));
         edit.bench.banks->replicateObject = DuplicateObject3D(*edit.scene.worldObjects[0]);
         edit.bench.banks->replicateObject->faces[0].nt = slot;
         return Done();
-    });
+    };
+    RunEdit(program, CommandId::PanelStep, takeStamp, {.keepStep = KeepStep::Never});
+    EXPECT_EQ(UndoStepIds(program).size(), 1U);
     ASSERT_EQ(stamp->faces[0].nt, slot);
     TextureActions& actions = Scene().textureActions;
     std::set<int> shown;

@@ -349,7 +349,7 @@ void RestoreSkeleton(std::unique_ptr<Skeleton>& skeleton, const SkeletonSnapshot
 }
 
 void RestoreObject(SceneRecord& scene, ObjectRef object, const ObjectSnapshot& wanted,
-                   const ObjectSnapshot& present, bool withBakedCopies) {
+                   const ObjectSnapshot& present) {
     const int i = object.index;
     static_cast<KeptObjectState&>(StateOf(scene, object)) = wanted.state;
     RestoreMesh((object.added ? scene.addedObjects : scene.worldObjects)[i], wanted.mesh.get(),
@@ -364,17 +364,10 @@ void RestoreObject(SceneRecord& scene, ObjectRef object, const ObjectSnapshot& w
     scene.worldAnimated[i] = wanted.animated;
     RestoreSkeleton(scene.worldSkeletons[i], wanted.skeleton.get(), present.skeleton.get());
     RestoreSkeleton(state.boneList, wanted.boneList.get(), present.boneList.get());
-    const bool keepsCopies = !withBakedCopies && present.precalculated != nullptr &&
-                             wanted.worldState.smoothing == present.worldState.smoothing &&
-                             LookAlike(*wanted.mesh, *present.mesh);
-    if (keepsCopies) {
-        return;
-    }
-    const ObjectSnapshot& copies = withBakedCopies ? wanted : OrFresh<ObjectSnapshot>(nullptr);
-    RestoreMesh(state.precalculated, copies.precalculated.get(), present.precalculated.get());
-    RestoreMesh(state.precalculatedBump, copies.precalculatedBump.get(),
+    RestoreMesh(state.precalculated, wanted.precalculated.get(), present.precalculated.get());
+    RestoreMesh(state.precalculatedBump, wanted.precalculatedBump.get(),
                 present.precalculatedBump.get());
-    if (copies.precalculated != present.precalculated) {
+    if (wanted.precalculated != present.precalculated) {
         FreeWorldVertexBuffers(scene, i);
         state.vegetalShadowBuffer.reset();
         state.emittanceBuffer.reset();
@@ -438,8 +431,8 @@ size_t OwnBytes(const TablesSnapshot& snapshot, const TablesSnapshot& other) {
     return bytes;
 }
 
-void RestoreTables(SceneRecord& scene, const TablesSnapshot& wanted, const TablesSnapshot& present,
-                   bool withBakedCopies) {
+void RestoreTables(SceneRecord& scene, const TablesSnapshot& wanted,
+                   const TablesSnapshot& present) {
     const std::vector<ObjectId> ids = IdsOf(wanted);
     const ObjectFinder there(present, ids);
     const bool areInPlace = there.IsInOrder() && wanted.worldCount == present.worldCount;
@@ -452,6 +445,6 @@ void RestoreTables(SceneRecord& scene, const TablesSnapshot& wanted, const Table
             continue;
         }
         RestoreObject(scene, ObjectOfNumber(i, wanted.worldCount), *wanted.objects[i],
-                      OrFresh(there[i].get()), withBakedCopies);
+                      OrFresh(there[i].get()));
     }
 }

@@ -65,6 +65,5 @@ void CompareTables(const TablesSnapshot& before, const TablesSnapshot& after,
 // Of the meshes that the snapshot alone holds.
 size_t OwnBytes(const TablesSnapshot& snapshot, const TablesSnapshot& other);
 // `present` is the scene as it is. Links, tracks and the selection follow the objects to their
-// numbers. Baked copies come back, too, or those that it has stay on objects that look alike.
-void RestoreTables(SceneRecord& scene, const TablesSnapshot& wanted, const TablesSnapshot& present,
-                   bool withBakedCopies);
+// numbers.
+void RestoreTables(SceneRecord& scene, const TablesSnapshot& wanted, const TablesSnapshot& present);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cassert>
-#include <span>
 #include <unordered_set>
 
 #include "engine/scene/lightmap_textures.h"
@@ -273,20 +272,6 @@ bool HoldsTexture(const SceneSnapshot& snapshot, int slot) {
     return ContentsOf(snapshot).textures.textures[slot].used;
 }
 
-bool HasSameLamps(const SceneSnapshot& snapshot, const SceneRecord& scene) {
-    const SnapshotContents& contents = ContentsOf(snapshot);
-    const auto lamps = std::span(scene.lights).first(scene.lightCount);
-    KeptLighting settings = contents.lighting;
-    settings.ambient = scene.ambient;
-    settings.ambient2 = scene.ambient2;
-    settings.lightColor = scene.lightColor;
-    settings.superRender = scene.superRender;
-    settings.nextLightmapTile = scene.nextLightmapTile;
-    return settings == static_cast<const KeptLighting&>(scene) &&
-           std::ranges::equal(contents.lights, lamps,
-                              [](const KeptLight& a, const KeptLight& b) { return a == b; });
-}
-
 size_t OwnBytes(const SceneSnapshot& snapshot, const SceneSnapshot& other) {
     const SnapshotContents& a = ContentsOf(snapshot);
     const SnapshotContents& b = ContentsOf(other);
@@ -326,10 +311,9 @@ SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
     changes.scripts &= options.scripts;
     changes.packedFiles &= options.files;
     changes.thumbnail &= options.thumbnail;
-    changes.lightmaps &= options.bakedLight;
 
     // The tables come first: they renumber what the others put right.
-    RestoreTables(scene, wanted.tables, present.contents->tables, options.bakedLight);
+    RestoreTables(scene, wanted.tables, present.contents->tables);
     RestoreProject(scene, wanted, changes, options);
     RestoreEditing(scene, wanted, changes);
     if (changes.plants) {
@@ -337,10 +321,6 @@ SceneChanges RestoreSnapshot(SceneRecord& scene, const SceneSnapshot& snapshot,
     }
     if (changes.lights) {
         RestoreLights(scene, wanted);
-        if (!options.bakedLight) {
-            scene.superRender = present.contents->lighting.superRender;
-            scene.nextLightmapTile = present.contents->lighting.nextLightmapTile;
-        }
     }
     if (changes.lightmaps) {
         RestoreLightmaps(scene, wanted);

@@ -74,9 +74,6 @@ bool DropOutdatedBakedCopies(SceneRecord& scene, const SceneChanges& changes);
 // False: the texture's slot was free.
 bool HoldsTexture(const SceneSnapshot& snapshot, int slot);
 
-// Light that is baked for the scene suits the snapshot, but for objects that look otherwise.
-bool HasSameLamps(const SceneSnapshot& snapshot, const SceneRecord& scene);
-
 // What the snapshot alone keeps in memory while the other one stays.
 size_t OwnBytes(const SceneSnapshot& snapshot, const SceneSnapshot& other);
 
@@ -85,8 +82,7 @@ struct RestoreOptions {
     bool camera = true;
     bool scripts = true;
     bool thumbnail = true;
-    bool files = true;      // packed ones, and the parameters of scripts: games write both
-    bool bakedLight = true; // false: it still goes from objects that looked otherwise
+    bool files = true; // packed ones, and the parameters of scripts: games write both
     // For drags, which go back in each frame: only meshes whose `changed` was set since the
     // snapshot was taken are compared with it.
     bool readsMarkedMeshesOnly = false;
