@@ -107,7 +107,8 @@ TabLoan BorrowTab(const ScriptCall& call, const SecondaryFile& file) {
     const TabLoan loan =
         lend && !file.sharedTextures ? lend(call.Int(0), file.path) : TabLoan::None;
     if (loan == TabLoan::NotRendered) {
-        call.Fail("The scene \"" + file.path + "\" is not set to be rendered.");
+        call.Fail("The scene \"" + file.path +
+                  "\" is not set to be rendered. Light the half moon in its tab.");
     }
     return loan;
 }
