@@ -176,14 +176,16 @@ void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
     bench.shapePathSelection.resize(path.size());
 }
 
-// Stored objects keep the pictures whose slots get free again.
+// Stored objects keep the pictures whose slots get free again, or are taken back.
 void KeepPicturesOfStock(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
+    const SceneSnapshot& left = slot.restore.left;
     TextureFlags freed = {}, shown = {};
     for (int i = 0; i < textureSlotCount; i++) {
         const int old = slot.bankTexturesBack ? (*slot.bankTexturesBack)[i] : i;
-        freed[i] =
-            scene.textureSlots[i].used && IsTextureSlot(old) && !HoldsTexture(slot.before, old);
+        const bool cameLater = left.contents != nullptr && !HoldsTexture(left, i);
+        freed[i] = scene.textureSlots[i].used &&
+                   (cameLater || (IsTextureSlot(old) && !HoldsTexture(slot.before, old)));
     }
     if (std::ranges::find(freed, true) == freed.end()) {
         return;

@@ -114,8 +114,10 @@ void HideStopTip(EditorProgram& program) {
 
 // The program's share.
 struct GamePointer {
-    bool isPut = false;  // by the game, in its last frame
-    bool isAway = false; // the user has it for something else
+    bool isPut = false;    // by the game, in its last frame
+    bool isAway = false;   // the user has it for something else
+    bool isHidden = false; // as the game wants it
+    bool isShown = true;
 };
 
 // Dialogs and other programs have the pointer for themselves.
@@ -141,9 +143,7 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
         }
     };
     host.showPointer = [&program](bool isShown) {
-        if (program.window != nullptr) {
-            program.window->SetPointer(isShown ? PointerShape::Arrow : PointerShape::Hidden);
-        }
+        program.shares.Get<GamePointer>().isHidden = !isShown; // from the next frame on
     };
 }
 
@@ -154,17 +154,26 @@ void FindGamePointer(EditorProgram& program, GameHost& host) {
     GamePointer& pointer = program.shares.Get<GamePointer>();
     GameInput& input = host.input;
     const bool isSteering = std::exchange(pointer.isPut, false) && input.mouseCentred;
-    const MainWindow* window = isSteering ? program.window : nullptr;
-    const bool isLost = window != nullptr && !MayHoldPointer(*window);
+    const MainWindow* window = isSteering || pointer.isAway ? program.window : nullptr;
+    const bool isLost = window != nullptr && input.mouseCentred && !MayHoldPointer(*window);
     const bool isAway = isLost || input.codeEditorShown || input.pointerCaptured;
     const bool comesBack = std::exchange(pointer.isAway, isAway) && !isAway;
     if (isLost || comesBack) {
         input.mouseX = host.viewportWidth / 2;
         input.mouseY = host.viewportHeight / 2;
-    } else if (window != nullptr) {
+    } else if (isSteering && window != nullptr) {
         // What the window was told last may be older than the game's move.
         window->PointerPosition(input.mouseX, input.mouseY);
         input.mouseY -= program.layout.viewTop;
+    }
+}
+
+void ShowGamePointer(EditorProgram& program, const GameInput& input) {
+    GamePointer& pointer = program.shares.Get<GamePointer>();
+    const bool isShown = !pointer.isHidden || input.codeEditorShown || input.pointerCaptured ||
+                         !CurrentSession(program).game->gameRunActive;
+    if (std::exchange(pointer.isShown, isShown) != isShown) {
+        ShowEditorCursor(program, isShown);
     }
 }
 
@@ -252,6 +261,7 @@ void ReadGameInput(EditorProgram& program) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
     }
     FindGamePointer(program, host);
+    ShowGamePointer(program, host.input);
 }
 
 bool CompileForGame(EditorProgram& program) {
@@ -291,6 +301,7 @@ void DoPlayGame(EditorProgram& program) {
         // Panels and tabs make way with the first frame, and OPEN may lay out by the view's size.
         host.viewportWidth = program.layout.screenWidth;
         host.viewportHeight = program.layout.viewportHeight;
+        host.input.pointerCaptured = false; // by what lay over the last game
         if (!StartGameRun(session)) {
             ShowScriptError(program, session);
         }

@@ -33,7 +33,7 @@ struct GameStepTime {
 };
 
 // A run share: whether the user needs the pointer for something that lies over the game. The game
-// sees it in the middle of the view meanwhile, and can't put it there.
+// sees it in the middle of the view meanwhile, and mouseCenter doesn't move it.
 struct CapturedPointer {
     bool isCaptured = false;
 };

@@ -112,10 +112,8 @@ void PlaceBakedLight(EditorProgram& program) {
     if (baking.baked) {
         RecordUndoStep(program, CommandId::PanelStep);
         SceneRecord& scene = CurrentScene(program);
-        {
-            const ScopedValue isShown(scene.superRender, true); // its buffers are of baked light
-            ShowBakedWorld(scene, *baking.baked);
-        }
+        const ScopedValue isShown(scene.superRender, true); // its buffers are those of baked light
+        ShowBakedWorld(scene, *baking.baked);
         CloseUndoStep(program);
         baking.baked.reset();
         baking.isPlaced = true;

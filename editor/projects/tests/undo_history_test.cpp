@@ -78,23 +78,47 @@ TEST_F(UndoHistoryTest, GoingBackNeedsNoMoreMemoryThanThereWas) {
 }
 
 // A stamp isn't part of the project: undo takes its texture out of the project, not from it.
-TEST_F(UndoHistoryTest, StoredObjectsKeepPicturesThatAreUndone) {
-    constexpr int slot = 40;
-    ImageBuffer picture;
-    ASSERT_TRUE(CreateImage(picture, 4, 4));
-    picture.pixels.assign(picture.pixels.size(), 90);
-    const std::unique_ptr<Object3D>& stamp =
-        CurrentSession(program).workbench->banks->replicateObject;
+class UndoWithStamp : public UndoHistoryTest {
+protected:
+    static constexpr int slot = 40;
+
+    std::unique_ptr<Object3D>& Stamp() {
+        return CurrentSession(program).workbench->banks->replicateObject;
+    }
+    void FillSlot(SceneRecord& scene, uint8_t level) {
+        ImageBuffer picture;
+        ASSERT_TRUE(CreateImage(picture, 4, 4));
+        picture.pixels.assign(picture.pixels.size(), level);
+        ASSERT_TRUE(TextureImageSet(scene, slot, picture, {}));
+    }
+    // As the browser of the banks does: that is no step.
+    void TakeStamp(uint8_t level) {
+        const auto take = [&](Edit& edit) {
+            FillSlot(edit.scene, level);
+            Stamp() = DuplicateObject3D(*edit.scene.worldObjects[0]);
+            Stamp()->faces[0].nt = slot;
+            return Done();
+        };
+        const size_t steps = UndoStepIds(program).size();
+        RunEdit(program, CommandId::PanelStep, take, {.keepStep = KeepStep::Never});
+        ASSERT_EQ(UndoStepIds(program).size(), steps);
+    }
+    int LevelOf(int texture) {
+        const bool isUsed = IsTextureSlot(texture) && Scene().textureSlots[texture].used;
+        return isUsed ? SlotPixels(Scene().textureSlots[texture])->pixels[0] : -1;
+    }
+    int LevelOfPlacedCopy() {
+        RunEdit(program, CommandId::PanelStep, [&](Edit& edit) {
+            edit.scene.worldObjects[0]->faces[0].nt = Stamp()->faces[0].nt;
+            return Done();
+        });
+        return LevelOf(Scene().worldObjects[0]->faces[0].nt);
+    }
+};
+
+TEST_F(UndoWithStamp, ItKeepsAPictureThatComesOutOfTheProject) {
     Shake();
-    const auto takeStamp = [&](Edit& edit) {
-        EXPECT_TRUE(TextureImageSet(edit.scene, slot, picture, {}));
-        edit.bench.banks->replicateObject = DuplicateObject3D(*edit.scene.worldObjects[0]);
-        edit.bench.banks->replicateObject->faces[0].nt = slot;
-        return Done();
-    };
-    RunEdit(program, CommandId::PanelStep, takeStamp, {.keepStep = KeepStep::Never});
-    EXPECT_EQ(UndoStepIds(program).size(), 1U);
-    ASSERT_EQ(stamp->faces[0].nt, slot);
+    TakeStamp(90);
     TextureActions& actions = Scene().textureActions;
     std::set<int> shown;
     const ScopedValue keepActions(actions, TextureActions(actions));
@@ -106,13 +130,19 @@ TEST_F(UndoHistoryTest, StoredObjectsKeepPicturesThatAreUndone) {
         }
     };
     ASSERT_TRUE(UndoLastStep(program));
-    EXPECT_FALSE(Scene().textureSlots[slot].used);
-    EXPECT_TRUE(shown.contains(stamp->faces[0].nt));
-    RunEdit(program, CommandId::PanelStep, [&](Edit& edit) {
-        edit.scene.worldObjects[0]->faces[0].nt = stamp->faces[0].nt;
+    EXPECT_EQ(LevelOf(slot), -1);
+    EXPECT_TRUE(shown.contains(Stamp()->faces[0].nt));
+    EXPECT_EQ(LevelOfPlacedCopy(), 90);
+}
+
+TEST_F(UndoWithStamp, ItKeepsAPictureWhoseSlotIsTakenBack) {
+    FillSlot(Scene(), 10);
+    RunEdit(program, CommandId::PanelStep, [](Edit& edit) {
+        edit.scene.textureSlots[slot] = {};
         return Done();
     });
-    const int placed = Scene().worldObjects[0]->faces[0].nt;
-    ASSERT_TRUE(IsTextureSlot(placed) && Scene().textureSlots[placed].used) << placed;
-    EXPECT_EQ(SlotPixels(Scene().textureSlots[placed])->pixels[0], 90);
+    TakeStamp(90);
+    ASSERT_TRUE(UndoLastStep(program));
+    EXPECT_EQ(LevelOf(slot), 10);
+    EXPECT_EQ(LevelOfPlacedCopy(), 90);
 }

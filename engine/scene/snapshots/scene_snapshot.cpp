@@ -275,7 +275,13 @@ bool HoldsTexture(const SceneSnapshot& snapshot, int slot) {
 size_t OwnBytes(const SceneSnapshot& snapshot, const SceneSnapshot& other) {
     const SnapshotContents& a = ContentsOf(snapshot);
     const SnapshotContents& b = ContentsOf(other);
-    return OwnBytes(a.tables, b.tables) + OwnBytes(a.textures, b.textures);
+    size_t bytes = OwnBytes(a.tables, b.tables) + OwnBytes(a.textures, b.textures);
+    if (!a.lightmaps.IsSameAs(b.lightmaps)) {
+        for (const StoredLightmap& tile : a.lightmaps->tiles) {
+            bytes += tile.pixels.size();
+        }
+    }
+    return bytes;
 }
 
 void MarkChangedMeshes(SceneRecord& scene, const SceneChanges& changes) {
