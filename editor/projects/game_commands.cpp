@@ -143,7 +143,12 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
         }
     };
     host.showPointer = [&program](bool isShown) {
-        program.shares.Get<GamePointer>().isHidden = !isShown; // from the next frame on
+        GamePointer& pointer = program.shares.Get<GamePointer>();
+        pointer.isHidden = !isShown; // from the next frame on
+        if (isShown) {               // at the end of a game there may be none
+            pointer.isShown = true;
+            ShowEditorCursor(program, true);
+        }
     };
 }
 
