@@ -107,7 +107,9 @@ protected:
 
         const OperationJournal lines = LinesOfCommand();
         const bool madeStep = !UndoStepIds(program).empty();
-        EXPECT_TRUE(madeStep || !DiffersFrom(before))
+        SceneChanges changes = CompareSnapshots(before, TakeSnapshot(Scene(), before));
+        changes.scripts = false; // their editor has an undo of its own
+        EXPECT_TRUE(madeStep || !ChangesProject(changes))
             << "It changed the project without an undo step.";
         const bool changesSelection =
             selected != selectedBefore && selected.size() == selectedBefore.size();
