@@ -116,8 +116,12 @@ void HideStopTip(EditorProgram& program) {
 struct GamePointer {
     bool isPut = false;    // by the game, in its last frame
     bool isAway = false;   // the user has it for something else
-    bool isHidden = false; // as the game wants it
-    bool isShown = true;
+    bool isHidden = false; // since the last frame
+};
+
+// A run share: what the game wants.
+struct PointerWish {
+    bool isHidden = false;
 };
 
 // Dialogs and other programs have the pointer for themselves.
@@ -143,10 +147,8 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
         }
     };
     host.showPointer = [&program](bool isShown) {
-        GamePointer& pointer = program.shares.Get<GamePointer>();
-        pointer.isHidden = !isShown; // from the next frame on
-        if (isShown) {               // at the end of a game there may be none
-            pointer.isShown = true;
+        RunShare<PointerWish>(CurrentSession(program)).isHidden = !isShown; // with the next frame
+        if (isShown) { // after a game there may be none
             ShowEditorCursor(program, true);
         }
     };
@@ -175,10 +177,11 @@ void FindGamePointer(EditorProgram& program, GameHost& host) {
 
 void ShowGamePointer(EditorProgram& program, const GameInput& input) {
     GamePointer& pointer = program.shares.Get<GamePointer>();
-    const bool isShown = !pointer.isHidden || input.codeEditorShown || input.pointerCaptured ||
-                         !CurrentSession(program).game->gameRunActive;
-    if (std::exchange(pointer.isShown, isShown) != isShown) {
-        ShowEditorCursor(program, isShown);
+    const bool isHidden = RunShare<PointerWish>(CurrentSession(program)).isHidden &&
+                          !input.codeEditorShown && !input.pointerCaptured;
+    // Anew in each frame, as waiting ends with an arrow.
+    if (std::exchange(pointer.isHidden, isHidden) || isHidden) {
+        ShowEditorCursor(program, !isHidden);
     }
 }
 
