@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "editor/history/run_edit.h"
 #include "editor/state/active_modes.h"
@@ -55,14 +56,18 @@ int LampIconUnderCursor(MousePass& pass) {
     const Vec2 cursor = {static_cast<float>(input.mouseX), static_cast<float>(input.mouseY)};
     const float scale = pass.program.layout.pixelsPerPoint;
     float nearest = std::numeric_limits<float>::max();
+    std::optional<float> surface; // looked for once, and only where a lamp is
     int lamp = -1;
     for (int i = 0; i < pass.scene.lightCount; i++) {
         const ScreenPoint point =
             FindScreenPoint(pass.program.device, pass.scene.lights[i].fixed.position, {});
         const bool isHit = std::abs(point.x - cursor.x) < halfBulb.x * scale &&
                            std::abs(point.y - cursor.y) < halfBulb.y * scale;
-        if (isHit && point.distance > 0 && ScreenDistance(point, cursor) < nearest &&
-            point.distance < DistanceOfSurface(pass)) {
+        if (!isHit || point.distance <= 0 || ScreenDistance(point, cursor) >= nearest) {
+            continue;
+        }
+        surface = surface ? surface : DistanceOfSurface(pass);
+        if (point.distance < *surface) {
             nearest = ScreenDistance(point, cursor);
             lamp = i;
         }
