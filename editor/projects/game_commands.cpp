@@ -148,8 +148,8 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
     };
     host.showPointer = [&program](bool isShown) {
         RunShare<PointerWish>(CurrentSession(program)).isHidden = !isShown; // with the next frame
-        if (isShown) { // after a game there may be none
-            ShowEditorCursor(program, true);
+        if (isShown && program.host->input.foregroundInput) { // after a game there may be none
+            ShowHiddenPointer(program);
         }
     };
 }
@@ -175,13 +175,30 @@ void FindGamePointer(EditorProgram& program, GameHost& host) {
     }
 }
 
-void ShowGamePointer(EditorProgram& program, const GameInput& input) {
-    GamePointer& pointer = program.shares.Get<GamePointer>();
+// Not over menus, dialogs and other programs. What a game steers by may leave its view for a frame.
+bool IsPointerOverGame(EditorProgram& program, const GameHost& host) {
+    if (program.window == nullptr || !MayHoldPointer(*program.window)) {
+        return false;
+    }
+    if (program.shares.Get<GamePointer>().isPut) {
+        return true;
+    }
+    int x = 0;
+    int y = 0;
+    program.window->PointerPosition(x, y);
+    y -= program.layout.viewTop;
+    return x >= 0 && x < host.viewportWidth && y >= 0 && y < host.viewportHeight;
+}
+
+void ShowGamePointer(EditorProgram& program, const GameHost& host) {
     const bool isHidden = RunShare<PointerWish>(CurrentSession(program)).isHidden &&
-                          !input.codeEditorShown && !input.pointerCaptured;
-    // Anew in each frame, as waiting ends with an arrow.
-    if (std::exchange(pointer.isHidden, isHidden) || isHidden) {
-        ShowEditorCursor(program, !isHidden);
+                          !host.input.codeEditorShown && !host.input.pointerCaptured &&
+                          IsPointerOverGame(program, host);
+    if (isHidden) {
+        ShowEditorCursor(program, false); // anew in each frame, as waiting ends with an arrow
+        program.shares.Get<GamePointer>().isHidden = true;
+    } else {
+        ShowHiddenPointer(program);
     }
 }
 
@@ -219,6 +236,12 @@ void TellOfOutdatedFiles(EditorProgram& program) {
 }
 
 } // namespace
+
+void ShowHiddenPointer(EditorProgram& program) {
+    if (std::exchange(program.shares.Get<GamePointer>().isHidden, false)) {
+        ShowEditorCursor(program, true);
+    }
+}
 
 GameHost& UpdateGameHost(EditorProgram& program) {
     GameHost& host = *program.host;
@@ -268,8 +291,8 @@ void ReadGameInput(EditorProgram& program) {
     if (program.window != nullptr) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
     }
+    ShowGamePointer(program, host);
     FindGamePointer(program, host);
-    ShowGamePointer(program, host.input);
 }
 
 bool CompileForGame(EditorProgram& program) {

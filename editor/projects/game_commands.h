@@ -38,6 +38,9 @@ struct CapturedPointer {
     bool isCaptured = false;
 };
 
+// When the game that hid it is no longer seen.
+void ShowHiddenPointer(EditorProgram& program);
+
 // In each frame: the game of the shown tab goes on.
 void PlayGames(EditorProgram& program);
 // Before that and before the frame is drawn, which covers what they draw: those of the other tabs

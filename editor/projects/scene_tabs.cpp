@@ -197,7 +197,7 @@ void ShowSceneTab(EditorProgram& program, int tab) {
     PutStockTexturesAside(CurrentScene(program), *CurrentSession(program).workbench);
     SwitchTab(program, tab);
     FindStockTextures(CurrentScene(program), *CurrentSession(program).workbench);
-    ShowEditorCursor(program, true); // the game that was shown may have hidden it
+    ShowHiddenPointer(program);
 }
 
 void CloseSceneTab(EditorProgram& program, int tab) {
