@@ -176,24 +176,16 @@ void FindGamePointer(EditorProgram& program, GameHost& host) {
 }
 
 // Not over menus, dialogs and other programs. What a game steers by may leave its view for a frame.
-bool IsPointerOverGame(EditorProgram& program, const GameHost& host) {
-    if (program.window == nullptr || !MayHoldPointer(*program.window)) {
-        return false;
-    }
-    if (program.shares.Get<GamePointer>().isPut) {
-        return true;
-    }
-    int x = 0;
-    int y = 0;
-    program.window->PointerPosition(x, y);
-    y -= program.layout.viewTop;
-    return x >= 0 && x < host.viewportWidth && y >= 0 && y < host.viewportHeight;
+bool IsPointerOverGame(EditorProgram& program) {
+    return program.window != nullptr && MayHoldPointer(*program.window) &&
+           (program.shares.Get<GamePointer>().isPut ||
+            program.input.cursorRegion == CursorRegion::Viewport);
 }
 
-void ShowGamePointer(EditorProgram& program, const GameHost& host) {
+void ShowGamePointer(EditorProgram& program, const GameInput& input) {
     const bool isHidden = RunShare<PointerWish>(CurrentSession(program)).isHidden &&
-                          !host.input.codeEditorShown && !host.input.pointerCaptured &&
-                          IsPointerOverGame(program, host);
+                          !input.codeEditorShown && !input.pointerCaptured &&
+                          IsPointerOverGame(program);
     if (isHidden) {
         ShowEditorCursor(program, false); // anew in each frame, as waiting ends with an arrow
         program.shares.Get<GamePointer>().isHidden = true;
@@ -291,7 +283,7 @@ void ReadGameInput(EditorProgram& program) {
     if (program.window != nullptr) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
     }
-    ShowGamePointer(program, host);
+    ShowGamePointer(program, host.input);
     FindGamePointer(program, host);
 }
 
