@@ -26,4 +26,5 @@ uint64_t HashShape(const Object3D& mesh);
 // of each tab stays.
 struct UndoMemory {
     uint64_t limit = BuiltInMemory() / 4; // in bytes
+    uint64_t dropped = 0;                 // since the system got freed memory back
 };

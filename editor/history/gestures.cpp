@@ -2,11 +2,10 @@
 
 #include <array>
 
+#include "editor/history/beside_scene.h"
 #include "editor/history/paint_strokes.h"
 #include "editor/history/undo_history.h"
 #include "editor/state/editor_program.h"
-#include "engine/edit/core/workbench.h"
-#include "engine/edit/objects/path_keys.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -15,9 +14,7 @@ namespace {
 struct Gesture {
     int number = 0; // that of its undo step
     std::array<int, 3> selection = {};
-    AnimationPlayState animation = animationStopped; // before it, as what follows
-    std::vector<uint8_t> shapePoints;                // that were selected
-    PathKeySelection pathKeys;
+    BesideScene before = {};
 };
 
 // A drag would go on with another object or lamp.
@@ -41,10 +38,9 @@ int BeginGesture(EditorProgram& program, int undoStep) {
         return 0;
     }
     RecordUndoStep(program, undoStep);
-    Workbench& bench = *CurrentSession(program).workbench;
     GestureOf(program) = {OpenUndoStepNumber(program), SelectionOf(CurrentScene(program)),
-                          CurrentEditor(program).animationPlayState, bench.shapePathSelection,
-                          bench.shares.Get<PathKeySelection>()};
+                          TakeBesideScene(program)};
+    GestureOf(program).before.focusOffset.reset(); // the user may look around
     return GestureOf(program).number;
 }
 
@@ -72,7 +68,7 @@ bool EndGesture(EditorProgram& program) {
     }
     const bool isKept = CloseUndoStep(program);
     if (!isKept) {
-        CurrentEditor(program).animationPlayState = GestureOf(program).animation;
+        PutBack(program, {.animation = GestureOf(program).before.animation});
     }
     return isKept;
 }
@@ -80,11 +76,7 @@ bool EndGesture(EditorProgram& program) {
 bool CancelGesture(EditorProgram& program) {
     if (IsOpen(program)) {
         RevokeUndoStep(program);
-        const Gesture& gesture = GestureOf(program);
-        CurrentEditor(program).animationPlayState = gesture.animation;
-        Workbench& bench = *CurrentSession(program).workbench;
-        bench.shapePathSelection = gesture.shapePoints;
-        bench.shares.Get<PathKeySelection>() = gesture.pathKeys;
+        PutBack(program, GestureOf(program).before);
         return true;
     }
     return program.input.mouseButtons[leftButton] && CancelStroke(program);

@@ -2,14 +2,11 @@
 
 #include <algorithm>
 #include <bit>
-#include <deque>
-#include <functional>
-#include <new>
 #include <optional>
 #include <utility>
 
 #include "editor/history/done_steps.h"
-#include "editor/history/selection_lines.h"
+#include "editor/history/undo_memory.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/updated_scene.h"
 #include "engine/edit/core/fixed_messages.h"
@@ -20,12 +17,10 @@
 #include "engine/edit/textures/stock_textures.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/scene/object_tables.h"
-#include "engine/scene/outdated_levels.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
-#include "platform/basics/free_memory.h"
 #include "platform/basics/hash.h"
 #include "platform/jobs/run_in_memory.h"
 
@@ -33,46 +28,18 @@ namespace {
 
 constexpr int nudgesInOneStep = 8;
 
-// The program's share; see CountDoneSteps.
-struct DoneSteps {
-    int count = 0;
-    int withOwnUndo = 0;
-};
-
-// The program's share.
-struct OpenedSteps {
-    int count = 0;
-};
-
-struct UndoSlot {
-    int id = 0;
-    SceneSnapshot before; // shares with the others all that they have in common
-    size_t journalLength = 0;
-    ReplayedSelection replayed; // by the journal of this length
-    std::vector<Vec3> shapePath;
-    Vec3 focusOffset; // of the view; commands that put something there set it back
-    RestoreOptions restore = {};
-    bool changesProject = true, changesShapePath = true, changesFocusOffset = false;
-    std::optional<TextureNumbers> bankTexturesBack = {}; // see BankTexturesBack
-    bool hasStockAside = false; // pictures of stored objects, while the step is undone
-    bool isCommand = false;     // else a drag, or what a dialog does at once
-    size_t ownBytes = 0;        // that go with it
-    std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
-    int number = 0;
-    int press = 0; // that it comes from; see EditorInput
-};
-
-// A tab's share.
-struct UndoHistory {
-    std::deque<UndoSlot> slots; // the newest first
-    std::optional<UndoSlot> open;
-    SceneSnapshot last;    // that was taken
-    LevelLooks levels;     // when the last step began
-    int nudgeRunCount = 0; // of the moves of vertices in the newest slot
+// The program's share; see done_steps.h.
+struct StepCounts {
+    int opened = 0, done = 0, withOwnUndo = 0;
 };
 
 UndoHistory& HistoryOf(EditorProgram& program) {
     return CurrentEditor(program).shares.Get<UndoHistory>();
+}
+
+void NoteDoneStep(EditorProgram& program, bool changesProject) {
+    CurrentSession(program).project.hasChanges |= changesProject;
+    program.shares.Get<StepCounts>().done += changesProject ? 1 : 0;
 }
 
 bool IsVertexNudge(const SceneRecord& scene, int id) {
@@ -81,74 +48,20 @@ bool IsVertexNudge(const SceneRecord& scene, int id) {
     return isMove && scene.vertexSelectMode && !scene.multiSelectMode;
 }
 
-void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
-    const bool joinsRun = isVertexNudge && history.nudgeRunCount > 0;
-    history.nudgeRunCount = isVertexNudge ? (history.nudgeRunCount + 1) % nudgesInOneStep : 0;
-    if (joinsRun) {
-        history.slots.front().press = slot.press;
-        return;
-    }
-    history.slots.push_front(std::move(slot));
-    if (history.slots.size() > maximumUndoDepth) {
-        history.slots.pop_back();
-    }
-}
-
-void NoteDoneStep(EditorProgram& program, bool changesProject) {
-    CurrentSession(program).project.hasChanges |= changesProject;
-    program.shares.Get<DoneSteps>().count += changesProject ? 1 : 0;
-}
-
-size_t BytesOf(const UndoHistory& history) {
-    size_t bytes = 0;
-    for (const UndoSlot& slot : history.slots) {
-        bytes += slot.ownBytes;
-    }
-    return bytes;
-}
-
-// The oldest steps go until all of them take less. Each tab keeps its last one.
-bool DropOldSteps(EditorProgram& program, const std::function<bool(size_t bytes)>& isEnough) {
-    bool isAnyGone = false;
-    while (true) {
-        UndoHistory* largest = nullptr; // of those that can spare one
-        size_t all = 0, most = 0;
-        for (const auto& tab : program.tabs.tabs) {
-            UndoHistory& history = tab->session->editor->shares.Get<UndoHistory>();
-            const size_t bytes = BytesOf(history);
-            all += bytes;
-            if (history.slots.size() > 1 && bytes > most) {
-                largest = &history;
-                most = bytes;
-            }
-        }
-        if (largest == nullptr || isEnough(all)) {
-            return isAnyGone;
-        }
-        largest->slots.pop_back();
-        isAnyGone = true;
-    }
-}
-
-// After a step of the shown tab.
-void LimitUndoMemory(EditorProgram& program) {
-    UndoHistory& shown = HistoryOf(program);
-    shown.slots.front().ownBytes = OwnBytes(shown.slots.front().before, shown.last);
-    const size_t limit = program.shares.Get<UndoMemory>().limit;
-    DropOldSteps(program, [limit](size_t bytes) { return bytes <= limit; });
-}
-
-// When memory has run out. False: there are none to spare.
-bool DropHalfOfTheSteps(EditorProgram& program) {
-    size_t atFirst = 0;
-    return DropOldSteps(program, [&atFirst](size_t bytes) {
-        atFirst = std::max(atFirst, bytes);
-        return bytes <= atFirst / 2;
-    });
-}
-
 Workbench& BenchOf(EditorProgram& program) {
     return *CurrentSession(program).workbench;
+}
+
+// Memory runs out before the history has changed, or not at all.
+void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
+    if (isVertexNudge && history.nudgeRunCount > 0) {
+        UndoSlot& run = history.slots.front();
+        run.ownBytes = OwnBytes(run.before, history.last);
+        run.press = slot.press;
+    } else {
+        history.slots.push_front(std::move(slot));
+    }
+    history.nudgeRunCount = isVertexNudge ? (history.nudgeRunCount + 1) % nudgesInOneStep : 0;
 }
 
 // A held key or stepper goes on with the step that it has made.
@@ -157,23 +70,9 @@ bool JoinsLastStep(const UndoHistory& history, const UndoSlot& slot) {
            history.slots.front().press == slot.press;
 }
 
-// What was saved since holds what it has changed.
-UndoSlot TakeLastStep(EditorProgram& program) {
-    UndoHistory& history = HistoryOf(program);
-    UndoSlot slot = std::move(history.slots.front());
-    history.slots.pop_front();
-    CurrentSession(program).project.hasChanges |= slot.changesProject;
-    return slot;
-}
-
 // Of the open step.
 std::optional<TextureNumbers> TakeBankTexturesBack(EditorProgram& program) {
     return std::exchange(BenchOf(program).shares.Get<BankTexturesBack>().numbers, std::nullopt);
-}
-
-void RestoreShapePath(Workbench& bench, const std::vector<Vec3>& path) {
-    bench.shapePath = path;
-    bench.shapePathSelection.resize(path.size());
 }
 
 // Stored objects keep the pictures whose slots get free again, or are taken back.
@@ -182,7 +81,7 @@ void KeepPicturesOfStock(EditorProgram& program, UndoSlot& slot) {
     const SceneSnapshot& left = slot.restore.left;
     TextureFlags freed = {}, shown = {};
     for (int i = 0; i < textureSlotCount; i++) {
-        const int old = slot.bankTexturesBack ? (*slot.bankTexturesBack)[i] : i;
+        const int old = slot.beside.bankTextures ? (*slot.beside.bankTextures)[i] : i;
         const bool cameLater = left.contents != nullptr && !HoldsTexture(left, i);
         freed[i] = scene.textureSlots[i].used &&
                    (cameLater || (IsTextureSlot(old) && !HoldsTexture(slot.before, old)));
@@ -197,58 +96,32 @@ void KeepPicturesOfStock(EditorProgram& program, UndoSlot& slot) {
     PutStockTexturesAside(scene, BenchOf(program), freed);
 }
 
-// What is computed from the scene is left to the caller. Can be called again if memory runs out
-// before the end of the caller's work.
+// While a step is open, and while a slider is held, the user may look around and write scripts.
+void LeaveUsersWork(RestoreOptions& restore) {
+    restore.camera = restore.scripts = restore.files = false;
+}
+
 void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
-    KeepPicturesOfStock(program, slot);
-    RestoreSnapshot(scene, slot.before, slot.restore);
-    if (slot.changesShapePath) {
-        RestoreShapePath(BenchOf(program), slot.shapePath);
-    }
-    if (slot.bankTexturesBack) {
-        RenumberBanks(*BenchOf(program).banks, *slot.bankTexturesBack);
-        slot.bankTexturesBack.reset();
-    }
-    if (slot.hasStockAside) {
-        FindStockTextures(scene, BenchOf(program));
-        slot.hasStockAside = false;
-    }
-    if (slot.changesFocusOffset) {
-        CurrentEditor(program).camera.cameraFocusOffset = slot.focusOffset;
-    }
-    HistoryOf(program).last = slot.before;
-    std::vector<std::string>& journal = CurrentEditor(program).operationJournal;
-    journal.resize(std::min(journal.size(), slot.journalLength));
-    ReplayedSelectionOf(program) = slot.replayed;
+    GoBackInMemory(program, [&] { // may begin anew
+        KeepPicturesOfStock(program, slot);
+        RestoreSnapshot(scene, slot.before, slot.restore);
+        PutBack(program, slot.beside, slot.besideLeft);
+        slot.beside.bankTextures.reset(); // the banks have followed
+        if (slot.hasStockAside) {
+            FindStockTextures(scene, BenchOf(program));
+            slot.hasStockAside = false;
+        }
+        HistoryOf(program).last = slot.before;
+        std::vector<std::string>& journal = CurrentEditor(program).operationJournal;
+        journal.resize(std::min(journal.size(), slot.journalLength));
+        ReplayedSelectionOf(program) = slot.replayed;
+        // After a drag has changed the scene anew, the frame brings it up to date.
+        if (!slot.restore.readsMarkedMeshesOnly) {
+            UpdateEditedScene(program);
+        }
+    });
     RequestFrame(program);
-}
-
-// While he works, the user may look around and go on with a script.
-void GoBackWithinWork(EditorProgram& program, UndoSlot& slot) {
-    slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
-    GoBackTo(program, slot);
-}
-
-// An edit that ran out of memory has to be taken back, or nobody could go on. Old steps make room
-// for that, and then what is replaced in any case.
-void GoBackInMemory(EditorProgram& program, const std::function<void()>& goBack) {
-    while (!RunInMemory(goBack)) {
-        if (DropHalfOfTheSteps(program)) {
-            continue;
-        }
-        SceneRecord& scene = CurrentScene(program);
-        for (auto* table : {&scene.worldObjects, &scene.addedObjects}) {
-            for (const auto& object : *table) {
-                FreeMemory(object->vertices);
-                FreeMemory(object->faces);
-                FreeMemory(object->keys);
-                object->changed = true;
-            }
-        }
-        goBack();
-        return;
-    }
 }
 
 // Of the selected objects, if all are instances.
@@ -269,14 +142,15 @@ void ResetToolModes(EditorModes& modes) {
     modes.gizmoDragActive = false;
 }
 
-// Can be called again if memory runs out before its end.
+// Leaves the step open. Can be called again if memory runs out, which only happens before it
+// changes the history.
 bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
     UndoHistory& history = HistoryOf(program);
     if (RevokeUnseenStep(program)) { // of a tool; commands ask before
         ShowStatusText(program, instanceMessage);
         return false;
     }
-    UndoSlot slot = *std::exchange(history.open, std::nullopt);
+    UndoSlot slot = *history.open;
     SceneRecord& scene = CurrentScene(program);
     if (!PlaceStockTextures(scene, BenchOf(program))) {
         ShowMessageText(program, allTexturesUsedMessage);
@@ -301,38 +175,39 @@ bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
         return false;
     }
     // A step that renumbers textures stays by itself.
-    slot.bankTexturesBack = BenchOf(program).shares.Get<BankTexturesBack>().numbers;
-    const bool joinsLastStep = !slot.bankTexturesBack && JoinsLastStep(history, slot);
+    slot.beside.bankTextures = BenchOf(program).shares.Get<BankTexturesBack>().numbers;
+    const bool joinsLastStep = !slot.beside.bankTextures && JoinsLastStep(history, slot);
     if (joinsLastStep) {
-        changes = CompareSnapshots(history.slots.front().before, history.last);
-        slot = TakeLastStep(program);
+        slot = history.slots.front();
+        changes = CompareSnapshots(slot.before, history.last);
+        // What was saved since holds what it has changed.
+        CurrentSession(program).project.hasChanges |= slot.changesProject;
     }
     slot.changesProject = ChangesProject(changes);
-    slot.changesShapePath = slot.shapePath != BenchOf(program).shapePath;
-    slot.changesFocusOffset =
-        slot.isCommand && slot.focusOffset != CurrentEditor(program).camera.cameraFocusOffset;
-    if (!slot.changesProject && !slot.changesShapePath && keep != KeepStep::Always) {
-        if (joinsLastStep) {
-            history.nudgeRunCount = 0; // there and back: the run's step has gone
+    slot.besideLeft = TakeBesideScene(program);
+    const bool changesShapePath = slot.beside.shapePath != slot.besideLeft.shapePath;
+    if (!slot.changesProject && !changesShapePath && keep != KeepStep::Always) {
+        if (joinsLastStep) { // there and back
+            history.slots.pop_front();
+            history.nudgeRunCount = 0;
         }
         return false;
     }
     slot.restore = ChangedByStep(changes, history.last);
-    // While he paints, has a dialog open or waits for long work, the user may write scripts.
-    if (!slot.isCommand) {
+    if (slot.takesTime) {
         slot.restore.scripts = slot.restore.files = false;
     }
+    slot.ownBytes = OwnBytes(slot.before, history.last);
     const bool changesProject = slot.changesProject;
-    const bool isVertexNudge =
-        slot.isCommand && !slot.changesShapePath && IsVertexNudge(scene, slot.id);
     if (joinsLastStep) {
-        history.slots.push_front(std::move(slot));
+        history.slots.front() = std::move(slot);
         CurrentSession(program).project.hasChanges |= changesProject;
     } else {
+        const bool isVertexNudge =
+            !slot.takesTime && !changesShapePath && IsVertexNudge(scene, slot.id);
         PushUndoHistory(history, std::move(slot), isVertexNudge);
         NoteDoneStep(program, changesProject);
     }
-    LimitUndoMemory(program);
     return true;
 }
 
@@ -354,22 +229,22 @@ void RecordUndoStep(EditorProgram& program, int id) {
     TakeBankTexturesBack(program);
     NoteDetailLevels(CurrentScene(program), history.levels);
     history.last = TakeSnapshot(CurrentScene(program), history.last);
-    const EditorState& editor = CurrentEditor(program);
-    history.open = {id,
-                    history.last,
-                    editor.operationJournal.size(),
-                    ReplayedSelectionOf(program),
-                    BenchOf(program).shapePath,
-                    editor.camera.cameraFocusOffset};
+    history.open = {.id = id,
+                    .before = history.last,
+                    .journalLength = CurrentEditor(program).operationJournal.size(),
+                    .replayed = ReplayedSelectionOf(program),
+                    .beside = {.shapePath = BenchOf(program).shapePath}};
+    LeaveUsersWork(history.open->restore);
     history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
-    history.open->number = ++program.shares.Get<OpenedSteps>().count;
+    history.open->number = ++program.shares.Get<StepCounts>().opened;
     history.open->press = program.input.press;
 }
 
 void RecordCommandStep(EditorProgram& program, int id) {
     RecordUndoStep(program, id);
     if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
-        open->isCommand = true;
+        open->takesTime = false;
+        open->beside.focusOffset = CurrentEditor(program).camera.cameraFocusOffset;
     }
 }
 
@@ -388,50 +263,43 @@ bool CloseUndoStep(EditorProgram& program, KeepStep keep) {
     if (!open || !CanRecordUndoStep(program)) {
         return false;
     }
-    const UndoSlot begun = *open;
-    while (true) {
-        try {
-            const bool isKept = FinishUndoStep(program, keep);
-            TakeBankTexturesBack(program);
-            return isKept;
-        } catch (const std::bad_alloc&) {
-            open = begun;
-            if (!DropHalfOfTheSteps(program)) {
-                RevokeUndoStep(program);
-                ShowMessageText(program, "There is not enough memory for this.");
-                return false;
-            }
+    bool isKept = false;
+    while (!RunInMemory([&] { isKept = FinishUndoStep(program, keep); })) {
+        if (!DropHalfOfTheSteps(program)) {
+            RevokeUndoStep(program);
+            ShowMessageText(program, "There is not enough memory for this.");
+            return false;
         }
     }
+    open.reset();
+    TakeBankTexturesBack(program);
+    LimitUndoSteps(program);
+    return isKept;
 }
 
 void NoteLongStep(EditorProgram& program) {
     if (std::optional<UndoSlot>& open = HistoryOf(program).open) {
-        open->isCommand = false;
+        open->takesTime = true;
+        open->beside.focusOffset.reset();
     }
 }
 
 void RevokeUndoStep(EditorProgram& program) {
-    UndoHistory& history = HistoryOf(program);
-    if (!history.open || !CanRecordUndoStep(program)) {
-        return;
+    std::optional<UndoSlot>& open = HistoryOf(program).open;
+    if (open && CanRecordUndoStep(program)) {
+        UndoSlot slot = *std::exchange(open, std::nullopt);
+        slot.beside.bankTextures = TakeBankTexturesBack(program);
+        GoBackTo(program, slot);
     }
-    UndoSlot slot = *std::exchange(history.open, std::nullopt);
-    slot.bankTexturesBack = TakeBankTexturesBack(program);
-    GoBackInMemory(program, [&] {
-        GoBackWithinWork(program, slot);
-        UpdateEditedScene(program);
-    });
 }
 
-// The frame brings the scene up to date when the drag has changed it anew.
 void RestartUndoStep(EditorProgram& program) {
-    if (const std::optional<UndoSlot>& open = HistoryOf(program).open;
-        open && CanRecordUndoStep(program)) {
+    const std::optional<UndoSlot>& open = HistoryOf(program).open;
+    if (open && CanRecordUndoStep(program)) {
         UndoSlot slot = *open;
-        slot.bankTexturesBack = TakeBankTexturesBack(program);
+        slot.beside.bankTextures = TakeBankTexturesBack(program);
         slot.restore.readsMarkedMeshesOnly = true;
-        GoBackInMemory(program, [&] { GoBackWithinWork(program, slot); });
+        GoBackTo(program, slot);
     }
 }
 
@@ -441,12 +309,12 @@ void RevokeStepOfPress(EditorProgram& program) {
     const int press = program.input.press;
     if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
         CanRecordUndoStep(program)) {
-        UndoSlot slot = TakeLastStep(program);
-        GoBackInMemory(program, [&] {
-            GoBackWithinWork(program, slot);
-            UpdateEditedScene(program);
-        });
+        UndoSlot slot = std::move(history.slots.front());
+        history.slots.pop_front();
         history.nudgeRunCount = 0;
+        CurrentSession(program).project.hasChanges |= slot.changesProject; // may be saved
+        LeaveUsersWork(slot.restore);
+        GoBackTo(program, slot);
     }
 }
 
@@ -498,10 +366,7 @@ bool UndoLastStep(EditorProgram& program) {
     if (history.slots.empty() || !CanRecordUndoStep(program)) {
         return false;
     }
-    GoBackInMemory(program, [&] {
-        GoBackTo(program, history.slots.front());
-        UpdateEditedScene(program);
-    });
+    GoBackTo(program, history.slots.front());
     NoteDoneStep(program, history.slots.front().changesProject);
     history.slots.pop_front();
     history.nudgeRunCount = 0;
@@ -518,7 +383,7 @@ void ResetUndoHistory(EditorProgram& program) {
 }
 
 int CountDoneSteps(EditorProgram& program) {
-    return program.shares.Get<DoneSteps>().count;
+    return program.shares.Get<StepCounts>().done;
 }
 
 uint64_t HashShape(const Object3D& mesh) {
@@ -535,11 +400,11 @@ uint64_t HashShape(const Object3D& mesh) {
 }
 
 void NoteStepWithOwnUndo(EditorProgram& program) {
-    program.shares.Get<DoneSteps>().withOwnUndo++;
+    program.shares.Get<StepCounts>().withOwnUndo++;
 }
 
 int CountStepsWithOwnUndo(EditorProgram& program) {
-    return program.shares.Get<DoneSteps>().withOwnUndo;
+    return program.shares.Get<StepCounts>().withOwnUndo;
 }
 
 SceneSnapshot TakeSnapshotOfTab(Session& session) {

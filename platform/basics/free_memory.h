@@ -7,3 +7,7 @@ template <typename Element>
 void FreeMemory(std::vector<Element>& elements) {
     std::vector<Element>().swap(elements);
 }
+
+// Gives the system what was freed and is else kept for later use. It takes some 30 ms after large
+// meshes.
+void ReturnFreedMemory();

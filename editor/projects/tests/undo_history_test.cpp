@@ -17,10 +17,21 @@
 #include "engine/mesh/object3d.h"
 #include "engine/scene/scene_record.h"
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// Of this thread, until one fails. -1: none does.
+static thread_local int goodAllocations = -1;
+
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* malloc(size_t size) {
+    return goodAllocations >= 0 && goodAllocations-- == 0 ? nullptr : __libc_malloc(size);
+}
+#endif
+
 namespace {
 
 class UndoHistoryTest : public EditorTest {
 protected:
+    float FirstX() { return Scene().worldObjects[0]->vertices[0].x; }
     void Shake(const std::function<void()>& then = {}) {
         RunEdit(program, CommandId::PanelStep, [then](Edit& edit) {
             for (ObjectVertex& vertex : edit.scene.worldObjects[0]->vertices) {
@@ -38,13 +49,13 @@ protected:
 
 TEST_F(UndoHistoryTest, OldStepsMakeRoom) {
     program.shares.Get<UndoMemory>().limit = 1;
-    const float x = Scene().worldObjects[0]->vertices[0].x;
+    const float x = FirstX();
     for (int i = 0; i < 5; i++) {
         Shake();
     }
     EXPECT_EQ(UndoStepIds(program).size(), 1u);
     EXPECT_TRUE(UndoLastStep(program));
-    EXPECT_EQ(Scene().worldObjects[0]->vertices[0].x, x + 4);
+    EXPECT_EQ(FirstX(), x + 4);
 }
 
 TEST_F(UndoHistoryTest, AnEditWithoutMemoryIsRefused) {
@@ -54,6 +65,30 @@ TEST_F(UndoHistoryTest, AnEditWithoutMemoryIsRefused) {
     EXPECT_TRUE(SavedBytes() == before);
     EXPECT_TRUE(UndoStepIds(program).empty());
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// Old steps make room for it.
+TEST_F(UndoHistoryTest, AStepStandsOnceWhereverMemoryRunsOut) {
+    bool hasFailed = true;
+    for (int allocation = 1; hasFailed; allocation++) {
+        SCOPED_TRACE(allocation);
+        ResetUndoHistory(program);
+        for (int i = 0; i < 3; i++) {
+            Shake();
+        }
+        const float x = FirstX();
+        RecordUndoStep(program, CommandId::PanelStep);
+        Scene().worldObjects[0]->vertices[0].x = x + 1;
+        goodAllocations = allocation;
+        EXPECT_TRUE(CloseUndoStep(program));
+        hasFailed = std::exchange(goodAllocations, -1) < 0;
+        EXPECT_TRUE(UndoLastStep(program));
+        EXPECT_EQ(FirstX(), x);
+        EXPECT_TRUE(UndoLastStep(program));
+        EXPECT_EQ(FirstX(), x - 1);
+    }
+}
+#endif
 
 // The edit leaves no room for a second copy of what it has made.
 TEST_F(UndoHistoryTest, GoingBackNeedsNoMoreMemoryThanThereWas) {
@@ -75,6 +110,16 @@ TEST_F(UndoHistoryTest, GoingBackNeedsNoMoreMemoryThanThereWas) {
     EXPECT_EQ(setrlimit(RLIMIT_AS, &usual), 0);
     EXPECT_NE(TakeMessages().find("not enough memory"), std::string::npos);
     EXPECT_TRUE(SavedBytes() == before);
+}
+
+TEST_F(UndoHistoryTest, ARefusedCommandLeavesTheViewWhereItWas) {
+    Vec3& offset = CurrentEditor(program).camera.cameraFocusOffset;
+    offset = {1, 2, 3};
+    RunEdit(program, CommandId::PanelStep, [&offset](Edit&) {
+        offset = {};
+        return Refused("No.");
+    });
+    EXPECT_EQ(offset, Vec3(1, 2, 3));
 }
 
 // A stamp isn't part of the project: undo takes its texture out of the project, not from it.

@@ -10,6 +10,7 @@
 struct PathKeySelection {
     std::set<int> eyes, targets;        // of the camera
     std::set<int> worldKeys, addedKeys; // of the current object
+    bool operator==(const PathKeySelection&) const = default;
 };
 
 struct KeyNudgeOptions {
