@@ -306,7 +306,7 @@ void SyncScriptTexts(EditorProgram& program) {
             CurrentSession(program).project.hasChanges = true;
             const size_t steps = editor.document.undoMarks.size();
             if (std::exchange(scripts.savedSteps[i], steps) != steps) {
-                NoteStepWithOwnUndo(program);
+                program.shares.Get<StepCounts>().withOwnUndo++;
             }
             const auto edits = LineEditsSince(editor.document, scripts.savedRevisions[i]);
             if (edits && i == ScriptsOf(program).shown) {

@@ -67,7 +67,7 @@ void SyncText(EditorProgram& program) {
         file.text = editor.source.document.text;
         const size_t steps = editor.source.document.undoMarks.size();
         if (std::exchange(editor.savedSteps, steps) != steps) {
-            NoteStepWithOwnUndo(program);
+            program.shares.Get<StepCounts>().withOwnUndo++;
         }
         editor.checkAtSeconds = program.input.seconds + checkDelaySeconds;
     } else if (file.text != editor.source.document.text || editor.savedRevision < 0) {

@@ -116,7 +116,7 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
     const std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
     const auto countBefore = static_cast<int>(files.size());
     CloseUndoStep(program); // of a brush: the first edit here would close and count it
-    const int stepsBefore = CountDoneSteps(program);
+    const int stepsBefore = program.shares.Get<StepCounts>().done;
     const bool hadChanges = CurrentSession(program).project.hasChanges;
     FileChooser chooser = {program, id, WorkFolder(CurrentSession(program).project)};
     const auto rows = [&files] {
@@ -137,7 +137,7 @@ DialogFlow IncludedFilesDialog(EditorProgram& program, int id) {
     const FormAnswer answer = co_await Ask(form);
     if (!answer) {
         bool isAllUndone = true; // the oldest steps may be forgotten
-        for (int steps = CountDoneSteps(program) - stepsBefore; steps > 0; steps--) {
+        for (int steps = program.shares.Get<StepCounts>().done - stepsBefore; steps > 0; steps--) {
             isAllUndone &= UndoLastStep(program);
         }
         CurrentSession(program).project.hasChanges = hadChanges || !isAllUndone;

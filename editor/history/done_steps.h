@@ -6,17 +6,19 @@
 
 #include "platform/system/memory.h"
 
-struct EditorProgram;
 struct Object3D;
 struct SceneSnapshot;
 struct Session;
 
-// In all tabs, since the program's start: steps that changed a project, and each undo of one.
-int CountDoneSteps(EditorProgram& program);
-// The texts of scripts and effects have an undo of their own, and so have strokes of paint and the
-// faces of an object that is being built. Since the program's start, too.
-void NoteStepWithOwnUndo(EditorProgram& program);
-int CountStepsWithOwnUndo(EditorProgram& program);
+// The program's share: in all tabs, since its start.
+struct StepCounts {
+    int opened = 0;
+    int done = 0; // that changed a project, and each undo of one
+    // The texts of scripts and effects have an undo of their own, and so have strokes of paint and
+    // the faces of an object that is being built.
+    int withOwnUndo = 0;
+};
+
 // Of any tab's project as it is. It shares its memory with the tab's steps.
 SceneSnapshot TakeSnapshotOfTab(Session& session);
 // Of the vertices with their maps, and of the corners of the faces.

@@ -44,7 +44,7 @@ bool BeginStroke(EditorProgram& program) {
     }
     BeginPaintStroke(painting.history);
     painting.isStrokeOn = true;
-    NoteStepWithOwnUndo(program);
+    program.shares.Get<StepCounts>().withOwnUndo++;
     return true;
 }
 

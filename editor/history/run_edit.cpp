@@ -1,7 +1,6 @@
 #include "editor/history/run_edit.h"
 
 #include <algorithm>
-#include <new>
 #include <utility>
 
 #include "editor/dialog_kit/progress_dialog.h"
@@ -12,6 +11,7 @@
 #include "engine/edit/core/placement_repair.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/transforming.h"
+#include "platform/jobs/run_in_memory.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
 #include "platform/ui/messages.h"
@@ -71,11 +71,7 @@ void StartLongEdit(EditorProgram& program, StartedEdit started, Outcome outcome)
     edit->place = std::move(outcome.work.place);
     edit->job = StartJob([compute = std::move(outcome.work.compute),
                           lacksMemory = edit->lacksMemory](JobControl& control) {
-        try {
-            compute(control);
-        } catch (const std::bad_alloc&) {
-            *lacksMemory = true;
-        }
+        *lacksMemory = !RunInMemory([&] { compute(control); });
     });
     if (program.window != nullptr) {
         edit->caption = outcome.tip.empty() ? "Going..." : outcome.tip;
@@ -131,12 +127,9 @@ Outcome NotEnoughMemory() {
     return Refused("There is not enough memory for this.");
 }
 
-Outcome RunInMemory(const Operation& operation, Edit& edit) {
-    try {
-        return operation(edit);
-    } catch (const std::bad_alloc&) {
-        return NotEnoughMemory();
-    }
+Outcome RunOperation(const Operation& operation, Edit& edit) {
+    Outcome outcome;
+    return RunInMemory([&] { outcome = operation(edit); }) ? outcome : NotEnoughMemory();
 }
 
 // The edit's undo step is open.
@@ -182,7 +175,7 @@ void Attempt(EditorProgram& program, StartedEdit started) {
     RecordCommandStep(program, started.id);
     Edit edit = CurrentEdit(program);
     edit.answers = started.answers;
-    Outcome outcome = RunInMemory(started.operation, edit);
+    Outcome outcome = RunOperation(started.operation, edit);
     Continue(program, std::move(started), std::move(outcome));
 }
 
@@ -221,7 +214,7 @@ void AdvanceLongEdit(EditorProgram& program) {
     }
     const std::unique_ptr<LongEdit> done = TakeLongEdit(program);
     Edit edit = CurrentEdit(program);
-    Outcome outcome = *done->lacksMemory ? NotEnoughMemory() : RunInMemory(done->place, edit);
+    Outcome outcome = *done->lacksMemory ? NotEnoughMemory() : RunOperation(done->place, edit);
     Continue(program, std::move(done->started), std::move(outcome));
 }
 

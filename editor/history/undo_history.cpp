@@ -11,15 +11,12 @@
 #include "editor/state/updated_scene.h"
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/instances.h"
-#include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/stock_textures.h"
-#include "engine/edit/textures/texture_numbers.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
-#include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
 #include "platform/basics/hash.h"
 #include "platform/jobs/run_in_memory.h"
@@ -27,11 +24,6 @@
 namespace {
 
 constexpr int nudgesInOneStep = 8;
-
-// The program's share; see done_steps.h.
-struct StepCounts {
-    int opened = 0, done = 0, withOwnUndo = 0;
-};
 
 UndoHistory& HistoryOf(EditorProgram& program) {
     return CurrentEditor(program).shares.Get<UndoHistory>();
@@ -64,10 +56,8 @@ void PushUndoHistory(UndoHistory& history, UndoSlot slot, bool isVertexNudge) {
     history.nudgeRunCount = isVertexNudge ? (history.nudgeRunCount + 1) % nudgesInOneStep : 0;
 }
 
-// A held key or stepper goes on with the step that it has made.
-bool JoinsLastStep(const UndoHistory& history, const UndoSlot& slot) {
-    return slot.press != 0 && !history.slots.empty() && history.slots.front().id == slot.id &&
-           history.slots.front().press == slot.press;
+bool IsLastStepOfPress(const UndoHistory& history, int press) {
+    return press != 0 && !history.slots.empty() && history.slots.front().press == press;
 }
 
 // Of the open step.
@@ -75,43 +65,26 @@ std::optional<TextureNumbers> TakeBankTexturesBack(EditorProgram& program) {
     return std::exchange(BenchOf(program).shares.Get<BankTexturesBack>().numbers, std::nullopt);
 }
 
-// Stored objects keep the pictures whose slots get free again, or are taken back.
-void KeepPicturesOfStock(EditorProgram& program, UndoSlot& slot) {
-    SceneRecord& scene = CurrentScene(program);
+// The slots that get free again, or are taken back.
+TextureFlags ReplacedTextures(const SceneRecord& scene, const UndoSlot& slot) {
     const SceneSnapshot& left = slot.restore.left;
-    TextureFlags freed = {}, shown = {};
+    TextureFlags replaced = {};
     for (int i = 0; i < textureSlotCount; i++) {
         const int old = slot.beside.bankTextures ? (*slot.beside.bankTextures)[i] : i;
         const bool cameLater = left.contents != nullptr && !HoldsTexture(left, i);
-        freed[i] = scene.textureSlots[i].used &&
-                   (cameLater || (IsTextureSlot(old) && !HoldsTexture(slot.before, old)));
+        replaced[i] = scene.textureSlots[i].used &&
+                      (cameLater || (IsTextureSlot(old) && !HoldsTexture(slot.before, old)));
     }
-    if (std::ranges::find(freed, true) == freed.end()) {
-        return;
-    }
-    MarkStoredTextures(*BenchOf(program).banks, shown);
-    for (int i = 0; i < textureSlotCount; i++) {
-        slot.hasStockAside |= freed[i] && shown[i];
-    }
-    PutStockTexturesAside(scene, BenchOf(program), freed);
-}
-
-// While a step is open, and while a slider is held, the user may look around and write scripts.
-void LeaveUsersWork(RestoreOptions& restore) {
-    restore.camera = restore.scripts = restore.files = false;
+    return replaced;
 }
 
 void GoBackTo(EditorProgram& program, UndoSlot& slot) {
     SceneRecord& scene = CurrentScene(program);
     GoBackInMemory(program, [&] { // may begin anew
-        KeepPicturesOfStock(program, slot);
+        const StockScope stock(scene, BenchOf(program), ReplacedTextures(scene, slot));
         RestoreSnapshot(scene, slot.before, slot.restore);
         PutBack(program, slot.beside, slot.besideLeft);
         slot.beside.bankTextures.reset(); // the banks have followed
-        if (slot.hasStockAside) {
-            FindStockTextures(scene, BenchOf(program));
-            slot.hasStockAside = false;
-        }
         HistoryOf(program).last = slot.before;
         std::vector<std::string>& journal = CurrentEditor(program).operationJournal;
         journal.resize(std::min(journal.size(), slot.journalLength));
@@ -122,24 +95,6 @@ void GoBackTo(EditorProgram& program, UndoSlot& slot) {
         }
     });
     RequestFrame(program);
-}
-
-// Of the selected objects, if all are instances.
-std::vector<std::pair<ObjectId, uint64_t>> HashUnseenShapes(SceneRecord& scene) {
-    std::vector<std::pair<ObjectId, uint64_t>> shapes;
-    const std::vector<ObjectRef> objects = Targets(scene);
-    if (AreAllInstances(scene, objects)) {
-        for (const ObjectRef object : objects) {
-            shapes.emplace_back(StateOf(scene, object).id, HashShape(ObjectOf(scene, object)));
-        }
-    }
-    return shapes;
-}
-
-// Their weights and rest shapes are those of a mesh that is gone.
-void ResetToolModes(EditorModes& modes) {
-    modes.bendAxis = modes.stretchAxis = 0;
-    modes.gizmoDragActive = false;
 }
 
 // Leaves the step open. Can be called again if memory runs out, which only happens before it
@@ -174,9 +129,12 @@ bool FinishUndoStep(EditorProgram& program, KeepStep keep) {
     if (keep == KeepStep::Never) {
         return false;
     }
-    // A step that renumbers textures stays by itself.
+    // A held key or stepper goes on with the step that it has made, but one that renumbers textures
+    // stays by itself.
     slot.beside.bankTextures = BenchOf(program).shares.Get<BankTexturesBack>().numbers;
-    const bool joinsLastStep = !slot.beside.bankTextures && JoinsLastStep(history, slot);
+    const bool joinsLastStep = !slot.beside.bankTextures &&
+                               IsLastStepOfPress(history, slot.press) &&
+                               history.slots.front().id == slot.id;
     if (joinsLastStep) {
         slot = history.slots.front();
         changes = CompareSnapshots(slot.before, history.last);
@@ -227,15 +185,20 @@ void RecordUndoStep(EditorProgram& program, int id) {
     }
     UndoHistory& history = HistoryOf(program);
     TakeBankTexturesBack(program);
-    NoteDetailLevels(CurrentScene(program), history.levels);
-    history.last = TakeSnapshot(CurrentScene(program), history.last);
+    SceneRecord& scene = CurrentScene(program);
+    NoteDetailLevels(scene, history.levels);
+    history.last = TakeSnapshot(scene, history.last);
     history.open = {.id = id,
                     .before = history.last,
                     .journalLength = CurrentEditor(program).operationJournal.size(),
                     .replayed = ReplayedSelectionOf(program),
                     .beside = {.shapePath = BenchOf(program).shapePath}};
-    LeaveUsersWork(history.open->restore);
-    history.open->unseenShapes = HashUnseenShapes(CurrentScene(program));
+    if (const std::vector<ObjectRef> objects = Targets(scene); AreAllInstances(scene, objects)) {
+        for (const ObjectRef object : objects) {
+            history.open->unseenShapes[StateOf(scene, object).id] =
+                HashShape(ObjectOf(scene, object));
+        }
+    }
     history.open->number = ++program.shares.Get<StepCounts>().opened;
     history.open->press = program.input.press;
 }
@@ -306,14 +269,12 @@ void RestartUndoStep(EditorProgram& program) {
 void RevokeStepOfPress(EditorProgram& program) {
     CloseUndoStep(program);
     UndoHistory& history = HistoryOf(program);
-    const int press = program.input.press;
-    if (press != 0 && !history.slots.empty() && history.slots.front().press == press &&
-        CanRecordUndoStep(program)) {
+    if (IsLastStepOfPress(history, program.input.press) && CanRecordUndoStep(program)) {
         UndoSlot slot = std::move(history.slots.front());
         history.slots.pop_front();
         history.nudgeRunCount = 0;
         CurrentSession(program).project.hasChanges |= slot.changesProject; // may be saved
-        LeaveUsersWork(slot.restore);
+        slot.restore.camera = slot.restore.scripts = slot.restore.files = false;
         GoBackTo(program, slot);
     }
 }
@@ -325,7 +286,7 @@ bool RevokeUnseenStep(EditorProgram& program) {
     }
     UpdateEditedScene(program); // meshes that were replaced find their sources again
     SceneRecord& scene = CurrentScene(program);
-    const auto isUnseenChange = [&](const std::pair<ObjectId, uint64_t>& shape) {
+    const auto isUnseenChange = [&](const auto& shape) {
         const std::optional<ObjectRef> object = FindObjectById(scene, shape.first);
         return object && IsInstance(scene, *object) &&
                HashShape(ObjectOf(scene, *object)) != shape.second;
@@ -334,10 +295,8 @@ bool RevokeUnseenStep(EditorProgram& program) {
         return false;
     }
     const SceneChanges changes = CompareSnapshots(open->before, TakeSnapshot(scene, open->before));
-    const bool changesOthers = std::ranges::any_of(changes.meshes, [&](ObjectId id) {
-        return std::ranges::find(open->unseenShapes, id, &std::pair<ObjectId, uint64_t>::first) ==
-               open->unseenShapes.end();
-    });
+    const bool changesOthers = std::ranges::any_of(
+        changes.meshes, [&](ObjectId id) { return !open->unseenShapes.contains(id); });
     // Typed lines may do much more beside it.
     if (changesOthers || (open->id == CommandId::TypedLineStep && changes.tables)) {
         return false;
@@ -370,7 +329,10 @@ bool UndoLastStep(EditorProgram& program) {
     NoteDoneStep(program, history.slots.front().changesProject);
     history.slots.pop_front();
     history.nudgeRunCount = 0;
-    ResetToolModes(CurrentEditor(program).modes);
+    // Their weights and rest shapes are those of a mesh that is gone.
+    EditorModes& modes = CurrentEditor(program).modes;
+    modes.bendAxis = modes.stretchAxis = 0;
+    modes.gizmoDragActive = false;
     return true;
 }
 
@@ -382,14 +344,10 @@ void ResetUndoHistory(EditorProgram& program) {
     history.last = TakeSnapshot(CurrentScene(program), {});
 }
 
-int CountDoneSteps(EditorProgram& program) {
-    return program.shares.Get<StepCounts>().done;
-}
-
 uint64_t HashShape(const Object3D& mesh) {
     uint64_t hash = HashNumbers(mesh.vertices.size(), mesh.faces.size());
-    for (const ObjectVertex& vertex : mesh.vertices) {
-        for (const float value : {vertex.x, vertex.y, vertex.z, vertex.u, vertex.v}) {
+    for (const ObjectVertex& v : mesh.vertices) {
+        for (const float value : {v.x, v.y, v.z, v.u, v.v}) {
             hash = HashNumbers(hash, std::bit_cast<uint32_t>(value));
         }
     }
@@ -397,14 +355,6 @@ uint64_t HashShape(const Object3D& mesh) {
         hash = HashNumbers(hash, face.n0, face.n1, face.n2);
     }
     return hash;
-}
-
-void NoteStepWithOwnUndo(EditorProgram& program) {
-    program.shares.Get<StepCounts>().withOwnUndo++;
-}
-
-int CountStepsWithOwnUndo(EditorProgram& program) {
-    return program.shares.Get<StepCounts>().withOwnUndo;
 }
 
 SceneSnapshot TakeSnapshotOfTab(Session& session) {

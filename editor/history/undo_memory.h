@@ -4,13 +4,11 @@
 
 #include <deque>
 #include <functional>
+#include <map>
 #include <optional>
-#include <utility>
-#include <vector>
 
 #include "editor/history/beside_scene.h"
 #include "editor/history/selection_lines.h"
-#include "engine/scene/object_ref.h"
 #include "engine/scene/outdated_levels.h"
 #include "engine/scene/snapshots/scene_snapshot.h"
 
@@ -23,13 +21,13 @@ struct UndoSlot {
     ReplayedSelection replayed; // by the journal of this length
     BesideScene beside;         // before the step, as far as undo puts it back
     BesideScene besideLeft = {};
-    RestoreOptions restore = {};
+    // While it is open, the user may look around and write scripts.
+    RestoreOptions restore = {.camera = false, .scripts = false, .files = false};
     bool changesProject = true;
-    // A drag, a dialog or long work: meanwhile the user may look around and write scripts.
-    bool takesTime = true;
-    bool hasStockAside = false; // pictures of stored objects, while the step is undone
-    size_t ownBytes = 0;        // that go with it
-    std::vector<std::pair<ObjectId, uint64_t>> unseenShapes = {}; // see HashUnseenShapes
+    bool takesTime = true; // a drag, a dialog or long work
+    size_t ownBytes = 0;   // that go with it
+    // Of the selected objects' own meshes when it was opened, if all are instances.
+    std::map<ObjectId, uint64_t> unseenShapes = {};
     int number = 0;
     int press = 0; // that it comes from; see EditorInput
 };

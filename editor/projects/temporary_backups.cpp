@@ -393,7 +393,8 @@ void KeepTemporaryBackups(EditorProgram& program, double seconds) {
         FinishWriting(program, backups);
     }
     RemoveSavedOnes(program, backups);
-    const int steps = CountDoneSteps(program) + CountStepsWithOwnUndo(program);
+    const int steps =
+        program.shares.Get<StepCounts>().done + program.shares.Get<StepCounts>().withOwnUndo;
     const bool replacesReopened =
         !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
             return IsPlayedWith(program, *tab);

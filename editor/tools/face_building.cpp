@@ -458,7 +458,7 @@ PassGoes ApplySculptTool(MousePass& pass) {
     ApplyKeys(pass, tool, plane);
     CurrentSession(program).project.hasChanges |= IsSculptObjectChanged(tool);
     if (tool.sculptMesh->changed.Stamp() != stampBefore) {
-        NoteStepWithOwnUndo(program);
+        program.shares.Get<StepCounts>().withOwnUndo++;
     }
     pass.mouse.toolConsumed |= isPress;
     pass.mouse.clickReleased = false;

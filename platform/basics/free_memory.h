@@ -1,5 +1,7 @@
 #pragma once
 
+#include <malloc.h>
+
 #include <vector>
 
 // Empties the vector and gives its memory back. Both clear() and `= {}` keep it for later use.
@@ -10,4 +12,6 @@ void FreeMemory(std::vector<Element>& elements) {
 
 // Gives the system what was freed and is else kept for later use. It takes some 30 ms after large
 // meshes.
-void ReturnFreedMemory();
+inline void ReturnFreedMemory() {
+    malloc_trim(0);
+}

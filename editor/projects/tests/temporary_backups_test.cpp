@@ -168,7 +168,7 @@ TEST_F(TemporaryBackupsTest, HoldTextsThatWereOnlyTyped) {
     effect.text = "[SHADER]\nOut = 1;";
     effect.hasUnsavedText = true;
     for (int i = 0; i < 4; i++) {
-        NoteStepWithOwnUndo(program);
+        program.shares.Get<StepCounts>().withOwnUndo++;
         KeepTemporaryBackups(program);
     }
     ASSERT_TRUE(WaitForCopies(1));
@@ -197,7 +197,7 @@ TEST_F(TemporaryBackupsTest, HoldScriptsThatAreTypedWhileAGameRuns) {
     Scene().scripts[1] = "// typed";
     CurrentSession(program).project.hasChanges = true;
     for (int i = 0; i < 4; i++) {
-        NoteStepWithOwnUndo(program);
+        program.shares.Get<StepCounts>().withOwnUndo++;
         KeepTemporaryBackups(program);
     }
     ASSERT_TRUE(WaitForCopies(1));
@@ -220,7 +220,7 @@ TEST_F(TemporaryBackupsTest, HoldFacesThatAreBeingBuilt) {
         tool.sculptPoints = {{x, 0, 0}, {x + 1, 0, 0}, {x + 1, 1, 0}};
         AddSculptFaces(tool, {0, 0, 1}, [](const Vec3&) { return -1; });
         CurrentSession(program).project.hasChanges = true;
-        NoteStepWithOwnUndo(program);
+        program.shares.Get<StepCounts>().withOwnUndo++;
         KeepTemporaryBackups(program);
     }
     ASSERT_TRUE(WaitForCopies(1));

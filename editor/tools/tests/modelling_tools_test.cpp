@@ -70,7 +70,7 @@ TEST_F(ModellingToolsTest, ThreeClicksBuildAFace) {
     EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 0);
     Click({1, 1, 0});
     EXPECT_EQ(FaceCount(*Sculpted().sculptMesh), 1);
-    EXPECT_EQ(CountStepsWithOwnUndo(program), 1);
+    EXPECT_EQ(program.shares.Get<StepCounts>().withOwnUndo, 1);
 
     // Points with Shift become one polygon, which shares the vertices that are there.
     SettlePlane();
