@@ -304,11 +304,10 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         RecordUndoStep(program, CommandId::Load);
     } else {
         EndEditing(program);
-        PutStockTexturesAside(scene, *session.workbench);
     }
+    const StockScope stock(scene, *session.workbench, merge ? TextureFlags() : allTextures);
     const bool isPlaced = (merge ? PlaceProject : PlaceProjectAnew)(
         scene, std::move(*opening.project), options, opening.placement, opening.error);
-    FindStockTextures(scene, *session.workbench);
     if (!isPlaced) {
         return false;
     }

@@ -179,6 +179,8 @@ bool CreateScene(EditorProgram& program) {
         if (!shown.game->gameRunActive) {
             tab->choices.projectionDistance = program.device.projectionDistance;
         }
+    } else {
+        FindStockTextures(scene, *session.workbench);
     }
     session.editor->colours = {LightingOf(scene), LightingOf(scene)};
     session.project.isBase = true;
@@ -194,7 +196,6 @@ void ShowSceneTab(EditorProgram& program, int tab) {
     if (tab < 0 || tab >= static_cast<int>(tabs.tabs.size()) || tab == tabs.current) {
         return;
     }
-    PutStockTexturesAside(CurrentScene(program), *CurrentSession(program).workbench);
     SwitchTab(program, tab);
     FindStockTextures(CurrentScene(program), *CurrentSession(program).workbench);
     ShowHiddenPointer(program);

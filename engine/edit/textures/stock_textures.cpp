@@ -13,6 +13,7 @@
 #include "engine/mesh/object3d.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
+#include "platform/jobs/run_in_memory.h"
 
 namespace {
 
@@ -172,6 +173,13 @@ SlotsOfStock PlaceInObjects(SceneRecord& scene, Workbench& bench) {
     return slots;
 }
 
+void LeaveOtherScene(const SceneRecord& scene, Workbench& bench) {
+    SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
+    if (owner != nullptr && owner != &scene) {
+        PutStockTexturesAside(*std::exchange(owner, nullptr), bench);
+    }
+}
+
 } // namespace
 
 CopyOnWrite<ImageBuffer> StockPixels(const KeptTextureSlot& kept) {
@@ -180,13 +188,7 @@ CopyOnWrite<ImageBuffer> StockPixels(const KeptTextureSlot& kept) {
     return SlotPixels(slot);
 }
 
-void PutStockTexturesAside(SceneRecord& scene, Workbench& bench) {
-    TextureFlags all;
-    all.fill(true);
-    PutStockTexturesAside(scene, bench, all);
-}
-
-void PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
+bool PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
     TextureFlags shown = {};
     MarkStoredTextures(*bench.banks, shown);
     TextureNumbers numbers = SameTextureNumbers();
@@ -198,12 +200,15 @@ void PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFl
                 NumberAside(aside, *bench.banks, {scene.textureSlots[i], scene.bumpSlots[i]});
         }
     }
-    if (numbers != SameTextureNumbers()) {
-        RenumberBanks(*bench.banks, numbers);
+    if (numbers == SameTextureNumbers()) {
+        return false;
     }
+    RenumberBanks(*bench.banks, numbers);
+    return true;
 }
 
 void FindStockTextures(SceneRecord& scene, Workbench& bench) {
+    LeaveOtherScene(scene, bench);
     const std::vector<Object3D*> objects = StoredObjects(*bench.banks);
     std::vector<bool> shown(asideCount);
     for (Object3D* object : objects) {
@@ -251,20 +256,22 @@ bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
     return areAllPlaced;
 }
 
-StockInGame::StockInGame(SceneRecord& scene, Workbench& bench) : scene(scene), bench(bench) {
+StockScope::StockScope(SceneRecord& scene, Workbench& bench, const TextureFlags& replaced)
+    : scene(scene), bench(bench) {
+    LeaveOtherScene(scene, bench);
+    hasPutAside = replaced != TextureFlags() && PutStockTexturesAside(scene, bench, replaced);
+}
+
+StockScope::~StockScope() {
     SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
-    if (owner != nullptr && owner != &scene) {
-        PutStockTexturesAside(*std::exchange(owner, nullptr), bench);
-    }
-}
-
-StockInGame::~StockInGame() {
-    if (*bench.shares.Get<StockTextures>().scene != &scene) {
+    if (owner != &scene) {
         PutStockTexturesAside(scene, bench);
+    } else if (hasPutAside && !RunInMemory([this] { FindStockTextures(scene, bench); })) {
+        owner = nullptr;
     }
 }
 
-void StockInGame::PlaceTextures(Object3D& copy) {
+void StockScope::PlaceTextures(Object3D& copy) {
     std::vector<bool> shown(asideCount);
     MarkAside(copy, shown);
     if (std::ranges::find(shown, true) != shown.end()) {
@@ -272,7 +279,7 @@ void StockInGame::PlaceTextures(Object3D& copy) {
     }
 }
 
-void StockInGame::PlaceTextures() {
+void StockScope::PlaceTextures() {
     static_cast<void>(PlaceInObjects(scene, bench));
 }
 

@@ -180,9 +180,11 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
     };
     bench.banks->replicateObject = store();
     bench.banks->bankObjects[2] = store();
-    PutStockTexturesAside(scene, bench);
-    Fill(7, 2, 2, {9, 9, 9});
     FindStockTextures(scene, bench);
+    {
+        const StockScope stock(scene, bench, allTextures);
+        Fill(7, 2, 2, {9, 9, 9});
+    }
     const int aside = bench.banks->replicateObject->faces[0].nt;
     EXPECT_FALSE(IsTextureSlot(aside));
 
@@ -299,7 +301,7 @@ TEST_F(TextureEdits, GamesCopyStoredObjectsWithTheirPictures) {
     paint(*stored);
     FindStockTextures(scene, bench);
     {
-        StockInGame stock(game, bench);
+        StockScope stock(game, bench);
         const std::unique_ptr<Object3D> copy = DuplicateObject3D(*stored);
         stock.PlaceTextures(*copy);
         const int slot = copy->faces[0].nt;
