@@ -7,6 +7,7 @@
 
 #include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/equal_textures.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/image/slot_pictures.h"
@@ -46,16 +47,13 @@ bool HasSameReliefAtHand(const StockTexture& a, const StockTexture& b) {
 }
 
 // The last one with the same picture and relief, or else with a relief more. -1: there is none.
-template <class IsSame>
-int FindSlot(const SceneRecord& scene, const StockTexture& texture, const IsSame& isSame) {
+int FindSlotAtHand(const SceneRecord& scene, const StockTexture& texture) {
     int withOther = -1;
     for (int i = textureSlotCount - 1; i >= 0; i--) {
-        if (!scene.textureSlots[i].used || !isSame(scene.textureSlots[i], texture.picture)) {
+        if (!AreSameAtHand(scene.textureSlots[i], texture.picture)) {
             continue;
         }
-        const SceneTextureSlot& relief = scene.bumpSlots[i];
-        if (relief.used == texture.relief.used &&
-            (!relief.used || isSame(relief, texture.relief))) {
+        if (HasSameReliefAtHand({{}, scene.bumpSlots[i]}, texture)) {
             return i;
         }
         if (!texture.relief.used && withOther < 0) {
@@ -67,14 +65,24 @@ int FindSlot(const SceneRecord& scene, const StockTexture& texture, const IsSame
 
 int FindSamePicture(const SceneRecord& scene, const StockTexture& texture) {
     // Games bring the same textures with each copy, and decoding them takes long.
-    if (const int slot = FindSlot(scene, texture, AreSameAtHand); slot >= 0) {
+    if (const int slot = FindSlotAtHand(scene, texture); slot >= 0) {
         return slot;
     }
-    return FindSlot(scene, texture, [](const SceneTextureSlot& slot, const KeptTextureSlot& kept) {
-        const CopyOnWrite<ImageBuffer> pixels = StockPixels(kept);
-        return slot.picture->width == pixels->width && slot.picture->height == pixels->height &&
-               SlotPixels(slot)->pixels == pixels->pixels;
-    });
+    const SceneTextureSlot picture = {texture.picture}, relief = {texture.relief};
+    const CopyOnWrite<ImageBuffer> pixels = SlotPixels(picture);
+    TextureLook look = {&*pixels, TextureSettingsOf(picture), &relief, picture.storedFlags};
+    const auto findLast = [&] {
+        int slot = textureSlotCount - 1;
+        while (slot >= 0 && !ShowsTexture(scene, slot, look)) {
+            slot--;
+        }
+        return slot;
+    };
+    if (const int slot = findLast(); slot >= 0 || relief.used) {
+        return slot;
+    }
+    look.relief = nullptr;
+    return findLast();
 }
 
 template <class Visit>
@@ -183,9 +191,7 @@ void LeaveOtherScene(const SceneRecord& scene, Workbench& bench) {
 } // namespace
 
 CopyOnWrite<ImageBuffer> StockPixels(const KeptTextureSlot& kept) {
-    SceneTextureSlot slot;
-    static_cast<KeptTextureSlot&>(slot) = kept;
-    return SlotPixels(slot);
+    return SlotPixels({kept});
 }
 
 bool PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
@@ -220,7 +226,7 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench) {
         if (!shown[number - firstStockTexture]) {
             continue;
         }
-        slot = FindSlot(scene, texture, AreSameAtHand);
+        slot = FindSlotAtHand(scene, texture);
         const TextureActions& actions = scene.textureActions;
         if (slot < 0 && actions.createTexture) {
             const CopyOnWrite<ImageBuffer> picture = StockPixels(texture.picture);

@@ -251,6 +251,17 @@ TEST_F(TextureEdits, StoredObjectsKeepTheirRelief) {
     EXPECT_EQ(BringTexture(scene, texture), std::max(placed, 8));
 }
 
+TEST_F(TextureEdits, StoredObjectsKeepTheirGlow) {
+    Fill(7, 2, 2, {70, 0, 0});
+    StockTexture texture = {scene.textureSlots[7], {}};
+    EXPECT_EQ(BringTexture(scene, texture), 7);
+    texture.picture.glowMode = 2;
+    const int slot = BringTexture(scene, texture);
+    EXPECT_NE(slot, 7);
+    EXPECT_EQ(scene.textureSlots.at(slot).glowMode, 2);
+    EXPECT_EQ(BringTexture(scene, texture), slot);
+}
+
 TEST_F(TextureEdits, StoredObjectsKeepPicturesThatFindNoSlot) {
     Fill(7, 2, 2, {70, 0, 0});
     std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;
