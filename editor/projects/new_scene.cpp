@@ -62,7 +62,7 @@ void BeginEditing(EditorProgram& program) {
     CurrentScene(program).orbitAngles = startOrbit;
     CurrentEditor(program).operationJournal.clear();
     ResetUndoHistory(program);
-    SetProjectTitle(program, {});
+    SetProjectFile(program, {}, {});
 }
 
 } // namespace
