@@ -5,6 +5,7 @@
 #include "editor/history/run_edit.h"
 #include "editor/history/undo_history.h"
 #include "editor/projects/scene_tabs.h"
+#include "engine/edit/textures/stock_textures.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/updating/scene_update.h"
 #include "platform/files/path_names.h"
@@ -44,6 +45,7 @@ void EditorTest::StartEmpty() {
     ASSERT_TRUE(CreateScene(program));
     closeAllButLast();
     CurrentSession(program).workbench.Reset();
+    FindStockTextures(Scene(), *CurrentSession(program).workbench); // as the first tab does
     CurrentSession(program).project.startFolder = folder.Path();
     program.postedCommands.clear();
     program.unseenMessages.clear();
