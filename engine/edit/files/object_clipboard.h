@@ -5,8 +5,8 @@
 //   "BRACKFENCOPY" | in hexadecimal: i32 packed size, i32 size, a zlib stream | "END"
 //
 // The stream holds: i32 table (1: added) | i32 count | objects | i32 count | textures. Faces name
-// textures by their place in that list; -1: none. Where there are any, these follow: normals that
-// can't be computed, the names of vertex keys, and the sources of instances.
+// textures by their place in that list; -1: none. Behind these stand the fields of the objects
+// (engine/scene/object_fields.h) and, where there are instances, their sources.
 
 #include <span>
 #include <string>
