@@ -15,7 +15,7 @@ namespace {
 
 struct ObjectField {
     int number; // in the files: none is ever given to another field
-    int missingIn;
+    int missingIn; // PlainRecords: files of these forms would lose it
     // Nothing, if it is as a fresh object has it.
     void (*write)(MemoryWriteStream&, const Object3D&, const ObjectBelongings&);
     // The stream ends with the field, and fails if it is damaged.
@@ -138,7 +138,7 @@ void ReadNormals(MemoryReadStream& stream, Object3D& mesh, ObjectBelongings&) {
     ReadNormalsOf(mesh, stream);
 }
 
-// Of vertices without bones these are colours. All forms store those with bones themselves.
+// Of vertices without bones these are colours. Those of a figure are among its plain records.
 void WriteWeights(MemoryWriteStream& stream, const Object3D& mesh,
                   const ObjectBelongings& belongings) {
     const auto isFresh = [](const ObjectVertex& vertex) {
