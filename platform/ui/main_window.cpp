@@ -293,6 +293,10 @@ void MainWindow::MovePointer(int x, int y) {
     }
 }
 
+bool MainWindow::IsPointerHidden() const {
+    return state->cursor().shape() == Qt::BlankCursor;
+}
+
 void MainWindow::SetPointer(PointerShape shape) {
     const QCursor cursor(pointerShapes[static_cast<int>(shape)]);
     QApplication::restoreOverrideCursor();

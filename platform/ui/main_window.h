@@ -114,6 +114,7 @@ public:
     // Pixels from the viewport's top left corner.
     void PointerPosition(int& x, int& y) const;
     void MovePointer(int x, int y);
+    bool IsPointerHidden() const;
     void SetPointer(PointerShape shape);
     void SetPointer(const RgbaPicture& picture, int hotX, int hotY);
 
