@@ -120,7 +120,7 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
             SetClipboardText(text);
         }
     };
-    SetPointerCallbacks(program, host);
+    SetPointerCallbacks(program);
 }
 
 bool HasTemporaryNodes(const SceneRecord& scene) {

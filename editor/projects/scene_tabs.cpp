@@ -195,7 +195,8 @@ void ShowSceneTab(EditorProgram& program, int tab) {
     if (tab < 0 || tab >= static_cast<int>(tabs.tabs.size()) || tab == tabs.current) {
         return;
     }
-    LeaveGamePointer(program);
+    RunShare<GamePointer>(CurrentSession(program)).use = PointerUse::Away;
+    ShowEditorCursor(program, true);
     PutStockTexturesAside(CurrentScene(program), *CurrentSession(program).workbench);
     SwitchTab(program, tab);
     FindStockTextures(CurrentScene(program), *CurrentSession(program).workbench);

@@ -9,7 +9,6 @@
 #include "editor/history/run_edit.h"
 #include "editor/projects/editor_start.h"
 #include "editor/projects/game_commands.h"
-#include "editor/projects/game_pointer.h"
 #include "editor/projects/module_windows.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/new_scene.h"
@@ -177,7 +176,7 @@ void EditorWindow::RunPass() {
     // Without a picture the commands go on, so that the work can be saved.
     if (canDraw && !DrawEditorFrame(program, native.width, native.height)) {
         canDraw = false;
-        LeaveGamePointer(program);
+        ShowEditorCursor(program, true);
         ShowMessageText(program, program.device.error);
     }
     if (!canDraw) {

@@ -81,8 +81,7 @@ enum class PointerShape {
     Cross,
     Hand,
     Text,
-    Move,
-    Hidden
+    Move
 };
 
 constexpr int statusTipFrames = 70;
@@ -114,9 +113,9 @@ public:
     // Pixels from the viewport's top left corner.
     void PointerPosition(int& x, int& y) const;
     void MovePointer(int x, int y);
-    bool IsPointerHidden() const;
     void SetPointer(PointerShape shape);
     void SetPointer(const RgbaPicture& picture, int hotX, int hotY);
+    void ShowPointer(bool isShown); // over the viewport, in whatever shape
 
     void SetMenu(std::span<const MenuItem> items);
     // These change every item of the menu bar that has the command.

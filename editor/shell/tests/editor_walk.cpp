@@ -346,7 +346,7 @@ void TakeBackTenSteps(User& user, EditorProgram& program) {
 // The pointer is the game's, until a question needs it.
 void QuitWhilePlaying(User& user, EditorProgram& program) {
     CurrentScene(program).scripts[0] =
-        "void OPEN() { mouseCursor(0); } void CLOSE() {}"
+        "void OPEN() {} void CLOSE() {}"
         "void LOOP() { if (xMouse() < getScreenX() / 4) MESSAGE_ID = 1; mouseCenter(); }";
     int32_t& hasTurned = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");
     const auto pointerStays = [&] {
@@ -356,20 +356,19 @@ void QuitWhilePlaying(User& user, EditorProgram& program) {
         program.window->PointerPosition(x, y);
         return x == 300 && y == 300;
     };
-    const auto isHidden = [&] { return program.window->IsPointerHidden(); };
     user.ClickTool(CommandId::MoveXMinus);
     user.Expect("change to lose", [&] { return CurrentSession(program).project.hasChanges; });
     user.Type("F3");
-    user.Expect("game with the pointer", [&] { return !pointerStays() && isHidden(); });
+    user.Expect("game with the pointer", [&] { return !pointerStays(); });
     program.window->Close();
     user.Expect("question in the game", [] { return TopDialog() != nullptr; });
     hasTurned = 0;
-    user.Expect("free pointer", [&] { return pointerStays() && !isHidden(); });
+    user.Expect("free pointer", pointerStays);
     user.Focus(TopDialog()->Title());
     user.Type("Escape");
     user.Expect("game that goes on", [] { return TopDialog() == nullptr; });
     user.ClickInto("^Brackfen");
-    user.Expect("game with the pointer again", [&] { return !pointerStays() && isHidden(); });
+    user.Expect("game with the pointer again", [&] { return !pointerStays(); });
     if (hasTurned != 0) {
         Fail("the game has turned by the way of the pointer to the question");
     }
