@@ -180,6 +180,8 @@ bool CreateScene(EditorProgram& program) {
         if (!shown.game->gameRunActive) {
             tab->choices.projectionDistance = program.device.projectionDistance;
         }
+    } else {
+        FindStockTextures(scene, *session.workbench);
     }
     session.editor->colours = {LightingOf(scene), LightingOf(scene)};
     session.project.isBase = true;
@@ -197,7 +199,6 @@ void ShowSceneTab(EditorProgram& program, int tab) {
     }
     RunShare<GamePointer>(CurrentSession(program)).use = PointerUse::Away;
     ShowEditorCursor(program, true);
-    PutStockTexturesAside(CurrentScene(program), *CurrentSession(program).workbench);
     SwitchTab(program, tab);
     FindStockTextures(CurrentScene(program), *CurrentSession(program).workbench);
 }
