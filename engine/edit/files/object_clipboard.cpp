@@ -6,6 +6,8 @@
 
 #include "engine/animation/skeleton_storage.h"
 #include "engine/edit/objects/naming.h"
+#include "engine/edit/textures/equal_textures.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
@@ -28,7 +30,7 @@ constexpr std::string_view marker = "BRACKFENCOPY", ending = "END", digits = "01
 constexpr std::array<uint8_t, 2> zlibHeader = {0x78, 0x9c};
 constexpr size_t nameBytes = 64, vertexBytes = 40, faceBytes = 26, keyVertexBytes = 12;
 constexpr int whiteSide = 32; // of the picture that stands for an empty slot
-constexpr int sourcesMark = 2028;
+constexpr int sourcesMark = 2028, texturesMark = 2030;
 // In front of lists in older texts, in the place of the objects' fields.
 constexpr int keyNamesMark = 2027, belongingsMark = 2029;
 
@@ -168,6 +170,20 @@ void WriteTexture(MemoryWriteStream& stream, const SceneRecord& scene, int numbe
     }
 }
 
+// Where they come from, and what else shows of them.
+void WriteTextureSettings(MemoryWriteStream& stream, const SceneRecord& scene,
+                          std::span<const int> slots) {
+    WriteInt32(stream, texturesMark);
+    for (const int slot : slots) {
+        const SceneTextureSlot& texture = scene.textureSlots[slot];
+        const TextureSettings settings = TextureSettingsOf(texture);
+        for (const int word : {slot, texture.storedFlags, settings.glowMode, settings.red,
+                               settings.green, settings.blue}) {
+            WriteInt32(stream, word);
+        }
+    }
+}
+
 // All of one kind. False: one of them can't be written.
 bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
                   std::span<const ObjectRef> objects) {
@@ -197,6 +213,7 @@ bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
     for (const int slot : numbers.slots) {
         WriteTexture(stream, scene, slot);
     }
+    WriteTextureSettings(stream, scene, numbers.slots);
     WriteBytes(stream, fields.bytes);
     return true;
 }
@@ -253,8 +270,11 @@ std::string TextOfBytes(std::span<const uint8_t> bytes) {
 // ---- Reading
 
 struct PastedTexture {
-    ImageBuffer picture, heights; // either may be empty
-    int opacity = 100;
+    ImageBuffer picture; // may be empty
+    SceneTextureSlot relief;
+    TextureSettings settings;
+    int storedFlags = 0;
+    int oldSlot = -1; // in the scene that it was copied from; -1: not known
 };
 
 struct PastedObjects {
@@ -422,18 +442,29 @@ bool ReadTexture(MemoryReadStream& stream, PastedObjects& pasted) {
     PastedTexture texture;
     if (ReadInt32(stream) != 0) {
         texture.picture = {{}, ReadInt32(stream), ReadInt32(stream), ReadU8(stream) != 0};
-        texture.opacity = std::min<int>(ReadU8(stream), 100);
+        texture.settings.opacity = std::min<int>(ReadU8(stream), 100);
         if (!ReadPixels(stream, texture.picture)) {
             return false;
         }
         if (ReadInt32(stream) != 0) {
-            texture.heights = {{}, ReadInt32(stream), ReadInt32(stream), false, true};
-            if (!ReadPixels(stream, texture.heights)) {
+            ImageBuffer heights = {{}, ReadInt32(stream), ReadInt32(stream), false, true};
+            if (!ReadPixels(stream, heights)) {
                 return false;
             }
+            texture.relief.used = true;
+            texture.relief.picture = std::move(heights);
         }
     }
     pasted.textures.push_back(std::move(texture));
+    return !stream.failed;
+}
+
+bool ReadTextureSettings(MemoryReadStream& stream, PastedTexture& texture) {
+    TextureSettings& settings = texture.settings;
+    for (int* word : {&texture.oldSlot, &texture.storedFlags, &settings.glowMode, &settings.red,
+                      &settings.green, &settings.blue}) {
+        *word = ReadInt32(stream);
+    }
     return !stream.failed;
 }
 
@@ -475,12 +506,16 @@ void ReadObjects(MemoryReadStream& stream, PastedObjects& pasted) {
         }
         return count == 0 && !stream.failed;
     };
+    const auto readSettings = [&](PastedTexture& texture) {
+        return ReadTextureSettings(stream, texture);
+    };
     const auto readFields = [&](CopiedObject& object) {
         return ReadObjectFields(stream, *object.mesh, object.belongings, plainCopy);
     };
     pasted.isDamaged =
         !readAll(maximumSceneObjects, ReadObject) || !readAll(textureSlotCount, ReadTexture) ||
         !ReadOlderLists(stream, pasted) ||
+        (SkipMark(stream, texturesMark) && !std::ranges::all_of(pasted.textures, readSettings)) ||
         (SkipMark(stream, objectFieldsMark) && !std::ranges::all_of(pasted.objects, readFields)) ||
         stream.failed;
 }
@@ -507,25 +542,39 @@ Pasted ReadPasted(std::string_view text) {
 
 // ---- Into the scene
 
-// Returns the slot of each; white for those that got none.
-std::vector<int> PlaceTextures(SceneRecord& scene, const std::vector<PastedTexture>& textures) {
+// Behind the last one in use; when there is no room, in a gap. -1: all slots are used.
+int SlotForPasted(const SceneRecord& scene) {
     int slot = textureSlotCount;
     while (slot > 1 && !scene.textureSlots[slot - 1].used) {
         slot--;
     }
-    std::vector<int> slots;
+    return slot < textureSlotCount ? slot : FindFreeSlot(scene);
+}
+
+bool PlaceTexture(SceneRecord& scene, int slot, const PastedTexture& texture) {
+    if (texture.picture.pixels.empty() ||
+        !TextureImageSet(scene, slot, texture.picture, texture.settings)) {
+        return false;
+    }
+    scene.textureSlots[slot].storedFlags = texture.storedFlags;
+    scene.bumpSlots[slot] = texture.relief;
+    SetBumpMapFromHeights(scene, slot, *texture.relief.picture.Held());
+    return true;
+}
+
+// Returns the slot of each, which may have shown it before; white for those that got none.
+std::vector<int> PlaceTextures(SceneRecord& scene, const std::vector<PastedTexture>& textures) {
+    std::vector<TextureLook> looks;
     for (const PastedTexture& texture : textures) {
-        const bool isPlaced =
-            !texture.picture.pixels.empty() && IsTextureSlot(slot) &&
-            TextureImageSet(scene, slot, texture.picture, {.opacity = texture.opacity});
-        if (isPlaced && !texture.heights.pixels.empty()) {
-            SceneTextureSlot& bump = scene.bumpSlots[slot] = {};
-            bump.used = true;
-            bump.picture = texture.heights;
-            SetBumpMapFromHeights(scene, slot, texture.heights);
+        looks.push_back({&texture.picture, texture.settings, &texture.relief, texture.storedFlags,
+                         texture.oldSlot});
+    }
+    std::vector<int> slots = FindTextures(scene, looks);
+    for (size_t i = 0; i < slots.size(); i++) {
+        if (slots[i] < 0) {
+            const int slot = SlotForPasted(scene);
+            slots[i] = PlaceTexture(scene, slot, textures[i]) ? slot : int{whiteTexture};
         }
-        slots.push_back(isPlaced ? slot : int{whiteTexture});
-        slot++;
     }
     return slots;
 }
