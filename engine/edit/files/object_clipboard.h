@@ -5,9 +5,9 @@
 //   "BRACKFENCOPY" | in hexadecimal: i32 packed size, i32 size, a zlib stream | "END"
 //
 // The stream holds: i32 table (1: added) | i32 count | objects | i32 count | textures. Faces name
-// textures by their place in that list; -1: none. Where there are any, these follow: normals that
-// can't be computed, the names of vertex keys, what else shows of the textures, and the sources of
-// instances.
+// textures by their place in that list; -1: none. Behind these stand what else shows of the
+// textures, the fields of the objects (engine/scene/object_fields.h) and, where there are
+// instances, their sources.
 
 #include <span>
 #include <string>

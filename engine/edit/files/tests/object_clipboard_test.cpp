@@ -198,10 +198,36 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
               source->bumpSlots[5].picture.Held()->pixels);
 }
 
-TEST_F(ObjectClipboard, KeysKeepTheirNames) {
-    source->worldObjects[0]->keys[0].name = "smile";
-    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, AllObjects(*source, false)))));
-    EXPECT_EQ(target->worldObjects[0]->keys.at(0).name, "smile");
+// Older texts have lists in the place of the objects' fields: normals, names of keys, and what the
+// scene knows of each object.
+TEST_F(ObjectClipboard, OlderTextsKeepWhatTheyHave) {
+    std::vector<uint8_t> bytes =
+        StreamOf(CopyObjectsToText(*source, std::array{ObjectRef{false, 0}}));
+    const std::array<uint8_t, 4> markBehindTextures = {0xee, 7, 0, 0};
+    bytes.erase(std::ranges::find_end(bytes, markBehindTextures).begin(), bytes.end());
+    MemoryWriteStream older = {bytes};
+    const Vec3 normal = {0.6f, 0.8f, 0};
+    WriteInt32(older, 2026);
+    WriteInt32(older, 0);
+    for (int i = 0; i < 16; i++) { // eight vertices, and the key
+        WriteVec3(older, normal);
+    }
+    WriteInt32(older, -1);
+    WriteInt32(older, 2027);
+    WriteString(older, "frown");
+    WriteInt32(older, 2029);
+    for (const int value : {3, 1}) { // smoothing, and normals for each texture
+        WriteU8(older, value);
+    }
+    for (const int value : {99, 1}) { // reflection: how much, and the second of the textures
+        WriteInt32(older, value);
+    }
+    EXPECT_EQ(Paste(TextOf(older.bytes)).message, "");
+    const Object3D& box = *target->worldObjects.at(0);
+    EXPECT_EQ(box.vertices[7].normal, normal);
+    EXPECT_EQ(box.keys.at(0).name, "frown");
+    const KeptWorldState state = {3, false, 99, box.faces[1].nt, true};
+    EXPECT_EQ(static_cast<const KeptWorldState&>(target->worldStates[0]), state);
 }
 
 TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {
