@@ -151,6 +151,7 @@ bool Player::Start(const std::string& project, int eyeWidth, int eyeHeight, std:
     CreateProgramFonts(device, fonts);
     SceneRecord& scene = *session.scenes->mainScene;
     InitEditorDefaults(scene, device);
+    FindStockTextures(scene, *session.workbench);
     scene.shadersMethod.fill(fullShadowMaps);
     hasStarted = true;
     startFolder = FolderOfPath(project);
@@ -165,10 +166,8 @@ bool Player::OpenProject(const std::string& path, bool isNext, std::string& prob
         return false;
     }
     // Objects that the last game has stored keep their textures.
-    PutStockTexturesAside(*session.scenes->mainScene, *session.workbench);
-    const bool isOpen = OpenGameProject(session, path, problem, isNext);
-    FindStockTextures(*session.scenes->mainScene, *session.workbench);
-    if (!isOpen) {
+    const StockScope stock(*session.scenes->mainScene, *session.workbench, allTextures);
+    if (!OpenGameProject(session, path, problem, isNext)) {
         return false;
     }
     if (session.game->scripts.programs[0] == nullptr && !session.game->scripts.errors.empty()) {

@@ -6,6 +6,10 @@
 Awaited<bool> AskQuestion(std::string title, std::string text, std::string yes, std::string no,
                           bool isUsual) {
     return Awaited<bool>([=](std::function<void(bool)> answered) {
+        if (text.empty()) {
+            answered(true);
+            return;
+        }
         ShowMessage(
             {.title = title, .text = text, .buttons = {yes, no}, .defaultButton = isUsual ? 0 : 1},
             [answered](int button) {

@@ -67,6 +67,7 @@ private:
 };
 
 // True for the first button. Return answers the second, so that it loses no work, unless the first
-// one is what is usually meant.
+// one is what is usually meant. An empty text asks nothing and is true, so a list of questions,
+// joined by &&, shows those that apply.
 Awaited<bool> AskQuestion(std::string title, std::string text, std::string yes = "Ok",
                           std::string no = "Forget", bool isUsual = false);

@@ -157,8 +157,8 @@ DialogFlow AndroidBuildDialog(EditorProgram& program) {
         ShowMessageText(program, problem);
         co_return;
     }
-    const std::string unsaved = UnsavedLevelsQuestion(program, package.files);
-    if (!unsaved.empty() && !co_await AskQuestion("Attention", unsaved, "Generate anyway")) {
+    if (!co_await AskQuestion("Attention", UnsavedLevelsQuestion(program, package.files),
+                              "Generate anyway")) {
         co_return;
     }
     StartBuild(program, package);

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "editor/canvas/canvas.h"
-#include "editor/projects/game_commands.h"
+#include "editor/projects/game_pointer.h"
 #include "editor/state/editor_program.h"
 #include "engine/game/edited_scene.h"
 #include "engine/game/public_variables.h"
@@ -31,9 +31,9 @@ struct GeneralColours {
     Vec3 dayLight;
 };
 
-// A run share.
+// A run share. While the panel is shown, it has captured the game's pointer.
 struct PublicPanel {
-    bool isShown = false, showsGeneral = false;
+    bool showsGeneral = false;
     GeneralColours start; // when it was shown
 };
 
@@ -225,14 +225,15 @@ void TogglePublicParameters(EditorProgram& program, bool showsGeneral) {
     Session& session = CurrentSession(program);
     const bool hasValues = !RunShare<PublicVariables>(session).list.empty() ||
                            !RunShare<PublicShaderValues>(session).list.empty();
-    PublicPanel& panel = RunShare<PublicPanel>(session);
-    if (!panel.isShown && !hasValues && !showsGeneral) {
+    bool& isShown = RunShare<GamePointer>(session).isCaptured;
+    if (!isShown && !hasValues && !showsGeneral) {
         return;
     }
     const SceneRecord& scene = CurrentScene(program);
-    panel = {!panel.isShown, showsGeneral, {scene.ambient, scene.ambient2, scene.lightColor}};
-    RunShare<CapturedPointer>(session).isCaptured = panel.isShown;
-    if (!panel.isShown) { // where the game has seen it meanwhile
+    RunShare<PublicPanel>(session) = {showsGeneral,
+                                      {scene.ambient, scene.ambient2, scene.lightColor}};
+    isShown = !isShown;
+    if (!isShown) { // where the game has seen it meanwhile
         const GameHost& host = *program.host;
         host.movePointer(host.viewportWidth / 2, host.viewportHeight / 2);
     }
@@ -241,7 +242,7 @@ void TogglePublicParameters(EditorProgram& program, bool showsGeneral) {
 
 void DrawPublicParameters(EditorProgram& program) {
     Session& session = CurrentSession(program);
-    if (!session.game->gameRunActive || !RunShare<PublicPanel>(session).isShown ||
+    if (!session.game->gameRunActive || !RunShare<GamePointer>(session).isCaptured ||
         CurrentEditor(program).modes.codeEditorOpen) {
         return;
     }

@@ -5,6 +5,7 @@
 
 #include "editor/history/gestures.h"
 #include "editor/history/run_edit.h"
+#include "editor/projects/game_pointer.h"
 #include "editor/projects/running_script.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/temporary_backups.h"
@@ -29,7 +30,6 @@
 #include "platform/basics/utf8.h"
 #include "platform/system/machine.h"
 #include "platform/ui/application.h"
-#include "platform/ui/dialog.h"
 #include "platform/ui/main_window.h"
 
 namespace {
@@ -112,23 +112,6 @@ void HideStopTip(EditorProgram& program) {
     }
 }
 
-// The program's share.
-struct GamePointer {
-    bool isPut = false;    // by the game, in its last frame
-    bool isAway = false;   // the user has it for something else
-    bool isHidden = false; // since the last frame
-};
-
-// A run share: what the game wants.
-struct PointerWish {
-    bool isHidden = false;
-};
-
-// Dialogs and other programs have the pointer for themselves.
-bool MayHoldPointer(const MainWindow& window) {
-    return window.Active() && !IsModalDialogOpen();
-}
-
 void SetCallbacks(EditorProgram& program, GameHost& host) {
     host.keepAlive = [&program](std::string_view awaited) { return KeepAlive(program, awaited); };
     host.clipboardText = [&program] { return program.window != nullptr ? ClipboardText() : ""; };
@@ -137,61 +120,7 @@ void SetCallbacks(EditorProgram& program, GameHost& host) {
             SetClipboardText(text);
         }
     };
-    host.movePointer = [&program](int x, int y) {
-        // The next frame may come before the window has heard of the move.
-        program.input.mouseX = x;
-        program.input.mouseY = y + program.layout.viewTop;
-        program.shares.Get<GamePointer>().isPut = true;
-        if (program.window != nullptr && MayHoldPointer(*program.window)) {
-            program.window->MovePointer(program.input.mouseX, program.input.mouseY);
-        }
-    };
-    host.showPointer = [&program](bool isShown) {
-        RunShare<PointerWish>(CurrentSession(program)).isHidden = !isShown; // with the next frame
-        if (isShown && program.host->input.foregroundInput) { // after a game there may be none
-            ShowHiddenPointer(program);
-        }
-    };
-}
-
-// A game that steers by the pointer measures its way from the middle of the view. While the user
-// has it for something else, it rests there; so it does in the first frame after that, in which the
-// game gets it back.
-void FindGamePointer(EditorProgram& program, GameHost& host) {
-    GamePointer& pointer = program.shares.Get<GamePointer>();
-    GameInput& input = host.input;
-    const bool isSteering = std::exchange(pointer.isPut, false) && input.mouseCentred;
-    const MainWindow* window = isSteering || pointer.isAway ? program.window : nullptr;
-    const bool isLost = window != nullptr && input.mouseCentred && !MayHoldPointer(*window);
-    const bool isAway = isLost || input.codeEditorShown || input.pointerCaptured;
-    const bool comesBack = std::exchange(pointer.isAway, isAway) && !isAway;
-    if (isLost || comesBack) {
-        input.mouseX = host.viewportWidth / 2;
-        input.mouseY = host.viewportHeight / 2;
-    } else if (isSteering && window != nullptr) {
-        // What the window was told last may be older than the game's move.
-        window->PointerPosition(input.mouseX, input.mouseY);
-        input.mouseY -= program.layout.viewTop;
-    }
-}
-
-// Not over menus, dialogs and other programs. What a game steers by may leave its view for a frame.
-bool IsPointerOverGame(EditorProgram& program) {
-    return program.window != nullptr && MayHoldPointer(*program.window) &&
-           (program.shares.Get<GamePointer>().isPut ||
-            program.input.cursorRegion == CursorRegion::Viewport);
-}
-
-void ShowGamePointer(EditorProgram& program, const GameInput& input) {
-    const bool isHidden = RunShare<PointerWish>(CurrentSession(program)).isHidden &&
-                          !input.codeEditorShown && !input.pointerCaptured &&
-                          IsPointerOverGame(program);
-    if (isHidden) {
-        ShowEditorCursor(program, false); // anew in each frame, as waiting ends with an arrow
-        program.shares.Get<GamePointer>().isHidden = true;
-    } else {
-        ShowHiddenPointer(program);
-    }
+    SetPointerCallbacks(program);
 }
 
 bool HasTemporaryNodes(const SceneRecord& scene) {
@@ -228,12 +157,6 @@ void TellOfOutdatedFiles(EditorProgram& program) {
 }
 
 } // namespace
-
-void ShowHiddenPointer(EditorProgram& program) {
-    if (std::exchange(program.shares.Get<GamePointer>().isHidden, false)) {
-        ShowEditorCursor(program, true);
-    }
-}
 
 GameHost& UpdateGameHost(EditorProgram& program) {
     GameHost& host = *program.host;
@@ -279,12 +202,10 @@ void ReadGameInput(EditorProgram& program) {
         host.input.wheelValue = 0;
         host.input.doubleClickFlag = false;
     }
-    host.input.pointerCaptured = RunShare<CapturedPointer>(CurrentSession(program)).isCaptured;
     if (program.window != nullptr) {
         program.shares.Get<GamePadReader>().Read(host.input.pads);
     }
-    ShowGamePointer(program, host.input);
-    FindGamePointer(program, host);
+    ShareGamePointer(program);
 }
 
 bool CompileForGame(EditorProgram& program) {

@@ -32,15 +32,6 @@ struct GameStepTime {
     double seconds = 0;
 };
 
-// A run share: whether the user needs the pointer for something that lies over the game. The game
-// sees it in the middle of the view meanwhile, and mouseCenter doesn't move it.
-struct CapturedPointer {
-    bool isCaptured = false;
-};
-
-// When the game that hid it is no longer seen.
-void ShowHiddenPointer(EditorProgram& program);
-
 // In each frame: the game of the shown tab goes on.
 void PlayGames(EditorProgram& program);
 // Before that and before the frame is drawn, which covers what they draw: those of the other tabs

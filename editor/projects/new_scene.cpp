@@ -62,7 +62,7 @@ void BeginEditing(EditorProgram& program) {
     CurrentScene(program).orbitAngles = startOrbit;
     CurrentEditor(program).operationJournal.clear();
     ResetUndoHistory(program);
-    SetProjectTitle(program, {});
+    SetProjectFile(program, {}, {});
 }
 
 } // namespace
@@ -113,9 +113,8 @@ void StartNewProject(EditorProgram& program, const NewProjectOptions& options) {
     StoreBuiltFaces(program); // they may be among what is preserved
     RemoveSecondaryScenes(*session.scenes);
     FreeProjectScripts(session);
-    PutStockTexturesAside(CurrentScene(program), *session.workbench);
+    const StockScope stock(CurrentScene(program), *session.workbench, allTextures);
     ResetScene(CurrentScene(program), options);
-    FindStockTextures(CurrentScene(program), *session.workbench);
     if (!options.preserveWorldObjects) {
         CurrentScene(program).lightmapSize = program.shares.Get<PassingSettings>().lightmapSize;
     }

@@ -10,7 +10,6 @@
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
 #include "editor/projects/modules.h"
-#include "editor/projects/project_saving.h"
 #include "editor/projects/scene_baking.h"
 #include "editor/projects/scene_tabs.h"
 #include "editor/projects/unsaved_work.h"
@@ -246,10 +245,8 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     if (!placement.options.merge) {
         ShowProgress(opening, "Script processing...", 950);
         TakeProjectFile(session, path);
-        SetProjectTitle(program, path);
-        SessionShare<KnownFile>(session).changeTime = opening.changeTime;
         const bool isPartial = opening.options.objectsOnly || opening.options.textureDowngrade;
-        SessionShare<PartialFile>(session) = {isPartial ? path : ""};
+        SetProjectFile(program, path, {opening.changeTime, isPartial});
         SessionShare<TexturePanel>(session).textureLoadMode =
             opening.options.textureDowngrade ? halvePictures : 0;
         editor.colours.atLoading = LightingOf(scene);
@@ -307,11 +304,10 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         RecordUndoStep(program, CommandId::Load);
     } else {
         EndEditing(program);
-        PutStockTexturesAside(scene, *session.workbench);
     }
+    const StockScope stock(scene, *session.workbench, merge ? TextureFlags() : allTextures);
     const bool isPlaced = (merge ? PlaceProject : PlaceProjectAnew)(
         scene, std::move(*opening.project), options, opening.placement, opening.error);
-    FindStockTextures(scene, *session.workbench);
     if (!isPlaced) {
         return false;
     }
@@ -556,11 +552,11 @@ bool ShowProjectNow(EditorProgram& program, Project project, std::string_view pa
     return true;
 }
 
-void SetProjectTitle(EditorProgram& program, std::string_view path) {
-    OpenProject& project = CurrentSession(program).project;
-    project.path = path;
-    SessionShare<KnownFile>(CurrentSession(program)) = {project.path, FileChangeTime(path)};
-    CurrentTab(program).title = ProjectName(project);
+void SetProjectFile(EditorProgram& program, std::string_view path, const ProjectFile& file) {
+    Session& session = CurrentSession(program);
+    session.project.path = path;
+    SessionShare<ProjectFile>(session) = file;
+    CurrentTab(program).title = ProjectName(session.project);
     ShowProjectTitle(program);
 }
 

@@ -5,6 +5,8 @@
 // The file is read on another thread, and what is open stays until all of the new project is there.
 // Meanwhile a dialog shows how far it is, keeps the user from anything else, and can stop it.
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -42,9 +44,17 @@ void StopPlaying(EditorProgram& program);
 // No tool goes on in the next one, no joint stays selected, and nothing stays hidden.
 void EndEditing(EditorProgram& program);
 
-// ---- The title
+// ---- The project's file
 
-// The project of the shown tab has this path from now on; tab and window name it.
-void SetProjectTitle(EditorProgram& program, std::string_view path);
+// A session share: the file at the project's path, as this tab knows it. It is never replaced
+// unasked if it differs from the project by more than the user's edits.
+struct ProjectFile {
+    std::optional<int64_t> changeTime; // when the tab read or wrote it; see FileChangeTime
+    bool isPartial = false;            // parts were left out or made coarser then
+    bool isRecovered = false;          // a crash left the edits: Return may replace the file
+};
+
+// The project of the shown tab has this file from now on; tab and window name it.
+void SetProjectFile(EditorProgram& program, std::string_view path, const ProjectFile& file);
 // The window's title names the project of the shown tab.
 void ShowProjectTitle(EditorProgram& program);

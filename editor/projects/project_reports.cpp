@@ -221,6 +221,9 @@ std::string ProjectDump(const Session& session) {
 
 std::string WithShortList(std::string text, const std::vector<std::string>& lines) {
     constexpr size_t longestList = 12;
+    if (lines.empty()) {
+        return {};
+    }
     text += "\n";
     for (size_t i = 0; i < std::min(lines.size(), longestList); i++) {
         text += "\n" + lines[i];
@@ -248,12 +251,10 @@ std::string UnsavedLevelsQuestion(EditorProgram& program, const std::vector<std:
             names.push_back(name);
         }
     }
-    return names.empty() ? ""
-                         : WithShortList(
-                               "The game needs these projects, and their tabs have "
-                               "changes that aren't saved. It would get them as they "
-                               "were saved last:",
-                               names);
+    return WithShortList(
+        "The game needs these projects, and their tabs have changes that aren't "
+        "saved. It would get them as they were saved last:",
+        names);
 }
 
 ReleaseFiles ListReleaseFiles(const Session& session, bool copyFiles) {
@@ -328,12 +329,9 @@ DialogFlow WriteReleaseFileList(EditorProgram& program, bool copyFiles) {
     ReleaseFiles files = ListReleaseFiles(session, false);
     if (copyFiles) {
         std::erase(files.paths, session.project.path); // its user was asked before
-        const std::string unsaved = UnsavedLevelsQuestion(program, files.paths);
-        if (!files.missing.empty() &&
-            !co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Copy")) {
-            co_return;
-        }
-        if (!unsaved.empty() && !co_await AskQuestion("Attention", unsaved, "Copy anyway")) {
+        if (!co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Copy") ||
+            !co_await AskQuestion("Attention", UnsavedLevelsQuestion(program, files.paths),
+                                  "Copy anyway")) {
             co_return;
         }
         files = ListReleaseFiles(CurrentSession(program), true);

@@ -20,7 +20,7 @@ std::string DumpSceneReport(const SceneRecord& scene, std::string_view name);
 // Of the project and of all secondary scenes that are loaded.
 std::string ProjectDump(const Session& session);
 
-// For questions: the text, and below it the first of the lines.
+// For questions: the text, and below it the first of the lines. Empty without lines.
 std::string WithShortList(std::string text, const std::vector<std::string>& lines);
 
 // ---- Files that scripts use

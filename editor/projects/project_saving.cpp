@@ -96,16 +96,6 @@ std::optional<std::vector<uint8_t>> ChosenThumbnail(const SaveChoices& choices) 
 
 // ---- Saving
 
-// Somebody else has written it: another program, or another tab.
-bool HasFileOfOthers(const KnownFile& known, std::string_view path) {
-    return FileExists(path) && (known.path != path || known.changeTime != FileChangeTime(path));
-}
-
-std::string ProblemsQuestion(const std::vector<std::string>& problems) {
-    return WithShortList("The project file has no room for all of it. This would be lost:",
-                         problems);
-}
-
 // Those of the folder where the game has been so far come along to another one.
 ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) {
     const SceneRecord& scene = CurrentScene(program);
@@ -159,49 +149,49 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     return true;
 }
 
-// Tells first what the file has no room for.
+std::string ProblemsQuestion(EditorProgram& program, const SaveChoices& choices) {
+    return WithShortList("The project file has no room for all of it. This would be lost:",
+                         ProjectStorageProblems(CurrentScene(program), choices.options));
+}
+
+// Also chooses where the old file is copied to. The next saves replace the usual backup, so what
+// somebody else has written, another program or another tab, goes to a folder of its own.
+std::string ReplacingQuestion(EditorProgram& program, SaveChoices& choices) {
+    Session& session = CurrentSession(program);
+    const std::optional<int64_t> changeTime = FileChangeTime(choices.path);
+    const bool isOwn = choices.path == session.project.path;
+    std::string& folder = choices.options.backupFolder = program.folders.backups;
+    if (!changeTime || (isOwn && changeTime == SessionShare<ProjectFile>(session).changeTime)) {
+        return {};
+    }
+    folder = JoinPath(folder, "replaced " + TimeText());
+    choices.options.needsBackup = isOwn;
+    if (!isOwn) {
+        return {}; // the dialog has asked
+    }
+    return choices.path +
+           "\n\nhas changed since it was opened here. If you replace it, its copy goes "
+           "to the folder\n\n" +
+           folder;
+}
+
 DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) {
-    const std::vector<std::string> problems =
-        ProjectStorageProblems(CurrentScene(program), choices.options);
-    bool goesOn = true;
-    if (!problems.empty()) {
-        goesOn = co_await AskQuestion("Attention", ProblemsQuestion(problems), "Save");
+    constexpr const char* title = "Attention";
+    const ReferencedFiles files =
+        choices.withFiles ? FilesOfGame(program, choices) : ReferencedFiles();
+    bool saved =
+        co_await AskQuestion(title, ProblemsQuestion(program, choices), "Save") &&
+        co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
+        co_await AskQuestion(title, UnsavedLevelsQuestion(program, PathsOf(files)), "Save anyway");
+    if (saved) {
+        const std::string outdated =
+            WithShortList("These files have changed since they were packed into the project:",
+                          FindOutdatedFiles(CurrentScene(program), files));
+        choices.renewsFiles =
+            !outdated.empty() && co_await AskQuestion(title, outdated, "Renew", "Keep", true);
+        saved = co_await AskQuestion(title, ReplacingQuestion(program, choices), "Replace") &&
+                SaveWithProgress(program, choices);
     }
-    if (goesOn && choices.withFiles) {
-        const ReferencedFiles files = FilesOfGame(program, choices);
-        goesOn = files.missing.empty() ||
-                 co_await AskQuestion("Attention", MissingFilesQuestion(files.missing), "Save");
-        const std::string unsaved = UnsavedLevelsQuestion(program, PathsOf(files));
-        if (goesOn && !unsaved.empty()) {
-            goesOn = co_await AskQuestion("Attention", unsaved, "Save anyway");
-        }
-        const std::vector<std::string> outdated =
-            goesOn ? FindOutdatedFiles(CurrentScene(program), files) : std::vector<std::string>();
-        if (!outdated.empty()) {
-            choices.renewsFiles = co_await AskQuestion(
-                "Attention",
-                WithShortList("These files have changed since they were packed into the project:",
-                              outdated),
-                "Renew", "Keep", true);
-        }
-    }
-    // The next saves replace the usual backup, and this is nobody's copy but theirs.
-    const KnownFile& known = SessionShare<KnownFile>(CurrentSession(program));
-    std::string& backupFolder = choices.options.backupFolder;
-    backupFolder = program.folders.backups;
-    if (HasFileOfOthers(known, choices.path)) {
-        backupFolder = JoinPath(backupFolder, "replaced " + TimeText());
-        if (goesOn && known.path == choices.path) {
-            goesOn = co_await AskQuestion("Attention",
-                                          choices.path +
-                                              "\n\nhas changed since it was opened here. If you "
-                                              "replace it, its copy goes to the folder\n\n" +
-                                              backupFolder,
-                                          "Replace");
-            choices.options.needsBackup = true;
-        }
-    }
-    const bool saved = goesOn && SaveWithProgress(program, choices);
     if (ended) {
         ended(saved);
     }
@@ -296,9 +286,9 @@ DialogFlow AskAndSave(EditorProgram& program, SavingEnded ended) {
     };
     // Not if the file has more than would be saved.
     question.mayReplace = [&](const std::string& path) {
-        const PartialFile& partial = SessionShare<PartialFile>(CurrentSession(program));
         return HasOwnFile(program, project) && path == project.path &&
-               SavesEverything(choices.options) && (partial.path != path || partial.isRecovered);
+               SavesEverything(choices.options) &&
+               !SessionShare<ProjectFile>(CurrentSession(program)).isPartial;
     };
     if (const FileAnswer answer = co_await Ask(question)) {
         choices.path = answer.paths.front();
@@ -327,7 +317,8 @@ void ShowSaveDialog(EditorProgram& program, SavingEnded ended) {
 void SaveShownProject(EditorProgram& program, SavingEnded ended) {
     Session& session = CurrentSession(program);
     const OpenProject& project = session.project;
-    if (!HasOwnFile(program, project) || SessionShare<PartialFile>(session).path == project.path) {
+    const ProjectFile& file = SessionShare<ProjectFile>(session);
+    if (!HasOwnFile(program, project) || file.isPartial || file.isRecovered) {
         ShowSaveDialog(program, std::move(ended));
         return;
     }
@@ -354,8 +345,7 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
         OpenProject& project = session.project;
         project.hasChanges =
             !hasAllFaces || (!isWhole && (project.hasChanges || project.path == path));
-        SessionShare<PartialFile>(session) = {isWhole ? "" : std::string(path)};
-        SetProjectTitle(program, path);
+        SetProjectFile(program, path, {FileChangeTime(path), !isWhole});
         for (const auto& tab : program.tabs.tabs) {
             if (tab->session.get() != &session && tab->session->project.path == path) {
                 tab->session->project.hasChanges = true; // no file has its work any more

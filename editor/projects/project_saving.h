@@ -14,19 +14,6 @@ struct ProjectSaveOptions;
 
 constexpr const char* projectFilePatterns = "*.ovq *.ovqvr *.bank";
 
-// A session share: the file that was last loaded or saved with parts left out or made coarser.
-// Project and file differ by more than the user's edits, so it is never replaced unasked.
-struct PartialFile {
-    std::string path;
-    bool isRecovered = false; // a crash left the edits and the rest: Return may replace the file
-};
-
-// A session share: the project's file as it was when this tab opened or saved it.
-struct KnownFile {
-    std::string path;
-    std::optional<int64_t> changeTime; // see FileChangeTime
-};
-
 // For names of folders, and for notes: 2026-12-28 18.40.55
 std::string TimeText();
 

@@ -6,6 +6,7 @@
 #include "editor/history/gestures.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/game_pointer.h"
 #include "editor/projects/modules.h"
 #include "editor/state/editor_program.h"
 #include "editor/state/settings_file.h"
@@ -179,6 +180,8 @@ bool CreateScene(EditorProgram& program) {
         if (!shown.game->gameRunActive) {
             tab->choices.projectionDistance = program.device.projectionDistance;
         }
+    } else {
+        FindStockTextures(scene, *session.workbench);
     }
     session.editor->colours = {LightingOf(scene), LightingOf(scene)};
     session.project.isBase = true;
@@ -194,10 +197,10 @@ void ShowSceneTab(EditorProgram& program, int tab) {
     if (tab < 0 || tab >= static_cast<int>(tabs.tabs.size()) || tab == tabs.current) {
         return;
     }
-    PutStockTexturesAside(CurrentScene(program), *CurrentSession(program).workbench);
+    RunShare<GamePointer>(CurrentSession(program)).use = PointerUse::Away;
+    ShowEditorCursor(program, true);
     SwitchTab(program, tab);
     FindStockTextures(CurrentScene(program), *CurrentSession(program).workbench);
-    ShowHiddenPointer(program);
 }
 
 void CloseSceneTab(EditorProgram& program, int tab) {

@@ -24,6 +24,7 @@
 #include "engine/scene/snapshots/scene_snapshot.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
+#include "platform/files/growing_files.h"
 #include "platform/files/locked_folder.h"
 #include "platform/jobs/run_in_memory.h"
 #include "platform/settings/settings.h"
@@ -113,9 +114,8 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
 
 Settings NotesOf(Session& session) {
     const EffectEditor& effect = *session.editor->effects;
-    const PartialFile& partial = SessionShare<PartialFile>(session);
     Settings notes = {{projectNote, session.project.path}};
-    if (!partial.path.empty() && partial.path == session.project.path && !partial.isRecovered) {
+    if (SessionShare<ProjectFile>(session).isPartial) {
         notes[partialNote] = "1";
     }
     if (effect.hasUnsavedText) {
@@ -325,7 +325,8 @@ bool OpenLostProject(EditorProgram& program, LostProject& lost) {
     if (hasCopy) {
         session.project.hasChanges = true;
         // Saving asks before it is replaced.
-        SessionShare<PartialFile>(session) = {path, !lost.notes.contains(partialNote)};
+        SetProjectFile(program, path,
+                       {FileChangeTime(path), lost.notes.contains(partialNote), true});
     }
     if (lost.notes.contains(effectTextNote)) {
         EffectEditor& effect = *session.editor->effects;

@@ -176,7 +176,7 @@ void EditorWindow::RunPass() {
     // Without a picture the commands go on, so that the work can be saved.
     if (canDraw && !DrawEditorFrame(program, native.width, native.height)) {
         canDraw = false;
-        ShowHiddenPointer(program);
+        ShowEditorCursor(program, true);
         ShowMessageText(program, program.device.error);
     }
     if (!canDraw) {

@@ -91,8 +91,8 @@ DialogFlow LaunchVr(EditorProgram& program) {
     const ReferencedFiles files =
         FindReferencedFiles(AllScripts(CurrentScene(program)),
                             {.folders = {WorkFolder(CurrentSession(program).project)}});
-    const std::string unsaved = UnsavedLevelsQuestion(program, PathsOf(files));
-    if (!unsaved.empty() && !co_await AskQuestion("Attention", unsaved, "Play anyway")) {
+    if (!co_await AskQuestion("Attention", UnsavedLevelsQuestion(program, PathsOf(files)),
+                              "Play anyway")) {
         co_return;
     }
     OpenProgressDialog(launch.progress, {.caption = "Launching VR..."});

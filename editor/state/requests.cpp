@@ -108,7 +108,9 @@ void ShowLongMessage(EditorProgram& program, std::string_view text) {
 }
 
 void SetArrowCursor(EditorProgram& program) {
-    ShowEditorCursor(program, true);
+    if (program.window != nullptr) {
+        program.window->SetPointer(PointerShape::Arrow);
+    }
 }
 
 void SetWaitCursor(EditorProgram& program) {
@@ -120,6 +122,6 @@ void SetWaitCursor(EditorProgram& program) {
 
 void ShowEditorCursor(EditorProgram& program, bool show) {
     if (program.window != nullptr) {
-        program.window->SetPointer(show ? PointerShape::Arrow : PointerShape::Hidden);
+        program.window->ShowPointer(show);
     }
 }

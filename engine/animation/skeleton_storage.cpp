@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cassert>
+#include <cmath>
 #include <iterator>
 #include <utility>
 
@@ -238,4 +239,33 @@ bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version) {
     skeleton = std::move(read);
     assert(IsSoundSkeleton(skeleton));
     return true;
+}
+
+void WriteTakes(const std::vector<AnimationTake>& takes, MemoryWriteStream& stream) {
+    WriteInt32(stream, std::ssize(takes));
+    for (const AnimationTake& take : takes) {
+        WriteString(stream, take.name);
+        WriteInt32(stream, take.firstKey);
+        WriteInt32(stream, take.keyCount);
+        WriteFloat(stream, take.seconds);
+    }
+}
+
+std::vector<AnimationTake> ReadTakes(MemoryReadStream& stream) {
+    std::vector<AnimationTake> takes;
+    int end = 0; // of the last one
+    for (int left = ReadInt32(stream); left > 0 && !stream.failed; left--) {
+        AnimationTake take;
+        take.name = ReadString(stream);
+        take.firstKey = ReadInt32(stream);
+        take.keyCount = ReadInt32(stream);
+        take.seconds = ReadFloat(stream);
+        if (take.firstKey >= end && take.firstKey < boneKeyCount && take.keyCount > 0 &&
+            take.keyCount <= boneKeyCount - take.firstKey && take.seconds >= 0 &&
+            std::isfinite(take.seconds)) {
+            end = take.firstKey + take.keyCount;
+            takes.push_back(std::move(take));
+        }
+    }
+    return takes;
 }

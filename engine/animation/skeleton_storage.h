@@ -32,3 +32,8 @@ constexpr int skeletonVersion = 1006;
 // the data is too short or damaged, and the skeleton is left as it was. Links to bones that don't
 // exist are dropped.
 [[nodiscard]] bool ReadSkeleton(Skeleton& skeleton, ByteSource& source, int version);
+
+// The takes, for which that form has no room: i32 count | name, i32 first key, i32 keys, f32
+// seconds of each. Those that can't be in a skeleton aren't read.
+void WriteTakes(const std::vector<AnimationTake>& takes, MemoryWriteStream& stream);
+std::vector<AnimationTake> ReadTakes(MemoryReadStream& stream);

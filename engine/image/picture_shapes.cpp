@@ -205,3 +205,21 @@ void MakePictureSeamless(ImageBuffer& picture) {
         }
     });
 }
+
+uint32_t SampledColour(const ImageBuffer& picture) {
+    const int width = picture.width, height = picture.height;
+    const std::pair<int, int> samples[] = {{width / 2, height / 2},
+                                           {3 * width / 4, height / 2},
+                                           {width / 2, 3 * height / 4},
+                                           {width / 4, height / 2},
+                                           {width / 2, height / 4}};
+    uint32_t colour = 0;
+    for (int channel = 0; channel < 4; channel++) {
+        uint32_t sum = 0;
+        for (const auto& [x, y] : samples) {
+            sum += picture.pixels[(size_t{1} * y * width + x) * 4 + channel];
+        }
+        colour |= sum / 5 << (8 * channel);
+    }
+    return colour;
+}

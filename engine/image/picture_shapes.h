@@ -22,6 +22,10 @@ void ShrinkPicture(ImageBuffer& picture, int width, int height);
 // a seam.
 void MakePictureSeamless(ImageBuffer& picture);
 
+// The average of five texels, with R in the lowest byte: it stands for pictures whose pixels were
+// let go. Of RGBA pixels.
+uint32_t SampledColour(const ImageBuffer& picture);
+
 // ---- Twice as wide and as high. Without a result: cancelled, or it would be too large.
 
 // Keeps edges sharp: the published filters EASU and RCAS of FidelityFX Super Resolution 1.0. The

@@ -6,6 +6,7 @@
 #include "engine/image/glow.h"
 #include "engine/image/jp2.h"
 #include "engine/image/picture_files.h"
+#include "engine/image/picture_shapes.h"
 #include "engine/image/png.h"
 #include "engine/image/png_copies.h"
 #include "engine/image/slot_pictures.h"
@@ -369,22 +370,8 @@ std::vector<uint8_t> EncodeStoredPicture(const ImageBuffer& picture) {
 }
 
 void UpdateAverageColor(SceneTextureSlot& slot) {
-    if (!slot.picture.HoldsPixels()) {
-        return;
-    }
-    const int width = slot.picture->width, height = slot.picture->height;
-    const std::pair<int, int> samples[] = {{width / 2, height / 2},
-                                           {3 * width / 4, height / 2},
-                                           {width / 2, 3 * height / 4},
-                                           {width / 4, height / 2},
-                                           {width / 2, height / 4}};
-    slot.averageColor = 0;
-    for (int channel = 0; channel < 4; channel++) {
-        uint32_t sum = 0;
-        for (const auto& [x, y] : samples) {
-            sum += slot.picture.Held()->pixels[(size_t{1} * y * width + x) * 4 + channel];
-        }
-        slot.averageColor |= sum / 5 << (8 * channel);
+    if (slot.picture.HoldsPixels()) {
+        slot.averageColor = SampledColour(*slot.picture.Held());
     }
 }
 

@@ -26,13 +26,6 @@ bool LookAlike(const std::vector<Vertex>& own, const std::vector<Vertex>& comput
     });
 }
 
-template <class Vertex>
-void ReadNormals(MemoryReadStream& stream, std::vector<Vertex>& vertices) {
-    for (Vertex& vertex : vertices) {
-        ReadNormal(stream, vertex.normal);
-    }
-}
-
 } // namespace
 
 bool HasOwnNormals(const Object3D& object) {
@@ -59,28 +52,30 @@ void ReadNormal(MemoryReadStream& stream, Vec3& normal) {
     normal = IsNormal(stored) ? stored : normal;
 }
 
-void WriteOwnNormals(MemoryWriteStream& stream, std::span<const Object3D* const> objects) {
-    bool isFirst = true;
-    for (size_t i = 0; i < objects.size(); i++) {
-        if (objects[i] == nullptr || !HasOwnNormals(*objects[i])) {
-            continue;
-        }
-        if (isFirst) {
-            WriteInt32(stream, normalsMark);
-            isFirst = false;
-        }
-        WriteInt32(stream, static_cast<int64_t>(i));
-        for (const ObjectVertex& vertex : objects[i]->vertices) {
+void WriteNormalsOf(const Object3D& object, MemoryWriteStream& stream) {
+    for (const ObjectVertex& vertex : object.vertices) {
+        WriteVec3(stream, vertex.normal);
+    }
+    for (const VertexKey& key : object.keys) {
+        for (const KeyVertex& vertex : key.vertices) {
             WriteVec3(stream, vertex.normal);
         }
-        for (const VertexKey& key : objects[i]->keys) {
-            for (const KeyVertex& vertex : key.vertices) {
-                WriteVec3(stream, vertex.normal);
-            }
-        }
     }
-    if (!isFirst) {
-        WriteInt32(stream, endOfList);
+}
+
+void ReadNormalsOf(Object3D& object, MemoryReadStream& stream) {
+    constexpr size_t normalSize = 12;
+    if (BytesLeft(stream) / normalSize < object.vertices.size() * (1 + object.keys.size())) {
+        stream.failed = true;
+        return;
+    }
+    for (ObjectVertex& vertex : object.vertices) {
+        ReadNormal(stream, vertex.normal);
+    }
+    for (VertexKey& key : object.keys) {
+        for (KeyVertex& vertex : key.vertices) {
+            ReadNormal(stream, vertex.normal);
+        }
     }
 }
 
@@ -94,10 +89,7 @@ bool ReadOwnNormals(MemoryReadStream& stream, std::span<Object3D* const> objects
         if (stream.failed || i < 0 || i >= std::ssize(objects) || objects[i] == nullptr) {
             return false;
         }
-        ReadNormals(stream, objects[i]->vertices);
-        for (VertexKey& key : objects[i]->keys) {
-            ReadNormals(stream, key.vertices);
-        }
+        ReadNormalsOf(*objects[i], stream);
     }
     return !stream.failed;
 }

@@ -1,8 +1,7 @@
 #pragma once
 
-// Several formats store meshes without normals, and their readers compute them: then every seam of
-// a map is a hard edge. So objects that look otherwise have their normals at the end, behind all
-// that older readers take.
+// Stored meshes have no normals in their plain records, and readers compute them: then every seam
+// of a map is a hard edge. So objects that look otherwise have their normals behind these records.
 
 #include <span>
 
@@ -16,7 +15,11 @@ bool HasOwnNormals(const Object3D& object);
 // Keeps the computed one if what is stored is none.
 void ReadNormal(MemoryReadStream& stream, Vec3& normal);
 
-// Writes nothing if no object needs it. Objects may be null.
-void WriteOwnNormals(MemoryWriteStream& stream, std::span<const Object3D* const> objects);
-// The same objects, with computed normals. False: what follows is damaged.
+// Of the vertices, then of those of each key.
+void WriteNormalsOf(const Object3D& object, MemoryWriteStream& stream);
+// The stream fails, and the object stays as it is, if they aren't all there.
+void ReadNormalsOf(Object3D& object, MemoryReadStream& stream);
+
+// The list that older files have behind all objects, for those with such normals. The same objects
+// with computed normals, which may be null. False: what follows is damaged.
 [[nodiscard]] bool ReadOwnNormals(MemoryReadStream& stream, std::span<Object3D* const> objects);

@@ -25,7 +25,7 @@ namespace {
 constexpr Qt::CursorShape pointerShapes[] = {
     Qt::ArrowCursor,     Qt::WaitCursor,      Qt::SizeVerCursor, Qt::SizeHorCursor,
     Qt::SizeFDiagCursor, Qt::SizeBDiagCursor, Qt::CrossCursor,   Qt::PointingHandCursor,
-    Qt::IBeamCursor,     Qt::SizeAllCursor,   Qt::BlankCursor,
+    Qt::IBeamCursor,     Qt::SizeAllCursor,
 };
 
 std::vector<std::string> LocalFiles(const QMimeData& data) {
@@ -306,6 +306,14 @@ void MainWindow::SetPointer(PointerShape shape) {
 void MainWindow::SetPointer(const RgbaPicture& picture, int hotX, int hotY) {
     QApplication::restoreOverrideCursor();
     state->setCursor(QCursor(QPixmap::fromImage(ToQt(picture)), hotX, hotY));
+}
+
+void MainWindow::ShowPointer(bool isShown) {
+    if (isShown) {
+        state->viewport->unsetCursor(); // that of the window shows through
+    } else {
+        state->viewport->setCursor(Qt::BlankCursor);
+    }
 }
 
 void MainWindow::SetMenu(std::span<const MenuItem> items) {

@@ -81,8 +81,7 @@ enum class PointerShape {
     Cross,
     Hand,
     Text,
-    Move,
-    Hidden
+    Move
 };
 
 constexpr int statusTipFrames = 70;
@@ -116,6 +115,7 @@ public:
     void MovePointer(int x, int y);
     void SetPointer(PointerShape shape);
     void SetPointer(const RgbaPicture& picture, int hotX, int hotY);
+    void ShowPointer(bool isShown); // over the viewport, in whatever shape
 
     void SetMenu(std::span<const MenuItem> items);
     // These change every item of the menu bar that has the command.

@@ -414,6 +414,19 @@ TEST_F(ProjectOpeningTest, GamesAreGivenAwayAsTheyWerePlayed) {
         save(answer);
         EXPECT_EQ(Scene().packedFiles.at(0).data.size() == 3, isNew) << answer;
     }
+
+    // All that speaks against it, one after the other.
+    program.tabs.tabs[0]->session->project.hasChanges = true;
+    Scene().scripts[0] += "\n#include \"missing.txt\"";
+    ASSERT_TRUE(SaveTextFile(level, "newer") && SaveTextFile(path, "theirs"));
+    save("Save");
+    for (const char* answer : {"Save anyway", "Renew"}) {
+        press(answer);
+    }
+    EXPECT_EQ(ReadTextFile(path), "theirs");
+    press("Replace");
+    EXPECT_NE(ReadTextFile(path), "theirs");
+    EXPECT_EQ(Scene().packedFiles.at(0).data.size(), 5);
 }
 
 TEST_F(ProjectOpeningTest, UnsavedLevelsAreNamedWithTheirFolders) {

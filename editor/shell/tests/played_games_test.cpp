@@ -103,9 +103,12 @@ TEST_F(PlayedGames, LeaveThePointerToWhatLiesOverThem) {
             }
         }
     };
+    ASSERT_TRUE(CreateScene(program));
+    const auto changeTab = [&] { ShowSceneTab(program, 1 - program.tabs.current); };
     bool& codeEditorOpen = CurrentEditor(program).modes.codeEditorOpen;
     for (const Case& c : {Case{"tuned values", toggleValues},
-                          Case{"code editor", [&] { codeEditorOpen = !codeEditorOpen; }}}) {
+                          Case{"code editor", [&] { codeEditorOpen = !codeEditorOpen; }},
+                          Case{"another tab", changeTab}}) {
         SCOPED_TRACE(c.name);
         Play("", "MESSAGE_ID = xMouse(); mouseCenter();");
         Frame();

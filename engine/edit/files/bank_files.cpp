@@ -9,6 +9,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/own_normals.h"
+#include "engine/scene/object_fields.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
 
@@ -102,8 +103,9 @@ void WriteTexture(MemoryWriteStream& stream, int number, const StockTexture& tex
 }
 
 // Slots that are still being loaded don't know their size, and damaged ones have no pixels: these
-// are left out, as the file couldn't be read with them.
-void WriteTextures(MemoryWriteStream& stream, const std::map<int, StockTexture>& textures) {
+// are left out, as the file couldn't be read with them. The list may be empty if something follows.
+void WriteTextures(MemoryWriteStream& stream, const std::map<int, StockTexture>& textures,
+                   bool isFollowed) {
     MemoryWriteStream list;
     int count = 0;
     for (const auto& [number, texture] : textures) {
@@ -113,7 +115,7 @@ void WriteTextures(MemoryWriteStream& stream, const std::map<int, StockTexture>&
             count++;
         }
     }
-    if (count > 0) {
+    if (count > 0 || isFollowed) {
         WriteInt32(stream, texturesMark);
         WriteInt32(stream, count);
         WriteBytes(stream, list.bytes);
@@ -167,6 +169,12 @@ bool ReadTextures(MemoryReadStream& stream, std::map<int, StockTexture>& texture
     return count == 0 && !stream.failed;
 }
 
+bool ReadFields(MemoryReadStream& stream, Object3D& mesh) {
+    ObjectBelongings none; // a stored object has no more than its mesh
+    return BytesLeft(stream) == 0 || (ReadInt32(stream) == objectFieldsMark &&
+                                      ReadObjectFields(stream, mesh, none, plainBank));
+}
+
 } // namespace
 
 bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh,
@@ -193,9 +201,13 @@ bool WriteObjectBank(std::string_view folder, int bank, const Object3D& mesh,
     for (const ObjectFace& face : mesh.faces) {
         writeAll({face.n0, face.n1, face.n2, face.nt, face.nt2, face.ref, face.tag, face.mark});
     }
-    WriteOwnNormals(stream, std::array{&mesh});
-    if (textures != nullptr) {
-        WriteTextures(stream, *textures);
+    MemoryWriteStream fields;
+    const bool hasFields = WriteObjectFields(fields, mesh, {}, plainBank);
+    WriteTextures(stream, textures != nullptr ? *textures : std::map<int, StockTexture>(),
+                  hasFields);
+    if (hasFields) {
+        WriteInt32(stream, objectFieldsMark);
+        WriteBytes(stream, fields.bytes);
     }
     return SaveWholeFile(BankPath(folder, bank), stream.bytes);
 }
@@ -235,7 +247,8 @@ std::unique_ptr<Object3D> ReadObjectBank(std::string_view folder, int bank,
     }
     ComputeVertexNormals(*mesh);
     std::map<int, StockTexture> read;
-    if (!ReadOwnNormals(stream, std::array{mesh.get()}) || !ReadTextures(stream, read)) {
+    if (!ReadOwnNormals(stream, std::array{mesh.get()}) || !ReadTextures(stream, read) ||
+        !ReadFields(stream, *mesh)) {
         return nullptr;
     }
     if (textures != nullptr) {

@@ -9,7 +9,8 @@
 //   K times V times x, y, z
 //   F times n0, n1, n2, nt, nt2, ref, tag, mark
 //
-// Behind these stand normals that can't be computed, and the textures whose numbers the faces have.
+// Behind these stand the textures whose numbers the faces have, and the fields of the object
+// (engine/scene/object_fields.h).
 
 #include <map>
 #include <memory>

@@ -2,81 +2,35 @@
 
 #include <algorithm>
 #include <set>
-#include <span>
 
+#include "engine/edit/textures/equal_textures.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/image/height_maps.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
-#include "platform/jobs/jobs.h"
 
 namespace {
 
 constexpr int blankTextureSize = 128;
 
-bool IsSameSize(const SceneTextureSlot& slot, const ImageBuffer& picture) {
-    return slot.used && slot.picture->width == picture.width &&
-           slot.picture->height == picture.height;
-}
-
-// Only textures that come from projects have other settings than the usual ones.
-bool HasSameSettings(const SceneTextureSlot& slot, const ModelTexture& texture) {
-    const TextureSettings own = TextureSettingsOf(slot), &wanted = texture.settings;
-    return own.opacity == wanted.opacity && own.glowMode == wanted.glowMode &&
-           own.red == wanted.red && own.green == wanted.green && own.blue == wanted.blue;
-}
-
-bool HasSameRelief(const SceneRecord& scene, int slot, const ModelTexture& texture) {
-    return !texture.relief.used ||
-           BumpPixels(scene, slot)->pixels == SlotPixels(texture.relief)->pixels;
-}
-
-// For each texture the first slot that shows its picture already; -1: none. Projects let go of
-// pixels, so each slot that has to be read again is read once for all textures.
-std::vector<int> FindSharedSlots(const SceneRecord& scene, std::span<const ModelTexture> textures) {
-    std::vector<std::vector<bool>> isShown(textureSlotCount);
-    ParallelFor(textureSlotCount - 1, 1, [&](int i, int) {
-        const int number = i + 1; // not slot 0, which faces without a texture show
-        const SceneTextureSlot& slot = scene.textureSlots[number];
-        const auto mayShow = [&slot](const ModelTexture& texture) {
-            return texture.used && !texture.picture.pixels.empty() &&
-                   IsSameSize(slot, texture.picture) && HasSameSettings(slot, texture);
-        };
-        if (std::ranges::any_of(textures, mayShow)) {
-            const CopyOnWrite<ImageBuffer> shown = SlotPixels(slot);
-            for (const ModelTexture& texture : textures) {
-                isShown[number].push_back(mayShow(texture) &&
-                                          shown->pixels == texture.picture.pixels &&
-                                          HasSameRelief(scene, number, texture));
-            }
-        }
-    });
-    std::vector<int> slots(textures.size(), -1);
-    for (int slot = textureSlotCount - 1; slot > 0; slot--) {
-        for (size_t i = 0; i < isShown[slot].size(); i++) {
-            slots[i] = isShown[slot][i] ? slot : slots[i];
-        }
-    }
-    return slots;
+TextureLook LookOf(const ModelTexture& texture) {
+    return {texture.used ? &texture.picture : nullptr, texture.settings,
+            texture.relief.used ? &texture.relief : nullptr};
 }
 
 // -1: no slot is free. Equal pictures share one of the slots that are listed, and a new one joins
 // them.
 int SlotOfTexture(SceneRecord& scene, const ModelTexture& texture, std::vector<int>& added) {
-    const ImageBuffer& picture = texture.picture;
-    const bool isGenerated = picture.pixels.empty();
     for (const int slot : added) {
-        if (!isGenerated && IsSameSize(scene.textureSlots[slot], picture) &&
-            HasSameSettings(scene.textureSlots[slot], texture) &&
-            SlotPixels(scene.textureSlots[slot])->pixels == picture.pixels &&
-            HasSameRelief(scene, slot, texture)) {
+        if (ShowsTexture(scene, slot, LookOf(texture))) {
             return slot;
         }
     }
     const int slot = CountTextureSlots(scene);
-    if (!(isGenerated ? TextureImagePlaceholder(scene, slot, {})
-                      : TextureImageSet(scene, slot, picture, texture.settings))) {
+    if (!(texture.picture.pixels.empty()
+              ? TextureImagePlaceholder(scene, slot, {})
+              : TextureImageSet(scene, slot, texture.picture, texture.settings))) {
         return -1;
     }
     const ImageBuffer heights = texture.relief.used ? PictureOf(texture.relief) : ImageBuffer();
@@ -113,8 +67,12 @@ ImportedTextures AddModelTextures(SceneRecord& scene, const ModelScene& model, b
     if (!scene.textureSlots[0].used && TextureImageBlank(scene, 0, blankTextureSize)) {
         CreateFlatBumpMap(scene, 0);
     }
-    const std::vector<int> shared = shareOldSlots ? FindSharedSlots(scene, model.textures)
-                                                  : std::vector<int>(model.textures.size(), -1);
+    std::vector<int> shared(model.textures.size(), -1);
+    if (shareOldSlots) {
+        std::vector<TextureLook> looks;
+        std::ranges::transform(model.textures, std::back_inserter(looks), LookOf);
+        shared = FindTextures(scene, looks);
+    }
     std::vector<int> added;
     ImportedTextures imported;
     std::map<int, int> slotOfTexture;

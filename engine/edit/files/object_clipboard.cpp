@@ -6,6 +6,8 @@
 
 #include "engine/animation/skeleton_storage.h"
 #include "engine/edit/objects/naming.h"
+#include "engine/edit/textures/equal_textures.h"
+#include "engine/edit/textures/slot_edits.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/io/memory_stream.h"
 #include "engine/io/packing.h"
@@ -19,7 +21,7 @@
 #include "engine/scene/bump_maps.h"
 #include "engine/scene/instance_places.h"
 #include "engine/scene/name_tags.h"
-#include "engine/scene/object_belongings.h"
+#include "engine/scene/object_fields.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -28,8 +30,30 @@ constexpr std::string_view marker = "BRACKFENCOPY", ending = "END", digits = "01
 constexpr std::array<uint8_t, 2> zlibHeader = {0x78, 0x9c};
 constexpr size_t nameBytes = 64, vertexBytes = 40, faceBytes = 26, keyVertexBytes = 12;
 constexpr int whiteSide = 32; // of the picture that stands for an empty slot
-// In front of lists that only newer readers know.
-constexpr int keyNamesMark = 2027, sourcesMark = 2028, belongingsMark = 2029;
+constexpr int sourcesMark = 2028, texturesMark = 2030;
+// In front of lists in older texts, in the place of the objects' fields.
+constexpr int keyNamesMark = 2027, belongingsMark = 2029;
+
+struct CopiedObject {
+    std::unique_ptr<Object3D> mesh = std::make_unique<Object3D>();
+    ObjectBelongings belongings;
+};
+
+// Gives it other numbers of textures. Second ones that nobody sees become 0.
+template <class Renumber>
+void RenumberTextures(CopiedObject& object, const Renumber& renumber) {
+    const bool hasSecond = object.mesh->envMapped || object.belongings.skeleton != nullptr;
+    for (Object3D* mesh = object.mesh.get(); mesh != nullptr; mesh = mesh->lod.get()) {
+        for (ObjectFace& face : mesh->faces) {
+            face.nt = static_cast<int16_t>(renumber(face.nt));
+        }
+        for (ObjectFace& face : mesh->faces) {
+            face.nt2 = static_cast<int16_t>(hasSecond ? renumber(face.nt2) : 0);
+        }
+    }
+    KeptWorldState& state = object.belongings.world;
+    state.secondTexture = state.envMappingFactor > 0 ? renumber(state.secondTexture) : 0;
+}
 
 // ---- Writing
 
@@ -73,8 +97,29 @@ void WriteHeader(MemoryWriteStream& stream, const Object3D& mesh) {
     WriteString(stream, mesh.objectText);
 }
 
-void WriteClipboardObject(MemoryWriteStream& stream, const Object3D& mesh, bool withSkin,
-                          TextureNumbers& numbers) {
+// Of an object of the scene, with the places of its textures in the text.
+CopiedObject CopyFromScene(SceneRecord& scene, ObjectRef object, TextureNumbers& numbers) {
+    const Object3D& mesh = ObjectOf(scene, object);
+    CopiedObject copied;
+    if (ShownObject(scene, object) == object) {
+        copied.mesh = CopyWholeObject(mesh);
+    } else { // nobody sees the textures of its own mesh
+        copied.mesh = DuplicateObject3D(mesh);
+        SetAllFaceTextures(*copied.mesh, whiteTexture);
+    }
+    copied.belongings = CopyBelongings(scene, object);
+    // Weights of bones that it doesn't have; those of points are colours.
+    if (object.added && !mesh.faces.empty()) {
+        for (ObjectVertex& vertex : copied.mesh->vertices) {
+            vertex.weights = {};
+            vertex.bones = {};
+        }
+    }
+    RenumberTextures(copied, [&numbers](int slot) { return NumberOf(numbers, slot); });
+    return copied;
+}
+
+void WriteClipboardObject(MemoryWriteStream& stream, const Object3D& mesh, bool withSkin) {
     WriteHeader(stream, mesh);
     for (const ObjectVertex& vertex : mesh.vertices) {
         WriteVec3(stream, Position(vertex));
@@ -87,11 +132,7 @@ void WriteClipboardObject(MemoryWriteStream& stream, const Object3D& mesh, bool 
         }
     }
     for (const ObjectFace& face : mesh.faces) {
-        NumberOf(numbers, face.nt); // all first textures come before the second ones
-    }
-    for (const ObjectFace& face : mesh.faces) {
-        const int second = mesh.envMapped || withSkin ? NumberOf(numbers, face.nt2) : 0;
-        for (const int word : {face.n0, face.n1, face.n2, NumberOf(numbers, face.nt), second}) {
+        for (const int word : {face.n0, face.n1, face.n2, int{face.nt}, int{face.nt2}}) {
             WriteInt32(stream, word);
         }
         WriteU8(stream, face.ref);
@@ -103,25 +144,6 @@ void WriteClipboardObject(MemoryWriteStream& stream, const Object3D& mesh, bool 
             WriteVec3(stream, vertex.position);
         }
     }
-}
-
-// What the records have no room for. It stands behind all that other readers take.
-void WriteBelongings(MemoryWriteStream& stream, const SceneRecord& scene, ObjectRef object,
-                     TextureNumbers& numbers) {
-    const Object3D& mesh = ObjectOf(scene, object);
-    if (object.added) {
-        WriteU8(stream, scene.addedStates[object.index].scriptTag);
-        WriteU8(stream, mesh.lod != nullptr);
-        if (mesh.lod != nullptr) {
-            WriteClipboardObject(stream, *mesh.lod, mesh.envMapped, numbers);
-        }
-        return;
-    }
-    const WorldObjectState& state = scene.worldStates[object.index];
-    WriteU8(stream, state.smoothing);
-    WriteU8(stream, state.textureGroupNormals);
-    WriteInt32(stream, state.envMappingFactor);
-    WriteInt32(stream, state.envMappingFactor > 0 ? NumberOf(numbers, state.secondTexture) : -1);
 }
 
 void WriteTexture(MemoryWriteStream& stream, const SceneRecord& scene, int number) {
@@ -148,14 +170,16 @@ void WriteTexture(MemoryWriteStream& stream, const SceneRecord& scene, int numbe
     }
 }
 
-void WriteKeyNames(MemoryWriteStream& stream, std::span<const Object3D* const> meshes) {
-    if (std::ranges::none_of(meshes, [](const Object3D* mesh) { return KeyCount(*mesh) > 0; })) {
-        return;
-    }
-    WriteInt32(stream, keyNamesMark);
-    for (const Object3D* mesh : meshes) {
-        for (const VertexKey& key : mesh->keys) {
-            WriteString(stream, key.name);
+// Where they come from, and what else shows of them.
+void WriteTextureSettings(MemoryWriteStream& stream, const SceneRecord& scene,
+                          std::span<const int> slots) {
+    WriteInt32(stream, texturesMark);
+    for (const int slot : slots) {
+        const SceneTextureSlot& texture = scene.textureSlots[slot];
+        const TextureSettings settings = TextureSettingsOf(texture);
+        for (const int word : {slot, texture.storedFlags, settings.glowMode, settings.red,
+                               settings.green, settings.blue}) {
+            WriteInt32(stream, word);
         }
     }
 }
@@ -164,20 +188,17 @@ void WriteKeyNames(MemoryWriteStream& stream, std::span<const Object3D* const> m
 bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
                   std::span<const ObjectRef> objects) {
     TextureNumbers numbers;
+    MemoryWriteStream fields;
     WriteInt32(stream, objects[0].added);
     WriteInt32(stream, std::ssize(objects));
+    WriteInt32(fields, objectFieldsMark);
     for (const ObjectRef object : objects) {
-        const Skeleton* skeleton = SkeletonOf(scene, object);
+        const CopiedObject copied = CopyFromScene(scene, object, numbers);
+        const Skeleton* skeleton = copied.belongings.skeleton.get();
         if (!object.added) {
             WriteInt32(stream, skeleton != nullptr);
         }
-        if (ShownObject(scene, object) == object) {
-            WriteClipboardObject(stream, ObjectOf(scene, object), skeleton != nullptr, numbers);
-        } else { // nobody sees the textures of its own mesh
-            const std::unique_ptr<Object3D> unseen = DuplicateObject3D(ObjectOf(scene, object));
-            SetAllFaceTextures(*unseen, whiteTexture);
-            WriteClipboardObject(stream, *unseen, false, numbers);
-        }
+        WriteClipboardObject(stream, *copied.mesh, skeleton != nullptr);
         if (skeleton != nullptr) {
             MemoryWriteStream bones;
             if (!WriteSkeleton(*skeleton, bones)) {
@@ -186,23 +207,14 @@ bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
             WriteInt32(stream, std::ssize(bones.bytes));
             WriteBytes(stream, bones.bytes);
         }
-    }
-    MemoryWriteStream belongings; // may use further textures
-    WriteInt32(belongings, belongingsMark);
-    for (const ObjectRef object : objects) {
-        WriteBelongings(belongings, scene, object, numbers);
+        WriteObjectFields(fields, *copied.mesh, copied.belongings, plainCopy);
     }
     WriteInt32(stream, std::ssize(numbers.slots));
     for (const int slot : numbers.slots) {
         WriteTexture(stream, scene, slot);
     }
-    std::vector<const Object3D*> meshes;
-    for (const ObjectRef object : objects) {
-        meshes.push_back(&ObjectOf(scene, object));
-    }
-    WriteOwnNormals(stream, meshes);
-    WriteKeyNames(stream, meshes);
-    WriteBytes(stream, belongings.bytes);
+    WriteTextureSettings(stream, scene, numbers.slots);
+    WriteBytes(stream, fields.bytes);
     return true;
 }
 
@@ -257,19 +269,17 @@ std::string TextOfBytes(std::span<const uint8_t> bytes) {
 
 // ---- Reading
 
-struct PastedObject {
-    std::unique_ptr<Object3D> mesh = std::make_unique<Object3D>();
-    ObjectBelongings belongings;
-};
-
 struct PastedTexture {
-    ImageBuffer picture, heights; // either may be empty
-    int opacity = 100;
+    ImageBuffer picture; // may be empty
+    SceneTextureSlot relief;
+    TextureSettings settings;
+    int storedFlags = 0;
+    int oldSlot = -1; // in the scene that it was copied from; -1: not known
 };
 
 struct PastedObjects {
     bool added = false;
-    std::vector<PastedObject> objects;
+    std::vector<CopiedObject> objects;
     std::vector<PastedTexture> textures;
     bool isDamaged = false;
 };
@@ -386,7 +396,7 @@ bool ReadClipboardObject(MemoryReadStream& stream, Object3D& mesh) {
 
 bool ReadObject(MemoryReadStream& stream, PastedObjects& pasted) {
     const bool hasSkeleton = !pasted.added && ReadInt32(stream) != 0;
-    PastedObject object;
+    CopiedObject object;
     if (!ReadClipboardObject(stream, *object.mesh)) {
         return false;
     }
@@ -402,7 +412,7 @@ bool ReadObject(MemoryReadStream& stream, PastedObjects& pasted) {
     return true;
 }
 
-bool ReadBelongings(MemoryReadStream& stream, PastedObject& object, bool added) {
+bool ReadOlderBelongings(MemoryReadStream& stream, CopiedObject& object, bool added) {
     if (added) {
         object.belongings.added.scriptTag = ReadU8(stream);
         if (ReadU8(stream) == 0) {
@@ -432,18 +442,29 @@ bool ReadTexture(MemoryReadStream& stream, PastedObjects& pasted) {
     PastedTexture texture;
     if (ReadInt32(stream) != 0) {
         texture.picture = {{}, ReadInt32(stream), ReadInt32(stream), ReadU8(stream) != 0};
-        texture.opacity = std::min<int>(ReadU8(stream), 100);
+        texture.settings.opacity = std::min<int>(ReadU8(stream), 100);
         if (!ReadPixels(stream, texture.picture)) {
             return false;
         }
         if (ReadInt32(stream) != 0) {
-            texture.heights = {{}, ReadInt32(stream), ReadInt32(stream), false, true};
-            if (!ReadPixels(stream, texture.heights)) {
+            ImageBuffer heights = {{}, ReadInt32(stream), ReadInt32(stream), false, true};
+            if (!ReadPixels(stream, heights)) {
                 return false;
             }
+            texture.relief.used = true;
+            texture.relief.picture = std::move(heights);
         }
     }
     pasted.textures.push_back(std::move(texture));
+    return !stream.failed;
+}
+
+bool ReadTextureSettings(MemoryReadStream& stream, PastedTexture& texture) {
+    TextureSettings& settings = texture.settings;
+    for (int* word : {&texture.oldSlot, &texture.storedFlags, &settings.glowMode, &settings.red,
+                      &settings.green, &settings.blue}) {
+        *word = ReadInt32(stream);
+    }
     return !stream.failed;
 }
 
@@ -452,6 +473,28 @@ bool SkipMark(MemoryReadStream& stream, int mark) {
     const bool isThere = BytesLeft(stream) >= sizeof(int32_t) && ReadInt32(stream) == mark;
     stream.position = isThere ? stream.position : start;
     return isThere;
+}
+
+// False: they are damaged.
+bool ReadOlderLists(MemoryReadStream& stream, PastedObjects& pasted) {
+    std::vector<Object3D*> meshes;
+    for (const CopiedObject& object : pasted.objects) {
+        meshes.push_back(object.mesh.get());
+    }
+    if (!ReadOwnNormals(stream, meshes)) {
+        return false;
+    }
+    if (SkipMark(stream, keyNamesMark)) {
+        for (Object3D* mesh : meshes) {
+            for (VertexKey& key : mesh->keys) {
+                key.name = ReadString(stream);
+            }
+        }
+    }
+    return !SkipMark(stream, belongingsMark) ||
+           std::ranges::all_of(pasted.objects, [&](CopiedObject& object) {
+               return ReadOlderBelongings(stream, object, pasted.added);
+           });
 }
 
 void ReadObjects(MemoryReadStream& stream, PastedObjects& pasted) {
@@ -463,26 +506,18 @@ void ReadObjects(MemoryReadStream& stream, PastedObjects& pasted) {
         }
         return count == 0 && !stream.failed;
     };
+    const auto readSettings = [&](PastedTexture& texture) {
+        return ReadTextureSettings(stream, texture);
+    };
+    const auto readFields = [&](CopiedObject& object) {
+        return ReadObjectFields(stream, *object.mesh, object.belongings, plainCopy);
+    };
     pasted.isDamaged =
-        !readAll(maximumSceneObjects, ReadObject) || !readAll(textureSlotCount, ReadTexture);
-    std::vector<Object3D*> meshes;
-    for (const PastedObject& object : pasted.objects) {
-        meshes.push_back(object.mesh.get());
-    }
-    pasted.isDamaged = pasted.isDamaged || !ReadOwnNormals(stream, meshes);
-    if (!pasted.isDamaged && SkipMark(stream, keyNamesMark)) {
-        for (Object3D* mesh : meshes) {
-            for (VertexKey& key : mesh->keys) {
-                key.name = ReadString(stream);
-            }
-        }
-        pasted.isDamaged = stream.failed;
-    }
-    if (!pasted.isDamaged && SkipMark(stream, belongingsMark)) {
-        pasted.isDamaged = !std::ranges::all_of(pasted.objects, [&](PastedObject& object) {
-            return ReadBelongings(stream, object, pasted.added);
-        });
-    }
+        !readAll(maximumSceneObjects, ReadObject) || !readAll(textureSlotCount, ReadTexture) ||
+        !ReadOlderLists(stream, pasted) ||
+        (SkipMark(stream, texturesMark) && !std::ranges::all_of(pasted.textures, readSettings)) ||
+        (SkipMark(stream, objectFieldsMark) && !std::ranges::all_of(pasted.objects, readFields)) ||
+        stream.failed;
 }
 
 Pasted ReadPasted(std::string_view text) {
@@ -507,43 +542,47 @@ Pasted ReadPasted(std::string_view text) {
 
 // ---- Into the scene
 
-// Returns the slot of each; white for those that got none.
-std::vector<int> PlaceTextures(SceneRecord& scene, const std::vector<PastedTexture>& textures) {
+// Behind the last one in use; when there is no room, in a gap. -1: all slots are used.
+int SlotForPasted(const SceneRecord& scene) {
     int slot = textureSlotCount;
     while (slot > 1 && !scene.textureSlots[slot - 1].used) {
         slot--;
     }
-    std::vector<int> slots;
+    return slot < textureSlotCount ? slot : FindFreeSlot(scene);
+}
+
+bool PlaceTexture(SceneRecord& scene, int slot, const PastedTexture& texture) {
+    if (texture.picture.pixels.empty() ||
+        !TextureImageSet(scene, slot, texture.picture, texture.settings)) {
+        return false;
+    }
+    scene.textureSlots[slot].storedFlags = texture.storedFlags;
+    scene.bumpSlots[slot] = texture.relief;
+    SetBumpMapFromHeights(scene, slot, *texture.relief.picture.Held());
+    return true;
+}
+
+// Returns the slot of each, which may have shown it before; white for those that got none.
+std::vector<int> PlaceTextures(SceneRecord& scene, const std::vector<PastedTexture>& textures) {
+    std::vector<TextureLook> looks;
     for (const PastedTexture& texture : textures) {
-        const bool isPlaced =
-            !texture.picture.pixels.empty() && IsTextureSlot(slot) &&
-            TextureImageSet(scene, slot, texture.picture, {.opacity = texture.opacity});
-        if (isPlaced && !texture.heights.pixels.empty()) {
-            SceneTextureSlot& bump = scene.bumpSlots[slot] = {};
-            bump.used = true;
-            bump.picture = texture.heights;
-            SetBumpMapFromHeights(scene, slot, texture.heights);
+        looks.push_back({&texture.picture, texture.settings, &texture.relief, texture.storedFlags,
+                         texture.oldSlot});
+    }
+    std::vector<int> slots = FindTextures(scene, looks);
+    for (size_t i = 0; i < slots.size(); i++) {
+        if (slots[i] < 0) {
+            const int slot = SlotForPasted(scene);
+            slots[i] = PlaceTexture(scene, slot, textures[i]) ? slot : int{whiteTexture};
         }
-        slots.push_back(isPlaced ? slot : int{whiteTexture});
-        slot++;
     }
     return slots;
 }
 
-void GiveTextures(PastedObject& object, const std::vector<int>& slots) {
-    const auto slotOf = [&slots](int number) {
-        const bool isKnown = number >= 0 && number < std::ssize(slots);
-        return static_cast<int16_t>(isKnown ? slots[number] : int{whiteTexture});
-    };
-    const bool hasSecond = object.mesh->envMapped || object.belongings.skeleton != nullptr;
-    for (Object3D* mesh = object.mesh.get(); mesh != nullptr; mesh = mesh->lod.get()) {
-        for (ObjectFace& face : mesh->faces) {
-            face.nt = slotOf(face.nt);
-            face.nt2 = hasSecond ? slotOf(face.nt2) : int16_t{0};
-        }
-    }
-    KeptWorldState& state = object.belongings.world;
-    state.secondTexture = state.envMappingFactor > 0 ? slotOf(state.secondTexture) : 0;
+void GiveTextures(CopiedObject& object, const std::vector<int>& slots) {
+    RenumberTextures(object, [&slots](int number) {
+        return number >= 0 && number < std::ssize(slots) ? slots[number] : int{whiteTexture};
+    });
 }
 
 bool HaveSameShape(const Object3D& a, const Object3D& b) {
@@ -567,7 +606,7 @@ void GiveSources(SceneRecord& scene, Pasted& pasted, const std::vector<ObjectRef
         }
         int& source = sources[place];
         if (source < 0) {
-            PastedObject& shape = pasted.sources.objects[place - placed.size()];
+            CopiedObject& shape = pasted.sources.objects[place - placed.size()];
             source = SourceOfInstance(scene, placed[i].index);
             if (source < 0 || !HaveSameShape(*scene.addedObjects[source], *shape.mesh)) {
                 source = placed[i].index;
@@ -618,7 +657,7 @@ Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3&
     std::vector<ObjectRef> placed;
     Mat4 shift;
     Mat4TranslateVec(shift, pastePoint);
-    for (PastedObject& object : pasted.objects) {
+    for (CopiedObject& object : pasted.objects) {
         GiveTextures(object, slots);
         object.mesh->x += pastePoint.x;
         object.mesh->y += pastePoint.y;

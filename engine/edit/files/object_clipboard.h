@@ -5,8 +5,9 @@
 //   "BRACKFENCOPY" | in hexadecimal: i32 packed size, i32 size, a zlib stream | "END"
 //
 // The stream holds: i32 table (1: added) | i32 count | objects | i32 count | textures. Faces name
-// textures by their place in that list; -1: none. Where there are any, these follow: normals that
-// can't be computed, the names of vertex keys, and the sources of instances.
+// textures by their place in that list; -1: none. Behind these stand what else shows of the
+// textures, the fields of the objects (engine/scene/object_fields.h) and, where there are
+// instances, their sources.
 
 #include <span>
 #include <string>
@@ -19,6 +20,6 @@ struct SceneRecord;
 // They are of one table. Empty: there are none, or they are too large for the format.
 std::string CopyObjectsToText(SceneRecord& scene, std::span<const ObjectRef> objects);
 
-// They are moved by pastePoint, and their textures go behind the last one in use. Several become
-// the multiple selection. Of a damaged text, the objects that are whole are taken.
+// They are moved by pastePoint. Textures that the scene hasn't yet go behind the last one in use.
+// Several become the multiple selection. Of a damaged text, the objects that are whole are taken.
 Outcome PasteObjectsFromClipboard(Edit& edit, std::string_view text, const Vec3& pastePoint);

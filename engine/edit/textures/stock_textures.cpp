@@ -7,12 +7,14 @@
 
 #include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/equal_textures.h"
 #include "engine/edit/textures/slot_edits.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/image/slot_pictures.h"
 #include "engine/mesh/object3d.h"
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/scene_record.h"
+#include "platform/jobs/run_in_memory.h"
 
 namespace {
 
@@ -45,16 +47,13 @@ bool HasSameReliefAtHand(const StockTexture& a, const StockTexture& b) {
 }
 
 // The last one with the same picture and relief, or else with a relief more. -1: there is none.
-template <class IsSame>
-int FindSlot(const SceneRecord& scene, const StockTexture& texture, const IsSame& isSame) {
+int FindSlotAtHand(const SceneRecord& scene, const StockTexture& texture) {
     int withOther = -1;
     for (int i = textureSlotCount - 1; i >= 0; i--) {
-        if (!scene.textureSlots[i].used || !isSame(scene.textureSlots[i], texture.picture)) {
+        if (!AreSameAtHand(scene.textureSlots[i], texture.picture)) {
             continue;
         }
-        const SceneTextureSlot& relief = scene.bumpSlots[i];
-        if (relief.used == texture.relief.used &&
-            (!relief.used || isSame(relief, texture.relief))) {
+        if (HasSameReliefAtHand({{}, scene.bumpSlots[i]}, texture)) {
             return i;
         }
         if (!texture.relief.used && withOther < 0) {
@@ -66,14 +65,24 @@ int FindSlot(const SceneRecord& scene, const StockTexture& texture, const IsSame
 
 int FindSamePicture(const SceneRecord& scene, const StockTexture& texture) {
     // Games bring the same textures with each copy, and decoding them takes long.
-    if (const int slot = FindSlot(scene, texture, AreSameAtHand); slot >= 0) {
+    if (const int slot = FindSlotAtHand(scene, texture); slot >= 0) {
         return slot;
     }
-    return FindSlot(scene, texture, [](const SceneTextureSlot& slot, const KeptTextureSlot& kept) {
-        const CopyOnWrite<ImageBuffer> pixels = StockPixels(kept);
-        return slot.picture->width == pixels->width && slot.picture->height == pixels->height &&
-               SlotPixels(slot)->pixels == pixels->pixels;
-    });
+    const SceneTextureSlot picture = {texture.picture}, relief = {texture.relief};
+    const CopyOnWrite<ImageBuffer> pixels = SlotPixels(picture);
+    TextureLook look = {&*pixels, TextureSettingsOf(picture), &relief, picture.storedFlags};
+    const auto findLast = [&] {
+        int slot = textureSlotCount - 1;
+        while (slot >= 0 && !ShowsTexture(scene, slot, look)) {
+            slot--;
+        }
+        return slot;
+    };
+    if (const int slot = findLast(); slot >= 0 || relief.used) {
+        return slot;
+    }
+    look.relief = nullptr;
+    return findLast();
 }
 
 template <class Visit>
@@ -172,21 +181,20 @@ SlotsOfStock PlaceInObjects(SceneRecord& scene, Workbench& bench) {
     return slots;
 }
 
+void LeaveOtherScene(const SceneRecord& scene, Workbench& bench) {
+    SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
+    if (owner != nullptr && owner != &scene) {
+        PutStockTexturesAside(*std::exchange(owner, nullptr), bench);
+    }
+}
+
 } // namespace
 
 CopyOnWrite<ImageBuffer> StockPixels(const KeptTextureSlot& kept) {
-    SceneTextureSlot slot;
-    static_cast<KeptTextureSlot&>(slot) = kept;
-    return SlotPixels(slot);
+    return SlotPixels({kept});
 }
 
-void PutStockTexturesAside(SceneRecord& scene, Workbench& bench) {
-    TextureFlags all;
-    all.fill(true);
-    PutStockTexturesAside(scene, bench, all);
-}
-
-void PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
+bool PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
     TextureFlags shown = {};
     MarkStoredTextures(*bench.banks, shown);
     TextureNumbers numbers = SameTextureNumbers();
@@ -198,12 +206,15 @@ void PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFl
                 NumberAside(aside, *bench.banks, {scene.textureSlots[i], scene.bumpSlots[i]});
         }
     }
-    if (numbers != SameTextureNumbers()) {
-        RenumberBanks(*bench.banks, numbers);
+    if (numbers == SameTextureNumbers()) {
+        return false;
     }
+    RenumberBanks(*bench.banks, numbers);
+    return true;
 }
 
 void FindStockTextures(SceneRecord& scene, Workbench& bench) {
+    LeaveOtherScene(scene, bench);
     const std::vector<Object3D*> objects = StoredObjects(*bench.banks);
     std::vector<bool> shown(asideCount);
     for (Object3D* object : objects) {
@@ -215,7 +226,7 @@ void FindStockTextures(SceneRecord& scene, Workbench& bench) {
         if (!shown[number - firstStockTexture]) {
             continue;
         }
-        slot = FindSlot(scene, texture, AreSameAtHand);
+        slot = FindSlotAtHand(scene, texture);
         const TextureActions& actions = scene.textureActions;
         if (slot < 0 && actions.createTexture) {
             const CopyOnWrite<ImageBuffer> picture = StockPixels(texture.picture);
@@ -251,20 +262,22 @@ bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
     return areAllPlaced;
 }
 
-StockInGame::StockInGame(SceneRecord& scene, Workbench& bench) : scene(scene), bench(bench) {
+StockScope::StockScope(SceneRecord& scene, Workbench& bench, const TextureFlags& replaced)
+    : scene(scene), bench(bench) {
+    LeaveOtherScene(scene, bench);
+    hasPutAside = replaced != TextureFlags() && PutStockTexturesAside(scene, bench, replaced);
+}
+
+StockScope::~StockScope() {
     SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
-    if (owner != nullptr && owner != &scene) {
-        PutStockTexturesAside(*std::exchange(owner, nullptr), bench);
-    }
-}
-
-StockInGame::~StockInGame() {
-    if (*bench.shares.Get<StockTextures>().scene != &scene) {
+    if (owner != &scene) {
         PutStockTexturesAside(scene, bench);
+    } else if (hasPutAside && !RunInMemory([this] { FindStockTextures(scene, bench); })) {
+        owner = nullptr;
     }
 }
 
-void StockInGame::PlaceTextures(Object3D& copy) {
+void StockScope::PlaceTextures(Object3D& copy) {
     std::vector<bool> shown(asideCount);
     MarkAside(copy, shown);
     if (std::ranges::find(shown, true) != shown.end()) {
@@ -272,7 +285,7 @@ void StockInGame::PlaceTextures(Object3D& copy) {
     }
 }
 
-void StockInGame::PlaceTextures() {
+void StockScope::PlaceTextures() {
     static_cast<void>(PlaceInObjects(scene, bench));
 }
 

@@ -29,39 +29,49 @@ struct StockTextures {
     std::shared_ptr<std::map<int, StockTexture>> aside =
         std::make_shared<std::map<int, StockTexture>>();
     // Whose slots all other numbers of stored objects are. Null: a game has used them in another
-    // one, and FindStockTextures has to follow.
+    // one, and the next frame calls FindStockTextures.
     std::shared_ptr<SceneRecord*> scene = std::make_shared<SceneRecord*>(nullptr);
 };
 
-// Before the scene's textures give way to others, or some of them change for good.
-void PutStockTexturesAside(SceneRecord& scene, Workbench& bench);
-void PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots);
-// In a scene with other textures: stored objects take the slots that have their pictures, and the
-// device shows the rest.
-void FindStockTextures(SceneRecord& scene, Workbench& bench);
+constexpr TextureFlags allTextures = [] {
+    TextureFlags all = {};
+    all.fill(true);
+    return all;
+}();
 
-// After copies were placed: gives slots to what they show of the pictures put aside. The stored
-// objects take them, too, until the step is undone. False: no slot is free, and some faces are
-// white.
-[[nodiscard]] bool PlaceStockTextures(SceneRecord& scene, Workbench& bench);
-
-// Games run behind the shown tab, too, and in scenes of their own. While one lives, the scene can
-// copy stored objects and store its own.
-class StockInGame {
+// Lives while textures of a scene give way to others, or change for good: stored objects have the
+// pictures of these slots aside, and take the slots that show them afterwards.
+//
+// One lives, too, while a game copies stored objects or stores its own. Games run behind the shown
+// tab and in scenes of their own, whose slots the stored objects have left when it ends.
+class StockScope {
 public:
-    StockInGame(SceneRecord& scene, Workbench& bench);
-    ~StockInGame();
-    StockInGame(const StockInGame&) = delete;
-    StockInGame& operator=(const StockInGame&) = delete;
+    StockScope(SceneRecord& scene, Workbench& bench, const TextureFlags& replaced = {});
+    ~StockScope();
+    StockScope(const StockScope&) = delete;
+    StockScope& operator=(const StockScope&) = delete;
 
-    // After copies were made. The stored objects keep their numbers.
+    // After a game has made copies. The stored objects keep their numbers.
     void PlaceTextures(Object3D& copy);
     void PlaceTextures(); // of all objects in the scene
 
 private:
     SceneRecord& scene;
     Workbench& bench;
+    bool hasPutAside;
 };
+
+// When another scene is shown: stored objects take the slots that have their pictures, and the
+// device shows the rest.
+void FindStockTextures(SceneRecord& scene, Workbench& bench);
+// The first half of a StockScope. False: no stored object shows these slots.
+bool PutStockTexturesAside(SceneRecord& scene, Workbench& bench,
+                           const TextureFlags& slots = allTextures);
+
+// After copies were placed: gives slots to what they show of the pictures put aside. The stored
+// objects take them, too, until the step is undone. False: no slot is free, and some faces are
+// white.
+[[nodiscard]] bool PlaceStockTextures(SceneRecord& scene, Workbench& bench);
 
 // For a stored object that goes to a file: the textures whose numbers its faces have, in this scene
 // or aside.

@@ -10,11 +10,13 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/edit/core/stored_objects.h"
 #include "engine/edit/core/workbench.h"
+#include "engine/edit/textures/equal_textures.h"
 #include "engine/edit/textures/slot_tools.h"
 #include "engine/edit/textures/stock_textures.h"
 #include "engine/edit/textures/texture_numbers.h"
 #include "engine/image/height_maps.h"
 #include "engine/image/picture_shapes.h"
+#include "engine/image/slot_pictures.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/render/effect_set.h"
 #include "engine/scene/scene_record.h"
@@ -86,21 +88,6 @@ TextureFlags FindUsedTextures(Edit& edit) {
         used[i] = used[i] || scripts.named[i];
     }
     return used;
-}
-
-bool HaveSamePixels(const SceneRecord& scene, PixelMap a, PixelMap b) {
-    const ImageBuffer first = PictureOf(scene, a), second = PictureOf(scene, b);
-    return first.width == second.width && first.height == second.height &&
-           first.pixels == second.pixels;
-}
-
-// All that is drawn of the slots, also their heights.
-bool LookEqual(const SceneRecord& scene, int a, int b) {
-    const SceneTextureSlot &first = scene.textureSlots[a], &second = scene.textureSlots[b];
-    return first.opacity == second.opacity && first.glowMode == second.glowMode &&
-           first.glowParam == second.glowParam && first.storedFlags == second.storedFlags &&
-           TextureSlotsEqual(scene, a, b) && scene.bumpSlots[a].used == scene.bumpSlots[b].used &&
-           HaveSamePixels(scene, {a, true}, {b, true});
 }
 
 // Within the limit; nothing: the picture has this size already.
@@ -237,10 +224,6 @@ Outcome ReorderTextures(Edit& edit) {
     return DoneWithWarning(scene, numbers);
 }
 
-bool TextureSlotsEqual(const SceneRecord& scene, int a, int b) {
-    return IsSlotUsed(scene, {a}) && IsSlotUsed(scene, {b}) && HaveSamePixels(scene, {a}, {b});
-}
-
 Outcome MergeDuplicateTextures(Edit& edit, int slot) {
     SceneRecord& scene = edit.scene;
     if (scene.superRender) {
@@ -249,9 +232,13 @@ Outcome MergeDuplicateTextures(Edit& edit, int slot) {
     if (!IsSlotUsed(scene, {slot})) {
         return Cancelled();
     }
+    const SceneTextureSlot& texture = scene.textureSlots[slot];
+    const CopyOnWrite<ImageBuffer> picture = SlotPixels(texture);
+    const TextureLook look = {&*picture, TextureSettingsOf(texture), &scene.bumpSlots[slot],
+                              texture.storedFlags};
     TextureNumbers numbers = SameTextureNumbers();
     for (int i = 0; i < textureSlotCount; i++) {
-        if (i != slot && LookEqual(scene, i, slot)) {
+        if (i != slot && ShowsTexture(scene, i, look)) {
             numbers[i] = slot;
             FreeSceneTextureAndBump(scene, i);
         }
@@ -358,7 +345,7 @@ Outcome TruncateTexture(Edit& edit, int slot, int rows) {
     const auto oldHeight = static_cast<float>(picture.height);
     TextureFlags truncated = {};
     truncated[slot] = true;
-    PutStockTexturesAside(scene, edit.bench, truncated); // stored objects keep the whole picture
+    const StockScope stock(scene, edit.bench, truncated); // stored objects keep the whole picture
     ChangeTogether(scene, slot, [&] {
         for (const bool bump : {false, true}) {
             ChangePicture(scene, {slot, bump}, [&](ImageBuffer& map) {
@@ -375,10 +362,6 @@ Outcome TruncateTexture(Edit& edit, int slot, int rows) {
                 RemapVToCroppedTexture(*mesh, slot, static_cast<float>(rows), oldHeight);
             }
         }
-    }
-    // In a game's own scene they stay aside, as the editor's scene is the one that they follow.
-    if (*edit.bench.shares.Get<StockTextures>().scene == &scene) {
-        FindStockTextures(scene, edit.bench);
     }
     return Done();
 }

@@ -16,8 +16,6 @@ Outcome ReorderTextures(Edit& edit);
 // What shows a texture and bump map that equal those of the slot shows it from now on, and they are
 // deleted.
 Outcome MergeDuplicateTextures(Edit& edit, int slot);
-// Both are used, and have the same size and pixels.
-bool TextureSlotsEqual(const SceneRecord& scene, int a, int b);
 
 // Each texture that anything shows gets its normal map as a texture behind it, and the scene takes
 // normal maps from there.

@@ -1,10 +1,10 @@
 #include "engine/scene/projects/closing_blocks.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <utility>
 
+#include "engine/animation/skeleton_storage.h"
 #include "engine/io/delta_blocks.h"
 #include "engine/mesh/own_normals.h"
 #include "engine/mesh/vertex_keys.h"
@@ -19,6 +19,7 @@ constexpr int packedFileMark = 666;
 constexpr int coloursMark = 1992;
 constexpr int pointSizeMark = 1997;  // then the points
 constexpr int onlyPointsMark = 1994; // without their size
+// In older projects, in the place of the objects' fields.
 constexpr int groupNormalsMark = 2027;
 constexpr int keyNamesMark = 2028;
 constexpr int takesMark = 2029;
@@ -67,8 +68,8 @@ bool ReadPackedFile(ProjectReader& reader) {
     return true;
 }
 
-// ---- Points: those of world objects without faces have a normal and a colour. Other objects are
-// listed if their normals aren't those that readers compute.
+// ---- Points: those of world objects without faces have a normal and a colour. Older projects also
+// list objects whose normals aren't those that readers compute.
 
 bool ReadPoints(ProjectReader& reader) {
     const SceneRecord& scene = *reader.project.scene;
@@ -79,10 +80,14 @@ bool ReadPoints(ProjectReader& reader) {
             file.position = file.data.size();
             return true;
         }
+        const bool isCloud = scene.worldObjects[i]->faces.empty();
         for (ObjectVertex& point : scene.worldObjects[i]->vertices) {
             ReadNormal(file, point.normal);
             for (int weight = 0; weight < 3; weight++) {
                 point.weights[weight] = ReadFloat(file);
+            }
+            if (isCloud && scene.worldSkeletons[i] == nullptr) {
+                point.weights[3] = 1; // these are colours
             }
         }
     }
@@ -94,7 +99,7 @@ void WritePoints(ProjectWriter& writer) {
     const int count = writer.header.worldObjectsVersion != 0 ? WorldObjectCount(writer.scene) : 0;
     for (int i = 0; i < count; i++) {
         const Object3D& object = *writer.scene.worldObjects[i];
-        if (!object.faces.empty() && (!object.keys.empty() || !HasOwnNormals(object))) {
+        if (!object.faces.empty()) {
             continue;
         }
         WriteInt32(file, i);
@@ -108,8 +113,9 @@ void WritePoints(ProjectWriter& writer) {
     WriteInt32(file, endOfList);
 }
 
-// ---- Normals that have no place among the points: those of keys, added objects and their levels
-// of detail.
+// ---- Lists of older projects: normals that have no place among the points, which are those of
+// keys, added objects and their levels of detail; which figures have smooth normals only within
+// each texture; the names of vertex keys; imported animations.
 
 std::vector<Object3D*> ObjectsWithoutPoints(const SceneRecord& scene) {
     std::vector<Object3D*> objects;
@@ -137,16 +143,6 @@ bool ReadFurtherNormals(ProjectReader& reader) {
     }
     return true;
 }
-
-void WriteFurtherNormals(ProjectWriter& writer) {
-    if (writer.header.worldObjectsVersion != 0) {
-        const std::vector<Object3D*> objects = ObjectsWithoutPoints(writer.scene);
-        WriteOwnNormals(writer.file, std::vector<const Object3D*>(objects.begin(), objects.end()));
-    }
-}
-
-// ---- What older readers have no room for: which figures have smooth normals only within each
-// texture, the names of vertex keys, and where imported animations begin and how long they last.
 
 std::vector<Object3D*> AllObjectsOf(const SceneRecord& scene) {
     std::vector<Object3D*> objects;
@@ -179,93 +175,16 @@ bool ReadKeyNames(ProjectReader& reader) {
     return object == endOfList && !reader.file.failed;
 }
 
-// name | i32 first key | i32 keys | f32 seconds
-AnimationTake ReadTake(MemoryReadStream& file) {
-    AnimationTake take;
-    take.name = ReadString(file);
-    take.firstKey = ReadInt32(file);
-    take.keyCount = ReadInt32(file);
-    take.seconds = ReadFloat(file);
-    return take;
-}
-
-bool ReadTakes(ProjectReader& reader) {
+bool ReadListOfTakes(ProjectReader& reader) {
     SceneRecord& scene = *reader.project.scene;
     int object = ReadInt32(reader.file);
     for (; IsWorldObject(scene, object) && !reader.file.failed; object = ReadInt32(reader.file)) {
-        std::vector<AnimationTake> takes;
-        int end = 0; // of the last one
-        for (int left = ReadInt32(reader.file); left > 0 && !reader.file.failed; left--) {
-            const AnimationTake take = ReadTake(reader.file);
-            if (take.firstKey >= end && take.firstKey < boneKeyCount && take.keyCount > 0 &&
-                take.keyCount <= boneKeyCount - take.firstKey && take.seconds >= 0 &&
-                std::isfinite(take.seconds)) {
-                takes.push_back(take);
-                end = take.firstKey + take.keyCount;
-            }
-        }
+        std::vector<AnimationTake> takes = ReadTakes(reader.file);
         if (Skeleton* skeleton = scene.worldSkeletons[object].get()) {
             skeleton->takes = std::move(takes);
         }
     }
     return object == endOfList && !reader.file.failed;
-}
-
-void WriteTakes(ProjectWriter& writer) {
-    MemoryWriteStream& file = writer.file;
-    bool isFirst = true;
-    for (int i = 0; i < WorldObjectCount(writer.scene); i++) {
-        const Skeleton* skeleton = SkeletonToStore(writer.scene, i);
-        if (skeleton == nullptr || skeleton->takes.empty()) {
-            continue;
-        }
-        if (std::exchange(isFirst, false)) {
-            WriteInt32(file, takesMark);
-        }
-        WriteInt32(file, i);
-        WriteInt32(file, std::ssize(skeleton->takes));
-        for (const AnimationTake& take : skeleton->takes) {
-            WriteString(file, take.name);
-            WriteInt32(file, take.firstKey);
-            WriteInt32(file, take.keyCount);
-            WriteFloat(file, take.seconds);
-        }
-    }
-    if (!isFirst) {
-        WriteInt32(file, endOfList);
-    }
-}
-
-void WriteGroupNormals(ProjectWriter& writer) {
-    const std::vector<WorldObjectState>& states = writer.scene.worldStates;
-    if (std::ranges::none_of(states, &WorldObjectState::textureGroupNormals)) {
-        return;
-    }
-    WriteInt32(writer.file, groupNormalsMark);
-    for (int i = 0; i < std::ssize(states); i++) {
-        if (states[i].textureGroupNormals) {
-            WriteInt32(writer.file, i);
-        }
-    }
-    WriteInt32(writer.file, endOfList);
-}
-
-void WriteKeyNames(ProjectWriter& writer) {
-    const std::vector<Object3D*> objects = AllObjectsOf(writer.scene);
-    const auto hasKeys = [](const Object3D* object) { return !object->keys.empty(); };
-    if (std::ranges::none_of(objects, hasKeys)) {
-        return;
-    }
-    WriteInt32(writer.file, keyNamesMark);
-    for (int i = 0; i < std::ssize(objects); i++) {
-        if (hasKeys(objects[i])) {
-            WriteInt32(writer.file, i);
-        }
-        for (const VertexKey& key : objects[i]->keys) {
-            WriteString(writer.file, key.name);
-        }
-    }
-    WriteInt32(writer.file, endOfList);
 }
 
 // The mark of what follows. Older projects end earlier.
@@ -360,7 +279,7 @@ bool ReadColourTail(ProjectReader& reader) {
     };
     for (const List& list : {List{groupNormalsMark, ReadGroupNormals},
                              {keyNamesMark, ReadKeyNames},
-                             {takesMark, ReadTakes}}) {
+                             {takesMark, ReadListOfTakes}}) {
         const size_t start = file.position;
         if (NextMark(file) != list.mark) {
             file.position = start;
@@ -381,12 +300,6 @@ bool WriteColourTail(ProjectWriter& writer) {
     WriteInt32(writer.file, pointSizeMark);
     WriteInt32(writer.file, scene.pointCloudSize);
     WritePoints(writer);
-    WriteFurtherNormals(writer);
-    if (writer.header.worldObjectsVersion != 0) {
-        WriteGroupNormals(writer);
-        WriteKeyNames(writer);
-        WriteTakes(writer);
-    }
     return true;
 }
 

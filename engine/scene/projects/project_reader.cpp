@@ -8,6 +8,7 @@
 #include "engine/scene/projects/closing_blocks.h"
 #include "engine/scene/projects/keyframe_block.h"
 #include "engine/scene/projects/object_extras_blocks.h"
+#include "engine/scene/projects/object_fields_block.h"
 #include "engine/scene/projects/opening_blocks.h"
 #include "engine/scene/projects/project_seal.h"
 #include "engine/scene/projects/settings_blocks.h"
@@ -57,6 +58,7 @@ constexpr BlockReader objectBlocks[] = {
 constexpr BlockReader closingBlocks[] = {
     {"packed files", ReadPackedFiles},
     {"colours", ReadColourTail},
+    {"objects' fields", ReadFieldsOfObjects},
 };
 
 bool ReadBlocks(ProjectReader& reader, std::span<const BlockReader> blocks) {

@@ -10,6 +10,7 @@
 #include "engine/scene/projects/keyframe_block.h"
 #include "engine/scene/projects/mesh_forms.h"
 #include "engine/scene/projects/object_extras_blocks.h"
+#include "engine/scene/projects/object_fields_block.h"
 #include "engine/scene/projects/opening_blocks.h"
 #include "engine/scene/projects/settings_blocks.h"
 #include "engine/scene/projects/texture_blocks.h"
@@ -52,6 +53,7 @@ constexpr BlockWriter blocks[] = {
     {"bump maps", WriteBumpMaps},
     {"packed files", WritePackedFiles},
     {"colours", WriteColourTail},
+    {"objects' fields", WriteFieldsOfObjects},
 };
 
 constexpr std::string_view firstBannerLines = "File OVQ (c) 2023 G.U,X.\r\nversion 6.1\r\n";

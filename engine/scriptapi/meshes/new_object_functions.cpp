@@ -216,7 +216,7 @@ int32_t NewFromBank(ScriptCall& call) {
     if (BankOf(call, bank) == nullptr) {
         return -1;
     }
-    StockInGame stock(CurrentScene(call), *call.session->workbench);
+    StockScope stock(CurrentScene(call), *call.session->workbench);
     std::unique_ptr<Object3D> copy = DuplicateObject3D(*BankOf(call, bank));
     PutObject(*copy, {});
     stock.PlaceTextures(*copy);
@@ -226,7 +226,7 @@ int32_t NewFromBank(ScriptCall& call) {
 template <int bank>
 int32_t SetBank(ScriptCall& call) {
     if (FindAddedMesh(call, 0) != nullptr) {
-        const StockInGame stock(CurrentScene(call), *call.session->workbench);
+        const StockScope stock(CurrentScene(call), *call.session->workbench);
         BankOf(call, bank) = CopyShownMesh(CurrentScene(call), call.Int(0));
         PutObject(*BankOf(call, bank), {});
     }

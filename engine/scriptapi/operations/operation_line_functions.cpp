@@ -68,7 +68,7 @@ int32_t RunLines(ScriptCall& call) {
         options = *script.gameOptions;
     }
     NoteDetailLevels(scene, SceneRunShare<LevelLooks>(scene));
-    StockInGame stock(scene, *session.workbench);
+    StockScope stock(scene, *session.workbench);
     Edit edit = {scene, *session.workbench};
     for (const std::string& refusal : RunOperationLines(edit, script.lines)) {
         PrintScriptDebug(call.context.state, refusal);

@@ -8,6 +8,7 @@
 #include "engine/render/builtin_textures.h"
 #include "engine/scene/name_tags.h"
 #include "engine/scene/object_tables.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -85,6 +86,56 @@ TEST_F(ObjectClipboard, TexturesFollowTheLastUsedSlot) {
     EXPECT_EQ(target->selectedObjectIndex[0], 0);
 }
 
+// Also when their pixels were let go. What looks another way by now is another texture.
+TEST_F(ObjectClipboard, TexturesThatTheSceneHasAreUsedAgain) {
+    SceneTextureSlot& glowing = source->textureSlots[5];
+    glowing.glowMode = 3;
+    glowing.glowParam = 0x123;
+    glowing.storedFlags = 1;
+    source->textureSlots[1] = glowing; // its twin
+    const std::string text = CopyObjectsToText(*source, std::array{ObjectRef{false, 0}});
+    const auto texturesOfPasted = [&](SceneRecord& scene) {
+        Edit edit = {scene, bench};
+        EXPECT_TRUE(IsDone(PasteObjectsFromClipboard(edit, text, {})));
+        const Object3D& box = *scene.worldObjects.back();
+        return std::array<int, 2>{box.faces[0].nt, box.faces[1].nt};
+    };
+    DropSlotPixels(source->textureSlots[2]);
+    CreateMissingBumpMaps(*source); // as saving does
+    EXPECT_EQ(texturesOfPasted(*source), (std::array{5, 2}));
+    EXPECT_EQ(texturesOfPasted(*target), (std::array{1, 2}));
+    EXPECT_EQ(target->textureSlots[1].glowParam, 0x123);
+
+    struct Case {
+        const char* name;
+        void (*change)(SceneRecord& scene);
+    };
+    int next = 3;
+    for (const Case& c :
+         {Case{"picture", [](SceneRecord& s) { EditSlotPixels(s.textureSlots[1]).pixels[0]++; }},
+          Case{"opacity", [](SceneRecord& s) { s.textureSlots[3].opacity = 50; }},
+          Case{"glow", [](SceneRecord& s) { s.textureSlots[4].glowParam = 0; }},
+          Case{"fog", [](SceneRecord& s) { s.textureSlots[5].storedFlags = 0; }},
+          Case{"relief", [](SceneRecord& s) {
+                   s.bumpSlots[6].used = true;
+                   s.bumpSlots[6].picture = ImageBuffer{{1, 2}, 2, 1, false, true};
+               }}}) {
+        SCOPED_TRACE(c.name);
+        c.change(*target);
+        EXPECT_EQ(texturesOfPasted(*target), (std::array{next, 2}));
+        EXPECT_EQ(texturesOfPasted(*target), (std::array{next, 2}));
+        next++;
+    }
+}
+
+TEST_F(ObjectClipboard, TexturesFillGapsWhenTheLastSlotIsUsed) {
+    for (const int slot : {0, 447}) {
+        ASSERT_TRUE(TextureImageBlank(*target, slot, 8));
+    }
+    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, AllObjects(*source, false)))));
+    EXPECT_EQ(target->worldObjects[0]->faces[1].nt, 2);
+}
+
 TEST_F(ObjectClipboard, DamagedTextsGiveWholeObjectsOrNone) {
     for (const char* tags : {"", "IMPOSTOR 0"}) {
         AddAddedObject(*source, CopyWholeObject(*source->worldObjects[0]));
@@ -147,10 +198,36 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
               source->bumpSlots[5].picture.Held()->pixels);
 }
 
-TEST_F(ObjectClipboard, KeysKeepTheirNames) {
-    source->worldObjects[0]->keys[0].name = "smile";
-    ASSERT_TRUE(IsDone(Paste(CopyObjectsToText(*source, AllObjects(*source, false)))));
-    EXPECT_EQ(target->worldObjects[0]->keys.at(0).name, "smile");
+// Older texts have lists in the place of the objects' fields: normals, names of keys, and what the
+// scene knows of each object.
+TEST_F(ObjectClipboard, OlderTextsKeepWhatTheyHave) {
+    std::vector<uint8_t> bytes =
+        StreamOf(CopyObjectsToText(*source, std::array{ObjectRef{false, 0}}));
+    const std::array<uint8_t, 4> markBehindTextures = {0xee, 7, 0, 0};
+    bytes.erase(std::ranges::find_end(bytes, markBehindTextures).begin(), bytes.end());
+    MemoryWriteStream older = {bytes};
+    const Vec3 normal = {0.6f, 0.8f, 0};
+    WriteInt32(older, 2026);
+    WriteInt32(older, 0);
+    for (int i = 0; i < 16; i++) { // eight vertices, and the key
+        WriteVec3(older, normal);
+    }
+    WriteInt32(older, -1);
+    WriteInt32(older, 2027);
+    WriteString(older, "frown");
+    WriteInt32(older, 2029);
+    for (const int value : {3, 1}) { // smoothing, and normals for each texture
+        WriteU8(older, value);
+    }
+    for (const int value : {99, 1}) { // reflection: how much, and the second of the textures
+        WriteInt32(older, value);
+    }
+    EXPECT_EQ(Paste(TextOf(older.bytes)).message, "");
+    const Object3D& box = *target->worldObjects.at(0);
+    EXPECT_EQ(box.vertices[7].normal, normal);
+    EXPECT_EQ(box.keys.at(0).name, "frown");
+    const KeptWorldState state = {3, false, 99, box.faces[1].nt, true};
+    EXPECT_EQ(static_cast<const KeptWorldState&>(target->worldStates[0]), state);
 }
 
 TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {

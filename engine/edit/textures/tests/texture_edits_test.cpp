@@ -180,9 +180,11 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
     };
     bench.banks->replicateObject = store();
     bench.banks->bankObjects[2] = store();
-    PutStockTexturesAside(scene, bench);
-    Fill(7, 2, 2, {9, 9, 9});
     FindStockTextures(scene, bench);
+    {
+        const StockScope stock(scene, bench, allTextures);
+        Fill(7, 2, 2, {9, 9, 9});
+    }
     const int aside = bench.banks->replicateObject->faces[0].nt;
     EXPECT_FALSE(IsTextureSlot(aside));
 
@@ -249,6 +251,17 @@ TEST_F(TextureEdits, StoredObjectsKeepTheirRelief) {
     EXPECT_EQ(BringTexture(scene, texture), std::max(placed, 8));
 }
 
+TEST_F(TextureEdits, StoredObjectsKeepTheirGlow) {
+    Fill(7, 2, 2, {70, 0, 0});
+    StockTexture texture = {scene.textureSlots[7], {}};
+    EXPECT_EQ(BringTexture(scene, texture), 7);
+    texture.picture.glowMode = 2;
+    const int slot = BringTexture(scene, texture);
+    EXPECT_NE(slot, 7);
+    EXPECT_EQ(scene.textureSlots.at(slot).glowMode, 2);
+    EXPECT_EQ(BringTexture(scene, texture), slot);
+}
+
 TEST_F(TextureEdits, StoredObjectsKeepPicturesThatFindNoSlot) {
     Fill(7, 2, 2, {70, 0, 0});
     std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;
@@ -299,7 +312,7 @@ TEST_F(TextureEdits, GamesCopyStoredObjectsWithTheirPictures) {
     paint(*stored);
     FindStockTextures(scene, bench);
     {
-        StockInGame stock(game, bench);
+        StockScope stock(game, bench);
         const std::unique_ptr<Object3D> copy = DuplicateObject3D(*stored);
         stock.PlaceTextures(*copy);
         const int slot = copy->faces[0].nt;

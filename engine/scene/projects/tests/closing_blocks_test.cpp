@@ -5,6 +5,7 @@
 
 #include "engine/io/delta_blocks.h"
 #include "engine/mesh/corner_maps.h"
+#include "engine/scene/projects/object_fields_block.h"
 #include "engine/scene/projects/settings_blocks.h"
 #include "engine/scene/projects/tests/project_fixture.h"
 #include "engine/scene/projects/world_object_block.h"
@@ -117,14 +118,53 @@ TEST(ClosingBlocks, ColoursAndPointClouds) {
     }
 }
 
-TEST(ClosingBlocks, ListsWithoutTheirEndAreRefused) {
+// Behind the points they had the normals of some objects, which figures have normals for each
+// texture, the names of keys, and animations.
+TEST(ClosingBlocks, ListsOfOlderProjects) {
     SceneRecord scene;
     FillScene(scene);
-    scene.worldStates[0].textureGroupNormals = true;
-    const WrittenBlocks written = WriteBlocksOf(scene, {WriteColourTail});
-    const std::vector<uint8_t> cut(written.bytes.begin(), written.bytes.end() - 4);
-    EXPECT_FALSE(
-        ReadBlocksFrom(written.header, cut, {CreateWorldObjects, ReadColourTail}).error.empty());
+    WrittenBlocks written = WriteBlocksOf(scene, {WriteColourTail});
+    MemoryWriteStream lists;
+    for (const int value : {2026, 1}) {
+        WriteInt32(lists, value);
+    }
+    for (int i = 0; i < 4; i++) { // two of the vertices, and two of the key
+        WriteVec3(lists, {0.6f, 0.8f, 0});
+    }
+    for (const int value : {-1, 2027, 0, -1, 2028, 1}) {
+        WriteInt32(lists, value);
+    }
+    WriteString(lists, "smile");
+    for (const int value : {-1, 2029, 0, 1}) {
+        WriteInt32(lists, value);
+    }
+    WriteString(lists, "walk");
+    for (const int value : {4, 9}) {
+        WriteInt32(lists, value);
+    }
+    WriteFloat(lists, 3.6f);
+    WriteInt32(lists, -1);
+    written.bytes.insert(written.bytes.end(), lists.bytes.begin(), lists.bytes.end());
+
+    const auto addParts = [](ProjectReader& reader) {
+        SceneRecord& read = *reader.project.scene;
+        read.worldSkeletons[0] = std::make_unique<Skeleton>();
+        read.worldObjects[1]->keys = {{{}, std::vector<KeyVertex>(2)}};
+        return true;
+    };
+    const ProjectReader reader = ReadBlocksFrom(written.header, written.bytes,
+                                                {CreateWorldObjects, addParts, ReadColourTail});
+    ASSERT_TRUE(reader.error.empty()) << reader.error;
+    const SceneRecord& read = *reader.project.scene;
+    EXPECT_EQ(read.worldObjects[1]->keys[0].vertices[1].normal, (Vec3{0.6f, 0.8f, 0}));
+    EXPECT_EQ(read.worldObjects[1]->keys[0].name, "smile");
+    EXPECT_TRUE(read.worldStates[0].textureGroupNormals);
+    EXPECT_EQ(read.worldSkeletons[0]->takes, (std::vector<AnimationTake>{{"walk", 4, 9, 3.6f}}));
+
+    written.bytes.resize(written.bytes.size() - 4);
+    EXPECT_FALSE(ReadBlocksFrom(written.header, written.bytes,
+                                {CreateWorldObjects, addParts, ReadColourTail})
+                     .error.empty());
 }
 
 // Mapped objects have seams, which don't show before they are saved, nor afterwards.
@@ -138,9 +178,9 @@ TEST(ClosingBlocks, SeamsStaySmooth) {
     AddWorldObject(scene, std::move(ring));
     // Models may bring normals that are none.
     const Vec3 computed = std::exchange(scene.worldObjects[0]->vertices[20].normal, {NAN, 0, 0});
-    const WrittenBlocks written = WriteBlocksOf(scene, {WriteWorldObjects, WriteColourTail});
+    const WrittenBlocks written = WriteBlocksOf(scene, {WriteWorldObjects, WriteFieldsOfObjects});
     const ProjectReader reader =
-        ReadBlocksFrom(written.header, written.bytes, {ReadWorldObjects, ReadColourTail});
+        ReadBlocksFrom(written.header, written.bytes, {ReadWorldObjects, ReadFieldsOfObjects});
     ASSERT_TRUE(reader.error.empty()) << reader.error;
     const std::vector<ObjectVertex>& read = reader.project.scene->worldObjects[0]->vertices;
     const std::vector<ObjectVertex>& stored = scene.worldObjects[0]->vertices;
@@ -156,6 +196,7 @@ TEST(ClosingBlocks, WeightsFromBeforeTheGame) {
     SceneRecord scene;
     auto figure = std::make_unique<Object3D>();
     CreateBoxMesh(*figure, 1, 1, 1);
+    figure->faces.clear();
     figure->vertices[5].normal = {0.6f, 0.8f, 0};
     figure->vertices[5].weights = {0.25f, 0.75f, 0, 0};
     AddWorldObject(scene, std::move(figure), std::make_unique<Skeleton>());
