@@ -146,8 +146,9 @@ constexpr Command rows[] = {
      "smooth vertical"},
     {16448, "Make Fit To Close Vertices", partsOfOne | Needs::NoModule, MakeFitToCloseVertices, 0,
      "close vertices"},
-    {16449, "Fit Previous Object Vertices", Needs::Object | Needs::NoModule, FitToPreviousOrigin, 0,
-     "previous object fit"},
+    {16449, "Fit Previous Object Vertices",
+     Needs::SecondObject | Needs::SingleSelection | Needs::OwnMesh | Needs::NoModule,
+     FitToPreviousOrigin, 0, "previous object fit"},
     {16606, "Fix Decalage", Needs::Nothing, FixDecalage},
 
     {16270, "Trouble Position Object", Needs::Object | Needs::NoModule, "ALTER XYZ OBJECT", 0,

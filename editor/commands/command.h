@@ -20,8 +20,8 @@ struct CommandCall {
     HeldKeys keys;
 };
 
-// What is checked before a command runs, and refused with the usual message. Operations check for
-// themselves, as lines call them too; a row says it to spare the user a dialog that leads nowhere.
+// What is checked before a command runs, and refused with the usual message. Operations that lines
+// call, too, check for themselves; their rows say it to spare the user a dialog that leads nowhere.
 namespace Needs {
 enum : unsigned {
     Nothing = 0,
@@ -34,6 +34,7 @@ enum : unsigned {
     Vertices = 1 << 6,
     NoModule = 1 << 7, // refused while a module is edited
     Textures = 1 << 8, // reads or writes their pixels: waits until all have come in
+    OwnMesh = 1 << 11, // not only instances, which show the mesh of another object
 };
 }
 

@@ -31,12 +31,14 @@ Outcome CheckNeeds(SceneRecord& scene, unsigned needs) {
         (wants(Needs::WorldObject) && scene.editTargetAdded) ||
         (wants(Needs::AddedObject) && !scene.editTargetAdded) ||
         (wants(Needs::SecondObject) && (!current || !second || second == current)) ||
-        (wants(Needs::SingleSelection) && scene.multiSelectMode) ||
-        (wants(Needs::Faces | Needs::Vertices) && !current)) {
+        (wants(Needs::SingleSelection) && scene.multiSelectMode)) {
         return NothingToDo();
     }
-    if (wants(Needs::Faces | Needs::Vertices) && IsInstance(scene, *current)) {
-        return Refused(instanceMessage); // none of its faces can be selected
+    constexpr unsigned parts = Needs::Faces | Needs::Vertices;
+    if (Outcome checked =
+            CheckOwnMeshes(scene, wants(parts) ? CurrentTarget(scene) : Targets(scene));
+        wants(parts | Needs::OwnMesh) && !IsDone(checked)) {
+        return checked;
     }
     if (wants(Needs::Faces) && !HasSelectedFaces(ObjectOf(scene, *current))) {
         return NoFacesSelected();

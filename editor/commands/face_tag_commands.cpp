@@ -108,7 +108,7 @@ constexpr Command rows[] = {
     {16466, "Set Tag 1/25", ofOne, SelectsForClicks<Random>, 25},
     {57276, "Set Tag Normal Radius", ofOne | Needs::NoModule | Does::ChangeObjects,
      SelectsForClicks<NormalRadius>},
-    {15859, "Set Tag Mapping Coord.", ofOne, TagInMap},
+    {15859, "Set Tag Mapping Coord.", ofOne | Needs::OwnMesh, TagInMap},
     {16038, "Set Tag Under Length", ofOne, UnderLength},
     {16232, "Set Tag Volum Interior", ofOne, SelectsForClicks<Volume>, 0},
     {16233, "Set Tag Volum Exterior", ofOne, SelectsForClicks<Volume>, 1},

@@ -3,7 +3,6 @@
 #include "editor/commands/selecting.h"
 #include "editor/dialogs/object_dialogs.h"
 #include "engine/edit/core/edit.h"
-#include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/mesh/mesh_repair.h"
 #include "engine/modeller/selecting/face_groups.h"
@@ -13,15 +12,7 @@ namespace {
 
 template <class Change>
 Outcome ChangeCurrentMesh(Edit& edit, Change change, std::string_view tip = {}) {
-    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!current) {
-        return NothingToDo();
-    }
-    if (IsInstance(edit.scene, *current)) {
-        return Refused(instanceMessage);
-    }
-    change(ObjectOf(edit.scene, *current));
-    return Done(tip);
+    return ChangeMeshes(edit, CurrentTarget(edit.scene), change, tip);
 }
 
 Outcome SuppressUnusedVertices(Edit& edit) {

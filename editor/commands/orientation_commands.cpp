@@ -72,8 +72,8 @@ void TesselateRounded(EditorProgram& program, const CommandCall& call) {
 constexpr unsigned ofOne = Needs::Object | Needs::SingleSelection;
 
 constexpr Command rows[] = {
-    {15842, "Back to Orientation Base", ofOne | Needs::NoModule, StraightenToBox, 0,
-     "re-orientation"},
+    {15842, "Back to Orientation Base", ofOne | Needs::OwnMesh | Needs::NoModule, StraightenToBox,
+     0, "re-orientation"},
     {16241, "Back to Orientation Planar", ofOne | Needs::NoModule, BackToOrientationPlanar, 0,
      "re-orientation"},
     {16363, "Inside Orientation Vertical", ofOne | Needs::NoModule, OrientGroups, 0,

@@ -59,9 +59,9 @@ void ToggleMapperEdit(EditorProgram& program, const CommandCall& call) {
     if (std::exchange(isOn, false) || !MaySwitchOn(program)) {
         return;
     }
-    if (const SceneRecord& scene = CurrentScene(program);
-        IsInstance(scene, *CurrentObject(scene))) {
-        ShowStatusText(program, instanceMessage);
+    const SceneRecord& scene = CurrentScene(program);
+    if (const Outcome checked = CheckOwnMeshes(scene, CurrentTarget(scene)); !IsDone(checked)) {
+        ShowStatusText(program, checked.message);
         return;
     }
     RunEdit(program, call.id, [](Edit& edit) { return SelectParts(edit, SelectMapPoints); });

@@ -67,8 +67,8 @@ void SelectEverything(EditorProgram& program) {
     SceneRecord& scene = edit.scene;
     const std::optional<ObjectRef> current = CurrentObject(scene);
     if (current && (scene.vertexSelectMode || scene.faceSelectMode) && !scene.multiSelectMode) {
-        if (IsInstance(scene, *current)) {
-            ShowStatusText(program, instanceMessage);
+        if (const Outcome checked = CheckOwnMeshes(scene, {*current}); !IsDone(checked)) {
+            ShowStatusText(program, checked.message);
             return;
         }
         SelectAllParts(edit, ObjectOf(scene, *current));

@@ -185,13 +185,13 @@ PassGoes ApplyBendStretchTool(MousePass& pass) {
     if (changesFalloff) {
         state.bendFalloff = (state.bendFalloff + 1) % falloffs;
     }
-    const bool isInstance = object && IsInstance(pass.scene, *object);
-    if (isDragged && isInstance) {
-        ShowStatusText(program, instanceMessage);
-    } else if (object && !isInstance && (isDragged || changesFalloff)) {
+    const Outcome checked = CheckOwnMeshes(pass.scene, CurrentTarget(pass.scene));
+    if (isDragged && object && !IsDone(checked)) {
+        ShowStatusText(program, checked.message);
+    } else if (IsDone(checked) && (isDragged || changesFalloff)) {
         Deform(pass, state, *object);
     }
-    if (isInView && object && !isInstance) {
+    if (isInView && IsDone(checked)) {
         DrawInfluence(program, ObjectOf(std::as_const(pass.scene), *object),
                       ChosenAxis(pass.modes));
         DrawPointerHints(program, pass.modes);

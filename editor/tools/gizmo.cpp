@@ -182,8 +182,9 @@ Outcome Scale(Edit& edit, const GizmoDrag& drag, float steps) {
     if (edit.scene.superRender && !object->added) {
         return NothingToDo(); // its baked light wouldn't fit any more
     }
-    if (IsInstance(edit.scene, *object) && !edit.scene.multiSelectMode) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, {*object});
+        !IsDone(checked) && !edit.scene.multiSelectMode) {
+        return checked;
     }
     const float length = stepLength * drag.speed;
     if (drag.grip.handle != uniformHandle) {

@@ -12,7 +12,6 @@
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
 #include "engine/edit/core/fixed_messages.h"
-#include "engine/edit/core/instances.h"
 #include "engine/edit/core/targets.h"
 #include "engine/render/batch_2d.h"
 #include "engine/render/quad_states.h"
@@ -155,10 +154,6 @@ void ToggleMappingMarks(EditorProgram& program) {
     const std::vector<ObjectRef> target = SingleTarget(scene);
     if (target.empty() || ObjectOf(scene, target.front()).faces.empty()) {
         ShowMessageText(program, nothingToDoMessage);
-        return;
-    }
-    if (IsInstance(scene, target.front())) {
-        ShowMessageText(program, instanceMessage);
         return;
     }
     const std::vector<ObjectFace>& faces = ObjectOf(scene, target.front()).faces;

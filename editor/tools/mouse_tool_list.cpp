@@ -54,12 +54,12 @@ bool IsVegetalClick(const MousePass& pass) {
 // of its source.
 template <PassGoes (*apply)(MousePass&)>
 PassGoes OnOwnMesh(MousePass& pass) {
-    const std::optional<ObjectRef> object = CurrentObject(pass.scene);
-    if (!object || !IsInstance(pass.scene, *object)) {
+    const Outcome checked = CheckOwnMeshes(pass.scene, CurrentTarget(pass.scene));
+    if (IsDone(checked) || !CurrentObject(pass.scene)) {
         return apply(pass);
     }
     if (IsClick(pass) || (IsPress(pass) && IsKeyDown(pass, Key::Space))) {
-        ShowStatusText(pass.program, instanceMessage);
+        ShowStatusText(pass.program, checked.message);
     }
     return PassGoes::On;
 }

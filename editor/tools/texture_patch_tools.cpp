@@ -12,7 +12,6 @@
 #include "editor/viewport/view_markers.h"
 #include "editor/viewport/view_space.h"
 #include "editor/viewport/view_state.h"
-#include "engine/edit/core/instances.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/click_placing.h"
 #include "engine/edit/shaping/surface_placing.h"
@@ -276,10 +275,7 @@ PassGoes ApplyTexturePatchClick(MousePass& pass) {
     TexturePatchTools& tools = program.shares.Get<TexturePatchTools>();
     const int16_t texture = TextureOf(program);
     const ImpostorMode mode = ModeOf(pass.modes);
-    const std::optional<ObjectRef> current = CurrentObject(pass.scene);
-    if (current && IsInstance(pass.scene, *current)) {
-        ShowStatusText(program, instanceMessage);
-    } else if (const std::optional<Picked> picked = PickForPatch(program, texture)) {
+    if (const std::optional<Picked> picked = PickForPatch(program, texture)) {
         if (mode == ImpostorMode::Inflate) {
             const ObjectRef object = *CurrentObject(pass.scene);
             const bool isSeenFromBehind = IsStoredInsideOut(pass.scene, object);

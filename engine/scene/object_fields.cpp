@@ -219,7 +219,7 @@ void ReadTakesOfBones(MemoryReadStream& stream, Object3D&, ObjectBelongings& bel
     }
 }
 
-// Lists that the stored form of skeletons can't hold stay behind.
+// Projects have the places and links in their plain records, also of lists that are too large here.
 void WriteBoneList(MemoryWriteStream& stream, const Object3D&, const ObjectBelongings& belongings) {
     if (belongings.boneList != nullptr) {
         (void)WriteSkeleton(*belongings.boneList, stream);
@@ -262,7 +262,7 @@ constexpr ObjectField objectFields[] = {
     Value<&KeptWorldState::secondTexture, -1, textureSlotCount - 1>(23, plainCopy),
     Value<&KeptWorldState::textureGroupNormals>(24, allForms),
     {25, allForms, WriteTakesOfBones, ReadTakesOfBones},
-    {26, plainCopy, WriteBoneList, ReadBoneList},
+    {26, plainCopy | ofWorld, WriteBoneList, ReadBoneList},
 
     // An added object.
     Value<&KeptAddedState::transformSlots>(40, plainCopy),

@@ -34,11 +34,11 @@ void FollowRoot(Object3D& mesh, const Skeleton* skeleton) {
 Outcome ReplaceObjects(Edit& edit, Stock stock, ReplaceHeight height) {
     SceneRecord& scene = edit.scene;
     std::vector<ObjectRef> targets = Targets(scene);
-    if (FindStock(edit, stock) == nullptr || targets.empty()) {
+    if (FindStock(edit, stock) == nullptr) {
         return NothingToDo();
     }
-    if (AreAllInstances(scene, targets)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(scene, targets); !IsDone(checked)) {
+        return checked;
     }
     // They go on showing their sources, and so stay where they are.
     std::erase_if(targets, [&](ObjectRef object) { return IsInstance(scene, object); });

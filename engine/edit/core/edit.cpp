@@ -92,8 +92,8 @@ Outcome Then(Edit& edit, Outcome outcome, const std::function<Outcome(Edit&, Out
 
 Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
                      const std::function<void(Object3D&)>& change, std::string_view tip) {
-    if (AreAllInstances(edit.scene, objects)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, objects); !IsDone(checked)) {
+        return checked;
     }
     for (const ObjectRef object : objects) {
         Object3D& mesh = WokenMesh(edit.scene, object);
@@ -102,7 +102,7 @@ Outcome ChangeMeshes(Edit& edit, const std::vector<ObjectRef>& objects,
         CarryKeysAlong(mesh, shownKey);
         mesh.changed = true;
     }
-    return objects.empty() ? NothingToDo() : Done(tip);
+    return Done(tip);
 }
 
 Outcome ChangeObjects(Edit& edit, const std::vector<ObjectRef>& objects,
@@ -116,8 +116,8 @@ Outcome ChangeObjects(Edit& edit, const std::vector<ObjectRef>& objects,
 
 Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, const MeshBuilder& build,
                       std::string_view tip) {
-    if (AreAllInstances(edit.scene, objects)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, objects); !IsDone(checked)) {
+        return checked;
     }
     Meshes meshes = CopyMeshes(edit.scene, objects);
     for (std::unique_ptr<Object3D>& mesh : meshes) {
@@ -128,11 +128,8 @@ Outcome RebuildMeshes(Edit& edit, const std::vector<ObjectRef>& objects, const M
 
 Outcome RebuildMeshesLater(Edit& edit, const std::vector<ObjectRef>& objects,
                            const LongMeshBuilder& build, std::string_view caption) {
-    if (objects.empty()) {
-        return NothingToDo();
-    }
-    if (AreAllInstances(edit.scene, objects)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, objects); !IsDone(checked)) {
+        return checked;
     }
     const auto compute = [build](Meshes& meshes, JobControl& control) {
         for (size_t i = 0; i < meshes.size() && !control.cancelled; i++) {

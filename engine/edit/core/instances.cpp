@@ -18,6 +18,13 @@ bool AreAllInstances(const SceneRecord& scene, const std::vector<ObjectRef>& obj
     });
 }
 
+Outcome CheckOwnMeshes(const SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    if (AreAllInstances(scene, objects)) {
+        return Refused(instanceMessage);
+    }
+    return objects.empty() ? NothingToDo() : Done();
+}
+
 std::unique_ptr<Object3D> CopyOfShown(SceneRecord& scene, ObjectRef object) {
     std::unique_ptr<Object3D> copy = DuplicateObject3D(MeshOf(scene, object));
     PutObject(*copy, PlaceOf(ObjectOf(scene, object)));

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/edit/core/outcome.h"
 #include "engine/scene/instance_places.h"
 
 struct Object3D;
@@ -19,6 +20,10 @@ constexpr std::string_view instanceMessage =
 bool IsInstance(const SceneRecord& scene, ObjectRef object);
 // False for an empty list.
 bool AreAllInstances(const SceneRecord& scene, const std::vector<ObjectRef>& objects);
+
+// For whatever changes or selects faces and vertices without ChangeMeshes and the like (edit.h):
+// Done when one of the objects has a mesh of its own, else the refusal for the user.
+Outcome CheckOwnMeshes(const SceneRecord& scene, const std::vector<ObjectRef>& objects);
 
 // A copy of what is seen of the object, in the object's place, for operations that only look at an
 // object.

@@ -90,9 +90,6 @@ Outcome ChangeCurrent(Edit& edit, const std::function<void(Object3D&)>& change,
 // Projects all objects as if they were one.
 Outcome MapWithSharedBounds(Edit& edit, const std::vector<ObjectRef>& objects,
                             std::string_view tip) {
-    if (AreAllInstances(edit.scene, objects)) {
-        return Refused(instanceMessage);
-    }
     std::vector<Vec3> places;
     for (const ObjectRef object : objects) {
         if (IsInstance(edit.scene, object)) {
@@ -198,8 +195,8 @@ Outcome DispatchClearParts(Edit& edit, std::vector<ClearParts>& parts, int thres
 // As long work on copies. The objects keep all but their geometry.
 Outcome MapLater(Edit& edit, const std::vector<ObjectRef>& objects,
                  const std::function<void(Object3D&)>& map, const std::string& tip) {
-    if (AreAllInstances(edit.scene, objects)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, objects); !IsDone(checked)) {
+        return checked;
     }
     using Copies = std::vector<std::unique_ptr<Object3D>>;
     Copies copies;
@@ -241,8 +238,8 @@ Outcome ApplyMapper(Edit& edit, const MapperOptions& options) {
         }
         map(mesh);
     };
-    return row.takesLong && !objects.empty() ? MapLater(edit, objects, change, row.tip)
-                                             : ChangeMeshes(edit, objects, change, row.tip);
+    return row.takesLong ? MapLater(edit, objects, change, row.tip)
+                         : ChangeMeshes(edit, objects, change, row.tip);
 }
 
 Outcome MapWholeWorld(Edit& edit) {

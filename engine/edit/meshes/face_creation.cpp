@@ -44,8 +44,8 @@ Outcome CreateFace(Edit& edit, const NewFace& face) {
             return NothingToDo();
         }
     }
-    if (IsInstance(scene, *current)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(scene, {*current}); !IsDone(checked)) {
+        return checked;
     }
     if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) {
         return NothingToDo();

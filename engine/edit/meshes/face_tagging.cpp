@@ -31,19 +31,13 @@ void SelectVerticesFromNowOn(SceneRecord& scene) {
 template <typename Change>
 Outcome TagFaces(Edit& edit, Change change, bool changesMode = true) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty()) {
-        return NothingToDo();
-    }
-    if (IsInstance(edit.scene, target.front())) {
-        return Refused(instanceMessage);
-    }
-    Object3D& mesh = ObjectOf(edit.scene, target.front());
-    change(mesh, IsStoredInsideOut(edit.scene, target.front()) ? -1.0f : 1.0f);
-    mesh.changed = true;
-    if (changesMode) {
+    Outcome outcome = ChangeMeshes(edit, target, [&](Object3D& mesh) {
+        change(mesh, IsStoredInsideOut(edit.scene, target.front()) ? -1.0f : 1.0f);
+    });
+    if (IsDone(outcome) && changesMode) {
         SelectFacesFromNowOn(edit.scene);
     }
-    return Done();
+    return outcome;
 }
 
 bool IsTransparent(const ImageBuffer& picture, const MapTriangle& map,
@@ -160,17 +154,11 @@ Outcome SelectByVolume(Edit& edit, bool exterior, VolumeSelection select) {
 } // namespace
 
 Outcome SetTagTexture(Edit& edit, int texture, bool adds) {
-    const std::optional<ObjectRef> current = CurrentObject(edit.scene);
-    if (!current) {
-        return NothingToDo();
-    }
-    if (IsInstance(edit.scene, *current)) {
-        return Refused(instanceMessage);
-    }
     JournalLine(edit, "FACES SETTAGTEX " + std::to_string(texture) + (adds ? " ADD" : ""));
-    SelectFacesBy(ObjectOf(edit.scene, *current), adds ? KeepSelected::Yes : KeepSelected::No,
-                  [&](const ObjectFace& face) { return face.nt == texture; });
-    return Done();
+    return ChangeMeshes(edit, CurrentTarget(edit.scene), [&](Object3D& mesh) {
+        SelectFacesBy(mesh, adds ? KeepSelected::Yes : KeepSelected::No,
+                      [&](const ObjectFace& face) { return face.nt == texture; });
+    });
 }
 
 Outcome SetTagAlpha(Edit& edit, const TransparencyOptions& options) {

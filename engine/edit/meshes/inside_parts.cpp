@@ -223,11 +223,8 @@ Outcome TransformInside(Edit& edit, PartCentre centre, std::string_view tip,
     std::vector<ObjectRef> objects = Targets(edit.scene);
     std::erase_if(objects,
                   [&](ObjectRef object) { return ObjectOf(edit.scene, object).vertices.empty(); });
-    if (objects.empty()) {
-        return NothingToDo();
-    }
-    if (AreAllInstances(edit.scene, objects)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, objects); !IsDone(checked)) {
+        return checked;
     }
     if (!edit.scene.multiSelectMode) {
         TransformParts(ObjectOf(edit.scene, objects.front()), centre, nextMatrix);
@@ -263,11 +260,8 @@ Outcome RotateObjectsInside(Edit& edit, float degrees) {
 
 Outcome LevelObjectsInside(Edit& edit) {
     const std::vector<ObjectRef> target = SingleTarget(edit.scene);
-    if (target.empty()) {
-        return NothingToDo();
-    }
-    if (IsInstance(edit.scene, target.front())) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, target); !IsDone(checked)) {
+        return checked;
     }
     Object3D& mesh = ObjectOf(edit.scene, target.front());
     const Parts parts = FindParts(mesh);

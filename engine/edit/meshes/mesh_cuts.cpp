@@ -35,11 +35,12 @@ Outcome CutLocally(Edit& edit, bool twice) {
     if (scene.multiSelectMode || !current || !second || current == second) {
         return NothingToDo();
     }
-    if (IsInstance(scene, *current) || (twice && IsInstance(scene, *second))) {
-        return Refused(instanceMessage);
-    }
     LocalCut cut = {.objects = {*current, *second}, .twice = twice};
     for (int i = 0; i < 2; i++) {
+        if (Outcome checked = CheckOwnMeshes(scene, {cut.objects[i]});
+            !IsDone(checked) && (i == 0 || twice)) {
+            return checked;
+        }
         cut.meshes[i] = DuplicateObject3D(ObjectOf(scene, cut.objects[i]));
         cut.cutters[i] = CopyTurnedOut(scene, cut.objects[i]);
     }

@@ -223,10 +223,11 @@ void JournalSelection(Edit& edit, TaggedParts parts, std::string_view word) {
 }
 
 Outcome SelectParts(Edit& edit, const Operation& select) {
-    if (AreAllInstances(edit.scene, CurrentTarget(edit.scene))) {
-        return Refused(instanceMessage);
-    }
     Object3D* const mesh = CurrentMesh(edit);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, CurrentTarget(edit.scene));
+        mesh != nullptr && !IsDone(checked)) {
+        return checked;
+    }
     if (edit.journal == nullptr || mesh == nullptr) {
         return select(edit);
     }

@@ -198,8 +198,10 @@ Outcome FitSelected(Edit& edit) {
     if (target.empty() || !second || *second == target.front()) {
         return NothingToDo();
     }
-    if (IsInstance(edit.scene, target.front()) || IsInstance(edit.scene, *second)) {
-        return Refused(instanceMessage);
+    for (const ObjectRef object : {target.front(), *second}) {
+        if (Outcome checked = CheckOwnMeshes(edit.scene, {object}); !IsDone(checked)) {
+            return checked;
+        }
     }
     Object3D& mesh = ObjectOf(edit.scene, target.front());
     Object3D& other = ObjectOf(edit.scene, *second);

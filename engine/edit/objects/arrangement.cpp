@@ -1,9 +1,8 @@
-#include "engine/edit/core/instances.h"
+#include "engine/edit/objects/arrangement.h"
 
 #include <algorithm>
 #include <cmath>
 
-#include "engine/edit/core/instances.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/math/axes.h"
 #include "engine/mesh/measures.h"
@@ -98,9 +97,6 @@ Outcome FitToPreviousOrigin(Edit& edit) {
     const std::optional<ObjectRef> second = SecondObject(edit.scene);
     if (edit.scene.multiSelectMode || !current || !second || current == second) {
         return NothingToDo();
-    }
-    if (IsInstance(edit.scene, *current)) {
-        return Refused(instanceMessage);
     }
     MovePivot(edit, *current,
               {PlaceOf(ObjectOf(edit.scene, *second)).position,

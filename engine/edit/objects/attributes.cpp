@@ -104,8 +104,9 @@ Outcome SetObjectAttributes(Edit& edit, const ObjectAttributes& attributes) {
     if (attributes == old) {
         return Done();
     }
-    if (IsInstance(scene, *object) && !HaveSameSurface(attributes, old)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(scene, {*object});
+        !IsDone(checked) && !HaveSameSurface(attributes, old)) {
+        return checked;
     }
     Object3D& mesh = ObjectOf(scene, *object);
     if (!object->added) {

@@ -144,8 +144,9 @@ Outcome SetAddedProperty(Edit& edit, AddedProperty property) {
     if (targets.empty() || !scene.editTargetAdded) {
         return NothingToDo();
     }
-    if (row.owner == Owner::Source && AreAllInstances(scene, targets)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(scene, targets);
+        !IsDone(checked) && row.owner == Owner::Source) {
+        return checked;
     }
     // Among many, markers may be fixed.
     const bool markersToo =

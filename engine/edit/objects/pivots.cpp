@@ -130,11 +130,8 @@ std::optional<Vec3> CommonCentre(SceneRecord& scene, const std::vector<ObjectRef
 
 Outcome SetPivots(Edit& edit, Pivot pivot, bool fromMenu) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
-    if (targets.empty()) {
-        return NothingToDo();
-    }
-    if (AreAllInstances(edit.scene, targets)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, targets); !IsDone(checked)) {
+        return checked;
     }
     const bool isCentre = pivot >= Pivot::Center;
     for (const ObjectRef object : targets) {
@@ -160,8 +157,8 @@ Outcome SetSamePivot(Edit& edit, Centre centre, bool atCurrent) {
     } else if (!texts.line.empty()) {
         JournalLine(edit, texts.line);
     }
-    if (AreAllInstances(edit.scene, objects)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, objects); !IsDone(checked)) {
+        return checked;
     }
     for (const ObjectRef object : objects) {
         MovePivot(edit, object, {*point, {}});
@@ -179,8 +176,8 @@ Outcome RecenterOnVertices(Edit& edit, bool staysInPlace) {
     if (!centre) {
         return NoVerticesSelected();
     }
-    if (IsInstance(edit.scene, target.front())) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, target); !IsDone(checked)) {
+        return checked;
     }
     if (staysInPlace) {
         MovePivot(edit, target.front(),
@@ -194,9 +191,6 @@ Outcome RecenterOnVertices(Edit& edit, bool staysInPlace) {
 
 Outcome ReorientToPrincipalAxes(Edit& edit) {
     const std::vector<ObjectRef> targets = Targets(edit.scene);
-    if (AreAllInstances(edit.scene, targets)) {
-        return Refused(instanceMessage);
-    }
     for (const ObjectRef object : targets) {
         Object3D& mesh = ObjectOf(edit.scene, object);
         const std::optional<Vec3> centre = CommonCentre(edit.scene, {object}, Centre::Mean);

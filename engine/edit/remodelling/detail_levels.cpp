@@ -87,8 +87,8 @@ Outcome CreateDetailLevels(Edit& edit, const DetailOptions& options) {
     if (!scene.editTargetAdded) {
         return NothingToDo();
     }
-    if (AreAllInstances(scene, Targets(scene))) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(scene, Targets(scene)); !IsDone(checked)) {
+        return checked;
     }
     const bool onlySelected = scene.faceSelectMode && !scene.multiSelectMode;
     Levels levels = {

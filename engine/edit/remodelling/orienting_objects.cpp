@@ -89,9 +89,6 @@ Outcome StraightenToBox(Edit& edit) {
     if (target.empty()) {
         return NothingToDo();
     }
-    if (IsInstance(edit.scene, target.front())) {
-        return Refused(instanceMessage);
-    }
     const std::unique_ptr<Object3D> copy = DuplicateObject3D(ObjectOf(edit.scene, target.front()));
     TagWorkingSet(*copy);
     const std::unique_ptr<BoundingTreeNode> box = ComputeTaggedFacesBox(*copy, 1);

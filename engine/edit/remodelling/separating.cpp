@@ -55,8 +55,8 @@ Outcome AddPart(Edit& edit, Parts& parts, bool added, const char* line) {
 } // namespace
 
 Outcome ExtractSelectedFaces(Edit& edit) {
-    if (AreAllInstances(edit.scene, SingleTarget(edit.scene))) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(edit.scene, SingleTarget(edit.scene)); !IsDone(checked)) {
+        return checked;
     }
     std::optional<Parts> parts = SplitCurrentObject(edit.scene);
     if (!parts) {

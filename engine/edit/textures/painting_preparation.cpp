@@ -165,8 +165,8 @@ Outcome PrepareObjectForPainting(Edit& edit, const PaintingPreparation& options)
     if (target.empty() || ObjectOf(scene, target.front()).faces.empty()) {
         return NothingToDo();
     }
-    if (AreAllInstances(scene, target)) {
-        return Refused(instanceMessage);
+    if (Outcome checked = CheckOwnMeshes(scene, target); !IsDone(checked)) {
+        return checked;
     }
     const int slot = CountTextureSlots(scene);
     if (options.newTexture && !IsTextureSlot(slot)) {

@@ -119,12 +119,11 @@ Outcome ApplyTextureToSelection(Edit& edit, const TextureAssignment& assignment)
     const bool ofFaces = assignment.target == TextureTarget::Faces;
     const bool ofGround = assignment.target == TextureTarget::GroundFaces;
     const std::vector<ObjectRef> objects = ObjectsOf(scene, assignment.target);
-    if (!IsTextureSlot(assignment.texture) || objects.empty() ||
-        (ofFaces && ofMany && !assignment.fromMenu)) {
+    if (!IsTextureSlot(assignment.texture) || (ofFaces && ofMany && !assignment.fromMenu)) {
         return NothingToDo();
     }
-    if (AreAllInstances(scene, objects)) {
-        return Refused(instanceMessage); // they show the textures of their source
+    if (Outcome checked = CheckOwnMeshes(scene, objects); !IsDone(checked)) {
+        return checked;
     }
     if (ofGround && TakesSelectedFaces(scene, assignment) &&
         !HasSelectedFaces(ObjectOf(scene, objects.front()))) {

@@ -33,9 +33,8 @@ ObjectBelongings BelongingsToStore(const SceneRecord& scene, ObjectRef object) {
 
 bool ReadFieldsOfObjects(ProjectReader& reader) {
     SceneRecord& scene = *reader.project.scene;
-    if (MemoryReadStreamAtEnd(reader.file) || ReadInt32(reader.file) != objectFieldsMark) {
-        reader.file.position = reader.file.data.size(); // nothing that we know follows
-        return true;
+    if (BytesLeft(reader.file) < sizeof(int32_t) || ReadInt32(reader.file) != objectFieldsMark) {
+        return true; // older projects end here
     }
     const auto read = [&](int number, MemoryReadStream& block) {
         const ObjectRef object = ObjectOfNumber(scene, number);

@@ -206,7 +206,7 @@ void FillExtras(ProjectHeader& header, const SceneRecord& scene) {
     header.extrasVersion = header.skeletonsVersion != 0 || header.boneLinksVersion != 0 ? 2 : 0;
 }
 
-// Of a bone list only the places and the links of its bones are stored.
+// Of a large bone list only the places and the links of its bones are stored.
 bool HasNamesOrPoses(const Skeleton& bones) {
     const auto isNamed = [](const Bone& bone) { return !bone.name.starts_with("node"); };
     const auto hasPoses = [](const std::vector<BonePose>& key) {
@@ -281,7 +281,7 @@ std::vector<std::string> ProjectStorageProblems(const SceneRecord& scene,
                                std::to_string(CountBones(*bones)) + " bones; " +
                                std::to_string(maximumListedBones) + " can be stored.");
         }
-        if (bones != nullptr && HasNamesOrPoses(*bones)) {
+        if (bones != nullptr && !CanStoreSkeleton(*bones) && HasNamesOrPoses(*bones)) {
             problems.push_back("World object " + std::to_string(i) +
                                ": the names and poses of its temporary nodes. \"Convert to Tree\""
                                " keeps them.");

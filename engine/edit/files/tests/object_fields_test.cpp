@@ -120,7 +120,9 @@ void FillScene(SceneRecord& scene) {
     bones.takes = {{"walk", 1, 5, 3.6f}, {"run", 6, 3, 0.97f}};
     scene.worldStates[1].envMappingFactor = 120;
     scene.worldStates[1].secondTexture = 2;
-    scene.worldStates[1].boneList = MakeUprightBones();
+    EditKeyPose(bones, 2, 1).euler = {0, 30, 0};
+    scene.worldStates[1].boneList = std::make_unique<Skeleton>(bones);
+    scene.worldStates[1].boneList->takes.clear();
 
     AddAddedObject(scene, MakeMesh());
     AddAddedObject(scene, MakeMorph());
@@ -168,7 +170,9 @@ std::string DifferenceOfMeshes(const Object3D& a, const Object3D& b) {
 std::string Difference(const Whole& a, const Whole& b) {
     const auto sameBones = [](const std::unique_ptr<Skeleton>& x,
                               const std::unique_ptr<Skeleton>& y) {
-        return x == nullptr || y == nullptr ? x == y : static_cast<KeptSkeleton&>(*x) == *y;
+        return x == nullptr || y == nullptr
+                   ? x == y
+                   : static_cast<KeptSkeleton&>(*x) == *y && x->keys == y->keys;
     };
     std::string difference = DifferenceOfMeshes(*a.mesh, *b.mesh);
     if (a.mesh->lod != nullptr && b.mesh->lod != nullptr) {
@@ -254,13 +258,6 @@ void LoseInProject(Whole& object, bool added) {
         mesh.planeReflectionStep = {};
         if (mesh.lod != nullptr) {
             static_cast<KeptObject&>(*mesh.lod) = Object3D();
-        }
-    }
-    if (Skeleton* list = object.belongings.boneList.get()) {
-        list->root = -1;
-        for (int i = 0; i < CountBones(*list); i++) {
-            list->bones[i].parent = -1;
-            list->bones[i].name = "node" + std::to_string(i);
         }
     }
 }

@@ -79,8 +79,9 @@ TEST(ProjectWriter, TellsWhatHasNoRoom) {
     std::unique_ptr<Skeleton>& nodes = scene.worldStates[0].boneList;
     nodes = std::make_unique<Skeleton>();
     InitBone(*nodes, -1, 0);
-    EXPECT_EQ(ProjectStorageProblems(scene).size(), 4u);
     EditKeyPose(*nodes, 3, 0).euler.y = 20;
+    EXPECT_EQ(ProjectStorageProblems(scene).size(), 4u);
+    InitBone(*nodes, -1, 192);
     EXPECT_EQ(ProjectStorageProblems(scene).size(), 5u);
 }
 
