@@ -315,10 +315,13 @@ private:
         if (regions.size() == members.size()) {
             return;
         }
-        SharedOutlines outlines(source);
+        SharedOutlines outlines(source, neighbours);
         for (int region = 0; region < RegionCount(); region++) {
-            AddOutline(region, outlines);
+            if (MembersOf(region).size() > 1) {
+                AddOutline(region, outlines);
+            }
         }
+        AddSingleFaces(outlines);
         outlines.Simplify(rules.keepsArea ? RemovePointsOnEdges : SimplifyContour);
 
         // Where a region keeps its faces, those around it have to take up its points again.
@@ -350,13 +353,8 @@ private:
                     outlines.Keep(from);
                     outlines.Keep(to);
                 }
-                if (ownFaces.size() > 1) {
-                    outline.Add(from, to);
-                }
+                outline.Add(from, to);
             }
-        }
-        if (ownFaces.size() == 1) {
-            return;
         }
         if (std::optional<ContourList> contours = outline.Follow()) {
             regions[region].side = static_cast<int>(sides.size());
@@ -367,6 +365,24 @@ private:
                     outlines.Keep(Corner(source.faces[face], corner));
                 }
             }
+        }
+    }
+
+    // Where they touch the larger regions.
+    void AddSingleFaces(SharedOutlines& outlines) const {
+        std::vector<std::pair<int, int>> edges;
+        for (int region = 0; region < RegionCount(); region++) {
+            const std::span<const int> ownFaces = MembersOf(region);
+            const ObjectFace& face = source.faces[ownFaces[0]];
+            for (int edge = 0; edge < 3 && ownFaces.size() == 1; edge++) {
+                const int from = Corner(face, edge), to = Corner(face, (edge + 1) % 3);
+                if (outlines.Has(from) || outlines.Has(to)) {
+                    edges.emplace_back(from, to);
+                }
+            }
+        }
+        for (const auto& [from, to] : edges) {
+            outlines.Add(from, to);
         }
     }
 

@@ -4,11 +4,47 @@
 #include <utility>
 
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/vertex_places.h"
+#include "engine/mesh/weld.h"
 
-SharedOutlines::SharedOutlines(const Object3D& object)
+namespace {
+
+// For each vertex the first one at its place. Only those on open edges can have others there.
+std::vector<int> FindPlacesOnSeams(const Object3D& object,
+                                   std::span<const FaceNeighbours> neighbours) {
+    std::vector<bool> isOnSeam(object.vertices.size());
+    for (size_t face = 0; face < neighbours.size(); face++) {
+        for (int edge = 0; edge < 3; edge++) {
+            if (neighbours[face][edge] < 0) {
+                isOnSeam[Corner(object.faces[face], edge)] = true;
+                isOnSeam[Corner(object.faces[face], (edge + 1) % 3)] = true;
+            }
+        }
+    }
+    std::vector<int> places(object.vertices.size()), onSeams;
+    for (int vertex = 0; vertex < VertexCount(object); vertex++) {
+        places[vertex] = vertex;
+        if (isOnSeam[vertex]) {
+            onSeams.push_back(vertex);
+        }
+    }
+    Object3D seams;
+    CopyVertices(seams, object, onSeams);
+    WeldRules rules;
+    rules.distanceSquared = WeldDistance(object) * WeldDistance(object);
+    const std::vector<int> targets = FindWeldTargets(seams, rules);
+    for (size_t i = 0; i < onSeams.size(); i++) {
+        places[onSeams[i]] = onSeams[targets[i]];
+    }
+    return places;
+}
+
+} // namespace
+
+SharedOutlines::SharedOutlines(const Object3D& object, std::span<const FaceNeighbours> neighbours)
     : vertices(object.vertices),
-      places(FindVertexPlaces(object)),
+      places(FindPlacesOnSeams(object, neighbours)),
       joints(places.size()),
       isKept(places.size()) {}
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/mesh/contours.h"
+#include "engine/mesh/face_neighbours.h"
 
 struct Object3D;
 
@@ -16,10 +17,11 @@ using SimplifyOutline = void (*)(Contour& contour, std::span<const ObjectVertex>
 
 class SharedOutlines {
 public:
-    explicit SharedOutlines(const Object3D& object);
+    SharedOutlines(const Object3D& object, std::span<const FaceNeighbours> neighbours);
 
     // An edge between a region and another one, or none. Either side may add it, or both.
     void Add(int from, int to);
+    bool Has(int vertex) const { return joints[places[vertex]].neighbours[0] >= 0; }
     void Keep(int vertex);
 
     // Once all edges are there: leaves out what the outlines don't need to keep their shape, but
