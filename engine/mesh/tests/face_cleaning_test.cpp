@@ -195,9 +195,9 @@ TEST(FaceCleaning, WhatKeysOrBonesBendKeepsItsFaces) {
         ApplyAnimationKey(*cleanCloth, 1);
         EXPECT_NEAR(Area(*cleanCloth), 16 * std::sqrt(2), 1e-3);
 
-        // Two stiff parts, and the eight faces between them.
+        // Two stiff parts, and the eight faces between them, whose corners both have.
         const auto cleanLimb = clean(limb);
-        EXPECT_EQ(FaceCount(*cleanLimb), 2 + 8 + 2);
+        EXPECT_EQ(FaceCount(*cleanLimb), 5 + 8 + 5);
         EXPECT_NEAR(Area(*cleanLimb), 16, 1e-4);
     }
 }
