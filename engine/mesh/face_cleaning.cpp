@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <cstdint>
 #include <limits>
 #include <numbers>
 #include <numeric>
 #include <optional>
+#include <unordered_map>
+#include <utility>
 
 #include "engine/mesh/contours.h"
 #include "engine/mesh/corner_maps.h"
@@ -197,16 +200,24 @@ public:
         }
         // Those that are too narrow to have a normal, and that no region swallowed.
         for (const int face : faces) {
-            if (regionOf[face] < 0 &&
-                (rules.keepsArea || HasAreaInKey(source, source.faces[face]) ||
-                 IsBentByBones(source, source.faces[face]))) {
+            if (regionOf[face] >= 0) {
+                continue;
+            }
+            if (rules.keepsArea || HasAreaInKey(source, source.faces[face]) ||
+                IsBentByBones(source, source.faces[face])) {
                 BeginRegion(face, tag);
+            } else {
+                narrowFaces.push_back({face, tag});
             }
         }
     }
 
     std::unique_ptr<Object3D> Rebuild() {
-        TriangulateRegions();
+        if (regions.size() < members.size() || !narrowFaces.empty()) {
+            SharedOutlines outlines(source, neighbours);
+            KeepNarrowLinks(outlines);
+            TriangulateRegions(outlines);
+        }
         for (int region = 0; region < RegionCount(); region++) {
             AddRegion(regions[region], MembersOf(region));
         }
@@ -311,11 +322,47 @@ private:
         return false;
     }
 
-    void TriangulateRegions() {
-        if (regions.size() == members.size()) {
-            return;
+    // Narrow faces that stand between others, from which seams of the map part them.
+    void KeepNarrowLinks(const SharedOutlines& outlines) {
+        const auto edgeOf = [&](int face, int from, int to) {
+            const uint64_t start = outlines.PlaceOf(Corner(source.faces[face], from));
+            return start << 32 |
+                   static_cast<uint32_t>(outlines.PlaceOf(Corner(source.faces[face], to)));
+        };
+        std::erase_if(narrowFaces, [&](const auto& narrow) {
+            const ObjectFace& face = source.faces[narrow.first];
+            const int a = outlines.PlaceOf(face.n0), b = outlines.PlaceOf(face.n1),
+                      c = outlines.PlaceOf(face.n2);
+            return a == b || b == c || c == a;
+        });
+        std::unordered_map<uint64_t, bool> isShared; // by the edges as others run through them
+        for (const auto& [face, tag] : narrowFaces) {
+            for (int edge = 0; edge < 3; edge++) {
+                isShared[edgeOf(face, (edge + 1) % 3, edge)] |= neighbours[face][edge] >= 0;
+            }
         }
-        SharedOutlines outlines(source, neighbours);
+        for (int face = 0; face < FaceCount(source) && !narrowFaces.empty(); face++) {
+            for (int edge = 0; edge < 3; edge++) {
+                if (neighbours[face][edge] < 0) {
+                    const auto found = isShared.find(edgeOf(face, edge, (edge + 1) % 3));
+                    if (found != isShared.end()) {
+                        found->second = true;
+                    }
+                }
+            }
+        }
+        for (const auto& [face, tag] : narrowFaces) {
+            int sharedEdges = 0;
+            for (int edge = 0; edge < 3; edge++) {
+                sharedEdges += isShared[edgeOf(face, (edge + 1) % 3, edge)] ? 1 : 0;
+            }
+            if (sharedEdges > 1) {
+                BeginRegion(face, tag);
+            }
+        }
+    }
+
+    void TriangulateRegions(SharedOutlines& outlines) {
         for (int region = 0; region < RegionCount(); region++) {
             if (MembersOf(region).size() > 1) {
                 AddOutline(region, outlines);
@@ -397,10 +444,19 @@ private:
         }
         side.simplified = std::move(contours);
         side.triangles.clear();
+        int points = 0, outlinesWithArea = 0;
+        for (const Contour& contour : side.simplified) {
+            if (contour.size() > 2) {
+                points += static_cast<int>(contour.size());
+                outlinesWithArea++;
+            }
+        }
         const int first = MembersOf(side.region)[0];
         return TriangulateContours(source.vertices, side.simplified, source.faces[first].normal,
                                    side.triangles) &&
-               !side.triangles.empty() && (!rules.keepsArea || TrianglesCoverRegion(side));
+               !side.triangles.empty() &&
+               static_cast<int>(side.triangles.size()) == points + 2 * outlinesWithArea - 4 &&
+               (!rules.keepsArea || TrianglesCoverRegion(side));
     }
 
     double AreaOf(int a, int b, int c) const {
@@ -470,6 +526,7 @@ private:
     std::vector<int> members;  // the faces of all regions
     std::vector<Region> regions;
     std::vector<Side> sides;
+    std::vector<std::pair<int, int>> narrowFaces; // in no region yet, with their tags
     std::vector<MotionToKey> motions; // of the first face of the region at work to each key
     std::vector<int> newNumbers;      // of the vertices that the region at work took
     size_t firstVertexOfRegion = 0;

@@ -19,6 +19,9 @@ class SharedOutlines {
 public:
     SharedOutlines(const Object3D& object, std::span<const FaceNeighbours> neighbours);
 
+    // The first vertex that stands where this one does.
+    int PlaceOf(int vertex) const { return places[vertex]; }
+
     // An edge between a region and another one, or none. Either side may add it, or both.
     void Add(int from, int to);
     bool Has(int vertex) const { return joints[places[vertex]].neighbours[0] >= 0; }
