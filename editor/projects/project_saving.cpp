@@ -22,6 +22,7 @@
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/viewport.h"
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/game/game_files.h"
 #include "engine/game/run_shares.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
@@ -38,12 +39,13 @@
 namespace {
 
 constexpr int saveWithFilesButton = 1;
+constexpr const char* noMemoryForFiles = "There is not enough memory for the files.";
 
 struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
     bool withFiles = false;   // those that the scripts need are packed first
-    bool renewsFiles = false; // and so are those that were packed before
+    bool renewsFiles = false; // also in the place of newer packed copies
     bool withThumbnail = true;
     std::string thumbnailPath = {}; // empty: the view is taken
 };
@@ -106,6 +108,15 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
          .project = choices.path});
 }
 
+// Others play what is packed. False: the user was told why.
+bool RenewFilesOfGame(EditorProgram& program, std::vector<std::string>& renewed) {
+    const bool isDone = RunInMemory([&] { renewed = RenewPackedFiles(CurrentSession(program)); });
+    if (!isDone) {
+        ShowMessageText(program, noMemoryForFiles);
+    }
+    return isDone;
+}
+
 // No step of the user's: undoing the one before leaves the files in the project.
 bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
     std::vector<std::string> unreadable;
@@ -115,7 +126,7 @@ bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
                                      choices.renewsFiles);
     });
     if (!isPacked) {
-        ShowMessageText(program, "There is not enough memory for the files.");
+        ShowMessageText(program, noMemoryForFiles);
     } else if (!unreadable.empty()) {
         ShowMessageText(program,
                         WithShortList("These files can't be read, so the project has no new ones:",
@@ -179,18 +190,25 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     constexpr const char* title = "Attention";
     const ReferencedFiles files =
         choices.withFiles ? FilesOfGame(program, choices) : ReferencedFiles();
+    std::vector<std::string> renewed;
     bool saved =
+        RenewFilesOfGame(program, renewed) &&
         co_await AskQuestion(title, ProblemsQuestion(program, choices), "Save") &&
         co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
         co_await AskQuestion(title, UnsavedLevelsQuestion(program, PathsOf(files)), "Save anyway");
     if (saved) {
-        const std::string outdated =
-            WithShortList("These files have changed since they were packed into the project:",
-                          FindOutdatedFiles(CurrentScene(program), files));
+        const std::string older =
+            WithShortList("Beside the project lie older versions of these packed files:",
+                          FindDifferentFiles(CurrentScene(program), files));
         choices.renewsFiles =
-            !outdated.empty() && co_await AskQuestion(title, outdated, "Renew", "Keep", true);
+            !older.empty() && co_await AskQuestion(title, older, "Pack them", "Keep");
         saved = co_await AskQuestion(title, ReplacingQuestion(program, choices), "Replace") &&
                 SaveWithProgress(program, choices);
+    }
+    if (saved && !renewed.empty()) {
+        const std::string news =
+            WithShortList("These files had changed, and are packed as they are now:", renewed);
+        choices.withFiles ? ShowMessageText(program, news) : ShowStatusText(program, news);
     }
     if (ended) {
         ended(saved);
