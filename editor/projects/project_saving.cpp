@@ -41,6 +41,9 @@ namespace {
 constexpr int saveWithFilesButton = 1;
 constexpr const char* noMemoryForFiles = "There is not enough memory for the files.";
 
+// Folders of the backups whose names go on with a time.
+constexpr std::string_view replacedPrefix = "replaced ";
+
 struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
@@ -135,6 +138,20 @@ bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
     return isPacked;
 }
 
+// Of what others had written in the place of a project. The newest ones stay.
+void RemoveOldReplacedFiles(const std::string& backups) {
+    constexpr size_t kept = 10;
+    std::vector<FolderEntry> folders =
+        ListFolder(backups).value_or(std::vector<FolderEntry>()); // by name, thus by time
+    std::erase_if(folders, [](const FolderEntry& entry) {
+        return !entry.isFolder || !entry.name.starts_with(replacedPrefix);
+    });
+    for (size_t i = 0; i + kept < folders.size(); i++) {
+        std::error_code error;
+        std::filesystem::remove_all(JoinPath(backups, folders[i].name), error);
+    }
+}
+
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles && !PackFilesOfGame(program, choices)) {
         return false;
@@ -154,6 +171,7 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
         ShowMessageText(program, error);
         return false;
     }
+    RemoveOldReplacedFiles(program.folders.backups);
     AddRecentFile(program, choices.path);
     program.settings.loadStyle = true;
     SaveEditorSettings(program);
@@ -169,13 +187,17 @@ std::string ProblemsQuestion(EditorProgram& program, const SaveChoices& choices)
 // somebody else has written, another program or another tab, goes to a folder of its own.
 std::string ReplacingQuestion(EditorProgram& program, SaveChoices& choices) {
     Session& session = CurrentSession(program);
+    const ProjectFile& file = SessionShare<ProjectFile>(session);
     const std::optional<int64_t> changeTime = FileChangeTime(choices.path);
     const bool isOwn = choices.path == session.project.path;
+    const auto written = file.written.find(choices.path);
+    const bool isKnown = (isOwn && changeTime == file.changeTime) ||
+                         (written != file.written.end() && changeTime == written->second);
     std::string& folder = choices.options.backupFolder = program.folders.backups;
-    if (!changeTime || (isOwn && changeTime == SessionShare<ProjectFile>(session).changeTime)) {
+    if (!changeTime || isKnown) {
         return {};
     }
-    folder = JoinPath(folder, "replaced " + TimeText());
+    folder = JoinPath(folder, std::string(replacedPrefix) + TimeText());
     choices.options.needsBackup = isOwn;
     if (!isOwn) {
         return {}; // the dialog has asked
@@ -363,7 +385,10 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
         OpenProject& project = session.project;
         project.hasChanges =
             !hasAllFaces || (!isWhole && (project.hasChanges || project.path == path));
-        SetProjectFile(program, path, {FileChangeTime(path), !isWhole});
+        ProjectFile file = {FileChangeTime(path), !isWhole};
+        file.written = std::move(SessionShare<ProjectFile>(session).written);
+        file.written[std::string(path)] = file.changeTime;
+        SetProjectFile(program, path, file);
         for (const auto& tab : program.tabs.tabs) {
             if (tab->session.get() != &session && tab->session->project.path == path) {
                 tab->session->project.hasChanges = true; // no file has its work any more

@@ -495,6 +495,35 @@ TEST_F(ProjectOpeningTest, WorkOfAnotherEditorIsCopiedBeforeItIsReplaced) {
     TopDialog()->Press(TopDialog()->IdOf("Forget"));
 }
 
+TEST_F(ProjectOpeningTest, OnlyTheNewestCopiesOfOthersWorkStay) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    const std::string backups = program.folders.backups;
+    for (int day = 10; day < 25; day++) {
+        ASSERT_TRUE(MakeFolder(JoinPath(backups, "replaced 2020-01-" + std::to_string(day))));
+    }
+    const auto save = [&](const char* name) {
+        ShowSaveDialog(program);
+        const std::string path = JoinPath(cache.Path(), name);
+        const bool isOld = FileExists(path);
+        ASSERT_TRUE(AnswerFileQuestion({path}));
+        if (isOld) {
+            TopDialog()->Press(TopDialog()->IdOf("Ok"));
+        }
+        EXPECT_EQ(TopDialog(), nullptr);
+    };
+    ASSERT_TRUE(SaveTextFile(JoinPath(cache.Path(), "a.ovq"), "theirs"));
+    save("a.ovq");
+    EXPECT_EQ(ListFolder(backups)->size(), 10u);
+    EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2020-01-16")));
+
+    // Those that the tab has written itself get no folders.
+    for (const char* name : {"b.ovq", "a.ovq", "b.ovq"}) {
+        save(name);
+    }
+    EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2020-01-16")));
+}
+
 // The window goes on while the file is read; a second load waits for the first one's end, and the
 // user can stop it.
 TEST_F(ProjectOpeningTest, OpensFilesBehindADialog) {
