@@ -119,6 +119,14 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
 
 // ---- Writing
 
+// A packed one is edited in a copy, which goes with this editor: its name in the project stays.
+std::string EffectToNote(const EffectEditor& effect) {
+    const std::string& path = effect.currentEffectFilePath;
+    const std::string copies =
+        effect.extractedFiles != nullptr ? effect.extractedFiles->Path() + "/" : "";
+    return path.starts_with(copies) ? path.substr(copies.size()) : path;
+}
+
 Settings NotesOf(Session& session) {
     const EffectEditor& effect = *session.editor->effects;
     Settings notes = {{projectNote, session.project.path}};
@@ -130,7 +138,7 @@ Settings NotesOf(Session& session) {
         notes[changeTimeNote] = std::to_string(*file.changeTime);
     }
     if (effect.hasUnsavedText) {
-        notes[effectNote] = effect.currentEffectFilePath;
+        notes[effectNote] = EffectToNote(effect);
         notes[effectTextNote] = effect.text;
         notes[effectUtf8Note] = effect.isUtf8 ? "1" : "0";
     }
@@ -351,9 +359,12 @@ std::string OpenLostProject(EditorProgram& program, const LostProject& lost) {
     }
     if (lost.notes.contains(effectTextNote)) {
         EffectEditor& effect = *session.editor->effects;
+        const std::string name = NoteOf(lost, effectNote);
+        if (name.starts_with("/") || !OpenEffectFile(session, name)) {
+            effect.currentEffectFilePath = ResolvePath(name, ProjectFolder(session.project));
+        }
         LoadShaderEditorText(effect, NoteOf(lost, effectTextNote));
         effect.isUtf8 = NoteOf(lost, effectUtf8Note) == "1";
-        effect.currentEffectFilePath = NoteOf(lost, effectNote);
         effect.hasUnsavedText = true;
     }
     return {};

@@ -273,6 +273,28 @@ TEST_F(TemporaryBackupsTest, HoldTextsThatWereOnlyTyped) {
     EXPECT_TRUE(CurrentEditor(program).effects->hasUnsavedText);
 }
 
+// Those are edited in copies, which go with their editor.
+TEST_F(TemporaryBackupsTest, HoldTextsOfPackedEffects) {
+    program.settings.backupsFrequency = 8;
+    Scene().packedFiles.push_back({"sea.shd", {'[', 'E', 'N', 'D', ']'}});
+    ASSERT_TRUE(OpenEffectFile(CurrentSession(program), "sea.shd"));
+    CurrentEditor(program).effects->text = "[SHADER]";
+    CurrentEditor(program).effects->hasUnsavedText = true;
+    for (int i = 0; i < 4; i++) {
+        Step();
+    }
+    ASSERT_TRUE(WaitForCopies(1));
+    std::filesystem::copy(FolderOfPath(Copies()[0]), JoinPath(unsaved, "left"));
+    StartEmpty();
+    OfferLostWork(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Open"));
+    const EffectEditor& effect = *CurrentEditor(program).effects;
+    EXPECT_EQ(effect.text, "[SHADER]");
+    EXPECT_EQ(FileNameOfPath(effect.currentEffectFilePath), "sea.shd");
+    EXPECT_TRUE(FileExists(effect.currentEffectFilePath)) << effect.currentEffectFilePath;
+}
+
 // The scene is the game's meanwhile, but what is typed is the user's work.
 TEST_F(TemporaryBackupsTest, HoldScriptsThatAreTypedWhileAGameRuns) {
     program.settings.backupsFrequency = 8;
