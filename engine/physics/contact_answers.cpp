@@ -122,19 +122,22 @@ Vec3 GroundVelocity(const PhysicsWorld& world, const FoundContact& found) {
         return {};
     }
     const Vec3 inObject = Transformed(found.point.point, ground.toObject);
-    Vec3 way = Transformed(inObject, ground.endPlace) - Transformed(inObject, ground.startPlace);
+    const auto wayBetween = [&](const Mat4& from, const Mat4& to) {
+        return Transformed(inObject, to) - Transformed(inObject, from);
+    };
+    const Vec3 way = wayBetween(ground.startPlace, ground.endPlace);
     if (!(Vec3Length(way) < world.props[found.prop]->radius)) {
         return {}; // it was put elsewhere
     }
     // It pushes no faster than in the last step: a jump would throw what lies there high into the
     // air.
+    const Vec3 velocity = way * (1 / world.timeStep);
     const Vec3 before =
-        Transformed(inObject, ground.startPlace) - Transformed(inObject, ground.earlierPlace);
+        wayBetween(ground.earlierPlace, ground.startPlace) * (1 / world.earlierTimeStep);
     const Vec3& normal = found.point.normal;
-    const float push = Vec3Dot(way, normal), pushBefore = Vec3Dot(before, normal);
+    const float push = Vec3Dot(velocity, normal), pushBefore = Vec3Dot(before, normal);
     const float held = std::clamp(push, std::min(pushBefore, 0.0f), std::max(pushBefore, 0.0f));
-    way += normal * (held - push);
-    return way * (1 / world.timeStep);
+    return velocity + normal * (held - push);
 }
 
 Contact PrepareContact(const PhysicsWorld& world, const FoundContact& found) {
