@@ -100,10 +100,12 @@ PushRow MakeRow(const PhysicsWorld& world, const Contact& contact, const Vec3& p
 void KeepGap(const PhysicsWorld& world, const FoundContact& found, Contact& contact) {
     // A stiff spring with much damping: see Catto, "Soft Constraints" (GDC 2011).
     constexpr float mendedShare = 0.07f; // of the overlap, in each sub-step
-    constexpr float softness = 0.005f;   // so that pushes on a wedged body can't grow without end
+    constexpr float softness = 0.001f;   // so that pushes on a wedged body can't grow without end
     const float time = world.subStepTime;
-    const float radius =
-        std::min(world.props[found.prop]->radius, world.props[found.point.other]->radius);
+    float radius = world.props[found.prop]->radius;
+    if (found.point.kind == ContactKind::Prop) {
+        radius = std::min(radius, world.props[found.point.other]->radius);
+    }
     const float fastest = 0.25f * radius;
     // They go on for a sub-step before the answer acts.
     const float gap = *found.point.gap + contact.normalSpeed * time;
