@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -241,6 +242,21 @@ TEST(CloudVolume, RunsThroughThePoints) {
             farthest = std::max(farthest, std::fabs(distance) / c.radius);
         }
         EXPECT_LT(farthest, c.points < 1000 ? 0.1f : 0.02f);
+    }
+}
+
+// Scanners see points beside a surface, too.
+TEST(CloudVolume, StrayPointsLeaveNoSpecks) {
+    Object3D cloud = MakeSphereCloud(50000, 1, {});
+    for (const Vec3& place : {Vec3{1.15f, 0, 0}, Vec3{0, 0.7f, 0}}) {
+        ObjectVertex& vertex = cloud.vertices.emplace_back();
+        SetPosition(vertex, place);
+        vertex.normal = {0, 0, 1};
+    }
+    for (const int quality : {0, 1, 3}) {
+        const auto surface = RemeshByVolume(cloud, quality);
+        ASSERT_NE(surface, nullptr);
+        EXPECT_EQ(TagConnectedParts(*surface), 2) << quality; // the next free number
     }
 }
 
