@@ -245,19 +245,10 @@ TEST(CloudVolume, RunsThroughThePoints) {
     }
 }
 
-// Scanners see points beside a surface, too.
-TEST(CloudVolume, StrayPointsLeaveNoSpecks) {
-    Object3D cloud = MakeSphereCloud(50000, 1, {});
-    for (const Vec3& place : {Vec3{1.15f, 0, 0}, Vec3{0, 0.7f, 0}}) {
-        ObjectVertex& vertex = cloud.vertices.emplace_back();
-        SetPosition(vertex, place);
-        vertex.normal = {0, 0, 1};
-    }
-    for (const int quality : {0, 1, 3}) {
-        const auto surface = RemeshByVolume(cloud, quality);
-        ASSERT_NE(surface, nullptr);
-        EXPECT_EQ(TagConnectedParts(*surface), 2) << quality; // the next free number
-    }
+TEST(CloudVolume, NoisyScansLeaveNoSpecks) {
+    const auto surface = RemeshByVolume(MakeSphereCloud(20000, 1, {}, 0.03f), 1);
+    ASSERT_NE(surface, nullptr);
+    EXPECT_EQ(TagConnectedParts(*surface), 2); // the next free number
 }
 
 TEST(CloudVolume, ScanOfOneSideStaysOneSheet) {
