@@ -39,7 +39,6 @@
 namespace {
 
 constexpr int saveWithFilesButton = 1;
-constexpr const char* noMemoryForFiles = "There is not enough memory for the files.";
 
 // Folders of the backups whose names go on with a time.
 constexpr std::string_view replacedPrefix = "replaced ";
@@ -111,15 +110,6 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
          .project = choices.path});
 }
 
-// Others play what is packed. False: the user was told why.
-bool RenewFilesOfGame(EditorProgram& program, std::vector<std::string>& renewed) {
-    const bool isDone = RunInMemory([&] { renewed = RenewPackedFiles(CurrentSession(program)); });
-    if (!isDone) {
-        ShowMessageText(program, noMemoryForFiles);
-    }
-    return isDone;
-}
-
 // No step of the user's: undoing the one before leaves the files in the project.
 bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
     std::vector<std::string> unreadable;
@@ -129,7 +119,7 @@ bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
                                      choices.renewsFiles);
     });
     if (!isPacked) {
-        ShowMessageText(program, noMemoryForFiles);
+        ShowMessageText(program, "There is not enough memory for the files.");
     } else if (!unreadable.empty()) {
         ShowMessageText(program,
                         WithShortList("These files can't be read, so the project has no new ones:",
@@ -212,9 +202,8 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     constexpr const char* title = "Attention";
     const ReferencedFiles files =
         choices.withFiles ? FilesOfGame(program, choices) : ReferencedFiles();
-    std::vector<std::string> renewed;
+    const std::vector<std::string> renewed = RenewPackedFiles(CurrentSession(program));
     bool saved =
-        RenewFilesOfGame(program, renewed) &&
         co_await AskQuestion(title, ProblemsQuestion(program, choices), "Save") &&
         co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
         co_await AskQuestion(title, UnsavedLevelsQuestion(program, PathsOf(files)), "Save anyway");
