@@ -6,6 +6,10 @@ struct DrawStates;
 struct RenderDevice;
 struct VertexBuffer;
 
+// Entry of the render states' cache. 1: glass writes no depth, so that one sees through it what is
+// drawn later.
+constexpr int cachedClearGlass = 107;
+
 // Draws the current vertex buffer with the current effect buffer's effect, with its own, or, when
 // it has none, with one of the device's that fits its format and the render states.
 void DrawVertexBuffer(RenderDevice& device);
