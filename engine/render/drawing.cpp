@@ -199,8 +199,9 @@ void DrawRanges(EffectDraw& drawing, const DrawStates& states, bool isAutomatic)
                 range.indexEnd <= range.indexStart || range.indexStart < 0) {
                 continue;
             }
-            const bool isGlass = IsGlass(drawing.device, range);
-            if ((withoutGlass && isGlass) ||
+            const bool isClear = GetRenderState(drawing.device, cachedClearGlass) == 1 &&
+                                 IsGlass(drawing.device, range);
+            if ((withoutGlass && isClear) ||
                 !BindRangeTextures(drawing.device, drawing.buffer, drawing.effectBuffer, binding,
                                    range)) {
                 continue;
@@ -208,7 +209,7 @@ void DrawRanges(EffectDraw& drawing, const DrawStates& states, bool isAutomatic)
             drawing.draw.first = static_cast<uint32_t>(range.indexStart);
             drawing.draw.count = static_cast<uint32_t>(range.indexEnd - range.indexStart);
             DrawStates rangeStates = groupStates;
-            if (isGlass && GetRenderState(drawing.device, cachedClearGlass) == 1) {
+            if (isClear) {
                 rangeStates.pipeline.depthWrite = false;
             }
             DrawPasses(drawing, rangeStates);

@@ -6,8 +6,8 @@ struct DrawStates;
 struct RenderDevice;
 struct VertexBuffer;
 
-// Entry of the render states' cache. 1: glass writes no depth, so that one sees through it what is
-// drawn later.
+// Entry of the render states' cache. 1: glass is clear. It writes no depth, so that one sees what
+// is drawn behind it later, and is left out with the blend groups that have none.
 constexpr int cachedClearGlass = 107;
 
 // Draws the current vertex buffer with the current effect buffer's effect, with its own, or, when

@@ -81,6 +81,13 @@ void SetFaceGroups(RenderDevice& device, FaceGroups faces) {
     }
 }
 
+// Behind glass there is more to come: light, fire, fog. Mirrors hide it.
+bool IsGlassClear(const ScenePass& pass, const DrawnSurface& surface) {
+    const bool isSeen =
+        pass.purpose == DrawPurpose::Ambient || pass.purpose == DrawPurpose::ShadowMarks;
+    return pass.purpose == DrawPurpose::ShadowMap || (isSeen && !surface.isMirror);
+}
+
 void SetMapTextures(RenderDevice& device, const PassLight& light) {
     if (light.mapCount > 0) {
         SetCurrentTexture(device, light.mapTexture);
@@ -181,7 +188,8 @@ void SetPassStates(ScenePass& pass) {
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepthBias, 0);
     SetFaceGroups(device, pass.faces);
-    if (pass.purpose == DrawPurpose::ShadowMap) {
+    const bool marksAll = pass.purpose == DrawPurpose::ShadowMarks && pass.faces == FaceGroups::All;
+    if (pass.purpose == DrawPurpose::ShadowMap || marksAll) {
         constexpr int allButGlass = 0x4C;
         SetRenderState(device, renderBlendGroups, allButGlass);
     }
@@ -309,9 +317,8 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
         const bool isBuiltIn = IsBuiltInEffect(pass.scene.effectSet, effect);
         SetCurrentTexture(device, isBuiltIn ? pass.light->mapTexture : pass.light->probeTexture);
     }
-    // Behind glass there is more to come: light, fire, fog.
-    const bool isClear = pass.purpose == DrawPurpose::Ambient && !surface.isMirror;
-    const ScopedValue clearGlass(device.renderStateCache[cachedClearGlass], isClear ? 1 : 0);
+    const ScopedValue clearGlass(device.renderStateCache[cachedClearGlass],
+                                 IsGlassClear(pass, surface) ? 1 : 0);
     SetCurrentEffectBuffer(device, effect);
     SetCurrentVertexBuffer(device, &buffer);
     DrawVertexBuffer(device);

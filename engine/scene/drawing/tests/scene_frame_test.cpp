@@ -257,7 +257,8 @@ TEST_F(SceneFrames, PanesAreSortedByWhatIsSeen) {
     EXPECT_EQ(At(32, 32), before);
 }
 
-// The lamp lights the side of the green pane that is seen through the red one.
+// The lamp lights the side of the green pane that is seen through the red one, which lies in the
+// shadow of a block.
 TEST_F(SceneFrames, PanesAreLitBehindPanes) {
     constexpr int redGlass = 5, greenGlass = 6;
     MakeTexture(redGlass, {255, 0, 0, 100});
@@ -269,6 +270,7 @@ TEST_F(SceneFrames, PanesAreLitBehindPanes) {
         }
         Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
     }
+    AddPaintedCube({0, -0.5f, 1.5f}, 0.3f, greenTexture);
     AddLamp({0, -1, 2.5f}, {1, 1, 1}, 0.5f, 20);
     UseMethod(2);
     for (const int method : {0, 1, 2}) {
