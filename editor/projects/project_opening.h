@@ -6,6 +6,7 @@
 // Meanwhile a dialog shows how far it is, keeps the user from anything else, and can stop it.
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -52,6 +53,8 @@ struct ProjectFile {
     std::optional<int64_t> changeTime; // when the tab read or wrote it; see FileChangeTime
     bool isPartial = false;            // parts were left out or made coarser then
     bool isRecovered = false;          // a crash left the edits: Return may replace the file
+    // All files that the tab has saved this project in, by their paths: when it wrote them last.
+    std::map<std::string, std::optional<int64_t>> written = {};
 };
 
 // The project of the shown tab has this file from now on; tab and window name it.

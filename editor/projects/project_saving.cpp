@@ -22,6 +22,7 @@
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/viewport.h"
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/game/game_files.h"
 #include "engine/game/run_shares.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
@@ -39,11 +40,14 @@ namespace {
 
 constexpr int saveWithFilesButton = 1;
 
+// Folders of the backups whose names go on with a time.
+constexpr std::string_view replacedPrefix = "replaced ";
+
 struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
     bool withFiles = false;   // those that the scripts need are packed first
-    bool renewsFiles = false; // and so are those that were packed before
+    bool renewsFiles = false; // also in the place of newer packed copies
     bool withThumbnail = true;
     std::string thumbnailPath = {}; // empty: the view is taken
 };
@@ -124,6 +128,20 @@ bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
     return isPacked;
 }
 
+// Of what others had written in the place of a project. The newest ones stay.
+void RemoveOldReplacedFiles(const std::string& backups) {
+    constexpr size_t kept = 10;
+    std::vector<FolderEntry> folders =
+        ListFolder(backups).value_or(std::vector<FolderEntry>()); // by name, thus by time
+    std::erase_if(folders, [](const FolderEntry& entry) {
+        return !entry.isFolder || !entry.name.starts_with(replacedPrefix);
+    });
+    for (size_t i = 0; i + kept < folders.size(); i++) {
+        std::error_code error;
+        std::filesystem::remove_all(JoinPath(backups, folders[i].name), error);
+    }
+}
+
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
     if (choices.withFiles && !PackFilesOfGame(program, choices)) {
         return false;
@@ -143,6 +161,7 @@ bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
         ShowMessageText(program, error);
         return false;
     }
+    RemoveOldReplacedFiles(program.folders.backups);
     AddRecentFile(program, choices.path);
     program.settings.loadStyle = true;
     SaveEditorSettings(program);
@@ -158,13 +177,17 @@ std::string ProblemsQuestion(EditorProgram& program, const SaveChoices& choices)
 // somebody else has written, another program or another tab, goes to a folder of its own.
 std::string ReplacingQuestion(EditorProgram& program, SaveChoices& choices) {
     Session& session = CurrentSession(program);
+    const ProjectFile& file = SessionShare<ProjectFile>(session);
     const std::optional<int64_t> changeTime = FileChangeTime(choices.path);
     const bool isOwn = choices.path == session.project.path;
+    const auto written = file.written.find(choices.path);
+    const bool isKnown = (isOwn && changeTime == file.changeTime) ||
+                         (written != file.written.end() && changeTime == written->second);
     std::string& folder = choices.options.backupFolder = program.folders.backups;
-    if (!changeTime || (isOwn && changeTime == SessionShare<ProjectFile>(session).changeTime)) {
+    if (!changeTime || isKnown) {
         return {};
     }
-    folder = JoinPath(folder, "replaced " + TimeText());
+    folder = JoinPath(folder, std::string(replacedPrefix) + TimeText());
     choices.options.needsBackup = isOwn;
     if (!isOwn) {
         return {}; // the dialog has asked
@@ -179,18 +202,24 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     constexpr const char* title = "Attention";
     const ReferencedFiles files =
         choices.withFiles ? FilesOfGame(program, choices) : ReferencedFiles();
+    const std::vector<std::string> renewed = RenewPackedFiles(CurrentSession(program));
     bool saved =
         co_await AskQuestion(title, ProblemsQuestion(program, choices), "Save") &&
         co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
         co_await AskQuestion(title, UnsavedLevelsQuestion(program, PathsOf(files)), "Save anyway");
     if (saved) {
-        const std::string outdated =
-            WithShortList("These files have changed since they were packed into the project:",
-                          FindOutdatedFiles(CurrentScene(program), files));
+        const std::string older =
+            WithShortList("Beside the project lie older versions of these packed files:",
+                          FindDifferentFiles(CurrentScene(program), files));
         choices.renewsFiles =
-            !outdated.empty() && co_await AskQuestion(title, outdated, "Renew", "Keep", true);
+            !older.empty() && co_await AskQuestion(title, older, "Pack them", "Keep");
         saved = co_await AskQuestion(title, ReplacingQuestion(program, choices), "Replace") &&
                 SaveWithProgress(program, choices);
+    }
+    if (saved && !renewed.empty()) {
+        const std::string news =
+            WithShortList("These files had changed, and are packed as they are now:", renewed);
+        choices.withFiles ? ShowMessageText(program, news) : ShowStatusText(program, news);
     }
     if (ended) {
         ended(saved);
@@ -345,7 +374,10 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
         OpenProject& project = session.project;
         project.hasChanges =
             !hasAllFaces || (!isWhole && (project.hasChanges || project.path == path));
-        SetProjectFile(program, path, {FileChangeTime(path), !isWhole});
+        ProjectFile file = {FileChangeTime(path), !isWhole};
+        file.written = std::move(SessionShare<ProjectFile>(session).written);
+        file.written[std::string(path)] = file.changeTime;
+        SetProjectFile(program, path, file);
         for (const auto& tab : program.tabs.tabs) {
             if (tab->session.get() != &session && tab->session->project.path == path) {
                 tab->session->project.hasChanges = true; // no file has its work any more

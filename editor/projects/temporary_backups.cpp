@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <optional>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "editor/history/undo_history.h"
 #include "editor/projects/effect_files.h"
 #include "editor/projects/project_opening.h"
+#include "editor/projects/project_reports.h"
 #include "editor/projects/project_saving.h"
 #include "editor/projects/scene_tab_bar.h"
 #include "editor/projects/scene_tabs.h"
@@ -33,12 +35,20 @@
 
 namespace {
 
-// Each backup is two files.
+// Each backup is two files beside each other.
 constexpr std::string_view copyEnding = ".ovq", notesEnding = ".cfg";
-// What the notes tell.
-constexpr const char *projectNote = "Project", *timeNote = "Time", *effectNote = "Effect",
-                     *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8",
-                     *partialNote = "IsPartial"; // its file holds more than was loaded
+std::string CopyPath(const std::string& path) {
+    return path + std::string(copyEnding);
+}
+std::string NotesPath(const std::string& path) {
+    return path + std::string(notesEnding);
+}
+
+// What the notes tell. A partial project's file holds more than was loaded; the change time is that
+// of the file as the tab knew it.
+constexpr const char *projectNote = "Project", *partialNote = "IsPartial",
+                     *changeTimeNote = "ChangeTime", *timeNote = "Time", *effectNote = "Effect",
+                     *effectTextNote = "EffectText", *effectUtf8Note = "EffectIsUtf8";
 
 constexpr const char* noMemoryError = "There is not enough memory.";
 
@@ -74,8 +84,6 @@ struct CopyToWrite {
 // The program's share.
 struct TemporaryBackups {
     std::optional<LockedFolder> folder;
-    std::vector<LockedFolder> reopened; // until what was opened from them has backups of its own
-    bool replacesReopened = false;      // what is being written holds all of them
     std::vector<TabBackup> tabs;
     int madeCount = 0;
     int stepsBefore = 0;                         // that were done when the last ones were begun
@@ -99,27 +107,38 @@ void WriteCopy(const CopyToWrite& copy, std::string& error) {
     scene->glowTextures = stored.glowTextures;
     scene->keepTexturePixels = stored.keepTexturePixels;
     scene->scripts = stored.scripts;
-    if (!SaveSettings(copy.path + std::string(notesEnding), copy.notes)) {
+    if (!SaveSettings(NotesPath(copy.path), copy.notes)) {
         error = "The folder " + FolderOfPath(copy.path) + " is read-only or full.";
         return;
     }
     if (copy.hasOnlyNotes) {
         return;
     }
-    static_cast<void>(
-        SaveProjectFile(*scene, copy.path + std::string(copyEnding), stored.options, error));
+    static_cast<void>(SaveProjectFile(*scene, CopyPath(copy.path), stored.options, error));
 }
 
 // ---- Writing
 
+// A packed one is edited in a copy, which goes with this editor: its name in the project stays.
+std::string EffectToNote(const EffectEditor& effect) {
+    const std::string& path = effect.currentEffectFilePath;
+    const std::string copies =
+        effect.extractedFiles != nullptr ? effect.extractedFiles->Path() + "/" : "";
+    return path.starts_with(copies) ? path.substr(copies.size()) : path;
+}
+
 Settings NotesOf(Session& session) {
     const EffectEditor& effect = *session.editor->effects;
     Settings notes = {{projectNote, session.project.path}};
-    if (SessionShare<ProjectFile>(session).isPartial) {
+    const ProjectFile& file = SessionShare<ProjectFile>(session);
+    if (file.isPartial) {
         notes[partialNote] = "1";
     }
+    if (file.changeTime) {
+        notes[changeTimeNote] = std::to_string(*file.changeTime);
+    }
     if (effect.hasUnsavedText) {
-        notes[effectNote] = effect.currentEffectFilePath;
+        notes[effectNote] = EffectToNote(effect);
         notes[effectTextNote] = effect.text;
         notes[effectUtf8Note] = effect.isUtf8 ? "1" : "0";
     }
@@ -188,8 +207,9 @@ void PrepareCopy(TemporaryBackups& backups, Session& session) {
 
 // False: the disk may be full now, and have room the next time.
 bool HasFolder(const EditorProgram& program, TemporaryBackups& backups) {
-    if (!backups.folder || backups.folder->Path().empty()) {
+    if (!backups.folder || !FolderExists(backups.folder->Path())) {
         backups.folder = LockedFolder::MakeIn(ParentFolder(program));
+        backups.tabs.clear(); // what they had went with the old one
     }
     return !backups.folder->Path().empty();
 }
@@ -223,12 +243,6 @@ void FinishWriting(EditorProgram& program, TemporaryBackups& backups) {
     backups.job = {};
     backups.copies.clear();
     const std::string error = std::exchange(backups.error, {});
-    if (std::exchange(backups.replacesReopened, false)) {
-        for (LockedFolder& folder : backups.reopened) {
-            folder.KeepOnDisk(!error.empty());
-        }
-        backups.reopened.clear();
-    }
     if (!error.empty()) {
         for (TabBackup& backup : backups.tabs) {
             backup.written = {}; // the next ones hold all of it
@@ -246,10 +260,10 @@ void RemoveSavedOnes(const EditorProgram& program, TemporaryBackups& backups) {
         const bool isOpen = tab != program.tabs.tabs.end();
         const bool isNeeded = isOpen && HasUnsavedWork(**tab);
         if (!isNeeded) {
-            static_cast<void>(DeleteFileAt(backup.path + std::string(notesEnding)));
+            static_cast<void>(DeleteFileAt(NotesPath(backup.path)));
         }
         if (!isNeeded || (backup.hasCopy && IsSaved((*tab)->session->project))) {
-            static_cast<void>(DeleteFileAt(backup.path + std::string(copyEnding)));
+            static_cast<void>(DeleteFileAt(CopyPath(backup.path)));
             backup.hasCopy = false;
             backup.written = {}; // the next one holds all of it
         }
@@ -260,9 +274,15 @@ void RemoveSavedOnes(const EditorProgram& program, TemporaryBackups& backups) {
 // ---- After a crash
 
 struct LostProject {
-    std::string copy; // empty: only the text of its effect was stored
+    std::string path;     // of its files, without their endings
+    bool hasCopy = false; // of the project, and not only its effect's text
     Settings notes;
 };
+
+std::string NoteOf(const LostProject& lost, const char* name) {
+    const auto found = lost.notes.find(name);
+    return found != lost.notes.end() ? found->second : std::string();
+}
 
 std::vector<LostProject> FindLostProjects(const std::string& folder) {
     std::vector<LostProject> found;
@@ -270,72 +290,118 @@ std::vector<LostProject> FindLostProjects(const std::string& folder) {
         if (!entry.name.ends_with(notesEnding)) {
             continue;
         }
-        const std::string notes = JoinPath(folder, entry.name);
-        const std::string copy =
-            notes.substr(0, notes.size() - notesEnding.size()) + std::string(copyEnding);
-        LostProject lost = {FileExists(copy) ? copy : "", ReadSettings(notes)};
-        if (!lost.copy.empty() || lost.notes.contains(effectTextNote)) {
+        LostProject lost;
+        lost.path = JoinPath(folder, entry.name.substr(0, entry.name.size() - notesEnding.size()));
+        lost.hasCopy = FileExists(CopyPath(lost.path));
+        lost.notes = ReadSettings(NotesPath(lost.path));
+        if (lost.hasCopy || lost.notes.contains(effectTextNote)) {
             found.push_back(std::move(lost));
         }
     }
     return found;
 }
 
+std::string NameOf(const LostProject& lost) {
+    const std::string path = NoteOf(lost, projectNote);
+    return path.empty() ? "A new project" : path;
+}
+
+// Of the project's file, as the lost tab knew it.
+std::optional<int64_t> KnownChangeTime(const LostProject& lost) {
+    const std::string text = NoteOf(lost, changeTimeNote);
+    int64_t time = 0;
+    const bool isKnown =
+        std::from_chars(text.data(), text.data() + text.size(), time).ec == std::errc();
+    return isKnown ? std::optional(time) : std::nullopt;
+}
+
 std::string LostWorkText(const std::vector<LostProject>& lost) {
     std::string text = "The editor has ended without a chance to save this work:\n";
     for (const LostProject& project : lost) {
-        const auto note = [&](const char* name) {
-            const auto found = project.notes.find(name);
-            return found != project.notes.end() ? found->second : std::string();
-        };
-        const std::string path = note(projectNote);
-        text += "\n" + (path.empty() ? "A new project" : path) + ", as it was at " + note(timeNote);
+        text += "\n" + NameOf(project) + ", as it was at " + NoteOf(project, timeNote);
+        const std::optional<int64_t> changeTime = FileChangeTime(NoteOf(project, projectNote));
+        if (project.hasCopy && changeTime && changeTime != KnownChangeTime(project)) {
+            text += ". Its file has been saved since.";
+        }
     }
     return text;
 }
 
 // In a tab of its own, unless the shown one is untouched or has only what the lost work was made
-// from. False: the user was told why.
-bool OpenLostProject(EditorProgram& program, LostProject& lost) {
-    const std::string& path = lost.notes[projectNote];
-    const bool hasCopy = !lost.copy.empty();
-    const std::string file = hasCopy ? lost.copy : FileExists(path) ? path : "";
+// from. Returns why it can't be opened; empty: it is.
+std::string OpenLostProject(EditorProgram& program, const LostProject& lost) {
+    const std::string path = NoteOf(lost, projectNote);
+    const std::string file = lost.hasCopy ? CopyPath(lost.path) : FileExists(path) ? path : "";
     std::string error;
     std::optional<Project> project;
-    if (!file.empty()) {
-        project = ReadProjectFile(file, {}, error);
+    if (!file.empty() && !(project = ReadProjectFile(file, {}, error))) {
+        return error + " It lies at " + file;
     }
     const OpenProject& shown = CurrentSession(program).project;
     const bool isInUse = shown.hasChanges || CurrentEditor(program).effects->hasUnsavedText ||
                          (!shown.path.empty() && shown.path != path);
-    if ((project || file.empty()) && isInUse) {
+    if (isInUse) {
         const size_t count = program.tabs.tabs.size();
         DoNewSceneTab(program);
         if (program.tabs.tabs.size() == count) {
-            ShowMessageText(program, "There is no room for another tab.");
-            return false;
+            return "There is no room for another tab.";
         }
     }
-    if (!file.empty() &&
-        (!project || !ShowProjectNow(program, std::move(*project), path, {}, error))) {
-        ShowMessageText(program, error);
-        return false;
+    if (project && !ShowProjectNow(program, std::move(*project), path, {}, error)) {
+        return error + " It lies at " + file;
     }
     Session& session = CurrentSession(program);
-    if (hasCopy) {
+    if (lost.hasCopy) {
         session.project.hasChanges = true;
-        // Saving asks before it is replaced.
+        // Saving asks before it replaces the file, and warns if that was saved since.
         SetProjectFile(program, path,
-                       {FileChangeTime(path), lost.notes.contains(partialNote), true});
+                       {KnownChangeTime(lost), lost.notes.contains(partialNote), true});
     }
     if (lost.notes.contains(effectTextNote)) {
         EffectEditor& effect = *session.editor->effects;
-        LoadShaderEditorText(effect, lost.notes[effectTextNote]);
-        effect.isUtf8 = lost.notes[effectUtf8Note] == "1";
-        effect.currentEffectFilePath = lost.notes[effectNote];
+        const std::string name = NoteOf(lost, effectNote);
+        if (name.starts_with("/") || !OpenEffectFile(session, name)) {
+            effect.currentEffectFilePath = ResolvePath(name, ProjectFolder(session.project));
+        }
+        effect.writtenPath.clear(); // the file may be newer: saving asks
+        LoadShaderEditorText(effect, NoteOf(lost, effectTextNote));
+        effect.isUtf8 = NoteOf(lost, effectUtf8Note) == "1";
         effect.hasUnsavedText = true;
     }
-    return true;
+    return {};
+}
+
+// It is the backup of the shown tab from now on, which goes when that is saved or closed.
+void TakeAsBackup(EditorProgram& program, const LostProject& lost) {
+    TemporaryBackups& backups = program.shares.Get<TemporaryBackups>();
+    if (!HasFolder(program, backups)) {
+        return; // it stays lost work, which the next editor offers again
+    }
+    TabBackup& backup = BackupOf(backups, CurrentSession(program).editor);
+    backup.hasCopy = lost.hasCopy;
+    if ((!lost.hasCopy || KeepFileAs(CopyPath(lost.path), CopyPath(backup.path))) &&
+        KeepFileAs(NotesPath(lost.path), NotesPath(backup.path))) {
+        static_cast<void>(DeleteFileAt(NotesPath(lost.path)));
+        static_cast<void>(DeleteFileAt(CopyPath(lost.path)));
+    }
+}
+
+void OpenLostProjects(EditorProgram& program, const std::vector<LostProject>& lost) {
+    std::vector<std::string> unopened;
+    for (const LostProject& project : lost) {
+        const std::string problem = OpenLostProject(program, project);
+        if (problem.empty()) {
+            TakeAsBackup(program, project);
+        } else {
+            unopened.push_back(NameOf(project) + ": " + problem);
+        }
+    }
+    if (!unopened.empty()) {
+        ShowMessageText(program,
+                        WithShortList("This work can't be opened now. The editor offers it again "
+                                      "when it starts the next time:",
+                                      unopened));
+    }
 }
 
 Awaited<int> AskAboutLostWork(const std::vector<LostProject>& lost) {
@@ -352,22 +418,11 @@ DialogFlow OfferLostWorkOf(EditorProgram& program, std::vector<LockedFolder> fol
         folder.KeepOnDisk(true); // whatever happens until the user has answered
     }
     const int button = lost.empty() ? deleteButton : co_await AskAboutLostWork(lost);
-    if (button == deleteButton) {
-        for (LockedFolder& folder : folders) {
-            folder.KeepOnDisk(false);
-        }
+    if (button == openButton) {
+        OpenLostProjects(program, lost);
     }
-    if (button != openButton) {
-        co_return;
-    }
-    bool isAllOpen = true;
-    for (LostProject& project : lost) {
-        isAllOpen &= OpenLostProject(program, project);
-    }
-    if (isAllOpen) {
-        TemporaryBackups& backups = program.shares.Get<TemporaryBackups>();
-        backups.reopened = std::move(folders);
-        RequestFrame(program);
+    for (LockedFolder& folder : folders) {
+        folder.KeepOnDisk(button != deleteButton && !FindLostProjects(folder.Path()).empty());
     }
 }
 
@@ -396,10 +451,6 @@ void KeepTemporaryBackups(EditorProgram& program, double seconds) {
     RemoveSavedOnes(program, backups);
     const int steps =
         program.shares.Get<StepCounts>().done + program.shares.Get<StepCounts>().withOwnUndo;
-    const bool replacesReopened =
-        !backups.reopened.empty() && std::ranges::none_of(program.tabs.tabs, [&](const auto& tab) {
-            return IsPlayedWith(program, *tab);
-        });
     const int newSteps = steps - backups.stepsBefore;
     if (newSteps > 0 && !backups.firstStepSeconds) {
         backups.firstStepSeconds = seconds;
@@ -409,12 +460,11 @@ void KeepTemporaryBackups(EditorProgram& program, double seconds) {
     const bool hasWaited =
         backups.firstStepSeconds && seconds - *backups.firstStepSeconds >= longestWait;
     const bool isDue = newSteps >= program.settings.backupsFrequency / 2 || hasWaited ||
-                       replacesReopened || (backups.holdOpenStep && !IsUndoStepOpen(program));
+                       (backups.holdOpenStep && !IsUndoStepOpen(program));
     if (isDue && program.workerDone && program.opening == nullptr && !IsSceneBusy(program)) {
         backups.stepsBefore = steps;
         backups.firstStepSeconds.reset();
         backups.wait = {};
-        backups.replacesReopened = replacesReopened;
         if (HasFolder(program, backups)) {
             StartWriting(program, backups);
         } else {
@@ -438,8 +488,6 @@ void LeaveTemporaryBackups(EditorProgram& program) {
         return;
     }
     if (program.workerDone && program.opening == nullptr && !IsSceneBusy(program)) {
-        backups.replacesReopened = std::ranges::none_of(
-            program.tabs.tabs, [&](const auto& tab) { return IsPlayedWith(program, *tab); });
         StartWriting(program, backups);
         backups.job.Join();
         FinishWriting(program, backups);

@@ -22,5 +22,5 @@ void LeaveTemporaryBackups(EditorProgram& program);
 void KeepSceneBeforeGame(Session& session);
 
 // Asks whether to open what crashed editors have left. It is unsaved work again then, in tabs of
-// its own.
+// its own; what can't be opened stays for the next editor.
 void OfferLostWork(EditorProgram& program);

@@ -47,6 +47,25 @@ bool CompileText(Session& session, int index) {
     return true;
 }
 
+// With the user's backups, where the text before it stays, too: who undoes too much compiles what
+// is left. Without a copy, the script can still be used.
+void KeepScriptCopy(const Session& session, std::string_view text, int slot) {
+    if (session.folders.backups.empty()) {
+        return;
+    }
+    const std::string project = ProjectName(session.project);
+    const std::string path = JoinPath(
+        session.folders.backups, (project.empty() ? "New project" : project) + ".backup.script" +
+                                     (slot > 0 ? std::to_string(slot + 1) : ""));
+    const std::optional<std::string> last = ReadTextFile(path + ".txt");
+    if (last == text) {
+        return;
+    }
+    if (!last || KeepFileAs(path + ".txt", path + ".before.txt")) {
+        static_cast<void>(SaveTextFile(path + ".txt", text, Durability::Scratch));
+    }
+}
+
 // Nobody has told whether the files that a text includes are still the same.
 bool IsCompiled(const ProjectScripts& scripts, int index, const std::string& text) {
     return scripts.programs[index] != nullptr && scripts.compiledTexts[index] == text &&
@@ -60,6 +79,33 @@ bool CompileTextForGame(Session& session, int index) {
         scripts.programs[index].reset();
     }
     return IsCompiled(scripts, index, text) || CompileText(session, index);
+}
+
+bool RecompileInPrograms(Session& session, std::string_view name, std::string_view text,
+                         int firstLine) {
+    ProjectScripts& scripts = session.game->scripts;
+    scripts.errors.clear();
+    const auto recompile = [&](ScriptProgram& program) {
+        ScriptCompiler compiler =
+            MakeSceneCompiler(session, *session.scenes->mainScene, ProjectFolder(session.project));
+        const bool isDone = RecompileScriptFunction(compiler, program, name, text, firstLine);
+        TakeErrors(session, compiler);
+        return isDone;
+    };
+    if (scripts.shown == 0) {
+        scripts.compiledTexts[0].clear(); // the program is of two texts now
+        return scripts.programs[0] != nullptr && recompile(*scripts.programs[0]);
+    }
+    // Threads run while they are ended, and may free scenes.
+    std::vector<std::shared_ptr<ScriptProgram>> programs;
+    for (const auto& secondary : session.scenes->secondaryScenes) {
+        if (secondary != nullptr && secondary->program != nullptr &&
+            secondary->findIndex == scripts.shown) {
+            programs.push_back(secondary->program);
+        }
+    }
+    return !programs.empty() &&
+           std::ranges::all_of(programs, [&](const auto& program) { return recompile(*program); });
 }
 
 } // namespace
@@ -104,41 +150,22 @@ void FreeProjectScripts(Session& session) {
 
 std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session, std::string_view text,
                                                            int slot) {
-    if (!session.folders.backups.empty()) {
-        const std::string name = ProjectName(session.project) + ".backup.script" +
-                                 (slot > 0 ? std::to_string(slot + 1) : "") + ".txt";
-        // Without a copy, the script can still be compiled.
-        static_cast<void>(
-            SaveTextFile(JoinPath(session.folders.backups, name), text, Durability::Scratch));
+    std::unique_ptr<ScriptProgram> program =
+        Compile(session, *session.scenes->mainScene, ProjectFolder(session.project), text);
+    if (program != nullptr) {
+        KeepScriptCopy(session, text, slot);
     }
-    return Compile(session, *session.scenes->mainScene, ProjectFolder(session.project), text);
+    return program;
 }
 
 bool RecompileFunctionText(Session& session, std::string_view name, std::string_view text,
                            int firstLine) {
-    ProjectScripts& scripts = session.game->scripts;
-    scripts.errors.clear();
-    const auto recompile = [&](ScriptProgram& program) {
-        ScriptCompiler compiler =
-            MakeSceneCompiler(session, *session.scenes->mainScene, ProjectFolder(session.project));
-        const bool isDone = RecompileScriptFunction(compiler, program, name, text, firstLine);
-        TakeErrors(session, compiler);
-        return isDone;
-    };
-    if (scripts.shown == 0) {
-        scripts.compiledTexts[0].clear(); // the program is of two texts now
-        return scripts.programs[0] != nullptr && recompile(*scripts.programs[0]);
+    const bool isDone = RecompileInPrograms(session, name, text, firstLine);
+    if (isDone) {
+        const int shown = session.game->scripts.shown;
+        KeepScriptCopy(session, session.scenes->mainScene->scripts[shown], shown);
     }
-    // Threads run while they are ended, and may free scenes.
-    std::vector<std::shared_ptr<ScriptProgram>> programs;
-    for (const auto& secondary : session.scenes->secondaryScenes) {
-        if (secondary != nullptr && secondary->program != nullptr &&
-            secondary->findIndex == scripts.shown) {
-            programs.push_back(secondary->program);
-        }
-    }
-    return !programs.empty() &&
-           std::ranges::all_of(programs, [&](const auto& program) { return recompile(*program); });
+    return isDone;
 }
 
 bool CompileSecondarySceneScript(Session& session, SecondaryScene& secondary,

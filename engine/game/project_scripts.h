@@ -30,13 +30,13 @@ ScriptCompiler MakeSceneCompiler(Session& session, const SceneRecord& scene,
 // Before another project is opened.
 void FreeProjectScripts(Session& session);
 
-// Keeps a copy of the text with the user's backups first. Null: there were errors.
+// Null: there were errors. Else a copy of the text goes to the user's backups.
 std::unique_ptr<ScriptProgram> CompileScriptTextWithBackup(Session& session, std::string_view text,
                                                            int slot = 0);
 
 // Gives a function of the shown text new code while the game runs, after ending the program's
-// threads. For the second to fourth text, in the secondary scenes that run it. False: there is no
-// such function, or the scripts' `errors` tell why.
+// threads, and keeps a copy of the text. For the second to fourth text, in the secondary scenes
+// that run it. False: there is no such function, or the scripts' `errors` tell why.
 bool RecompileFunctionText(Session& session, std::string_view name, std::string_view text,
                            int firstLine);
 

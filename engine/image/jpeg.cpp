@@ -1,8 +1,12 @@
 #include "engine/image/jpeg.h"
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
+#include <cstring>
 #include <utility>
+
+#include "engine/image/picture_shapes.h"
 
 // In this order: each needs what stands before it.
 #include <jpeglib.h>
@@ -13,6 +17,9 @@ namespace {
 
 // A few bytes can hold a scan over the whole picture, so a small file could keep us busy for hours.
 constexpr int maximumScans = 500;
+
+constexpr int exifMarker = JPEG_APP0 + 1;
+constexpr unsigned largestMarker = 0xFFFF;
 
 struct JpegErrors {
     jpeg_error_mgr manager; // first: the library knows its address only
@@ -60,15 +67,59 @@ void ConvertInks(uint8_t* pixel, int count, bool inverted) {
     }
 }
 
+// How the camera was held, as EXIF numbers it: 1 is upright. The data are a small TIFF file.
+uint32_t OrientationOf(std::span<const uint8_t> exif) {
+    constexpr size_t headerSize = 6, entrySize = 12;
+    constexpr uint32_t orientationTag = 0x112;
+    const std::span<const uint8_t> tiff = exif.subspan(std::min(headerSize, exif.size()));
+    const bool bigEndian = !tiff.empty() && tiff[0] == 'M';
+    const auto number = [&](size_t offset, size_t size) {
+        uint32_t value = 0;
+        for (size_t i = 0; i < size && offset + size <= tiff.size(); i++) {
+            value |= uint32_t{tiff[offset + i]} << 8 * (bigEndian ? size - 1 - i : i);
+        }
+        return value;
+    };
+    const size_t directory = number(4, 4), entryCount = number(directory, 2);
+    for (size_t i = 0; i < entryCount; i++) {
+        const size_t entry = directory + 2 + i * entrySize;
+        if (number(entry, 2) == orientationTag) {
+            return number(entry + 8, 2);
+        }
+    }
+    return 1;
+}
+
+void TurnUpright(ImageBuffer& picture, uint32_t orientation) {
+    const auto isOneOf = [&](std::initializer_list<uint32_t> orientations) {
+        return std::ranges::count(orientations, orientation) > 0;
+    };
+    if (isOneOf({5, 6, 7, 8})) {
+        RotatePicture(picture);
+    }
+    if (isOneOf({2, 3, 5, 8})) {
+        FlipPicture(picture, false);
+    }
+    if (isOneOf({3, 4, 7, 8})) {
+        FlipPicture(picture, true);
+    }
+}
+
 // Errors jump out of the library to the start of this function, so nothing here may need a
 // destructor.
 bool ReadPicture(jpeg_decompress_struct& jpeg, JpegErrors& errors, std::span<const uint8_t> bytes,
-                 ImageBuffer& picture) {
+                 ImageBuffer& picture, uint32_t& orientation) {
     if (setjmp(errors.stop) != 0) {
         return false;
     }
     jpeg_mem_src(&jpeg, bytes.data(), bytes.size());
+    jpeg_save_markers(&jpeg, exifMarker, largestMarker);
     jpeg_read_header(&jpeg, TRUE);
+    for (const jpeg_marker_struct* marker = jpeg.marker_list; marker; marker = marker->next) {
+        if (marker->data_length > 4 && std::memcmp(marker->data, "Exif", 4) == 0) {
+            orientation = OrientationOf({marker->data, marker->data_length});
+        }
+    }
     switch (jpeg.jpeg_color_space) {
         case JCS_GRAYSCALE:
             break;
@@ -120,9 +171,11 @@ bool DecodeJpeg(std::span<const uint8_t> bytes, ImageBuffer& picture) {
     jpeg.progress = &progress;
 
     ImageBuffer decoded;
-    const bool read = ReadPicture(jpeg, errors, bytes, decoded);
+    uint32_t orientation = 1;
+    const bool read = ReadPicture(jpeg, errors, bytes, decoded, orientation);
     jpeg_destroy_decompress(&jpeg);
     if (read) {
+        TurnUpright(decoded, orientation);
         picture = std::move(decoded);
     }
     return read;

@@ -237,6 +237,22 @@ void PrepareJoints(Physics2DWorld& world, Solver2D& solver) {
     }
 }
 
+// Along which a spring pulls. Zero: its bodies are at one place.
+Vec2 WayOfSpring(const JointConstraint2D& constraint) {
+    const float length = Vec2Length(constraint.gap);
+    return length > 0 ? constraint.gap * (1 / length) : Vec2{};
+}
+
+// To begin with. A spring has turned since, and takes back only what lies along it.
+Vec2 LastImpulse(const JointConstraint2D& constraint) {
+    const Vec2 impulse = constraint.joint->impulse;
+    if (!constraint.joint->spring) {
+        return impulse;
+    }
+    const Vec2 way = WayOfSpring(constraint);
+    return way * Vec2Dot(impulse, way);
+}
+
 void PushJoint(Solver2D& solver, const JointConstraint2D& constraint, Vec2 impulse) {
     constraint.joint->impulse += impulse;
     Push(solver.movers[constraint.a], constraint.armA, impulse);
@@ -273,7 +289,8 @@ void SolvePoint(Solver2D& solver, const JointConstraint2D& constraint, bool isSo
 // Without friction ropes would swing for ever. A pendulum loses a third of its speed in a swing.
 void Rub(const Physics2DWorld& world, Solver2D& solver, const JointConstraint2D& constraint) {
     constexpr float rubbing = 0.07f;
-    const float length = Vec2Length(constraint.armA) + Vec2Length(constraint.armB);
+    const float length = Vec2Length(constraint.armA) + Vec2Length(constraint.armB) +
+                         Vec2Length(constraint.gap); // that of a spring
     if (length > 0) {
         const float swings = std::sqrt(std::fabs(world.gravity) / length) * solver.subStep;
         const float kept = std::max(1 - rubbing * swings, 0.0f);
@@ -294,7 +311,7 @@ void SolveSpring(Solver2D& solver, const JointConstraint2D& constraint) {
     constexpr float damping = 0.5f;
     const Softness softness =
         MakeSoftness(std::sqrt(2 * joint.stiffness) * solver.subStep, damping);
-    const Vec2 way = constraint.gap * (1 / length);
+    const Vec2 way = WayOfSpring(constraint);
     const float mass =
         1 / (solver.movers[constraint.a].inverseMass + solver.movers[constraint.b].inverseMass);
     const float speed = Vec2Dot(SpeedOfGap(solver, constraint), way) +
@@ -325,16 +342,22 @@ void ApplyBendLimit(Solver2D& solver, const JointConstraint2D& constraint) {
 
 // ---- All together
 
-void SolveAll(Solver2D& solver, bool isSoft) {
+// With fewer rounds, linkages with long arms would swing ever faster.
+void SolveJoints(Solver2D& solver, bool isSoft) {
+    constexpr int rounds = 4;
     const size_t count = solver.joints.size();
-    for (size_t i = 0; i < count; i++) {
-        const JointConstraint2D& joint = solver.joints[isSoft ? i : count - 1 - i];
+    for (size_t i = 0; i < rounds * count; i++) {
+        const JointConstraint2D& joint = solver.joints[isSoft ? i % count : count - 1 - i % count];
         if (!joint.joint->spring) {
             SolvePoint(solver, joint, isSoft);
         } else if (isSoft) {
             SolveSpring(solver, joint);
         }
     }
+}
+
+void SolveAll(Solver2D& solver, bool isSoft) {
+    SolveJoints(solver, isSoft);
     for (ContactConstraint2D& contact : solver.contacts) {
         SolveContact(solver, contact, isSoft);
     }
@@ -364,7 +387,7 @@ void SolveSubStep2D(Physics2DWorld& world, Solver2D& solver) {
         PushAlong(solver, contact, contact.across, contact.across.impulse);
     }
     for (const JointConstraint2D& joint : solver.joints) {
-        const Vec2 impulse = joint.joint->impulse * longer;
+        const Vec2 impulse = LastImpulse(joint) * longer;
         joint.joint->impulse = {};
         PushJoint(solver, joint, impulse);
     }

@@ -512,6 +512,7 @@ void RunPart(PhysicsWorld& world, const StepRules& rules) {
             RunSubStep(world, workers, chains);
         }
         ForgetNearFaces(world);
+        world.earlierTimeStep = world.timeStep;
     }
 
     EndStaticMeshes(world);

@@ -105,11 +105,13 @@ void WakeNeighbours(PhysicsWorld& world, const Prop& prop) {
 }
 
 int WakefulSubSteps(const PhysicsWorld& world) {
-    constexpr float most = 1000;
+    constexpr float toppling = 0.2f; // a body that stands on its edge gets faster within this time
+    constexpr float most = 10000;
     const float time = world.timeStep / static_cast<float>(std::max(world.iterations, 1));
-    const float gained = std::abs(world.gravity) * time;          // in a sub-step
+    const float gravity = std::abs(world.gravity);
     const float slowRange = 2 * world.rules.sleepLinearThreshold; // from rising to falling
-    const float falling = gained > 0 ? std::ceil(slowRange / gained) + 1 : 0;
+    const float falling =
+        time > 0 && gravity > 0 ? std::ceil(std::max(slowRange / gravity, toppling) / time) + 1 : 0;
     return std::max(world.staticIterations, static_cast<int>(std::min(falling, most))) + 1;
 }
 

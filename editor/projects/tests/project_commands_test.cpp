@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <filesystem>
 
 #include "editor/dialog_kit/file_browser.h"
@@ -409,18 +410,25 @@ TEST_F(ProjectOpeningTest, GamesAreGivenAwayAsTheyWerePlayed) {
     ASSERT_EQ(Scene().packedFiles.size(), 1);
 
     program.tabs.tabs[0]->session->project.hasChanges = false;
-    ASSERT_TRUE(SaveTextFile(level, "new"));
-    for (const auto& [answer, isNew] : {std::pair("Keep", false), std::pair("Renew", true)}) {
+    const auto saveOldLevel = [&](const char* text) {
+        using Time = std::filesystem::file_time_type;
+        ASSERT_TRUE(SaveTextFile(level, text));
+        std::filesystem::last_write_time(level, Time::clock::now() - std::chrono::hours(1));
+    };
+    saveOldLevel("old");
+    for (const auto& [answer, isPacked] :
+         {std::pair("Keep", false), std::pair("Pack them", true)}) {
         save(answer);
-        EXPECT_EQ(Scene().packedFiles.at(0).data.size() == 3, isNew) << answer;
+        EXPECT_EQ(Scene().packedFiles.at(0).data.size() == 3, isPacked) << answer;
     }
 
     // All that speaks against it, one after the other.
     program.tabs.tabs[0]->session->project.hasChanges = true;
     Scene().scripts[0] += "\n#include \"missing.txt\"";
-    ASSERT_TRUE(SaveTextFile(level, "newer") && SaveTextFile(path, "theirs"));
+    saveOldLevel("older");
+    ASSERT_TRUE(SaveTextFile(path, "theirs"));
     save("Save");
-    for (const char* answer : {"Save anyway", "Renew"}) {
+    for (const char* answer : {"Save anyway", "Pack them"}) {
         press(answer);
     }
     EXPECT_EQ(ReadTextFile(path), "theirs");
@@ -485,6 +493,35 @@ TEST_F(ProjectOpeningTest, WorkOfAnotherEditorIsCopiedBeforeItIsReplaced) {
     ASSERT_NE(TopDialog(), nullptr);
     EXPECT_EQ(TopDialog()->Title(), "Save OVQ");
     TopDialog()->Press(TopDialog()->IdOf("Forget"));
+}
+
+TEST_F(ProjectOpeningTest, OnlyTheNewestCopiesOfOthersWorkStay) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    Application application("test");
+    const std::string backups = program.folders.backups;
+    for (int day = 10; day < 25; day++) {
+        ASSERT_TRUE(MakeFolder(JoinPath(backups, "replaced 2020-01-" + std::to_string(day))));
+    }
+    const auto save = [&](const char* name) {
+        ShowSaveDialog(program);
+        const std::string path = JoinPath(cache.Path(), name);
+        const bool isOld = FileExists(path);
+        ASSERT_TRUE(AnswerFileQuestion({path}));
+        if (isOld) {
+            TopDialog()->Press(TopDialog()->IdOf("Ok"));
+        }
+        EXPECT_EQ(TopDialog(), nullptr);
+    };
+    ASSERT_TRUE(SaveTextFile(JoinPath(cache.Path(), "a.ovq"), "theirs"));
+    save("a.ovq");
+    EXPECT_EQ(ListFolder(backups)->size(), 10u);
+    EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2020-01-16")));
+
+    // Those that the tab has written itself get no folders.
+    for (const char* name : {"b.ovq", "a.ovq", "b.ovq"}) {
+        save(name);
+    }
+    EXPECT_TRUE(FolderExists(JoinPath(backups, "replaced 2020-01-16")));
 }
 
 // The window goes on while the file is read; a second load waits for the first one's end, and the

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "editor/dialog_kit/file_browser.h"
 #include "editor/history/done_steps.h"
 #include "editor/history/paint_strokes.h"
 #include "editor/history/run_edit.h"
@@ -24,6 +25,7 @@
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/files/path_names.h"
+#include "platform/settings/settings.h"
 #include "platform/ui/dialog.h"
 
 namespace {
@@ -58,6 +60,11 @@ protected:
     }
     bool WaitForCopies(size_t count) {
         return WaitFor([&] { return Copies().size() == count; });
+    }
+
+    static std::string Question() {
+        constexpr int textOfMessage = 1109;
+        return TopDialog()->Text(textOfMessage);
     }
 
     const std::string unsaved = JoinPath(folder.Path(), "backups/unsaved");
@@ -109,6 +116,82 @@ TEST_F(TemporaryBackupsTest, BringBackWhatACrashTook) {
     EXPECT_TRUE(WaitForCopies(0));
 }
 
+// What was saved since the copy was made is newer.
+TEST_F(TemporaryBackupsTest, AskBeforeTheyReplaceWhatWasSavedSince) {
+    program.settings.backupsFrequency = 8;
+    const std::string path = JoinPath(folder.Path(), "level.ovq");
+    std::string error;
+    ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+    for (const bool isSavedSince : {false, true}) {
+        SCOPED_TRACE(isSavedSince);
+        for (int i = 0; i < 4; i++) {
+            Step();
+        }
+        ASSERT_TRUE(WaitForCopies(1));
+        std::filesystem::copy(FolderOfPath(Copies()[0]), JoinPath(unsaved, "left"));
+        if (isSavedSince) {
+            Step();
+            ASSERT_TRUE(SaveProjectNow(program, path, {}, error)) << error;
+        }
+        const std::optional<std::string> newest = ReadTextFile(path);
+        StartEmpty();
+        OfferLostWork(program);
+        ASSERT_NE(TopDialog(), nullptr);
+        EXPECT_EQ(Question().find("saved since") != std::string::npos, isSavedSince);
+        TopDialog()->Press(TopDialog()->IdOf("Open"));
+        EXPECT_EQ(TakeMessages(), "");
+
+        ShowSaveDialog(program);
+        ASSERT_TRUE(AnswerFileQuestion({path}));
+        TopDialog()->Press(TopDialog()->IdOf("Ok")); // to overwrite it
+        EXPECT_EQ(TopDialog() != nullptr, isSavedSince);
+        if (TopDialog() != nullptr) {
+            TopDialog()->PressEscape();
+        }
+        EXPECT_EQ(ReadTextFile(path) == newest, isSavedSince);
+    }
+}
+
+// The others are offered again, and what was opened isn't.
+TEST_F(TemporaryBackupsTest, OpenAsManyAsThereIsRoomFor) {
+    program.settings.backupsFrequency = 8;
+    for (int i = 0; i < 4; i++) {
+        Step();
+    }
+    ASSERT_TRUE(WaitForCopies(1));
+    const std::string copy = Copies()[0], left = JoinPath(unsaved, "left");
+    const std::string notes = copy.substr(0, copy.size() - 4) + ".cfg";
+    ASSERT_TRUE(MakeFolder(left));
+    for (const char* name : {"a", "b", "c", "d", "e", "f"}) {
+        const std::string path = JoinPath(left, name);
+        ASSERT_TRUE(CopyFileTo(copy, path + ".ovq"));
+        ASSERT_TRUE(
+            SaveSettings(path + ".cfg", {{"Project", "/games/" + std::string(name) + ".ovq"}}));
+    }
+    ASSERT_TRUE(SaveTextFile(JoinPath(left, "b.ovq"), "damaged"));
+    StartEmpty();
+    OfferLostWork(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Open"));
+    EXPECT_EQ(program.tabs.tabs.size(), 4u);
+    EXPECT_EQ(CurrentSession(program).project.path, "/games/e.ovq");
+    const std::string message = TakeMessages();
+    EXPECT_NE(message.find("/games/b.ovq"), std::string::npos) << message;
+    EXPECT_NE(message.find(JoinPath(left, "b.ovq")), std::string::npos) << message;
+    EXPECT_NE(message.find("/games/f.ovq"), std::string::npos) << message;
+    EXPECT_EQ(message.find("/games/a.ovq"), std::string::npos) << message;
+
+    OfferLostWork(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    const std::string again = Question();
+    EXPECT_NE(again.find("/games/f.ovq"), std::string::npos) << again;
+    EXPECT_EQ(again.find("/games/a.ovq"), std::string::npos) << again;
+    TopDialog()->Press(TopDialog()->IdOf("Delete"));
+    EXPECT_FALSE(FolderExists(left));
+    KeepTemporaryBackups(program);
+    EXPECT_EQ(Copies().size(), 4u) << "a crash would leave them again";
+}
+
 TEST_F(TemporaryBackupsTest, GoOnWhenTheirFolderCanBeMadeAgain) {
     program.settings.backupsFrequency = 8;
     ASSERT_TRUE(MakeFolder(program.folders.backups));
@@ -118,6 +201,12 @@ TEST_F(TemporaryBackupsTest, GoOnWhenTheirFolderCanBeMadeAgain) {
     }
     EXPECT_TRUE(FileExists(unsaved));
     ASSERT_TRUE(DeleteFileAt(unsaved));
+    for (int i = 0; i < 4; i++) {
+        Step();
+    }
+    EXPECT_TRUE(WaitForCopies(1));
+
+    std::filesystem::remove_all(unsaved);
     for (int i = 0; i < 4; i++) {
         Step();
     }
@@ -182,6 +271,29 @@ TEST_F(TemporaryBackupsTest, HoldTextsThatWereOnlyTyped) {
     EXPECT_EQ(TakeMessages(), "");
     EXPECT_EQ(CurrentEditor(program).effects->text, "[SHADER]\nOut = 1;");
     EXPECT_TRUE(CurrentEditor(program).effects->hasUnsavedText);
+}
+
+// Those are edited in copies, which go with their editor.
+TEST_F(TemporaryBackupsTest, HoldTextsOfPackedEffects) {
+    program.settings.backupsFrequency = 8;
+    Scene().packedFiles.push_back({"sea.shd", {'[', 'E', 'N', 'D', ']'}});
+    ASSERT_TRUE(OpenEffectFile(CurrentSession(program), "sea.shd"));
+    CurrentEditor(program).effects->text = "[SHADER]";
+    CurrentEditor(program).effects->hasUnsavedText = true;
+    for (int i = 0; i < 4; i++) {
+        Step();
+    }
+    ASSERT_TRUE(WaitForCopies(1));
+    std::filesystem::copy(FolderOfPath(Copies()[0]), JoinPath(unsaved, "left"));
+    StartEmpty();
+    OfferLostWork(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    TopDialog()->Press(TopDialog()->IdOf("Open"));
+    const EffectEditor& effect = *CurrentEditor(program).effects;
+    EXPECT_EQ(effect.text, "[SHADER]");
+    EXPECT_EQ(FileNameOfPath(effect.currentEffectFilePath), "sea.shd");
+    EXPECT_TRUE(FileExists(effect.currentEffectFilePath)) << effect.currentEffectFilePath;
+    EXPECT_EQ(effect.writtenPath, "") << "saving would replace a newer file unasked";
 }
 
 // The scene is the game's meanwhile, but what is typed is the user's work.

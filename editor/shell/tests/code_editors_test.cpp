@@ -373,4 +373,25 @@ TEST_F(CodeEditors, EffectsOfScriptsReplaceNoUnsavedText) {
     EXPECT_EQ(TabsWithChanges(program).size(), 1u); // whoever quits is asked
 }
 
+// The pointer may rest there while the user types code.
+TEST_F(CodeEditors, NamesOfEffectsAreEditedAfterAClick) {
+    Press(F(4));
+    for (int i = 0; i < 10; i++) {
+        Frame();
+    }
+    const std::string& name = CurrentEditor(program).effects->currentEffectFilePath;
+    const std::string before = name;
+    for (int y = 475; y > 0 && name == before; y -= 10) {
+        TakeMouseEvent(program, {.x = 50, .y = y});
+        Type("a");
+        ASSERT_EQ(name, before) << "at " << y;
+        for (const MouseAction action : {MouseAction::Press, MouseAction::Release}) {
+            TakeMouseEvent(program, {.action = action, .x = 50, .y = y});
+            Frame();
+        }
+        Type("b");
+    }
+    EXPECT_EQ(name.size(), before.size() + 1);
+}
+
 } // namespace

@@ -184,14 +184,14 @@ void WriteTextureSettings(MemoryWriteStream& stream, const SceneRecord& scene,
     }
 }
 
-// All of one kind. False: one of them can't be written.
-bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
+// All of one kind. `further` gets what older programs don't know: it stands behind all that they
+// read. False: one of them can't be written.
+bool WriteObjects(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRecord& scene,
                   std::span<const ObjectRef> objects) {
     TextureNumbers numbers;
-    MemoryWriteStream fields;
     WriteInt32(stream, objects[0].added);
     WriteInt32(stream, std::ssize(objects));
-    WriteInt32(fields, objectFieldsMark);
+    WriteInt32(further, objectFieldsMark);
     for (const ObjectRef object : objects) {
         const CopiedObject copied = CopyFromScene(scene, object, numbers);
         const Skeleton* skeleton = copied.belongings.skeleton.get();
@@ -207,20 +207,19 @@ bool WriteObjects(MemoryWriteStream& stream, SceneRecord& scene,
             WriteInt32(stream, std::ssize(bones.bytes));
             WriteBytes(stream, bones.bytes);
         }
-        WriteObjectFields(fields, *copied.mesh, copied.belongings, plainCopy);
+        WriteObjectFields(further, *copied.mesh, copied.belongings, plainCopy);
     }
     WriteInt32(stream, std::ssize(numbers.slots));
     for (const int slot : numbers.slots) {
         WriteTexture(stream, scene, slot);
     }
-    WriteTextureSettings(stream, scene, numbers.slots);
-    WriteBytes(stream, fields.bytes);
+    WriteTextureSettings(further, scene, numbers.slots);
     return true;
 }
 
 // For each object the place of its source, or -1: first come the copied objects, and then those
 // that are written here, since only instances of them were copied.
-void WriteSources(MemoryWriteStream& stream, SceneRecord& scene,
+void WriteSources(MemoryWriteStream& stream, MemoryWriteStream& further, SceneRecord& scene,
                   std::span<const ObjectRef> objects) {
     std::vector<ObjectRef> known(objects.begin(), objects.end());
     std::vector<int> placeOf(scene.addedObjects.size(), -1);
@@ -248,7 +247,8 @@ void WriteSources(MemoryWriteStream& stream, SceneRecord& scene,
     WriteInt32(stream, sourcesMark);
     WriteBytes(stream, places.bytes);
     if (known.size() > objects.size()) {
-        (void)WriteObjects(stream, scene, std::span(known).subspan(objects.size())); // no bones
+        const std::span sources = std::span(known).subspan(objects.size());
+        (void)WriteObjects(stream, further, scene, sources); // they have no bones
     }
 }
 
@@ -506,27 +506,25 @@ void ReadObjects(MemoryReadStream& stream, PastedObjects& pasted) {
         }
         return count == 0 && !stream.failed;
     };
-    const auto readSettings = [&](PastedTexture& texture) {
-        return ReadTextureSettings(stream, texture);
-    };
+    pasted.isDamaged = !readAll(maximumSceneObjects, ReadObject) ||
+                       !readAll(textureSlotCount, ReadTexture) || !ReadOlderLists(stream, pasted) ||
+                       stream.failed;
+}
+
+// What older texts don't have. False: it is damaged.
+bool ReadFurther(MemoryReadStream& stream, PastedObjects& pasted) {
     const auto readFields = [&](CopiedObject& object) {
         return ReadObjectFields(stream, *object.mesh, object.belongings, plainCopy);
     };
-    pasted.isDamaged =
-        !readAll(maximumSceneObjects, ReadObject) || !readAll(textureSlotCount, ReadTexture) ||
-        !ReadOlderLists(stream, pasted) ||
-        (SkipMark(stream, texturesMark) && !std::ranges::all_of(pasted.textures, readSettings)) ||
-        (SkipMark(stream, objectFieldsMark) && !std::ranges::all_of(pasted.objects, readFields)) ||
-        stream.failed;
+    const auto readSettings = [&](PastedTexture& texture) {
+        return ReadTextureSettings(stream, texture);
+    };
+    return (!SkipMark(stream, objectFieldsMark) ||
+            std::ranges::all_of(pasted.objects, readFields)) &&
+           (!SkipMark(stream, texturesMark) || std::ranges::all_of(pasted.textures, readSettings));
 }
 
-Pasted ReadPasted(std::string_view text) {
-    MemoryReadStream stream = {SharedBytes(BytesOfText(text))};
-    Pasted pasted;
-    ReadObjects(stream, pasted);
-    if (pasted.isDamaged || pasted.objects.empty() || !SkipMark(stream, sourcesMark)) {
-        return pasted;
-    }
+void ReadSources(MemoryReadStream& stream, Pasted& pasted) {
     const int count = static_cast<int>(pasted.objects.size());
     std::vector<int> sourceOf(count);
     std::ranges::generate(sourceOf, [&stream] { return ReadInt32(stream); });
@@ -537,6 +535,17 @@ Pasted ReadPasted(std::string_view text) {
     pasted.isDamaged = stream.failed || pasted.sources.isDamaged ||
                        last >= count + std::ssize(pasted.sources.objects);
     pasted.sourceOf = pasted.isDamaged ? std::vector<int>() : std::move(sourceOf);
+}
+
+Pasted ReadPasted(std::string_view text) {
+    MemoryReadStream stream = {SharedBytes(BytesOfText(text))};
+    Pasted pasted;
+    ReadObjects(stream, pasted);
+    if (!pasted.isDamaged && !pasted.objects.empty() && SkipMark(stream, sourcesMark)) {
+        ReadSources(stream, pasted);
+    }
+    pasted.isDamaged =
+        pasted.isDamaged || !ReadFurther(stream, pasted) || !ReadFurther(stream, pasted.sources);
     return pasted;
 }
 
@@ -632,11 +641,12 @@ std::string CopyObjectsToText(SceneRecord& scene, std::span<const ObjectRef> obj
     if (objects.empty()) {
         return {};
     }
-    MemoryWriteStream stream;
-    if (!WriteObjects(stream, scene, objects)) {
+    MemoryWriteStream stream, further;
+    if (!WriteObjects(stream, further, scene, objects)) {
         return {};
     }
-    WriteSources(stream, scene, objects);
+    WriteSources(stream, further, scene, objects);
+    WriteBytes(stream, further.bytes);
     return stream.bytes.size() <= INT_MAX ? TextOfBytes(stream.bytes) : std::string();
 }
 

@@ -68,11 +68,13 @@ std::string FindModelPicture(std::string_view folder, std::string_view name) {
             candidates.push_back(WithExtension(place, ending));
         }
     }
-    for (const std::string& candidate : candidates) {
-        const std::string path =
-            IsPictureExtension(candidate) ? ResolvePath(candidate, folder) : "";
-        if (FileExists(path)) {
-            return path;
+    std::erase_if(candidates, [](const std::string& path) { return !IsPictureExtension(path); });
+    for (const std::string& base : {std::string(folder), FolderOfPath(folder)}) {
+        for (const std::string& candidate : candidates) {
+            const std::string path = ResolvePath(candidate, base);
+            if (FileExists(path)) {
+                return path;
+            }
         }
     }
     return {};

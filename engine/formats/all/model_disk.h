@@ -11,7 +11,8 @@ std::string FindModelSideFile(std::string_view folder, std::string_view name);
 
 // The picture by its name, then by the ends of its path ("maps/wood.jpg" and "wood.jpg" of
 // "C:\art\maps\wood.jpg"), then in the folder "textures"; then all that with other pictures'
-// endings. Letter case doesn't count. Empty: there is none.
+// endings; then all of it from the folder above the model's. Letter case doesn't count. Empty:
+// there is none.
 std::string FindModelPicture(std::string_view folder, std::string_view name);
 
 // Sets the foundPath of the textures that need a file, and returns the names of those that faces

@@ -32,7 +32,8 @@ struct ColladaDocument {
     std::unordered_multimap<std::string_view, pugi::xml_node> elements; // by id
     std::map<pugi::xml_node, int> materialIds;
     std::map<pugi::xml_node, ColladaSource> sources; // read when they are first needed
-    std::map<pugi::xml_node, ColladaMesh> meshes;    // the same
+    // The same, apart for instances that mirror them.
+    std::map<std::pair<pugi::xml_node, bool>, ColladaMesh> meshes;
     ModelResult result;
 };
 
@@ -52,5 +53,7 @@ Mat4 MatrixOf(std::span<const float> numbers);
 // Gives the scene a texture for each material with a picture or a colour.
 void ReadColladaMaterials(ColladaDocument& document);
 
-// In the file's axes. Null: it is no mesh, or it is damaged and the result has the reason.
-const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geometry);
+// In the file's axes, for an instance that mirrors it or doesn't. Null: it is no mesh, or it is
+// damaged and the result has the reason.
+const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geometry,
+                                   bool isMirrored);

@@ -127,8 +127,10 @@ bool AddElement(ColladaDocument& document, pugi::xml_node element, int material,
 
 } // namespace
 
-const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geometry) {
-    if (const auto known = document.meshes.find(geometry); known != document.meshes.end()) {
+const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geometry,
+                                   bool isMirrored) {
+    if (const auto known = document.meshes.find({geometry, isMirrored});
+        known != document.meshes.end()) {
         return &known->second;
     }
     const pugi::xml_node meshElement = geometry.child("mesh");
@@ -162,10 +164,13 @@ const ColladaMesh* ReadColladaMesh(ColladaDocument& document, pugi::xml_node geo
             AddRemark(document.result, linesLeftOut);
         }
     }
+    if (isMirrored) {
+        TurnMirroredPolygons(build.mesh);
+    }
     std::optional<PolygonObject> built = sound ? BuildPolygonObject(build.mesh) : std::nullopt;
     if (!built) {
         document.result.reason = faceWithoutVertex;
         return nullptr;
     }
-    return &(document.meshes[geometry] = {std::move(*built), std::move(symbols)});
+    return &(document.meshes[{geometry, isMirrored}] = {std::move(*built), std::move(symbols)});
 }

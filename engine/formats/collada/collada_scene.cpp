@@ -152,8 +152,8 @@ std::optional<Object3D> InstanceOf(SceneBuild& build, const ColladaMesh* mesh,
 
 void AddGeometry(SceneBuild& build, pugi::xml_node geometry, pugi::xml_node instance,
                  const Mat4& world) {
-    if (auto object =
-            InstanceOf(build, ReadColladaMesh(build.document, geometry), instance, world)) {
+    if (auto object = InstanceOf(build, ReadColladaMesh(build.document, geometry, Mirrors(world)),
+                                 instance, world)) {
         ModelSceneAddObject(build.document.result.scene, NameOf(geometry), std::move(*object));
     }
 }
@@ -248,9 +248,9 @@ std::vector<std::vector<BoneWeight>> ReadWeights(ColladaDocument& document, pugi
 
 void AddSkin(SceneBuild& build, pugi::xml_node skin, pugi::xml_node instance, const Mat4& world) {
     ColladaDocument& document = build.document;
-    const ColladaMesh* mesh =
-        ReadColladaMesh(document, GeometryOf(document, skin.attribute("source").value()));
     const Mat4 shape = MatrixOf(FloatsOf(skin.child("bind_shape_matrix")));
+    const ColladaMesh* mesh = ReadColladaMesh(
+        document, GeometryOf(document, skin.attribute("source").value()), Mirrors(shape * world));
     std::optional<Object3D> object = InstanceOf(build, mesh, instance, shape * world);
     if (!object) {
         return;

@@ -16,7 +16,7 @@ namespace {
 constexpr int pngFilterUp = 2;
 
 void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
-    std::map<std::string, int> boneNames;
+    std::map<std::string, int> names;
     int number = 0;
     for (const ModelNode* listed : NodesWithObjects(scene)) {
         const ModelNode& node = *listed;
@@ -33,13 +33,16 @@ void ListMeshes(const ModelScene& scene, FbxExportTables& tables) {
                 FbxExportBone& bone = mesh.bones.emplace_back();
                 bone.id = id;
                 bone.parent = parent;
-                bone.name = MakeUniqueModelName(node.skeleton->bones[id].name, boneNames);
+                bone.name = MakeUniqueModelName(node.skeleton->bones[id].name, names);
             });
             std::ranges::sort(mesh.bones, {}, &FbxExportBone::id);
         }
         for (const ObjectFace& face : mesh.shown->faces) {
             tables.textureExportIndex.try_emplace(face.nt, -1);
         }
+    }
+    for (FbxExportMesh& mesh : tables.meshes) {
+        mesh.name = MakeUniqueModelName(mesh.node->object->name, names);
     }
 }
 

@@ -22,7 +22,7 @@ struct FbxCurveNodeIds {
 struct FbxExportBone {
     int id = 0;       // in its skeleton
     int parent = -1;  // likewise
-    std::string name; // no other bone of the file has it: programs find bones by their names
+    std::string name; // no other model of the file has it: programs find models by their names
     int64_t attribute = 0, model = 0;
     int64_t cluster = 0; // 0: it moves no vertex
 };
@@ -37,6 +37,7 @@ struct FbxExportMesh {
     int number = 0; // of the node in its scene
     const ModelNode* node = nullptr;
     const Object3D* shown = nullptr; // see ShownMesh
+    std::string name;                // as that of a bone
     Mat4 toFile;                     // from the object's space to the file's world
     int64_t geometry = 0, model = 0, skin = 0;
     std::vector<FbxExportBone> bones; // those of its skeleton's tree, in the order of their ids

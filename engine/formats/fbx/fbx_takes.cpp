@@ -1,7 +1,9 @@
 #include "engine/formats/fbx/fbx_takes.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
+#include <numeric>
 
 #include "engine/animation/skeleton.h"
 #include "engine/formats/model/model_text.h"
@@ -81,34 +83,57 @@ void AddTake(FbxBaking& baking, const FbxTake& take, double start, double stop, 
 }
 
 FbxBaking PlanTextTakes(const std::vector<TakeCurves>& takes) {
+    const int count = std::clamp(boneKeyCount / static_cast<int>(takes.size()), 1, keysOfTextTake);
     FbxBaking baking;
     for (const TakeCurves& curves : takes) {
         const FbxTake& take = *curves.take;
-        baking.isThinned = baking.isThinned || curves.longest > keysOfTextTake;
+        baking.isThinned = baking.isThinned || curves.longest > count;
         if (take.stop > take.start || curves.longest == 0) {
-            AddTake(baking, take, take.start, take.stop, keysOfTextTake);
+            AddTake(baking, take, take.start, take.stop, count);
         } else {
-            AddTake(baking, take, curves.start, curves.stop, keysOfTextTake);
+            AddTake(baking, take, curves.start, curves.stop, count);
         }
     }
     return baking;
 }
 
+int SumOf(const std::vector<int>& counts) {
+    return std::accumulate(counts.begin(), counts.end(), 0);
+}
+
+// From the numbers of keys that show the takes well. The last take may lose its last key to the
+// pose at rest.
+std::vector<int> KeysOfBinaryTakes(const std::vector<int>& wanted) {
+    int limit =
+        std::clamp(boneKeyCount / static_cast<int>(wanted.size()), lowestKeyLimit, highestKeyLimit);
+    std::vector<int> counts;
+    for (const int count : wanted) {
+        counts.push_back(std::clamp(count, counts.empty() ? 0 : counts.back(), limit));
+    }
+    if (SumOf(counts) > boneKeyCount) { // later takes would be lost
+        for (limit = highestKeyLimit; limit > 0 && SumOf(counts) >= boneKeyCount; limit--) {
+            std::ranges::transform(wanted, counts.begin(),
+                                   [&](int count) { return std::min(count, limit); });
+        }
+    }
+    return counts;
+}
+
 FbxBaking PlanBinaryTakes(std::vector<TakeCurves> takes, double framesPerSecond) {
     std::erase_if(takes, [](const TakeCurves& take) { return take.longest == 0; });
-    const int limit =
-        std::clamp(boneKeyCount / static_cast<int>(takes.size()), lowestKeyLimit, highestKeyLimit);
+    std::vector<int> wanted;
+    for (const TakeCurves& take : takes) {
+        const double frames = std::round((take.stop - take.start) * framesPerSecond) + 1;
+        wanted.push_back(ShownByItsKeys(take) ? take.longest
+                                              : TruncateToRange(frames, take.longest, INT_MAX));
+    }
+    const std::vector<int> counts = KeysOfBinaryTakes(wanted);
     FbxBaking baking;
     baking.keys.emplace_back();
-    int count = 0;
-    for (const TakeCurves& take : takes) {
-        count = std::clamp(take.longest, count, limit);
-        baking.isThinned = baking.isThinned || take.longest > limit;
-        if (!ShownByItsKeys(take)) {
-            const double frames = std::round((take.stop - take.start) * framesPerSecond) + 1;
-            count = TruncateToRange(frames, count, limit);
-        }
-        AddTake(baking, *take.take, take.start, take.stop, count);
+    for (size_t i = 0; i < takes.size(); i++) {
+        const TakeCurves& take = takes[i];
+        baking.isThinned = baking.isThinned || take.longest > counts[i];
+        AddTake(baking, *take.take, take.start, take.stop, counts[i]);
     }
     return baking;
 }

@@ -26,6 +26,7 @@ struct FbxBaking {
 // - Binary files: key 0 is the pose at rest, and the takes follow each other from key 1 on. A take
 //   has as many keys as its longest curve, and no fewer than the take before it; at most 128, or
 //   with more than eight takes down to 96.
+// - Takes that would not fit so get fewer keys, so that none is lost.
 //
 // `moves` tells of each slot whether its animation moves a bone.
 FbxBaking PlanFbxBaking(const FbxImportState& state, std::span<const char> moves);

@@ -86,7 +86,7 @@ void WriteFbxGeometry(FbxWriteNode& objects, FbxExportTables& tables, FbxExportM
 
 void WriteFbxMeshModel(FbxWriteNode& objects, FbxExportTables& tables, FbxExportMesh& mesh) {
     mesh.model = DrawFbxId(tables);
-    FbxWriteNode& rows = AddFbxModel(objects, mesh.model, mesh.node->object->name, "Mesh");
+    FbxWriteNode& rows = AddFbxModel(objects, mesh.model, mesh.name, "Mesh");
     AddFbxOwnRow(rows, "Lcl Translation", "A", TranslationOf(mesh.toFile));
     AddFbxOwnRow(rows, "Lcl Rotation", "A", Vec3());
     AddFbxOwnRow(rows, "Lcl Scaling", "A", Vec3{1, 1, 1});
@@ -123,6 +123,8 @@ void WriteFbxShapes(FbxWriteNode& objects, FbxExportTables& tables, FbxExportMes
         AddFbxNode(geometry, "Version", 100);
         AddFbxNode(geometry, "Indexes", moved);
         AddFbxNode(geometry, "Vertices", offsets);
+        // Some readers refuse a shape without them.
+        AddFbxNode(geometry, "Normals", std::vector<double>(offsets.size()));
         shape.channel = DrawFbxId(tables);
         FbxWriteNode& channel = AddFbxNode(objects, "Deformer", shape.channel,
                                            FbxObjectName(name, "SubDeformer"), "BlendShapeChannel");

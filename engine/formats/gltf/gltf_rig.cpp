@@ -131,6 +131,20 @@ std::vector<Mat4> PosedWorlds(const GltfDocument& document,
     return ToWorld(document, std::move(locals));
 }
 
+// With more than two animations, each has keys by its length. They all fit into a skeleton, with
+// fewer keys if they must.
+void ShareKeys(std::vector<ModelTake>& takes, float longest) {
+    int keyCount = boneKeyCount + 1;
+    for (int most = keysOfLongestAnimation; most > 0 && keyCount > boneKeyCount; most--) {
+        keyCount = 0;
+        for (ModelTake& take : takes) {
+            take.keyCount =
+                TruncateToRange(take.span * static_cast<float>(most) / longest, 1, most);
+            keyCount += take.keyCount;
+        }
+    }
+}
+
 std::vector<ModelTake> TakesOf(const GltfDocument& document) {
     std::vector<ModelTake> takes;
     float longest = 0;
@@ -152,9 +166,8 @@ std::vector<ModelTake> TakesOf(const GltfDocument& document) {
         take.poseEffort = std::ssize(document.nodes) + std::ssize(animation.channels);
         takes.push_back(take);
     }
-    for (size_t i = 0; takes.size() > 2 && i < takes.size(); i++) {
-        takes[i].keyCount = TruncateToRange(takes[i].span * keysOfLongestAnimation / longest, 1,
-                                            keysOfLongestAnimation);
+    if (takes.size() > 2) {
+        ShareKeys(takes, longest);
     }
     return takes;
 }

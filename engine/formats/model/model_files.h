@@ -49,7 +49,9 @@ constexpr char tooManyMaterials[] = "Materials beyond the first 32,767 are not r
 constexpr char linesLeftOut[] = "Lines and single points are not read.";
 constexpr char animationLeftOut[] = "The animation is not read.";
 constexpr char keysThinned[] = "Long animations were reduced to fewer keys.";
-constexpr char vertexColoursLeftOut[] = "The colours of vertices are not read.";
+constexpr char vertexColoursLeftOut[] =
+    "The colours of vertices are not read. A PLY file without its faces comes in as a coloured "
+    "cloud.";
 constexpr char pictureMovesLeftOut[] =
     "Materials scale, turn or move their pictures, which is not read.";
 

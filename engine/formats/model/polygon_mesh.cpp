@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <numeric>
 #include <set>
@@ -22,10 +23,13 @@ constexpr float sameNormalDistanceSquared = 1e-4f;
 // A position that has more vertices than this is searched no further for one that fits.
 constexpr int longestSearch = 16;
 
-Vec3 AreaVector(std::span<const Vec3> corners) {
+// Twice as long as the polygon is large, and pointing outside.
+template <class Corners, class PlaceOf = std::identity>
+Vec3 AreaVector(const Corners& corners, const PlaceOf& placeOf = {}) {
     Vec3 sum;
     for (size_t i = 2; i < corners.size(); i++) {
-        sum += Cross(corners[i - 1] - corners[0], corners[i] - corners[0]);
+        const Vec3& first = placeOf(corners[0]);
+        sum += Cross(placeOf(corners[i - 1]) - first, placeOf(corners[i]) - first);
     }
     return sum;
 }
@@ -180,6 +184,22 @@ bool IsSound(const PolygonMesh& mesh) {
            });
 }
 
+// Calls visit with the number and the corners of each polygon of a sound mesh.
+template <class Visit>
+void ForEachPolygon(PolygonMesh& mesh, const Visit& visit) {
+    std::span<PolygonCorner> corners = mesh.corners;
+    for (size_t i = 0; i < mesh.polygons.size(); i++) {
+        visit(i, corners.first(mesh.polygons[i].cornerCount));
+        corners = corners.subspan(mesh.polygons[i].cornerCount);
+    }
+}
+
+Vec3 AreaVectorOf(const PolygonMesh& mesh, std::span<const PolygonCorner> polygon) {
+    return AreaVector(polygon, [&](const PolygonCorner& corner) -> const Vec3& {
+        return mesh.positions[corner.position];
+    });
+}
+
 } // namespace
 
 void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups) {
@@ -192,20 +212,9 @@ void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups) {
         Vec3 sum;
     };
     std::vector<std::vector<Surface>> surfaces(mesh.positions.size()); // that meet at each position
-    const auto forEachPolygon = [&](auto visit) {
-        std::span<PolygonCorner> corners = mesh.corners;
-        for (size_t i = 0; i < mesh.polygons.size(); i++) {
-            visit(i, corners.first(mesh.polygons[i].cornerCount));
-            corners = corners.subspan(mesh.polygons[i].cornerCount);
-        }
-    };
-    std::vector<Vec3> normals, places;
-    forEachPolygon([&](size_t polygon, std::span<PolygonCorner> corners) {
-        places.clear();
-        for (const PolygonCorner& corner : corners) {
-            places.push_back(mesh.positions[corner.position]);
-        }
-        Vec3Normalize(normals.emplace_back(AreaVector(places)));
+    std::vector<Vec3> normals;
+    ForEachPolygon(mesh, [&](size_t polygon, std::span<PolygonCorner> corners) {
+        Vec3Normalize(normals.emplace_back(AreaVectorOf(mesh, corners)));
         for (const PolygonCorner& corner : corners) {
             std::vector<Surface>& here = surfaces[corner.position];
             const auto found = std::ranges::find(here, groups[polygon], &Surface::groups);
@@ -217,7 +226,7 @@ void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups) {
         }
     });
     mesh.normals.clear();
-    forEachPolygon([&](size_t polygon, std::span<PolygonCorner> corners) {
+    ForEachPolygon(mesh, [&](size_t polygon, std::span<PolygonCorner> corners) {
         for (PolygonCorner& corner : corners) {
             Vec3 sum;
             for (const Surface& surface : surfaces[corner.position]) {
@@ -229,6 +238,26 @@ void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups) {
             mesh.normals.push_back(normal);
         }
     });
+}
+
+void TurnMirroredPolygons(PolygonMesh& mesh) {
+    if (mesh.normals.empty() || !IsSound(mesh)) {
+        return;
+    }
+    int64_t inFront = 0, behind = 0;
+    ForEachPolygon(mesh, [&](size_t, std::span<const PolygonCorner> corners) {
+        const Vec3 outside = AreaVectorOf(mesh, corners);
+        for (const PolygonCorner& corner : corners) {
+            const float side =
+                corner.normal < 0 ? 0 : Vec3Dot(mesh.normals[corner.normal], outside);
+            inFront += side > 0;
+            behind += side < 0;
+        }
+    });
+    if (behind > inFront) {
+        ForEachPolygon(
+            mesh, [](size_t, std::span<PolygonCorner> corners) { std::ranges::reverse(corners); });
+    }
 }
 
 void TriangulateModelPolygon(std::span<const Vec3> corners, std::vector<Triangle>& triangles) {

@@ -34,6 +34,10 @@ struct PolygonMesh {
 // between polygons that share none are hard.
 void SmoothByGroups(PolygonMesh& mesh, std::span<const uint32_t> groups);
 
+// For meshes that a file mirrors: some programs have turned the polygons for that already, and only
+// the normals still tell where the outside is. Turns such polygons back.
+void TurnMirroredPolygons(PolygonMesh& mesh);
+
 struct PolygonObject {
     Object3D object;
     std::vector<int> sources; // of each vertex, the number of its position: for weights and keys

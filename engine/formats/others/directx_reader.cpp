@@ -95,7 +95,7 @@ void ReadNormals(const XBlock& block, PolygonMesh& mesh) {
     }
 }
 
-std::optional<PolygonObject> ReadMesh(const XModel& model, const XBlock& block) {
+std::optional<PolygonObject> ReadMesh(const XModel& model, const XBlock& block, bool isMirrored) {
     PolygonMesh mesh;
     if (const XBlock* maps = FindBlock(block, "MESHTEXTURECOORDS")) {
         XNumbers numbers = {maps->numbers};
@@ -116,6 +116,9 @@ std::optional<PolygonObject> ReadMesh(const XModel& model, const XBlock& block) 
     }
     if (const XBlock* normals = FindBlock(block, "MESHNORMALS"); normals && !numbers.failed) {
         ReadNormals(*normals, mesh);
+        if (isMirrored) {
+            TurnMirroredPolygons(mesh);
+        }
     }
     if (const XBlock* list = FindBlock(block, "MESHMATERIALLIST")) {
         ReadMaterialList(model, *list, mesh);
@@ -175,7 +178,10 @@ void AddMeshes(XModel& model, const XAnimations& animations) {
     const XBlock* firstOfFigure = nullptr;
     MeshMerger figure;
     for (const XPlacedMesh& mesh : model.meshes) {
-        std::optional<PolygonObject> built = ReadMesh(model, *mesh.block);
+        const Mat4 place = PlaceOfXMesh(rig, mesh);
+        // The way to the system's axes mirrors, too.
+        const bool isMirrored = Mirrors(place) != Mirrors(model.frames[0].world);
+        std::optional<PolygonObject> built = ReadMesh(model, *mesh.block, isMirrored);
         if (!built) {
             model.result.reason = "A mesh has fewer vertices or faces than it names.";
             return;
@@ -193,7 +199,7 @@ void AddMeshes(XModel& model, const XAnimations& animations) {
             firstOfFigure = firstOfFigure == nullptr ? mesh.block : firstOfFigure;
         } else {
             ModelSceneAddObject(model.result.scene, NameOfNext(model, *mesh.block),
-                                std::move(built->object), model.frames[mesh.frame].world);
+                                std::move(built->object), place);
         }
     }
     if (firstOfFigure == nullptr) {

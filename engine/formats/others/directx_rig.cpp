@@ -319,6 +319,11 @@ XRig BuildXRig(std::span<const XFrame> frames, std::span<const XPlacedMesh> mesh
     return rig;
 }
 
+Mat4 PlaceOfXMesh(const XRig& rig, const XPlacedMesh& mesh) {
+    return mesh.skin.empty() ? rig.rests[mesh.frame]
+                             : mesh.skin[0].fromMesh * rig.rests[mesh.skin[0].frame];
+}
+
 bool IsMovedBy(const XRig& rig, const XPlacedMesh& mesh) {
     return !mesh.skin.empty() || rig.boneOfFrame[mesh.frame] >= 0;
 }
@@ -328,7 +333,7 @@ void BindXMesh(const XRig& rig, const XPlacedMesh& mesh, PolygonObject& built) {
         BindSkin(rig, mesh, built);
         return;
     }
-    TransformModelObject(built.object, rig.rests[mesh.frame]);
+    TransformModelObject(built.object, PlaceOfXMesh(rig, mesh));
     for (ObjectVertex& vertex : built.object.vertices) {
         BindModelVertex(vertex, {}, rig.boneOfFrame[mesh.frame]);
     }

@@ -62,6 +62,8 @@ struct XRig {
 XRig BuildXRig(std::span<const XFrame> frames, std::span<const XPlacedMesh> meshes,
                const XAnimations& animations);
 
+// Where the file shows the mesh, at rest; of a skinned one, as its first bone moves it.
+Mat4 PlaceOfXMesh(const XRig& rig, const XPlacedMesh& mesh);
 bool IsMovedBy(const XRig& rig, const XPlacedMesh& mesh);
 // Brings such a mesh into the shape at rest, and binds it.
 void BindXMesh(const XRig& rig, const XPlacedMesh& mesh, PolygonObject& built);

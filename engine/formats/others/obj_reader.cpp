@@ -309,7 +309,9 @@ ModelResult ReadObjFile(const ModelSource& source, bool usePositionComment) {
         return RefuseModel("Error on .obj file. A face names a vertex that is not among its " +
                            std::to_string(file.positions.size()) + ".");
     }
-    if (file.objects.empty() && !file.positions.empty()) {
+    if (!file.objects.empty()) {
+        RemarkOnColours(file.colours, result);
+    } else if (!file.positions.empty()) {
         Object3D cloud;
         for (size_t i = 0; i < file.positions.size(); i++) {
             AddCloudPoint(cloud, file.positions[i], ColourOf(file, i));

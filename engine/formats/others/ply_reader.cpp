@@ -134,11 +134,24 @@ struct PlyData {
     ByteReader reader;
     bool isText = false;
 
+    template <std::string_view take(std::string_view&)>
+    std::string_view Take() {
+        std::string_view text = TextOfBytes(reader.bytes.subspan(reader.position));
+        const std::string_view taken = take(text);
+        reader.position = reader.bytes.size() - text.size();
+        return taken;
+    }
+
+    // Each record of a text has a line of its own. Some hold more than the header names.
+    void EndRecord() {
+        if (isText) {
+            Take<TakeLine>();
+        }
+    }
+
     double Read(PlyType type) {
         if (isText) {
-            std::string_view text = TextOfBytes(reader.bytes.subspan(reader.position));
-            std::string_view word = TakeWord(text);
-            reader.position = reader.bytes.size() - text.size();
+            std::string_view word = Take<TakeWord>();
             reader.failed = reader.failed || word.empty();
             return TakeDouble(word).value_or(NAN); // scanners write "nan" for unknown normals
         }
@@ -194,6 +207,7 @@ void ReadRecord(PlyData& data, const PlyElement& element, PlyRecord& record) {
             }
         }
     }
+    data.EndRecord();
 }
 
 template <typename Use>
@@ -373,6 +387,7 @@ ModelResult ReadPlyFile(const ModelSource& source) {
     if (!built) {
         return RefuseModel(faceWithoutVertex);
     }
+    RemarkOnColours(model.colours, result);
     for (size_t i = 0; !model.colours.empty() && i < built->sources.size(); i++) {
         SetVertexColour(built->object.vertices[i], ColourOf(model, built->sources[i]));
     }

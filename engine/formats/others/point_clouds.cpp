@@ -1,5 +1,6 @@
 #include "engine/formats/others/point_clouds.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/formats/model/byte_reader.h"
@@ -81,6 +82,15 @@ std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line
 
 Vec3 PlaceOfScan(const ScanOrigin& origin, FileAxes axes) {
     return Transformed(origin.place.value_or(Vec3()), FileToSystem(axes));
+}
+
+void RemarkOnColours(std::span<const Vec3> colours, ModelResult& result) {
+    constexpr float white = 0.999f;
+    if (std::ranges::any_of(colours, [](const Vec3& colour) {
+            return std::min({colour.x, colour.y, colour.z}) < white;
+        })) {
+        AddRemark(result, vertexColoursLeftOut);
+    }
 }
 
 ObjectVertex& AddCloudPoint(Object3D& cloud, const Vec3& position, const Vec4& colour) {

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "engine/formats/model/model_axes.h"
@@ -23,6 +24,9 @@ Vec3 RelativeToOrigin(ScanOrigin& origin, const std::array<double, 3>& point);
 std::optional<Vec3> TakeRelativePoint(ScanOrigin& origin, std::string_view& line);
 // Where the object of the points stands.
 Vec3 PlaceOfScan(const ScanOrigin& origin, FileAxes axes);
+
+// For meshes, which don't show the colours of their vertices. Many programs write white for all.
+void RemarkOnColours(std::span<const Vec3> colours, ModelResult& result);
 
 ObjectVertex& AddCloudPoint(Object3D& cloud, const Vec3& position, const Vec4& colour);
 

@@ -36,6 +36,27 @@ TEST(ProjectScripts, CompilesTheTextsOfTheProject) {
     EXPECT_EQ(scripts.programs[0], nullptr);
 }
 
+// Somebody has undone too much, and compiles what is left.
+TEST(ProjectScripts, KeepACopyOfWhatWorkedLast) {
+    TestGame game({.scene = TestScene::Empty});
+    game.session.project.path.clear();
+    const auto copy = [&](const char* name) {
+        return ReadTextFile(game.folder.Path() + "/New project.backup.script" + name);
+    };
+    const std::string entries = " void OPEN() { } void LOOP() { } void CLOSE() { }";
+    const std::string mine = "int mine;" + entries, left = "int left;" + entries;
+    for (const std::string& text : {mine, std::string("int int"), left, left}) {
+        game.scene.scripts[0] = text;
+        EXPECT_EQ(CompileProjectScript(game.session, compileShownScript), text != "int int");
+        EXPECT_EQ(copy(".txt"), text == left ? left : mine);
+    }
+    EXPECT_EQ(copy(".before.txt"), mine);
+
+    game.scene.scripts[0] += "// typed while it runs";
+    ASSERT_TRUE(RecompileFunctionText(game.session, "LOOP", "void LOOP() { left = 1; }", 1));
+    EXPECT_EQ(copy(".txt"), game.scene.scripts[0]);
+}
+
 TEST(ProjectScripts, IncludePackedFilesFirst) {
     TestGame game({.scene = TestScene::Empty});
     const std::string packed = "int one = 1;";

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 #include "engine/physics/physics_2d_step.h"
 #include "engine/physics/tests/bodies_2d.h"
@@ -114,6 +115,60 @@ TEST(Piles2D, RopesHangAndBridgesCarry) {
             EXPECT_NEAR(rope[7]->position.y, 12.5f, 0.1f);
             EXPECT_NEAR(crate.position.y, 20.4f, 0.3f);
             EXPECT_NEAR(crate.position.x, 24, 0.1f);
+        }
+    }
+}
+
+TEST(Piles2D, WeightsOnSpringsSwingOut) {
+    for (const int frameRate : {30, 60, 144}) {
+        Physics2DWorld world;
+        world.gravity = 10;
+        world.iterations = 8;
+        Body2D &held = AddDynamicBall2D(world, 0.5f), &weight = AddDynamicBall2D(world, 0.5f);
+        weight.position.x = 4;
+        AddJointFixe2D(world, held, 0, 0);
+        AddSpring2D(world, held, weight, 0, 0, 10);
+        float farthest = 0;
+        for (int i = 0; i < 60 * frameRate; i++) {
+            Process2DPhysics(world, 1 / static_cast<float>(frameRate));
+            farthest = std::max(farthest, Vec2Length(weight.position));
+        }
+        EXPECT_LT(farthest, 7) << frameRate;
+        EXPECT_NEAR(weight.position.x, 0, 0.2f) << frameRate;
+        EXPECT_NEAR(weight.position.y, -5, 0.1f) << frameRate;
+    }
+}
+
+// Their arms are long, so that each push of a joint turns them more than it moves them.
+TEST(Piles2D, LinkagesStayTogether) {
+    for (uint32_t variant = 0; variant < 20; variant++) {
+        std::mt19937 random(variant);
+        const auto within = [&](uint32_t count) { return static_cast<int>(random() % count); };
+        Physics2DWorld world;
+        world.gravity = 10;
+        world.iterations = 8;
+        for (int i = 0; i < 8; i++) {
+            Body2D& ball = AddDynamicBall2D(world, 0.3f);
+            ball.position = {static_cast<float>(within(13) - 6),
+                             static_cast<float>(within(13) - 6)};
+            ball.noCollisionWithinClass = true;
+            if (i == 0) {
+                AddJointFixe2D(world, ball, ball.position.x, ball.position.y);
+                continue;
+            }
+            Body2D& other = *world.dynamicBodies[within(i)];
+            const Vec2 middle = (ball.position + other.position) * 0.5f;
+            if (i % 4 == 0) {
+                AddSpring2D(world, other, ball, middle.x, middle.y, 10);
+            } else {
+                (i % 2 == 0 ? AddPivot2D : AddJoint2D)(world, other, ball, middle.x, middle.y);
+            }
+        }
+        for (int i = 0; i < 20 * 60; i++) {
+            Process2DPhysics(world, 1 / 60.0f);
+        }
+        for (const std::unique_ptr<Body2D>& body : world.dynamicBodies) {
+            EXPECT_LT(Vec2Length(body->position), 100) << variant;
         }
     }
 }

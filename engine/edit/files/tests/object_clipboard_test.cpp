@@ -54,6 +54,14 @@ std::vector<uint8_t> StreamOf(const std::string& text) {
     return bytes;
 }
 
+// Older programs stop at the mark of the objects' fields.
+std::vector<uint8_t> OlderPartOf(const std::string& text) {
+    constexpr std::array<uint8_t, 4> mark = {0xef, 7, 0, 0};
+    std::vector<uint8_t> bytes = StreamOf(text);
+    bytes.erase(std::ranges::search(bytes, mark).begin(), bytes.end());
+    return bytes;
+}
+
 std::string TextOf(std::span<const uint8_t> bytes) {
     std::vector<uint8_t> packed = {0x78, 0x9c};
     AppendPacked(packed, bytes, PackEffort::Fast);
@@ -201,11 +209,8 @@ TEST_F(ObjectClipboard, BonesAndBumpMapsComeAlong) {
 // Older texts have lists in the place of the objects' fields: normals, names of keys, and what the
 // scene knows of each object.
 TEST_F(ObjectClipboard, OlderTextsKeepWhatTheyHave) {
-    std::vector<uint8_t> bytes =
-        StreamOf(CopyObjectsToText(*source, std::array{ObjectRef{false, 0}}));
-    const std::array<uint8_t, 4> markBehindTextures = {0xee, 7, 0, 0};
-    bytes.erase(std::ranges::find_end(bytes, markBehindTextures).begin(), bytes.end());
-    MemoryWriteStream older = {bytes};
+    MemoryWriteStream older = {
+        OlderPartOf(CopyObjectsToText(*source, std::array{ObjectRef{false, 0}}))};
     const Vec3 normal = {0.6f, 0.8f, 0};
     WriteInt32(older, 2026);
     WriteInt32(older, 0);
@@ -257,6 +262,9 @@ TEST_F(ObjectClipboard, InstancesBringTheShapeOfTheirSource) {
     ASSERT_TRUE(
         IsDone(Paste(CopyObjectsToText(*source, std::array{Sample::crate, Sample::instance}))));
     EXPECT_EQ(SourceOfInstance(*target, 4), 3);
+
+    ASSERT_TRUE(IsDone(Paste(TextOf(OlderPartOf(text)))));
+    EXPECT_EQ(FaceCount(*target->addedObjects[5]), faces);
 
     // At home they go on showing their source.
     const int before = AddedObjectCount(*source);

@@ -29,6 +29,8 @@ TEST_F(ModelFolder, PicturesAreFoundByWhatIsLeftOfTheirNames) {
           {"m/textures/sand.png"},
           {"m/grass.tga.png"},
           {"sky.png"},
+          {"maps/clay.png"},
+          {"textures/leaf.tga"},
           {"m/notes.txt"}});
     for (const auto& [name, found] : {std::pair{"wood.jpg", "/m/wood.jpg"},
                                       {"wood.bmp", "/m/wood.png"},
@@ -38,6 +40,8 @@ TEST_F(ModelFolder, PicturesAreFoundByWhatIsLeftOfTheirNames) {
                                       {"sand.png", "/m/textures/sand.png"},
                                       {"grass.tga", "/m/grass.tga.png"},
                                       {"../sky.png", "/sky.png"},
+                                      {"C:\\art\\maps\\clay.png", "/maps/clay.png"},
+                                      {"leaf.rgb", "/textures/leaf.tga"},
                                       {"notes.txt", ""}}) {
         EXPECT_EQ(FindModelPicture(folder + "/m", name), *found == 0 ? "" : folder + found) << name;
     }

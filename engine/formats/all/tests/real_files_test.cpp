@@ -10,6 +10,7 @@
 
 #include "engine/formats/all/model_disk.h"
 #include "engine/formats/all/model_import.h"
+#include "engine/formats/fbx/fbx_export.h"
 #include "engine/formats/gltf/gltf_files.h"
 #include "engine/formats/model/tests/model_fixtures.h"
 #include "engine/formats/others/directx_files.h"
@@ -209,4 +210,30 @@ TEST(WrittenFiles, OpenInThePeer) {
                         name != "a.ply" && name != "a.stl");
     }
     std::filesystem::remove_all(folder);
+}
+
+// The peer finds what an animation moves by its name.
+TEST(WrittenFiles, ShapesOfEqualNamesMoveInThePeer) {
+    ModelScene scene;
+    for (int i = 0; i < 2; i++) {
+        Object3D& object = *ModelSceneAddObject(scene, "part", UnevenTetrahedron()).object;
+        for (const float size : {1.0f, 2.0f}) {
+            VertexKey& key = object.keys.emplace_back();
+            for (const ObjectVertex& vertex : object.vertices) {
+                key.vertices.push_back({Position(vertex) * size, vertex.normal});
+            }
+        }
+    }
+    const auto files =
+        ExportFbx(scene, {.fileName = "a.fbx", .clips = ClipsOfKeys(scene, {"grow"})});
+    ASSERT_TRUE(files);
+    Assimp::Importer importer;
+    const aiScene* read =
+        importer.ReadFileFromMemory(files->at(0).bytes.data(), files->at(0).bytes.size(), 0, "fbx");
+    ASSERT_NE(read, nullptr) << importer.GetErrorString();
+    ASSERT_EQ(read->mNumMeshes, 2u);
+    EXPECT_EQ(read->mMeshes[0]->mNumAnimMeshes, 1u);
+    EXPECT_EQ(read->mMeshes[1]->mNumAnimMeshes, 1u);
+    ASSERT_EQ(read->mNumAnimations, 1u);
+    EXPECT_EQ(read->mAnimations[0]->mNumMorphMeshChannels, 2u);
 }

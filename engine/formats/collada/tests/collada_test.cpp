@@ -53,6 +53,22 @@ TEST(Collada, InstancesHaveTheirPlacesAndMaterials) {
               "/C:/art/my wood.png");
 }
 
+// The polygon runs against its normals, as programs write it that turn the faces of what they
+// mirror. The other instance shows it as it runs.
+TEST(Collada, MirroredInstanceTurnsToItsNormals) {
+    std::string text = Document(R"(
+        <node><scale>1 -1 1</scale><instance_geometry url="#shape"/></node>
+        <node><instance_geometry url="#shape"/></node>)");
+    const std::string polygon = "<p>0 0 1 0 2 1 3 0</p>";
+    text.replace(text.find(polygon), polygon.size(), "<p>3 0 2 1 1 0 0 0</p>");
+    const ModelScene scene = ReadColladaFile(SourceOf(BytesOfText(text))).scene;
+    ASSERT_EQ(scene.nodes.size(), 2u);
+    for (const ModelNode& node : scene.nodes) {
+        const auto [a, b, c] = FaceCorners(*node.object, node.object->faces[0]);
+        EXPECT_GT(Cross(c - a, b - a).z, 0) << node.name;
+    }
+}
+
 TEST(Collada, SkinsBecomeOneObjectInTheScenesPose) {
     const std::string nodes = R"(<node><instance_controller url="#bound"/></node>
         <node sid="hip" name="Hip"><node sid="knee" name="Knee"><translate>0 0 -2</translate></node></node>)";

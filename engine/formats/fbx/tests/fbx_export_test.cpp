@@ -94,6 +94,20 @@ TEST(FbxExport, ImportedAnimationsKeepTheirNamesAndLengths) {
     }
 }
 
+TEST(FbxExport, ManyAnimationsComeBackWithoutALoss) {
+    ModelScene scene = SampleScene();
+    std::vector<AnimationTake>& takes = scene.nodes[0].skeleton->takes;
+    for (int i = 0; i < 40; i++) {
+        const int first = i == 0 ? 0 : takes.back().firstKey + takes.back().keyCount;
+        takes.push_back({"take" + std::to_string(i), first, i % 4 == 0 ? 60 : 11, 1});
+    }
+    ModelResult back = Import(Export(scene)[0].bytes);
+    const ModelNode* figure = ModelSceneFindNode(back.scene, "COMPILED TREE (1)");
+    ASSERT_NE(figure, nullptr);
+    ASSERT_EQ(figure->skeleton->takes.size(), takes.size());
+    EXPECT_NEAR(figure->skeleton->takes.back().seconds, 1, 1e-4);
+}
+
 // Shapes and moving models, which the reader leaves out.
 TEST(FbxExport, ClipsMoveVertexKeysAndModels) {
     ModelScene scene = SampleScene();

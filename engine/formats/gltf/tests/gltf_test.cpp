@@ -91,6 +91,21 @@ TEST(Gltf, MovedNodesBecomeBonesAndAnimationsFollowEachOther) {
     }
 }
 
+TEST(Gltf, ManyAnimationsShareTheKeysOfASkeleton) {
+    std::string animations = Moving(4, 5, "LINEAR");
+    for (int i = 1; i < 40; i++) {
+        animations += "," + Moving(i % 2 == 0 ? 2 : 4, 5, "LINEAR");
+    }
+    const ModelScene scene =
+        Read(R"("nodes": [{"mesh": 0}], "animations": [)" + animations + "]").scene;
+    const std::vector<AnimationTake>& takes = scene.nodes.at(0).skeleton->takes;
+    ASSERT_EQ(takes.size(), 40u);
+    EXPECT_EQ(takes[1].keyCount / 4, takes[2].keyCount);
+    EXPECT_GT(takes.back().firstKey + takes.back().keyCount, boneKeyCount * 9 / 10);
+    ExpectNear(Posed(scene.nodes[0], takes.back().firstKey + takes.back().keyCount - 1, 1),
+               {3, 0, -8});
+}
+
 TEST(Gltf, WhatHangsOnAJointMovesWithTheSkin) {
     const ModelScene scene = Read(R"("skins": [{"joints": [0]}],
         "nodes": [{"children": [1]}, {"mesh": 0, "translation": [0, 5, 0]}, {"mesh": 0, "skin": 0, "translation": [9, 9, 9]}],

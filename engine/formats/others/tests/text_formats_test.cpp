@@ -122,6 +122,39 @@ TEST(Ply, BigEndianWithEveryKindOfProperty) {
     EXPECT_EQ(result.remarks.size(), 1u);
 }
 
+// Scanners and old tools write more numbers for a face than they announce.
+TEST(Ply, LinesOfATextMayHoldMoreThanTheirHeader) {
+    const ModelResult result = ReadPlyFile(SourceOf(BytesOfText(
+        "ply\nformat ascii 1.0\nelement vertex 4\nproperty float x\nproperty float y\n"
+        "property float z\nelement face 2\nproperty list uchar int vertex_indices\nend_header\n"
+        "0 0 0\n1 0 0\n1 1 0\n0 1 0\n3 0 1 2 255 0 0\n3 0 2 3 255 0 0")));
+    EXPECT_EQ(MeasureModel(result.scene).area, 1);
+}
+
+TEST(ColouredVertices, MeshesSayThatTheyLoseThem) {
+    const std::string ply =
+        "ply\nformat ascii 1.0\nelement vertex 3\nproperty float x\nproperty float y\n"
+        "property float z\nproperty uchar red\nproperty uchar green\nproperty uchar blue\n";
+    const std::string face = "element face 1\nproperty list uchar int vertex_indices\nend_header\n";
+    struct Case {
+        const char* name;
+        std::string ply, obj;
+        size_t remarks;
+    };
+    for (const Case& c :
+         {Case{"mesh", ply + face + "0 0 0 255 0 0\n1 0 0 255 0 0\n0 1 0 255 0 0\n3 0 1 2",
+               "v 0 0 0 1 0 0\nv 1 0 0 1 0 0\nv 0 1 0 1 0 0\nf 1 2 3", 1},
+          Case{"white mesh",
+               ply + face + "0 0 0 255 255 255\n1 0 0 255 255 255\n0 1 0 255 255 255\n3 0 1 2",
+               "v 0 0 0 1 1 1\nv 1 0 0 1 1 1\nv 0 1 0 1 1 1\nf 1 2 3", 0},
+          Case{"cloud", ply + "end_header\n0 0 0 255 0 0\n1 0 0 255 0 0\n0 1 0 255 0 0",
+               "v 0 0 0 1 0 0\nv 1 0 0 1 0 0\nv 0 1 0 1 0 0", 0}}) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(ReadPlyFile(SourceOf(BytesOfText(c.ply))).remarks.size(), c.remarks);
+        EXPECT_EQ(ReadObj(c.obj).remarks.size(), c.remarks);
+    }
+}
+
 TEST(Asc, PointList) {
     const ModelScene scene = ReadAscFile(SourceOf(BytesOfText("1 2 3 255 0 0\n4 5 6\n"))).scene;
     EXPECT_EQ(scene.nodes.at(0).name, "ASC Point Cloud");
@@ -167,6 +200,31 @@ TEST(DirectX, FramesQuadsAndMaterialsByName) {
     const std::vector<ObjectFace>& faces = node.object->faces;
     EXPECT_EQ((std::vector<int>{faces[0].nt, faces[1].nt, faces[2].nt}), (std::vector{-1, -1, 0}));
     EXPECT_EQ(result.scene.textures.at(0).path, "a {wood}.png");
+}
+
+// Some programs turn the faces of what they mirror, and some don't: the normals tell.
+TEST(DirectX, MirroredMeshesKeepTheirOutside) {
+    const std::string out = "0;0;-1;, 0;-1;0;, -1;0;0;, 0.577;0.577;0.577;;",
+                      in = "0;0;1;, 0;1;0;, 1;0;0;, -0.577;-0.577;-0.577;;",
+                      outFaces = "3;0,2,1;, 3;0,1,3;, 3;0,3,2;, 3;1,2,3;;",
+                      inFaces = "3;0,1,2;, 3;0,3,1;, 3;0,2,3;, 3;1,3,2;;";
+    struct Case {
+        const char* name;
+        std::string depth, faces, normals;
+        float volume;
+    };
+    for (const Case& c : {Case{"mirrored", "-1", outFaces, out, 1},
+                          Case{"mirrored and turned", "-1", inFaces, out, 1},
+                          Case{"mirrored sky box", "-1", inFaces, in, -1},
+                          Case{"sky box with normals outside", "1", inFaces, out, -1}}) {
+        SCOPED_TRACE(c.name);
+        const std::string text =
+            "xof 0303txt 0032\nFrame Root { FrameTransformMatrix { 1,0,0,0, 0,1,0,0, 0,0," +
+            c.depth + ",0, 0,0,0,1;; } Mesh { 4; 0;0;0;, 1;0;0;, 0;1;0;, 0;0;1;; 4; " + c.faces +
+            " MeshNormals { 4; " + c.normals + " 4; 3;0,0,0;, 3;1,1,1;, 3;2,2,2;, 3;3,3,3;; } } }";
+        const ModelResult result = ImportDirectXText(SourceOf(BytesOfText(text)));
+        EXPECT_NEAR(MeasureModel(result.scene).volume, c.volume / 6, 1e-5);
+    }
 }
 
 // A knee that bends by a right angle in half a second. The file was saved beside the place where
