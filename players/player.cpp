@@ -342,8 +342,8 @@ void Player::TurnOrbit() {
         OrbitScene(scene, place[0] - (*dragPlace)[0], place[1] - (*dragPlace)[1]);
     }
     dragPlace = isDragged ? std::optional(place) : std::nullopt;
-    GlideZoom(scene, zoomSpeed, static_cast<float>(input.wheelValue),
-              session.game->frameStepFactor);
+    const int notches = std::exchange(host.input.isOverWidgets, false) ? 0 : input.wheelValue;
+    GlideZoom(scene, zoomSpeed, static_cast<float>(notches), session.game->frameStepFactor);
 }
 
 // Each has its picture, as the window shows the left one after both are drawn. Scripts may have

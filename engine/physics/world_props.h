@@ -15,8 +15,11 @@ void RemovePropFromWorld(PhysicsWorld& world, Prop& prop);
 // For whoever moves a prop, or lets others pass through it: what sleeps on it falls then.
 void WakeNeighbours(PhysicsWorld& world, const Prop& prop);
 
-// Slow sub-steps that a body stays awake: enough for a fall to become faster than what may sleep.
+// Slow sub-steps that a body stays awake when something woke it: enough for a fall to become faster
+// than what may sleep.
 int WakefulSubSteps(const PhysicsWorld& world);
+// The same for one that has moved: it may stand on its edge, and needs longer to topple.
+int SubStepsToSleep(const PhysicsWorld& world);
 
 // For asserts: every prop knows its number, and what they rest on is there.
 bool HasNumberedProps(const PhysicsWorld& world);
