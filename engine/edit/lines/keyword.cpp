@@ -38,7 +38,9 @@ int KeywordCall::Int(int index, int valueIfNone) const {
 }
 
 float KeywordCall::Float(int index, float valueIfNone) const {
-    const float value = ParseFloat(Word(index), valueIfNone);
+    std::string word(Word(index));
+    std::ranges::replace(word, ',', '.'); // many people write it so
+    const float value = ParseFloat(word, valueIfNone);
     return std::isfinite(value) ? value : valueIfNone;
 }
 
