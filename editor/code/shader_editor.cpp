@@ -133,19 +133,22 @@ void DrawNameBar(EditorProgram& program, Canvas& canvas) {
     ShaderEditor& editor = Shader(program);
     const std::string& name = File(program).currentEffectFilePath;
     const bool isHovered = IsOverName(program);
+    editor.isNameEdited &= isHovered;
     FillBox(canvas, view.nameBox, isHovered ? hoveredNameBar : nameBar, 0, view.shownPart);
     const PixelBox text = Inset(view.nameBox, view.source.cellWidth / 2, 0);
     constexpr std::string_view label = "FILE: ";
     const std::string shown = Joined(label, name);
     DrawLabel(canvas, text, shown, view.source.style, nameText, TextAlign::Left, view.shownPart);
-    if (!isHovered) {
+    const bool isClicked = isHovered && std::exchange(program.input.pressed[leftButton], false);
+    editor.isNameEdited |= isClicked;
+    if (!editor.isNameEdited) {
         return;
     }
     editor.nameCursor = std::min(editor.nameCursor, name.size());
     const auto widthOf = [&](size_t characters) {
         return TextWidth(canvas, std::string_view(shown).substr(0, characters), view.source.style);
     };
-    if (std::exchange(program.input.pressed[leftButton], false)) {
+    if (isClicked) {
         const float x = static_cast<float>(program.input.mouseX) - text.x;
         editor.nameCursor = 0;
         while (editor.nameCursor < name.size() &&
@@ -219,10 +222,93 @@ void LayoutPanes(EditorProgram& program, Canvas& canvas) {
                    {0, bottom - messageHeight, width, messageHeight}, 1, layout.pixelsPerPoint);
 }
 
+// ---- Saving
+
+struct EffectPlace {
+    std::string name;   // "effects/sea.shd" as the project names it; empty: it is none of its files
+    std::string beside; // where that lies beside the project, whether it exists or not
+    bool isCopy = false; // of a packed one
+};
+
+EffectPlace PlaceOfEffect(EditorProgram& program, const std::string& path) {
+    const std::shared_ptr<TemporaryFolder>& copies = File(program).extractedFiles;
+    const std::string project = ProjectFolder(CurrentSession(program).project);
+    EffectPlace place;
+    place.isCopy = copies != nullptr && path.starts_with(copies->Path() + "/");
+    const std::string folder = place.isCopy ? copies->Path() : project;
+    if (!folder.empty() && path.starts_with(folder + "/")) {
+        place.name = path.substr(folder.size() + 1);
+        place.beside = ResolvePathInside(project, place.name);
+    }
+    return place;
+}
+
+bool ReplacesFile(EditorProgram& program, const std::string& path) {
+    const EffectPlace place = PlaceOfEffect(program, path);
+    return FileExists(path) || FileExists(place.beside) ||
+           FindPackedPath(CurrentScene(program), place.name) != nullptr;
+}
+
+// A packed effect and the file beside the project stay the same.
+void SaveInProject(EditorProgram& program, const std::string& path, const CodeFile& file) {
+    const EffectPlace place = PlaceOfEffect(program, path);
+    if (place.name.empty()) {
+        return;
+    }
+    std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
+    auto packed =
+        std::ranges::find(files, path, [](const PackedFile& f) { return f.extracted.path; });
+    if (packed == files.end()) {
+        packed = std::ranges::find(files, place.name, StoredPathOf);
+    }
+    if (packed == files.end() && place.isCopy) { // it has a new name
+        packed = files.insert(packed, PackedFile{place.name, {}});
+    }
+    if (packed != files.end()) {
+        packed->data = ReadLargeFile(path).value_or(packed->data);
+        CurrentSession(program).project.hasChanges = true;
+    }
+    if (place.isCopy) {
+        packed->extracted = {path, packed->data};
+        if (FileExists(place.beside)) {
+            static_cast<void>(SaveCodeFile(place.beside, file));
+        }
+    }
+}
+
+void WriteShownShader(EditorProgram& program, const std::string& path) {
+    EffectEditor& file = File(program);
+    const CodeFile text = {file.text, file.isUtf8};
+    const bool isSaved = !path.empty() && SaveCodeFile(path, text);
+    const bool isSound = CheckShownShader(program);
+    if (!isSaved || isSound) {
+        file.shaderMessageText =
+            Joined("FILE: \"", path, isSaved ? "\"\nSaved..." : "\"\nThe file can't be written.");
+    } else { // a running game keeps the effect that it has
+        file.shaderMessageText += Joined("\nFILE: \"", path, "\" Saved...");
+    }
+    if (!isSaved) {
+        return;
+    }
+    Shader(program).fileRevision = Shader(program).source.document.revision;
+    file.hasUnsavedText = false;
+    file.writtenPath = path;
+    SaveInProject(program, path, text);
+    Session& session = CurrentSession(program);
+    session.project.hasChanges |= TakeBackExtractedFiles(CurrentScene(program));
+    if (session.game->gameRunActive) {
+        ReloadShader(session, path);
+    }
+}
+
 } // namespace
 
 TextEditor& ShownShader(EditorProgram& program) {
     return Shader(program).source;
+}
+
+bool IsShaderEditorSeen(EditorProgram& program) {
+    return IsShown(program) || View(program).shownPart > 0;
 }
 
 void ToggleShaderEditor(EditorProgram& program) {
@@ -257,43 +343,14 @@ void CompileShownShader(EditorProgram& program) {
     CheckShownShader(program);
 }
 
-void SaveShownShader(EditorProgram& program) {
+DialogFlow SaveShownShader(EditorProgram& program) {
     SyncText(program);
-    EffectEditor& file = File(program);
-    const std::string& path = file.currentEffectFilePath;
-    const bool isSaved = !path.empty() && SaveCodeFile(path, {file.text, file.isUtf8});
-    const bool isSound = CheckShownShader(program);
-    if (!isSaved || isSound) {
-        file.shaderMessageText =
-            Joined("FILE: \"", path, isSaved ? "\"\nSaved..." : "\"\nThe file can't be written.");
-    } else { // a running game keeps the effect that it has
-        file.shaderMessageText += Joined("\nFILE: \"", path, "\" Saved...");
-    }
-    if (!isSaved) {
-        return;
-    }
-    Shader(program).fileRevision = Shader(program).source.document.revision;
-    file.hasUnsavedText = false;
-    // A packed file takes what is saved here, whatever was packed since its copy was made.
-    const std::string extracted =
-        file.extractedFiles != nullptr ? file.extractedFiles->Path() + "/" : "";
-    if (!extracted.empty() && path.starts_with(extracted)) {
-        std::vector<PackedFile>& files = CurrentScene(program).packedFiles;
-        const std::string name = path.substr(extracted.size());
-        auto packed =
-            std::ranges::find(files, path, [](const PackedFile& f) { return f.extracted.path; });
-        if (packed == files.end()) {
-            packed = std::ranges::find(files, name, StoredPathOf);
-        }
-        if (packed == files.end()) { // it has a new name; the folder goes with the session
-            packed = files.insert(packed, PackedFile{name, {}});
-        }
-        packed->extracted = {path, packed->data};
-    }
-    Session& session = CurrentSession(program);
-    session.project.hasChanges |= TakeBackExtractedFiles(CurrentScene(program));
-    if (session.game->gameRunActive) {
-        ReloadShader(session, path);
+    const std::string path = File(program).currentEffectFilePath;
+    if (path == File(program).writtenPath || !ReplacesFile(program, path) ||
+        co_await AskQuestion(
+            "Overwrite ?",
+            "Are you sure you want overwrite the specified file ?\n" + FileNameOfPath(path))) {
+        WriteShownShader(program, path);
     }
 }
 
@@ -324,7 +381,7 @@ bool HandleShaderEditorKey(EditorProgram& program, const KeyEvent& event) {
         SaveShownShader(program);
         return true;
     }
-    if (IsOverName(program) && !ctrl && EditName(program, event)) {
+    if (Shader(program).isNameEdited && IsOverName(program) && !ctrl && EditName(program, event)) {
         return true;
     }
     TextPane& pane = View(program).source;

@@ -18,15 +18,19 @@ struct ShaderEditor {
     int fileRevision = -1;  // as it is in the file
     size_t savedSteps = 0;  // of its undo
     std::string shownMessage;
-    size_t nameCursor = 0;     // in the file's name, which is edited while the pointer is over it
+    size_t nameCursor = 0;     // in the file's name
+    bool isNameEdited = false; // from a click on it until the pointer leaves it
     double checkAtSeconds = 0; // 0: the text was checked as it is
 };
 
+// Also while it slides.
+bool IsShaderEditorSeen(EditorProgram& program);
 void ToggleShaderEditor(EditorProgram& program);
 
 // Tells the result in the message pane.
 void CompileShownShader(EditorProgram& program);
-void SaveShownShader(EditorProgram& program);
+// Asks before another effect is replaced.
+DialogFlow SaveShownShader(EditorProgram& program);
 // Opens the file that scripts name so; for one that doesn't exist, the user chooses what it begins
 // with. He is asked before changes are lost.
 DialogFlow OpenShader(EditorProgram& program, std::string name);

@@ -168,6 +168,7 @@ DialogFlow AskForEquation(EditorProgram& program, int id) {
     surface.divisions = EquationSurface().divisions;
     surface.threshold = EquationSurface().threshold;
     constexpr int mostSteps = 100;
+    int fineness = mostSteps - surface.divisions; // more divisions are smaller cells
     const auto shown = [](float value) {
         char text[16];
         std::snprintf(text, sizeof text, "%3.3f", static_cast<double>(value));
@@ -179,14 +180,15 @@ DialogFlow AskForEquation(EditorProgram& program, int id) {
     Form form = {.title = "Equation surfaces !",
                  .rows = {TextField("f(x,y,z) =", surface.equation).Monospaced().Focused(),
                           std::move(declarations),
-                          SliderField("Divisions", surface.divisions, 0, mostSteps).Shown([&] {
-                              return "cells of " + shown(CellSizeOfDivisions(surface.divisions));
+                          SliderField("Divisions", fineness, 0, mostSteps).Shown([&] {
+                              return "cells of " + shown(CellSizeOfDivisions(mostSteps - fineness));
                           }),
                           SliderField("Threshold", surface.threshold, 0, mostSteps).Shown([&] {
                               return shown(static_cast<float>(surface.threshold) / mostSteps);
                           })},
                  .buttons = {"Sure, Compile my Equation"},
                  .accepts = [&](int) {
+                     surface.divisions = mostSteps - fineness;
                      program.shares.Get<EquationTexts>().surface = surface;
                      const std::vector<std::string> errors = FindFormulaErrors(surface);
                      if (!errors.empty()) {

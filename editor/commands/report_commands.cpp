@@ -3,7 +3,9 @@
 #include "editor/commands/command.h"
 #include "editor/projects/project_reports.h"
 #include "editor/projects/unsaved_work.h"
+#include "editor/state/editor_program.h"
 #include "editor/state/requests.h"
+#include "engine/game/game_files.h"
 
 namespace {
 
@@ -17,7 +19,8 @@ void ListFiles(EditorProgram& program, const CommandCall&) {
 
 void CopyFiles(EditorProgram& program, const CommandCall&) {
     ShowMessageText(program, "Do not forget to play the script before Release.");
-    // The project's file is copied, too.
+    // The project's file is copied, too, with what is packed in it.
+    RenewPackedFiles(CurrentSession(program));
     AskAboutUnsavedWork(program, "Release", [&program] { WriteReleaseFileList(program, true); });
 }
 

@@ -4,6 +4,7 @@
 
 #include "editor/dialog_kit/file_browser.h"
 #include "editor/state/editor_program.h"
+#include "engine/game/game_files.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/packed_files.h"
 #include "engine/scene/secondary_scene.h"
@@ -39,15 +40,17 @@ constexpr std::string_view defaultEffectText = R"([VERTEXFORMAT]
 std::string FindEffectFile(Session& session, std::string_view name) {
     SceneRecord& scene = *session.scenes->mainScene;
     EffectEditor& editor = *session.editor->effects;
-    if (FindPackedFile(scene, name) == nullptr) {
-        return ResolvePath(name, ProjectFolder(session.project));
+    // Before one of them is written anew.
+    session.project.hasChanges |= TakeBackExtractedFiles(scene);
+    const GameFile file =
+        FindGameFile(session, scene, name, ResolvePath(name, ProjectFolder(session.project)));
+    if (file.packed == nullptr) {
+        return file.path;
     }
     if (editor.extractedFiles == nullptr) {
         editor.extractedFiles = std::make_shared<TemporaryFolder>(session.folders.cache);
     }
-    // Before one of them is written anew.
-    session.project.hasChanges |= TakeBackExtractedFiles(scene);
-    return ExtractPackedFile(scene, name, editor.extractedFiles->Path());
+    return ExtractPackedFile(scene, file.packed->path, editor.extractedFiles->Path());
 }
 
 bool ReadEffectFile(EffectEditor& editor, const std::string& path) {
@@ -55,7 +58,7 @@ bool ReadEffectFile(EffectEditor& editor, const std::string& path) {
     if (!file) {
         return false;
     }
-    editor.currentEffectFilePath = path;
+    editor.currentEffectFilePath = editor.writtenPath = path;
     LoadShaderEditorText(editor, file->text);
     editor.isUtf8 = file->isUtf8;
     return true;

@@ -16,7 +16,8 @@ struct Session;
 
 // The session's share.
 struct EffectEditor {
-    std::string currentEffectFilePath;
+    std::string currentEffectFilePath; // that the text will be saved to
+    std::string writtenPath; // that it was read from or saved to last; empty: it is in no file yet
     std::string text;
     bool isUtf8 = false; // the file; see ReadCodeFile
     bool hasUnsavedText = false;
@@ -28,8 +29,8 @@ struct EffectEditor {
     std::shared_ptr<TemporaryFolder> extractedFiles; // packed ones, for other programs
 };
 
-// Packed files come first, then those beside the project. False: there is no such file, and the
-// editor stays as it was.
+// The one that games read: a packed file, or the one beside the project. False: there is no such
+// file, and the editor stays as it was.
 bool OpenEffectFile(Session& session, std::string_view name);
 // For a file that doesn't exist yet the user chooses a template, or gets a plain effect. Nothing is
 // written.

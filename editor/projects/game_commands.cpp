@@ -21,7 +21,6 @@
 #include "engine/game/run_shares.h"
 #include "engine/game/screen_text_slots.h"
 #include "engine/render/program_fonts.h"
-#include "engine/scene/projects/referenced_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scriptapi/arguments/script_paths.h"
 #include "engine/session/game_host.h"
@@ -36,6 +35,10 @@ namespace {
 
 struct StopTip {
     bool isShown = false;
+};
+
+struct GameWheel {
+    float rest = 0; // less than a notch
 };
 
 // The game is over. The script editor marks the line, and opens there.
@@ -137,25 +140,6 @@ ScreenFacts FactsOf(const ScreenInfo& screen) {
             .heightMillimetres = static_cast<float>(screen.heightMillimetres)};
 }
 
-// Games take packed files before those beside the project, which the user may have changed since.
-void TellOfOutdatedFiles(EditorProgram& program) {
-    const SceneRecord& scene = CurrentScene(program);
-    if (scene.packedFiles.empty()) {
-        return;
-    }
-    const OpenProject& project = CurrentSession(program).project;
-    const std::vector<std::string> names = FindOutdatedFiles(
-        scene, FindReferencedFiles(AllScripts(scene), {.folders = {ProjectFolder(project)},
-                                                       .packed = &scene,
-                                                       .project = project.path}));
-    if (!names.empty()) {
-        const std::string others =
-            names.size() > 1 ? " and " + std::to_string(names.size() - 1) + " more" : "";
-        ShowStatusText(program, "Changed since they were packed into the project: " + names[0] +
-                                    others + ". \"Save with Files\" renews them.");
-    }
-}
-
 } // namespace
 
 GameHost& UpdateGameHost(EditorProgram& program) {
@@ -185,13 +169,16 @@ GameHost& UpdateGameHost(EditorProgram& program) {
                             (button == leftButton && host.input.joystickButtons[0] != 0);
         state = input.pressed[button] || (state != 0 && isHeld) ? 1 : 0;
     }
-    host.input.wheelValue = (input.wheelStep > 0) - (input.wheelStep < 0);
+    host.input.wheelValue = 0;
     host.input.doubleClickFlag = input.doubleClicked;
     return host;
 }
 
 void ReadGameInput(EditorProgram& program) {
     GameHost& host = UpdateGameHost(program);
+    const int notches =
+        AddWheelSteps(program.shares.Get<GameWheel>().rest, program.input.wheelStep);
+    host.input.wheelValue = std::clamp(notches, -1, 1);
     HideStopTip(program);
     const EditorModes& modes = CurrentEditor(program).modes;
     host.input.codeEditorShown =
@@ -237,7 +224,6 @@ void DoPlayGame(EditorProgram& program) {
     } else if (CompileForGame(program)) {
         SetWaitCursor(program);
         EndGesture(program);
-        TellOfOutdatedFiles(program);
         KeepSceneBeforeGame(session);
         CurrentEditor(program).modes.commandLineOpen = false; // it would take the game's keys
         CurrentEditor(program).shares.Get<RunningScriptEdits>() = {};

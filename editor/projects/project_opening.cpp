@@ -23,6 +23,7 @@
 #include "engine/edit/core/targets.h"
 #include "engine/edit/core/workbench.h"
 #include "engine/edit/textures/stock_textures.h"
+#include "engine/game/game_files.h"
 #include "engine/game/game_playing.h"
 #include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
@@ -244,6 +245,7 @@ std::vector<std::string> ShowOpenedProject(EditorProgram& program, ProjectOpenin
     std::vector<std::string> problems;
     if (!placement.options.merge) {
         ShowProgress(opening, "Script processing...", 950);
+        SessionShare<ProjectSaveTime>(session).time = opening.changeTime; // for included files
         TakeProjectFile(session, path);
         const bool isPartial = opening.options.objectsOnly || opening.options.textureDowngrade;
         SetProjectFile(program, path, {opening.changeTime, isPartial});
@@ -556,6 +558,7 @@ void SetProjectFile(EditorProgram& program, std::string_view path, const Project
     Session& session = CurrentSession(program);
     session.project.path = path;
     SessionShare<ProjectFile>(session) = file;
+    SessionShare<ProjectSaveTime>(session).time = file.changeTime;
     CurrentTab(program).title = ProjectName(session.project);
     ShowProjectTitle(program);
 }

@@ -8,6 +8,7 @@
 #include "editor/state/editor_program.h"
 #include "engine/mesh/object3d.h"
 #include "engine/mesh/object_swap.h"
+#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/referenced_files.h"
 #include "engine/scene/secondary_scene.h"
 #include "platform/basics/text_numbers.h"
@@ -167,11 +168,6 @@ void CopyInto(const std::string& release, const std::string& folder, const std::
         !CopyFileTo(source, target)) {
         failures.push_back(name);
     }
-}
-
-// "maps/one.ovq" for a file below the folder, else its name alone.
-std::string NameInFolder(const std::string& folder, const std::string& path) {
-    return path.starts_with(folder + "/") ? path.substr(folder.size() + 1) : FileNameOfPath(path);
 }
 
 std::string LinesOf(const ReferencedFiles& files) {

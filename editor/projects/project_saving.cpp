@@ -22,6 +22,7 @@
 #include "editor/viewport/view_state.h"
 #include "editor/viewport/viewport.h"
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/game/game_files.h"
 #include "engine/game/run_shares.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
@@ -46,7 +47,7 @@ struct SaveChoices {
     std::string path = {};
     ProjectSaveOptions options = {};
     bool withFiles = false;   // those that the scripts need are packed first
-    bool renewsFiles = false; // and so are those that were packed before
+    bool renewsFiles = false; // also in the place of newer packed copies
     bool withThumbnail = true;
     std::string thumbnailPath = {}; // empty: the view is taken
 };
@@ -201,18 +202,24 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     constexpr const char* title = "Attention";
     const ReferencedFiles files =
         choices.withFiles ? FilesOfGame(program, choices) : ReferencedFiles();
+    const std::vector<std::string> renewed = RenewPackedFiles(CurrentSession(program));
     bool saved =
         co_await AskQuestion(title, ProblemsQuestion(program, choices), "Save") &&
         co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
         co_await AskQuestion(title, UnsavedLevelsQuestion(program, PathsOf(files)), "Save anyway");
     if (saved) {
-        const std::string outdated =
-            WithShortList("These files have changed since they were packed into the project:",
-                          FindOutdatedFiles(CurrentScene(program), files));
+        const std::string older =
+            WithShortList("Beside the project lie older versions of these packed files:",
+                          FindDifferentFiles(CurrentScene(program), files));
         choices.renewsFiles =
-            !outdated.empty() && co_await AskQuestion(title, outdated, "Renew", "Keep", true);
+            !older.empty() && co_await AskQuestion(title, older, "Pack them", "Keep");
         saved = co_await AskQuestion(title, ReplacingQuestion(program, choices), "Replace") &&
                 SaveWithProgress(program, choices);
+    }
+    if (saved && !renewed.empty()) {
+        const std::string news =
+            WithShortList("These files had changed, and are packed as they are now:", renewed);
+        choices.withFiles ? ShowMessageText(program, news) : ShowStatusText(program, news);
     }
     if (ended) {
         ended(saved);

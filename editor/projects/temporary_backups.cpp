@@ -363,6 +363,7 @@ std::string OpenLostProject(EditorProgram& program, const LostProject& lost) {
         if (name.starts_with("/") || !OpenEffectFile(session, name)) {
             effect.currentEffectFilePath = ResolvePath(name, ProjectFolder(session.project));
         }
+        effect.writtenPath.clear(); // the file may be newer: saving asks
         LoadShaderEditorText(effect, NoteOf(lost, effectTextNote));
         effect.isUtf8 = NoteOf(lost, effectUtf8Note) == "1";
         effect.hasUnsavedText = true;

@@ -11,6 +11,7 @@
 #include "editor/projects/project_reports.h"
 #include "editor/state/active_modes.h"
 #include "editor/state/editor_program.h"
+#include "engine/game/game_files.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/projects/referenced_files.h"
 #include "engine/session/game_run.h"
@@ -139,6 +140,7 @@ bool WriteVrProject(EditorProgram& program, const std::string& folder, std::stri
         error = "The folder " + folder + " can't be written.";
         return false;
     }
+    RenewPackedFiles(CurrentSession(program));
     SceneRecord& scene = CurrentScene(program);
     const ScopedValue thumbnail(scene.thumbnailPng, {});
     // Large, but quickly written and opened.

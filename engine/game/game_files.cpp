@@ -8,6 +8,7 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scene/secondary_scene.h"
 #include "platform/files/files.h"
+#include "platform/files/growing_files.h"
 
 namespace {
 
@@ -25,16 +26,36 @@ std::string PackedNameOf(Session& session, std::string_view name, const std::str
                                                              : std::string(name);
 }
 
+// Of the project that these files are packed in.
+std::optional<int64_t> SaveTimeOf(Session& session, const SceneProject& project) {
+    const std::optional<int64_t> time = SessionShare<ProjectSaveTime>(session).time;
+    for (const auto& level : session.scenes->secondaryScenes) {
+        if (time && level != nullptr && level->scene.get() == &project) {
+            return FileChangeTime(level->path).value_or(*time); // it may be packed itself
+        }
+    }
+    return time;
+}
+
+bool IsNewerThan(const PackedFile& packed, std::optional<int64_t> saveTime,
+                 const std::string& path) {
+    const std::optional<int64_t> changeTime = saveTime ? FileChangeTime(path) : std::nullopt;
+    return changeTime && *changeTime > *saveTime &&
+           *changeTime > FileChangeTime(packed.extracted.path).value_or(0);
+}
+
 } // namespace
 
 GameFile FindGameFile(Session& session, const SceneRecord& scene, std::string_view name,
                       std::string path) {
     const std::array<const SceneProject*, 3> owners = {
         &scene, session.scenes->mainScene.get(), &SessionShare<EarlierPackedFiles>(session).files};
+    const SceneProject* owner = nullptr;
     const auto find = [&](auto findIn, std::string_view wanted) {
         const PackedFile* found = nullptr;
-        for (const SceneProject* owner : owners) {
-            found = found != nullptr ? found : findIn(*owner, wanted);
+        for (size_t i = 0; i < owners.size() && found == nullptr; i++) {
+            owner = owners[i];
+            found = findIn(*owner, wanted);
         }
         return found;
     };
@@ -43,7 +64,11 @@ GameFile FindGameFile(Session& session, const SceneRecord& scene, std::string_vi
         return {nullptr, std::move(path)};
     }
     packed = find(FindPackedPath, PackedNameOf(session, name, path));
-    if (packed != nullptr ? IsWrittenByGame(path) : FileExists(path)) {
+    const bool isOnDisk =
+        packed == nullptr
+            ? FileExists(path)
+            : IsWrittenByGame(path) || IsNewerThan(*packed, SaveTimeOf(session, *owner), path);
+    if (isOnDisk) {
         return {nullptr, std::move(path)};
     }
     return {packed != nullptr ? packed : find(FindPackedFile, name), std::move(path)};
@@ -55,6 +80,24 @@ bool GameFileExists(const GameFile& file) {
 
 std::optional<SharedBytes> ReadGameFile(const GameFile& file) {
     return file.packed != nullptr ? file.packed->data : ReadLargeFile(file.path);
+}
+
+std::vector<std::string> RenewPackedFiles(Session& session) {
+    SceneRecord& scene = *session.scenes->mainScene;
+    const std::string folder = ProjectFolder(session.project);
+    std::vector<std::string> renewed;
+    for (PackedFile& file : scene.packedFiles) {
+        const std::string name = StoredPathOf(file);
+        const GameFile read = FindGameFile(session, scene, name, ResolvePathInside(folder, name));
+        std::optional<SharedBytes> data =
+            read.packed == nullptr ? ReadGameFile(read) : std::nullopt;
+        if (data && *data != file.data) {
+            file.data = std::move(*data);
+            renewed.push_back(name);
+            session.project.hasChanges = true;
+        }
+    }
+    return renewed;
 }
 
 void KeepPackedFiles(Session& session) {

@@ -2,16 +2,25 @@
 
 // The files that a game reads: what it has written itself comes first, then what is packed into its
 // project, then what lies on disk. So a game works the same beside its files and as a single one.
+// In the editor the newest counts: what was changed beside the project after that was saved comes
+// before its packed copy.
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/io/shared_bytes.h"
 
 struct PackedFile;
 struct SceneRecord;
 struct Session;
+
+// A session share, which the editor sets.
+struct ProjectSaveTime {
+    std::optional<int64_t> time; // see FileChangeTime; none: a player, or no file yet
+};
 
 struct GameFile {
     const PackedFile* packed = nullptr; // until packed files or scenes change; null: read the path
@@ -27,6 +36,10 @@ GameFile FindGameFile(Session& session, const SceneRecord& scene, std::string_vi
 bool GameFileExists(const GameFile& file);
 // No value: it can't be read.
 std::optional<SharedBytes> ReadGameFile(const GameFile& file);
+
+// Packed copies take what games read instead of them, before the project is saved or given away.
+// Returns the names of those that have changed.
+std::vector<std::string> RenewPackedFiles(Session& session);
 
 // Before a game goes on with another project, which may need what the present one has packed.
 void KeepPackedFiles(Session& session);

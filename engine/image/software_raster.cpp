@@ -146,7 +146,7 @@ void ClearRaster(SoftwareRaster& raster, int id, float depth) {
 void RasterizeTriangle(SoftwareRaster& raster, const RasterTriangle& triangle, RasterPaint paint) {
     assert(raster.cells.size() == size_t{1} * raster.width * raster.height);
     assert(raster.surface == nullptr || raster.surface->cells.size() == raster.cells.size());
-    const auto& [a, b, c] = triangle.corners;
+    const Vec3 &a = triangle.corners[0], &b = triangle.corners[1], &c = triangle.corners[2];
     const double abX = double{b.x} - a.x, abY = double{b.y} - a.y;
     const double acX = double{c.x} - a.x, acY = double{c.y} - a.y;
     const double area = abX * acY - acX * abY;

@@ -41,7 +41,9 @@ bool LiesBetween(const ObjectVertex& previous, const ObjectVertex& point,
 
 // Removes the points that can go from between their neighbours.
 template <typename Test>
-void Simplify(Contour& contour, std::span<const ObjectVertex> vertices, Test canGo) {
+void Simplify(Contour& contour, std::span<const ObjectVertex> vertices,
+              const std::vector<bool>& isKept, Test canGo) {
+    assert(isKept.empty() || isKept.size() == vertices.size());
     if (contour.size() < 3) {
         return;
     }
@@ -51,7 +53,7 @@ void Simplify(Contour& contour, std::span<const ObjectVertex> vertices, Test can
         const ObjectVertex& point = vertices[contour[i]];
         const size_t following = i + 1 < contour.size() ? i + 1 : kept > 0 ? 0 : i;
         const ObjectVertex& next = vertices[contour[following]];
-        if (!canGo(previous, point, next)) {
+        if ((!isKept.empty() && isKept[contour[i]]) || !canGo(previous, point, next)) {
             contour[kept++] = contour[i];
         }
     }
@@ -86,17 +88,12 @@ double OutlineArea(std::span<const PlanarPoint> outline) {
     return area;
 }
 
-void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices) {
-    Simplify(contour, vertices, CanGo);
+void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices,
+                     const std::vector<bool>& kept) {
+    Simplify(contour, vertices, kept, CanGo);
 }
 
 void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices,
                          const std::vector<bool>& kept) {
-    assert(kept.empty() || kept.size() == vertices.size());
-    Simplify(
-        contour, vertices,
-        [&](const ObjectVertex& previous, const ObjectVertex& point, const ObjectVertex& next) {
-            const bool stays = !kept.empty() && kept[&point - vertices.data()];
-            return !stays && LiesBetween(previous, point, next);
-        });
+    Simplify(contour, vertices, kept, LiesBetween);
 }

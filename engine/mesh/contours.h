@@ -20,11 +20,11 @@ std::vector<PlanarPoint> FlattenContour(const Contour& contour,
 double OutlineArea(std::span<const PlanarPoint> outline);
 
 // Removes points that stand less than minimumLengthScale * TINY_EPSILON before the next one, and
-// points on a straight line or at the tip of a spike, to coplanarToleranceScale. May leave fewer
-// than three points.
-void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices);
+// points on a straight line or at the tip of a spike, to coplanarToleranceScale. Vertices that are
+// marked in `kept` stay. May leave fewer than three points.
+void SimplifyContour(Contour& contour, std::span<const ObjectVertex> vertices,
+                     const std::vector<bool>& kept = {});
 // Removes only points that lie between their neighbours as well as floats can, so that the area
 // stays: the tips of narrow parts are kept.
-// Vertices that are marked in `kept` stay, too.
 void RemovePointsOnEdges(Contour& contour, std::span<const ObjectVertex> vertices,
                          const std::vector<bool>& kept = {});

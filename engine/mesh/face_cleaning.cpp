@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <cassert>
 #include <cmath>
+#include <cstdint>
 #include <limits>
 #include <numbers>
 #include <numeric>
 #include <optional>
+#include <unordered_map>
+#include <utility>
 
 #include "engine/mesh/contours.h"
 #include "engine/mesh/corner_maps.h"
@@ -16,6 +19,7 @@
 #include "engine/mesh/mesh_claims.h"
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/shared_outlines.h"
 #include "engine/mesh/triangulate_polygon.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/weld.h"
@@ -183,44 +187,40 @@ public:
         : source(source),
           rules(rules),
           neighbours(FindNeighbourFaces(source)),
-          regionOf(source.faces.size(), 0),
-          newNumbers(source.vertices.size(), -1) {
-        if (rules.keepsBorder) {
-            isOnBorder.resize(source.vertices.size());
-            for (int face = 0; face < FaceCount(source); face++) {
-                for (int edge = 0; edge < 3; edge++) {
-                    if (neighbours[face][edge] < 0) {
-                        isOnBorder[Corner(source.faces[face], edge)] = true;
-                        isOnBorder[Corner(source.faces[face], (edge + 1) % 3)] = true;
-                    }
-                }
-            }
-        }
-    }
+          regionOf(source.faces.size(), -1),
+          newNumbers(source.vertices.size(), -1) {}
 
-    // Rebuilds the regions of these faces, which the test takes, in the order of their first ones.
+    // Finds the regions of these faces, which the test takes, in the order of their first ones.
     template <typename Test>
-    void Rebuild(std::span<const int> faces, int tag, Test takes) {
+    void Collect(std::span<const int> faces, int tag, Test takes) {
         for (const int face : faces) {
-            if (regionOf[face] == 0 && Vec3LengthSquared(source.faces[face].normal) > 0.25f) {
-                CollectRegion(face, takes);
-                ObjectFace kind = source.faces[face];
-                kind.tag = tag;
-                RebuildRegion(kind);
+            if (regionOf[face] < 0 && Vec3LengthSquared(source.faces[face].normal) > 0.25f) {
+                CollectRegion(face, tag, takes);
             }
         }
         // Those that are too narrow to have a normal, and that no region swallowed.
         for (const int face : faces) {
-            if (regionOf[face] == 0 &&
-                (rules.keepsArea || HasAreaInKey(source, source.faces[face]) ||
-                 IsBentByBones(source, source.faces[face]))) {
-                region.assign(1, face);
-                RebuildRegion(source.faces[face]);
+            if (regionOf[face] >= 0) {
+                continue;
+            }
+            if (rules.keepsArea || HasAreaInKey(source, source.faces[face]) ||
+                IsBentByBones(source, source.faces[face])) {
+                BeginRegion(face, tag);
+            } else {
+                narrowFaces.push_back({face, tag});
             }
         }
     }
 
-    std::unique_ptr<Object3D> TakeResult() {
+    std::unique_ptr<Object3D> Rebuild() {
+        if (regions.size() < members.size() || !narrowFaces.empty()) {
+            SharedOutlines outlines(source, neighbours);
+            KeepNarrowLinks(outlines);
+            TriangulateRegions(outlines);
+        }
+        for (int region = 0; region < RegionCount(); region++) {
+            AddRegion(regions[region], MembersOf(region));
+        }
         auto result = std::make_unique<Object3D>();
         CopyObjectHeader(*result, source);
         CopyVertices(*result, source, takenVertices);
@@ -235,15 +235,41 @@ public:
     }
 
 private:
+    struct Region {
+        int firstMember; // the others follow, up to those of the next region
+        int tag;
+        int side = -1; // in `sides`; -1: it keeps its faces
+    };
+    // A region of several faces.
+    struct Side {
+        int region;
+        ContourList contours, simplified;
+        std::vector<std::array<int, 3>> triangles;
+    };
+
+    int RegionCount() const { return static_cast<int>(regions.size()); }
+
+    // The first is the one that the others were compared with.
+    std::span<const int> MembersOf(int region) const {
+        const size_t end =
+            region + 1 < RegionCount() ? regions[region + 1].firstMember : members.size();
+        return std::span(members).subspan(regions[region].firstMember,
+                                          end - regions[region].firstMember);
+    }
+
+    void BeginRegion(int face, int tag) {
+        regionOf[face] = RegionCount();
+        regions.push_back({static_cast<int>(members.size()), tag});
+        members.push_back(face);
+    }
+
     template <typename Test>
-    void CollectRegion(int first, Test takes) {
-        regionCount++;
-        regionOf[first] = regionCount;
-        region.assign(1, first);
+    void CollectRegion(int first, int tag, Test takes) {
+        BeginRegion(first, tag);
         motions.clear();
-        for (size_t i = 0; i < region.size(); i++) {
-            for (const int next : neighbours[region[i]]) {
-                if (next < 0 || regionOf[next] != 0 || !takes(source.faces[next])) {
+        for (size_t i = regions.back().firstMember; i < members.size(); i++) {
+            for (const int next : neighbours[members[i]]) {
+                if (next < 0 || regionOf[next] >= 0 || !takes(source.faces[next])) {
                     continue;
                 }
                 const Vec3& normal = source.faces[next].normal;
@@ -251,8 +277,8 @@ private:
                       LookAlike(source.faces[next], source.faces[first])) ||
                      Vec3LengthSquared(normal) < 0.01f) &&
                     MovesWith(source.faces[first], source.faces[next])) {
-                    regionOf[next] = regionCount;
-                    region.push_back(next);
+                    regionOf[next] = regionOf[first];
+                    members.push_back(next);
                 }
             }
         }
@@ -281,7 +307,7 @@ private:
     // Whether the edge's neighbour belongs to the region too, and the two see each other.
     bool IsInnerEdge(int face, int edge) const {
         const int other = neighbours[face][edge];
-        if (other < 0 || regionOf[other] != regionCount) {
+        if (other < 0 || regionOf[other] != regionOf[face]) {
             return false;
         }
         const int from = Corner(source.faces[face], edge);
@@ -296,49 +322,141 @@ private:
         return false;
     }
 
-    void RebuildRegion(const ObjectFace& kind) {
-        triangles.clear();
-        if (region.size() > 1 && TriangulateRegion(kind.normal)) {
-            for (const auto& [a, b, c] : triangles) {
-                AddFace(kind, a, b, c);
-            }
-        } else {
-            std::sort(region.begin(), region.end());
-            for (const int number : region) {
-                ObjectFace face = source.faces[number];
-                face.tag = kind.tag;
-                AddFace(face, face.n0, face.n1, face.n2);
-            }
-        }
-        for (size_t i = firstVertexOfRegion; i < takenVertices.size(); i++) {
-            newNumbers[takenVertices[i]] = -1;
-        }
-        firstVertexOfRegion = takenVertices.size();
-    }
-
-    bool TriangulateRegion(const Vec3& normal) {
-        Outline outline(source.vertices, normal);
-        for (const int face : region) {
+    // Narrow faces that stand between others, from which seams of the map part them.
+    void KeepNarrowLinks(const SharedOutlines& outlines) {
+        const auto edgeOf = [&](int face, int from, int to) {
+            const uint64_t start = outlines.PlaceOf(Corner(source.faces[face], from));
+            return start << 32 |
+                   static_cast<uint32_t>(outlines.PlaceOf(Corner(source.faces[face], to)));
+        };
+        std::erase_if(narrowFaces, [&](const auto& narrow) {
+            const ObjectFace& face = source.faces[narrow.first];
+            const int a = outlines.PlaceOf(face.n0), b = outlines.PlaceOf(face.n1),
+                      c = outlines.PlaceOf(face.n2);
+            return a == b || b == c || c == a;
+        });
+        std::unordered_map<uint64_t, bool> isShared; // by the edges as others run through them
+        for (const auto& [face, tag] : narrowFaces) {
             for (int edge = 0; edge < 3; edge++) {
-                if (!IsInnerEdge(face, edge)) {
-                    outline.Add(Corner(source.faces[face], edge),
-                                Corner(source.faces[face], (edge + 1) % 3));
+                isShared[edgeOf(face, (edge + 1) % 3, edge)] |= neighbours[face][edge] >= 0;
+            }
+        }
+        for (int face = 0; face < FaceCount(source) && !narrowFaces.empty(); face++) {
+            for (int edge = 0; edge < 3; edge++) {
+                if (neighbours[face][edge] < 0) {
+                    const auto found = isShared.find(edgeOf(face, edge, (edge + 1) % 3));
+                    if (found != isShared.end()) {
+                        found->second = true;
+                    }
                 }
             }
         }
-        std::optional<ContourList> contours = outline.Follow();
-        if (!contours) {
-            return false;
-        }
-        for (Contour& contour : *contours) {
-            if (rules.keepsArea) {
-                RemovePointsOnEdges(contour, source.vertices, isOnBorder);
-            } else {
-                SimplifyContour(contour, source.vertices);
+        for (const auto& [face, tag] : narrowFaces) {
+            int sharedEdges = 0;
+            for (int edge = 0; edge < 3; edge++) {
+                sharedEdges += isShared[edgeOf(face, (edge + 1) % 3, edge)] ? 1 : 0;
+            }
+            if (sharedEdges > 1) {
+                BeginRegion(face, tag);
             }
         }
-        return TriangulateContours(source.vertices, *contours, normal, triangles) &&
-               !triangles.empty() && (!rules.keepsArea || TrianglesCoverRegion());
+    }
+
+    void TriangulateRegions(SharedOutlines& outlines) {
+        for (int region = 0; region < RegionCount(); region++) {
+            if (MembersOf(region).size() > 1) {
+                AddOutline(region, outlines);
+            }
+        }
+        AddSingleFaces(outlines);
+        outlines.Simplify(rules.keepsArea ? RemovePointsOnEdges : SimplifyContour);
+
+        // Where a region keeps its faces, those around it have to take up its points again.
+        for (bool isComplete = false; !isComplete;) {
+            isComplete = true;
+            for (Side& side : sides) {
+                if (regions[side.region].side >= 0 && !Triangulate(side, outlines)) {
+                    regions[side.region].side = -1;
+                    for (const Contour& contour : side.contours) {
+                        isComplete = !outlines.Restore(contour) && isComplete;
+                    }
+                }
+            }
+        }
+    }
+
+    void AddOutline(int region, SharedOutlines& outlines) {
+        const std::span<const int> ownFaces = MembersOf(region);
+        Outline outline(source.vertices, source.faces[ownFaces[0]].normal);
+        for (const int face : ownFaces) {
+            for (int edge = 0; edge < 3; edge++) {
+                if (IsInnerEdge(face, edge)) {
+                    continue;
+                }
+                const int from = Corner(source.faces[face], edge);
+                const int to = Corner(source.faces[face], (edge + 1) % 3);
+                outlines.Add(from, to);
+                if (rules.keepsBorder && neighbours[face][edge] < 0) {
+                    outlines.Keep(from);
+                    outlines.Keep(to);
+                }
+                outline.Add(from, to);
+            }
+        }
+        if (std::optional<ContourList> contours = outline.Follow()) {
+            regions[region].side = static_cast<int>(sides.size());
+            sides.push_back({region, std::move(*contours), {}, {}});
+        } else {
+            for (const int face : ownFaces) {
+                for (int corner = 0; corner < 3; corner++) {
+                    outlines.Keep(Corner(source.faces[face], corner));
+                }
+            }
+        }
+    }
+
+    // Where they touch the larger regions.
+    void AddSingleFaces(SharedOutlines& outlines) const {
+        std::vector<std::pair<int, int>> edges;
+        for (int region = 0; region < RegionCount(); region++) {
+            const std::span<const int> ownFaces = MembersOf(region);
+            const ObjectFace& face = source.faces[ownFaces[0]];
+            for (int edge = 0; edge < 3 && ownFaces.size() == 1; edge++) {
+                const int from = Corner(face, edge), to = Corner(face, (edge + 1) % 3);
+                if (outlines.Has(from) || outlines.Has(to)) {
+                    edges.emplace_back(from, to);
+                }
+            }
+        }
+        for (const auto& [from, to] : edges) {
+            outlines.Add(from, to);
+        }
+    }
+
+    // Once more only if its outline has changed.
+    bool Triangulate(Side& side, const SharedOutlines& outlines) {
+        ContourList contours;
+        for (const Contour& contour : side.contours) {
+            contours.push_back(outlines.Simplified(contour));
+        }
+        if (contours == side.simplified) {
+            return true;
+        }
+        side.simplified = std::move(contours);
+        side.triangles.clear();
+        int points = 0, outlinesWithArea = 0;
+        for (const Contour& contour : side.simplified) {
+            if (contour.size() > 2) {
+                points += static_cast<int>(contour.size());
+                outlinesWithArea++;
+            }
+        }
+        const int first = MembersOf(side.region)[0];
+        return TriangulateContours(source.vertices, side.simplified, source.faces[first].normal,
+                                   side.triangles) &&
+               !side.triangles.empty() &&
+               static_cast<int>(side.triangles.size()) == points + 2 * outlinesWithArea - 4 &&
+               (!rules.keepsArea || TrianglesCoverRegion(side));
     }
 
     double AreaOf(int a, int b, int c) const {
@@ -348,16 +466,38 @@ private:
                2;
     }
 
-    bool TrianglesCoverRegion() const {
+    bool TrianglesCoverRegion(const Side& side) const {
         double before = 0, after = 0;
-        for (const int number : region) {
+        for (const int number : MembersOf(side.region)) {
             const ObjectFace& face = source.faces[number];
             before += AreaOf(face.n0, face.n1, face.n2);
         }
-        for (const auto& [a, b, c] : triangles) {
+        for (const auto& [a, b, c] : side.triangles) {
             after += AreaOf(a, b, c);
         }
         return std::fabs(after - before) <= 1e-5 * before;
+    }
+
+    void AddRegion(const Region& region, std::span<const int> ownFaces) {
+        ObjectFace kind = source.faces[ownFaces[0]];
+        kind.tag = region.tag;
+        if (region.side >= 0) {
+            for (const auto& [a, b, c] : sides[region.side].triangles) {
+                AddFace(kind, a, b, c);
+            }
+        } else {
+            sorted.assign(ownFaces.begin(), ownFaces.end());
+            std::ranges::sort(sorted);
+            for (const int number : sorted) {
+                ObjectFace face = source.faces[number];
+                face.tag = region.tag;
+                AddFace(face, face.n0, face.n1, face.n2);
+            }
+        }
+        for (size_t i = firstVertexOfRegion; i < takenVertices.size(); i++) {
+            newNumbers[takenVertices[i]] = -1;
+        }
+        firstVertexOfRegion = takenVertices.size();
     }
 
     void AddFace(const ObjectFace& kind, int a, int b, int c) {
@@ -382,14 +522,15 @@ private:
     const Object3D& source;
     RegionRules rules;
     std::vector<FaceNeighbours> neighbours;
-    std::vector<bool> isOnBorder; // of each vertex; empty: none has to stay
-    std::vector<int> regionOf;    // of each face; 0: none yet
-    int regionCount = 0;
-    std::vector<int> region;          // the faces at work
-    std::vector<MotionToKey> motions; // of its first face to each key
-    std::vector<std::array<int, 3>> triangles;
-    std::vector<int> newNumbers; // of the vertices that the region at work took
+    std::vector<int> regionOf; // of each face; -1: none
+    std::vector<int> members;  // the faces of all regions
+    std::vector<Region> regions;
+    std::vector<Side> sides;
+    std::vector<std::pair<int, int>> narrowFaces; // in no region yet, with their tags
+    std::vector<MotionToKey> motions; // of the first face of the region at work to each key
+    std::vector<int> newNumbers;      // of the vertices that the region at work took
     size_t firstVertexOfRegion = 0;
+    std::vector<int> sorted; // scratch of AddRegion
 
     std::vector<int> takenVertices;
     std::vector<ObjectFace> faces;
@@ -420,8 +561,8 @@ std::unique_ptr<Object3D> CleanWholeRegions(const Object3D& source) {
     RegionBuilder builder(source, {.minimumDot = 1 - SMALL_EPSILON});
     std::vector<int> faces(source.faces.size());
     std::iota(faces.begin(), faces.end(), 0);
-    builder.Rebuild(faces, 0, [](const ObjectFace&) { return true; });
-    return builder.TakeResult();
+    builder.Collect(faces, 0, [](const ObjectFace&) { return true; });
+    return builder.Rebuild();
 }
 
 std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, RegionRules rules) {
@@ -433,9 +574,9 @@ std::unique_ptr<Object3D> MergeCoplanar(const Object3D& source, int tagCount, Re
                    [](const ObjectFace& face) { return face.tag; });
     const GroupedNumbers faces = GroupNumbers(tags, tagCount);
     for (int tag = 0; tag < tagCount; tag++) {
-        builder.Rebuild(faces[tag], tag, [tag](const ObjectFace& face) { return face.tag == tag; });
+        builder.Collect(faces[tag], tag, [tag](const ObjectFace& face) { return face.tag == tag; });
     }
-    return builder.TakeResult();
+    return builder.Rebuild();
 }
 
 } // namespace

@@ -119,7 +119,8 @@ void ReplaceFacesByObject(Object3D& object, const Object3D& other, int keepTag) 
     }
     std::vector<int> candidates(object.vertices.size()); // removed ones first
     std::iota(candidates.rbegin(), candidates.rend(), 0);
-    std::ranges::stable_partition(candidates, [&](int vertex) { return !isKept[vertex]; });
+    std::stable_partition(candidates.begin(), candidates.end(),
+                          [&](int vertex) { return !isKept[vertex]; });
     const std::vector<int> places = FindAtPlaces(object, candidates, other);
 
     if (kept == nullptr) {

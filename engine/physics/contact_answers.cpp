@@ -100,10 +100,12 @@ PushRow MakeRow(const PhysicsWorld& world, const Contact& contact, const Vec3& p
 void KeepGap(const PhysicsWorld& world, const FoundContact& found, Contact& contact) {
     // A stiff spring with much damping: see Catto, "Soft Constraints" (GDC 2011).
     constexpr float mendedShare = 0.07f; // of the overlap, in each sub-step
-    constexpr float softness = 0.005f;   // so that pushes on a wedged body can't grow without end
+    constexpr float softness = 0.001f;   // so that pushes on a wedged body can't grow without end
     const float time = world.subStepTime;
-    const float radius =
-        std::min(world.props[found.prop]->radius, world.props[found.point.other]->radius);
+    float radius = world.props[found.prop]->radius;
+    if (found.point.kind == ContactKind::Prop) {
+        radius = std::min(radius, world.props[found.point.other]->radius);
+    }
     const float fastest = 0.25f * radius;
     // They go on for a sub-step before the answer acts.
     const float gap = *found.point.gap + contact.normalSpeed * time;
@@ -122,19 +124,22 @@ Vec3 GroundVelocity(const PhysicsWorld& world, const FoundContact& found) {
         return {};
     }
     const Vec3 inObject = Transformed(found.point.point, ground.toObject);
-    Vec3 way = Transformed(inObject, ground.endPlace) - Transformed(inObject, ground.startPlace);
+    const auto wayBetween = [&](const Mat4& from, const Mat4& to) {
+        return Transformed(inObject, to) - Transformed(inObject, from);
+    };
+    const Vec3 way = wayBetween(ground.startPlace, ground.endPlace);
     if (!(Vec3Length(way) < world.props[found.prop]->radius)) {
         return {}; // it was put elsewhere
     }
     // It pushes no faster than in the last step: a jump would throw what lies there high into the
     // air.
+    const Vec3 velocity = way * (1 / world.timeStep);
     const Vec3 before =
-        Transformed(inObject, ground.startPlace) - Transformed(inObject, ground.earlierPlace);
+        wayBetween(ground.earlierPlace, ground.startPlace) * (1 / world.earlierTimeStep);
     const Vec3& normal = found.point.normal;
-    const float push = Vec3Dot(way, normal), pushBefore = Vec3Dot(before, normal);
+    const float push = Vec3Dot(velocity, normal), pushBefore = Vec3Dot(before, normal);
     const float held = std::clamp(push, std::min(pushBefore, 0.0f), std::max(pushBefore, 0.0f));
-    way += normal * (held - push);
-    return way * (1 / world.timeStep);
+    return velocity + normal * (held - push);
 }
 
 Contact PrepareContact(const PhysicsWorld& world, const FoundContact& found) {

@@ -75,7 +75,7 @@ void FindPropContacts(const PhysicsWorld& world, int index, CollisionWorker& wor
 
 void FindGroundContacts(const PhysicsWorld& world, int index, CollisionWorker& worker) {
     const Prop& prop = *world.props[index];
-    worker.envelope = prop.shapeKind == PropShape::Sphere ? 0 : ContactMargin(prop.radius);
+    worker.envelope = ContactMargin(prop.radius);
     for (int plane = 0; plane < static_cast<int>(world.planes.size()); plane++) {
         if (world.planes[plane].response >= 0) {
             CollidePropWithPlane(world, index, plane, CollisionMode::Contacts, worker);
@@ -84,6 +84,11 @@ void FindGroundContacts(const PhysicsWorld& world, int index, CollisionWorker& w
     for (const StaticMeshCollider& collider : world.staticMeshes) {
         if (collider.restitution >= 0) {
             CollidePropWithStaticMesh(world, index, collider, CollisionMode::Contacts, worker);
+        }
+    }
+    if (!prop.swept) { // or it goes back to the surface
+        for (ContactPoint& contact : worker.contactPoints) {
+            contact.gap = worker.envelope - contact.depth;
         }
     }
     KeepContacts(index, false, worker);

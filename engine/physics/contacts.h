@@ -17,13 +17,12 @@ enum class CollisionMode { Test, Contacts };
 enum class ContactKind { Plane = 1, Prop = 2, StaticMesh = 3 };
 
 struct ContactPoint {
-    float depth = 0; // how far the body reaches behind the obstacle's surface; 0: not known
+    float depth = 0; // how far the body and its margin reach behind the surface; 0: not known
     Vec3 normal;     // of length 1, from the obstacle towards the tested body
     Vec3 point;      // in the world
     ContactKind kind = ContactKind::Prop;
     int other = 0; // number of the prop, plane or static mesh
-    // Between two props at this very point, without margins; negative: they overlap. None: not
-    // known.
+    // Between the two at this very point, without margins; negative: they overlap. None: not known.
     std::optional<float> gap;
     // The end of the tested body's edge that is behind the surface: all edges from there may have
     // contacts, which say the same. -1: not known.

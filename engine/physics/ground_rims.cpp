@@ -209,7 +209,7 @@ bool RimsTouchProp(const StaticMeshCollider& collider, int face, const Prop& pro
             const Vec3 point = prop.position - normal;
             const float distance = Vec3Length(normal);
             if (Vec3Normalize(normal) > 0) {
-                append(normal, point, prop.radius - distance);
+                append(normal, point, prop.radius + worker.envelope - distance);
                 touches = true;
             }
         } else {

@@ -55,6 +55,26 @@ bool IsInside(const Body2D& body, Vec2 point) {
     return inside;
 }
 
+float HeightAbove(const Segment2D& segment, Vec2 point) {
+    return Vec2Dot(point - segment.world2, segment.normal);
+}
+
+float WayAlong(const Segment2D& segment, Vec2 point) {
+    return Vec2Dot(point - segment.world2, DirectionOf(segment));
+}
+
+// Behind the bottom of a hollow, where two segments meet, is a wedge beyond the ends of both.
+bool IsBehindHollow(const Body2D& body, const Segment2D& segment, Vec2 point) {
+    const bool isBefore = WayAlong(segment, point) < 0;
+    const int number = isBefore ? segment.before : segment.after;
+    if (number < 0 || !(HeightAbove(segment, point) < 0) ||
+        !(HeightAbove(body.segments[number], point) < 0)) {
+        return false;
+    }
+    const float along = WayAlong(body.segments[number], point);
+    return isBefore ? along > body.segments[number].length : along < 0;
+}
+
 struct CornerTest {
     const Body2D& ofCorners;
     const Body2D& ofSegments;
@@ -65,16 +85,18 @@ struct CornerTest {
 
 // The surface that the corner came through is the one that it is least behind.
 void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Contact2D>& contacts) {
+    const float size = std::min(test.ofCorners.radius, test.ofSegments.radius);
     const Segment2D* surface = nullptr;
     float gap = -std::numeric_limits<float>::infinity();
     for (int i = test.segments.first; i < test.segments.end; i++) {
         const Segment2D& segment = test.ofSegments.segments[i];
-        const Vec2 arm = corner.point - segment.world2;
-        const float above = Vec2Dot(arm, segment.normal);
-        const float along = Vec2Dot(arm, DirectionOf(segment));
+        const float above = HeightAbove(segment, corner.point);
+        const float along = WayAlong(segment, corner.point);
         const float rounding = 1e-4f * segment.length;
-        if (above > gap && above <= test.reach && along >= -rounding &&
-            along <= segment.length + rounding && IsOutermost(corner, segment.normal)) {
+        const bool isBeside = along >= -rounding && along <= segment.length + rounding;
+        if (above > gap && above <= test.reach && IsOutermost(corner, segment.normal) &&
+            (isBeside ||
+             (above > -0.1f * size && IsBehindHollow(test.ofSegments, segment, corner.point)))) {
             surface = &segment;
             gap = above;
         }
@@ -82,7 +104,6 @@ void CollideCorner(const CornerTest& test, const Corner& corner, std::vector<Con
     if (surface == nullptr) {
         return;
     }
-    const float size = std::min(test.ofCorners.radius, test.ofSegments.radius);
     if (gap < -0.02f * size) { // it may be beyond the other side
         const bool isBehind =
             test.ofSegments.closed

@@ -215,7 +215,7 @@ void IntegrateFreeProp(const PhysicsWorld& world, Prop& prop) {
             prop.resting = false;
         } else {
             MoveProp(prop, world.subStepTime);
-            prop.restCountdown = std::max(prop.restCountdown, WakefulSubSteps(world) - 1);
+            prop.restCountdown = std::max(prop.restCountdown, SubStepsToSleep(world) - 1);
         }
     } else if (prop.restCountdown > 0) {
         prop.restCountdown--;
@@ -512,6 +512,7 @@ void RunPart(PhysicsWorld& world, const StepRules& rules) {
             RunSubStep(world, workers, chains);
         }
         ForgetNearFaces(world);
+        world.earlierTimeStep = world.timeStep;
     }
 
     EndStaticMeshes(world);

@@ -178,6 +178,7 @@ struct PhysicsWorld {
     StepRules rules;
     int subSteps = 0;
     float subStepTime = 0;
+    float earlierTimeStep = 1;                              // of the step before
     std::vector<int> propOrder;                             // by their y, largest first
     std::vector<std::vector<PairCandidate>> pairCandidates; // of each prop, in that order
     std::vector<NearFaces> nearFaces;                       // of each prop, for each static mesh

@@ -66,7 +66,7 @@ bool BoxTouchesPlane(const PlaneTest& test, const BoundingTreeNode& node) {
     for (const Vec3& corner : BoxCorners(node, 0, test.prop.collisionMatrix)) {
         const float distance = PlaneDistance(test.plane.equation, corner);
         if (distance < test.Margin()) {
-            test.Append(-distance, corner - NormalOf(test.plane) * distance);
+            test.Append(test.Margin() - distance, corner - NormalOf(test.plane) * distance);
             touches = true;
         }
     }
@@ -91,7 +91,7 @@ bool IsBelowPlane(const PlaneTest& test) {
     const auto& box = test.prop.boundingTree;
     return box &&
            PlaneDistance(test.plane.equation, Transformed(box->centre, test.prop.collisionMatrix)) <
-               0 &&
+               test.Margin() &&
            TreeTouchesPlane(test, *box);
 }
 
@@ -117,7 +117,7 @@ bool CollidePropWithPlane(const PhysicsWorld& world, int prop, int plane, Collis
     switch (body.shapeKind) {
         case PropShape::Sphere:
             if (near) {
-                test.Append(body.radius - distance,
+                test.Append(body.radius + test.Margin() - distance,
                             body.position - NormalOf(test.plane) * body.radius);
             }
             return near;

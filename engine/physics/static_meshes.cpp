@@ -91,7 +91,7 @@ bool SphereTouchesFace(const MeshTest& test, const WorldFace& face, float distan
         !FaceHolds(face, foot, insideTolerance)) {
         return false;
     }
-    test.Append(test.prop.radius - distance, face.normal, foot);
+    test.Append(test.prop.radius + test.worker.envelope - distance, face.normal, foot);
     return true;
 }
 
@@ -168,6 +168,11 @@ bool MeshTouchesFace(const MeshTest& test, const WorldFace& face) {
     distances.clear();
     for (const Vec3& vertex : mesh.vertices) {
         distances.push_back(FaceDistance(face, vertex) - margin);
+    }
+    const auto isBefore = [](float distance) { return distance >= 0; };
+    if (test.prop.boundingTree && std::ranges::none_of(distances, isBefore)) {
+        // It is thin and lies flat: its box has edges that go through the face.
+        return BoxTouchesFace(test, face, CornersOf(test, *test.prop.boundingTree));
     }
     bool touches = false;
     for (const ObjectEdge& edge : test.prop.reducedMesh->edgeList) {

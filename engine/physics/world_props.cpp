@@ -25,6 +25,13 @@ void RenumberContacts(std::vector<PhysicsContact>& contacts, int removed, int la
     }
 }
 
+// As many as cover this time.
+int SubStepsIn(const PhysicsWorld& world, float time) {
+    constexpr float most = 10000;
+    const float subStepTime = world.timeStep / static_cast<float>(std::max(world.iterations, 1));
+    return subStepTime > 0 ? static_cast<int>(std::min(std::ceil(time / subStepTime), most)) : 0;
+}
+
 } // namespace
 
 bool AddDynamicPropToWorld(PhysicsWorld& world, Prop& prop) {
@@ -105,12 +112,15 @@ void WakeNeighbours(PhysicsWorld& world, const Prop& prop) {
 }
 
 int WakefulSubSteps(const PhysicsWorld& world) {
-    constexpr float most = 1000;
-    const float time = world.timeStep / static_cast<float>(std::max(world.iterations, 1));
-    const float gained = std::abs(world.gravity) * time;          // in a sub-step
+    const float gravity = std::abs(world.gravity);
     const float slowRange = 2 * world.rules.sleepLinearThreshold; // from rising to falling
-    const float falling = gained > 0 ? std::ceil(slowRange / gained) + 1 : 0;
-    return std::max(world.staticIterations, static_cast<int>(std::min(falling, most))) + 1;
+    const int falling = gravity > 0 ? SubStepsIn(world, slowRange / gravity) + 1 : 0;
+    return std::max(world.staticIterations, falling) + 1;
+}
+
+int SubStepsToSleep(const PhysicsWorld& world) {
+    constexpr float toppling = 0.2f;
+    return std::max(WakefulSubSteps(world), SubStepsIn(world, toppling));
 }
 
 bool HasNumberedProps(const PhysicsWorld& world) {

@@ -18,6 +18,8 @@ void WakeNeighbours(PhysicsWorld& world, const Prop& prop);
 // Slow sub-steps that a body stays awake when something woke it: enough for a fall to become faster
 // than what may sleep.
 int WakefulSubSteps(const PhysicsWorld& world);
+// The same for one that has moved: it may stand on its edge, and needs longer to topple.
+int SubStepsToSleep(const PhysicsWorld& world);
 
 // For asserts: every prop knows its number, and what they rest on is there.
 bool HasNumberedProps(const PhysicsWorld& world);

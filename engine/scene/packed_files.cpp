@@ -49,6 +49,11 @@ const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view nam
     return found != scene.packedFiles.end() ? &*found : nullptr;
 }
 
+std::string NameInFolder(const std::string& folder, const std::string& path) {
+    return !folder.empty() && path.starts_with(folder + "/") ? path.substr(folder.size() + 1)
+                                                             : FileNameOfPath(path);
+}
+
 std::string StoredPathOf(const PackedFile& file) {
     const std::string path = PlainPath(file.path);
     const bool leadsOut = file.path.find_first_of("/\\") == 0 || path.find(':') != path.npos ||

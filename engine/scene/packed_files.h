@@ -14,6 +14,8 @@ const PackedFile* FindPackedFile(const SceneProject& scene, std::string_view nam
 // With the very same path only.
 const PackedFile* FindPackedPath(const SceneProject& scene, std::string_view path);
 
+// How a project in this folder names a file: "sounds/a.wav", or "a.wav" if it lies elsewhere.
+std::string NameInFolder(const std::string& folder, const std::string& path);
 // How a project names a packed file: without the folders of this machine.
 std::string StoredPathOf(const PackedFile& file);
 

@@ -70,16 +70,16 @@ TEST_F(EffectFilesTest, StepsThroughFilesOfOneName) {
 // Whatever a project calls its files, none of the user's is written over.
 TEST_F(EffectFilesTest, PackedFilesStayInAFolderOfTheirOwn) {
     SceneRecord& scene = *session.scenes->mainScene;
-    scene.packedFiles = {{"../../a.fx", {'p', 'a', 'c', 'k'}}, {"..", {'x'}}};
-    ASSERT_TRUE(OpenEffectFile(session, "a.fx"));
+    scene.packedFiles = {{"../../sea.fx", {'p', 'a', 'c', 'k'}}, {"..", {'x'}}};
+    ASSERT_TRUE(OpenEffectFile(session, "sea.fx"));
     EXPECT_EQ(Editor().text, "pack");
-    EXPECT_EQ(ReadTextFile(folder + "/a.fx"), "a.fx");
+    EXPECT_FALSE(FileExists(folder + "/sea.fx"));
     EXPECT_EQ(Editor().currentEffectFilePath, scene.packedFiles[0].extracted.path);
     EXPECT_TRUE(Editor().currentEffectFilePath.starts_with(Editor().extractedFiles->Path()));
     EXPECT_FALSE(OpenEffectFile(session, ".."));
 
     ASSERT_TRUE(SaveTextFile(Editor().currentEffectFilePath, "edited"));
-    ASSERT_TRUE(OpenEffectFile(session, "a.fx"));
+    ASSERT_TRUE(OpenEffectFile(session, "sea.fx"));
     EXPECT_EQ(Editor().text, "edited");
     EXPECT_TRUE(session.project.hasChanges);
 }

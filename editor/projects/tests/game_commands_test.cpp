@@ -301,19 +301,3 @@ TEST_F(GameErrors, EndTheGameAndLeaveTheProjectAsItWas) {
     EXPECT_EQ(CurrentEditor(program).scriptErrors.shownLine, 4);
     EXPECT_TRUE(SavedBytes() == before);
 }
-
-TEST_F(GameErrors, OlderPackedFilesAreTold) {
-    CurrentSession(program).project.path = folder.Path() + "/game.ovq";
-    Scene().scripts[0] =
-        "void OPEN() { char text[9]; fileReadText(\"level.txt\", text); } void LOOP() {} void "
-        "CLOSE() {}";
-    for (const char* text : {"old", "new"}) {
-        SCOPED_TRACE(text);
-        ASSERT_TRUE(SaveTextFile(folder.Path() + "/level.txt", text));
-        Scene().packedFiles = {{"level.txt", std::vector<uint8_t>{'o', 'l', 'd'}}};
-        DoPlayGame(program);
-        const bool isTold = program.statusTip.statusTipText.find("level.txt") != std::string::npos;
-        EXPECT_EQ(isTold, text == std::string("new"));
-        StopGame(program);
-    }
-}

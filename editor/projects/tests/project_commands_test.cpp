@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <filesystem>
 
 #include "editor/dialog_kit/file_browser.h"
@@ -409,18 +410,25 @@ TEST_F(ProjectOpeningTest, GamesAreGivenAwayAsTheyWerePlayed) {
     ASSERT_EQ(Scene().packedFiles.size(), 1);
 
     program.tabs.tabs[0]->session->project.hasChanges = false;
-    ASSERT_TRUE(SaveTextFile(level, "new"));
-    for (const auto& [answer, isNew] : {std::pair("Keep", false), std::pair("Renew", true)}) {
+    const auto saveOldLevel = [&](const char* text) {
+        using Time = std::filesystem::file_time_type;
+        ASSERT_TRUE(SaveTextFile(level, text));
+        std::filesystem::last_write_time(level, Time::clock::now() - std::chrono::hours(1));
+    };
+    saveOldLevel("old");
+    for (const auto& [answer, isPacked] :
+         {std::pair("Keep", false), std::pair("Pack them", true)}) {
         save(answer);
-        EXPECT_EQ(Scene().packedFiles.at(0).data.size() == 3, isNew) << answer;
+        EXPECT_EQ(Scene().packedFiles.at(0).data.size() == 3, isPacked) << answer;
     }
 
     // All that speaks against it, one after the other.
     program.tabs.tabs[0]->session->project.hasChanges = true;
     Scene().scripts[0] += "\n#include \"missing.txt\"";
-    ASSERT_TRUE(SaveTextFile(level, "newer") && SaveTextFile(path, "theirs"));
+    saveOldLevel("older");
+    ASSERT_TRUE(SaveTextFile(path, "theirs"));
     save("Save");
-    for (const char* answer : {"Save anyway", "Renew"}) {
+    for (const char* answer : {"Save anyway", "Pack them"}) {
         press(answer);
     }
     EXPECT_EQ(ReadTextFile(path), "theirs");

@@ -76,13 +76,15 @@ Outcome IncludeScriptDataFiles(Edit& edit) {
 Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths) {
     std::string unreadable;
     bool wasIncluded = false;
+    const std::string folder = ResolvePath(edit.bench.projectFolder);
     for (const std::string& path : paths) {
-        const std::string name = FileNameOfPath(path);
+        const std::string name = NameInFolder(folder, path);
         if (FindPackedPath(edit.scene, name) != nullptr) {
             wasIncluded = true;
         } else if (std::optional<SharedBytes> data = ReadLargeFile(path)) {
-            edit.scene.packedFiles.push_back(
-                {.path = name, .data = std::move(*data), .fromAnyFolder = true});
+            edit.scene.packedFiles.push_back({.path = name,
+                                              .data = std::move(*data),
+                                              .fromAnyFolder = path != JoinPath(folder, name)});
         } else {
             unreadable += "\n" + name;
         }

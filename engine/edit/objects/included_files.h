@@ -13,8 +13,8 @@ Outcome IncludeScriptDataFiles(Edit& edit);
 
 // ---- Single ones, by their paths as the project has them
 
-// They get their names without folders. Those whose names are taken already stay out, and the user
-// is told.
+// Those from elsewhere get their names without folders. Those whose names are taken already stay
+// out, and the user is told.
 Outcome IncludeFiles(Edit& edit, const std::vector<std::string>& paths);
 Outcome RemoveIncludedFiles(Edit& edit, const std::vector<std::string>& names);
 // Reads them again, as far as the folder has them under their paths or names.

@@ -7,6 +7,8 @@
 
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object3d.h"
+#include "engine/mesh/subdivision.h"
+#include "engine/mesh/tests/mesh_fixtures.h"
 #include "engine/mesh/vertex_helpers.h"
 #include "engine/mesh/vertex_keys.h"
 #include "engine/mesh/weld.h"
@@ -15,7 +17,7 @@
 namespace {
 
 // A flat grid, looking up, of n * n squares with the side 1.
-Object3D MakeGrid(int n) {
+Object3D MakeFlatGrid(int n) {
     Object3D grid;
     CreateGridMesh(grid, static_cast<float>(n), static_cast<float>(n), n);
     for (ObjectFace& face : grid.faces) {
@@ -66,7 +68,7 @@ TEST(FaceCleaning, FlatShapesKeepTheirOutlines) {
     for (const auto& c : cases) {
         for (const float scale : {1.0f, 0.001f}) {
             SCOPED_TRACE(testing::Message() << c.name << " at the scale " << scale);
-            Object3D grid = MakeGrid(6);
+            Object3D grid = MakeFlatGrid(6);
             RemoveFaces(grid, c.goes);
             ScaleVertexPositions(grid, scale);
             for (const auto& result :
@@ -100,7 +102,7 @@ TEST(FaceCleaning, RegionsShareNoVertices) {
 }
 
 TEST(FaceCleaning, TagsPartRegions) {
-    Object3D grid = MakeGrid(4);
+    Object3D grid = MakeFlatGrid(4);
     for (ObjectFace& face : grid.faces) {
         const auto [p0, p1, p2] = FaceCorners(grid, face);
         const float x = (p0 + p1 + p2).x;
@@ -124,7 +126,7 @@ TEST(FaceCleaning, FacesThatLookDifferentStayApart) {
                  {"second texture", [](ObjectFace& face) { face.nt2 = 1; }},
                  {"blending", [](ObjectFace& face) { face.ref = 1; }}};
     for (const auto& c : cases) {
-        Object3D grid = MakeGrid(4);
+        Object3D grid = MakeFlatGrid(4);
         for (ObjectFace& face : grid.faces) {
             const auto [p0, p1, p2] = FaceCorners(grid, face);
             if ((p0 + p1 + p2).x > 0) {
@@ -148,9 +150,34 @@ TEST(FaceCleaning, FacesThatLookDifferentStayApart) {
     }
 }
 
+// One side has two textures, which meet in the middle of its edges. Where `isSplit`, a seam of the
+// map parts it from the others.
+TEST(FaceCleaning, ClosedBodiesStayClosed) {
+    for (const bool isSplit : {false, true}) {
+        SCOPED_TRACE(isSplit);
+        Object3D box;
+        (isSplit ? CreateBoxMesh : CreateBoxMeshShared)(box, 10, 10, 10);
+        const auto fine = Tesselate(*Tesselate(box));
+        for (ObjectFace& face : fine->faces) {
+            const auto [p0, p1, p2] = FaceCorners(*fine, face);
+            const Vec3 middle = (p0 + p1 + p2) * (1.0f / 3);
+            face.tag = 0;
+            face.nt = middle.x > 0 && middle.y > 4.9f ? 1 : 0;
+        }
+        ComputeVertexNormals(*fine);
+        ASSERT_TRUE(IsClosed(*fine));
+        for (const auto& result :
+             {MergeCoplanarFaces(*fine), MergeCoplanarFacesExactly(*fine, 1), CleanFaces(*fine)}) {
+            EXPECT_TRUE(IsClosed(*result));
+            // The seam's ends are corners of two sides beside it.
+            EXPECT_EQ(FaceCount(*result), 5 * 2 + 4 + 2);
+        }
+    }
+}
+
 // A slight bend is flat enough for the cleaner only.
 TEST(FaceCleaning, BendsAndFacesWithoutArea) {
-    Object3D grid = MakeGrid(2);
+    Object3D grid = MakeFlatGrid(2);
     for (ObjectVertex& vertex : grid.vertices) {
         vertex.y = vertex.x > 0.5f ? 0.02f : 0;
     }
@@ -163,7 +190,7 @@ TEST(FaceCleaning, BendsAndFacesWithoutArea) {
 
 // Two layers of faces at one place have no outline that could be filled.
 TEST(FaceCleaning, RegionsThatCannotBeRebuiltStay) {
-    Object3D grid = MakeGrid(3);
+    Object3D grid = MakeFlatGrid(3);
     const std::vector<ObjectFace> layer(grid.faces.begin(), grid.faces.begin() + 7);
     grid.faces.insert(grid.faces.end(), layer.begin(), layer.end());
     const double area = Area(grid);
@@ -173,7 +200,7 @@ TEST(FaceCleaning, RegionsThatCannotBeRebuiltStay) {
 
 // A cloth that lies flat at first, and a limb with a joint.
 TEST(FaceCleaning, WhatKeysOrBonesBendKeepsItsFaces) {
-    Object3D cloth = MakeGrid(4);
+    Object3D cloth = MakeFlatGrid(4);
     cloth.keys = {{"flat", std::vector<KeyVertex>(cloth.vertices.size())},
                   {"hung over a bar", std::vector<KeyVertex>(cloth.vertices.size())}};
     for (int i = 0; i < VertexCount(cloth); i++) {
@@ -181,7 +208,7 @@ TEST(FaceCleaning, WhatKeysOrBonesBendKeepsItsFaces) {
         cloth.keys[0].vertices[i].position = place;
         cloth.keys[1].vertices[i].position = place + Vec3{0, std::fabs(place.x), 0};
     }
-    Object3D limb = MakeGrid(4);
+    Object3D limb = MakeFlatGrid(4);
     for (ObjectVertex& vertex : limb.vertices) {
         vertex.bones[0] = vertex.x > 0.5f ? 1 : 0;
         vertex.weights = {1, 0, 0, 0};
@@ -195,9 +222,9 @@ TEST(FaceCleaning, WhatKeysOrBonesBendKeepsItsFaces) {
         ApplyAnimationKey(*cleanCloth, 1);
         EXPECT_NEAR(Area(*cleanCloth), 16 * std::sqrt(2), 1e-3);
 
-        // Two stiff parts, and the eight faces between them.
+        // Two stiff parts, and the eight faces between them, whose corners both have.
         const auto cleanLimb = clean(limb);
-        EXPECT_EQ(FaceCount(*cleanLimb), 2 + 8 + 2);
+        EXPECT_EQ(FaceCount(*cleanLimb), 5 + 8 + 5);
         EXPECT_NEAR(Area(*cleanLimb), 16, 1e-4);
     }
 }

@@ -1,6 +1,7 @@
 #include "engine/modeller/modelling/bevel.h"
 
 #include <algorithm>
+#include <array>
 #include <cassert>
 #include <cmath>
 #include <cstdint>
@@ -125,72 +126,163 @@ std::vector<std::vector<int>> FindCorners(const std::vector<Strip>& strips) {
     return corners;
 }
 
-// For each vertex on an outline the number of its region; 0: the others.
-std::vector<int> FindOutlineVertices(const Object3D& regions,
-                                     const std::vector<OutlineEdge>& outlines) {
+// The number of each vertex's region.
+std::vector<int> FindRegionsOfVertices(const Object3D& regions) {
     std::vector<int> regionOf(regions.vertices.size());
     for (const ObjectFace& face : regions.faces) {
         regionOf[face.n0] = regionOf[face.n1] = regionOf[face.n2] = face.tag;
     }
-    std::vector<char> isOnOutline(regions.vertices.size());
-    for (const OutlineEdge& edge : outlines) {
-        isOnOutline[edge.a] = isOnOutline[edge.b] = 1;
-    }
-    for (size_t i = 0; i < regionOf.size(); i++) {
-        regionOf[i] *= isOnOutline[i];
-    }
     return regionOf;
 }
 
-// The size for each region, halved until its shortest edge has at least twice that length.
-std::vector<float> FindSteps(const Object3D& regions, float size) {
+// Which regions have more than one outline, by Euler's formula.
+std::vector<char> FindRegionsWithHoles(const Object3D& regions,
+                                       const std::vector<OutlineEdge>& outlines,
+                                       const std::vector<int>& regionOf) {
+    std::vector<int> characteristics(regions.faces.back().tag + 1); // twice as large
+    for (const int region : regionOf) {
+        characteristics[region] += 2;
+    }
+    for (const ObjectFace& face : regions.faces) {
+        characteristics[face.tag]--;
+    }
+    for (const OutlineEdge& edge : outlines) {
+        characteristics[regions.faces[edge.face].tag]--;
+    }
+    std::vector<char> haveHoles(characteristics.size());
+    std::ranges::transform(characteristics, haveHoles.begin(), [](int i) { return i < 2; });
+    return haveHoles;
+}
+
+// The ways of the vertices on outlines at a step of 1, in the object's present shape or in that of
+// a key.
+class OutlineWays {
+public:
+    OutlineWays(const Object3D& regions, const std::vector<OutlineEdge>& outlines)
+        : regions(regions),
+          outlines(outlines),
+          regionOf(FindRegionsOfVertices(regions)),
+          haveHoles(FindRegionsWithHoles(regions, outlines, regionOf)),
+          isOnOutline(regions.vertices.size()) {
+        for (const OutlineEdge& edge : outlines) {
+            isOnOutline[edge.a] = isOnOutline[edge.b] = 1;
+        }
+    }
+
+    int RegionOf(int vertex) const { return regionOf[vertex]; }
+    bool HasHoles(int region) const { return haveHoles[region] != 0; }
+
+    std::vector<Vec3> Find(std::span<const Vec3> positions) const {
+        std::vector<Vec3> ways = FindWaysFromEdges(positions);
+        std::vector<Vec3> sums(haveHoles.size());
+        std::vector<float> counts(haveHoles.size());
+        for (size_t i = 0; i < positions.size(); i++) {
+            if (isOnOutline[i]) {
+                sums[regionOf[i]] += positions[i];
+                counts[regionOf[i]]++;
+            }
+        }
+        for (size_t i = 0; i < positions.size(); i++) {
+            const int region = regionOf[i];
+            if (isOnOutline[i] && !HasHoles(region)) {
+                Vec3 outward = positions[i] - sums[region] * (1 / counts[region]);
+                Vec3Normalize(outward);
+                ways[i] = -outward;
+            }
+        }
+        return ways;
+    }
+
+private:
+    // Beside holes the middle would be the wrong way. Each edge moves as far as those of a square
+    // do whose corners move by 1.
+    std::vector<Vec3> FindWaysFromEdges(std::span<const Vec3> positions) const {
+        constexpr float squareRootOf2 = 1.41421356f, opposite = 1e-3f;
+        std::vector<Vec3> normals(haveHoles.size());
+        for (const ObjectFace& face : regions.faces) {
+            const Vec3 corner = positions[face.n0];
+            normals[face.tag] += Cross(positions[face.n1] - corner, positions[face.n2] - corner);
+        }
+        std::vector<Vec3> ways(positions.size());
+        for (const auto& [a, b, face] : outlines) {
+            const int region = regions.faces[face].tag;
+            if (HasHoles(region)) {
+                Vec3 inward = Cross(normals[region], positions[b] - positions[a]);
+                Vec3Normalize(inward);
+                ways[a] += inward;
+                ways[b] += inward;
+            }
+        }
+        for (Vec3& way : ways) {
+            const float length = Vec3Length(way);
+            way = length > opposite ? way * (std::min(squareRootOf2 / length, 1.0f) / length)
+                                    : Vec3();
+        }
+        return ways;
+    }
+
+    const Object3D& regions;
+    const std::vector<OutlineEdge>& outlines;
+    std::vector<int> regionOf;
+    std::vector<char> haveHoles;
+    std::vector<char> isOnOutline;
+};
+
+// Whether a face is still there when its corners have moved. Slivers don't count.
+bool OutlastsStep(const std::array<Vec3, 3>& corners, const std::array<Vec3, 3>& ways, float step) {
+    constexpr float narrowest = 1e-4f, leastPart = 0.05f;
+    const Vec3 a = corners[1] - corners[0], b = corners[2] - corners[0];
+    const Vec3 before = Cross(a, b);
+    const Vec3 after = Cross(a + (ways[1] - ways[0]) * step, b + (ways[2] - ways[0]) * step);
+    const float area = Vec3LengthSquared(before);
+    const float longest = std::max(Vec3LengthSquared(a), Vec3LengthSquared(b));
+    return area <= narrowest * narrowest * longest * longest ||
+           Vec3Dot(before, after) > leastPart * area;
+}
+
+// The size for each region, halved until its shortest edge has at least twice that length. Around
+// holes there are short edges that grow: there it is halved until all faces outlast it.
+std::vector<float> FindSteps(const Object3D& regions, const OutlineWays& outlineWays,
+                             std::span<const Vec3> ways, float size) {
+    constexpr float smallestPart = 1e-6f;
     std::vector<float> steps(regions.faces.back().tag + 1, size);
     for (const ObjectFace& face : regions.faces) {
-        const auto [p0, p1, p2] = FaceCorners(regions, face);
+        const std::array<Vec3, 3> corners = FaceCorners(regions, face);
+        const auto& [p0, p1, p2] = corners;
+        float& step = steps[face.tag];
+        if (outlineWays.HasHoles(face.tag)) {
+            while (step > smallestPart * size &&
+                   !OutlastsStep(corners, {ways[face.n0], ways[face.n1], ways[face.n2]}, step)) {
+                step *= 0.5f;
+            }
+            continue;
+        }
         const float shortest =
             std::min({Vec3Length(p1 - p0), Vec3Length(p2 - p1), Vec3Length(p0 - p2)});
-        while (2 * steps[face.tag] > shortest) {
-            steps[face.tag] *= 0.5f;
+        while (2 * step > shortest) {
+            step *= 0.5f;
         }
     }
     return steps;
 }
 
-// Moves the vertices on each outline towards the middle of it.
-void ShrinkOutlines(std::span<Vec3> positions, const std::vector<int>& regionOf,
-                    const std::vector<float>& steps) {
-    std::vector<Vec3> sums(steps.size());
-    std::vector<float> counts(steps.size());
-    for (size_t i = 0; i < positions.size(); i++) {
-        sums[regionOf[i]] += positions[i];
-        counts[regionOf[i]]++;
-    }
-    for (size_t i = 0; i < positions.size(); i++) {
-        const int region = regionOf[i];
-        if (region > 0) {
-            Vec3 outward = positions[i] - sums[region] * (1 / counts[region]);
-            Vec3Normalize(outward);
-            positions[i] -= outward * steps[region];
-        }
-    }
-}
-
-// The same for the whole object, its vertex keys included.
+// Moves the outlines into their regions, in all vertex keys, too.
 void ShrinkRegions(Object3D& regions, const std::vector<OutlineEdge>& outlines, float size) {
-    const std::vector<int> regionOf = FindOutlineVertices(regions, outlines);
-    const std::vector<float> steps = FindSteps(regions, size);
+    const OutlineWays outlineWays(regions, outlines);
     PackedArray<Vec3> positions = PackPositions(regions);
-    ShrinkOutlines(positions, regionOf, steps);
+    std::vector<Vec3> ways = outlineWays.Find(positions);
+    const std::vector<float> steps = FindSteps(regions, outlineWays, ways, size);
     for (size_t i = 0; i < positions.size(); i++) {
-        SetPosition(regions.vertices[i], positions[i]);
+        SetPosition(regions.vertices[i],
+                    positions[i] + ways[i] * steps[outlineWays.RegionOf(static_cast<int>(i))]);
     }
     for (VertexKey& key : regions.keys) {
         for (size_t i = 0; i < positions.size(); i++) {
             positions[i] = key.vertices[i].position;
         }
-        ShrinkOutlines(positions, regionOf, steps);
+        ways = outlineWays.Find(positions);
         for (size_t i = 0; i < positions.size(); i++) {
-            key.vertices[i].position = positions[i];
+            key.vertices[i].position += ways[i] * steps[outlineWays.RegionOf(static_cast<int>(i))];
         }
     }
 }

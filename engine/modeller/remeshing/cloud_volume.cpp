@@ -256,10 +256,10 @@ void FillUnknown(DistanceField& field, JobControl* control) {
     }
 }
 
-// The parts of the faces with tags 1 and 2 that look away from the points, as tag 2 says. Other
-// parts only span the gaps between points.
-void DropFarParts(Object3D& surface) {
-    constexpr size_t leastShare = 5; // one face in so many looks away
+// Calls use(part) with the faces of each connected part, as numbers. Those with the tag 0 belong to
+// none.
+template <typename Function>
+void ForEachPart(const Object3D& surface, Function use) {
     const std::vector<FaceNeighbours> neighbours = FindNeighbourFaces(surface);
     std::vector<char> isSeen(surface.faces.size());
     std::vector<int> part;
@@ -269,9 +269,7 @@ void DropFarParts(Object3D& surface) {
         }
         part = {first};
         isSeen[first] = 1;
-        size_t backs = 0;
         for (size_t next = 0; next < part.size(); next++) {
-            backs += surface.faces[part[next]].tag == 2 ? 1 : 0;
             for (const int other : neighbours[part[next]]) {
                 if (other >= 0 && surface.faces[other].tag != 0 && isSeen[other] == 0) {
                     isSeen[other] = 1;
@@ -279,11 +277,45 @@ void DropFarParts(Object3D& surface) {
                 }
             }
         }
+        use(part);
+    }
+}
+
+// The parts of the faces with tags 1 and 2 that look away from the points, as tag 2 says. Other
+// parts only span the gaps between points.
+void DropFarParts(Object3D& surface) {
+    constexpr size_t leastShare = 5; // one face in so many looks away
+    ForEachPart(surface, [&](std::span<const int> part) {
+        const auto backs = static_cast<size_t>(
+            std::ranges::count_if(part, [&](int face) { return surface.faces[face].tag == 2; }));
         for (const int face : part) {
             surface.faces[face].tag = backs * leastShare > part.size() ? 2 : 0;
         }
+    });
+    std::erase_if(surface.faces, [](const ObjectFace& face) { return face.tag == 2; });
+}
+
+// Around single points that lie off the surface there are bubbles of two cells at most.
+void DropSpecks(Object3D& surface) {
+    constexpr size_t mostFaces = 100, leastShare = 20; // of the largest part
+    for (ObjectFace& face : surface.faces) {
+        face.tag = 1;
+    }
+    std::vector<int> small;
+    size_t largest = 0;
+    ForEachPart(surface, [&](std::span<const int> part) {
+        largest = std::max(largest, part.size());
+        if (part.size() < mostFaces) {
+            small.insert(small.end(), part.begin(), part.end());
+        }
+    });
+    for (const int face : small) {
+        surface.faces[face].tag = largest >= mostFaces * leastShare ? 2 : 1;
     }
     std::erase_if(surface.faces, [](const ObjectFace& face) { return face.tag == 2; });
+    for (ObjectFace& face : surface.faces) {
+        face.tag = 0;
+    }
 }
 
 // Behind the points of an open scan there is a second surface, which meets the first one beyond the
@@ -306,9 +338,6 @@ void DropBacks(Object3D& surface, const OrientedPoints& points, const NearestPoi
     const auto backs = std::ranges::count(surface.faces, 2, &ObjectFace::tag);
     if (backs * leastShare > FaceCount(surface)) {
         DropFarParts(surface);
-    }
-    for (ObjectFace& face : surface.faces) {
-        face.tag = 0;
     }
 }
 
@@ -343,6 +372,7 @@ std::unique_ptr<Object3D> RemeshByVolume(const Object3D& cloud, int quality, Job
     }
 
     DropBacks(*surface, points, tree, reach);
+    DropSpecks(*surface);
     if (surface->faces.empty()) {
         return nullptr;
     }

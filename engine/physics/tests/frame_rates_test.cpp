@@ -84,6 +84,73 @@ TEST(FrameRates, CratesGoDownWithLifts) {
     }
 }
 
+// Rising and sinking.
+TEST(FrameRates, StacksStandOnLiftsInUnevenFrames) {
+    for (const float speed : {-3.0f, 3.0f}) {
+        TestWorld test;
+        const auto lift = MakeGroundBlock(4);
+        AddStaticMeshToWorld(test.world, *lift, 0.3f, 0.3f);
+        for (int i = 0; i < 4; i++) {
+            test.Add(MakeBoxBody({0, -0.51f - 1.01f * static_cast<float>(i), 0}, {1, 1, 1}));
+        }
+        for (int i = 0; i < 400; i++) {
+            const float time = i % 2 == 0 ? 1 / 60.0f : 1 / 20.0f;
+            test.world.timeStep = 0.035f * 60 * time;
+            lift->y += i < 100 ? 0 : speed * time;
+            test.Run(1);
+        }
+        for (int i = 0; i < 4; i++) {
+            EXPECT_NEAR(test.bodies[i]->position.y, lift->y - 1 - static_cast<float>(i), 0.05f)
+                << speed;
+        }
+    }
+}
+
+TEST(FrameRates, PlanksFallFlat) {
+    for (const int frameRate : frameRates) {
+        GameWorld test(frameRate);
+        ASSERT_TRUE(AddPlaneToWorld(test.world, 0, -1, 0, 0, 0.3f, 0.3f));
+        for (int i = 0; i < 100; i++) {
+            const auto number = static_cast<float>(i);
+            auto plank = MakeBoxBody({3 * number, -1.5f, 0}, {1, 0.4f, 1.2f});
+            Mat4 turn;
+            Mat4RotateEulerDegreesVec(turn, {137 * number, 71 * number, 211 * number});
+            QuatFromMatrix(plank->orientation, turn);
+            test.Add(std::move(plank));
+        }
+        test.RunSeconds(6);
+        for (const auto& plank : test.bodies) {
+            const float height = -plank->position.y;
+            const float wrong = std::min(
+                {std::abs(height - 0.2f), std::abs(height - 0.5f), std::abs(height - 0.6f)});
+            EXPECT_LT(wrong, 0.01f) << frameRate;
+            EXPECT_TRUE(plank->resting) << frameRate;
+        }
+    }
+}
+
+TEST(FrameRates, HeapsComeToRestInHollows) {
+    for (const int frameRate : frameRates) {
+        GameWorld test(frameRate);
+        const auto hollow = MakeGround(40, 40);
+        for (ObjectVertex& vertex : hollow->vertices) {
+            vertex.y = -0.5f * std::min(8.0f, std::hypot(vertex.x, vertex.z));
+        }
+        ComputeFaceBoundingSpheres(*hollow);
+        AddStaticMeshToWorld(test.world, *hollow, 0.3f, 0.3f);
+        for (int i = 0; i < 30; i++) {
+            const auto column = static_cast<float>(i % 3), row = static_cast<float>(i / 3 % 3);
+            test.Add(MakeBoxBody(
+                {1.1f * column - 1, -2 - 1.3f * static_cast<float>(i / 9), 1.2f * row - 1.1f},
+                {1, 1, 1}));
+        }
+        test.RunSeconds(30);
+        for (const auto& body : test.bodies) {
+            EXPECT_TRUE(body->resting) << frameRate;
+        }
+    }
+}
+
 // The planks get a speed from their loads, which the links take back.
 TEST(FrameRates, TautBridgesCarryCrates) {
     for (const int frameRate : frameRates) {

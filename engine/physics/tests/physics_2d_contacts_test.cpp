@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
 #include "engine/physics/physics_2d_step.h"
 #include "engine/physics/tests/bodies_2d.h"
@@ -110,4 +111,16 @@ TEST(Contacts2D, LinesHoldWhatIsInFront) {
         box.position.y = y;
         EXPECT_EQ(ContactsOf(box, ground).size(), y > 0 ? 2u : 0u) << y;
     }
+}
+
+// There the corner is beyond the ends of both slopes.
+TEST(Contacts2D, CornersStayInHollows) {
+    Physics2DWorld world;
+    Body2D &box = AddDynamicBody2D(world), &hollow = AddStaticBody2D(world);
+    AddBox2D(box, {0.5f, 0.5f});
+    Add2DSegment(hollow, 20, 10, 0, 0);
+    Add2DSegment(hollow, 0, 0, -20, 10);
+    box.angle = std::numbers::pi_v<float> / 4;
+    box.position.y = 0.7f; // its lowest corner is at -0.007
+    EXPECT_EQ(ContactsOf(box, hollow).size(), 1u);
 }

@@ -25,7 +25,7 @@ TEST(Planes, Contacts) {
     std::vector<Case> cases;
     cases.push_back({MakeSphereBody({0, 0.25f, 0}, 1), 0, {0.75f}});
     cases.push_back({MakeSphereBody({0, 1.5f, 0}, 1), 0, {}});
-    cases.push_back({MakeSphereBody({0, 1.5f, 0}, 1), 0.6f, {-0.5f}});
+    cases.push_back({MakeSphereBody({0, 1.5f, 0}, 1), 0.6f, {0.1f}});
     cases.push_back({MakeBoxBody({0, 0.9f, 0}, {2, 2, 2}), 0, {0.1f, 0.1f, 0.1f, 0.1f}});
     // Of a mesh the edges count that go through the plane: four sides, and four diagonals.
     cases.push_back(

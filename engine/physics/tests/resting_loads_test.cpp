@@ -48,7 +48,7 @@ void AddRagdoll(TestWorld& test, const Vec3& place, PropShape shape, int variant
                              Offset(variant + 3, 3)};
     const auto attach = [&](Prop& parent, const Vec3& anchor, const Vec3& way, const Vec3& size) {
         Prop& piece = test.Add(MakeBoxBody(parent.position + anchor + way, size, shape, 4));
-        piece.angularDamping = 0.002f; // or an arm that hangs free would swing for ever
+        piece.angularDamping = 0.004f; // or an arm that hangs free would swing for ever
         NewJointLink(test.world, parent, piece, anchor, -way);
         return &piece;
     };

@@ -192,11 +192,12 @@ std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFi
                                          bool renewsPacked) {
     std::vector<std::string> unreadable;
     for (const ReferencedFile& file : referenced.files) {
-        if (file.isWritten) {
-            std::erase_if(scene.packedFiles,
-                          [&](const PackedFile& old) { return old.path == file.name; });
-        }
         const PackedFile* packed = FindPackedPath(scene, file.name);
+        if (file.isWritten && packed != nullptr && packed->fromAnyFolder) {
+            // Earlier versions packed best scores, too, and all files without their folders.
+            scene.packedFiles.erase(scene.packedFiles.begin() +
+                                    (packed - scene.packedFiles.data()));
+        }
         if (file.isWritten || (packed != nullptr && !renewsPacked)) {
             continue;
         }
@@ -212,8 +213,8 @@ std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFi
     return unreadable;
 }
 
-std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
-                                           const ReferencedFiles& referenced) {
+std::vector<std::string> FindDifferentFiles(const SceneProject& scene,
+                                            const ReferencedFiles& referenced) {
     std::vector<std::string> names;
     for (const ReferencedFile& file : referenced.files) {
         const PackedFile* packed = file.isWritten ? nullptr : FindPackedPath(scene, file.name);

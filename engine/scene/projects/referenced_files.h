@@ -35,13 +35,13 @@ std::string AllScripts(const SceneProject& scene);
 ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFileSearch& search);
 std::vector<std::string> PathsOf(const ReferencedFiles& referenced);
 
-// Packs them, and takes out those that the game writes. What else is packed already stays as it is,
-// unless it is to be renewed. Returns the names of those that can't be read.
+// Packs them, save for those that the game writes. What is packed already stays as it is, unless it
+// is to be renewed. Returns the names of those that can't be read.
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
                                          bool renewsPacked = false);
-// The names of those that have changed since they were packed.
-std::vector<std::string> FindOutdatedFiles(const SceneProject& scene,
-                                           const ReferencedFiles& referenced);
+// The names of those whose packed copies are different.
+std::vector<std::string> FindDifferentFiles(const SceneProject& scene,
+                                            const ReferencedFiles& referenced);
 
 // Copies them under their names into a folder, and returns how many could be copied.
 int CopyReferencedDataFiles(const ReferencedFiles& referenced, std::string_view folder,

@@ -51,6 +51,50 @@ TEST(Bevel, ClosesGaps) {
     }
 }
 
+// A square plate with a square hole, or with a round one, whose edges are short.
+TEST(Bevel, HolesWiden) {
+    constexpr float outerHalf = 6, innerHalf = 2, halfHeight = 1, size = 0.4f;
+    const float cut = size * std::sqrt(0.5f);
+    for (const int perSide : {1, 16}) {
+        SCOPED_TRACE(perSide);
+        const int count = 4 * perSide;
+        std::vector<Vec3> positions;
+        for (int i = 0; i < count; i++) {
+            const float along = static_cast<float>(i % perSide) / static_cast<float>(perSide);
+            const float turn = 1.5707964f * (static_cast<float>(i / perSide) + along);
+            const float x = std::cos(turn) - std::sin(turn), z = std::sin(turn) + std::cos(turn);
+            const float toSquare = 1 / std::max(std::fabs(x), std::fabs(z));
+            for (const float y : {halfHeight, -halfHeight}) {
+                positions.push_back({x * toSquare * outerHalf, y, z * toSquare * outerHalf});
+                positions.push_back({x * innerHalf, y, z * innerHalf});
+            }
+        }
+        std::vector<std::array<int, 3>> faces;
+        for (int i = 0; i < count; i++) {
+            const int a = 4 * i, b = 4 * ((i + 1) % count);
+            for (const auto& [p, q] : {std::pair(0, 1), {1, 3}, {3, 2}, {2, 0}}) {
+                faces.push_back({a + p, a + q, b + q});
+                faces.push_back({a + p, b + q, b + p});
+            }
+        }
+        Object3D plate = MakeMesh(positions, faces);
+        ComputeVertexNormals(plate);
+        const auto result = Bevel(plate, size);
+        EXPECT_TRUE(IsClosed(*result));
+        EXPECT_LT(std::fabs(EnclosedVolume(*result)), std::fabs(EnclosedVolume(plate)));
+        float innermost = outerHalf, outermost = 0;
+        for (const ObjectVertex& vertex : result->vertices) {
+            if (vertex.y == halfHeight) {
+                innermost = std::min(innermost, std::hypot(vertex.x, vertex.z));
+                outermost = std::max(outermost, std::fabs(vertex.x));
+            }
+        }
+        const float radius = innerHalf * std::sqrt(2.0f);
+        EXPECT_NEAR(innermost, radius + (perSide == 1 ? size : cut), 0.01f);
+        EXPECT_NEAR(outermost, outerHalf - cut, 1e-4f);
+    }
+}
+
 // The strips between the sides go on with the texture of one of them.
 TEST(Bevel, KeepsTheMap) {
     Object3D box;

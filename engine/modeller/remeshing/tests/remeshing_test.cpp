@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "engine/mesh/face_tags.h"
 #include "engine/mesh/face_tree.h"
 #include "engine/mesh/measures.h"
 #include "engine/mesh/normals.h"
@@ -242,6 +243,12 @@ TEST(CloudVolume, RunsThroughThePoints) {
         }
         EXPECT_LT(farthest, c.points < 1000 ? 0.1f : 0.02f);
     }
+}
+
+TEST(CloudVolume, NoisyScansLeaveNoSpecks) {
+    const auto surface = RemeshByVolume(MakeSphereCloud(20000, 1, {}, 0.03f), 1);
+    ASSERT_NE(surface, nullptr);
+    EXPECT_EQ(TagConnectedParts(*surface), 2); // the next free number
 }
 
 TEST(CloudVolume, ScanOfOneSideStaysOneSheet) {

@@ -108,23 +108,24 @@ TEST_F(GivenGame, LacksWhatTheGameWrites) {
                 ElementsAre("b.png"));
 }
 
-// As projects have it that were given away before.
-TEST_F(GivenGame, LosesPackedCopiesOfWhatTheGameWrites) {
-    scene.packedFiles = {{"best.dat", {1}}, {"b.png", {2}}};
-    PackQuotedFiles(scene, Find("fileOpen(\"best.dat\", WRITE); load(\"b.png\");"));
+// A level that was made with the game goes with it, if the user has packed it. Projects that were
+// given away before have all that they write.
+TEST_F(GivenGame, KeepsPackedFilesThatItWritesUnlessTheyAreFromEarlierVersions) {
+    scene.packedFiles = {{"own.dat", {1}}, {"best.dat", {2}, {}, true}};
+    PackQuotedFiles(scene, Find("fileOpen(\"own.dat\", WRITE); fileOpen(\"best.dat\", WRITE);"));
     ASSERT_EQ(scene.packedFiles.size(), 1u);
-    EXPECT_EQ(scene.packedFiles[0].path, "b.png");
+    EXPECT_EQ(scene.packedFiles[0].path, "own.dat");
 }
 
-TEST_F(GivenGame, RenewsChangedFilesWhereThatIsWanted) {
+TEST_F(GivenGame, RenewsDifferentFilesWhereThatIsWanted) {
     const std::string script = "load(\"b.png\"); load(\"step.wav\");";
     Packed(script);
-    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre());
+    EXPECT_THAT(FindDifferentFiles(scene, Find(script)), ElementsAre());
     ASSERT_TRUE(SaveTextFile(folder + "/b.png", "new"));
     PackQuotedFiles(scene, Find(script));
-    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre("b.png"));
+    EXPECT_THAT(FindDifferentFiles(scene, Find(script)), ElementsAre("b.png"));
     PackQuotedFiles(scene, Find(script), true);
-    EXPECT_THAT(FindOutdatedFiles(scene, Find(script)), ElementsAre());
+    EXPECT_THAT(FindDifferentFiles(scene, Find(script)), ElementsAre());
     EXPECT_EQ(scene.packedFiles.size(), 2u);
 }
 

@@ -1,0 +1,180 @@
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <filesystem>
+
+#include "editor/code/shader_editor.h"
+#include "editor/commands/tests/command_fixture.h"
+#include "editor/dialog_kit/file_browser.h"
+#include "editor/projects/effect_files.h"
+#include "editor/projects/game_commands.h"
+#include "editor/projects/project_saving.h"
+#include "editor/shell/editor_frame.h"
+#include "editor/shell/window_input.h"
+#include "editor/state/active_modes.h"
+#include "engine/edit/objects/included_files.h"
+#include "engine/render/effect_parameters.h"
+#include "engine/scene/packed_files.h"
+#include "engine/scene/projects/project_writer.h"
+#include "engine/script/call.h"
+#include "engine/session/game_host.h"
+#include "engine/session/game_run.h"
+#include "engine/sound/tests/test_sounds.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+// A game with a file of each kind. What it reads tells which version it has got.
+class PackedGames : public CommandTest {
+protected:
+    void SetUp() override {
+        CommandTest::SetUp();
+        StartEmpty();
+        program.host->mixer = std::make_shared<Mixer>(std::make_unique<AudioMemory>());
+        Scene().scripts[0] =
+            "#include \"rules.txt\"\nint found[4];\nvoid OPEN() { found[0] = VERSION;"
+            "createShaderNormal(0, \"tint.shd\");"
+            "initSound(); found[2] = loadWavMemory(0, \"step.wav\", 0);"
+            "secondarySceneLoad(1, \"level.ovq\");"
+            "found[3] = secondarySceneExecuteMethod(1, \"Version\"); }\n"
+            "void LOOP() {}\nvoid CLOSE() {}\n";
+    }
+
+    std::string Path(const std::string& name) { return JoinPath(folder.Path(), name); }
+
+    static std::string EffectOf(int version) {
+        const std::string name = "Tint" + std::to_string(version);
+        return "[DEFINES] MATRIX MODEL; PSVECTOR " + name +
+               "; [TECHNIQUE] [PASS0] [POSITION] oPos = iPos *4 MODEL; [SHADER] Out = " + name +
+               "; [END]";
+    }
+
+    void WriteFiles(int version, std::chrono::hours age) {
+        const std::string number = std::to_string(version);
+        SceneRecord level;
+        level.scripts[0] = "int Version() { return " + number +
+                           "; }\nvoid OPEN() {}\nvoid LOOP() {}\nvoid CLOSE() {}\n";
+        std::string error;
+        ASSERT_TRUE(SaveTextFile(Path("rules.txt"), "#define VERSION " + number + "\n"));
+        ASSERT_TRUE(SaveTextFile(Path("tint.shd"), EffectOf(version)));
+        ASSERT_TRUE(SaveWholeFile(Path("step.wav"), MakeWav(std::vector<int16_t>(version))));
+        ASSERT_TRUE(SaveProjectFile(level, Path("level.ovq"), {}, error)) << error;
+        for (const char* name : fileNames) {
+            std::filesystem::last_write_time(Path(name),
+                                             std::filesystem::file_time_type::clock::now() - age);
+        }
+    }
+    void RemoveFiles() {
+        for (const char* name : fileNames) {
+            ASSERT_TRUE(DeleteFileAt(Path(name)));
+        }
+    }
+
+    // In the order of their names.
+    std::vector<int> PlayedVersions() {
+        DoPlayGame(program);
+        EXPECT_TRUE(InAnyMode(program, Mode::Game)) << TakeMessages();
+        EXPECT_TRUE(DrawEditorFrame(program, 640, 480));
+        const std::unique_ptr<ScriptProgram>& script =
+            CurrentSession(program).game->scripts.programs[0];
+        const std::shared_ptr<VertexBuffer>& effect = Scene().scriptShaders[0].buffer;
+        if (script == nullptr || effect == nullptr) {
+            return {};
+        }
+        const std::span<int32_t> found = FindGlobalVariable(*script, "found")->Ints();
+        std::vector<int> versions(found.begin(), found.begin() + 4);
+        for (int version = 1; version <= 3; version++) {
+            if (EffectDeclaresParameter(*effect, "Tint" + std::to_string(version))) {
+                versions[1] = version;
+            }
+        }
+        StopGame(program);
+        return versions;
+    }
+
+    void SaveWithFiles() {
+        constexpr int saveWithFiles = 1;
+        const bool replaces = FileExists(Path("game.ovq"));
+        ShowSaveDialog(program);
+        ASSERT_TRUE(AnswerFileQuestion({Path("game.ovq")}, saveWithFiles));
+        if (replaces) {
+            TopDialog()->Press(TopDialog()->IdOf("Ok"));
+        }
+        ASSERT_EQ(TopDialog(), nullptr) << "it asks about the files";
+    }
+
+    static constexpr const char* fileNames[] = {"rules.txt", "tint.shd", "step.wav", "level.ovq"};
+};
+
+} // namespace
+
+TEST_F(PackedGames, ReadTheNewestOfTheirFiles) {
+    constexpr std::chrono::hours hour(1);
+    WriteFiles(1, hour);
+    SaveWithFiles();
+    RemoveFiles();
+    EXPECT_THAT(PlayedVersions(), ElementsAre(1, 1, 1, 1));
+    WriteFiles(2, -hour);
+    EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2)) << "changed since the project was saved";
+    TakeMessages();
+    SaveWithFiles();
+    EXPECT_EQ(TakeMessages(),
+              "These files had changed, and are packed as they are now:\n\n"
+              "rules.txt\ntint.shd\nstep.wav\nlevel.ovq");
+    RemoveFiles();
+    EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2));
+    WriteFiles(3, hour);
+    EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2)) << "somebody else's";
+}
+
+TEST_F(PackedGames, TakeEffectsFromTheirEditor) {
+    constexpr std::chrono::hours hour(1);
+    WriteFiles(1, hour);
+    SaveWithFiles();
+    OpenShader(program, "tint.shd");
+    ASSERT_TRUE(DrawEditorFrame(program, 640, 480));
+    EffectEditor& effect = *CurrentEditor(program).effects;
+    const auto saveAs = [&](const std::string& path, int version) {
+        effect.text = EffectOf(version);
+        effect.currentEffectFilePath = path;
+        SaveShownShader(program);
+    };
+    saveAs(effect.currentEffectFilePath, 2);
+    EXPECT_EQ(ReadTextFile(Path("tint.shd")), EffectOf(2));
+    EXPECT_THAT(PlayedVersions(), ElementsAre(1, 2, 1, 1));
+    SaveWithFiles();
+    EXPECT_THAT(PlayedVersions(), ElementsAre(1, 2, 1, 1));
+
+    // Under the name of another one, beside the project and among the packed copies.
+    ASSERT_TRUE(SaveTextFile(Path("sea.shd"), "sea"));
+    const std::string copies = FolderOfPath(effect.currentEffectFilePath);
+    for (const std::string& path : {Path("sea.shd"), JoinPath(copies, "sea.shd")}) {
+        saveAs(path, 3);
+        ASSERT_NE(TopDialog(), nullptr) << path;
+        TopDialog()->Press(TopDialog()->IdOf("Forget"));
+        EXPECT_EQ(ReadTextFile(Path("sea.shd")), "sea");
+        EXPECT_EQ(FindPackedPath(Scene(), "sea.shd"), nullptr);
+    }
+    saveAs(Path("sea.shd"), 3);
+    TopDialog()->Press(TopDialog()->IdOf("Ok"));
+    EXPECT_EQ(ReadTextFile(Path("sea.shd")), EffectOf(3));
+}
+
+// Such as levels that were made in the game.
+TEST_F(PackedGames, KeepWhatTheyWriteIfItWasAdded) {
+    Scene().scripts[0] =
+        "void OPEN() { fileOpen(\"levels/own.txt\", WRITE); }\nvoid LOOP() {}\nvoid CLOSE() {}\n";
+    const std::string level = Path("levels/own.txt");
+    ASSERT_TRUE(MakeFolder(FolderOfPath(level)));
+    for (const std::string text : {"1", "22"}) {
+        ASSERT_TRUE(SaveTextFile(level, text));
+        MarkAsWrittenByGame(level);
+        RunEdit(program, CommandId::PanelStep,
+                [&](Edit& edit) { return IncludeFiles(edit, {level}); });
+        SaveWithFiles();
+        const PackedFile* packed = FindPackedPath(Scene(), "levels/own.txt");
+        ASSERT_NE(packed, nullptr);
+        EXPECT_EQ(packed->data.size(), text.size());
+    }
+}
