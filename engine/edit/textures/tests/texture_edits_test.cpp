@@ -14,6 +14,7 @@
 #include "engine/edit/textures/texture_shaping.h"
 #include "engine/geometry/boundary_loops.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_use.h"
 #include "engine/shapes/primitives.h"
 
@@ -359,6 +360,22 @@ TEST_F(TextureEdits, Sizes) {
     EXPECT_FALSE(IsDone(TruncateTexture(edit, 448, 1)));
     EXPECT_TRUE(IsDone(TruncateTexture(edit, 30, 3)));
     EXPECT_EQ(scene.textureSlots[30].picture->height, 5);
+}
+
+// As when there is no memory to read it.
+TEST_F(TextureEdits, AllKeepTheirSizesIfOneCantBeRead) {
+    Fill(30, 256, 256, {1, 2, 3});
+    Fill(31, 256, 256, {1, 2, 3});
+    Run([](Edit& e) { return PackAllTextures(e, 0); });
+    SceneTextureSlot& unread = scene.textureSlots[31];
+    const SharedBytes stored = std::exchange(unread.encodedData, std::vector<uint8_t>(9));
+    DropSlotPixels(unread);
+    EXPECT_FALSE(IsDone(LimitTextureSizes(edit, {128})));
+    EXPECT_EQ(scene.textureSlots[30].picture->width, 256);
+    unread.encodedData = stored;
+    EXPECT_TRUE(IsDone(LimitTextureSizes(edit, {128})));
+    EXPECT_EQ(scene.textureSlots[30].picture->width, 128);
+    EXPECT_EQ(unread.picture->width, 128);
 }
 
 TEST_F(TextureEdits, StoredCopies) {
