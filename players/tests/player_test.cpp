@@ -70,6 +70,18 @@ TEST(PlayerViews, StandsInTheScene) {
     EXPECT_NEAR(ahead.z, 5, 1e-5);
 }
 
+TEST(PlayerViews, SimulatedEyesSeeInTheShapeOfTheMirror) {
+    SimulatedHeadset headset;
+    HeadsetFrame frame;
+    for (const float shape : {1.25f, 2.0f}) {
+        headset.FollowMirrorShape(shape);
+        headset.BeginFrame(frame);
+        for (const HeadsetEye& eye : frame.eyes) {
+            EXPECT_FLOAT_EQ((eye.left + eye.right) / (eye.up + eye.down), shape);
+        }
+    }
+}
+
 TEST_F(Players, CarouselIsSeenByBothEyes) {
     std::string error;
     const std::string project = SaveGame("carousel.ovq", R"(
