@@ -28,6 +28,7 @@
 #include "engine/edit/files/bank_files.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/game/edited_scene.h"
+#include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/view_pictures.h"
@@ -660,6 +661,23 @@ TEST_F(Shell, WhatLiesOverTheViewMakesWayForAnother) {
     Frame();
     EXPECT_FALSE(program.layout.textureStripShown) << "the editor of effects has its place";
     Type({Key::F1 + 3});
+}
+
+TEST_F(Shell, GamesSayThatTheyEndWithTheirKeys) {
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        Frame();
+        ASSERT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 2));
+        Scene().keyframeTrack.animationSpeed = 1000000;
+        SetAnimationLoop(Scene(), loops);
+        program.statusTip = {};
+        DoPlayGame(program);
+        for (int i = 0; i < 3; i++) {
+            Frame();
+        }
+        EXPECT_EQ(Plays(), loops);
+        EXPECT_EQ(program.statusTip.statusTipText.find("last key") == std::string::npos, loops);
+    }
 }
 
 TEST_F(Shell, AFilmCountsItsFrames) {
