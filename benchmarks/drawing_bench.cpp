@@ -1,6 +1,7 @@
 // What the processor does for a frame of a full scene, until the GPU has its draws: 1,000 objects
-// under 16 lamps with shadows, 16,384 clones in the sun, and full tables under 100 lamps. Each as
-// it stands still and while it moves, by shading method. The GPU's work is not counted.
+// under 16 lamps with shadows, a village at night, 16,384 clones in the sun, and full tables under
+// 100 lamps. Each as it stands still and while it moves, by shading method. The GPU's work is not
+// counted.
 
 #include <benchmark/benchmark.h>
 
@@ -177,6 +178,28 @@ struct ManyLamps : BenchScene {
     }
 };
 
+// A village at night: houses on one ground, each with a lamp before it, and things that stand
+// around.
+struct Village : BenchScene {
+    static constexpr int housesPerRow = 5, houses = 20, thingsOfHouse = 25;
+
+    Village() {
+        AddGround({0, 2, 0}, 100, exteriorStatus);
+        for (int house = 0; house < houses; house++) {
+            const Vec3 middle = {14 * static_cast<float>(house % housesPerRow - 2), 0,
+                                 14 * static_cast<float>(house / housesPerRow) - 21};
+            AddGround(middle - Vec3{0, 2, 0}, 4, exteriorStatus);
+            SetLight(device, house, middle + Vec3{4, -3, 0}, 1, 0.8f, 0.6f, 0.5f, 12);
+            device.lightCount = ++scene.lightCount;
+            for (int i = 0; i < thingsOfHouse; i++) {
+                AddCone(middle + Vec3{3.2f + static_cast<float>(i % 5), -0.3f,
+                                      static_cast<float>(i / 5 - 2)});
+            }
+        }
+        LookFrom({0, -20, -45});
+    }
+};
+
 void DrawLitObjects(benchmark::State& bench) {
     static LitObjects full;
     full.Run(bench, [&](float step) {
@@ -204,11 +227,21 @@ void DrawManyLamps(benchmark::State& bench) {
     });
 }
 
+void DrawVillage(benchmark::State& bench) {
+    static Village full;
+    full.Run(bench, [&](float step) {
+        for (const auto& object : full.scene.addedObjects) {
+            object->ry += bench.range(1) != 0 ? step : 0;
+        }
+    });
+}
+
 void ByMethod(benchmark::internal::Benchmark* bench) {
     bench->Unit(benchmark::kMillisecond)->ArgNames({"method", "moving"});
     bench->Iterations(5)->ArgsProduct({{0, 1, 2, 3}, {0, 1}});
 }
 BENCHMARK(DrawLitObjects)->Name("Frame of 1000 objects, 16 lamps/Brackfen")->Apply(ByMethod);
+BENCHMARK(DrawVillage)->Name("Frame of a village, 20 lamps/Brackfen")->Apply(ByMethod);
 BENCHMARK(DrawClones)->Name("Frame of 16384 clones/Brackfen")->Apply(ByMethod);
 BENCHMARK(DrawManyLamps)->Name("Frame of full tables, 100 lamps/Brackfen")->Apply(ByMethod);
 

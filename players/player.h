@@ -73,6 +73,7 @@ private:
     [[nodiscard]] bool StartGame(std::string& error);
     [[nodiscard]] bool AnswerRequests();
     void TakeControllers(const HeadsetFrame& frame);
+    void FindHands(const Mat4& fromHeadset, const Mat4& fromScene);
     void TurnOrbit();
     void DrawOnEye(int number);
     void DrawWindows(int eye);

@@ -218,8 +218,8 @@ bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {
                 goesOn = goesOn && !(event.type == SDL_KEYDOWN && state->EndsGame(event.key));
                 break;
             case SDL_TEXTINPUT:
-                for (const char character : Windows1252FromUtf8(event.text.text)) {
-                    input.keys->typedText += static_cast<unsigned char>(character);
+                for (std::string_view text = event.text.text; !text.empty();) {
+                    input.keys->typedText += TakeUtf8(text);
                 }
                 break;
             case SDL_MOUSEMOTION:
@@ -236,7 +236,9 @@ bool PlayerWindow::PollEvents(GameInput& input, CharacterKeys& characters) {
                 }
                 break;
             case SDL_MOUSEWHEEL:
-                input.wheelValue = event.wheel.y > 0 ? -1 : 1;
+                // 0: sideways, or less than a notch
+                input.wheelValue =
+                    event.wheel.y != 0 ? std::clamp(-event.wheel.y, -1, 1) : input.wheelValue;
                 break;
             case SDL_WINDOWEVENT:
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {

@@ -232,9 +232,7 @@ void RunPreview(EditorProgram& program, Canvas& canvas, const Preview& preview) 
     const int rows = static_cast<int>(preview.box.height / preview.rowHeight) - 1;
     const Vec2 pointer = Pointer(program);
     if (Contains(preview.box, pointer.x, pointer.y) && program.input.wheelStep != 0) {
-        const int step = HeldKeysOf(Keys(program)).shift ? 5 : 1;
-        view.previewTop += program.input.wheelStep > 0 ? step : -step;
-        program.input.wheelStep = 0;
+        view.previewTop += TakeWheelSteps(program.input, HeldKeysOf(Keys(program)).shift ? 5 : 1);
         RequestFrame(program);
     }
     view.previewTop = std::clamp(view.previewTop, 0, std::max(preview.LineCount() - rows, 0));

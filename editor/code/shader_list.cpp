@@ -67,9 +67,7 @@ void RunShaderList(EditorProgram& program, Canvas& canvas, const PixelBox& box, 
     };
 
     if (Contains(column, x, y) && input.wheelStep != 0) {
-        const int step = HeldKeysOf(Keys(program)).shift ? 5 : 1;
-        list.top += input.wheelStep > 0 ? step : -step;
-        input.wheelStep = 0;
+        list.top += TakeWheelSteps(input, HeldKeysOf(Keys(program)).shift ? 5 : 1);
         RequestFrame(program);
     }
     list.top = std::clamp(list.top, 0, std::max(count - rows, 0));

@@ -368,7 +368,7 @@ void UseKeys(EditorProgram& program) {
             RunMapAction(program, row.action);
         }
     }
-    if (const float notches = std::exchange(program.input.wheelStep, 0.0f); notches != 0) {
+    if (const int notches = TakeWheelSteps(program.input); notches != 0) {
         RunMapAction(program, notches > 0 ? MapAction::ZoomOut : MapAction::ZoomIn);
     }
 }

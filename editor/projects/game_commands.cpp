@@ -37,6 +37,10 @@ struct StopTip {
     bool isShown = false;
 };
 
+struct GameWheel {
+    float rest = 0; // less than a notch
+};
+
 // The game is over. The script editor marks the line, and opens there.
 void ShowScriptError(EditorProgram& program, Session& session) {
     GameRun& game = *session.game;
@@ -170,13 +174,16 @@ GameHost& UpdateGameHost(EditorProgram& program) {
                             (button == leftButton && host.input.joystickButtons[0] != 0);
         state = input.pressed[button] || (state != 0 && isHeld) ? 1 : 0;
     }
-    host.input.wheelValue = (input.wheelStep > 0) - (input.wheelStep < 0);
+    host.input.wheelValue = 0;
     host.input.doubleClickFlag = input.doubleClicked;
     return host;
 }
 
 void ReadGameInput(EditorProgram& program) {
     GameHost& host = UpdateGameHost(program);
+    const int notches =
+        AddWheelSteps(program.shares.Get<GameWheel>().rest, program.input.wheelStep);
+    host.input.wheelValue = std::clamp(notches, -1, 1);
     HideStopTip(program);
     const EditorModes& modes = CurrentEditor(program).modes;
     host.input.codeEditorShown =

@@ -223,12 +223,6 @@ int TakeEvent(const Dialog& window, DialogItem& item, const ControlEvent& event,
     return -1;
 }
 
-// The script's dialog, if it is still the one that the window shows.
-bwDialog* ShownDialog(Session& session, int place, int64_t serial) {
-    bwDialog* dialog = RunShare<ScriptToolkit>(session).toolkit.scriptDialogs[place].get();
-    return dialog != nullptr && dialog->serial == serial ? dialog : nullptr;
-}
-
 void OpenModuleWindow(EditorProgram& program, Session& session, int place, bwDialog& dialog) {
     std::vector<DialogControl> controls;
     for (const bool isBox : {true, false}) { // boxes lie below what they hold
@@ -243,7 +237,7 @@ void OpenModuleWindow(EditorProgram& program, Session& session, int place, bwDia
                                                                const ControlEvent& event) {
         const int index =
             event.id % firstNameField - (event.id < firstNameField ? firstControl : 0);
-        bwDialog* shown = ShownDialog(session, place, serial);
+        bwDialog* shown = FindDialog(RunShare<ScriptToolkit>(session).toolkit, place, serial);
         if (shown == nullptr || index < 0 || index >= std::ssize(shown->items)) {
             return;
         }
@@ -306,7 +300,7 @@ void UpdateModuleWindows(EditorProgram& program, Session& session) {
     Toolkit& toolkit = RunShare<ScriptToolkit>(session).toolkit;
     std::vector<ModuleWindow>& windows = program.shares.Get<ModuleWindows>().windows;
     for (const ModuleWindow& window : windows) {
-        bwDialog* dialog = ShownDialog(session, window.place, window.serial);
+        bwDialog* dialog = FindDialog(toolkit, window.place, window.serial);
         if (!window.dialog->Open() && dialog != nullptr) {
             CloseDialog(session, window.place); // the user has closed the window
         } else if (dialog == nullptr) {

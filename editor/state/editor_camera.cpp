@@ -9,6 +9,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/secondary_scene.h"
 #include "engine/scene/shown_shapes.h"
+#include "engine/session/game_host.h"
 
 namespace {
 
@@ -22,8 +23,10 @@ bool UpdateEditorCamera(EditorProgram& program) {
     EditorState& editor = CurrentEditor(program);
     const EditorModes& modes = editor.modes;
     EditorInput& input = program.input;
-    const bool isOverView = input.cursorRegion == CursorRegion::Viewport && !modes.codeEditorOpen &&
-                            !modes.textureGalleryShown && !modes.bankBrowserOpen;
+    const bool isOverWidgets = std::exchange(program.host->input.isOverWidgets, false);
+    const bool isOverView = !isOverWidgets && input.cursorRegion == CursorRegion::Viewport &&
+                            !modes.codeEditorOpen && !modes.textureGalleryShown &&
+                            !modes.bankBrowserOpen;
     const float notches = isOverView ? std::exchange(input.wheelStep, 0.0f) : 0;
     GlideZoom(CurrentScene(program), editor.camera.zoomSpeed, notches, input.frameStepFactor);
     UpdateFrameCamera(program);

@@ -23,6 +23,7 @@ struct EditorInput {
     std::array<bool, 3> pressed = {}, released = {};
     bool doubleClicked = false; // with the left button
     float wheelStep = 0;        // notches; towards the user is positive
+    float wheelRest = 0;        // of a step that isn't whole yet: see TakeWheelSteps
 
     // The first panel or window under the pointer sets this in each frame, or one that is being
     // dragged; tools then leave the mouse alone.
@@ -58,6 +59,11 @@ HeldKeys HeldKeysOf(const KeyTable& keys);
 // Whoever takes a key gets it once for each press. This is for what goes on by small steps while it
 // is held: true also each time that the system repeats it.
 bool TakeKeyStep(EditorInput& input, int key);
+
+// The wheel for what moves by whole steps, such as lines. Touchpads give small parts of a notch,
+// which add up: what is less than a step waits in the rest.
+int TakeWheelSteps(EditorInput& input, float stepsOfNotch = 1);
+int AddWheelSteps(float& rest, float steps);
 
 // After each frame: forgets what happened since the one before.
 void EndInputFrame(EditorInput& input);

@@ -49,7 +49,12 @@ void Paste(CommandLine& line) {
 }
 
 void Type(CommandLine& line, char32_t typed) {
-    const char32_t c = typed >= 'a' && typed <= 'z' ? typed - 'a' + 'A' : typed;
+    const char before =
+        line.commandLineCursor > 0 ? line.commandLineText[line.commandLineCursor - 1] : ' ';
+    const bool isBehindDigit = before >= '0' && before <= '9';
+    const char32_t c = typed >= 'a' && typed <= 'z'    ? typed - 'a' + 'A'
+                       : typed == ',' && isBehindDigit ? '.'
+                                                       : typed;
     const bool isAllowed = (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '+' ||
                            c == '-' || c == '.' || c == '_' ||
                            (c == ' ' && line.commandLineCursor > 0);
@@ -151,7 +156,13 @@ bool HandleCommandLineKey(EditorProgram& program, const KeyEvent& event) {
     if (event.key == Key::Escape && InAnyMode(program, Mode::Working)) {
         return false; // it ends the work
     }
-    if (!event.down || !InAnyMode(program, Mode::CommandLine) || InAnyMode(program, withOwnKeys)) {
+    if (!event.down || !InAnyMode(program, Mode::CommandLine)) {
+        return false;
+    }
+    if (InAnyMode(program, withOwnKeys)) {
+        if (!event.text.empty() && !InAnyMode(program, Mode::Locked | Mode::CodeEditor)) {
+            ShowStatusText(program, "Lines can be typed when this tool is off. F8 closes them.");
+        }
         return false;
     }
     CommandLine& line = program.shares.Get<CommandLine>();

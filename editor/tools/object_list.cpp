@@ -75,10 +75,7 @@ void UseMouse(EditorProgram& program, ObjectList& list, bool added) {
     const float y = static_cast<float>(input.mouseY) - half.box.y - half.rowHeight;
     if (isOnBar || isOnRows) {
         input.panelMouseCapture = true;
-        list.wheelRest += std::exchange(input.wheelStep, 0.0f);
-        const float notches = std::trunc(list.wheelRest);
-        scroll += static_cast<int>(notches);
-        list.wheelRest -= notches;
+        scroll += TakeWheelSteps(input);
     }
     if (input.pressed[leftButton] && isOnBar) {
         list.draggedBar = added;

@@ -15,7 +15,6 @@ struct EditorProgram;
 struct ObjectList {
     float shownPart = 0;                      // 0 to 1; follows modes.worldTreeShown
     std::array<int, 2> objectListScroll = {}; // the first row
-    float wheelRest = 0;                      // less than a notch
     std::optional<bool> draggedBar;           // true: that of the added objects
     ObjectRef lastSelection = {false, -1};
 };

@@ -195,15 +195,24 @@ void DrawRanges(EffectDraw& drawing, const DrawStates& states, bool isAutomatic)
     for (int group = first; group <= last; group++) {
         const DrawStates groupStates = StatesOfGroup(drawing.device, states, group);
         for (const DrawRange& range : drawing.buffer.drawRanges) {
-            if (range.blendGroup == group && IsRangeDrawn(drawing.device, range) &&
-                range.indexEnd > range.indexStart && range.indexStart >= 0 &&
-                !(withoutGlass && IsGlass(drawing.device, range)) &&
-                BindRangeTextures(drawing.device, drawing.buffer, drawing.effectBuffer, binding,
-                                  range)) {
-                drawing.draw.first = static_cast<uint32_t>(range.indexStart);
-                drawing.draw.count = static_cast<uint32_t>(range.indexEnd - range.indexStart);
-                DrawPasses(drawing, groupStates);
+            if (range.blendGroup != group || !IsRangeDrawn(drawing.device, range) ||
+                range.indexEnd <= range.indexStart || range.indexStart < 0) {
+                continue;
             }
+            const bool isClear = GetRenderState(drawing.device, cachedClearGlass) == 1 &&
+                                 IsGlass(drawing.device, range);
+            if ((withoutGlass && isClear) ||
+                !BindRangeTextures(drawing.device, drawing.buffer, drawing.effectBuffer, binding,
+                                   range)) {
+                continue;
+            }
+            drawing.draw.first = static_cast<uint32_t>(range.indexStart);
+            drawing.draw.count = static_cast<uint32_t>(range.indexEnd - range.indexStart);
+            DrawStates rangeStates = groupStates;
+            if (isClear) {
+                rangeStates.pipeline.depthWrite = false;
+            }
+            DrawPasses(drawing, rangeStates);
         }
     }
 }

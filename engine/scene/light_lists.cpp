@@ -1,6 +1,7 @@
 #include "engine/scene/light_lists.h"
 
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "engine/mesh/transforms.h"
@@ -14,7 +15,7 @@ namespace {
 constexpr int daylitStatus = 2; // in the lowest two bits of status2
 constexpr int longestPath = 5;
 constexpr int unreachable = 100; // behind all lights with a path
-constexpr int ofOthers = 101;    // and more: of lights that stand nearer to other objects
+constexpr int ofOthers = 101;    // lights that stand nearer to other objects
 constexpr size_t maximumCandidates = 15;
 constexpr int storedLightCount = 6;
 constexpr int roomLightCount = 3; // that objects take from their room
@@ -22,35 +23,49 @@ constexpr int roomLightCount = 3; // that objects take from their room
 struct LightCandidate {
     int light;
     int rank; // the lowest first
+    // Out of doors, where the rank of most lamps is the same.
+    bool isBeyondReach = false;
+    float distance = 0; // from the object's box
+
+    bool IsBefore(const LightCandidate& other) const {
+        return std::tie(isBeyondReach, rank, distance) <
+               std::tie(other.isBeyondReach, other.rank, other.distance);
+    }
 };
 using LightCandidates = std::vector<LightCandidate>;
 
-// Finished projects look as this order leaves lights of equal rank.
+// Finished projects look as this order leaves lights that are equally good.
 void SortCandidates(LightCandidates& candidates) {
     for (size_t i = 0; i < candidates.size(); i++) {
         for (size_t later = i + 1; later < candidates.size(); later++) {
-            if (candidates[later].rank < candidates[i].rank) {
+            if (candidates[later].IsBefore(candidates[i])) {
                 std::swap(candidates[i], candidates[later]);
             }
         }
     }
 }
 
-// When there are too many, the farthest light of others gives its place to a nearer one.
-bool HasPlaceFor(LightCandidates& candidates, int rank) {
-    if (candidates.size() < maximumCandidates) {
-        return true;
+// When there are too many, the last one gives its place to a better one.
+void AddCandidate(LightCandidates& candidates, const LightCandidate& candidate) {
+    if (candidates.size() == maximumCandidates) {
+        const auto last = std::ranges::max_element(
+            candidates, [](const auto& a, const auto& b) { return a.IsBefore(b); });
+        if (!candidate.IsBefore(*last)) {
+            return;
+        }
+        candidates.erase(last);
     }
-    const auto last = std::ranges::max_element(candidates, {}, &LightCandidate::rank);
-    if (last->rank < ofOthers || last->rank <= rank) {
-        return false;
-    }
-    candidates.erase(last);
-    return true;
+    candidates.push_back(candidate);
 }
 
 void StoreLights(std::array<int, maximumObjectLights>& slots, LightCandidates& candidates,
                  bool daylightFirst) {
+    const size_t drawnLamps = daylightFirst ? 2 : 3;
+    if (candidates.size() <= drawnLamps) { // baked light knows them by their order
+        for (LightCandidate& candidate : candidates) {
+            candidate = {candidate.light, candidate.rank};
+        }
+    }
     SortCandidates(candidates);
     slots = Object3D::MakeEmptySlots();
     int count = 0;
@@ -109,22 +124,6 @@ struct PathsToRoom {
     }
 };
 
-// Out of doors there are no walls: lamps light all that stands in their reach, too, the nearest
-// things before others. Negative: it is no such thing.
-int DistanceOutside(const SceneRecord& scene, const DeviceLight& light, int room, int object) {
-    constexpr int unreached = -1;
-    const Object3D& mesh = *scene.worldObjects[object];
-    if (scene.worldObjects[room]->status != exteriorStatus || mesh.status != exteriorStatus) {
-        return unreached;
-    }
-    const std::array<float, 6>& box = mesh.calcBox;
-    const Vec3& place = light.position;
-    const Vec3 nearest = {std::clamp(place.x, box[0], box[1]), std::clamp(place.y, box[2], box[3]),
-                          std::clamp(place.z, box[4], box[5])};
-    const float distance = Vec3Length(nearest - place);
-    return distance < light.range ? TruncateToRange(distance, 0, 32767) : unreached;
-}
-
 // For each world object, whether a light in one of these rooms can count for it.
 std::vector<bool> MarkLightReachWorld(const SceneRecord& scene, std::span<const int> rooms) {
     constexpr int linkedRoomSteps = 4;
@@ -134,8 +133,8 @@ std::vector<bool> MarkLightReachWorld(const SceneRecord& scene, std::span<const 
 void ComputeWorldLightLists(SceneRecord& scene) {
     std::vector<LightCandidates> candidates(scene.worldObjects.size());
     for (int light = 0; light < scene.lightCount; light++) {
-        const std::vector<int> rooms =
-            FindRoomsOfLight(scene, scene.device->lights[light].position);
+        const DeviceLight& lamp = scene.device->lights[light];
+        const std::vector<int> rooms = FindRoomsOfLight(scene, lamp.position);
         if (rooms.empty()) {
             break; // no object has faces
         }
@@ -143,24 +142,28 @@ void ComputeWorldLightLists(SceneRecord& scene) {
         const std::vector<bool> linked = MarkLightReachWorld(scene, std::span(rooms).first(1));
         const std::vector<bool> reached =
             rooms.size() > 1 ? MarkLightReachWorld(scene, rooms) : linked;
+        const bool isLampOutside = scene.worldObjects[room]->status == exteriorStatus;
         const PathsToRoom paths(scene, room);
         for (int i = 0; i < WorldObjectCount(scene); i++) {
-            if (scene.worldObjects[i]->faces.empty()) {
+            const Object3D& object = *scene.worldObjects[i];
+            if (object.faces.empty()) {
                 continue;
             }
-            const int distance =
-                reached[i] ? 0 : DistanceOutside(scene, scene.device->lights[light], room, i);
-            if (distance < 0) {
+            LightCandidate candidate = {light, ofOthers};
+            if (object.status == exteriorStatus) {
+                candidate.distance = DistanceToBox(lamp.position, object.calcBox);
+                candidate.isBeyondReach = !(candidate.distance < lamp.range);
+            }
+            // Out of doors there are no walls: lamps light all that stands in their reach, too.
+            const bool isInOpen = isLampOutside && object.status == exteriorStatus;
+            if (!reached[i] && (!isInOpen || candidate.isBeyondReach)) {
                 continue;
             }
-            int rank = ofOthers + distance;
             if (linked[i]) {
                 const int length = i == room ? 0 : paths.DepthBehind(-1, i, 1);
-                rank = length >= 0 ? length : unreachable;
+                candidate.rank = length >= 0 ? length : unreachable;
             }
-            if (HasPlaceFor(candidates[i], rank)) {
-                candidates[i].push_back({light, rank});
-            }
+            AddCandidate(candidates[i], candidate);
         }
     }
     for (int i = 0; i < WorldObjectCount(scene); i++) {
@@ -184,10 +187,9 @@ void ComputeAddedLists(SceneRecord& scene, int first, bool daylightFirst) {
     for (int i = std::max(first, 0); i < AddedObjectCount(scene); i++) {
         Object3D& object = *scene.addedObjects[i];
         LightCandidates candidates;
-        for (int light = 0; light < scene.lightCount && candidates.size() < maximumCandidates;
-             light++) {
+        for (int light = 0; light < scene.lightCount; light++) {
             const Vec3 way = scene.device->lights[light].position - StandingPosition(object);
-            candidates.push_back({light, TruncateToRange(Vec3Length(way), 0, 32767)});
+            AddCandidate(candidates, {light, TruncateToRange(Vec3Length(way), 0, 32767)});
         }
         StoreLights(object.secondLightSlots, candidates, daylightFirst);
         TakeLightsOfRoom(scene, object);

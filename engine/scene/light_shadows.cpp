@@ -296,8 +296,7 @@ void AddPlants(MeshMerger& casters, const SceneRecord& scene, int vegetalMode) {
 // Whether an edge of the object's box comes near the lamp, at about its height.
 bool HasEdgeNear(const Object3D& object, const Vec3& lamp, float range, float height) {
     const std::array<float, 6>& box = object.calcBox;
-    const Vec3 nearest = {std::clamp(lamp.x, box[0], box[1]), std::clamp(lamp.y, box[2], box[3]),
-                          std::clamp(lamp.z, box[4], box[5])};
+    const Vec3 nearest = NearestPointInBox(lamp, box);
     const auto isNear = [&](const Vec3& p) {
         return std::abs(p.y - lamp.y) < height && Vec3Length(p - lamp) <= range;
     };

@@ -3,6 +3,7 @@
 // Boxes of objects, and the graph of rooms that touch each other. Both are as old as the last call:
 // objects that moved since still have their old box.
 
+#include <algorithm>
 #include <span>
 
 #include "engine/mesh/object3d.h"
@@ -22,6 +23,16 @@ inline bool IsInsideBox(const Vec3& p, const std::array<float, 6>& box, float ma
 inline bool IsOverBox(const Vec3& p, const std::array<float, 6>& box, float margin = 0) {
     return p.x > box[0] - margin && p.x < box[1] + margin && p.z > box[4] - margin &&
            p.z < box[5] + margin;
+}
+
+// The point itself, if it is inside.
+inline Vec3 NearestPointInBox(const Vec3& p, const std::array<float, 6>& box) {
+    return {std::clamp(p.x, box[0], box[1]), std::clamp(p.y, box[2], box[3]),
+            std::clamp(p.z, box[4], box[5])};
+}
+
+inline float DistanceToBox(const Vec3& p, const std::array<float, 6>& box) {
+    return Vec3Length(NearestPointInBox(p, box) - p);
 }
 
 inline PositionBox CalculatedBoxOf(const Object3D& object) {

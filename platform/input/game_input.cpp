@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <utility>
 
+#include "platform/basics/utf8.h"
+
 namespace {
 
 struct ButtonUse {
@@ -102,10 +104,12 @@ void ResetGameInput(GameInput& input) {
 }
 
 void LatchTypedCharacter(GameInput& input) {
-    constexpr char32_t lastOfLatin1 = 255;
     const char32_t typed = input.codeEditorShown ? 0 : TakeTypedCharacter(*input.keys);
-    if (typed != 0 && typed <= lastOfLatin1) {
-        input.lastChar = static_cast<int>(typed);
+    std::string text;
+    AppendUtf8(text, typed);
+    text = ToScriptText(text);
+    if (typed != 0 && text.size() == 1) {
+        input.lastChar = static_cast<unsigned char>(text[0]);
         input.charAvailable = true;
     }
 }

@@ -33,9 +33,12 @@ struct GameInput {
     // ---- The game's own.
 
     bool scriptInputBlocked = false; // by its dialogs and message boxes
-    int lastChar = 0;                // Latin-1
+    int lastChar = 0;                // in the code page 1252
     bool charAvailable = false;      // until a script takes it
     bool mouseCentred = false;
+    // Its dialogs or menus lay under the pointer in the last frame: the wheel doesn't move the view
+    // behind them.
+    bool isOverWidgets = false;
 
     std::array<int, 13> joystickButtons = {};
     float virtualPointerX = 0, virtualPointerY = 0; // pixels by which the second stick has moved it
@@ -48,7 +51,8 @@ struct GameInput {
 // At the start and the stop of a game: forgets the game's own part, and what was typed.
 void ResetGameInput(GameInput& input);
 
-// Once in each frame: the oldest typed character becomes lastChar, if there is one.
+// Once in each frame: the oldest typed character becomes lastChar, if there is one that the code
+// page has.
 void LatchTypedCharacter(GameInput& input);
 
 // Once in each frame, which lasted so many 60ths of a second.

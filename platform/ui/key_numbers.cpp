@@ -2,6 +2,7 @@
 #include "platform/input/keyboard.h"
 
 #include <QtCore/qnamespace.h>
+#include <string_view>
 
 namespace {
 
@@ -112,6 +113,13 @@ int PlaceNumber(int scanCode) {
     return 0;
 }
 
+// On French keyboards the sign "," has the place of M, and Dvorak's have others there.
+bool IsSignInPlaceOfLetter(unsigned character, int number) {
+    constexpr std::string_view signs = ",?;.:'\"<>";
+    return LetterNumber(static_cast<unsigned>(number)) != 0 && character < 128 &&
+           signs.find(static_cast<char>(character)) != signs.npos;
+}
+
 } // namespace
 
 int KeyNumber(const NativeKey& key) {
@@ -141,7 +149,7 @@ int KeyNumber(const NativeKey& key) {
         return letter;
     }
     if (const int number = PlaceNumber(key.scanCode)) {
-        return number;
+        return IsSignInPlaceOfLetter(character, number) ? 0 : number;
     }
     return character >= '0' && character <= '9' ? static_cast<int>(character) : 0;
 }

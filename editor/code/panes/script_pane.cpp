@@ -192,8 +192,7 @@ void RunSectionList(const TextPane& pane, ScriptOutline& outline, TextEditor& ed
     const int last = static_cast<int>(structure.sections.size()) - rows;
     constexpr float farStep = 5;
     const float step = pane.isShiftHeld && x >= box.x ? farStep : 1;
-    outline.sectionListTop +=
-        static_cast<int>(std::lround(step * std::exchange(input.wheelStep, 0.0f)));
+    outline.sectionListTop += TakeWheelSteps(input, step);
     outline.sectionListTop = std::clamp(outline.sectionListTop, 0, last);
     FillBox(canvas, box, sectionBox, 4, 0.95f);
     for (int i = 0; i < rows; i++) {
@@ -296,8 +295,8 @@ void UseMouse(ScriptPane& view, TextEditor& editor, EditorInput& input) {
         const bool hasMore = std::ranges::none_of(
             view.pane.rows, [last](const TextPaneRow& shown) { return shown.note.id == last; });
         if (hasMore || view.hintScroll > 0) {
-            view.hintScroll += input.wheelStep < 0 ? -1 : hasMore ? 1 : 0;
-            input.wheelStep = 0;
+            const int steps = TakeWheelSteps(input);
+            view.hintScroll += steps < 0 ? -1 : steps > 0 && hasMore ? 1 : 0;
         }
     }
     const int cursor = editor.cursor;

@@ -338,8 +338,9 @@ bool ZoomText(float& zoom, const TextPane& pane, EditorInput& input, bool ctrl) 
         return false;
     }
     constexpr float larger = 1.05f, smaller = 0.95f;
-    zoom = std::clamp(zoom * (input.wheelStep > 0 ? larger : smaller), 1.0f, 2.0f);
-    input.wheelStep = 0;
+    const float notches = std::exchange(input.wheelStep, 0.0f);
+    zoom =
+        std::clamp(zoom * std::pow(notches > 0 ? larger : smaller, std::abs(notches)), 1.0f, 2.0f);
     return true;
 }
 
@@ -368,9 +369,8 @@ int UseMouseInTextPane(TextPane& pane, TextEditor& editor, EditorInput& input) {
     int clickedNote = -1;
     const bool isOver = Contains(pane.box, x, y);
     if (isOver && input.wheelStep != 0) {
-        editor.topLine += static_cast<int>(std::lround(input.wheelStep * wheelLines));
+        editor.topLine += TakeWheelSteps(input, wheelLines);
         KeepViewInText(editor);
-        input.wheelStep = 0;
     }
 
     // Keys may have moved the cursor since the press.

@@ -54,6 +54,19 @@ protected:
     }
 };
 
+// As from a touchpad.
+TEST_F(CodeEditors, SmallStepsOfTheWheelAddUp) {
+    Scene().scripts[0] = std::string(200, '\n');
+    Press(F(6));
+    Frame();
+    for (int i = 0; i < 40; i++) {
+        TakeMouseEvent(program,
+                       {.action = MouseAction::Wheel, .x = 200, .y = 200, .wheel = -0.05f});
+        Frame();
+    }
+    EXPECT_EQ(ShownScript(program).topLine, 10); // two notches
+}
+
 TEST_F(CodeEditors, MistakeIsMarkedAndMended) {
     Press(F(6));
     Type("void OPEN() {\n}\nvoid LOOP() {\n  walk();\n}\nvoid CLOSE() {\n}\n");

@@ -144,6 +144,23 @@ TEST_F(PlayedGames, GetTheFirstFunctionKey) {
     PressPlay();
 }
 
+TEST_F(PlayedGames, ScrollTheirListsInPlaceOfTheView) {
+    Play(
+        "initWindowing(1023, 2, \"tahoma.ttf\"); newDialog(\"a\", 20, 60, 200, 200);"
+        "newListBox(0, 1, 0, 10, 10, 180, 150);",
+        "drawAndManageWindowing();");
+    ASSERT_TRUE(IsPlaying()) << TakeMessages();
+    const float& distance = Scene().orbitAngles.distance;
+    const float before = distance;
+    for (const auto& [x, isOverList] : {std::pair{100, true}, {300, false}}) {
+        TakeMouseEvent(program, {.action = MouseAction::Wheel, .x = x, .y = 200, .wheel = -0.5f});
+        Frame();
+        Frame();
+        EXPECT_EQ(distance == before, isOverList);
+    }
+    PressPlay();
+}
+
 // Whatever was compiled last.
 TEST_F(PlayedGames, RunTheScriptAsItIs) {
     const int32_t& told = NamedInt(CurrentSession(program).script->names, "MESSAGE_ID");

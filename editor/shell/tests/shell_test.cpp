@@ -231,11 +231,15 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
             EXPECT_EQ(posted.front().keys.shift, c.keys.size() > 1);
         }
     }
-    program.postedCommands.clear();
     CurrentEditor(program).modes.codeEditorOpen = true;
-    Type({Key::LeftCtrl, 'S'});
-    ASSERT_FALSE(program.postedCommands.empty()) << "the script can't be saved where it is written";
-    EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
+    for (const bool plays : {false, true}) {
+        const ScopedValue game(CurrentSession(program).game->gameRunActive, plays);
+        program.postedCommands.clear();
+        Type({Key::LeftCtrl, 'S'});
+        ASSERT_FALSE(program.postedCommands.empty())
+            << "the script can't be saved where it is written";
+        EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
+    }
 }
 
 // Copying, saving and the like would take them away.
@@ -294,6 +298,18 @@ TEST_F(Shell, SelectedVerticesAreDuplicatedByTheirKeys) {
     EXPECT_EQ(VertexCount(mesh), before + selected);
     EXPECT_EQ(mesh.vertices[0].keyFlag, 0);
     EXPECT_EQ(mesh.vertices.back().keyFlag, 1);
+}
+
+TEST_F(Shell, ExtrudedFacesAreLeftAsTheyWereChosen) {
+    RunCommand(CommandId::SelectFaces);
+    ASSERT_TRUE(Scene().faceSelectMode);
+    Mesh({false, 0}).faces[0].mark = 1;
+    RunCommand(608);
+    ASSERT_TRUE(Scene().vertexSelectMode) << TakeMessages();
+    RunCommand(CommandId::SelectFaces);
+    EXPECT_FALSE(Scene().vertexSelectMode || Scene().faceSelectMode);
+    RunCommand(CommandId::SelectFaces);
+    EXPECT_TRUE(Scene().faceSelectMode);
 }
 
 TEST_F(Shell, AQuickKeyLastsOneFrame) {
@@ -561,6 +577,13 @@ TEST_F(Shell, GamesDrawInTheWindow) {
         }
         EXPECT_EQ(pixelAt(125, 125), green);
         EXPECT_EQ(pixelAt(60, 60) == green, presents);
+        for (const bool isOpened : {true, false}) { // the script editor lies over both
+            Type({Key::F1 + 5});
+            for (int i = 0; i < 1000 && (pixelAt(125, 125) == green) == isOpened; i++) {
+                Frame();
+            }
+            EXPECT_EQ(pixelAt(125, 125) == green, !isOpened);
+        }
         Type({f3});
         Frame();
         EXPECT_NE(pixelAt(125, 125), green);

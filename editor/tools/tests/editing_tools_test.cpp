@@ -55,6 +55,18 @@ TEST_F(EditingTools, TypedLinesAreCompletedRunAndRecalled) {
     EXPECT_EQ(UndoStepIds(program).size(), 1u); // the wrong line is none
     Press(Key::Up);
     EXPECT_EQ(text, "ALIGNX");
+
+    // Many people write numbers with a comma.
+    Press(Key::Return);
+    Press(0, U"rot, x 22,5");
+    EXPECT_EQ(text, "ROT X 22.5");
+}
+
+TEST_F(EditingTools, LinesThatCannotBeTypedSaySo) {
+    ToggleCommandLine(program);
+    const ScopedValue bulb(Scene().lightEditMode, true);
+    EXPECT_FALSE(HandleCommandLineKey(program, {.key = 'A', .down = true, .text = U"a"}));
+    EXPECT_THAT(program.statusTip.statusTipText, testing::HasSubstr("F8"));
 }
 
 TEST_F(EditingTools, TheListSelectsAndKeepsMarksInOneTable) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
@@ -37,7 +38,9 @@ int KeywordCall::Int(int index, int valueIfNone) const {
 }
 
 float KeywordCall::Float(int index, float valueIfNone) const {
-    const float value = ParseFloat(Word(index), valueIfNone);
+    std::string word(Word(index));
+    std::ranges::replace(word, ',', '.'); // many people write it so
+    const float value = ParseFloat(word, valueIfNone);
     return std::isfinite(value) ? value : valueIfNone;
 }
 
@@ -55,6 +58,14 @@ std::string_view KeywordCall::Name(int index) const {
 
 bool KeywordCall::Has(std::string_view word) const {
     return std::ranges::find(words, word) != words.end();
+}
+
+KeywordCall KeywordCall::Numbers() const {
+    KeywordCall numbers = *this;
+    std::erase_if(numbers.words, [](const std::string& word) {
+        return std::isnan(ParseFloat(word, std::numeric_limits<float>::quiet_NaN()));
+    });
+    return numbers;
 }
 
 Outcome RunOnCurrent(KeywordHandler handler, Edit& edit, const KeywordCall& call) {

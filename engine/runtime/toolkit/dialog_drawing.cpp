@@ -20,8 +20,7 @@ struct DialogPass {
     WindowingContext& windowing;
     RenderDevice& device;
     bwDialog& dialog;
-    float x = 0, y = 0;         // of the area below the title bar
-    bool pressOnWidget = false; // a check box, a button or a slider, while a text has the keys
+    float x = 0, y = 0; // of the area below the title bar
 };
 
 WidgetArea AreaOf(const DialogPass& pass, const DialogItem& item) {
@@ -46,9 +45,38 @@ void FillWithTexture(DialogPass& pass, int texture, const WidgetArea& area, cons
 void DrawCentredLabel(DialogPass& pass, const WidgetArea& area, std::string_view text,
                       const Vec3& colour) {
     const float scale = pass.windowing.textScale;
-    DrawToolkitTextCentered(pass.toolkit, area.x + area.w / 2,
-                            area.y + (area.h - LineHeight(pass.toolkit, scale)) / 2, text, scale,
-                            colour);
+    DrawToolkitTextCentered(
+        pass.toolkit, area.x + area.w / 2, area.y + (area.h - LineHeight(pass.toolkit, scale)) / 2,
+        ShortenWithEllipsis(pass.toolkit, text, scale, area.w, KeptPart::Beginning), scale, colour);
+}
+
+// ---- The keys. A text takes all of them; else they press the widget that the arrows have chosen.
+
+bool HasTextWithKeys(const WindowingContext& windowing, const bwDialog& dialog) {
+    return windowing.focusedItem != 0 &&
+           std::ranges::count(dialog.items, windowing.focusedItem, &DialogItem::serial) > 0;
+}
+
+// The space bar or Return; it is up from now on.
+bool ActivateKeyPressed(DialogPass& pass) {
+    Toolkit& toolkit = pass.toolkit;
+    const WindowingContext& windowing = pass.windowing;
+    if (windowing.inactive || windowing.clickDelay > 0 || HasTextWithKeys(windowing, pass.dialog) ||
+        !(TakeToolkitKey(toolkit, Key::Space) || TakeToolkitKey(toolkit, Key::Return))) {
+        return false;
+    }
+    toolkit.input->charAvailable = false; // no text gets the blank
+    return true;
+}
+
+// A click on the widget, or its key.
+bool TakePress(DialogPass& pass, const WidgetArea& area, bool isChosen) {
+    const bool isClicked = !pass.windowing.clickTaken && ClickInside(pass.toolkit, area);
+    if (!isClicked && !(isChosen && ActivateKeyPressed(pass))) {
+        return false;
+    }
+    ConsumeToolkitClick(pass.toolkit);
+    return true;
 }
 
 // ---- The window itself
@@ -133,10 +161,12 @@ void DrawWindow(DialogPass& pass, float top, float titleHeight) {
 // ---- Widgets. What is used gives its id.
 
 int RunStaticBox(DialogPass& pass, const DialogItem& item) {
-    constexpr float labelPart = 0.8f, grey = 0.75f, labelStart = 24, slant = 16;
+    constexpr float labelPart = 0.8f, grey = 0.75f, labelStart = 24, slant = 16, margins = 8;
     const WidgetArea area = AreaOf(pass, item);
     const float scale = pass.windowing.textScale * labelPart;
-    const float width = ToolkitTextWidth(pass.toolkit, item.text, scale);
+    const std::string label = ShortenWithEllipsis(
+        pass.toolkit, item.text, scale, area.w - labelStart - slant - margins, KeptPart::Beginning);
+    const float width = ToolkitTextWidth(pass.toolkit, label, scale);
     const float plate = std::floor(LineHeight(pass.toolkit, scale)) + 1;
     const float top = std::floor(area.y - plate / 2);
     FillWithTexture(pass, pass.windowing.dialogTexture, area, {0.3f, 0.3f, 0.3f, 0.5f});
@@ -145,7 +175,7 @@ int RunStaticBox(DialogPass& pass, const DialogItem& item) {
         return nothingUsed;
     }
     SetCurrentTexture(pass.device, whiteTexture);
-    const float left = area.x + labelStart, right = left + width + 8;
+    const float left = area.x + labelStart, right = left + width + margins;
     constexpr Vec3 plateColour = {0, 0.3f, 0.3f};
     FillTriangle(pass.toolkit, {left - slant, area.y}, {left, top}, {left, top + plate},
                  plateColour);
@@ -154,7 +184,7 @@ int RunStaticBox(DialogPass& pass, const DialogItem& item) {
     Flush2DBatch(pass.device);
     FillTriangle(pass.toolkit, {right + slant, area.y}, {right, top + plate}, {right, top},
                  plateColour);
-    DrawToolkitText(pass.toolkit, left + 4, top, item.text, scale);
+    DrawToolkitText(pass.toolkit, left + margins / 2, top, label, scale);
     return nothingUsed;
 }
 
@@ -163,27 +193,27 @@ int RunStaticText(DialogPass& pass, const DialogItem& item) {
     return nothingUsed;
 }
 
-int RunCheckBox(DialogPass& pass, DialogItem& item, bool hasFocus) {
+int RunCheckBox(DialogPass& pass, DialogItem& item, bool isChosen) {
     constexpr float size = 18, border = 2, labelStart = 24, labelPart = 0.9f;
     const WidgetArea area = AreaOf(pass, item);
     const float s = pass.dialog.scale;
     const WidgetArea box = {area.x, std::floor(area.y + (area.h - size * s) / 2), size * s,
                             size * s};
     FillWithTexture(pass, pass.windowing.dialogTexture, box, {0, 0.5f, 0, 0.5f});
-    int used = nothingUsed;
-    if ((!pass.windowing.clickTaken && ClickInside(pass.toolkit, area)) ||
-        (hasFocus && ActivateKeyPressed(pass.toolkit))) {
+    const bool isPressed = TakePress(pass, area, isChosen);
+    if (isPressed) {
         item.value = item.value == 1 ? 0 : 1;
-        ConsumeToolkitClick(pass.toolkit);
-        used = item.id;
     }
     const float inset = border * s;
     FillArea(pass.toolkit, {box.x + inset, box.y + inset, box.w - 2 * inset, box.h - 2 * inset},
              item.value == 1 ? Vec4{1, 0, 0, 0.5f} : Vec4{0, 0, 0, 0.5f});
     const float scale = labelPart * pass.windowing.textScale;
     DrawToolkitText(pass.toolkit, area.x + labelStart * s,
-                    area.y + (area.h - LineHeight(pass.toolkit, scale)) / 2, item.text, scale);
-    return used;
+                    area.y + (area.h - LineHeight(pass.toolkit, scale)) / 2,
+                    ShortenWithEllipsis(pass.toolkit, item.text, scale, area.w - labelStart * s,
+                                        KeptPart::Beginning),
+                    scale);
+    return isPressed ? item.id : nothingUsed;
 }
 
 int RunBitmap(DialogPass& pass, const DialogItem& item) {
@@ -200,28 +230,23 @@ int RunBitmap(DialogPass& pass, const DialogItem& item) {
     return nothingUsed;
 }
 
-int RunButton(DialogPass& pass, const DialogItem& item, bool hasFocus) {
+int RunButton(DialogPass& pass, const DialogItem& item, bool isChosen) {
     constexpr float alpha = 0.5f;
     const WidgetArea area = AreaOf(pass, item);
     Vec4 colour = pass.windowing.buttonColour;
     colour.w = alpha;
     FillWithTexture(pass, pass.windowing.buttonTexture, area, colour, MapOf(pass, item));
-    const bool isHovered = PointerInside(pass.toolkit, area);
-    DrawCentredLabel(pass, area, item.text, isHovered ? Vec3{1, 1, 0.5f} : Vec3{1, 1, 1});
+    DrawCentredLabel(pass, area, item.text,
+                     IsHovered(pass.toolkit, area) ? Vec3{1, 1, 0.5f} : Vec3{1, 1, 1});
     const Vec4& c = pass.windowing.buttonColour;
     DrawItemFrame(pass.toolkit, area, {0.3f * c.x + 0.5f, 0.3f * c.y + 0.5f, 0.3f * c.z + 0.5f});
-    if (!pass.windowing.clickTaken && ClickInside(pass.toolkit, area)) {
-        ConsumeToolkitClick(pass.toolkit);
-        if (!pass.windowing.keyboardOn) {
-            HideFocusKeyboard(pass.toolkit);
-        }
-        return item.id;
+    if (!TakePress(pass, area, isChosen)) {
+        return nothingUsed;
     }
-    if (hasFocus && ActivateKeyPressed(pass.toolkit)) {
-        ConsumeToolkitClick(pass.toolkit);
-        return item.id;
+    if (!pass.windowing.keyboardOn) {
+        HideFocusKeyboard(pass.toolkit);
     }
-    return nothingUsed;
+    return item.id;
 }
 
 int RunSlider(DialogPass& pass, DialogItem& item) {
@@ -233,7 +258,9 @@ int RunSlider(DialogPass& pass, DialogItem& item) {
     FillWithTexture(pass, pass.windowing.dialogTexture,
                     {area.x + inset, area.y + area.h / 3, area.w - 2 * inset, area.h / 3},
                     {1, 0, 0, 0.5f});
-    if (ClickInside(pass.toolkit, {area.x - edge, area.y, area.w + 2 * edge, area.h})) {
+    const bool isPressed =
+        ClickInside(pass.toolkit, {area.x - edge, area.y, area.w + 2 * edge, area.h});
+    if (isPressed) {
         const float part = (pass.toolkit.pointer.x - area.x) / std::max(area.w, 1.0f);
         const double value = std::floor(static_cast<double>(part) * steps) + range.minimum;
         item.value = static_cast<int>(std::clamp<double>(value, range.minimum, range.maximum));
@@ -242,7 +269,7 @@ int RunSlider(DialogPass& pass, DialogItem& item) {
     const float place = (static_cast<float>(item.value) - static_cast<float>(range.minimum) + 0.5f);
     DrawQuad2DRotated(pass.device, area.x + std::clamp(place / steps, 0.0f, 1.0f) * area.w,
                       area.y + area.h / 2, area.h / 2, area.h / 2, 45, 0, 0, 1, 1, 0, 1, 0, 0.5f);
-    return PointerInside(pass.toolkit, area) ? item.id : nothingUsed;
+    return isPressed || IsHovered(pass.toolkit, area) ? item.id : nothingUsed;
 }
 
 int RunListBox(DialogPass& pass, DialogItem& item) {
@@ -258,14 +285,15 @@ int RunListBox(DialogPass& pass, DialogItem& item) {
     const float bar = barWidth * pass.dialog.scale;
     FillWithTexture(pass, windowing.dialogTexture, area, shade, MapOf(pass, item));
     FillArea(toolkit, area, {0, 1, 1, 0.25f}, MapOf(pass, item));
-    list.firstVisible = RunScrollBar(toolkit, {area.x + area.w - bar, area.y, bar, area.h},
-                                     {.first = list.firstVisible, .last = count - rows});
+    list.firstVisible =
+        RunScrollBar(toolkit, {area.x + area.w - bar, area.y, bar, area.h},
+                     {.first = list.firstVisible, .last = count - rows, .scrolled = area});
     int used = nothingUsed;
     for (int i = list.firstVisible; i < std::min(list.firstVisible + rows, count); i++) {
         const WidgetArea row = {area.x,
                                 area.y + static_cast<float>(i - list.firstVisible) * rowHeight,
                                 area.w - bar, rowHeight};
-        const bool isHovered = !windowing.inactive && PointerInside(toolkit, row);
+        const bool isHovered = IsHovered(toolkit, row);
         if (list.multiSelect ? list.selected[i] != 0 : i == list.selectedIndex) {
             FillWithTexture(pass, windowing.dialogTexture, row, {1, 0.1f, 0, 0.35f});
         }
@@ -335,24 +363,18 @@ int RunTextControl(DialogPass& pass, DialogItem& item, bool isChosen) {
                    .caretVisible = takesKeys && IsCaretShown(toolkit)});
     DrawItemFrame(toolkit, area, {0.8f, 0.8f, 0.8f});
 
-    if (isChosen && !windowing.inactive &&
-        (windowing.keyboardEnabled ? windowing.focusedItem == 0 : !isFocused())) {
-        windowing.focusedItem = item.serial;
-        toolkit.input->charAvailable = false; // it was typed for the game
-    }
-    if (!isFocused() && !windowing.clickTaken && ClickInside(toolkit, area)) {
-        ConsumeToolkitClick(toolkit);
+    if (!isFocused() && TakePress(pass, area, isChosen)) {
         FocusTextItem(toolkit, item);
-    } else if (isFocused() && ClickTaken(toolkit) && !PointerInside(toolkit, area)) {
-        windowing.focusedItem = 0; // the press still does what it is meant for
-        HideFocusKeyboard(toolkit);
-        return item.id;
     }
-    if (isFocused()) {
-        windowing.focusBottom = pass.dialog.box.y + titleStrip + item.box.y + item.box.h;
-        return item.id;
+    if (!isFocused()) {
+        return nothingUsed;
     }
-    return nothingUsed;
+    windowing.focusBottom = pass.dialog.box.y + titleStrip + item.box.y + item.box.h;
+    if (windowing.inactive) {
+        toolkit.input->charAvailable = false; // it was typed for what lies over the text
+        return nothingUsed;
+    }
+    return item.id;
 }
 
 int RunItem(DialogPass& pass, DialogItem& item, bool isChosen) {
@@ -370,8 +392,7 @@ int RunItem(DialogPass& pass, DialogItem& item, bool isChosen) {
         case ItemKind::Slider:
             return RunSlider(pass, item);
         case ItemKind::FileControl: {
-            const int result = RunFileControl(pass.toolkit, pass.dialog, item, AreaOf(pass, item),
-                                              pass.pressOnWidget);
+            const int result = RunFileControl(pass.toolkit, pass.dialog, item, AreaOf(pass, item));
             if (result != 0) {
                 pass.windowing.resultCode = result;
                 return item.id;
@@ -388,8 +409,22 @@ int RunItem(DialogPass& pass, DialogItem& item, bool isChosen) {
     return nothingUsed;
 }
 
-bool IsPressable(ItemKind kind) {
-    return kind == ItemKind::CheckBox || kind == ItemKind::Button || kind == ItemKind::Slider;
+// A press beside the text that has the keys takes them from it, and does what it is meant for.
+// Gives the text's id.
+int LeaveTextByClick(DialogPass& pass) {
+    const auto text =
+        std::ranges::find(pass.dialog.items, pass.windowing.focusedItem, &DialogItem::serial);
+    if (text == pass.dialog.items.end() || !ClickTaken(pass.toolkit)) {
+        return nothingUsed;
+    }
+    const WidgetArea area = AreaOf(pass, *text);
+    const bool isFileControl = text->kind == ItemKind::FileControl;
+    if (PointerInside(pass.toolkit, isFileControl ? NameFieldArea(pass.toolkit, area) : area)) {
+        return nothingUsed;
+    }
+    pass.windowing.focusedItem = 0;
+    HideFocusKeyboard(pass.toolkit);
+    return isFileControl ? nothingUsed : text->id;
 }
 
 // In a text of many lines the arrow keys move its cursor.
@@ -408,18 +443,34 @@ void ChooseItemByArrows(Toolkit& toolkit, bwDialog& dialog) {
     }
     const int last = static_cast<int>(dialog.items.size()) - 1;
     for (const int key : {Key::Up, Key::Down}) {
-        if (TakeToolkitKey(toolkit, key)) {
-            windowing.focusedItem = 0;
+        if (last >= 0 && TakeToolkitKey(toolkit, key)) {
             windowing.clickDelay = framesUntilNext;
             dialog.focusIndex = key == Key::Up ? std::max(dialog.focusIndex - 1, 0)
                                                : std::min(dialog.focusIndex + 1, last);
+            windowing.focusedItem = 0;
+            const DialogItem& chosen = dialog.items[dialog.focusIndex];
+            if (chosen.kind == ItemKind::TextControl) {
+                windowing.focusedItem = chosen.serial;
+                toolkit.input->charAvailable = false; // it was typed for the game
+            }
         }
     }
 }
 
+float TitleHeight(const Toolkit& toolkit, const bwDialog& dialog) {
+    return std::floor(LineHeight(toolkit, toolkit.windowing.textScale * dialog.scale));
+}
+
 } // namespace
 
-int DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
+bool IsPointerOverDialog(const Toolkit& toolkit, const bwDialog& dialog) {
+    const ItemBox& box = dialog.box;
+    return PointerInside(
+        toolkit, {static_cast<float>(box.x), static_cast<float>(box.y), static_cast<float>(box.w),
+                  static_cast<float>(box.h) + TitleHeight(toolkit, dialog)});
+}
+
+std::vector<int> DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
     WindowingContext& windowing = toolkit.windowing;
     RenderDevice& device = *toolkit.device;
     windowing.clickTaken = false;
@@ -438,7 +489,7 @@ int DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
 
     const int bars = int{windowing.menuBarShown} + int{toolkit.toolbar.shown};
     const float top = std::floor(SlidPlace(windowing, dialog, bars));
-    const float titleHeight = std::floor(LineHeight(toolkit, windowing.textScale * dialog.scale));
+    const float titleHeight = TitleHeight(toolkit, dialog);
     DialogPass pass = {
         toolkit, windowing, device, dialog, static_cast<float>(dialog.box.x), top + titleHeight};
     SetRenderState(device, renderBlend, blendAlpha);
@@ -447,13 +498,10 @@ int DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
         if (item.kind == ItemKind::StaticBox) {
             RunStaticBox(pass, item);
         }
-        pass.pressOnWidget =
-            pass.pressOnWidget || (windowing.focusedItem != 0 && IsPressable(item.kind) &&
-                                   ClickInside(toolkit, AreaOf(pass, item)));
     }
-    ChooseItemByArrows(toolkit, dialog);
 
-    int used = nothingUsed;
+    std::vector<int> used = {LeaveTextByClick(pass)};
+    ChooseItemByArrows(toolkit, dialog);
     for (int i = 0; i < static_cast<int>(dialog.items.size()); i++) {
         DialogItem& item = dialog.items[i];
         SetRenderState(device, renderBlend, blendAlpha);
@@ -463,9 +511,9 @@ int DrawDialog(Toolkit& toolkit, bwDialog& dialog) {
                             {area.x - 2, area.y - 2, area.w + 4, area.h + 4}, {1, 0, 0, 0.25f},
                             MapOf(pass, item));
         }
-        const int id = RunItem(pass, item, i == dialog.focusIndex);
-        used = id != nothingUsed ? id : used;
+        used.push_back(RunItem(pass, item, i == dialog.focusIndex));
     }
+    std::erase(used, nothingUsed);
     Flush2DBatch(device);
     return used;
 }

@@ -101,7 +101,7 @@ int RunList(Toolkit& toolkit, DialogItem& item, const FileLayout& layout) {
             layout.list.x + static_cast<float>((i - first) / layout.rows) * layout.columnWidth,
             layout.list.y + static_cast<float>((i - first) % layout.rows) * line,
             layout.columnWidth, line};
-        const bool isHovered = !windowing.inactive && PointerInside(toolkit, cell);
+        const bool isHovered = IsHovered(toolkit, cell);
         if (file >= 0 && control.multiSelect && control.selected[file] != 0) {
             SetCurrentTexture(*toolkit.device, windowing.dialogTexture);
             FillArea(toolkit, cell, {1, 0.1f, 0, 0.35f});
@@ -130,7 +130,7 @@ int RunList(Toolkit& toolkit, DialogItem& item, const FileLayout& layout) {
 }
 
 int RunNameField(Toolkit& toolkit, const bwDialog& dialog, DialogItem& item,
-                 const WidgetArea& field, bool pressOnOtherItem) {
+                 const WidgetArea& field) {
     constexpr float inset = 4, dialogPart = 0.6f;
     auto& control = std::get<FileControl>(item.own);
     WindowingContext& windowing = toolkit.windowing;
@@ -141,7 +141,7 @@ int RunNameField(Toolkit& toolkit, const bwDialog& dialog, DialogItem& item,
             static_cast<int>(static_cast<float>(dialog.box.h) * dialogPart) + dialog.box.y;
         EditTextField(toolkit, control.nameField, TextFieldKind::FileName);
         control.chosenPath = Utf8FromWindows1252(control.nameField.document.text);
-        isEntered = TakeToolkitKey(toolkit, Key::Return) && !pressOnOtherItem;
+        isEntered = TakeToolkitKey(toolkit, Key::Return);
     }
     DrawTextField(toolkit, control.nameField,
                   {.area = {field.x + inset, field.y, field.w - 2 * inset, field.h},
@@ -157,9 +157,6 @@ int RunNameField(Toolkit& toolkit, const bwDialog& dialog, DialogItem& item,
     if (!focused && !control.multiSelect && !windowing.clickTaken && ClickInside(toolkit, field)) {
         ConsumeToolkitClick(toolkit);
         FocusTextItem(toolkit, item);
-    } else if (focused && ClickTaken(toolkit) && !PointerInside(toolkit, field)) {
-        windowing.focusedItem = 0; // the press still does what it is meant for
-        HideFocusKeyboard(toolkit);
     }
     return 0;
 }
@@ -271,7 +268,7 @@ int OpenTypedPath(DialogItem& item) {
 }
 
 int RunFileControl(Toolkit& toolkit, const bwDialog& dialog, DialogItem& item,
-                   const WidgetArea& area, bool pressOnOtherItem) {
+                   const WidgetArea& area) {
     const FileLayout layout = PlaceParts(toolkit, area);
     WindowingContext& windowing = toolkit.windowing;
     RenderDevice& device = *toolkit.device;
@@ -283,16 +280,22 @@ int RunFileControl(Toolkit& toolkit, const bwDialog& dialog, DialogItem& item,
     auto& control = std::get<FileControl>(item.own);
     const int count = static_cast<int>(control.folders.size() + control.files.size());
     const int columns = (count + layout.rows - 1) / layout.rows;
-    control.firstColumn =
-        RunScrollBar(toolkit, layout.columnBar,
-                     {.first = control.firstColumn, .last = columns - 1, .isHorizontal = true});
+    control.firstColumn = RunScrollBar(toolkit, layout.columnBar,
+                                       {.first = control.firstColumn,
+                                        .last = columns - 1,
+                                        .isHorizontal = true,
+                                        .scrolled = layout.list});
     DrawToolkitText(toolkit, layout.caption.x + 4, layout.caption.y, item.text,
                     windowing.textScale);
     int result = RunList(toolkit, item, layout);
     if (result == 0) {
-        result = RunNameField(toolkit, dialog, item, layout.nameField, pressOnOtherItem);
+        result = RunNameField(toolkit, dialog, item, layout.nameField);
     }
     DrawItemFrame(toolkit, layout.list, {1, 1, 1});
     DrawItemFrame(toolkit, layout.nameField, {0.75f, 0.75f, 0.75f});
     return result;
+}
+
+WidgetArea NameFieldArea(const Toolkit& toolkit, const WidgetArea& area) {
+    return PlaceParts(toolkit, area).nameField;
 }

@@ -27,4 +27,6 @@ int OpenTypedPath(DialogItem& item);
 
 // Draws it and takes its clicks and keys. Gives folderChanged, fileChosen or 0.
 int RunFileControl(Toolkit& toolkit, const bwDialog& dialog, DialogItem& item,
-                   const WidgetArea& area, bool pressOnOtherItem);
+                   const WidgetArea& area);
+// Where names are typed.
+WidgetArea NameFieldArea(const Toolkit& toolkit, const WidgetArea& area);

@@ -200,6 +200,8 @@ bool DrawList(const ElementPass& pass, bool caretShown) {
         const int scroll = RunScrollBar(pass.input.toolkit, track,
                                         {.first = element.scroll,
                                          .last = lastRow,
+                                         .scrolled = {static_cast<float>(element.x), track.y,
+                                                      static_cast<float>(element.width), track.h},
                                          .trackColour = pass.colour,
                                          .thumbColour = pass.marked});
         if (scroll != element.scroll) {

@@ -384,7 +384,7 @@ int DrawToolbar(Toolkit& toolkit, float interfaceScale) {
     for (size_t i = 0; i < toolbar.tools.size(); i++) {
         ToolbarTool& tool = toolbar.tools[i];
         const float left = static_cast<float>(i) * step;
-        const bool isHot = PointerInside(toolkit, {left, top, size + pad, size + pad});
+        const bool isHot = IsHovered(toolkit, {left, top, size + pad, size + pad});
         tool.press = std::max(tool.press - popSpeed * toolkit.windowing.frameUnits, 0.0f);
         const bool isAtRest = tool.press <= 0;
         if (tool.enabled && isAtRest && (tool.checked || isHot)) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::string_view typedSigns = ":;,.!? $*%^|&+-/\\()[]{}_=$<>#\"'";
+constexpr std::string_view typedSigns = ":;,.!? $*%^|&+-/\\()[]{}_=$<>#\"'@";
 constexpr std::string_view signsInRows = " !\"$%&'()*+,-./:;<=>?[]\\";
 constexpr int mostLines = 511;
 
@@ -30,12 +30,13 @@ bool IsTyped(int character, TextFieldKind kind) {
     const bool isLetterOrDigit = (character >= 'a' && character <= 'z') ||
                                  (character >= 'A' && character <= 'Z') ||
                                  (character >= '0' && character <= '9');
-    if (kind == TextFieldKind::FileName) {
+    // Accented letters and the other signs behind ASCII are in the fonts.
+    if (kind == TextFieldKind::FileName || character > deletion) {
         return character >= firstPrintable && character != deletion;
     }
     const std::string_view signs = kind == TextFieldKind::Row ? signsInRows : typedSigns;
-    return isLetterOrDigit || (character > 0 && character < deletion &&
-                               signs.find(static_cast<char>(character)) != signs.npos);
+    return isLetterOrDigit ||
+           (character > 0 && signs.find(static_cast<char>(character)) != signs.npos);
 }
 
 // What may be pasted: no more than there is room for, and nothing that can't be typed.
@@ -171,9 +172,11 @@ void DrawTextField(Toolkit& toolkit, TextEditor& editor, const TextFieldView& vi
     ClipToView(toolkit);
     if (hasLines) {
         SetCurrentTexture(*toolkit.device, toolkit.windowing.dialogTexture);
-        editor.topLine = RunScrollBar(
-            toolkit, {area.x + area.w - barWidth, area.y, barWidth, area.h},
-            {.first = editor.topLine, .last = LineCount(editor.document) - editor.visibleLines});
+        editor.topLine =
+            RunScrollBar(toolkit, {area.x + area.w - barWidth, area.y, barWidth, area.h},
+                         {.first = editor.topLine,
+                          .last = LineCount(editor.document) - editor.visibleLines,
+                          .scrolled = area});
     }
 }
 

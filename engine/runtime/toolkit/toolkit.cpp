@@ -97,9 +97,30 @@ void FreeDialog(Toolkit& toolkit, int dialog) {
         }
     }
     toolkit.scriptDialogs[dialog] = nullptr;
-    if (toolkit.messageBoxDialog == dialog) {
-        toolkit.messageBoxDialog = -1;
+}
+
+bwDialog* FindDialog(Toolkit& toolkit, int place, int64_t serial) {
+    bwDialog* dialog = toolkit.scriptDialogs[place].get();
+    return dialog != nullptr && dialog->serial == serial ? dialog : nullptr;
+}
+
+std::vector<int> StackDialogs(const Toolkit& toolkit) {
+    std::vector<int> places;
+    for (int i = 0; i < dialogLimit; i++) {
+        if (toolkit.scriptDialogs[i] != nullptr) {
+            places.push_back(i);
+        }
     }
+    std::ranges::stable_sort(places, {}, [&](int place) {
+        const bwDialog& dialog = *toolkit.scriptDialogs[place];
+        return dialog.isMessage ? dialog.serial : 0;
+    });
+    return places;
+}
+
+int MessageBoxDialog(const Toolkit& toolkit) {
+    const std::vector<int> places = StackDialogs(toolkit);
+    return !places.empty() && toolkit.scriptDialogs[places.back()]->isMessage ? places.back() : -1;
 }
 
 void CenterDialog(bwDialog& dialog, int viewWidth, int viewHeight) {

@@ -112,7 +112,8 @@ struct bwDialog {
     std::string text;     // the title
     ItemBox box, baseBox; // in the view; the height is that of the area below the title bar
     float scale = 1;
-    int focusIndex = -1; // the item that the arrow keys have chosen
+    int focusIndex = -1;    // the item that the arrow keys have chosen
+    bool isMessage = false; // lies over all others until its button is pressed
     int64_t serial = 0;
     std::vector<DialogItem> items;
 };
@@ -203,7 +204,6 @@ struct Toolkit {
     WindowingContext windowing;
     std::vector<std::string> systemFontNames;
     int openContextualMenu = -1;
-    int messageBoxDialog = -1;
 
     int64_t lastSerial = 0;
     std::shared_ptr<TextureManager> textures = std::make_shared<TextureManager>();
@@ -226,6 +226,11 @@ int FirstFreePlace(const Table& table) {
 int AddDialog(Toolkit& toolkit, std::string_view title, const ItemBox& box);
 int AddDialogItem(Toolkit& toolkit, bwDialog& dialog, DialogItem item);
 void FreeDialog(Toolkit& toolkit, int dialog);
+// Null if it is gone, whatever has its place by now.
+bwDialog* FindDialog(Toolkit& toolkit, int place, int64_t serial);
+// The places of all, the top one last: messages lie over the others, and the newest over the older.
+std::vector<int> StackDialogs(const Toolkit& toolkit);
+int MessageBoxDialog(const Toolkit& toolkit); // the top message; -1: none
 
 void CenterDialog(bwDialog& dialog, int viewWidth, int viewHeight);
 // From the sizes at creation, so scaling twice is not more than once.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "engine/render/builtin_textures.h"
 #include "engine/render/render_device.h"
@@ -145,7 +146,8 @@ std::string ShortenWithEllipsis(const Toolkit& toolkit, std::string_view text, f
                                 float maxWidth, KeptPart kept) {
     const std::string shown = ToFontText(text);
     const BitmapFont& font = toolkit.windowing.mainFont;
-    if (MeasureFontTextScaled(font, shown, scale) <= maxWidth) {
+    if (MeasureFontTextScaled(font, shown, scale) <=
+        std::max(maxWidth, MeasureFontTextScaled(font, "...", scale))) {
         return shown;
     }
     const auto without = [&](size_t count) {
@@ -168,19 +170,16 @@ bool PointerInside(const Toolkit& toolkit, const WidgetArea& area) {
     return p.x > area.x && p.x < area.x + area.w && p.y > area.y && p.y < area.y + area.h;
 }
 
+bool IsHovered(const Toolkit& toolkit, const WidgetArea& area) {
+    return !toolkit.windowing.inactive && PointerInside(toolkit, area);
+}
+
 bool ClickTaken(const Toolkit& toolkit) {
     return !toolkit.windowing.inactive && toolkit.input->mouseButtons[0] == 1;
 }
 
 bool ClickInside(const Toolkit& toolkit, const WidgetArea& area) {
     return ClickTaken(toolkit) && PointerInside(toolkit, area);
-}
-
-bool ActivateKeyPressed(const Toolkit& toolkit) {
-    const WindowingContext& windowing = toolkit.windowing;
-    const bool isSpaceDown =
-        toolkit.input->keys->keyStates[Key::Space] != 0 && windowing.clickDelay <= 0;
-    return !windowing.inactive && (isSpaceDown || toolkit.input->mouseButtons[0] == 1);
 }
 
 void ConsumeToolkitClick(Toolkit& toolkit) {
@@ -193,8 +192,13 @@ void ConsumeToolkitClick(Toolkit& toolkit) {
 
 int RunScrollBar(Toolkit& toolkit, const WidgetArea& track, const ScrollRange& range) {
     constexpr float shortestThumb = 12;
+    constexpr int rowsOfNotch = 3;
     const int last = std::max(range.last, 0);
     int first = std::clamp(range.first, 0, last);
+    if (IsHovered(toolkit, range.scrolled)) {
+        const int notches = std::exchange(toolkit.input->wheelValue, 0);
+        first = std::clamp(first + notches * (range.isHorizontal ? 1 : rowsOfNotch), 0, last);
+    }
     const float start = range.isHorizontal ? track.x : track.y;
     const float length = range.isHorizontal ? track.w : track.h;
     if (length <= 0) {

@@ -89,9 +89,9 @@ std::string ShortenWithEllipsis(const Toolkit& toolkit, std::string_view text, f
 // ---- The mouse. A press acts once: whoever uses it consumes it.
 
 bool PointerInside(const Toolkit& toolkit, const WidgetArea& area);
+bool IsHovered(const Toolkit& toolkit, const WidgetArea& area);   // and nothing takes it from there
 bool ClickTaken(const Toolkit& toolkit);                          // there is a press to use
 bool ClickInside(const Toolkit& toolkit, const WidgetArea& area); // the same, in the area
-bool ActivateKeyPressed(const Toolkit& toolkit);                  // the space bar, or a press
 void ConsumeToolkitClick(Toolkit& toolkit);
 
 // ---- The one scroll bar. Draws it and gives what is the first row or column from now on.
@@ -100,6 +100,7 @@ struct ScrollRange {
     int first = 0;
     int last = 0; // that can be the first one; below 1 there is nothing to scroll
     bool isHorizontal = false;
+    WidgetArea scrolled = {}; // what the mouse's wheel moves, too
     Vec4 trackColour = {0, 1, 1, 0.4f}, thumbColour = {0, 0, 0, 0.6f};
 };
 int RunScrollBar(Toolkit& toolkit, const WidgetArea& track, const ScrollRange& range);

@@ -178,34 +178,35 @@ void RunMenuBars(Toolkit& toolkit, FramePass& pass) {
     }
 }
 
-int TopDialog(const Toolkit& toolkit) {
-    for (int i = dialogLimit - 1; i >= 0; i--) {
-        if (toolkit.scriptDialogs[i] != nullptr) {
-            return i;
-        }
-    }
-    return -1;
-}
-
 // The top one takes input, unless there are menus open over it.
 void RunDialogs(Toolkit& toolkit, const WindowingFrame& frame, FramePass& pass, bool active) {
     if (frame.nativeWindows) {
         return;
     }
-    const int topDialog = active ? TopDialog(toolkit) : -1;
-    for (int i = 0; i < dialogLimit; i++) {
-        if (toolkit.scriptDialogs[i] == nullptr) {
-            continue;
+    const std::vector<int> places = StackDialogs(toolkit);
+    for (const int place : places) {
+        bwDialog* dialog = toolkit.scriptDialogs[place].get();
+        if (dialog == nullptr) {
+            continue; // an event's function has freed it
         }
+        const int64_t serial = dialog->serial;
         ClipToView(toolkit);
-        toolkit.windowing.inactive = i != topDialog;
-        const int id = DrawDialog(toolkit, *toolkit.scriptDialogs[i]);
+        toolkit.windowing.inactive = !active || place != places.back();
+        const std::vector<int> used = DrawDialog(toolkit, *dialog);
         frame.setOption(toolkit.windowing.resultCode);
-        if (id >= 1) {
-            pass.RunEvents(WindowingSource::Dialog, i, id);
+        for (const int id : used) {
+            if (id >= 1 && FindDialog(toolkit, place, serial) != nullptr) {
+                pass.RunEvents(WindowingSource::Dialog, place, id);
+            }
         }
     }
     toolkit.windowing.inactive = false;
+}
+
+bool IsPointerOverDialogs(const Toolkit& toolkit) {
+    return std::ranges::any_of(toolkit.scriptDialogs, [&](const auto& dialog) {
+        return dialog != nullptr && IsPointerOverDialog(toolkit, *dialog);
+    });
 }
 
 void RunContextualMenu(Toolkit& toolkit, FramePass& pass) {
@@ -273,7 +274,9 @@ void RunWindowingFrame(Toolkit& toolkit, const WindowingFrame& frame) {
     if (isMenuOpen) {
         DrawVirtualKeyboard(toolkit);
     }
-    toolkit.windowing.inactive = isOverMenus; // they lie over the tools
+    const bool isOverDialogs = !frame.nativeWindows && IsPointerOverDialogs(toolkit);
+    toolkit.input->isOverWidgets |= isOverMenus || isOverDialogs;
+    toolkit.windowing.inactive = isOverMenus || isOverDialogs; // they lie over the tools
     const int tool = DrawToolbar(toolkit, frame.interfaceScale);
     toolkit.windowing.inactive = false;
     if (tool >= 0) {
@@ -297,14 +300,15 @@ void RunWindowingFrame(Toolkit& toolkit, const WindowingFrame& frame) {
     SetViewport(*toolkit.device, 0, 0, toolkit.windowing.viewWidth, toolkit.windowing.viewHeight);
 }
 
-int RunSingleDialog(Toolkit& toolkit, int dialog, bool active) {
+std::vector<int> RunSingleDialog(Toolkit& toolkit, int dialog, bool active) {
     const ToolkitTextures textures(toolkit);
     ClipToView(toolkit);
+    toolkit.input->isOverWidgets |= IsPointerOverDialog(toolkit, *toolkit.scriptDialogs[dialog]);
     toolkit.windowing.inactive = !active;
-    const int id = DrawDialog(toolkit, *toolkit.scriptDialogs[dialog]);
+    std::vector<int> used = DrawDialog(toolkit, *toolkit.scriptDialogs[dialog]);
     toolkit.windowing.inactive = false;
     SetViewport(*toolkit.device, 0, 0, toolkit.windowing.viewWidth, toolkit.windowing.viewHeight);
-    return id;
+    return used;
 }
 
 void ShowVirtualKeyboard(Toolkit& toolkit, bool shown) {

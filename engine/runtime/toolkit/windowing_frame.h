@@ -20,10 +20,10 @@ struct WindowingFrame {
 };
 
 // Draws everything: open menus lie over the keyboard and the dialogs, and take the input from them.
-// Otherwise the dialog with the highest number has it.
+// Otherwise the top dialog has it.
 void RunWindowingFrame(Toolkit& toolkit, const WindowingFrame& frame);
 
-// One dialog alone; gives the id of the widget that was used, or -1.
-int RunSingleDialog(Toolkit& toolkit, int dialog, bool active);
+// One dialog alone; gives the ids of the widgets that were used.
+std::vector<int> RunSingleDialog(Toolkit& toolkit, int dialog, bool active);
 
 void ShowVirtualKeyboard(Toolkit& toolkit, bool shown);

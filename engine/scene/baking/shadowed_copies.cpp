@@ -1,7 +1,6 @@
 #include "engine/scene/baking/shadowed_copies.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "engine/geometry/shadow_splitting.h"
@@ -13,6 +12,7 @@
 #include "engine/mesh/weld.h"
 #include "engine/render/render_device.h"
 #include "engine/scene/lightmap_textures.h"
+#include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_record.h"
 
 namespace {
@@ -22,22 +22,18 @@ constexpr int splitLightCount = 3;
 constexpr int firstUnsplitFlag = 10;     // of the light slots
 constexpr int largestSplitCount = 32768; // vertices, and faces; larger objects stay whole
 
-// Lamps split objects whose own position is this near, by the lamps' reach.
-constexpr float splitDistance = 2.5f;
-constexpr float splitHeight = 0.7f;
-
-bool SplitsObject(const SceneRecord& scene, const Object3D& object, int light) {
+// Whether the light of a lamp reaches any of what lies in the box.
+bool ReachesBox(const SceneRecord& scene, int light, const std::array<float, 6>& box) {
     if (scene.device == nullptr || !IsSceneLight(scene, light)) {
         return false;
     }
-    const Vec3 way = scene.device->lights[light].position - StandingPosition(object);
-    const float reach = scene.lightFalloffDistance;
-    return Vec3Length(way) < splitDistance * reach && std::fabs(way.y) < splitHeight * reach;
+    const DeviceLight& lamp = scene.device->lights[light];
+    return DistanceToBox(lamp.position, box) < lamp.range;
 }
 
 // A copy whose faces have the bits 1, 2 and 4 for the lights that reach them. Null: cancelled.
 std::unique_ptr<Object3D> SplitByLights(const SceneRecord& scene, const Object3D& object,
-                                        JobControl* control) {
+                                        const std::array<float, 6>& box, JobControl* control) {
     static const BspSolid noShadows;
     const auto orNone = [](const std::shared_ptr<const BspSolid>& volumes) -> const BspSolid& {
         return volumes != nullptr ? *volumes : noShadows;
@@ -49,7 +45,7 @@ std::unique_ptr<Object3D> SplitByLights(const SceneRecord& scene, const Object3D
         if (slot == 0 && light == daylightNumber) {
             split = ApplyDirectionalLightShadows(orNone(scene.daylightShadowVolumes), *split, bit,
                                                  scene.lightDirection, control);
-        } else if (SplitsObject(scene, object, light)) {
+        } else if (ReachesBox(scene, light, box)) {
             split = ApplyPointLightShadows(orNone(scene.lights[light].shadowVolumes), *split, bit,
                                            scene.device->lights[light].position, control);
         } else if (object.lightSlots[firstUnsplitFlag + slot] == 1) {
@@ -121,7 +117,8 @@ ShadowedCopies PrecalcObjectShadowing(const SceneRecord& scene, int object, cons
         LabelSmoothParts(*copies.main);
     }
     if (isSplit) {
-        const std::unique_ptr<Object3D> split = SplitByLights(scene, *copies.main, control);
+        const std::unique_ptr<Object3D> split =
+            SplitByLights(scene, *copies.main, scene.worldObjects[object]->calcBox, control);
         if (split == nullptr) {
             return {};
         }

@@ -391,12 +391,14 @@ bool IsSphereInViewCone(const Viewpoint& view, const Vec3& centre, float radius)
 
 ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
                           const Vec3& place) {
-    if (IsWorldObject(scene, room)) {
-        const ObjectLights stored = StoredLightsOfRoom(scene, room);
+    const bool hasRoom = IsWorldObject(scene, room);
+    const ObjectLights stored = hasRoom ? StoredLightsOfRoom(scene, room) : ObjectLights();
+    // A ground stores the sun and two lamps, which may be far from what stands on it.
+    if (hasRoom && stored[0] != daylightNumber) {
         return scene.useStoredLights ? stored : SelectLightsInRoom(scene, stored, place);
     }
     const ObjectLights lights = SelectObjectLights(scene, nullptr, place);
-    return takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};
+    return hasRoom || takesDaylight ? lights : ObjectLights{lights[1], lights[2], -1};
 }
 
 bool IsHiddenFromSun(const SceneRecord& scene, const Object3D& mesh, const Mat4& matrix) {

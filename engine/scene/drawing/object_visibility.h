@@ -59,7 +59,8 @@ Mat4 AddedObjectMatrix(const SceneRecord& scene, int object);
 Mat4 PlacementOf(const SceneRecord& scene);
 Mat4 PlacementOf(const SecondarySceneView& view);
 
-// The lights of the room. Outside, daylight comes first, or for what takes none the nearest lamps.
+// The lights of the room. Outside, daylight and the nearest lamps; what has no ground either may
+// take no daylight.
 ObjectLights ChooseLights(const SceneRecord& scene, int room, bool takesDaylight,
                           const Vec3& place);
 // Shadow maps tell for each pixel what lies in the sun. The stencil knows no shadows of the world,

@@ -81,6 +81,13 @@ void SetFaceGroups(RenderDevice& device, FaceGroups faces) {
     }
 }
 
+// Behind glass there is more to come: light, fire, fog. Mirrors hide it.
+bool IsGlassClear(const ScenePass& pass, const DrawnSurface& surface) {
+    const bool isSeen =
+        pass.purpose == DrawPurpose::Ambient || pass.purpose == DrawPurpose::ShadowMarks;
+    return pass.purpose == DrawPurpose::ShadowMap || (isSeen && !surface.isMirror);
+}
+
 void SetMapTextures(RenderDevice& device, const PassLight& light) {
     if (light.mapCount > 0) {
         SetCurrentTexture(device, light.mapTexture);
@@ -181,7 +188,8 @@ void SetPassStates(ScenePass& pass) {
     SetRenderState(device, renderBlend, blendOff);
     SetRenderState(device, renderDepthBias, 0);
     SetFaceGroups(device, pass.faces);
-    if (pass.purpose == DrawPurpose::ShadowMap) {
+    const bool marksAll = pass.purpose == DrawPurpose::ShadowMarks && pass.faces == FaceGroups::All;
+    if (pass.purpose == DrawPurpose::ShadowMap || marksAll) {
         constexpr int allButGlass = 0x4C;
         SetRenderState(device, renderBlendGroups, allButGlass);
     }
@@ -291,12 +299,26 @@ void DrawSurface(ScenePass& pass, VertexBuffer& buffer, VertexBuffer* effect,
         return;
     }
     RenderDevice& device = pass.device;
+    if (pass.purpose == DrawPurpose::Light && pass.faces == FaceGroups::All &&
+        buffer.drawFilterOn &&
+        buffer.hasTransparentRanges) { // the effect has to know which ones they are
+        ScenePass part = pass;
+        for (const FaceGroups faces : {FaceGroups::Opaque, FaceGroups::Transparent}) {
+            part.faces = faces;
+            SetFaceGroups(device, faces);
+            DrawSurface(part, buffer, effect, surface);
+        }
+        SetFaceGroups(device, pass.faces);
+        return;
+    }
     SetWorldMatrix(device, surface.world);
     GiveConstants(pass, effect != nullptr ? *effect : buffer, surface);
     if (pass.light != nullptr && pass.light->probeTexture != noTexture) {
         const bool isBuiltIn = IsBuiltInEffect(pass.scene.effectSet, effect);
         SetCurrentTexture(device, isBuiltIn ? pass.light->mapTexture : pass.light->probeTexture);
     }
+    const ScopedValue clearGlass(device.renderStateCache[cachedClearGlass],
+                                 IsGlassClear(pass, surface) ? 1 : 0);
     SetCurrentEffectBuffer(device, effect);
     SetCurrentVertexBuffer(device, &buffer);
     DrawVertexBuffer(device);
@@ -320,7 +342,9 @@ void GiveConstants(ScenePass& pass, VertexBuffer& buffer, const DrawnSurface& su
     vector(DeviceParameter::ObjectVsParams, surface.vsParams);
     vector(DeviceParameter::ObjectPsParams, surface.psParams);
     vector(DeviceParameter::AmbientLight, WithoutW(surface.ambient));
-    vector(DeviceParameter::Overbright, Repeated(pass.scene.superRender ? 1 : 0));
+    const bool isTransparent = pass.faces == FaceGroups::Transparent;
+    vector(DeviceParameter::Overbright,
+           {pass.scene.superRender ? 1.0f : 0.0f, isTransparent ? 1.0f : 0.0f, 0, 0});
     vector(DeviceParameter::Interpolant, Repeated(surface.interpolant));
     vector(DeviceParameter::Camera, WithoutW(pass.scene.camera));
     vector(DeviceParameter::CameraPlace, WithoutW(pass.scene.camera));

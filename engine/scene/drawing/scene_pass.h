@@ -206,6 +206,7 @@ struct DrawnSurface {
     Vec4 vsParams, psParams;
     Vec3 ambient;
     float interpolant = 0; // between the two keys of the buffer
+    bool isMirror = false; // it shows what lies before it, and hides what lies behind
 };
 
 // With the pass's clone, if there is one.

@@ -259,6 +259,8 @@ void MarkShadows(ScenePass& pass, const PassLight& light) {
     const DeviceScope scope(pass.device);
     ScenePass marking = pass;
     marking.purpose = DrawPurpose::ShadowMarks;
+    // Glass shares the stencil with what is seen behind it, and takes its marks.
+    marking.faces = pass.faces == FaceGroups::Opaque ? FaceGroups::Opaque : FaceGroups::All;
     marking.light = &light;
     ClearStencil(pass.device);
     SetPassStates(marking);

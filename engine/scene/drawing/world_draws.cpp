@@ -37,6 +37,7 @@ DrawnSurface MakeSurface(const ScenePass& pass, const WorldDraw& draw) {
     DrawnSurface surface = SurfaceOf(pass, draw.state, draw.state.matrix);
     const Vec4& ambient = IsOutside(draw) ? pass.scene.ambient : pass.scene.ambient2;
     surface.ambient = {ambient.x, ambient.y, ambient.z};
+    surface.isMirror = draw.mesh.planeCount > 0;
     return surface;
 }
 

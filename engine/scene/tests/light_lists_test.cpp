@@ -132,3 +132,25 @@ TEST(LightListsOutside, LampsReachWhatStandsAroundThem) {
         EXPECT_EQ(scene.worldObjects[i]->lightSlots[1], i == farHouse ? -1 : 0) << i;
     }
 }
+
+// The last lamp of many hangs on a post beside the house, the others over the far end of the
+// ground.
+TEST(LightListsOutside, TheNearestLampsCome) {
+    constexpr int lamps = 20;
+    RenderDevice device;
+    SceneRecord scene;
+    scene.device = &device;
+    AddBox(scene, {0, 0, 0}, {100, 1, 100}, exterior);
+    const int house = AddBox(scene, {30, -2.5f, 0}, {4, 4, 4}, exterior);
+    AddBox(scene, {34, -2.5f, 0}, {0.2f, 4, 0.2f}, exterior);
+    AddNumberedObjects(scene, 0, 1);
+    scene.addedObjects[0]->x = 36;
+    for (int i = 0; i < lamps; i++) {
+        const Vec3 place = i == lamps - 1 ? Vec3{34, -5, 0} : Vec3{-20, -5, static_cast<float>(i)};
+        SetLight(device, scene.lightCount++, place, 1, 1, 1, 0.4f, 12);
+    }
+    ComputeObjectBounds(scene);
+    ComputeLightLists(scene);
+    EXPECT_EQ(scene.worldObjects[house]->lightSlots[1], lamps - 1);
+    EXPECT_EQ(scene.addedObjects[0]->secondLightSlots[1], lamps - 1);
+}

@@ -63,9 +63,26 @@ TracedBody BodyOfWorldObject(const SceneRecord& scene, int object) {
     return body;
 }
 
+// Those of a ground may be far from what stands on it.
+void TakeNearestLamps(TracedBody& body, const SceneRecord& scene, const Vec3& place) {
+    std::vector<std::pair<float, int>> lamps;
+    for (int i = 0; i < scene.lightCount; i++) {
+        lamps.emplace_back(Vec3Length(scene.lights[i].fixed.position - place), i);
+    }
+    std::ranges::sort(lamps);
+    body.lights.fill(-1);
+    body.lights[0] = daylightNumber;
+    for (size_t i = 0; i < std::min(lamps.size(), body.lights.size() - 1); i++) {
+        body.lights[i + 1] = lamps[i].second;
+    }
+}
+
 TracedBody BodyOfAddedObject(const SceneRecord& scene, const Object3D& mesh, const Vec3& position) {
     TracedBody body = {.added = true, .isSmooth = true, .envMapped = mesh.envMapped};
     SetRoom(body, scene, FindWorldObjectAtPoint(scene, position));
+    if (body.hasRoom && body.lights[0] == daylightNumber) {
+        TakeNearestLamps(body, scene, position);
+    }
     return body;
 }
 

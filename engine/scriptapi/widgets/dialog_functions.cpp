@@ -76,9 +76,17 @@ int32_t DrawSingleDialog(ScriptCall& call) {
     Toolkit& toolkit = ToolkitOf(call);
     if (DialogAt(call) != nullptr) {
         const int dialog = call.Int(0);
-        const int id = RunSingleDialog(toolkit, dialog, call.Int(1) != 0);
+        const int64_t serial = DialogAt(call)->serial;
+        std::vector<int> used = RunSingleDialog(toolkit, dialog, call.Int(1) != 0);
+        if (used.empty()) {
+            used.push_back(-1); // scripts can set an event for it
+        }
         SetMessageOption(session, toolkit.windowing.resultCode);
-        RunWindowingEvents(session, WindowingSource::Dialog, dialog, id);
+        for (const int id : used) {
+            if (FindDialog(toolkit, dialog, serial) != nullptr) {
+                RunWindowingEvents(session, WindowingSource::Dialog, dialog, id);
+            }
+        }
     }
     return 0;
 }

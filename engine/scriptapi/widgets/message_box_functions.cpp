@@ -14,9 +14,10 @@ int32_t NewMessageBox(ScriptCall& call) {
     const float scale = std::max(HostOf(call).screen.displayScale, 0.1f) * largerThanTexts;
     const std::string_view message = call.Text(1);
 
-    // As wide as its text, which from half of the view on goes over several lines.
-    const auto textWidth =
-        static_cast<int>(ToolkitTextWidth(toolkit, message, windowing.textScale * textPart));
+    // As wide as its texts; from half of the view on the message goes over several lines.
+    const auto textWidth = static_cast<int>(
+        std::max(ToolkitTextWidth(toolkit, message, windowing.textScale * textPart),
+                 ToolkitTextWidth(toolkit, call.Text(0), windowing.textScale)));
     const int half = windowing.viewWidth / 2;
     const int shownWidth = std::max(std::min(textWidth, half) + margin, narrowest);
     const auto lines = static_cast<float>(
@@ -45,7 +46,7 @@ int32_t NewMessageBox(ScriptCall& call) {
          .box = {margin + 5, height + 2 * margin - margin / 4, width - 10, buttonHeight}});
     ScaleDialogItems(dialog, scale);
     CenterDialog(dialog, windowing.viewWidth, windowing.viewHeight);
-    toolkit.messageBoxDialog = place;
+    dialog.isMessage = true;
     const ScriptProgram& program = call.Program();
     const ScriptFunction* function =
         FunctionAt(program, FindScriptFunction(program, "MessageBoxHandlingEvents"));
@@ -57,16 +58,16 @@ int32_t NewMessageBox(ScriptCall& call) {
 
 // The button closes the box by itself; scripts that do it in its place are served, too.
 int32_t CloseAnsweredBox(ScriptCall& call) {
-    const int box = ToolkitOf(call).messageBoxDialog;
+    const int box = MessageBoxDialog(ToolkitOf(call));
     if (box < 0 || NamedInt(call.session->script->names, "MESSAGE_ID") != messageBoxButton) {
         return 0;
     }
-    CloseDialog(*call.session, box);
+    CloseMessageBox(*call.session, box);
     return 1;
 }
 
 int32_t IsBoxOpen(ScriptCall& call) {
-    return ToolkitOf(call).messageBoxDialog >= 0;
+    return MessageBoxDialog(ToolkitOf(call)) >= 0;
 }
 
 constexpr ScriptHandler handlers[] = {

@@ -24,16 +24,14 @@ void RunToolEvents(Session& session, int id) {
 }
 
 // The script's own function can have closed the box, and opened another one.
-void AnswerMessageBox(Session& session) {
-    const ScriptToolkit& share = RunShare<ScriptToolkit>(session);
-    const int box = share.toolkit.messageBoxDialog;
+void AnswerMessageBox(Session& session, int box) {
+    ScriptToolkit& share = RunShare<ScriptToolkit>(session);
     const int64_t serial = share.toolkit.scriptDialogs[box]->serial;
     const ScriptCallback function = share.messageBoxFunction;
     NamedInt(session.script->names, "MESSAGE_ID") = messageBoxButton;
     RunCallback(session, function);
-    const bwDialog* dialog = share.toolkit.scriptDialogs[box].get();
-    if (dialog != nullptr && dialog->serial == serial) {
-        CloseDialog(session, box);
+    if (FindDialog(share.toolkit, box, serial) != nullptr) {
+        CloseMessageBox(session, box);
     }
 }
 
@@ -73,8 +71,8 @@ void RunWindowingEvents(Session& session, WindowingSource source, int owner, int
     }
     const ScriptToolkit& share = RunShare<ScriptToolkit>(session);
     if (source == WindowingSource::Dialog && id == messageBoxButton &&
-        owner == share.toolkit.messageBoxDialog) {
-        AnswerMessageBox(session);
+        share.toolkit.scriptDialogs[owner]->isMessage) {
+        AnswerMessageBox(session, owner);
         return;
     }
     const auto findEvents = [&](bool ofAnyOwner) {
@@ -120,6 +118,13 @@ void CloseDialog(Session& session, int dialog) {
     });
     if (share.toolkit.scriptDialogs[dialog] != nullptr) {
         FreeDialog(share.toolkit, dialog);
+    }
+}
+
+void CloseMessageBox(Session& session, int dialog) {
+    CloseDialog(session, dialog);
+    if (MessageBoxDialog(RunShare<ScriptToolkit>(session).toolkit) >= 0) {
+        NamedInt(session.script->names, "MESSAGE_ID") = -1;
     }
 }
 

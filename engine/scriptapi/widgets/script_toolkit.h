@@ -56,6 +56,8 @@ void RunWindowingEvents(Session& session, WindowingSource source, int owner, int
 void SetMessageOption(Session& session, int resultCode);
 void AddWindowingEvent(Session& session, WindowingEvent event);
 void CloseDialog(Session& session, int dialog); // with its events
+// The press that closes one message doesn't close the next.
+void CloseMessageBox(Session& session, int dialog);
 
 // ---- Arguments. Null: there is no such thing.
 

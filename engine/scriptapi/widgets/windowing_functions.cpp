@@ -39,12 +39,10 @@ int32_t Kill(ScriptCall& call) {
 void RunNativeEvents(Session& session) {
     for (const NativeEvent& event :
          std::exchange(RunShare<ScriptToolkit>(session).nativeEvents, {})) {
-        if (event.source == WindowingSource::Dialog) {
-            const auto& dialog =
-                RunShare<ScriptToolkit>(session).toolkit.scriptDialogs[event.owner];
-            if (dialog == nullptr || dialog->serial != event.dialogSerial) {
-                continue;
-            }
+        if (event.source == WindowingSource::Dialog &&
+            FindDialog(RunShare<ScriptToolkit>(session).toolkit, event.owner, event.dialogSerial) ==
+                nullptr) {
+            continue;
         }
         SetMessageOption(session, event.resultCode);
         RunWindowingEvents(session, event.source, event.owner, event.id);
@@ -158,6 +156,10 @@ constexpr ScriptHandler handlers[] = {
 void DrawScriptWindowing(Session& session) {
     if (RunShare<ScriptToolkit>(session).isFrameRunning) {
         return; // an event's function calls it
+    }
+    if (!session.host->input.foregroundInput) {
+        DrawScriptWindowingAgain(session); // the user is in another tab
+        return;
     }
     RunNativeEvents(session);
     DrawToolkit(

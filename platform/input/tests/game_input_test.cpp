@@ -87,3 +87,13 @@ TEST_F(JoystickTest, TheSecondStickMovesThePointer) {
     Poll();
     EXPECT_EQ(input.virtualPointerX, 0);
 }
+
+// Games have texts in the code page 1252, and what it lacks is left out.
+TEST_F(JoystickTest, TypedCharactersComeInTheCodePage) {
+    keys.typedText = U"é€ł";
+    for (const int expected : {0xE9, 0x80, -1}) {
+        input.charAvailable = false;
+        LatchTypedCharacter(input);
+        EXPECT_EQ(input.charAvailable ? input.lastChar : -1, expected);
+    }
+}

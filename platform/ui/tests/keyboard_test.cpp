@@ -54,6 +54,9 @@ TEST(KeyNumber, FollowsTheLayoutForLettersAndThePlaceForTheRest) {
     } cases[] = {
         {"a", 'a', 30, 'A'},
         {"a on a French keyboard", 'a', 16, 'A'},
+        {"comma on a French keyboard", ',', 50, 0},
+        {"the same with Shift", '?', 50, 0},
+        {"M on a French keyboard", 'm', 39, 'M'},
         {"Cyrillic letter in the place of A", 0x6c6, 30, 'A'},
         {"Shift and 1", '!', 2, '1'},
         {"1 on a French keyboard", '&', 2, '1'},

@@ -55,6 +55,60 @@ TEST(Recognition, ReadsOtherHands) {
     }
 }
 
+// Drawn by people, and not from the font of the samples.
+TEST(Recognition, ReadsOtherWaysToWrite) {
+    struct Case {
+        char symbol;
+        std::vector<std::vector<Vec2>> strokes;
+    };
+    for (const Case& c : {
+             Case{'3', {{{5, 0}, {60, 0}, {30, 38}, {60, 55}, {62, 80}, {35, 99}, {0, 90}}}},
+             Case{'5',
+                  {{{15, 0}, {8, 45}, {45, 42}, {60, 65}, {45, 95}, {5, 95}}, {{15, 0}, {60, 3}}}},
+             Case{'6',
+                  {{{55, 5},
+                    {30, 20},
+                    {10, 50},
+                    {8, 80},
+                    {30, 99},
+                    {55, 85},
+                    {55, 60},
+                    {35, 48},
+                    {12, 65}}}},
+             Case{'8',
+                  {{{30, 0},
+                    {10, 20},
+                    {30, 45},
+                    {55, 75},
+                    {30, 99},
+                    {5, 75},
+                    {30, 45},
+                    {50, 20},
+                    {30, 0}}}},
+             Case{'9', {{{50, 25}, {28, 0}, {5, 25}, {28, 48}, {50, 25}, {45, 99}}}},
+             Case{'R', {{{5, 0}, {5, 99}}, {{0, 5}, {45, 3}, {50, 40}, {8, 50}, {55, 99}}}},
+             Case{'W',
+                  {{{0, 0},
+                    {10, 50},
+                    {20, 99},
+                    {30, 55},
+                    {40, 10},
+                    {52, 55},
+                    {65, 99},
+                    {78, 50},
+                    {90, 0}}}},
+         }) {
+        std::vector<StrokeLine> lines;
+        for (const std::vector<Vec2>& stroke : c.strokes) {
+            for (size_t i = 1; i < stroke.size(); i++) {
+                const Vec2 &from = stroke[i - 1], &to = stroke[i];
+                lines.push_back({{from.x, from.y, 0}, {to.x, to.y, 0}});
+            }
+        }
+        EXPECT_EQ(Read(lines, "AZ09", false), std::string(1, c.symbol));
+    }
+}
+
 TEST(Recognition, Samples) {
     for (int i = 0; i < symbolSampleCount; i++) {
         const int count = static_cast<int>(SymbolSample(i).size());

@@ -79,15 +79,18 @@ TEST_F(ShadowedCopiesTest, WholeWhereLightmapsHoldTheShadows) {
     }
 }
 
-// Lamps split the object when they are near its position; without its flag, others don't reach it.
+// Lamps split what their range of 20 reaches, however far it is from the object's own position.
+// Without its flag, others leave it dark.
 TEST_F(ShadowedCopiesTest, FarLamps) {
     struct Case {
         Vec3 lamp;
         int unsplit, tile;
     };
-    for (const Case& c : {Case{{0, -4, 29}, 0, 8}, Case{{0, -4, 31}, 0, 0}, Case{{0, -4, 31}, 1, 8},
-                          Case{{0, -9, 0}, 0, 0}, Case{{0, -8, 0}, 0, 8}}) {
-        const int floor = AddFloor(8, 0);
+    for (const Case& c :
+         {Case{{50, -4, 95}, 0, 8}, Case{{50, -19, 50}, 0, 8}, Case{{50, -21, 50}, 0, 0},
+          Case{{50, -21, 50}, 1, 8}, Case{{121, -1, 50}, 0, 0}}) {
+        const int floor = AddFloor(100, 0);
+        ComputeObjectBounds(scene);
         AddLamp(c.lamp, 1, 0.1f);
         Object3D& mesh = *scene.worldObjects[floor];
         mesh.lightSlots[0] = scene.lightCount - 1;

@@ -351,6 +351,29 @@ TEST_F(ObjectDraws, GlassIsAsBrightAsItsSurroundings) {
     EXPECT_GT(brightness({1, 1, 1, 1}), 60);
 }
 
+// A picture may have an opacity that the object doesn't use.
+TEST_F(ObjectDraws, OpaqueFacesTakeAllLight) {
+    device.lights[0].color = {0, 0, 3};
+    const auto colourWith = [&](uint8_t opacity, bool isTransparent) {
+        MakeTexture(2, {255, 255, 255, opacity});
+        std::unique_ptr<Object3D> ring = Ring(false, false);
+        for (ObjectFace& face : ring->faces) {
+            face.nt = 2;
+            face.ref = isTransparent ? 1 : 0;
+        }
+        const int object = AddWithBuffer(std::move(ring));
+        const ImageBuffer picture = PictureOf([&](ScenePass& pass) {
+            SetPassStates(pass);
+            EXPECT_TRUE(DrawAddedObject(pass, scene, object, frame));
+        });
+        return picture.pixels[4 * (32 * 64 + 38) + 2]; // the lamp alone is blue
+    };
+    const int opaque = colourWith(255, false);
+    EXPECT_GT(opaque, 40);
+    EXPECT_EQ(colourWith(100, false), opaque);
+    EXPECT_LT(colourWith(100, true), opaque / 2);
+}
+
 TEST_F(ObjectDraws, FlatObjects) {
     const int usual = AddRing(false), first = AddRing(false), last = AddRing(true);
     for (const int object : {first, last}) {

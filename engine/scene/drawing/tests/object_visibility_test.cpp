@@ -113,6 +113,23 @@ TEST_F(ObjectVisibility, NearestLampOfRoomComesFirst) {
     EXPECT_EQ(scene.addedStates[right].lights[0], 1);
 }
 
+// The ground stores two lamps for all of it, here far ones.
+TEST_F(ObjectVisibility, WhatStandsOutsideTakesTheNearestLamps) {
+    const int ground = AddWorldCube(exteriorStatus, {0, 51, 10}, 100);
+    scene.worldObjects[ground]->lightSlots[0] = daylightNumber;
+    const int cube = AddAddedCube({0, 0, 10}, 1);
+    for (const float x : {-9.0f, -9.0f, -9.0f, 1.0f}) {
+        AddLamp({x, -1, 10}, {1, 1, 1}, 1, 6);
+    }
+    LookAt({0, 0, 0}, {0, 0, 1});
+    for (const bool allShadows : {false, true}) {
+        scene.useStoredLights = allShadows;
+        PrepareFrame();
+        EXPECT_EQ(scene.addedStates[cube].room, ground);
+        EXPECT_EQ(scene.addedStates[cube].lights, (ObjectLights{daylightNumber, 3, -1}));
+    }
+}
+
 // They are looked for only once while nothing moves.
 TEST_F(ObjectVisibility, RoomsOfWhatRestsFollowTheWorld) {
     const int room = AddWorldCube(roomStatus, {0, 0, 40}, 10);

@@ -257,6 +257,33 @@ TEST_F(SceneFrames, PanesAreSortedByWhatIsSeen) {
     EXPECT_EQ(At(32, 32), before);
 }
 
+// The lamp lights the side of the green pane that is seen through the red one, which lies in the
+// shadow of a block.
+TEST_F(SceneFrames, PanesAreLitBehindPanes) {
+    constexpr int redGlass = 5, greenGlass = 6;
+    MakeTexture(redGlass, {255, 0, 0, 100});
+    MakeTexture(greenGlass, {0, 255, 0, 100});
+    for (const auto& [z, texture] : {std::pair(1.0f, redGlass), {4.0f, greenGlass}}) {
+        const int pane = AddPaintedCube({0, 0, z}, 1, texture);
+        for (ObjectFace& face : scene.addedObjects[pane]->faces) {
+            face.ref = 1; // transparent
+        }
+        Rebuild(scene.addedStates[pane], *scene.addedObjects[pane]);
+    }
+    AddPaintedCube({0, -0.5f, 1.5f}, 0.3f, greenTexture);
+    AddLamp({0, -1, 2.5f}, {1, 1, 1}, 0.5f, 20);
+    UseMethod(2);
+    for (const int method : {0, 1, 2}) {
+        scene.shadersMethod.fill(method);
+        scene.renderDrawLights = false;
+        Draw();
+        const Pixel dark = At(32, 32);
+        scene.renderDrawLights = true;
+        Draw();
+        EXPECT_GT(At(32, 32)[1], dark[1] + 40) << method;
+    }
+}
+
 TEST_F(SceneFrames, OnlyOneStatusIsGlass) {
     AddLamp({0, -4, 0}, {1, 1, 1}, 0.5f, 20);
     const int cube = AddPaintedCube({0, 0, 3}, 2, redTexture);

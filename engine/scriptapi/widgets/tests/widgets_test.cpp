@@ -45,6 +45,17 @@ public:
         game.Frames(1);
         game.keys.keyStates[key] = 0;
     }
+    // Chooses the widget with the arrows, and presses it.
+    void PressItem(int dialog, int item, int key) {
+        constexpr int framesBetweenKeys = 30;
+        const int& chosen = Widgets().scriptDialogs[dialog]->focusIndex;
+        while (chosen != item) {
+            Press(chosen < item ? Key::Down : Key::Up);
+            game.Frames(framesBetweenKeys);
+        }
+        Press(key);
+        game.Frames(framesBetweenKeys);
+    }
     void Type(std::string_view text) {
         for (const char c : text) {
             game.host.input.lastChar = static_cast<unsigned char>(c);
@@ -94,6 +105,50 @@ TEST(Widgets, ClicksActOnce) {
     EXPECT_THAT(played.TakeLog(), IsEmpty());
 }
 
+// A quiz over a shop. Each press does what it is meant for, and nothing else.
+TEST(Widgets, DialogsShareOutClicksAndKeys) {
+    enum { Shop = 1, Quiz };
+    enum { Go, Name, Points };
+    PlayedGame played(
+        "void Ask() { LOG(\"go\"); newMessageBox(\"A\", \"a\"); newMessageBox(\"B\", \"b\"); }"
+        "void Slide() { LOG(\"points\"); } void Sell() { LOG(\"sold\"); }",
+        "newDialog(\"a\", 0, 0, 9, 9); newDialog(\"shop\", 20, 20, 300, 300);"
+        "newSlider(1, 1, 0, 0, 10, 10, 100, 200, 20); setEvent(1, 1, \"Sell\");"
+        "newDialog(\"quiz\", 20, 20, 300, 300); newButton(2, 1, \"Go\", 10, 10, 90, 30);"
+        "newTextCtrl(2, 2, \"\", 0, 10, 50, 200, 30); newSlider(2, 3, 0, 0, 10, 10, 100, 200, 20);"
+        "setEvent(2, 1, \"Ask\"); setEvent(2, 3, \"Slide\"); freeDialog(0);");
+    const std::vector<DialogItem>& quiz = played.Widgets().scriptDialogs[Quiz]->items;
+    const auto press = [&](int dialog, int item, int key) {
+        key == 0 ? played.ClickItem(dialog, item) : played.PressItem(dialog, item, key);
+    };
+    for (const int key : {int{Key::Space}, int{Key::Return}, 0}) {
+        SCOPED_TRACE(key);
+        played.ClickItem(Quiz, Points);
+        EXPECT_EQ(quiz[Points].value, 5);
+        EXPECT_THAT(played.TakeLog(), testing::Each("points"));
+        press(Quiz, Name, key);
+        played.game.keys.keyStates[Key::Space] = 1;
+        played.Type(" \xE9\x80@");
+        played.game.keys.keyStates[Key::Space] = 0;
+        played.Click(600, 470); // beside all dialogs
+        EXPECT_THAT(played.TakeLog(), testing::Each("points"));
+        press(Quiz, Name, key);
+        press(Quiz, Go, key); // it was made before the text that has the keys
+        EXPECT_THAT(played.TakeLog(), testing::Contains("go").Times(1));
+        EXPECT_EQ(played.Widgets().windowing.focusedItem, 0);
+        for (const char* title : {"B", "A"}) {
+            const int message = MessageBoxDialog(played.Widgets());
+            ASSERT_GE(message, 0);
+            EXPECT_EQ(played.Widgets().scriptDialogs[message]->text, title);
+            press(message, 1, key);
+        }
+        EXPECT_EQ(MessageBoxDialog(played.Widgets()), -1);
+        EXPECT_THAT(played.TakeLog(), testing::Each("points"));
+    }
+    EXPECT_EQ(std::get<TextControl>(quiz[Name].own).editor.document.text,
+              " \xE9\x80@ \xE9\x80@ \xE9\x80@");
+}
+
 TEST(Widgets, EventsFreeTheirDialog) {
     PlayedGame played(
         "int menu; void Close() { LOG(\"close\"); freeAllDialog(); freeAllMenus();"
@@ -124,7 +179,7 @@ TEST(Widgets, TypedTexts) {
     played.Press(Key::Return);
     played.Press(Key::Home);
     played.Press(Key::Delete);
-    EXPECT_EQ(textOf(0), "bc#");
+    EXPECT_EQ(textOf(0), "bc\xE9#");
     played.game.keys.keyStates[Key::Ctrl] = 1;
     played.Press('A');
     played.game.keys.keyStates[Key::Ctrl] = 0;
@@ -201,6 +256,9 @@ TEST(Widgets, ScrollBarsReachTheirEnd) {
     EXPECT_EQ(list.firstVisible, 1000 - rows);
     played.Click(x, y - 98);
     EXPECT_EQ(list.firstVisible, 0);
+    played.game.host.input.wheelValue = 1;
+    played.game.Frames(1);
+    EXPECT_EQ(list.firstVisible, 3);
 }
 
 TEST(Widgets, MessageBoxesRunTheScriptsFunction) {
@@ -208,7 +266,7 @@ TEST(Widgets, MessageBoxesRunTheScriptsFunction) {
                       "newMessageBox(\"a\", \"text\");");
     played.ClickItem(0, 1);
     EXPECT_THAT(played.TakeLog(), ElementsAre("6666667"));
-    EXPECT_EQ(played.Widgets().messageBoxDialog, -1);
+    EXPECT_EQ(MessageBoxDialog(played.Widgets()), -1);
 }
 
 TEST(Widgets, HiddenMenusLeaveTheKeys) {
@@ -346,7 +404,10 @@ TEST(Widgets, SecondPictureTakesNoInput) {
     input.mouseY = static_cast<int>(button.y);
     input.mouseButtons[0] = 1;
     DrawScriptWindowingAgain(session);
+    input.foregroundInput = false; // the game of a hidden tab
+    DrawScriptWindowing(session);
     EXPECT_THAT(played.TakeLog(), IsEmpty());
+    input.foregroundInput = true;
     DrawScriptWindowing(session);
     EXPECT_THAT(played.TakeLog(), ElementsAre("1"));
 
