@@ -71,6 +71,18 @@ TEST(PlayerViews, StandsInTheScene) {
     EXPECT_NEAR(ahead.z, 5, 1e-5);
 }
 
+TEST(PlayerViews, SimulatedEyesSeeInTheShapeOfTheMirror) {
+    SimulatedHeadset headset;
+    HeadsetFrame frame;
+    for (const float shape : {1.25f, 2.0f}) {
+        headset.FollowMirrorShape(shape);
+        headset.BeginFrame(frame);
+        for (const HeadsetEye& eye : frame.eyes) {
+            EXPECT_FLOAT_EQ((eye.left + eye.right) / (eye.up + eye.down), shape);
+        }
+    }
+}
+
 TEST_F(Players, CarouselIsSeenByBothEyes) {
     std::string error;
     const std::string project = SaveGame("carousel.ovq", R"(
@@ -199,6 +211,34 @@ TEST_F(Players, BeamsLeaveTheDrawnHands) {
     ASSERT_TRUE(Play(1)) << player->error;
     for (int i = 0; i < 16; i++) {
         EXPECT_NEAR(vr.vrHandMatrices[1][i], last[i], 1e-3) << i;
+    }
+}
+
+TEST_F(Players, HandsHaveTheSameAnglesInAnyScale) {
+    std::string error;
+    const std::string game = SaveGame("angles.ovq", R"(
+vector angles;
+void OPEN() {}
+void LOOP()
+{
+    getVRHandEulers(0, angles);
+    keyboardSet(400, 10 * angles.x);
+    keyboardSet(401, 10 * angles.y);
+    keyboardSet(402, 10 * angles.z);
+}
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    headset.hands[0] = {.isSeen = true, .pose = {.orientation = {0.1f, 0.7f, 0.1f, 0.7f}}};
+    const auto& keys = player->keys.keyStates;
+    ASSERT_TRUE(Play(1)) << player->error;
+    const std::array before = {keys[400], keys[401], keys[402]};
+    for (const float scale : {0.5f, 3.0f}) {
+        SessionShare<VrState>(player->session).vrScaling = scale;
+        ASSERT_TRUE(Play(1)) << player->error;
+        for (int axis = 0; axis < 3; axis++) {
+            EXPECT_NEAR(keys[400 + axis], before[axis], 1) << scale << ' ' << axis;
+        }
     }
 }
 
