@@ -50,6 +50,11 @@ Mat4 HalfTurn() {
     return {{-1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -1, 0, 0, 0, 0, 1}};
 }
 
+// From the hand of scripts, where y points down and z ahead, to the drawn one.
+Mat4 HandOfScripts() {
+    return {{1, 0, 0, 0, 0, -1, 0, 0, 0, 0, -1, 0, 0, 0, 0, 1}};
+}
+
 // With hands that reach farther than the player's own.
 Mat4 PlaceOfHand(const HeadsetHand& hand, float scale) {
     constexpr float waist = 1.05f, drop = 0.2f; // metres
@@ -108,7 +113,7 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
     BindPlayerFunctions(session);
     BindPlayerKeys(session);
     BindPlayerPointer(session);
-    session.game->options = {.showEnvironment = true, .singlePlay = true, .showLights = true};
+    session.game->options = {.showEnvironment = true, .showLights = true};
 }
 
 Player::~Player() {
@@ -198,7 +203,13 @@ bool Player::StartGame(std::string& problem) {
 void Player::TakeControllers(const HeadsetFrame& frame) {
     constexpr float padThreshold = 12000.0f / 32768;
     VrState& vr = SessionShare<VrState>(session);
-    vr.hands = frame.hands;
+    for (size_t i = 0; i < vr.hands.size(); i++) {
+        const HeadsetPose last = vr.hands[i].pose;
+        vr.hands[i] = frame.hands[i];
+        if (!frame.hands[i].isSeen) {
+            vr.hands[i].pose = last; // what a hand holds stays there
+        }
+    }
     const auto press = [&](int key, bool isDown) {
         if (std::exchange(controllerKeys[key], isDown) || isDown) {
             keys.keyStates[key] = isDown ? 1 : 0;
@@ -259,19 +270,37 @@ bool Player::AnswerRequests() {
         StopGameRun(session, false);
         return OpenProject(path, true, error);
     }
-    if (std::exchange(keys.keyStates[Key::Tab], 0) != 0) {
+    const bool hasEnded = !session.game->gameRunActive; // with the last key of its animation
+    if (std::exchange(keys.keyStates[Key::Tab], 0) != 0 || hasEnded) {
         StopGameRun(session);
         return StartGame(error);
     }
     return true;
 }
 
+// Where the hands are in the scene, for scripts. Both matrices lead to the same view.
+void Player::FindHands(const Mat4& fromHeadset, const Mat4& fromScene) {
+    VrState& vr = SessionShare<VrState>(session);
+    Mat4 fromView, toScene, inScene;
+    Mat4Inverse(fromView, fromScene);
+    Mat4Multiply(toScene, fromHeadset, fromView);
+    for (int i = 0; i < 2; i++) {
+        Mat4Multiply(inScene, handPoses[i], toScene);
+        Mat4Multiply(vr.vrHandMatrices[i], HandOfScripts(), inScene);
+        for (size_t joint = 0; hands.areBuilt && joint < vr.handJoint[i].size(); joint++) {
+            const HandMesh& hand = hands.meshes[i];
+            const KeyVertex& vertex =
+                hand.mesh.keys[ShapeOf(vr.hands[i])].vertices[hand.joints[joint]];
+            TransformPointByMatrix(vr.handJoint[i][joint], vertex.position, inScene);
+        }
+    }
+}
+
 bool Player::PlayerFrame(const HeadsetFrame& frame) {
     VrState& vr = SessionShare<VrState>(session);
     TakeControllers(frame);
-    const Mat4 base = VrWorldBase(vr.vrScaling);
     for (int i = 0; i < 2; i++) {
-        handPoses[i] = PlaceOfHand(frame.hands[i], vr.vrHandsScaling);
+        handPoses[i] = PlaceOfHand(vr.hands[i], vr.vrHandsScaling);
     }
     const double now = ClockSeconds();
     if (now - lastStep < shortestStepSeconds) {
@@ -287,19 +316,9 @@ bool Player::PlayerFrame(const HeadsetFrame& frame) {
     TurnOrbit();
     UpdateSceneCamera(session, scene);
 
-    // Where the hands are in the scene, for scripts.
-    Mat4 fromScene, toScene;
-    Mat4Multiply(fromScene, scene.viewMatrix, base);
-    Mat4Inverse(toScene, fromScene);
-    for (int i = 0; i < 2; i++) {
-        Mat4Multiply(vr.vrHandMatrices[i], handPoses[i], toScene);
-        for (size_t joint = 0; hands.areBuilt && joint < vr.handJoint[i].size(); joint++) {
-            const HandMesh& hand = hands.meshes[i];
-            const KeyVertex& vertex =
-                hand.mesh.keys[ShapeOf(vr.hands[i])].vertices[hand.joints[joint]];
-            TransformPointByMatrix(vr.handJoint[i][joint], vertex.position, vr.vrHandMatrices[i]);
-        }
-    }
+    Mat4 fromScene;
+    Mat4Multiply(fromScene, scene.viewMatrix, VrWorldBase(vr.vrScaling));
+    FindHands({}, fromScene);
 
     GameRun& game = *session.game;
     const bool isStopAsked = game.runStopRequest == stopGame;
@@ -376,6 +395,7 @@ const GpuTexture* Player::PlayerRenderEye(const HeadsetEye& eye, int number) {
     if (session.game->gameRunActive && draw) {
         ClearTarget(device, 0, 0, 0, 1);
         UpdateScriptCameraView(session);
+        FindHands(view, scene.viewMatrix); // the script may have moved the camera
         SetProjectionForSize(device, device.screenWidth, device.screenHeight);
         SetViewMatrix(device, scene.viewMatrix);
         RunCallback(session, draw);

@@ -168,6 +168,12 @@ GpuWindow PlayerWindow::Surface() const {
     return {state->connection, state->number};
 }
 
+float PlayerWindow::Shape() const {
+    int width = 0, height = 0;
+    SDL_GetWindowSize(state->window, &width, &height);
+    return static_cast<float>(std::max(width, 1)) / static_cast<float>(std::max(height, 1));
+}
+
 void PlayerWindow::SetPictureSize(int width, int height) {
     state->pictureWidth = width;
     state->pictureHeight = height;

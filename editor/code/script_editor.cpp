@@ -323,6 +323,10 @@ void SyncScriptTexts(EditorProgram& program) {
     }
 }
 
+bool IsScriptEditorSeen(EditorProgram& program) {
+    return IsShown(program) || program.shares.Get<ScriptEditorView>().shownPart > 0;
+}
+
 void ToggleScriptEditor(EditorProgram& program) {
     EditorModes& modes = CurrentEditor(program).modes;
     const bool isShown = IsShown(program);

@@ -36,6 +36,8 @@ TextEditor& ShownScript(EditorProgram& program);
 // Before scripts are read or compiled, so that the scene has what was typed. Each frame does it.
 void SyncScriptTexts(EditorProgram& program);
 
+// Also while it slides.
+bool IsScriptEditorSeen(EditorProgram& program);
 void ToggleScriptEditor(EditorProgram& program);
 void ShowScriptLine(EditorProgram& program, int line); // counted from 0; opens the editor
 

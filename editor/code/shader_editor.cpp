@@ -307,6 +307,10 @@ TextEditor& ShownShader(EditorProgram& program) {
     return Shader(program).source;
 }
 
+bool IsShaderEditorSeen(EditorProgram& program) {
+    return IsShown(program) || View(program).shownPart > 0;
+}
+
 void ToggleShaderEditor(EditorProgram& program) {
     EditorModes& modes = CurrentEditor(program).modes;
     const bool isShown = modes.shaderEditorShown;

@@ -23,6 +23,8 @@ struct ShaderEditor {
     double checkAtSeconds = 0; // 0: the text was checked as it is
 };
 
+// Also while it slides.
+bool IsShaderEditorSeen(EditorProgram& program);
 void ToggleShaderEditor(EditorProgram& program);
 
 // Tells the result in the message pane.

@@ -10,6 +10,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/tools/face_building.h"
 #include "editor/viewport/view_state.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/lines/operation_lines.h"
 #include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/objects/click_placing.h"
@@ -74,7 +75,10 @@ void SelectParts(EditorProgram& program, const CommandCall& call) {
     }
     modes.pathSelectMode = modes.shapeSelectMode = false;
     RunEdit(program, call.id, [keepsMarks = !selectsFaces && call.keys.shift](Edit& edit) {
-        return TogglePartSelection(edit, selectsFaces ? TaggedParts::Faces : TaggedParts::Vertices,
+        const bool endsExtrusion =
+            edit.scene.vertexSelectMode && edit.bench.shares.Get<ExtrudedFaces>().areMoved;
+        const bool takesFaces = selectsFaces && !endsExtrusion;
+        return TogglePartSelection(edit, takesFaces ? TaggedParts::Faces : TaggedParts::Vertices,
                                    keepsMarks);
     });
 }

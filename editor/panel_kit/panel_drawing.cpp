@@ -106,8 +106,9 @@ void DrawSliderBubble(const Painter& painter, const PanelItem& item, const Pixel
     if (!isGripped && !(scene.mouse.isOver && Contains(track, scene.mouse.x, scene.mouse.y))) {
         return;
     }
+    const bool showsValue = isGripped || Contains(SliderKnob(item, track), scene.mouse.x, track.y);
     const std::string text =
-        std::to_string(isGripped ? item.value : SliderValueOfClick(item, track, scene.mouse.x));
+        std::to_string(showsValue ? item.value : SliderValueAt(item, track, scene.mouse.x));
     const TextStyle style = {PanelTextStyle(scene.metrics).pixels, Typeface::Bold};
     const float width = TextWidth(painter.canvas, text, style) + 12 * painter.scale;
     const float x =

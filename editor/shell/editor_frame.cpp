@@ -18,6 +18,7 @@
 #include "editor/panels/texture_gallery.h"
 #include "editor/panels/texture_strip.h"
 #include "editor/projects/game_commands.h"
+#include "editor/projects/game_pointer.h"
 #include "editor/projects/modules.h"
 #include "editor/projects/movie_capture.h"
 #include "editor/projects/project_opening.h"
@@ -61,6 +62,7 @@
 #include "engine/scene/drawing/scene_view.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_details.h"
+#include "engine/session/game_host.h"
 #include "engine/session/game_run.h"
 
 namespace {
@@ -192,6 +194,14 @@ void HideTagObjects(SceneRecord& scene) {
     }
 }
 
+// What users have opened over a game or beside it, also while it slides.
+bool IsInterfaceOverGame(EditorProgram& program) {
+    const EditorLayout& layout = program.layout;
+    return IsScriptEditorSeen(program) || IsShaderEditorSeen(program) ||
+           RunShare<GamePointer>(CurrentSession(program)).isCaptured || layout.viewTop > 0 ||
+           layout.rightPanelWidth > 0 || layout.textureStripShown;
+}
+
 // What LOOP draws lies over the scene. False: the script has presented the frame itself.
 bool DrawAndPlayGame(EditorProgram& program) {
     Session& session = CurrentSession(program);
@@ -205,12 +215,13 @@ bool DrawAndPlayGame(EditorProgram& program) {
     if (drawsFirst) {
         DrawEditedScene(program);
     }
+    const bool drawsOver = program.host->drawsOverScriptFrames = IsInterfaceOverGame(program);
     PlayGames(program);
     RequestFrame(program);
     if (!drawsFirst && !session.game->scriptFramePresented && session.game->gameRunActive) {
         DrawEditedScene(program);
     }
-    return !session.game->scriptFramePresented;
+    return drawsOver || !session.game->scriptFramePresented;
 }
 
 void DrawModule(EditorProgram& program) {

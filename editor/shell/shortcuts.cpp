@@ -244,6 +244,8 @@ constexpr Shortcut shortcuts[] = {
     // Projects and their games.
     {'O', ctrl, Mode::Locked | Mode::Typing, Post, CommandId::Load},
     {'S', ctrl, Mode::Locked | Mode::CommandLine, Post, CommandId::Save},
+    {'S', ctrl, Mode::Module | Mode::Working, Post, CommandId::Save, Fires::Once,
+     In<Mode::CodeEditor>}, // also while a game runs
     {F(1), alone, Mode::Mapper | Mode::CodeEditor, Just<ToggleTextureStrip>, 0, Fires::Once,
      BesideGame},
     {F(1), shift, Mode::Working, SlideSceneTabs, 1},

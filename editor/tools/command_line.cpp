@@ -156,7 +156,13 @@ bool HandleCommandLineKey(EditorProgram& program, const KeyEvent& event) {
     if (event.key == Key::Escape && InAnyMode(program, Mode::Working)) {
         return false; // it ends the work
     }
-    if (!event.down || !InAnyMode(program, Mode::CommandLine) || InAnyMode(program, withOwnKeys)) {
+    if (!event.down || !InAnyMode(program, Mode::CommandLine)) {
+        return false;
+    }
+    if (InAnyMode(program, withOwnKeys)) {
+        if (!event.text.empty() && !InAnyMode(program, Mode::Locked | Mode::CodeEditor)) {
+            ShowStatusText(program, "Lines can be typed when this tool is off. F8 closes them.");
+        }
         return false;
     }
     CommandLine& line = program.shares.Get<CommandLine>();

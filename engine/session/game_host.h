@@ -32,6 +32,9 @@ struct GameHost {
     // The 3D view, in pixels; 0: the device's whole screen.
     int viewportWidth = 0, viewportHeight = 0;
 
+    // The program draws over the pictures that scripts have drawn whole, and presents them.
+    bool drawsOverScriptFrames = false;
+
     // For the interface thread. Those that a program doesn't set do nothing. Texts are UTF-8.
     std::function<std::string()> clipboardText = [] { return std::string(); };
     std::function<void(std::string_view)> setClipboardText = [](std::string_view) {};

@@ -38,6 +38,14 @@ std::vector<std::string> LocalFiles(const QMimeData& data) {
     return paths;
 }
 
+// Along one axis: behind the pointer, or before it where the screen has no room. Over the pointer a
+// tip would take its clicks.
+int StartOfTip(int pointer, int size, int screenStart, int screenSize) {
+    constexpr int distance = 15;
+    const bool hasRoom = pointer + distance + size <= screenStart + screenSize;
+    return hasRoom ? pointer + distance : std::max(pointer - distance - size, screenStart);
+}
+
 } // namespace
 
 struct MainWindowState : QMainWindow {
@@ -148,11 +156,10 @@ QSize MainWindowState::WithinScreen(QSize size) const {
 }
 
 void MainWindowState::PlaceTip() {
-    constexpr int distance = 15;
     const QRect area = screen()->availableGeometry();
-    const QPoint corner = QCursor::pos() + QPoint(distance, distance);
-    tip->move(std::min(corner.x(), area.right() - tip->width()),
-              std::min(corner.y(), area.bottom() - tip->height()));
+    const QPoint pointer = QCursor::pos();
+    tip->move(StartOfTip(pointer.x(), tip->width(), area.x(), area.width()),
+              StartOfTip(pointer.y(), tip->height(), area.y(), area.height()));
 }
 
 bool MainWindowState::eventFilter(QObject* object, QEvent* event) {
@@ -357,7 +364,7 @@ void MainWindow::SetToolBar(std::span<const ToolItem> items) {
     delete state->toolBar;
     state->toolBar = nullptr;
     if (!items.empty()) {
-        state->toolBar = new ToolBar(items, state->owner, *state->viewport);
+        state->toolBar = new ToolBar(items, state->owner);
         state->addToolBar(state->toolBar);
     }
 }

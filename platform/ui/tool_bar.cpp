@@ -24,14 +24,13 @@ BarSize SizeForDesktop(int width) {
 
 } // namespace
 
-ToolBar::ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events,
-                 QWidget& viewport) {
+ToolBar::ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events) {
     setMovable(false);
     for (const ToolItem& item : items) {
         if (item.kind == ToolKind::Gap) {
             addSeparator();
         } else if (item.kind == ToolKind::Choice) {
-            AddChoice(item, events, viewport);
+            AddChoice(item, events);
         } else {
             QAction* action =
                 addAction(NamedIcon(item.icon, Look::frameText), ToQtLabel(item.text));
@@ -51,17 +50,16 @@ ToolBar::ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events
     FitButtons();
 }
 
-void ToolBar::AddChoice(const ToolItem& item, const MainWindowEvents& events, QWidget& viewport) {
+void ToolBar::AddChoice(const ToolItem& item, const MainWindowEvents& events) {
     auto* choice = new QComboBox;
     choice->setPalette(FramePalette());
-    choice->setFocusPolicy(Qt::ClickFocus);
+    choice->setFocusPolicy(Qt::NoFocus); // an open list has the keyboard all the same
     choice->setAccessibleName(ToQt(item.text));
     choice->setPlaceholderText(ToQt(item.text));
     choice->setEnabled(item.enabled);
     choice->setFixedWidth(choiceWidth);
     connect(choice, &QComboBox::activated, this,
-            [&viewport, chosen = events.choice, command = item.command](int index) {
-                viewport.setFocus();
+            [chosen = events.choice, command = item.command](int index) {
                 if (chosen) {
                     RunOnInterfaceThread([chosen, command, index] { chosen(command, index); });
                 }

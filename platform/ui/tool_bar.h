@@ -13,8 +13,8 @@ class QComboBox;
 // Its icons have the size that suits the desktop, or a smaller one while the window is too narrow.
 class ToolBar : public QToolBar {
 public:
-    // The keyboard goes back to the viewport after a choice.
-    ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events, QWidget& viewport);
+    // Nothing in it takes the keyboard from the viewport.
+    ToolBar(std::span<const ToolItem> items, const MainWindowEvents& events);
 
     std::map<int, QAction*> tools; // by command
     std::map<int, QComboBox*> choices;
@@ -23,6 +23,6 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void AddChoice(const ToolItem& item, const MainWindowEvents& events, QWidget& viewport);
+    void AddChoice(const ToolItem& item, const MainWindowEvents& events);
     void FitButtons();
 };

@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <thread>
 
+#include "engine/game/game_playing.h"
+#include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
 #include "engine/image/png.h"
 #include "engine/image/slot_pictures.h"
@@ -15,9 +17,11 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/secondary_scene.h"
+#include "engine/scriptapi/testing/tests/network_turn.h"
 #include "engine/session/game_run.h"
 #include "platform/files/files.h"
 #include "platform/headset/simulated_headset.h"
+#include "platform/net/addresses.h"
 #include "tools/projects/carousel_project.h"
 
 namespace {
@@ -67,6 +71,18 @@ TEST(PlayerViews, StandsInTheScene) {
     EXPECT_NEAR(ahead.z, 5, 1e-5);
 }
 
+TEST(PlayerViews, SimulatedEyesSeeInTheShapeOfTheMirror) {
+    SimulatedHeadset headset;
+    HeadsetFrame frame;
+    for (const float shape : {1.25f, 2.0f}) {
+        headset.FollowMirrorShape(shape);
+        headset.BeginFrame(frame);
+        for (const HeadsetEye& eye : frame.eyes) {
+            EXPECT_FLOAT_EQ((eye.left + eye.right) / (eye.up + eye.down), shape);
+        }
+    }
+}
+
 TEST_F(Players, CarouselIsSeenByBothEyes) {
     std::string error;
     const std::string project = SaveGame("carousel.ovq", R"(
@@ -101,35 +117,128 @@ TEST_F(Players, CarouselIsSeenByBothEyes) {
     EXPECT_EQ(headset.submitted[0], 3);
 }
 
-// The template for headsets plays, and whoever pulls the left trigger walks to where he looks.
-TEST_F(Players, TriggerWalksThroughTheVrTemplate) {
-    std::optional<std::string> script =
-        ReadTextFile(folders.program + "/script-templates/first-person-vr.txt");
-    ASSERT_TRUE(script);
-    std::string error;
-    ASSERT_TRUE(player->Start(SaveGame("walk.ovq", *std::move(script)), 64, 64, error)) << error;
-    const auto play = [&](int frames) {
-        HeadsetFrame frame;
-        for (int i = 0; i < frames; i++) {
-            headset.BeginFrame(frame);
-            EXPECT_TRUE(player->PlayerFrame(frame)) << player->error;
-            for (int eye = 0; eye < 2; eye++) {
-                EXPECT_NE(player->PlayerRenderEye(frame.eyes[eye], eye), nullptr);
+// Whoever pulls the left trigger walks to where he looks. The right stick turns him, but tilts
+// nothing.
+TEST_F(Players, TriggerWalksThroughTheTemplates) {
+    const NetworkTurn turn;
+    for (const std::string name : {"first-person-vr", "first-person-network"}) {
+        SCOPED_TRACE(name);
+        player.emplace(folders, GpuOptions{.softwareDriver = true});
+        SessionShare<NetworkAccess>(player->session).machine = thisMachine;
+        headset.hands = {};
+        headset.FollowPointer(0, 0);
+        std::optional<std::string> script =
+            ReadTextFile(folders.program + "/script-templates/" + name + ".txt");
+        ASSERT_TRUE(script);
+        std::string error;
+        ASSERT_TRUE(player->Start(SaveGame("walk.ovq", *std::move(script)), 64, 64, error))
+            << error;
+        const auto play = [&](int frames) {
+            HeadsetFrame frame;
+            for (int i = 0; i < frames; i++) {
+                headset.BeginFrame(frame);
+                EXPECT_TRUE(player->PlayerFrame(frame)) << player->error;
+                for (int eye = 0; eye < 2; eye++) {
+                    EXPECT_NE(player->PlayerRenderEye(frame.eyes[eye], eye), nullptr);
+                }
             }
+            return player->session.scenes->mainScene->viewMatrix;
+        };
+        headset.hands[1].stickY = 1;
+        const Mat4 landed = play(60);
+        EXPECT_NEAR(std::abs(landed[5]), 1, 1e-4) << "the horizon is level";
+        headset.hands[1].stickY = 0;
+        EXPECT_NEAR(play(5)[14], landed[14], 0.01);
+        for (const float side : {0.0f, 0.6f}) {
+            SCOPED_TRACE(side);
+            headset.hands[0].trigger = false;
+            headset.FollowPointer(side, 0);
+            const Mat4 before = play(5);
+            headset.hands[0].trigger = true;
+            const Mat4 after = play(20);
+            EXPECT_GT(std::abs(after[14] - before[14]), 0.1); // the depth of what is looked at
+            EXPECT_NEAR(after[12], before[12], 0.01);
         }
-        return player->session.scenes->mainScene->viewMatrix;
-    };
-    const Mat4 landed = play(60);
-    EXPECT_NEAR(play(5)[14], landed[14], 0.01);
-    for (const float side : {0.0f, 0.6f}) {
-        SCOPED_TRACE(side);
-        headset.hands[0].trigger = false;
-        headset.FollowPointer(side, 0);
-        const Mat4 before = play(5);
-        headset.hands[0].trigger = true;
-        const Mat4 after = play(20);
-        EXPECT_GT(std::abs(after[14] - before[14]), 0.1); // the depth of what is looked at
-        EXPECT_NEAR(after[12], before[12], 0.01);
+    }
+}
+
+// A beam begins at the hand that is drawn and goes where its fingers point. A hand whose controller
+// is lost stays as it was.
+TEST_F(Players, BeamsLeaveTheDrawnHands) {
+    std::string script =
+        ReadTextFile(folders.program + "/script-templates/first-person-vr.txt").value_or("");
+    const std::string_view beam = "line3d(from, to, r, g, b);";
+    ASSERT_NE(script.find(beam), script.npos);
+    script.replace(script.find(beam), beam.size(), R"(
+        vector wrist, finger;
+        getVRHandsPosition(hand, 3, wrist);
+        getVRHandsPosition(hand, 1, finger);
+        to = to - from;
+        finger = finger - wrist;
+        from = from - wrist;
+        keyboardSet(400 + hand, 1000 * norm(from));
+        normalize(to);
+        normalize(finger);
+        keyboardSet(402 + hand, 1000 * (to | finger));)");
+    std::string error;
+    ASSERT_TRUE(player->Start(SaveGame("beams.ovq", script), 64, 64, error)) << error;
+    VrState& vr = SessionShare<VrState>(player->session);
+    for (const auto& [x, y, w] : {std::array{0.0f, 0.0f, 1.0f},
+                                  {0.0f, 0.6f, 0.8f},
+                                  {0.6f, 0.0f, 0.8f}}) { // level, to the left, upwards
+        SCOPED_TRACE(testing::Message() << x << ' ' << y);
+        for (HeadsetHand& hand : headset.hands) {
+            const float side = &hand == &headset.hands[0] ? -0.2f : 0.2f;
+            hand = {.isSeen = true,
+                    .pose = {.orientation = {x, y, 0, w}, .position = {side, 1.3f, -0.4f}}};
+        }
+        for (int i = 0; i < 3; i++) {
+            ASSERT_TRUE(Play(1)) << player->error;
+            HeadsetFrame frame;
+            headset.BeginFrame(frame);
+            ASSERT_NE(player->PlayerRenderEye(frame.eyes[0], 0), nullptr);
+        }
+        for (int hand = 0; hand < 2; hand++) {
+            EXPECT_LT(player->keys.keyStates[400 + hand], 50) << "thousandths away from the wrist";
+            EXPECT_GT(player->keys.keyStates[402 + hand], 950) << "the cosine of the angle";
+        }
+        if (x == 0) {
+            EXPECT_NEAR(vr.vrHandMatrices[0][5], 1, 1e-4) << "it doesn't stand on its head";
+        }
+    }
+    const Mat4 last = vr.vrHandMatrices[1];
+    headset.hands = {};
+    ASSERT_TRUE(Play(1)) << player->error;
+    for (int i = 0; i < 16; i++) {
+        EXPECT_NEAR(vr.vrHandMatrices[1][i], last[i], 1e-3) << i;
+    }
+}
+
+TEST_F(Players, HandsHaveTheSameAnglesInAnyScale) {
+    std::string error;
+    const std::string game = SaveGame("angles.ovq", R"(
+vector angles;
+void OPEN() {}
+void LOOP()
+{
+    getVRHandEulers(0, angles);
+    keyboardSet(400, 10 * angles.x);
+    keyboardSet(401, 10 * angles.y);
+    keyboardSet(402, 10 * angles.z);
+}
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    headset.hands[0] = {.isSeen = true, .pose = {.orientation = {0.1f, 0.7f, 0.1f, 0.7f}}};
+    const auto& keys = player->keys.keyStates;
+    ASSERT_TRUE(Play(1)) << player->error;
+    const std::array before = {keys[400], keys[401], keys[402]};
+    for (const float scale : {0.5f, 3.0f}) {
+        SessionShare<VrState>(player->session).vrScaling = scale;
+        ASSERT_TRUE(Play(1)) << player->error;
+        for (int axis = 0; axis < 3; axis++) {
+            EXPECT_NEAR(keys[400 + axis], before[axis], 1) << scale << ' ' << axis;
+        }
     }
 }
 
@@ -220,6 +329,31 @@ void CLOSE() {}
     player->keys.keyStates[400] = 0;
     ASSERT_TRUE(Play(2)) << player->error;
     EXPECT_EQ(keys[400], keys[401]);
+}
+
+// One that loops goes on instead. Scripts leave their answers in keys that no keyboard has.
+TEST_F(Players, GamesBeginAnewAfterTheLastKeyOfTheirAnimation) {
+    std::string error;
+    const std::string game = SaveGame("keys.ovq", R"(
+void OPEN() { keyboardSet(400, keyboardGet(400) + 1); }
+void LOOP() { keyboardSet(401, getLoop()); }
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    SceneRecord& scene = *player->session.scenes->mainScene;
+    const auto& keys = player->keys.keyStates;
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        StopGameRun(player->session);
+        ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 1));
+        scene.keyframeTrack.animationSpeed = 1000; // a key lasts a frame
+        SetAnimationLoop(scene, loops);
+        ASSERT_TRUE(Play(1)) << player->error; // begins anew, as none runs
+        player->keys.keyStates[400] = player->keys.keyStates[401] = 0;
+        ASSERT_TRUE(Play(12)) << player->error;
+        EXPECT_EQ(keys[400] > 0, !loops);
+        EXPECT_EQ(keys[401] > 0, loops);
+    }
 }
 
 TEST_F(Players, EyesAreWholeWhateverTheScriptLeaves) {

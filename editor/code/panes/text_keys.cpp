@@ -2,10 +2,25 @@
 
 #include "platform/basics/utf8.h"
 #include "platform/ui/application.h"
+#include "platform/ui/messages.h"
+
+namespace {
+
+std::string PastedText() {
+    const std::string text = ClipboardText();
+    std::string western = Windows1252FromUtf8(text);
+    if (Utf8FromWindows1252(western) != text) {
+        ShowMessage({.text =
+                         "These texts keep the letters of Western European languages only. Each "
+                         "other one has become a \"?\"."});
+    }
+    return western;
+}
+
+} // namespace
 
 TextClipboard EditorClipboard() {
-    return {[] { return Windows1252FromUtf8(ClipboardText()); },
-            [](std::string_view text) { SetClipboardText(Utf8FromWindows1252(text)); }};
+    return {PastedText, [](std::string_view text) { SetClipboardText(Utf8FromWindows1252(text)); }};
 }
 
 std::vector<TextKeyPress> TextKeysOf(const KeyEvent& event, bool shift, bool ctrl) {

@@ -28,6 +28,7 @@
 #include "engine/edit/files/bank_files.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/game/edited_scene.h"
+#include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/view_pictures.h"
@@ -230,11 +231,15 @@ TEST_F(Shell, ShortcutsPostTheirCommands) {
             EXPECT_EQ(posted.front().keys.shift, c.keys.size() > 1);
         }
     }
-    program.postedCommands.clear();
     CurrentEditor(program).modes.codeEditorOpen = true;
-    Type({Key::LeftCtrl, 'S'});
-    ASSERT_FALSE(program.postedCommands.empty()) << "the script can't be saved where it is written";
-    EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
+    for (const bool plays : {false, true}) {
+        const ScopedValue game(CurrentSession(program).game->gameRunActive, plays);
+        program.postedCommands.clear();
+        Type({Key::LeftCtrl, 'S'});
+        ASSERT_FALSE(program.postedCommands.empty())
+            << "the script can't be saved where it is written";
+        EXPECT_EQ(program.postedCommands.front().id, CommandId::Save);
+    }
 }
 
 // Copying, saving and the like would take them away.
@@ -293,6 +298,18 @@ TEST_F(Shell, SelectedVerticesAreDuplicatedByTheirKeys) {
     EXPECT_EQ(VertexCount(mesh), before + selected);
     EXPECT_EQ(mesh.vertices[0].keyFlag, 0);
     EXPECT_EQ(mesh.vertices.back().keyFlag, 1);
+}
+
+TEST_F(Shell, ExtrudedFacesAreLeftAsTheyWereChosen) {
+    RunCommand(CommandId::SelectFaces);
+    ASSERT_TRUE(Scene().faceSelectMode);
+    Mesh({false, 0}).faces[0].mark = 1;
+    RunCommand(608);
+    ASSERT_TRUE(Scene().vertexSelectMode) << TakeMessages();
+    RunCommand(CommandId::SelectFaces);
+    EXPECT_FALSE(Scene().vertexSelectMode || Scene().faceSelectMode);
+    RunCommand(CommandId::SelectFaces);
+    EXPECT_TRUE(Scene().faceSelectMode);
 }
 
 TEST_F(Shell, AQuickKeyLastsOneFrame) {
@@ -560,6 +577,13 @@ TEST_F(Shell, GamesDrawInTheWindow) {
         }
         EXPECT_EQ(pixelAt(125, 125), green);
         EXPECT_EQ(pixelAt(60, 60) == green, presents);
+        for (const bool isOpened : {true, false}) { // the script editor lies over both
+            Type({Key::F1 + 5});
+            for (int i = 0; i < 1000 && (pixelAt(125, 125) == green) == isOpened; i++) {
+                Frame();
+            }
+            EXPECT_EQ(pixelAt(125, 125) == green, !isOpened);
+        }
         Type({f3});
         Frame();
         EXPECT_NE(pixelAt(125, 125), green);
@@ -662,6 +686,23 @@ TEST_F(Shell, WhatLiesOverTheViewMakesWayForAnother) {
     Type({Key::F1 + 3});
 }
 
+TEST_F(Shell, GamesSayThatTheyEndWithTheirKeys) {
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        Frame();
+        ASSERT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 2));
+        Scene().keyframeTrack.animationSpeed = 1000000;
+        SetAnimationLoop(Scene(), loops);
+        program.statusTip = {};
+        DoPlayGame(program);
+        for (int i = 0; i < 3; i++) {
+            Frame();
+        }
+        EXPECT_EQ(Plays(), loops);
+        EXPECT_EQ(program.statusTip.statusTipText.find("last key") == std::string::npos, loops);
+    }
+}
+
 TEST_F(Shell, AFilmCountsItsFrames) {
     const std::string path = JoinPath(folder.Path(), "a.movie");
     Scene().keyframeTrack.animationSpeed = 0;
@@ -677,6 +718,55 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());
     EXPECT_NE(TakeMessages(), "");
+}
+
+// Thirty pictures a second, up to the last key or, of a loop, to the first one again.
+TEST_F(Shell, FilmsLastAsLongAsTheirAnimation) {
+    ASSERT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 2));
+    GameRun& game = *CurrentSession(program).game;
+    const std::string path = JoinPath(folder.Path(), "a.movie");
+    struct Case {
+        int speed;
+        bool loops;
+        char pictures;
+        float steps; // 60ths of a second
+    };
+    for (const Case& c : {Case{100, false, 10, 20}, Case{100, true, 15, 30}, // 10 steps a key
+                          Case{300, false, 4, 20.0f / 3}, Case{500, true, 3, 6}}) {
+        SCOPED_TRACE(c.speed);
+        Scene().keyframeTrack.animationSpeed = c.speed;
+        SetAnimationLoop(Scene(), c.loops);
+        StartMovieCapture(program, {.path = path});
+        Frame(); // shows the scene as it was
+        float steps = game.frameStepFactor;
+        for (int i = 0; i < 100 && IsCapturingMovie(program); i++) {
+            Frame();
+            steps += game.frameStepFactor;
+        }
+        EXPECT_FALSE(Plays());
+        EXPECT_NEAR(steps, c.steps, 0.11f); // a last short one shows the end
+        EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 6), std::string("MOVIE") + c.pictures);
+    }
+}
+
+TEST_F(Shell, PicturesOfTheViewArentStretched) {
+    Frame();
+    const EditorLayout& layout = program.layout;
+    const int width = layout.viewportWidth, height = layout.viewportHeight - layout.viewTop;
+    const ImageBuffer whole = GrabViewPixels(program, width, height);
+    for (const auto& [shownWidth, shownHeight] :
+         {std::pair(width / 2, height), std::pair(width, height / 2)}) {
+        SCOPED_TRACE(shownWidth);
+        const ImageBuffer part = GrabViewPixels(program, shownWidth, shownHeight);
+        const int left = (width - shownWidth) / 2, top = (height - shownHeight) / 2;
+        ASSERT_EQ(part.pixels.size(), size_t{4} * shownWidth * shownHeight);
+        for (int y = 0; y < shownHeight; y++) {
+            ASSERT_TRUE(std::equal(&part.pixels[size_t{4} * y * shownWidth],
+                                   &part.pixels[size_t{4} * y * shownWidth] + 4 * shownWidth,
+                                   &whole.pixels[size_t{4} * ((y + top) * width + left)]))
+                << y;
+        }
+    }
 }
 
 TEST_F(Shell, FilmsTakeTheMeanOfFourPixels) {

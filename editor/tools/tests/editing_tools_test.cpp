@@ -62,6 +62,13 @@ TEST_F(EditingTools, TypedLinesAreCompletedRunAndRecalled) {
     EXPECT_EQ(text, "ROT X 22.5");
 }
 
+TEST_F(EditingTools, LinesThatCannotBeTypedSaySo) {
+    ToggleCommandLine(program);
+    const ScopedValue bulb(Scene().lightEditMode, true);
+    EXPECT_FALSE(HandleCommandLineKey(program, {.key = 'A', .down = true, .text = U"a"}));
+    EXPECT_THAT(program.statusTip.statusTipText, testing::HasSubstr("F8"));
+}
+
 TEST_F(EditingTools, TheListSelectsAndKeepsMarksInOneTable) {
     ToggleObjectList(program);
     Hold({Key::Ctrl, Key::LeftCtrl});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
@@ -57,6 +58,14 @@ std::string_view KeywordCall::Name(int index) const {
 
 bool KeywordCall::Has(std::string_view word) const {
     return std::ranges::find(words, word) != words.end();
+}
+
+KeywordCall KeywordCall::Numbers() const {
+    KeywordCall numbers = *this;
+    std::erase_if(numbers.words, [](const std::string& word) {
+        return std::isnan(ParseFloat(word, std::numeric_limits<float>::quiet_NaN()));
+    });
+    return numbers;
 }
 
 Outcome RunOnCurrent(KeywordHandler handler, Edit& edit, const KeywordCall& call) {

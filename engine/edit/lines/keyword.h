@@ -33,6 +33,9 @@ struct KeywordCall {
     // A name of a file or node, without the parentheses that keep it one word.
     std::string_view Name(int index) const;
     bool Has(std::string_view word) const;
+    // The same with its numbers alone. Journals name some of them by words before them, as in
+    // "GRID XYZ 2 0 2 PC 50"; people leave those out.
+    KeywordCall Numbers() const;
 };
 
 // A function with or without the call.

@@ -47,21 +47,20 @@ Outcome SetStyle(Edit& edit, const KeywordCall& call) {
     return Done();
 }
 
-// Numbers count from 0; the one behind the last lamp makes a new one. People may leave out the
-// words that journals have before the numbers.
+// Numbers count from 0; the one behind the last lamp makes a new one.
 Outcome AddLight(Edit& edit, const KeywordCall& call) {
     constexpr float usualAttenuation = 0.4f, usualRange = 12;
     SceneRecord& scene = edit.scene;
-    const int number = std::min(call.Int(0), scene.lightCount);
+    const KeywordCall numbers = call.Numbers();
+    const int number = std::min(numbers.Int(0), scene.lightCount);
     if (number < 0 || number >= maximumSceneLights) {
         return Refused(badParametersMessage);
     }
-    const bool hasWords = call.Word(1) == "POSITION";
     SceneLight& light = scene.lights[number];
-    light.fixed = {.position = call.Point(hasWords ? 2 : 1),
-                   .color = call.Point(hasWords ? 6 : 4),
-                   .attenuation = call.Float(hasWords ? 10 : 7, usualAttenuation),
-                   .range = call.Float(hasWords ? 11 : 8, usualRange),
+    light.fixed = {.position = numbers.Point(1),
+                   .color = numbers.Point(4),
+                   .attenuation = numbers.Float(7, usualAttenuation),
+                   .range = numbers.Float(8, usualRange),
                    .active = true};
     const float usualPenumbra = KeptLight().interiorPenumbra;
     light.interiorPenumbra = call.Word(12) == "FO" ? call.Float(13, usualPenumbra) : usualPenumbra;
@@ -93,14 +92,15 @@ Outcome Duplicate(Edit& edit, const KeywordCall& call) {
 Outcome AddClouds(Edit& edit, const KeywordCall& call) {
     const int index = IndexBehind(call, "AT");
     const CloudOptions usual;
+    const KeywordCall numbers = call.Numbers();
     return CreateClouds(edit,
-                        {.width = call.Int(1, usual.width),
-                         .height = call.Int(2, usual.height),
-                         .low = call.Int(3, usual.low),
-                         .high = call.Int(4, usual.high),
-                         .seed = call.Int(6, usual.seed),
-                         .isRepeatable = call.Int(7, usual.isRepeatable) != 0,
-                         .isFramed = call.Int(8, usual.isFramed) != 0},
+                        {.width = numbers.Int(0, usual.width),
+                         .height = numbers.Int(1, usual.height),
+                         .low = numbers.Int(2, usual.low),
+                         .high = numbers.Int(3, usual.high),
+                         .seed = numbers.Int(4, usual.seed),
+                         .isRepeatable = numbers.Int(5, usual.isRepeatable) != 0,
+                         .isFramed = numbers.Int(6, usual.isFramed) != 0},
                         index > 0 ? std::optional(call.Point(index)) : std::nullopt);
 }
 
@@ -109,11 +109,13 @@ Outcome Convert(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome Link(Edit& edit, const KeywordCall& call) {
-    return LinkAddedObjects(edit, {call.Int(1), call.Int(2), call.Point(4)});
+    const KeywordCall numbers = call.Numbers();
+    return LinkAddedObjects(edit, {numbers.Int(0), numbers.Int(1), numbers.Point(2)});
 }
 
 Outcome Unlink(Edit& edit, const KeywordCall& call) {
-    return UnlinkAddedObjects(edit, call.Int(1), call.Int(2));
+    const KeywordCall numbers = call.Numbers();
+    return UnlinkAddedObjects(edit, numbers.Int(0), numbers.Int(1));
 }
 
 // The level is the number of its arguments.

@@ -123,11 +123,13 @@ Outcome Alter(Edit& edit, const KeywordCall& call) {
 }
 
 Outcome ScaleScene(Edit& edit, const KeywordCall& call) {
-    return FullSceneScaling(edit, {call.Point(2), call.Int(6) != 0, call.Int(7) != 0});
+    const KeywordCall numbers = call.Numbers(); // the first is the mean of the next three
+    return FullSceneScaling(edit, {numbers.Point(1), numbers.Int(4) != 0, numbers.Int(5) != 0});
 }
 
 Outcome Displace(Edit& edit, const KeywordCall& call) {
-    return DisplaceScene(edit, {call.Point(0), call.Int(4) == 1, call.Int(5) != 0});
+    const KeywordCall numbers = call.Numbers();
+    return DisplaceScene(edit, {numbers.Point(0), numbers.Int(3) == 1, numbers.Int(4) != 0});
 }
 
 Outcome ScaleMapping(Edit& edit, const KeywordCall& call) {

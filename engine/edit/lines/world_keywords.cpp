@@ -18,11 +18,12 @@ int BankOf(Edit& edit, const KeywordCall& call, int word) {
 
 Outcome Grid(Edit& edit, const KeywordCall& call) {
     const ObjectGridOptions usual;
-    return GenerateGrid(edit, {.x = call.Int(1, usual.x),
-                               .y = call.Int(2, usual.y),
-                               .z = call.Int(3, usual.z),
-                               .percent = call.Int(5, usual.percent),
-                               .bank = BankOf(edit, call, 6)});
+    const KeywordCall numbers = call.Numbers();
+    return GenerateGrid(edit, {.x = numbers.Int(0, usual.x),
+                               .y = numbers.Int(1, usual.y),
+                               .z = numbers.Int(2, usual.z),
+                               .percent = numbers.Int(3, usual.percent),
+                               .bank = BankOf(edit, numbers, 4)});
 }
 
 Outcome Populated(Edit& edit, const KeywordCall& call) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/edit/core/instances.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/scene_record.h"
 #include "platform/basics/text_numbers.h"
@@ -186,6 +187,7 @@ Outcome TogglePartSelection(Edit& edit, TaggedParts parts, bool keepsMarks) {
     bool& otherMode = selectsFaces ? scene.vertexSelectMode : scene.faceSelectMode;
     const bool takesOver = std::exchange(otherMode, false);
     mode = takesOver || !mode;
+    edit.bench.shares.Get<ExtrudedFaces>() = {};
     Object3D* mesh = CurrentMesh(edit);
     if (mesh != nullptr && takesOver && !keepsMarks && !scene.multiSelectMode) {
         (selectsFaces ? SelectFacesOfVertices : SelectVerticesOfFaces)(*mesh);

@@ -23,6 +23,11 @@ enum class TaggedParts { Vertices, Faces };
 // Switches between selecting these parts and whole objects. Coming from the other kind of parts,
 // they take its selection over, unless they keep their own.
 Outcome TogglePartSelection(Edit& edit, TaggedParts parts, bool keepsMarks);
+// Extruded faces are moved by their vertices. A share of the workbench: whoever ends his work on
+// the faces means these vertices, until parts are chosen anew.
+struct ExtrudedFaces {
+    bool areMoved = false;
+};
 void SelectVerticesOfFaces(Object3D& mesh);
 void SelectFacesOfVertices(Object3D& mesh);
 

@@ -20,6 +20,7 @@
 #include "engine/shapes/mesh_building.h"
 #include "engine/shapes/primitives.h"
 #include "engine/shapes/spheres.h"
+#include "platform/basics/joined_text.h"
 
 namespace {
 
@@ -32,6 +33,8 @@ struct PrimitiveRow {
     int status;
     bool hasBevel = true;
 };
+
+constexpr int mostNewFaces = 1 << 21; // a sphere with the most segments that the dialog takes
 
 // In the order of Primitive.
 constexpr PrimitiveRow primitiveRows[] = {
@@ -330,6 +333,10 @@ Outcome CreatePrimitive(Edit& edit, const PrimitiveOptions& options) {
     Mesh mesh = isCopy ? CopyStoredObject(*edit.bench.banks, options) : BuildShape(options);
     if (mesh == nullptr) {
         return NothingToDo();
+    }
+    if (!isCopy && FaceCount(*mesh) > mostNewFaces) {
+        return Refused(Joined("This makes ", FaceCount(*mesh), " faces. A new object can have ",
+                              mostNewFaces, "."));
     }
 
     const bool keepsName = options.kind == Primitive::Replicate || (isCopy && !options.fromMenu);

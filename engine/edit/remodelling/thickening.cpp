@@ -1,6 +1,8 @@
 #include "engine/edit/remodelling/thickening.h"
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
+#include "engine/edit/meshes/part_tags.h"
 #include "engine/edit/objects/line_words.h"
 #include "engine/edit/remodelling/surface_edits.h"
 #include "engine/mesh/object3d.h"
@@ -20,6 +22,7 @@ Outcome ExtrudeSelectedFaces(Edit& edit, bool fromMenu) {
     JournalLine(edit, "EXTRUSION");
     scene.faceSelectMode = false;
     scene.vertexSelectMode = true;
+    edit.bench.shares.Get<ExtrudedFaces>().areMoved = true;
     return ChangeMeshes(edit, {*current}, ExtrudeFaces, "EXTRUDE FACES");
 }
 

@@ -83,12 +83,11 @@ ImpostorTable FindImpostors(const SceneRecord& scene) {
     return table;
 }
 
-// Bases keep their impostors whatever they are called.
-void NameBase(SceneRecord& scene, int base, std::string name) {
-    if (name.size() > maximumObjectName) {
-        const std::string number = std::to_string(base);
-        name = name.substr(0, maximumObjectName - number.size()) + number;
-    }
+// A base keeps its name, and its impostors whatever it is called. The number tells it from others.
+void NameBase(SceneRecord& scene, int base) {
+    const std::string number = std::to_string(base);
+    std::string name =
+        ObjectOf(scene, {true, base}).name.substr(0, maximumObjectName - number.size()) + number;
     std::erase_if(name, [](char c) { return c == '"' || c == '\r' || c == '\n'; });
     RenameObject(scene, {true, base}, name);
 }
@@ -250,7 +249,7 @@ Outcome GroupSelectedForImpostors(Edit& edit) {
     if (table.isImpostor[base] || copies.empty()) {
         return NothingToDo();
     }
-    NameBase(scene, base, ObjectOf(scene, {true, base}).name + std::to_string(base));
+    NameBase(scene, base);
     for (const int copy : copies) {
         ReplaceByImpostorTag(scene, base, copy);
     }
@@ -302,7 +301,7 @@ Outcome GroupAllForImpostors(Edit& edit) {
                 continue;
             }
             if (!table.isBase[base] || !HasOwnName(scene, base)) {
-                NameBase(scene, base, "BASEIMP" + std::to_string(base));
+                NameBase(scene, base);
             }
             for (const int copy : copies) {
                 ReplaceByImpostorTag(scene, base, copy);

@@ -35,10 +35,11 @@ int32_t EndScriptFrame(ScriptCall& call) {
     RenderDevice& device = DeviceOf(call);
     SetScreenTarget(device);
     ShowChangedSlots(*call.session->scenes->mainScene);
-    if (HostOf(call).input.foregroundInput) {
+    const GameHost& host = HostOf(call);
+    if (host.input.foregroundInput && !host.drawsOverScriptFrames) {
         PresentFrame(device);
     } else {
-        Flush2DBatch(device); // the window shows another tab
+        Flush2DBatch(device); // the window shows another tab, or more than the game
     }
     call.session->game->scriptFramePresented = true;
     return 0;

@@ -323,6 +323,24 @@ TEST_F(MainWindowTest, TheStatusTipGoesByItself) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window.TipShown(); }));
 }
 
+TEST_F(MainWindowTest, TheStatusTipLeavesThePointerItsClicks) {
+    MainWindow window({});
+    window.Show();
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    for (const QPoint corner :
+         {screen.topLeft(), screen.topRight(), screen.bottomLeft(), screen.bottomRight()}) {
+        SCOPED_TRACE(testing::Message() << corner.x() << " " << corner.y());
+        QCursor::setPos(corner);
+        ASSERT_EQ(QCursor::pos(), corner);
+        window.ShowTip("SELECT FACES");
+        const QWidgetList widgets = QApplication::allWidgets();
+        const auto tip = std::ranges::find(widgets, "tip", &QWidget::objectName);
+        ASSERT_NE(tip, widgets.end());
+        EXPECT_FALSE((*tip)->geometry().contains(corner));
+        EXPECT_TRUE(screen.contains((*tip)->geometry()));
+    }
+}
+
 TEST_F(MainWindowTest, ClosingCanBeRefused) {
     bool refuse = true;
     MainWindow window({.closing = [&] { return !refuse; }});

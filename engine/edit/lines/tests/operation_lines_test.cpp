@@ -4,15 +4,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <sstream>
 
 #include "engine/edit/banks/replacing_faces.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/tests/edit_fixture.h"
 #include "engine/edit/lines/keyword.h"
+#include "engine/edit/lines/operation_syntax.h"
 #include "engine/edit/objects/attributes.h"
 #include "engine/edit/objects/path_keys.h"
 #include "engine/edit/objects/transforming.h"
 #include "engine/edit/shaping/break_down.h"
+#include "engine/scene/shown_shapes.h"
 #include "engine/shapes/primitives.h"
 
 using testing::ElementsAre;
@@ -65,16 +68,54 @@ TEST_F(OperationLines, WhatIsDrawnByChanceComesBackFromTheJournal) {
     }
 }
 
-TEST_F(OperationLines, LampsComeWithAndWithoutWords) {
+// Journals name some of their numbers; the command line proposes the bare ones.
+TEST_F(OperationLines, ProposedLinesDoAsThoseOfJournals) {
+    const auto describe = [](SceneRecord& described) {
+        std::ostringstream text;
+        const auto add = [&text](const Vec3& v) { text << v.x << ' ' << v.y << ' ' << v.z << ' '; };
+        const DeviceLight& light = described.lights[0].fixed;
+        add(light.position);
+        add(light.color);
+        text << light.attenuation << ' ' << light.range << '\n';
+        for (const bool added : {false, true}) {
+            for (const ObjectRef object : AllObjects(described, added)) {
+                const ObjectBounds bounds = BoundsInWorld(described, object);
+                text << MeshOf(described, object).name << FaceCount(MeshOf(described, object));
+                add(bounds.min);
+                add(bounds.max);
+            }
+        }
+        for (const ObjectLink& link : described.addedLinks) {
+            text << link.parent << ' ' << link.child << ' ';
+            add(link.offset);
+        }
+        return text.str();
+    };
+    const auto run = [&](const std::string& line) {
+        SceneRecord later;
+        FillSampleScene(later);
+        MakeCurrent(later, Sample::ball);
+        Edit each = {later, bench};
+        EXPECT_THAT(RunOperationLines(each, Lines{line}), testing::IsEmpty());
+        return describe(later);
+    };
+    const std::string before = run("SELECTED " + std::to_string(Sample::ball.index));
     for (const char* line :
-         {"ADDLIGHT 0 POSITION 1 2 3 COLOR 4 5 6 AR 7 8", "ADDLIGHT 0 1 2 3 4 5 6 7 8"}) {
-        scene.lights[0] = {};
-        ASSERT_THAT(RunOperationLines(edit, Lines{line}), testing::IsEmpty());
-        const DeviceLight& light = scene.lights[0].fixed;
-        EXPECT_EQ(light.position, (Vec3{1, 2, 3}));
-        EXPECT_EQ(light.color, (Vec3{4, 5, 6}));
-        EXPECT_EQ(light.attenuation, 7);
-        EXPECT_EQ(light.range, 8);
+         {"GRID XYZ 1 0 2 PC 50 -1", "LINK OBJS 3 1 VECTOR 3 4 5", "UNLINK OBJS 0 2",
+          "FULLSCENESCALING FACTORS 2 1 2 3 TAGS 1 0", "SCENEDISPLACE 1 2 3 TAG 0 1",
+          "CLOUDS DIM 10 8 20 200 PARAMS 7 1 0", "ADDLIGHT 0 POSITION 1 2 3 COLOR 4 5 6 AR 7 8"}) {
+        SCOPED_TRACE(line);
+        const std::vector<std::string> words = SplitCommandWords(line);
+        Lines proposal = SplitCommandWords(FindOperationCompletion(words[0] + " "));
+        const KeywordCall numbers = KeywordCall{words}.Numbers();
+        ASSERT_EQ(proposal.size(), numbers.words.size() + 1);
+        std::string typed = words[0];
+        for (const std::string& number : numbers.words) {
+            typed += " " + number;
+        }
+        const std::string after = run(line);
+        EXPECT_NE(after, before);
+        EXPECT_EQ(run(typed), after) << typed;
     }
 }
 

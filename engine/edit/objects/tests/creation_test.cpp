@@ -60,6 +60,15 @@ TEST_F(Objects, EveryPrimitiveHasFacesInBothStyles) {
     }
 }
 
+TEST_F(Objects, ShapesWithTooManyFacesAreRefusedWithTheNumber) {
+    const int count = WorldObjectCount(scene);
+    const Outcome outcome =
+        CreatePrimitive(edit, {.kind = Primitive::Sphere, .numbers = {4, 100000}});
+    EXPECT_EQ(outcome.kind, OutcomeKind::Refused);
+    EXPECT_THAT(outcome.message, testing::HasSubstr("2097152"));
+    EXPECT_EQ(WorldObjectCount(scene), count);
+}
+
 TEST_F(Objects, CubeStandsOnTheGroundOfTheRoom) {
     MakeCurrent(scene, Sample::room);
     bench.generateParameters.placement = Placement::Ground;

@@ -255,6 +255,7 @@ TEST_F(ShapingTest, ObjectsWithOtherKeysAreNoImpostors) {
     Mesh(copy).keys[1].vertices[0].position.y -= 1;
     ASSERT_TRUE(IsDone(Run(GroupAllForImpostors)));
     EXPECT_EQ(Mesh(copy).impostorIndex, Sample::flag.index);
+    EXPECT_EQ(Mesh(Sample::flag).name, "FLAG3");
 }
 
 TEST_F(ShapingTest, PopulatedVertices) {

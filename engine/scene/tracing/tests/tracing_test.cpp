@@ -139,6 +139,13 @@ TEST_F(TracingTest, TheCameraSeesWhatTheDeviceShows) {
     expectNear(camera.corner, UnprojectScreenPoint(device, 0, 0));
     expectNear(camera.corner + camera.right, UnprojectScreenPoint(device, width, 0));
     expectNear(camera.corner + camera.down, UnprojectScreenPoint(device, 0, height));
+
+    const TraceCamera square = CameraOfPicture(camera, 200, 200);
+    expectNear(square.corner, UnprojectScreenPoint(device, 120, 0));
+    expectNear(square.corner + square.right, UnprojectScreenPoint(device, 520, 0));
+    const TraceCamera flat = CameraOfPicture(camera, 640, 200);
+    expectNear(flat.corner, UnprojectScreenPoint(device, 0, 100));
+    expectNear(flat.corner + flat.down, UnprojectScreenPoint(device, 0, 300));
 }
 
 // Looking straight up or down, where no direction lies across.
