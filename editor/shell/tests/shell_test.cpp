@@ -717,8 +717,8 @@ TEST_F(Shell, FilmsLastAsLongAsTheirAnimation) {
                           Case{300, false, 4, 20.0f / 3}, Case{500, true, 3, 6}}) {
         SCOPED_TRACE(c.speed);
         Scene().keyframeTrack.animationSpeed = c.speed;
-        game.options.singlePlay = !c.loops;
         StartMovieCapture(program, {.path = path});
+        game.options.singlePlay = !c.loops; // as scripts may choose it
         Frame(); // shows the scene as it was
         float steps = game.frameStepFactor;
         for (int i = 0; i < 100 && IsCapturingMovie(program); i++) {
