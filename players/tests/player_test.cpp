@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "engine/game/game_playing.h"
 #include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
 #include "engine/image/png.h"
@@ -328,6 +329,31 @@ void CLOSE() {}
     player->keys.keyStates[400] = 0;
     ASSERT_TRUE(Play(2)) << player->error;
     EXPECT_EQ(keys[400], keys[401]);
+}
+
+// One that loops goes on instead. Scripts leave their answers in keys that no keyboard has.
+TEST_F(Players, GamesBeginAnewAfterTheLastKeyOfTheirAnimation) {
+    std::string error;
+    const std::string game = SaveGame("keys.ovq", R"(
+void OPEN() { keyboardSet(400, keyboardGet(400) + 1); }
+void LOOP() { keyboardSet(401, getLoop()); }
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    SceneRecord& scene = *player->session.scenes->mainScene;
+    const auto& keys = player->keys.keyStates;
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        StopGameRun(player->session);
+        ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 1));
+        scene.keyframeTrack.animationSpeed = 1000; // a key lasts a frame
+        SetAnimationLoop(scene, loops);
+        ASSERT_TRUE(Play(1)) << player->error; // begins anew, as none runs
+        player->keys.keyStates[400] = player->keys.keyStates[401] = 0;
+        ASSERT_TRUE(Play(12)) << player->error;
+        EXPECT_EQ(keys[400] > 0, !loops);
+        EXPECT_EQ(keys[401] > 0, loops);
+    }
 }
 
 TEST_F(Players, EyesAreWholeWhateverTheScriptLeaves) {
