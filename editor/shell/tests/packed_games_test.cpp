@@ -126,6 +126,12 @@ TEST_F(PackedGames, ReadTheNewestOfTheirFiles) {
     EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2));
     WriteFiles(3, hour);
     EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2)) << "somebody else's";
+    for (const char* name : fileNames) {
+        std::filesystem::last_write_time(
+            Path(name),
+            std::filesystem::last_write_time(Path("game.ovq")) + std::chrono::milliseconds(200));
+    }
+    EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2)) << "copied together with the project";
 }
 
 TEST_F(PackedGames, TakeEffectsFromTheirEditor) {
