@@ -144,6 +144,7 @@ void RemoveOldReplacedFiles(const std::string& backups) {
 }
 
 bool SaveWithProgress(EditorProgram& program, const SaveChoices& choices) {
+    RenewPackedFiles(CurrentSession(program)); // some may have changed while a question stood
     if (choices.withFiles && !PackFilesOfGame(program, choices)) {
         return false;
     }
