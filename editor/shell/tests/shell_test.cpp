@@ -28,6 +28,7 @@
 #include "engine/edit/files/bank_files.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/game/edited_scene.h"
+#include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/view_pictures.h"
@@ -685,6 +686,23 @@ TEST_F(Shell, WhatLiesOverTheViewMakesWayForAnother) {
     Type({Key::F1 + 3});
 }
 
+TEST_F(Shell, GamesSayThatTheyEndWithTheirKeys) {
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        Frame();
+        ASSERT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 2));
+        Scene().keyframeTrack.animationSpeed = 1000000;
+        SetAnimationLoop(Scene(), loops);
+        program.statusTip = {};
+        DoPlayGame(program);
+        for (int i = 0; i < 3; i++) {
+            Frame();
+        }
+        EXPECT_EQ(Plays(), loops);
+        EXPECT_EQ(program.statusTip.statusTipText.find("last key") == std::string::npos, loops);
+    }
+}
+
 TEST_F(Shell, AFilmCountsItsFrames) {
     const std::string path = JoinPath(folder.Path(), "a.movie");
     Scene().keyframeTrack.animationSpeed = 0;
@@ -717,7 +735,7 @@ TEST_F(Shell, FilmsLastAsLongAsTheirAnimation) {
                           Case{300, false, 4, 20.0f / 3}, Case{500, true, 3, 6}}) {
         SCOPED_TRACE(c.speed);
         Scene().keyframeTrack.animationSpeed = c.speed;
-        game.options.singlePlay = !c.loops;
+        SetAnimationLoop(Scene(), c.loops);
         StartMovieCapture(program, {.path = path});
         Frame(); // shows the scene as it was
         float steps = game.frameStepFactor;

@@ -113,6 +113,7 @@ bool MakeSmaller(const SceneRecord& scene, PixelMap map, const SizeLimit& limit,
         return true;
     }
     smaller = PictureOf(scene, map);
+    ForgetPixels(); // makes room for the next one, and lets this one be read again if it wasn't
     return !smaller.pixels.empty() && ShrinkPicture(smaller, size->width, size->height);
 }
 
@@ -314,7 +315,6 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
         }
         if (!MakeSmaller(scene, {i}, limit, smaller.texture) ||
             !MakeSmaller(scene, {i, true}, limit, smaller.bump)) {
-            ForgetPixels(); // also that this one had none
             return NoMemoryForTexture(i);
         }
         if (!smaller.texture.pixels.empty() || !smaller.bump.pixels.empty()) {
