@@ -48,7 +48,7 @@ void Halve(benchmark::State& state) {
         state.PauseTiming();
         ImageBuffer smaller = picture;
         state.ResumeTiming();
-        ShrinkPicture(smaller, picture.width / 2, picture.height / 2);
+        benchmark::DoNotOptimize(ShrinkPicture(smaller, picture.width / 2, picture.height / 2));
         benchmark::DoNotOptimize(smaller.pixels.data());
     }
 }

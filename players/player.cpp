@@ -113,7 +113,7 @@ Player::Player(const ProgramFolders& folders, GpuOptions gpu) {
     BindPlayerFunctions(session);
     BindPlayerKeys(session);
     BindPlayerPointer(session);
-    session.game->options = {.showEnvironment = true, .singlePlay = true, .showLights = true};
+    session.game->options = {.showEnvironment = true, .showLights = true};
 }
 
 Player::~Player() {
@@ -270,7 +270,8 @@ bool Player::AnswerRequests() {
         StopGameRun(session, false);
         return OpenProject(path, true, error);
     }
-    if (std::exchange(keys.keyStates[Key::Tab], 0) != 0) {
+    const bool hasEnded = !session.game->gameRunActive; // with the last key of its animation
+    if (std::exchange(keys.keyStates[Key::Tab], 0) != 0 || hasEnded) {
         StopGameRun(session);
         return StartGame(error);
     }

@@ -1,7 +1,8 @@
 #pragma once
 
 // Plays one project in a headset, without an editor. A program gives it a device and a headset's
-// frames; what scripts know of eyes and hands is in VrState. Tab starts the game anew.
+// frames; what scripts know of eyes and hands is in VrState. Tab starts the game anew, and
+// so does the end of its keyframe animation.
 //
 // An error of the script doesn't end the game, as nobody could mend it: the run's `error` keeps the
 // first one, and the next call goes on.
@@ -51,8 +52,7 @@ public:
     [[nodiscard]] bool Start(const std::string& project, int eyeWidth, int eyeHeight,
                              std::string& error);
 
-    // At most one step of the game in ten milliseconds. False: the game is over. Where only its
-    // keyframe animation has ended, the scene stays in view.
+    // At most one step of the game in ten milliseconds. False: the game is over.
     [[nodiscard]] bool PlayerFrame(const HeadsetFrame& frame);
     // Gives the picture of one eye; it stays until the next frame.
     const GpuTexture* PlayerRenderEye(const HeadsetEye& eye, int number);

@@ -109,7 +109,10 @@ int32_t GetHandOrientation(ScriptCall& call) {
 int32_t GetHandEulers(ScriptCall& call) {
     Vec3 angles;
     if (const Mat4* hand = ElementAt(call, 0, Vr(call).vrHandMatrices)) {
-        Mat4ToEulerDegrees(*hand, angles.x, angles.y, angles.z);
+        Mat4 turned = *hand;
+        const float scale = Vr(call).vrScaling; // that the hand is smaller by
+        Mat4Scale(turned, scale, scale, scale);
+        Mat4ToEulerDegrees(turned, angles.x, angles.y, angles.z);
     }
     call.SetVector(1, angles);
     return 0;

@@ -102,6 +102,7 @@ void RunFrames(Player& player, Headset& headset, PlayerWindow& window, const Pla
         const GameInput& input = player.host.input;
         headset.FollowPointer(FromMiddle(input.mouseX, headset.eyeWidth),
                               -FromMiddle(input.mouseY, headset.eyeHeight));
+        headset.FollowMirrorShape(window.Shape());
         const HeadsetState state = headset.BeginFrame(frame);
         if (state == HeadsetState::Quit) {
             return;

@@ -19,6 +19,7 @@ public:
     // False: the error says why there is none.
     [[nodiscard]] bool Open(const std::string& title, int width, int height, std::string& error);
     GpuWindow Surface() const;
+    float Shape() const; // its width by its height
     // Of what the window shows, whatever its own size: games count pixels there.
     void SetPictureSize(int width, int height);
     void SetEndsByCtrlQ(bool isOn);

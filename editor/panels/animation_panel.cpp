@@ -29,8 +29,8 @@
 namespace {
 
 constexpr int gridSwitch = 0, distanceSlider = 1, keySlider = 3, previousSlider = 4,
-              speedSlider = 8, countSlider = 10, playSwitch = 15, followingSwitch = 26,
-              staticSwitch = 31, glowSlider = 33, highlightSlider = 34;
+              speedSlider = 8, countSlider = 10, playSwitch = 15, loopSwitch = 20,
+              followingSwitch = 26, staticSwitch = 31, glowSlider = 33, highlightSlider = 34;
 
 struct PlaySwitch {
     int id;
@@ -38,7 +38,7 @@ struct PlaySwitch {
 };
 constexpr PlaySwitch playSwitches[] = {
     {17, &PlayOptions::drawGrid},        {18, &PlayOptions::showAnimationInfo},
-    {19, &PlayOptions::executeScript},   {20, &PlayOptions::singlePlay},
+    {19, &PlayOptions::executeScript},   {loopSwitch, &PlayOptions::singlePlay},
     {21, &PlayOptions::showLights},      {22, &PlayOptions::showObjectInfo},
     {23, &PlayOptions::showEnvironment}, {24, &PlayOptions::cameraAnimation}};
 
@@ -218,18 +218,11 @@ void Retime(EditorProgram& program, int) {
     });
 }
 
+// As the label does that the view offers after an edit.
 void UpdateAnimation(EditorProgram& program, int) {
     ChangeTrack(program,
-                [](KeyframeTrack& track, const AnimatedScene& scene,
-                   const ObjectSelection&) -> std::string_view {
-                    const int count = AnimationKeyCount(track);
-                    if (count > 0 && (!ResizeAnimationKeys(track, scene, 0) ||
-                                      !ResizeAnimationKeys(track, scene, count))) {
-                        return "";
-                    }
-                    RewindTrack(track);
-                    StoreAnimationStartPositions(track, scene);
-                    return "UPDATE ANIMATION";
+                [](KeyframeTrack& track, const AnimatedScene& scene, const ObjectSelection&) {
+                    return UpdateAnimationPlaces(track, scene);
                 });
 }
 
@@ -278,11 +271,11 @@ void RecordGame(EditorProgram& program, int) {
         return;
     }
     UpdateGameHost(program);
-    const ScopedValue singlePlay(session.game->options.singlePlay, false);
     if (!StartGameRun(session)) {
         ShowMessageText(program, session.game->error);
         return;
     }
+    session.game->options.singlePlay = false; // it lasts as long as the keys
     KeyframeTrack recorded = track;
     AnimatedScene animated = AnimatedView(program);
     bool isSound = true;
@@ -316,6 +309,22 @@ void UseAnimationFile(EditorProgram& program, int) {
 void SwitchPlayOption(EditorProgram& program, int number) {
     const PlaySwitch& each = playSwitches[number];
     OptionsOf(program).*each.option = Item(program, each.id).value != 0;
+}
+
+// The game that runs takes it up, too.
+void SwitchLoop(EditorProgram& program, int) {
+    Session& session = CurrentSession(program);
+    const bool loops = Item(program, loopSwitch).value == 0;
+    if (session.game->gameRunActive) {
+        session.game->options.singlePlay = !loops;
+        SetAnimationLoop(CurrentScene(program), loops);
+        session.project.hasChanges = true;
+        return;
+    }
+    RunEdit(program, CommandId::PanelStep, [loops](Edit& edit) {
+        SetAnimationLoop(edit.scene, loops);
+        return Done();
+    });
 }
 
 void SwitchGuides(EditorProgram& program, int) {
@@ -570,7 +579,7 @@ std::span<const PanelButton> AnimationButtons() {
         {17, 0, SwitchPlayOption, 0},
         {18, 0, SwitchPlayOption, 1},
         {19, 0, SwitchPlayOption, 2},
-        {20, 0, SwitchPlayOption, 3},
+        {loopSwitch, 0, SwitchLoop},
         {21, 0, SwitchPlayOption, 4},
         {22, 0, SwitchPlayOption, 5},
         {23, 0, SwitchPlayOption, 6},
@@ -607,9 +616,11 @@ void SyncAnimationPanel(EditorProgram& program) {
                    .cameraAnimation = options.cameraAnimation, // of a project opened before
                    .showAnimationInfo = true,
                    .drawGrid = true,
-                   .singlePlay = true,
                    .showLights = true,
                    .showObjectInfo = true};
+    }
+    if (!CurrentSession(program).game->gameRunActive) {
+        options.singlePlay = !LoopsAnimation(CurrentScene(program));
     }
     SyncTrackSliders(program);
     SyncViewSliders(program);

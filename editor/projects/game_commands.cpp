@@ -82,10 +82,15 @@ void KeepTunedLight(EditorProgram& program) {
 
 void PlayFrame(EditorProgram& program, Session& session) {
     const double start = ClockSeconds();
+    GameRun& game = *session.game;
+    const bool isStopAsked = game.runStopRequest == stopGame;
     const bool hasWorked = RunGameFrame(session);
     SessionShare<GameStepTime>(session).seconds = ClockSeconds() - start;
     if (!hasWorked) {
         ShowScriptError(program, session);
+    } else if (!game.gameRunActive && !isStopAsked && game.fixedFrameStep == 0) { // no film
+        ShowStatusText(program,
+                       "The game has ended with its last key. With \"Loop Animation\" it goes on.");
     }
     // The panels of bones follow the sequence that a script plays.
     if (const int key = std::exchange(RunShare<ScreenTextSlots>(session).playedBonesKey, -1);

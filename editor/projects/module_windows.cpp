@@ -310,12 +310,10 @@ void UpdateModuleWindows(EditorProgram& program, Session& session) {
         }
     }
     std::erase_if(windows, [](const ModuleWindow& window) { return !window.dialog->Open(); });
-    for (int i = 0; i < dialogLimit; i++) {
-        bwDialog* dialog = toolkit.scriptDialogs[i].get();
-        const bool isShown = dialog != nullptr &&
-                             std::ranges::count(windows, dialog->serial, &ModuleWindow::serial) > 0;
-        if (dialog != nullptr && !isShown) {
-            OpenModuleWindow(program, session, i, *dialog);
+    for (const int place : StackDialogs(toolkit)) {
+        bwDialog& dialog = *toolkit.scriptDialogs[place];
+        if (std::ranges::count(windows, dialog.serial, &ModuleWindow::serial) == 0) {
+            OpenModuleWindow(program, session, place, dialog);
         }
     }
     ShowModuleMenu(program, toolkit);

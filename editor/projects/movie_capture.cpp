@@ -1,7 +1,9 @@
 #include "editor/projects/movie_capture.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "editor/projects/game_commands.h"
 #include "editor/viewport/view_state.h"
@@ -21,6 +23,7 @@ namespace {
 
 constexpr std::string_view movieMark = "MOVIE";
 constexpr int movieQuality = 25;
+constexpr float movieFrameStep = 2; // in 60ths of a second
 
 // A tab's share.
 struct MovieCapture {
@@ -29,6 +32,7 @@ struct MovieCapture {
     int captureFrameCounter = 0;      // frames that were seen, and 1; 0: nothing is captured
     int writtenFrames = 0;
     bool hasNewFolder = false; // of which the user doesn't know
+    bool isAtEnd = false;      // of the animation
 };
 
 // Pictures that lie there aren't replaced: the new ones get a folder of their own then.
@@ -53,11 +57,19 @@ MovieCapture& CaptureOf(EditorProgram& program) {
     return CurrentEditor(program).shares.Get<MovieCapture>();
 }
 
-// In 60ths of a second, so that a whole number of frames lies between two keys.
-float CaptureStep(const KeyframeTrack& track) {
-    const int speed = track.animationSpeed > 0 ? track.animationSpeed : defaultAnimationSpeed;
-    const int framesPerKey = std::max(500 / std::max(speed, 100), 1);
-    return 1000.0f / static_cast<float>(speed) / static_cast<float>(framesPerKey);
+// What the animation still has to show, in 60ths of a second. One that loops closes its round.
+float RestOfAnimation(EditorProgram& program) {
+    const GameRun& game = *CurrentSession(program).game;
+    const KeyframeTrack& track = CurrentScene(program).keyframeTrack;
+    const int lastKey = AnimationKeyCount(track);
+    if (lastKey == 0 || track.animationSpeed <= 0) {
+        return std::numeric_limits<float>::infinity();
+    }
+    const int end = game.options.singlePlay ? lastKey : lastKey + 1;
+    constexpr float framesAtSpeed1 = 1000; // from key to key
+    return track.loopCount > 0 ? 0
+                               : (static_cast<float>(end) - game.frameDT) * framesAtSpeed1 /
+                                     static_cast<float>(track.animationSpeed);
 }
 
 void WriteHead(FileWriter& file, int frameCount) {
@@ -73,10 +85,9 @@ bool WriteFrame(EditorProgram& program, MovieCapture& capture) {
     const int scale =
         capture.options.isSuperSampled && IsPictureSize(2 * width, 2 * height) ? 2 : 1;
     ImageBuffer picture = GrabViewPixels(program, scale * width, scale * height);
-    if (picture.pixels.empty()) {
+    if (picture.pixels.empty() || !ShrinkPicture(picture, width, height)) {
         return false;
     }
-    ShrinkPicture(picture, width, height);
     const std::string name = capture.options.path + std::to_string(capture.writtenFrames) + ".png";
     const bool isWritten =
         capture.file != nullptr
@@ -115,13 +126,25 @@ ImageBuffer GrabViewPixels(EditorProgram& program, int width, int height) {
     const EditorLayout& layout = program.layout;
     const int viewWidth = std::min(layout.viewportWidth, screen.width);
     const int viewHeight = std::min(layout.viewportHeight, screen.height) - layout.viewTop;
-    if (!IsPictureSize(width, height) || !CreateImage(picture, viewWidth, viewHeight)) {
+    if (!IsPictureSize(width, height) || !IsPictureSize(viewWidth, viewHeight)) {
         return {};
     }
-    for (size_t y = 0; y < static_cast<size_t>(viewHeight); y++) {
-        std::memcpy(&picture.pixels[y * viewWidth * pixelSize],
-                    &screen.pixels[(y + layout.viewTop) * screen.width * pixelSize],
-                    static_cast<size_t>(viewWidth) * pixelSize);
+    const ShownPart part =
+        PartInPicture(static_cast<float>(viewWidth), static_cast<float>(viewHeight), width, height);
+    const auto partOf = [](int side, float share) {
+        return std::max(static_cast<int>(std::lround(static_cast<float>(side) * share)), 1);
+    };
+    const int shownWidth = partOf(viewWidth, part.width);
+    const int shownHeight = partOf(viewHeight, part.height);
+    if (!CreateImage(picture, shownWidth, shownHeight)) {
+        return {};
+    }
+    const size_t left = (viewWidth - shownWidth) / 2;
+    const size_t top = layout.viewTop + (viewHeight - shownHeight) / 2;
+    for (size_t y = 0; y < static_cast<size_t>(shownHeight); y++) {
+        std::memcpy(&picture.pixels[y * shownWidth * pixelSize],
+                    &screen.pixels[((y + top) * screen.width + left) * pixelSize],
+                    static_cast<size_t>(shownWidth) * pixelSize);
     }
     ImageResizeNearest(picture, width, height);
     FillImageAlpha(picture, 255);
@@ -150,7 +173,7 @@ void StartMovieCapture(EditorProgram& program, const MovieOptions& options) {
         capture.hasNewFolder = path != options.path;
         capture.options.path = path;
     }
-    game.fixedFrameStep = CaptureStep(CurrentScene(program).keyframeTrack);
+    game.fixedFrameStep = movieFrameStep;
     DoPlayGame(program);
     ViewOf(program).isCapturing = game.gameRunActive;
     if (!game.gameRunActive) {
@@ -173,7 +196,13 @@ void CaptureMovieFrame(EditorProgram& program) {
     const bool isPlaying = CurrentSession(program).game->gameRunActive;
     const bool isFirst = capture.captureFrameCounter++ == 1;
     const bool isSound = isFirst || !isPlaying || WriteFrame(program, capture);
-    if (!isSound || !isPlaying) {
+    if (!isSound || !isPlaying || capture.isAtEnd) {
         EndCapture(program, isSound);
+        return;
     }
+    // The game moves on after the scene is drawn, so its end is seen in the next picture.
+    constexpr float shortestStep = 0.1f; // what is less comes from rounding
+    const float rest = RestOfAnimation(program);
+    capture.isAtEnd = rest < shortestStep;
+    CurrentSession(program).game->fixedFrameStep = std::clamp(rest, shortestStep, movieFrameStep);
 }

@@ -1,7 +1,8 @@
 #pragma once
 
-// Films of the 3D view: the game plays in even steps, and each of its frames is kept in the size of
-// the settings' captureWidth and captureHeight, until it stops.
+// Films of the 3D view: the game plays in steps of a thirtieth of a second, and each of its frames
+// is kept in the size of the settings' captureWidth and captureHeight, until it stops. A keyframe
+// animation ends the film with its last key or, if it loops, where it begins anew.
 //
 //     "MOVIE" | i32 number of frames | for each: i32 length, a JPEG 2000 picture
 
@@ -11,8 +12,8 @@
 
 struct EditorProgram;
 
-// The 3D view of the last frame, without tabs and panels, stretched to this size. Empty: there is
-// no picture.
+// The 3D view of the last frame in this size, without tabs and panels. What doesn't fit is cut off
+// at both sides. Empty: there is no picture.
 ImageBuffer GrabViewPixels(EditorProgram& program, int width, int height);
 
 struct MovieOptions {

@@ -49,9 +49,7 @@ void DrawFrameLabel(EditorProgram& program, const PixelBox& box, std::string_vie
 }
 
 Outcome UpdateAnimation(Edit& edit) {
-    UpdateAnimationPlaces(edit.scene.keyframeTrack, AnimatedSceneOf(edit.scene));
-    edit.scene.keyframeTrack.currentKey = edit.scene.keyframeTrack.previousKey = 0;
-    return Done("UPDATE ANIMATION");
+    return Done(UpdateAnimationPlaces(edit.scene.keyframeTrack, AnimatedSceneOf(edit.scene)));
 }
 
 } // namespace

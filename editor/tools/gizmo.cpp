@@ -237,9 +237,7 @@ void ContinueDrag(EditorProgram& program, GizmoDrag& drag) {
             ShowStatusText(program, outcome.message);
         }
     }
-    if (drag.gizmo->kind != StepKind::Scale) {
-        CurrentEditor(program).animationPlayState = animationKeysMoved;
-    }
+    CurrentEditor(program).animationPlayState = animationKeysMoved;
     RequestFrame(program);
 }
 

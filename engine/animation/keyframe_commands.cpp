@@ -312,6 +312,20 @@ bool MoveAlongShape(const KeyframeTrack& track, std::span<const Vec3> shapePath,
 
 } // namespace
 
+bool IsAnimated(const KeyframeTrack& track, bool added, int object) {
+    const auto changes = [object](const auto& tracks, auto shape) {
+        if (object >= std::ssize(tracks)) {
+            return false; // as a new one
+        }
+        const auto& keys = tracks[object].keys;
+        return !StandsStill(keys) || std::ranges::any_of(keys, [&](const auto& key) {
+            return key.*shape != keys.front().*shape;
+        });
+    };
+    return added ? changes(track.addedObjects, &AddedObjectKey::morphKey)
+                 : changes(track.worldObjects, &WorldObjectKey::bonesKey);
+}
+
 // ---- Store
 
 bool StoreObjectsKey(KeyframeTrack& track, const AnimatedScene& scene, int key) {
@@ -459,6 +473,7 @@ std::string_view UpdateAnimationPlaces(KeyframeTrack& track, const AnimatedScene
     if (!HasKeys(track)) {
         return {};
     }
+    track.currentKey = track.previousKey = 0;
     for (ObjectTrack<WorldObjectKey>& object : track.worldObjects) {
         if (StandsStill(object.keys)) {
             for (WorldObjectKey& key : object.keys) {

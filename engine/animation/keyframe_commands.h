@@ -21,6 +21,9 @@ struct ObjectSelection {
     std::span<const uint8_t> objectSelectionFlags;
 };
 
+// Whether the keys move the object, bend it or change its shape.
+bool IsAnimated(const KeyframeTrack& track, bool added, int object);
+
 // ---- Store what is seen in one key. False: there is no such key or object, or a game runs.
 
 bool StoreObjectsKey(KeyframeTrack& track, const AnimatedScene& scene, int key);
@@ -48,7 +51,7 @@ std::string_view ResetCameraKeys(KeyframeTrack& track);
 std::string_view StoreSelectedStartPositions(KeyframeTrack& track, const AnimatedScene& scene,
                                              const ObjectSelection& selection);
 // All objects start from where they are. Those that the animation doesn't move, as new ones, stay
-// there in all keys.
+// there in all keys. The first key is the current one.
 std::string_view UpdateAnimationPlaces(KeyframeTrack& track, const AnimatedScene& scene);
 
 // ---- Fill the keys between the ends of the range

@@ -253,11 +253,13 @@ void RestoreAfterGameRun(Session& session, bool restoreObjects) {
         scene.orbitAngles = edited.orbit;
     }
     if (restoreObjects && edited.snapshot) {
-        const int speed = scene.keyframeTrack.animationSpeed; // the user's
+        // The user's.
+        const int speed = scene.keyframeTrack.animationSpeed, runFlags = scene.runFlags;
         RestoreSnapshot(scene, *edited.snapshot,
                         {.scripts = false, .thumbnail = false, .files = false});
         session.project.hasChanges |= scene.scriptParameters != edited.scriptParameters;
         scene.keyframeTrack.animationSpeed = speed;
+        scene.runFlags = runFlags;
         UpdateScene(scene);
     }
     ParseAllNameTags(scene); // scripts change the lamps that objects carry

@@ -37,6 +37,7 @@
 
 namespace {
 
+constexpr int loopFlag = 128; // of the project's runFlags; nothing reads the others
 constexpr double turnOfThreadsSeconds = 0.004; // in each frame, at most
 
 // A run share.
@@ -209,12 +210,21 @@ bool StopGameOnScriptError(Session& session) {
     return true;
 }
 
+bool LoopsAnimation(const SceneRecord& scene) {
+    return (scene.runFlags & loopFlag) != 0;
+}
+
+void SetAnimationLoop(SceneRecord& scene, bool loops) {
+    scene.runFlags = loops ? scene.runFlags | loopFlag : scene.runFlags & ~loopFlag;
+}
+
 bool StartGameRun(Session& session) {
     GameRun& game = *session.game;
     if (game.gameRunActive) {
         return true;
     }
     game.gameRunActive = true;
+    game.options.singlePlay = !LoopsAnimation(*session.scenes->mainScene);
     game.error.clear();
     game.errorLine = 0;
     game.frameDT = 0;
@@ -268,7 +278,8 @@ bool RunGameFrame(Session& session) {
     if (StopGameOnScriptError(session)) {
         return false;
     }
-    return !isOver || StopGameRun(session);
+    // A script that wants to end it is answered in the next frame.
+    return !isOver || game.runStopRequest == stopGame || StopGameRun(session);
 }
 
 void DrawGameView(Session& session) {

@@ -24,6 +24,11 @@ void InitGameSession(Session& session, GameHost& host);
 // The project's script was compiled before; without one the run has none. False: it failed in OPEN.
 [[nodiscard]] bool StartGameRun(Session& session);
 
+// Whether a game goes on with the first key after the last one; else it ends there. The project
+// keeps it, and scripts choose anew for the game that runs.
+bool LoopsAnimation(const SceneRecord& scene);
+void SetAnimationLoop(SceneRecord& scene, bool loops);
+
 // Moves the keyframe animation on, and runs LOOP and the objects' methods. Also answers a script
 // that wants to end the game. False: a script has failed, here or since the last frame.
 [[nodiscard]] bool RunGameFrame(Session& session);

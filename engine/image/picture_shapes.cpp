@@ -107,15 +107,16 @@ void BlendSquares(const ImageBuffer& picture, ImageBuffer& result, bool isHalvin
 }
 
 // Each new pixel is the mean of the four old ones around its place. Halving takes them in pairs;
-// else the first and last pixels keep their places.
-void Resample(ImageBuffer& picture, int width, int height, bool isHalving) {
+// else the first and last pixels keep their places. False: there is no memory.
+bool Resample(ImageBuffer& picture, int width, int height, bool isHalving) {
     ImageBuffer result;
     if (!CreateImage(result, width, height, picture.grey)) {
-        return;
+        return false;
     }
     result.hasAlpha = picture.hasAlpha;
     (picture.grey ? BlendSquares<uint8_t> : BlendSquares<uint32_t>)(picture, result, isHalving);
     picture = std::move(result);
+    return true;
 }
 
 } // namespace
@@ -133,22 +134,30 @@ void RotatePicture(ImageBuffer& picture) {
                [&](int x, int y) { return Place(y, height - 1 - x); });
 }
 
-void ShrinkPicture(ImageBuffer& picture, int width, int height) {
+ShownPart PartInPicture(float viewWidth, float viewHeight, int width, int height) {
+    const float across = viewHeight * static_cast<float>(width);
+    const float down = viewWidth * static_cast<float>(height);
+    return {std::min(across / down, 1.0f), std::min(down / across, 1.0f)};
+}
+
+bool ShrinkPicture(ImageBuffer& picture, int width, int height) {
     width = std::clamp(width, 1, std::max(picture.width, 1));
     height = std::clamp(height, 1, std::max(picture.height, 1));
     if (picture.pixels.empty()) {
-        return;
+        return true;
     }
     // In halves as long as pixels would be left out.
     while (picture.width > 2 * width || picture.height > 2 * height) {
         const auto halfOf = [](int side, int wanted) {
             return side > 2 * wanted ? (side + 1) / 2 : side;
         };
-        Resample(picture, halfOf(picture.width, width), halfOf(picture.height, height), true);
+        if (!Resample(picture, halfOf(picture.width, width), halfOf(picture.height, height),
+                      true)) {
+            return false;
+        }
     }
-    if (picture.width != width || picture.height != height) {
-        Resample(picture, width, height, false);
-    }
+    return (picture.width == width && picture.height == height) ||
+           Resample(picture, width, height, false);
 }
 
 bool TilePicture(ImageBuffer& picture, bool isMirrored) {

@@ -12,8 +12,16 @@ constexpr int maximumTextureSide = 8192;
 void FlipPicture(ImageBuffer& picture, bool isVertical);
 void RotatePicture(ImageBuffer& picture); // by a quarter, clockwise
 
-// Each side becomes at most this long; the shape may change.
-void ShrinkPicture(ImageBuffer& picture, int width, int height);
+// The parts of a view's sides, from 0 to 1, that a picture of this size shows of its middle: as
+// much as fits without stretching it.
+struct ShownPart {
+    float width = 1, height = 1;
+};
+ShownPart PartInPicture(float viewWidth, float viewHeight, int width, int height);
+
+// Each side becomes at most this long; the shape may change. False: there isn't enough memory, and
+// the picture may be larger.
+[[nodiscard]] bool ShrinkPicture(ImageBuffer& picture, int width, int height);
 
 // Four copies in a square; mirrored: they meet without seams. False: it would be too large.
 [[nodiscard]] bool TilePicture(ImageBuffer& picture, bool isMirrored);

@@ -415,7 +415,7 @@ private:
         }
     }
 
-    // Where they touch the larger regions.
+    // Where they touch the larger regions. They keep their corners, also the tips of narrow ones.
     void AddSingleFaces(SharedOutlines& outlines) const {
         std::vector<std::pair<int, int>> edges;
         for (int region = 0; region < RegionCount(); region++) {
@@ -430,6 +430,8 @@ private:
         }
         for (const auto& [from, to] : edges) {
             outlines.Add(from, to);
+            outlines.Keep(from);
+            outlines.Keep(to);
         }
     }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// What an object has beyond the plain records in which projects, copied texts and banks store it.
-// All three write it behind those, in the same form:
+// What an object has beyond the plain records in which projects, copied texts, banks and strings of
+// games store it. All four write it behind those, in the same form:
 //
 //   u32 size of all that follows | for each field: i32 number | u32 size | its bytes
 //

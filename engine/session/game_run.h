@@ -23,7 +23,7 @@ struct ProjectScripts {
 };
 
 // The check items of the panel "Render Parameters / Animations", in the order in which setParam
-// numbers them from 1. They outlast a game.
+// numbers them from 1. They outlast a game, but for singlePlay: the project chooses it anew.
 struct PlayOptions {
     bool showEnvironment = false;
     bool cameraAnimation = false;

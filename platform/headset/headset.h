@@ -65,4 +65,6 @@ public:
 
     // Where the pointer is in the mirror, from -1 to 1; right and up are positive.
     virtual void FollowPointer(float, float) {}
+    // The mirror's width by its height.
+    virtual void FollowMirrorShape(float) {}
 };

@@ -20,8 +20,9 @@ std::array<float, 4> Turned(float yaw, float pitch) {
 
 SimulatedHeadset::SimulatedHeadset() {
     name = "Simulated";
-    eyeWidth = 960;
-    eyeHeight = 1080;
+    eyeWidth = 1200;
+    eyeHeight = 960;
+    mirrorShape = static_cast<float>(eyeWidth) / static_cast<float>(eyeHeight);
 }
 
 HeadsetState SimulatedHeadset::BeginFrame(HeadsetFrame& frame) {
@@ -45,7 +46,7 @@ HeadsetState SimulatedHeadset::BeginFrame(HeadsetFrame& frame) {
         // Each eye sees less of the nose's side.
         seen.left = eye == 0 ? 1.2f : 1.0f;
         seen.right = eye == 0 ? 1.0f : 1.2f;
-        seen.up = seen.down = 1.2f;
+        seen.up = seen.down = (seen.left + seen.right) / 2 / mirrorShape;
     }
     frame.hands = hands;
     return state;

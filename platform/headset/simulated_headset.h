@@ -15,6 +15,7 @@ public:
     void SubmitEye(int eye, const GpuTexture& picture) override;
     void EndFrame() override;
     void FollowPointer(float x, float y) override;
+    void FollowMirrorShape(float shape) override { mirrorShape = shape; }
 
     // What the next frames get.
     std::deque<HeadsetState> states; // one for each frame; afterwards it is shown
@@ -27,4 +28,5 @@ public:
 
 private:
     double nextFrame = 0;
+    float mirrorShape = 1; // the eyes see as wide and high, so that nothing looks stretched
 };

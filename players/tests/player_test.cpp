@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "engine/game/game_playing.h"
 #include "engine/game/network_access.h"
 #include "engine/game/run_shares.h"
 #include "engine/image/png.h"
@@ -68,6 +69,18 @@ TEST(PlayerViews, StandsInTheScene) {
     const Vec3 ahead = Transformed({0, 1, 5}, eye);
     EXPECT_NEAR(ahead.x, 0, 1e-5);
     EXPECT_NEAR(ahead.z, 5, 1e-5);
+}
+
+TEST(PlayerViews, SimulatedEyesSeeInTheShapeOfTheMirror) {
+    SimulatedHeadset headset;
+    HeadsetFrame frame;
+    for (const float shape : {1.25f, 2.0f}) {
+        headset.FollowMirrorShape(shape);
+        headset.BeginFrame(frame);
+        for (const HeadsetEye& eye : frame.eyes) {
+            EXPECT_FLOAT_EQ((eye.left + eye.right) / (eye.up + eye.down), shape);
+        }
+    }
 }
 
 TEST_F(Players, CarouselIsSeenByBothEyes) {
@@ -201,6 +214,34 @@ TEST_F(Players, BeamsLeaveTheDrawnHands) {
     }
 }
 
+TEST_F(Players, HandsHaveTheSameAnglesInAnyScale) {
+    std::string error;
+    const std::string game = SaveGame("angles.ovq", R"(
+vector angles;
+void OPEN() {}
+void LOOP()
+{
+    getVRHandEulers(0, angles);
+    keyboardSet(400, 10 * angles.x);
+    keyboardSet(401, 10 * angles.y);
+    keyboardSet(402, 10 * angles.z);
+}
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    headset.hands[0] = {.isSeen = true, .pose = {.orientation = {0.1f, 0.7f, 0.1f, 0.7f}}};
+    const auto& keys = player->keys.keyStates;
+    ASSERT_TRUE(Play(1)) << player->error;
+    const std::array before = {keys[400], keys[401], keys[402]};
+    for (const float scale : {0.5f, 3.0f}) {
+        SessionShare<VrState>(player->session).vrScaling = scale;
+        ASSERT_TRUE(Play(1)) << player->error;
+        for (int axis = 0; axis < 3; axis++) {
+            EXPECT_NEAR(keys[400 + axis], before[axis], 1) << scale << ' ' << axis;
+        }
+    }
+}
+
 // Scripts leave their answers in keys that no keyboard has.
 TEST_F(Players, SticksTurnAndPressKeysLikeAKeyboard) {
     std::string error;
@@ -288,6 +329,31 @@ void CLOSE() {}
     player->keys.keyStates[400] = 0;
     ASSERT_TRUE(Play(2)) << player->error;
     EXPECT_EQ(keys[400], keys[401]);
+}
+
+// One that loops goes on instead. Scripts leave their answers in keys that no keyboard has.
+TEST_F(Players, GamesBeginAnewAfterTheLastKeyOfTheirAnimation) {
+    std::string error;
+    const std::string game = SaveGame("keys.ovq", R"(
+void OPEN() { keyboardSet(400, keyboardGet(400) + 1); }
+void LOOP() { keyboardSet(401, getLoop()); }
+void CLOSE() {}
+)");
+    ASSERT_TRUE(player->Start(game, 64, 64, error)) << error;
+    SceneRecord& scene = *player->session.scenes->mainScene;
+    const auto& keys = player->keys.keyStates;
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        StopGameRun(player->session);
+        ASSERT_TRUE(ResizeAnimationKeys(scene.keyframeTrack, AnimatedSceneOf(scene), 1));
+        scene.keyframeTrack.animationSpeed = 1000; // a key lasts a frame
+        SetAnimationLoop(scene, loops);
+        ASSERT_TRUE(Play(1)) << player->error; // begins anew, as none runs
+        player->keys.keyStates[400] = player->keys.keyStates[401] = 0;
+        ASSERT_TRUE(Play(12)) << player->error;
+        EXPECT_EQ(keys[400] > 0, !loops);
+        EXPECT_EQ(keys[401] > 0, loops);
+    }
 }
 
 TEST_F(Players, EyesAreWholeWhateverTheScriptLeaves) {

@@ -7,6 +7,7 @@
 #include "editor/panels/panel_parts.h"
 #include "editor/projects/tests/editor_fixture.h"
 #include "engine/animation/keyframe_track.h"
+#include "engine/game/game_playing.h"
 
 namespace {
 
@@ -30,7 +31,8 @@ protected:
     }
 };
 
-constexpr int keySlider = 3, resetRow = 7, countSlider = 10, followingSwitch = 26, storeRow = 12;
+constexpr int keySlider = 3, resetRow = 7, countSlider = 10, followingSwitch = 26, storeRow = 12,
+              loopSwitch = 20, updateButton = 41;
 
 } // namespace
 
@@ -53,6 +55,33 @@ TEST_F(AnimationPanels, AnObjectMovesBetweenItsKeys) {
     EXPECT_EQ(Mesh(Sample::crate).x, start);
     EXPECT_TRUE(UndoLastStep(program));
     EXPECT_EQ(Scene().keyframeTrack.addedObjects[Sample::crate.index].keys[10].position.x, start);
+}
+
+TEST_F(AnimationPanels, UpdatingKeepsTheKeysOfWhatMoves) {
+    Build();
+    MoveSlider(animationTitle, countSlider, 4);
+    const std::vector<AddedObjectKey>& door =
+        Scene().keyframeTrack.addedObjects[Sample::crate.index].keys;
+    const std::vector<AddedObjectKey>& wall =
+        Scene().keyframeTrack.addedObjects[Sample::flag.index].keys;
+    Scene().keyframeTrack.addedObjects[Sample::crate.index].keys[3].position = {7, 8, 9};
+    Mesh(Sample::flag).x += 5;
+    Click(animationTitle, updateButton);
+    EXPECT_EQ(door[3].position, (Vec3{7, 8, 9}));
+    EXPECT_EQ(wall[3].position.x, Mesh(Sample::flag).x);
+}
+
+TEST_F(AnimationPanels, TheProjectKeepsWhetherItLoops) {
+    Build();
+    PanelItem& loops = ItemOf(program, animationTitle, loopSwitch);
+    ASSERT_EQ(loops.value, 1);
+    loops.value = 0;
+    Click(animationTitle, loopSwitch);
+    EXPECT_EQ(loops.value, 0);
+    EXPECT_TRUE(LoopsAnimation(Scene()));
+    EXPECT_TRUE(UndoLastStep(program));
+    SyncEditorPanels(program);
+    EXPECT_EQ(loops.value, 1);
 }
 
 TEST_F(AnimationPanels, TheCameraGoesBackToItsStart) {

@@ -101,3 +101,25 @@ TEST_F(ModuleWindowTest, MirrorTheScriptsDialogs) {
     StopModule(program);
     EXPECT_EQ(TopDialog(), nullptr);
 }
+
+TEST_F(ModuleWindowTest, MessagesOpenOverOtherDialogs) {
+    Save("a.ovq", R"("Windows")", R"(
+void OPEN() {
+    newDialog("First", 0, 0, 300, 200);
+    newDialog("Second", 0, 0, 300, 200);
+    freeDialog(0);
+    newMessageBox("Message", "in the place of the first");
+}
+void LOOP() { drawAndManageWindowing(); }
+void CLOSE() {}
+)");
+    Load(0);
+    RunModuleFrame(program);
+    ASSERT_NE(TopDialog(), nullptr);
+    EXPECT_EQ(TopDialog()->Title(), "Message");
+    constexpr int buttonOk = 1001;
+    TopDialog()->Press(buttonOk);
+    RunModuleFrame(program);
+    EXPECT_EQ(TopDialog()->Title(), "Second");
+    StopModule(program);
+}

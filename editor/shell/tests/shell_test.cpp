@@ -28,6 +28,7 @@
 #include "engine/edit/files/bank_files.h"
 #include "engine/edit/objects/creation.h"
 #include "engine/game/edited_scene.h"
+#include "engine/game/game_playing.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
 #include "engine/game/view_pictures.h"
@@ -685,6 +686,23 @@ TEST_F(Shell, WhatLiesOverTheViewMakesWayForAnother) {
     Type({Key::F1 + 3});
 }
 
+TEST_F(Shell, GamesSayThatTheyEndWithTheirKeys) {
+    for (const bool loops : {false, true}) {
+        SCOPED_TRACE(loops);
+        Frame();
+        ASSERT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 2));
+        Scene().keyframeTrack.animationSpeed = 1000000;
+        SetAnimationLoop(Scene(), loops);
+        program.statusTip = {};
+        DoPlayGame(program);
+        for (int i = 0; i < 3; i++) {
+            Frame();
+        }
+        EXPECT_EQ(Plays(), loops);
+        EXPECT_EQ(program.statusTip.statusTipText.find("last key") == std::string::npos, loops);
+    }
+}
+
 TEST_F(Shell, AFilmCountsItsFrames) {
     const std::string path = JoinPath(folder.Path(), "a.movie");
     Scene().keyframeTrack.animationSpeed = 0;
@@ -700,6 +718,55 @@ TEST_F(Shell, AFilmCountsItsFrames) {
     StartMovieCapture(program, {.path = JoinPath(path, "no folder")});
     EXPECT_FALSE(Plays());
     EXPECT_NE(TakeMessages(), "");
+}
+
+// Thirty pictures a second, up to the last key or, of a loop, to the first one again.
+TEST_F(Shell, FilmsLastAsLongAsTheirAnimation) {
+    ASSERT_TRUE(ResizeAnimationKeys(Scene().keyframeTrack, AnimatedSceneOf(Scene()), 2));
+    GameRun& game = *CurrentSession(program).game;
+    const std::string path = JoinPath(folder.Path(), "a.movie");
+    struct Case {
+        int speed;
+        bool loops;
+        char pictures;
+        float steps; // 60ths of a second
+    };
+    for (const Case& c : {Case{100, false, 10, 20}, Case{100, true, 15, 30}, // 10 steps a key
+                          Case{300, false, 4, 20.0f / 3}, Case{500, true, 3, 6}}) {
+        SCOPED_TRACE(c.speed);
+        Scene().keyframeTrack.animationSpeed = c.speed;
+        SetAnimationLoop(Scene(), c.loops);
+        StartMovieCapture(program, {.path = path});
+        Frame(); // shows the scene as it was
+        float steps = game.frameStepFactor;
+        for (int i = 0; i < 100 && IsCapturingMovie(program); i++) {
+            Frame();
+            steps += game.frameStepFactor;
+        }
+        EXPECT_FALSE(Plays());
+        EXPECT_NEAR(steps, c.steps, 0.11f); // a last short one shows the end
+        EXPECT_EQ(ReadTextFile(path).value_or("").substr(0, 6), std::string("MOVIE") + c.pictures);
+    }
+}
+
+TEST_F(Shell, PicturesOfTheViewArentStretched) {
+    Frame();
+    const EditorLayout& layout = program.layout;
+    const int width = layout.viewportWidth, height = layout.viewportHeight - layout.viewTop;
+    const ImageBuffer whole = GrabViewPixels(program, width, height);
+    for (const auto& [shownWidth, shownHeight] :
+         {std::pair(width / 2, height), std::pair(width, height / 2)}) {
+        SCOPED_TRACE(shownWidth);
+        const ImageBuffer part = GrabViewPixels(program, shownWidth, shownHeight);
+        const int left = (width - shownWidth) / 2, top = (height - shownHeight) / 2;
+        ASSERT_EQ(part.pixels.size(), size_t{4} * shownWidth * shownHeight);
+        for (int y = 0; y < shownHeight; y++) {
+            ASSERT_TRUE(std::equal(&part.pixels[size_t{4} * y * shownWidth],
+                                   &part.pixels[size_t{4} * y * shownWidth] + 4 * shownWidth,
+                                   &whole.pixels[size_t{4} * ((y + top) * width + left)]))
+                << y;
+        }
+    }
 }
 
 TEST_F(Shell, FilmsTakeTheMeanOfFourPixels) {

@@ -61,8 +61,9 @@ Outcome SaveTracedPicture(Edit& edit, const TracedPictureOptions& options) {
     const auto trace = [](Tracing& tracing, JobControl& control) {
         const TracedPictureOptions& wanted = tracing.options;
         FinishTracedScene(tracing.scene);
-        const std::optional<ImageBuffer> picture = TracePicture(
-            tracing.scene, wanted.camera, wanted.kind, wanted.width, wanted.height, &control);
+        const TraceCamera camera = CameraOfPicture(wanted.camera, wanted.width, wanted.height);
+        const std::optional<ImageBuffer> picture =
+            TracePicture(tracing.scene, camera, wanted.kind, wanted.width, wanted.height, &control);
         tracing.isSaved = picture && SavePngRgba(wanted.path, *picture, 2);
     };
     const auto place = [](Edit&, const Tracing& tracing) {

@@ -110,7 +110,7 @@ Outcome FixPlacementOffset(Edit& edit, const Vec3& offset) {
         for (const ObjectRef object : AllObjects(edit.scene, added)) {
             const Mat4 unturn =
                 Inverted(TurnMatrix(PlaceOf(ObjectOf(edit.scene, object)).rotation));
-            TransformShape(edit, object, ShiftMatrix(Transformed(-offset, unturn)));
+            TransformOnlyShape(edit, object, ShiftMatrix(Transformed(-offset, unturn)));
             isDone = true;
         }
     }

@@ -1,8 +1,8 @@
 #include "engine/edit/objects/merging.h"
 
 #include <algorithm>
-#include <array>
 
+#include "engine/animation/keyframe_commands.h"
 #include "engine/edit/core/instances.h"
 #include "engine/edit/core/posed_copies.h"
 #include "engine/edit/objects/naming.h"
@@ -96,9 +96,42 @@ CommonLook FindCommonLook(const SceneRecord& scene, const std::vector<ObjectRef>
     return look;
 }
 
-void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int status,
-                     std::string_view name, decltype(CenterObjectOnBounds)& center) {
+// What the objects have and one that is made of their shapes won't. Empty: nothing.
+std::string FindLosses(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
+    const auto isLinked = [&](ObjectRef object) {
+        return object.added && std::ranges::any_of(scene.addedLinks, [&](const ObjectLink& link) {
+                   return link.parent == object.index || link.child == object.index;
+               });
+    };
+    const auto isAnimated = [&](ObjectRef object) {
+        return IsAnimated(scene.keyframeTrack, object.added, object.index);
+    };
+    const auto hasBones = [&](ObjectRef object) { return IsFigure(scene, object); };
+    const auto hasText = [&](ObjectRef object) {
+        return !ObjectOf(scene, object).objectText.empty();
+    };
+    std::string losses;
+    const auto add = [&](std::string_view name, const auto& has) {
+        if (std::ranges::any_of(objects, has)) {
+            losses += (losses.empty() ? "Gone with the parts: " : ", ") + std::string(name);
+        }
+    };
+    add("keyframes", isAnimated);
+    add("links", isLinked);
+    add("bones", hasBones);
+    add("texts", hasText);
+    return losses;
+}
+
+Outcome Merged(const std::string& losses) {
+    return Done(losses.empty() ? "MERGE" : "MERGE. " + losses);
+}
+
+// Returns their losses.
+std::string ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int status,
+                            std::string_view name, decltype(CenterObjectOnBounds)& center) {
     SceneRecord& scene = edit.scene;
+    std::string losses = FindLosses(scene, objects);
     const bool added = objects.front().added;
     std::vector<Mesh> shapes;
     for (const ObjectRef object : objects) {
@@ -133,14 +166,23 @@ void ReplaceByJoined(Edit& edit, const std::vector<ObjectRef>& objects, int stat
     GiveBelongings(scene, *AddNewObject(scene, added, std::move(merged)),
                    std::move(look.belongings));
     KeepSourcesOfInstances(scene); // the new one may have the name of a source
+    return losses;
 }
 
-// The figure takes the other object into its mesh, and keeps its place and its bones.
-Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, ObjectRef other) {
+// The figure takes the others into its mesh, and keeps its place and its bones.
+Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, std::vector<ObjectRef> others) {
+    if (others.empty()) {
+        return NothingToDo();
+    }
     SceneRecord& scene = edit.scene;
+    const std::string losses = FindLosses(scene, others);
     const Object3D& body = ObjectOf(scene, figure);
     Mesh merged = CopyWholeObject(body);
-    Mesh part = ShapeInWorld(scene, other);
+    std::vector<Mesh> shapes;
+    for (const ObjectRef other : others) {
+        shapes.push_back(ShapeInWorld(scene, other));
+    }
+    const Mesh part = Joined(std::move(shapes));
     PutObject(*part, {});
     const Mat4 intoBody = Inverted(StandingPlacement(body));
     BakeMatricesIntoObject(*part, intoBody, intoBody);
@@ -156,14 +198,15 @@ Outcome MergeIntoFigure(Edit& edit, ObjectRef figure, ObjectRef other) {
     ComputeVertexNormals(*merged);
     merged->changed = true;
 
-    const std::array objects = {figure, other};
+    others.insert(others.begin(), figure);
     const std::optional<ObjectRef> result =
-        ReplaceObjectsByMerged(scene, objects, std::move(merged));
+        ReplaceObjectsByMerged(scene, others, std::move(merged));
     ClearObjectMarks(scene);
+    scene.multiSelectMode = false;
     MakeCurrent(scene, *result);
     ParseAllNameTags(scene);
     JournalLine(edit, "MERGE");
-    return Done("MERGE");
+    return Merged(losses);
 }
 
 } // namespace
@@ -176,21 +219,24 @@ Outcome MergeObjects(Edit& edit, bool added) {
         if (!current || !second || current == second) {
             return NothingToDo();
         }
-        const bool isFigure = SkeletonOf(scene, *current) != nullptr;
-        if (!added && !current->added && isFigure != (SkeletonOf(scene, *second) != nullptr)) {
-            return isFigure ? MergeIntoFigure(edit, *current, *second)
-                            : MergeIntoFigure(edit, *second, *current);
-        }
         objects = {*current, *second};
         std::ranges::sort(objects, {}, &ObjectRef::index);
     }
     if (objects.empty() || scene.editTargetAdded != added) {
         return NothingToDo();
     }
-    ReplaceByJoined(edit, objects, added ? exteriorStatus : CommonStatus(scene, objects), "MERGED",
-                    CenterObjectOnCentroid);
+    const auto isFigure = [&](ObjectRef object) { return SkeletonOf(scene, object) != nullptr; };
+    if (std::ranges::count_if(objects, isFigure) == 1) {
+        const auto found = std::ranges::find_if(objects, isFigure);
+        const ObjectRef figure = *found;
+        objects.erase(found);
+        return MergeIntoFigure(edit, figure, std::move(objects));
+    }
+    const std::string losses =
+        ReplaceByJoined(edit, objects, added ? exteriorStatus : CommonStatus(scene, objects),
+                        "MERGED", CenterObjectOnCentroid);
     JournalLine(edit, added ? "MERGEADDED" : "MERGE");
-    return Done("MERGE");
+    return Merged(losses);
 }
 
 Outcome MergeWorldObjects(Edit& edit) {
@@ -206,8 +252,7 @@ Outcome JoinToRoom(Edit& edit) {
     if (edit.scene.editTargetAdded || objects.empty()) {
         return NothingToDo();
     }
-    ReplaceByJoined(edit, objects, roomStatus, "OBJ", CenterObjectOnBounds);
-    return Done();
+    return Done(ReplaceByJoined(edit, objects, roomStatus, "OBJ", CenterObjectOnBounds));
 }
 
 Outcome InterpolateObjects(Edit& edit) {

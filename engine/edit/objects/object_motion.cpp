@@ -221,13 +221,13 @@ void FollowPivot(SceneRecord& scene, ObjectRef object, const PivotChange& change
     }
 }
 
-// Of the links whose parent this added object is; they are in its space.
-void MoveLinkOffsets(SceneRecord& scene, int parent, const Mat4& matrix) {
-    for (ObjectLink& link : scene.addedLinks) {
-        if (link.parent == parent) {
-            link.offset = Transformed(link.offset, matrix);
-        }
-    }
+// The parent is the object, or an instance that shows its shape.
+bool HangsOn(const SceneRecord& scene, const ObjectLink& link, ObjectRef object) {
+    return ShownObject(scene, {true, link.parent}) == object;
+}
+
+Vec3 JointInWorld(const SceneRecord& scene, const ObjectLink& link) {
+    return Transformed(link.offset, StandingPlacement(ObjectOf(scene, {true, link.parent})));
 }
 
 // The mesh with its keys, bones and links.
@@ -240,8 +240,10 @@ void TransformInPlace(Edit& edit, ObjectRef object, const Mat4& matrix, bool wit
             TransformSkeleton(*bones, matrix);
         }
     }
-    if (object.added) {
-        MoveLinkOffsets(edit.scene, object.index, matrix);
+    for (ObjectLink& link : edit.scene.addedLinks) {
+        if (HangsOn(edit.scene, link, object)) {
+            link.offset = Transformed(link.offset, matrix);
+        }
     }
 }
 
@@ -312,10 +314,30 @@ Mat4 AboutPoint(const Mat4& matrix, const Vec3& point) {
     return Chained(Chained(ShiftMatrix(-point), matrix), ShiftMatrix(point));
 }
 
-void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
+void TransformOnlyShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
     const Mat4 placement = StandingPlacement(ObjectOf(edit.scene, object));
     MoveMirrorPlanes(edit.scene, object, Chained(Chained(Inverted(placement), matrix), placement));
     TransformInPlace(edit, object, matrix, withBones);
+}
+
+void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones) {
+    const SceneRecord& scene = edit.scene;
+    std::vector<Vec3> joints;
+    for (const ObjectLink& link : scene.addedLinks) {
+        joints.push_back(JointInWorld(scene, link));
+    }
+    TransformOnlyShape(edit, object, matrix, withBones);
+
+    std::vector<Motion> hanging;
+    for (size_t i = 0; i < joints.size(); i++) {
+        const ObjectLink& link = scene.addedLinks[i];
+        const ObjectRef child = {true, link.child};
+        if (HangsOn(scene, link, object) &&
+            std::ranges::find(hanging, child, &Motion::object) == hanging.end()) {
+            hanging.push_back({child, ShiftMatrix(JointInWorld(scene, link) - joints[i])});
+        }
+    }
+    ApplyMotions(edit, std::move(hanging));
 }
 
 void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion) {
@@ -361,7 +383,6 @@ void MovePivot(Edit& edit, ObjectRef object, const ObjectPlace& place) {
             Object3D& instance = ObjectOf(scene, {true, i});
             PutObject(instance, PlaceAfter(PlaceOf(instance), change, {}));
             FollowPivot(scene, {true, i}, change);
-            MoveLinkOffsets(scene, i, motion);
         }
     }
 }

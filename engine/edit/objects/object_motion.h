@@ -26,8 +26,10 @@ Mat4 AboutPoint(const Mat4& matrix, const Vec3& point);
 
 // Changes the shape in the object's own space: vertices, vertex keys, the level of detail, the
 // joints of its links, and its bones with their poses. Mirrored faces keep their outside. The
-// matrix has an inverse.
+// matrix has an inverse. What hangs on the object goes where its joint goes.
 void TransformShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones = true);
+// The same for those who change all objects and place them themselves: what hangs on it stays.
+void TransformOnlyShape(Edit& edit, ObjectRef object, const Mat4& matrix, bool withBones = true);
 
 // Shifts and turns the objects in the world, and once each all that are linked below them.
 void MoveObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Mat4& motion);

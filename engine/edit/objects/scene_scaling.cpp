@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/edit/core/fixed_messages.h"
+#include "engine/edit/core/workbench.h"
 #include "engine/edit/objects/object_motion.h"
 #include "engine/edit/objects/pivots.h"
 #include "engine/mesh/object3d.h"
@@ -23,7 +24,8 @@ void MoveTracks(Tracks& tracks, const Mat4& matrix) {
 }
 
 // All that has a place in the world, but the lamps.
-void MovePlaces(SceneRecord& scene, const Mat4& matrix) {
+void MovePlaces(Edit& edit, const Mat4& matrix) {
+    SceneRecord& scene = edit.scene;
     const auto move = [&](Vec3& point) { point = Transformed(point, matrix); };
     for (const bool added : {false, true}) {
         for (const ObjectRef object : AllObjects(scene, added)) {
@@ -54,6 +56,7 @@ void MovePlaces(SceneRecord& scene, const Mat4& matrix) {
     }
     move(track.startCamera.eye);
     move(track.startCamera.target);
+    std::ranges::for_each(edit.bench.shapePath, move);
 }
 
 void MoveLights(SceneRecord& scene, const Mat4& matrix) {
@@ -81,7 +84,8 @@ void ScaleShapes(Edit& edit, bool added, const Vec3& factors) {
             continue;
         }
         const Mat4 turn = isUniform ? Mat4() : TurnMatrix(PlaceOf(mesh).rotation);
-        TransformShape(edit, object, Chained(Chained(turn, ScaleMatrix(factors)), Inverted(turn)));
+        TransformOnlyShape(edit, object,
+                           Chained(Chained(turn, ScaleMatrix(factors)), Inverted(turn)));
     }
 }
 
@@ -120,7 +124,7 @@ Outcome FullSceneScaling(Edit& edit, const SceneScaleOptions& options) {
     if (!options.preserveAddedSize) {
         ScaleShapes(edit, true, factors);
     }
-    MovePlaces(scene, ScaleMatrix(factors));
+    MovePlaces(edit, ScaleMatrix(factors));
     MoveLights(scene, ScaleMatrix(factors));
     ScaleCameraOrbits(scene.keyframeTrack, factors, mean);
     if (!options.preserveVegetalSize && !scene.vegetals.empty()) {
@@ -134,7 +138,7 @@ Outcome FullSceneScaling(Edit& edit, const SceneScaleOptions& options) {
 
 Outcome DisplaceScene(Edit& edit, const DisplaceOptions& options) {
     if (!options.onlyLights) {
-        MovePlaces(edit.scene, ShiftMatrix(options.offset));
+        MovePlaces(edit, ShiftMatrix(options.offset));
     }
     if (options.onlyLights || !options.exceptLights) {
         MoveLights(edit.scene, ShiftMatrix(options.offset));

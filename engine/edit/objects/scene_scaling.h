@@ -6,7 +6,7 @@ struct SceneScaleOptions {
     Vec3 factors = {1, 1, 1};
     bool preserveAddedSize = false, preserveVegetalSize = false; // these only move
 };
-// Objects, bones, links, plants, lamps, stored positions and the animation's keys.
+// Objects, bones, links, plants, lamps, stored positions, the animation's keys and the drawn path.
 Outcome FullSceneScaling(Edit& edit, const SceneScaleOptions& options);
 
 struct DisplaceOptions {

@@ -77,15 +77,17 @@ Vec3 MeanPosition(SceneRecord& scene, const std::vector<ObjectRef>& objects) {
     return sum * (1 / static_cast<float>(objects.size()));
 }
 
-void SpreadObjects(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& centre,
-                   const Vec3& factors) {
+// To take before their shapes change, which moves what hangs on them.
+std::vector<ObjectMove> SpreadPlaces(const SceneRecord& scene,
+                                     const std::vector<ObjectRef>& objects, const Vec3& centre,
+                                     const Vec3& factors) {
     std::vector<ObjectMove> moves;
     for (const ObjectRef object : objects) {
-        const ObjectPlace old = PlaceOf(ObjectOf(edit.scene, object));
+        const ObjectPlace old = PlaceOf(ObjectOf(scene, object));
         moves.push_back(
             {object, {centre + ScaledBy(old.position - centre, factors), old.rotation}});
     }
-    PlaceObjects(edit, moves);
+    return moves;
 }
 
 // ---- Moving
@@ -206,7 +208,8 @@ void GrowGroup(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& am
         return SkeletonOf(edit.scene, object) != nullptr ||
                IsMetaballPart(ObjectOf(edit.scene, object));
     });
-    SpreadObjects(edit, spread, centre, GrowthFactors(extents, amounts));
+    const std::vector<ObjectMove> places =
+        SpreadPlaces(edit.scene, spread, centre, GrowthFactors(extents, amounts));
     for (const ObjectRef object : objects) {
         Object3D& mesh = ObjectOf(edit.scene, object);
         const bool isBall = IsMetaballPart(mesh);
@@ -218,6 +221,7 @@ void GrowGroup(Edit& edit, const std::vector<ObjectRef>& objects, const Vec3& am
             TransformShape(edit, object, ScaleMatrix(FactorsFor(mesh, extents, amounts)));
         }
     }
+    PlaceObjects(edit, places);
 }
 
 // y is the longest axis of the box. Only clearly elongated objects have one.
@@ -487,6 +491,9 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
     }
 
     const bool spreads = targets.size() > 1 && isUniform && !keys.shift;
+    const std::vector<ObjectMove> places =
+        spreads ? SpreadPlaces(scene, targets, MeanPosition(scene, targets), factors)
+                : std::vector<ObjectMove>();
     for (const ObjectRef object : targets) {
         if (spreads && IsInstance(scene, object)) {
             continue; // only its place changes
@@ -497,10 +504,7 @@ Outcome ScaleByFactors(Edit& edit, const ScaleOptions& options) {
             TransformShape(edit, object, ScaleMatrix(factors), !keys.shift);
         }
     }
-    const Vec3 centre = MeanPosition(scene, targets);
-    if (spreads) {
-        SpreadObjects(edit, targets, centre, factors);
-    }
+    PlaceObjects(edit, places);
     return Done();
 }
 

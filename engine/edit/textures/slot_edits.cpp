@@ -10,6 +10,7 @@
 #include "engine/scene/scene_record.h"
 #include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_loading.h"
+#include "platform/basics/joined_text.h"
 
 namespace {
 
@@ -59,6 +60,10 @@ bool PutPicture(SceneRecord& scene, PixelMap map, ImageBuffer picture) {
     EditSlotPixels(slot); // its stored copies go
     ShowPicture(scene, map);
     return true;
+}
+
+Outcome NoMemoryForTexture(int slot) {
+    return Refused(Joined("There is not enough memory to change texture ", slot, "."));
 }
 
 void ChangeTogether(SceneRecord& scene, int slot, const std::function<void()>& change) {

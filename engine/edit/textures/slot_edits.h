@@ -30,6 +30,8 @@ bool ChangePicture(SceneRecord& scene, PixelMap map,
 // slot, and nothing changed.
 bool PutPicture(SceneRecord& scene, PixelMap map, ImageBuffer picture);
 
+Outcome NoMemoryForTexture(int slot); // a refusal
+
 // What `change` does to the texture and the bump map of this number, also if it frees them, is one
 // step of the texture menu's "Undo".
 void ChangeTogether(SceneRecord& scene, int slot, const std::function<void()>& change);

@@ -181,20 +181,8 @@ SlotsOfStock PlaceInObjects(SceneRecord& scene, Workbench& bench) {
     return slots;
 }
 
-void LeaveOtherScene(const SceneRecord& scene, Workbench& bench) {
-    SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
-    if (owner != nullptr && owner != &scene) {
-        PutStockTexturesAside(*std::exchange(owner, nullptr), bench);
-    }
-}
-
-} // namespace
-
-CopyOnWrite<ImageBuffer> StockPixels(const KeptTextureSlot& kept) {
-    return SlotPixels({kept});
-}
-
-bool PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
+// False: no stored object shows these slots.
+bool PutAside(SceneRecord& scene, Workbench& bench, const TextureFlags& slots) {
     TextureFlags shown = {};
     MarkStoredTextures(*bench.banks, shown);
     TextureNumbers numbers = SameTextureNumbers();
@@ -211,6 +199,19 @@ bool PutStockTexturesAside(SceneRecord& scene, Workbench& bench, const TextureFl
     }
     RenumberBanks(*bench.banks, numbers);
     return true;
+}
+
+void LeaveOtherScene(const SceneRecord& scene, Workbench& bench) {
+    SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
+    if (owner != nullptr && owner != &scene) {
+        PutAside(*std::exchange(owner, nullptr), bench, allTextures);
+    }
+}
+
+} // namespace
+
+CopyOnWrite<ImageBuffer> StockPixels(const KeptTextureSlot& kept) {
+    return SlotPixels({kept});
 }
 
 void FindStockTextures(SceneRecord& scene, Workbench& bench) {
@@ -265,13 +266,13 @@ bool PlaceStockTextures(SceneRecord& scene, Workbench& bench) {
 StockScope::StockScope(SceneRecord& scene, Workbench& bench, const TextureFlags& replaced)
     : scene(scene), bench(bench) {
     LeaveOtherScene(scene, bench);
-    hasPutAside = replaced != TextureFlags() && PutStockTexturesAside(scene, bench, replaced);
+    hasPutAside = replaced != TextureFlags() && PutAside(scene, bench, replaced);
 }
 
 StockScope::~StockScope() {
     SceneRecord*& owner = *bench.shares.Get<StockTextures>().scene;
     if (owner != &scene) {
-        PutStockTexturesAside(scene, bench);
+        PutAside(scene, bench, allTextures);
     } else if (hasPutAside && !RunInMemory([this] { FindStockTextures(scene, bench); })) {
         owner = nullptr;
     }

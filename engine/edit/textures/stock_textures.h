@@ -64,9 +64,6 @@ private:
 // When another scene is shown: stored objects take the slots that have their pictures, and the
 // device shows the rest.
 void FindStockTextures(SceneRecord& scene, Workbench& bench);
-// The first half of a StockScope. False: no stored object shows these slots.
-bool PutStockTexturesAside(SceneRecord& scene, Workbench& bench,
-                           const TextureFlags& slots = allTextures);
 
 // After copies were placed: gives slots to what they show of the pictures put aside. The stored
 // objects take them, too, until the step is undone. False: no slot is free, and some faces are

@@ -105,22 +105,16 @@ std::optional<PictureShape> LimitedSize(const SceneRecord& scene, PixelMap map,
                                                                 : std::nullopt;
 }
 
-void LimitSizes(SceneRecord& scene, int slot, const SizeLimit& limit) {
-    const std::pair<PixelMap, std::optional<PictureShape>> pictures[] = {
-        {{slot}, LimitedSize(scene, {slot}, limit)},
-        {{slot, true}, LimitedSize(scene, {slot, true}, limit)}};
-    if (!pictures[0].second && !pictures[1].second) {
-        return;
+// False: there isn't enough memory. Empty: the picture has this size already.
+bool MakeSmaller(const SceneRecord& scene, PixelMap map, const SizeLimit& limit,
+                 ImageBuffer& smaller) {
+    const std::optional<PictureShape> size = LimitedSize(scene, map, limit);
+    if (!size) {
+        return true;
     }
-    ChangeTogether(scene, slot, [&] {
-        for (const auto& [map, size] : pictures) {
-            if (size) {
-                ChangePicture(scene, map, [&size = *size](ImageBuffer& picture) {
-                    ShrinkPicture(picture, size.width, size.height);
-                });
-            }
-        }
-    });
+    smaller = PictureOf(scene, map);
+    ForgetPixels(); // makes room for the next one, and lets this one be read again if it wasn't
+    return !smaller.pixels.empty() && ShrinkPicture(smaller, size->width, size->height);
 }
 
 struct Packing {
@@ -308,10 +302,30 @@ Outcome LimitTextureSizes(Edit& edit, const SizeLimit& limit) {
             }
         }
     }
+    // All are made before the first one is replaced: memory may run out.
+    struct SmallerPictures {
+        int slot;
+        ImageBuffer texture, bump;
+    };
+    std::vector<SmallerPictures> pictures;
     for (int i = 0; i < textureSlotCount; i++) {
-        if (isChosen[i]) {
-            LimitSizes(scene, i, limit);
+        SmallerPictures smaller = {i};
+        if (!isChosen[i]) {
+            continue;
         }
+        if (!MakeSmaller(scene, {i}, limit, smaller.texture) ||
+            !MakeSmaller(scene, {i, true}, limit, smaller.bump)) {
+            return NoMemoryForTexture(i);
+        }
+        if (!smaller.texture.pixels.empty() || !smaller.bump.pixels.empty()) {
+            pictures.push_back(std::move(smaller));
+        }
+    }
+    for (SmallerPictures& smaller : pictures) {
+        ChangeTogether(scene, smaller.slot, [&] {
+            PutPicture(scene, {smaller.slot}, std::move(smaller.texture));
+            PutPicture(scene, {smaller.slot, true}, std::move(smaller.bump));
+        });
     }
     return Done();
 }

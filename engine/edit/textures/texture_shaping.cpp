@@ -117,7 +117,9 @@ Outcome ResizeTextureSlot(Edit& edit, PixelMap map, const TextureSize& size, std
     };
     const int width = newSide(picture.width), height = newSide(picture.height);
     if (width != picture.width || height != picture.height) {
-        ShrinkPicture(picture, width, height);
+        if (!ShrinkPicture(picture, width, height)) {
+            return NoMemoryForTexture(map.slot);
+        }
         PutPicture(edit.scene, map, std::move(picture));
     }
     return Done(tip);

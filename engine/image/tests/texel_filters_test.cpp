@@ -219,7 +219,7 @@ TEST(PictureShapes, SmallerOnesShowAllOfThePicture) {
     for (const bool grey : {false, true}) {
         for (const int side : {100, 64, 32, 7, 2, 1}) {
             ImageBuffer picture = Gradient(100, 90, grey);
-            ShrinkPicture(picture, side, side);
+            ASSERT_TRUE(ShrinkPicture(picture, side, side));
             EXPECT_EQ(picture.width, side);
             EXPECT_EQ(picture.height, std::min(side, 90));
             if (side > 2 && !grey) {
@@ -233,7 +233,7 @@ TEST(PictureShapes, SmallerOnesShowAllOfThePicture) {
     for (int i = 0; i < 256 * 8; i += 4) {
         std::ranges::copy(Pixel{255, 255, 255, 255}, &stripes.pixels[4 * i]);
     }
-    ShrinkPicture(stripes, 32, 1);
+    ASSERT_TRUE(ShrinkPicture(stripes, 32, 1));
     for (int x = 0; x < 32; x++) {
         EXPECT_NEAR(PixelAt(stripes, x, 0)[0], 64, 34) << x;
     }

@@ -175,6 +175,28 @@ TEST(FaceCleaning, ClosedBodiesStayClosed) {
     }
 }
 
+// The flat top runs around a narrow face that leans, and whose tip looks like a spike of the top.
+TEST(FaceCleaning, NarrowFacesInFlatSidesKeepTheirTips) {
+    std::vector<std::array<int, 3>> faces;
+    for (int i = 0; i < 6; i++) {
+        faces.push_back({i, (i + 1) % 6, 6});
+        faces.push_back({(i + 1) % 6, i, 7});
+    }
+    Object3D body = MakeMesh({{0.0005f, 0, 0.4f},
+                              {5, 0, 0.4f},
+                              {5, 0, -5},
+                              {-5, 0, -5},
+                              {-5, 0, 0.4f},
+                              {-0.0005f, 0.001f, 0.4f},
+                              {0, 0, 0},
+                              {0, 5, -1}},
+                             faces);
+    ComputeVertexNormals(body);
+    ASSERT_TRUE(IsClosed(body));
+    EXPECT_TRUE(IsClosed(*MergeCoplanarFaces(body)));
+    EXPECT_TRUE(IsClosed(*CleanFaces(body)));
+}
+
 // A slight bend is flat enough for the cleaner only.
 TEST(FaceCleaning, BendsAndFacesWithoutArea) {
     Object3D grid = MakeFlatGrid(2);

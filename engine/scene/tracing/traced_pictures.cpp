@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "engine/image/picture_shapes.h"
 #include "engine/scene/tracing/ray_shading.h"
 
 namespace {
@@ -114,6 +115,13 @@ TraceCamera CameraOfView(const Mat4& view, const Mat4& projection) {
     };
     const Vec3 corner = atDepth1(-1, -1);
     return {TranslationOf(toWorld), corner, atDepth1(1, -1) - corner, atDepth1(-1, 1) - corner};
+}
+
+TraceCamera CameraOfPicture(const TraceCamera& view, int width, int height) {
+    const ShownPart part =
+        PartInPicture(Vec3Length(view.right), Vec3Length(view.down), width, height);
+    const Vec3 right = view.right * part.width, down = view.down * part.height;
+    return {view.eye, view.corner + (view.right - right + view.down - down) * 0.5f, right, down};
 }
 
 std::optional<ImageBuffer> TracePicture(const TracedScene& traced, const TraceCamera& camera,

@@ -24,6 +24,8 @@ struct TraceCamera {
 };
 // Of what these matrices show.
 TraceCamera CameraOfView(const Mat4& view, const Mat4& projection);
+// The middle of that, as much as a picture of this size shows without stretching it.
+TraceCamera CameraOfPicture(const TraceCamera& view, int width, int height);
 
 // Nothing: cancelled, or there is no such size.
 std::optional<ImageBuffer> TracePicture(const TracedScene& traced, const TraceCamera& camera,

@@ -4,6 +4,7 @@
 #include "engine/game/scene_switches.h"
 #include "engine/game/secondary_scenes.h"
 #include "engine/mesh/object_storage.h"
+#include "engine/scene/object_fields.h"
 #include "engine/scene/object_tables.h"
 #include "engine/scene/scene_bounds.h"
 #include "engine/scene/scene_buffers.h"
@@ -90,7 +91,8 @@ int32_t CopyObject(ScriptCall& call) {
 }
 
 // ---- Strings: an int that tells whether more follows, the object, and then the lower detail of an
-// added one, or the size and the bytes of a world object's skeleton.
+// added one, or the size and the bytes of a world object's skeleton. Behind that stand the further
+// fields of the object and of the lower detail, if they have any; see object_fields.h.
 
 bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream) {
     const Object3D& shown = MeshOf(scene, object);
@@ -98,26 +100,51 @@ bool WriteObject(SceneRecord& scene, ObjectRef object, MemoryWriteStream& stream
     const auto copy = isInstance ? CopyShownMesh(scene, object.index) : nullptr;
     const Object3D& mesh = copy != nullptr ? *copy : shown;
     const Object3D* lod = object.added ? shown.lod.get() : nullptr;
-    const Skeleton* skeleton = object.added ? nullptr : scene.worldSkeletons[object.index].get();
-    WriteInt32(stream, lod != nullptr || skeleton != nullptr);
+    const ObjectBelongings belongings = CopyBelongings(scene, object);
+    WriteInt32(stream, lod != nullptr || belongings.skeleton != nullptr);
     if (!WriteObject3D(mesh, stream) || (lod != nullptr && !WriteObject3D(*lod, stream))) {
         return false;
     }
-    if (skeleton != nullptr) {
+    if (belongings.skeleton != nullptr) {
         MemoryWriteStream bones;
-        if (!WriteSkeleton(*skeleton, bones)) {
+        if (!WriteSkeleton(*belongings.skeleton, bones)) {
             return false;
         }
         WriteInt32(stream, std::ssize(bones.bytes));
         WriteBytes(stream, bones.bytes);
+    }
+    MemoryWriteStream fields;
+    bool hasFields = WriteObjectFields(fields, mesh, belongings, plainMesh);
+    hasFields |= lod != nullptr && WriteObjectFields(fields, *lod, {}, plainMesh);
+    if (hasFields) {
+        WriteInt32(stream, objectFieldsMark);
+        WriteBytes(stream, fields.bytes);
     }
     return true;
 }
 
 struct StoredObject {
     std::unique_ptr<Object3D> mesh = std::make_unique<Object3D>();
-    std::unique_ptr<Skeleton> skeleton;
+    ObjectBelongings belongings;
 };
+
+std::unique_ptr<Skeleton> ReadBones(MemoryReadStream& stream) {
+    const auto size = static_cast<uint32_t>(ReadInt32(stream));
+    if (stream.failed || size > BytesLeft(stream)) {
+        return nullptr;
+    }
+    const std::span<const uint8_t> bytes = std::span(stream.data).subspan(stream.position, size);
+    stream.position += size;
+    // The bytes don't tell their version, and games may have kept them in files.
+    constexpr int olderVersion = 1004;
+    auto bones = std::make_unique<Skeleton>();
+    const bool isRead =
+        std::ranges::any_of(std::array{skeletonVersion, olderVersion}, [&](int version) {
+            ByteSource source = MakeMemorySource(bytes);
+            return ReadSkeleton(*bones, source, version) && BytesLeft(source) == 0;
+        });
+    return isRead ? std::move(bones) : nullptr;
+}
 
 bool ReadObject(std::span<const uint8_t> bytes, Table table, StoredObject& object) {
     MemoryReadStream stream = {.data = std::vector<uint8_t>(bytes.begin(), bytes.end())};
@@ -125,24 +152,25 @@ bool ReadObject(std::span<const uint8_t> bytes, Table table, StoredObject& objec
     if (!ReadObject3D(*object.mesh, stream)) {
         return false;
     }
-    if (!hasMore) {
-        return true;
-    }
-    if (table == added) {
+    Object3D* lod = nullptr;
+    if (hasMore && table == added) {
         object.mesh->lod = std::make_unique<Object3D>();
-        return ReadObject3D(*object.mesh->lod, stream);
+        lod = object.mesh->lod.get();
+        if (!ReadObject3D(*lod, stream)) {
+            return false;
+        }
+    } else if (hasMore) {
+        object.belongings.skeleton = ReadBones(stream);
+        if (object.belongings.skeleton == nullptr) {
+            return false;
+        }
     }
-    const auto size = static_cast<uint32_t>(ReadInt32(stream));
-    if (stream.failed || size > BytesLeft(stream)) {
-        return false;
+    if (BytesLeft(stream) < sizeof(int32_t) || ReadInt32(stream) != objectFieldsMark) {
+        return true; // without further fields, or of an older program
     }
-    // The bytes don't tell their version, and games may have kept them in files.
-    constexpr int olderVersion = 1004;
-    object.skeleton = std::make_unique<Skeleton>();
-    return std::ranges::any_of(std::array{skeletonVersion, olderVersion}, [&](int version) {
-        ByteSource source = MakeMemorySource(bytes.subspan(stream.position, size));
-        return ReadSkeleton(*object.skeleton, source, version) && BytesLeft(source) == 0;
-    });
+    ObjectBelongings none;
+    return ReadObjectFields(stream, *object.mesh, object.belongings, plainMesh) &&
+           (lod == nullptr || ReadObjectFields(stream, *lod, none, plainMesh));
 }
 
 template <Table table>
@@ -195,8 +223,10 @@ int32_t ReadObjectFromText(ScriptCall& call) {
     if (number < 0) {
         return -1;
     }
-    if (table == world) {
-        scene.worldSkeletons[number] = std::move(object.skeleton);
+    if (!replaces) {
+        GiveBelongings(scene, {table, number}, std::move(object.belongings));
+    } else if (table == world) { // what isn't of the mesh stays with the place
+        scene.worldSkeletons[number] = std::move(object.belongings.skeleton);
     }
     MakeBuffers(call, scene, table, number);
     return replaces && table == added ? 1 : number;

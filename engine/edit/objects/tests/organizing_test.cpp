@@ -219,9 +219,11 @@ TEST_F(Organizing, PropertiesOfAddedObjectsLeaveMarkersAlone) {
     EXPECT_EQ(Mesh(Sample::crate).status2, 1);
 }
 
-// Whichever of the two is current.
-TEST_F(Organizing, AFigureKeepsItsBonesWhenItTakesInAnObject) {
-    for (const bool figureIsCurrent : {true, false}) {
+// Whichever of the two is current, and where both are marked with a third one.
+TEST_F(Organizing, AFigureKeepsItsBonesWhenItTakesInObjects) {
+    enum Selected { figureSecond, figureCurrent, marked };
+    for (const Selected selected : {figureSecond, figureCurrent, marked}) {
+        const bool figureIsCurrent = selected == figureCurrent;
         SceneRecord fresh;
         FillSampleScene(fresh);
         Edit run = {fresh, bench};
@@ -230,8 +232,16 @@ TEST_F(Organizing, AFigureKeepsItsBonesWhenItTakesInAnObject) {
         const Object3D& figure = ObjectOf(fresh, Sample::figure);
         const ObjectPlace place = PlaceOf(figure);
         const size_t boneCount = SkeletonOf(fresh, Sample::figure)->bones.size();
-        const int faceCount = FaceCount(figure) + FaceCount(ObjectOf(fresh, Sample::block));
+        int faceCount = FaceCount(figure) + FaceCount(ObjectOf(fresh, Sample::block));
+        if (selected == marked) {
+            faceCount += FaceCount(ObjectOf(fresh, Sample::ball));
+            fresh.multiSelectMode = true;
+            for (const ObjectRef object : {Sample::figure, Sample::block, Sample::ball}) {
+                StateOf(fresh, object).selected = true;
+            }
+        }
         ASSERT_TRUE(IsDone(MergeWorldObjects(run)));
+        EXPECT_FALSE(fresh.multiSelectMode);
         const ObjectRef merged = *CurrentObject(fresh);
         ASSERT_NE(SkeletonOf(fresh, merged), nullptr);
         EXPECT_EQ(SkeletonOf(fresh, merged)->bones.size(), boneCount);
@@ -239,6 +249,12 @@ TEST_F(Organizing, AFigureKeepsItsBonesWhenItTakesInAnObject) {
         EXPECT_EQ(FaceCount(ObjectOf(fresh, merged)), faceCount);
         EXPECT_EQ(FindSceneFaults(fresh), "");
     }
+}
+
+TEST_F(Organizing, MergingTellsWhatGoes) {
+    scene.keyframeTrack.addedObjects[Sample::flag.index].keys[1].position.x += 1;
+    Mark({Sample::crate, Sample::flag});
+    EXPECT_EQ(MergeAddedObjects(edit).tip, "MERGE. Gone with the parts: keyframes, links");
 }
 
 TEST_F(Organizing, MergedObjectsStayWhereTheyWere) {

@@ -160,6 +160,46 @@ TEST_F(Transforming, MarkedFollowersMoveOnce) {
     EXPECT_EQ(journal.back(), "TPOSX SPACE");
 }
 
+// As the rope on the jib of a crane, and on an instance of it.
+TEST_F(Transforming, WhatHangsOnAShapeGoesWithItsJoint) {
+    ObjectLink& link = scene.addedLinks.front();
+    const auto joint = [&] {
+        return Transformed(link.offset, StandingPlacement(Mesh({true, link.parent})));
+    };
+    const auto place = [&] { return PlaceOf(Mesh(Sample::follower)).position; };
+    const auto expectSame = [](const Vec3& a, const Vec3& b) {
+        EXPECT_LT(Vec3Length(a - b), 1e-4f);
+    };
+    PutObject(Mesh(Sample::crate), {{1, 2, 3}, {20, 50, -30}});
+    for (const ObjectRef parent : {Sample::crate, Sample::instance}) {
+        link = {parent.index, Sample::follower.index, {1, -2, 0.5f}};
+        MakeCurrent(scene, Sample::crate);
+        for (const auto& change : std::initializer_list<Outcome (*)(Edit&)>{
+                 [](Edit& run) { return FlipObjects(run, {.axis = 0}); },
+                 [](Edit& run) {
+                     return ScaleByFactors(run, {{2, 2, 2}});
+                 },
+                 [](Edit& run) { return ApplyStep(run, {.kind = StepKind::Scale, .axis = 1}); }}) {
+            const Vec3 old = joint(), way = place() - old;
+            ASSERT_TRUE(IsDone(change(edit)));
+            EXPECT_GT(Vec3Length(joint() - old), 0.05f);
+            expectSame(place() - joint(), way);
+        }
+    }
+
+    // Those that are placed themselves go only there.
+    link.parent = Sample::crate.index;
+    const Vec3 before = place(), pathEnd = bench.shapePath.back();
+    ASSERT_TRUE(IsDone(FullSceneScaling(edit, {.factors = {2, 2, 2}})));
+    expectSame(place(), before * 2);
+    expectSame(bench.shapePath.back(), pathEnd * 2);
+    scene.multiSelectMode = true;
+    StateOf(scene, Sample::crate).selected = StateOf(scene, Sample::follower).selected = true;
+    const Vec3 way = place() - joint();
+    ASSERT_TRUE(IsDone(ScaleByFactors(edit, {{2, 2, 2}, true})));
+    expectSame(place() - joint(), way * 2);
+}
+
 TEST_F(Transforming, ArrowsTurnVerticesAndShapesTheSameWayAsObjects) {
     MakeCurrent(scene, Sample::morph);
     Object3D& mesh = Mesh(Sample::morph);

@@ -14,6 +14,7 @@
 #include "engine/edit/textures/texture_shaping.h"
 #include "engine/geometry/boundary_loops.h"
 #include "engine/render/builtin_textures.h"
+#include "engine/scene/scene_textures.h"
 #include "engine/scene/texture_use.h"
 #include "engine/shapes/primitives.h"
 
@@ -40,6 +41,13 @@ protected:
     void Run(const Operation& operation) { EXPECT_TRUE(IsDone(RunToEnd(edit, operation))); }
 
     int Red(int slot) { return PictureOf(scene, {slot}).pixels.at(0); }
+
+    // As another project does, or an undone step.
+    void ReplaceTextures(const std::function<void()>& replace) {
+        FindStockTextures(scene, bench);
+        const StockScope stock(scene, bench, allTextures);
+        replace();
+    }
 };
 
 } // namespace
@@ -180,11 +188,7 @@ TEST_F(TextureEdits, StoredObjectsTakeTheirPicturesAlong) {
     };
     bench.banks->replicateObject = store();
     bench.banks->bankObjects[2] = store();
-    FindStockTextures(scene, bench);
-    {
-        const StockScope stock(scene, bench, allTextures);
-        Fill(7, 2, 2, {9, 9, 9});
-    }
+    ReplaceTextures([&] { Fill(7, 2, 2, {9, 9, 9}); });
     const int aside = bench.banks->replicateObject->faces[0].nt;
     EXPECT_FALSE(IsTextureSlot(aside));
 
@@ -216,8 +220,7 @@ TEST_F(TextureEdits, StoredObjectsKeepTheirOpacity) {
     stored = DuplicateObject3D(Mesh(Sample::ball));
     stored->faces[0].nt = 7;
     stored->faces[1].nt = 8;
-    PutStockTexturesAside(scene, bench);
-    FindStockTextures(scene, bench);
+    ReplaceTextures([] {});
     EXPECT_EQ(stored->faces[0].nt, 7);
     EXPECT_EQ(stored->faces[1].nt, 8);
 }
@@ -230,13 +233,11 @@ TEST_F(TextureEdits, StoredObjectsKeepTheirRelief) {
     stored = DuplicateObject3D(Mesh(Sample::ball));
     stored->faces[0].nt = 7;
     stored->faces[1].nt = 8;
-    PutStockTexturesAside(scene, bench);
-    FindStockTextures(scene, bench);
+    ReplaceTextures([] {});
     EXPECT_EQ(stored->faces[0].nt, 7);
     EXPECT_EQ(stored->faces[1].nt, 8);
     // In a scene that has the picture without it.
-    PutStockTexturesAside(scene, bench);
-    scene.bumpSlots[7] = {};
+    ReplaceTextures([&] { scene.bumpSlots[7] = {}; });
     const int aside = stored->faces[0].nt;
     const StockTexture texture = bench.shares.Get<StockTextures>().aside->at(aside);
     Mesh(Sample::ball).faces[0].nt = stored->faces[0].nt;
@@ -267,9 +268,7 @@ TEST_F(TextureEdits, StoredObjectsKeepPicturesThatFindNoSlot) {
     std::unique_ptr<Object3D>& stored = bench.banks->replicateObject;
     stored = DuplicateObject3D(Mesh(Sample::ball));
     stored->faces[0].nt = 7;
-    PutStockTexturesAside(scene, bench);
-    Fill(7, 2, 2, {9, 9, 9});
-    FindStockTextures(scene, bench);
+    ReplaceTextures([&] { Fill(7, 2, 2, {9, 9, 9}); });
     const int aside = stored->faces[0].nt;
     for (SceneTextureSlot& slot : scene.textureSlots) {
         slot.used = true;
@@ -289,9 +288,7 @@ TEST_F(TextureEdits, StoredObjectsFindPicturesThatWereStillLoading) {
     slot.picture = ImageBuffer();
     bench.banks->replicateObject = DuplicateObject3D(Mesh(Sample::ball));
     bench.banks->replicateObject->faces[0].nt = 7;
-    PutStockTexturesAside(scene, bench);
-    slot = loaded;
-    FindStockTextures(scene, bench);
+    ReplaceTextures([&] { slot = loaded; });
     EXPECT_EQ(bench.banks->replicateObject->faces[0].nt, 7);
 }
 
@@ -363,6 +360,22 @@ TEST_F(TextureEdits, Sizes) {
     EXPECT_FALSE(IsDone(TruncateTexture(edit, 448, 1)));
     EXPECT_TRUE(IsDone(TruncateTexture(edit, 30, 3)));
     EXPECT_EQ(scene.textureSlots[30].picture->height, 5);
+}
+
+// As when there is no memory to read it.
+TEST_F(TextureEdits, AllKeepTheirSizesIfOneCantBeRead) {
+    Fill(30, 256, 256, {1, 2, 3});
+    Fill(31, 256, 256, {1, 2, 3});
+    Run([](Edit& e) { return PackAllTextures(e, 0); });
+    SceneTextureSlot& unread = scene.textureSlots[31];
+    const SharedBytes stored = std::exchange(unread.encodedData, std::vector<uint8_t>(9));
+    DropSlotPixels(unread);
+    EXPECT_FALSE(IsDone(LimitTextureSizes(edit, {128})));
+    EXPECT_EQ(scene.textureSlots[30].picture->width, 256);
+    unread.encodedData = stored;
+    EXPECT_TRUE(IsDone(LimitTextureSizes(edit, {128})));
+    EXPECT_EQ(scene.textureSlots[30].picture->width, 128);
+    EXPECT_EQ(unread.picture->width, 128);
 }
 
 TEST_F(TextureEdits, StoredCopies) {

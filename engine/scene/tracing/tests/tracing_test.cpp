@@ -88,6 +88,22 @@ TEST_F(TracingTest, LampsLightAndThrowShadows) {
     EXPECT_FALSE(FindClosestHit(Trace(), {0, 0, -8}, {0, 0, 5})) << "hidden objects";
 }
 
+TEST_F(TracingTest, MirrorsShowTheFarEndOfTheRoom) {
+    constexpr int clear = 3;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 4, 4));
+    scene.textureSlots[clear].used = true;
+    scene.textureSlots[clear].picture = picture;
+    Object3D& mirror = *scene.worldObjects[cube];
+    SetAllFaceTextures(mirror, clear);
+    mirror.planeCount = 1;
+    for (ObjectFace& face : mirror.faces) {
+        face.ref = 1;
+    }
+    mirror.z = 8;
+    EXPECT_GE(Red(Trace(), {3, 0, -5}, {0, 0, 7}), 25);
+}
+
 TEST_F(TracingTest, PicturesAreTheSameEachTime) {
     const TracedScene traced = Trace();
     const TraceCamera camera = {{5, -5, -9}, {4, -6, -8}, {2, 0, 0}, {0, 2, 0}};
@@ -123,6 +139,13 @@ TEST_F(TracingTest, TheCameraSeesWhatTheDeviceShows) {
     expectNear(camera.corner, UnprojectScreenPoint(device, 0, 0));
     expectNear(camera.corner + camera.right, UnprojectScreenPoint(device, width, 0));
     expectNear(camera.corner + camera.down, UnprojectScreenPoint(device, 0, height));
+
+    const TraceCamera square = CameraOfPicture(camera, 200, 200);
+    expectNear(square.corner, UnprojectScreenPoint(device, 120, 0));
+    expectNear(square.corner + square.right, UnprojectScreenPoint(device, 520, 0));
+    const TraceCamera flat = CameraOfPicture(camera, 640, 200);
+    expectNear(flat.corner, UnprojectScreenPoint(device, 0, 100));
+    expectNear(flat.corner + flat.down, UnprojectScreenPoint(device, 0, 300));
 }
 
 // Looking straight up or down, where no direction lies across.

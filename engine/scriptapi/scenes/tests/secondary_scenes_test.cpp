@@ -9,6 +9,7 @@
 #include "engine/game/secondary_scenes.h"
 #include "engine/game/shared_objects.h"
 #include "engine/image/png.h"
+#include "engine/scene/object_belongings.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scriptapi/testing/tests/subject_tests.h"
 #include "platform/gpu/recording_gpu.h"
@@ -56,6 +57,41 @@ TEST(Environment, IsFoundBesideTheProject) {
     game.session.project.workFolder = "/elsewhere";
     game.Frames(1);
     EXPECT_THAT(game.logged, ElementsAre("0: no error"));
+}
+
+// Their plain records have none of these.
+TEST(ObjectStrings, KeepWhatBelongsToAnObject) {
+    TestGame game;
+    SceneRecord& scene = game.scene;
+    ObjectBelongings figure = CopyBelongings(scene, {false, 1});
+    figure.world = {.smoothing = 2, .envMappingFactor = 90};
+    figure.skeleton->takes = {{"walk", 0, 2, 3.6f}};
+    const KeptWorldState ofFigure = figure.world;
+    GiveBelongings(scene, {false, 1}, std::move(figure));
+    KeptAddedState ofBox = {.scriptTag = 5};
+    ofBox.transformSlots[2] = {.position = {1, 2, 3}};
+    GiveBelongings(scene, {true, 0}, {.added = ofBox});
+    Object3D& box = *scene.addedObjects[0];
+    box.lod = DuplicateObject3D(box);
+    const Vec3 own = {0.6f, 0, 0.8f};
+    box.vertices[0].normal = box.lod->vertices[1].normal = own;
+
+    game.Compile(R"(
+        string s;
+        void OPEN() {
+            LOGi(bufferReadObjectWorld("s", 0, bufferStoreObjectWorld(1, "s")));
+            AddedSleep(0);
+            int size = bufferStoreObjectAdded(0, "s");
+            LOGall(bufferReadObjectAdded("s", 0, size - 1), bufferReadObjectAdded("s", 0, size));
+        })");
+    game.Start();
+    EXPECT_THAT(game.logged, ElementsAre("2", "-1 3"));
+    const ObjectBelongings read = CopyBelongings(scene, {false, 2});
+    EXPECT_EQ(read.world, ofFigure);
+    EXPECT_EQ(read.skeleton->takes.at(0).name, "walk");
+    EXPECT_EQ(CopyBelongings(scene, {true, 3}).added, ofBox);
+    EXPECT_EQ(scene.addedObjects[3]->vertices[0].normal, own);
+    EXPECT_EQ(scene.addedObjects[3]->lod->vertices[1].normal, own);
 }
 
 TEST(SecondaryScenes, AFileRunsInItsOwnScene) {
