@@ -39,8 +39,10 @@ std::optional<int64_t> SaveTimeOf(Session& session, const SceneProject& project)
 
 bool IsNewerThan(const PackedFile& packed, std::optional<int64_t> saveTime,
                  const std::string& path) {
+    // Copies of a whole folder are written one after another, whatever their age.
+    constexpr int64_t copyingTime = 1'000'000'000;
     const std::optional<int64_t> changeTime = saveTime ? FileChangeTime(path) : std::nullopt;
-    return changeTime && *changeTime > *saveTime &&
+    return changeTime && *changeTime > *saveTime + copyingTime &&
            *changeTime > FileChangeTime(packed.extracted.path).value_or(0);
 }
 

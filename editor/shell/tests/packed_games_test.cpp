@@ -126,6 +126,29 @@ TEST_F(PackedGames, ReadTheNewestOfTheirFiles) {
     EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2));
     WriteFiles(3, hour);
     EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2)) << "somebody else's";
+    for (const char* name : fileNames) {
+        std::filesystem::last_write_time(
+            Path(name),
+            std::filesystem::last_write_time(Path("game.ovq")) + std::chrono::milliseconds(200));
+    }
+    EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2)) << "copied together with the project";
+}
+
+// The project's file is newer than theirs afterwards.
+TEST_F(PackedGames, HaveFilesThatChangeWhileSavingAsks) {
+    constexpr std::chrono::hours hour(1);
+    WriteFiles(1, hour);
+    SaveWithFiles();
+    const std::string project = Path("game.ovq");
+    std::filesystem::last_write_time(project, std::filesystem::last_write_time(project) - hour);
+    ShowSaveDialog(program);
+    ASSERT_TRUE(AnswerFileQuestion({project}));
+    TopDialog()->Press(TopDialog()->IdOf("Ok"));
+    ASSERT_NE(TopDialog(), nullptr) << "somebody else has written the project";
+    WriteFiles(2, -hour);
+    TopDialog()->Press(TopDialog()->IdOf("Replace"));
+    RemoveFiles();
+    EXPECT_THAT(PlayedVersions(), ElementsAre(2, 2, 2, 2));
 }
 
 TEST_F(PackedGames, TakeEffectsFromTheirEditor) {

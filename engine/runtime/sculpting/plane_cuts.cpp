@@ -10,6 +10,7 @@
 #include "engine/mesh/normals.h"
 #include "engine/mesh/object_merge.h"
 #include "engine/mesh/transforms.h"
+#include "engine/mesh/vertex_places.h"
 #include "engine/shapes/primitives.h"
 
 namespace {
@@ -41,6 +42,14 @@ Object3D MakeCutter(const Object3D& object, const Vec3& centre, const Vec3& norm
     face.ref = object.faces.back().ref;
     face.index = std::ranges::max(object.faces, {}, &ObjectFace::index).index + 1;
     return cutter;
+}
+
+// Else what nearly meets would part when it is enlarged.
+void UnitePlaces(Object3D& object) {
+    const std::vector<int> places = FindVertexPlaces(object);
+    for (size_t i = 0; i < places.size(); i++) {
+        SetPosition(object.vertices[i], Position(object.vertices[places[i]]));
+    }
 }
 
 // An open sheet has no inside that could be closed: the cut runs on beyond it.
@@ -140,6 +149,7 @@ CutPieces SplitPlacedObject(const Object3D& object, const Vec3& point, const Vec
     Mat4TranslateVec(toWorld, centre);
     for (std::unique_ptr<Object3D>& piece : pieces) {
         if (piece != nullptr) {
+            UnitePlaces(*piece);
             BakeMatricesIntoObject(*piece, fromCube, {});
             piece->status = 0;
             piece->status2 = ObjectBasics().status2;

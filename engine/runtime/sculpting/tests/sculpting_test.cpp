@@ -32,6 +32,21 @@ TEST(PlaneCuts, PiecesAreClosedAndAddUp) {
     }
 }
 
+// The sides of the cylinder share no vertices, and each is cut for itself.
+TEST(PlaneCuts, PiecesOfLargeObjectsAreClosed) {
+    Object3D cylinder;
+    CreateCylinderMesh(cylinder, 30000, 10000, 24);
+    InvertFaceOrientationAndNormals(cylinder);
+    ASSERT_TRUE(IsClosed(cylinder));
+    for (int i = 1; i <= 5; i++) {
+        SCOPED_TRACE(i);
+        const Vec3 normal = {1, 0.1f * static_cast<float>(i), 0.3f};
+        const CutPieces pieces = SplitPlacedObject(cylinder, {700, 500, 300}, normal, 1);
+        ASSERT_TRUE(pieces[0] && pieces[1]);
+        EXPECT_TRUE(IsClosed(*pieces[0]) && IsClosed(*pieces[1]));
+    }
+}
+
 TEST(PlaneCuts, CutLiesInThePlaneOfTheWorld) {
     Object3D box;
     CreateBoxMesh(box, 4, 1, 1);
