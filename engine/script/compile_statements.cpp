@@ -399,8 +399,13 @@ void CompileReturn(FunctionCompiler& c, const ScriptStatement& statement) {
 
 void CompileStatement(FunctionCompiler& c, const ScriptStatement& statement) {
     c.compiler.compileLine = statement.line;
-    c.function.lines.push_back(
-        {static_cast<int32_t>(c.function.code.size()), ScriptLineOf(c.compiler, statement.line)});
+    ScriptLine& line = c.function.lines.emplace_back();
+    line.firstInstruction = static_cast<int32_t>(c.function.code.size());
+    line.line = ScriptLineOf(c.compiler, statement.line);
+    if (const IncludedText* included = FindIncludedText(c.compiler, statement.line)) {
+        line.includedText = static_cast<int32_t>(included - c.compiler.includedTexts.data());
+        line.includedLine = statement.line - included->firstLine + 1;
+    }
     const int mark = c.freeCell;
     switch (statement.kind) {
         case StatementKind::Assignment:

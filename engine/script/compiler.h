@@ -46,6 +46,8 @@ struct ScriptCompiler {
     std::string compileFunctionName; // empty before the first function
 };
 
+// Null: the line is the script's own.
+const IncludedText* FindIncludedText(const ScriptCompiler& compiler, int line);
 // Of the script: for a line of an included text, the one that includes it.
 int ScriptLineOf(const ScriptCompiler& compiler, int line);
 

@@ -34,6 +34,17 @@ int LineOf(const ScriptFrame& frame, const ScriptInstruction* next) {
     return lines.empty() ? 0 : lines[FindLine(*frame.function, next)].line - 1;
 }
 
+// Empty: the statement stands in the script itself.
+std::string IncludedPlace(const ScriptFrame& frame) {
+    const ScriptFunction& function = *frame.function;
+    const ScriptLine line =
+        function.lines.empty() ? ScriptLine() : function.lines[FindLine(function, frame.next)];
+    return line.includedText < 0
+               ? ""
+               : " In file \"" + function.program->includedTexts[line.includedText] + "\" line " +
+                     std::to_string(line.includedLine) + ".";
+}
+
 // What an argument of an earlier call points at may be gone.
 bool IsAlive(const ScriptProgram& program, const ScriptCell* argument) {
     const auto* const start = static_cast<const char*>(argument[0].pointer);
@@ -393,6 +404,7 @@ void ReportScriptError(ScriptContext& context, std::string message, std::string_
     context.scriptErrorMessage = std::move(message);
     context.scriptErrorFunction = context.scriptErrorOrigin = function;
     if (context.RunningFunction() != nullptr) {
+        context.scriptErrorMessage += IncludedPlace(*context.frame);
         context.scriptErrorLine = LineOf(*context.frame, context.frame->next);
         context.scriptErrorProgram = context.RunningFunction()->program;
     }

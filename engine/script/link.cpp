@@ -20,13 +20,6 @@ std::string CleanText(std::string_view text) {
     return clean;
 }
 
-// Null: the line is the script's own.
-const IncludedText* FindIncludedText(const ScriptCompiler& compiler, int line) {
-    const std::vector<IncludedText>& texts = compiler.includedTexts; // in the order of their lines
-    const auto next = std::ranges::upper_bound(texts, line, {}, &IncludedText::firstLine);
-    return next == texts.begin() ? nullptr : &*std::prev(next);
-}
-
 void AddError(ScriptCompiler& compiler, const std::string& function, std::string_view message,
               std::string_view text) {
     if (compiler.scriptCompileErrors.size() >= maximumErrors) {
@@ -132,6 +125,12 @@ void ForgetKeptArguments(ScriptProgram& program) {
 
 } // namespace
 
+const IncludedText* FindIncludedText(const ScriptCompiler& compiler, int line) {
+    const std::vector<IncludedText>& texts = compiler.includedTexts; // in the order of their lines
+    const auto next = std::ranges::upper_bound(texts, line, {}, &IncludedText::firstLine);
+    return next == texts.begin() ? nullptr : &*std::prev(next);
+}
+
 int ScriptLineOf(const ScriptCompiler& compiler, int line) {
     while (const IncludedText* included = FindIncludedText(compiler, line)) {
         line = included->includeLine;
@@ -177,6 +176,9 @@ void LinkScriptProgram(ScriptCompiler& compiler, ScriptProgram& program) {
     }
     compiler.compileFunctionName = "main code";
     program.definitions = program.source->definitions;
+    for (const IncludedText& included : compiler.includedTexts) {
+        program.includedTexts.push_back(included.name);
+    }
     program.source.reset();
 }
 
@@ -228,6 +230,7 @@ bool RecompileScriptFunction(ScriptCompiler& compiler, ScriptProgram& program,
     }
     for (ScriptLine& statement : function.lines) {
         statement.line += firstLine;
+        statement.includedText = -1; // the program has the texts of its own compile only
     }
     bool isSound = compiler.scriptCompileErrors.empty();
     if (isSound) {

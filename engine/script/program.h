@@ -94,7 +94,9 @@ struct ScriptData {
 
 struct ScriptLine {
     int32_t firstInstruction = 0;
-    int32_t line = 0;
+    int32_t line = 0;          // of the script; for an included text, where it is included
+    int32_t includedText = -1; // of its program, that has the statement; -1: the script itself
+    int32_t includedLine = 0;  // of that text, counted from 1
 };
 
 // Cases of a switch on constants, ordered by value.
@@ -176,9 +178,10 @@ struct ScriptProgram {
 
     std::shared_ptr<ScriptSource> source; // until it is linked
     std::string definitions; // the #define and #class lines, for functions that are replaced
-    std::vector<FormerCode> formerCode; // of before functions were replaced
-    std::shared_ptr<void> life;         // weak pointers to it tell when the program is gone
-    bool logging = false;               // switched by logScript
+    std::vector<std::string> includedTexts; // their names
+    std::vector<FormerCode> formerCode;     // of before functions were replaced
+    std::shared_ptr<void> life;             // weak pointers to it tell when the program is gone
+    bool logging = false;                   // switched by logScript
 };
 
 // A number for each function of a program, then for each of its api: what scripts pass around as a

@@ -256,6 +256,15 @@ TEST_F(ScriptCompilerTest, ReplacesAFunctionWhileTheProgramLives) {
     EXPECT_EQ(RunScriptFunction(context, f), 1);
 }
 
+TEST_F(ScriptCompilerTest, ErrorsOfIncludedTextsNameTheirLine) {
+    compiler.readInclude = [](std::string_view) {
+        return "int t[2];\nint f() { int i; i = 5;\nreturn t[i]; }";
+    };
+    Run("int a;\n#include \"b.txt\"");
+    EXPECT_EQ(context.scriptErrorLine, 2);
+    EXPECT_THAT(context.scriptErrorMessage, HasSubstr("In file \"b.txt\" line 3."));
+}
+
 TEST_F(ScriptCompilerTest, ErrorsOfAReplacedFunctionNameTheLineOfTheScript) {
     Run("int t[2];\nint f() { return 0; }");
     ASSERT_TRUE(RecompileScriptFunction(
