@@ -2,6 +2,7 @@
 // make no undo steps.
 
 #include <algorithm>
+#include <cmath>
 
 #include "editor/commands/command.h"
 #include "editor/state/editor_camera.h"
@@ -56,16 +57,19 @@ void SetCameraDistance(SceneRecord& scene, float distance) {
     scene.orbitAngles.distance = std::max(nearest, distance);
 }
 
-// With a ball of this radius in view. At its radius the eye would be inside it.
-void SetDistanceOfBall(SceneRecord& scene, float radius) {
-    constexpr float cornerOfCube = 1.7320508f;
-    SetCameraDistance(scene, cornerOfCube * radius);
+// Whence a ball of this radius fits into the view, however low or narrow that is.
+void SetDistanceOfBall(EditorProgram& program, float radius) {
+    constexpr float cornerOfCube = 1.7320508f; // also where it would fit from nearer
+    const EditorLayout& layout = program.layout;
+    const int side = std::min(layout.viewportWidth, layout.viewportHeight - layout.viewTop);
+    const float edge = static_cast<float>(std::max(side, 1)) / 2;
+    const float touching = std::hypot(program.device.projectionDistance, edge) / edge;
+    SetCameraDistance(CurrentScene(program), std::max(cornerOfCube, touching) * radius);
 }
 
 void FitObject(EditorProgram& program, const CommandCall&) {
-    SceneRecord& scene = CurrentScene(program);
     if (const std::optional<ObjectRef> object = ReferenceObject(program)) {
-        SetDistanceOfBall(scene, LookAtShown(program, *object));
+        SetDistanceOfBall(program, LookAtShown(program, *object));
     }
 }
 
@@ -93,7 +97,7 @@ void FitScene(EditorProgram& program, const CommandCall&) {
     for (const auto& [centre, radius] : balls) {
         reach = std::max(reach, Vec3Length(centre - middle) + radius);
     }
-    SetDistanceOfBall(scene, reach);
+    SetDistanceOfBall(program, reach);
 }
 
 void SetWireframe(EditorProgram& program, const CommandCall& call) {

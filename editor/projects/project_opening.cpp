@@ -28,6 +28,7 @@
 #include "engine/game/placed_projects.h"
 #include "engine/game/project_scripts.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
 #include "engine/game/texture_panel.h"
 #include "engine/image/picture_limits.h"
 #include "engine/image/png.h"
@@ -308,6 +309,7 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         EndEditing(program);
     }
     const StockScope stock(scene, *session.workbench, merge ? TextureFlags() : allTextures);
+    const int shownShadows = opening.project->header.shownShadows;
     const bool isPlaced = (merge ? PlaceProject : PlaceProjectAnew)(
         scene, std::move(*opening.project), options, opening.placement, opening.error);
     if (!isPlaced) {
@@ -325,6 +327,8 @@ bool PlaceReadProject(EditorProgram& program, ProjectOpening& opening, unsigned 
         session.project.hasChanges = true;
         DropShadowedCopies(scene); // its baked light isn't that of the objects which joined it
         SelectMergedObjects(scene, opening.placement, offset);
+    } else {
+        SessionShare<ViewSwitches>(session).shadowsEnabled = std::min(shownShadows, mostShadows);
     }
     return true;
 }

@@ -24,6 +24,7 @@
 #include "engine/edit/core/fixed_messages.h"
 #include "engine/game/game_files.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
 #include "engine/image/picture_files.h"
 #include "engine/image/png.h"
 #include "engine/scene/baking/shadowed_copies.h"
@@ -376,7 +377,9 @@ bool SaveProjectNow(EditorProgram& program, std::string_view path,
     std::vector<uint8_t> picture =
         thumbnail ? std::move(*thumbnail) : CaptureViewThumbnail(program);
     std::swap(scene.thumbnailPng, picture);
-    const bool saved = SaveProjectFile(scene, path, options, error);
+    ProjectSaveOptions withView = options;
+    withView.shownShadows = SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled;
+    const bool saved = SaveProjectFile(scene, path, withView, error);
     std::swap(scene.thumbnailPng, picture);
     if (saved) {
         Session& session = CurrentSession(program);

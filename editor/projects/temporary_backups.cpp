@@ -19,6 +19,7 @@
 #include "editor/state/editor_program.h"
 #include "editor/tools/face_building.h"
 #include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
 #include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
@@ -176,7 +177,8 @@ StoredScene TakeStoredScene(Session& session) {
     const SceneRecord& scene = *session.scenes->mainScene;
     return {.snapshot = TakeSnapshotOfTab(session),
             .options = {.bakedLight = HasShadowedCopies(scene),
-                        .lightmaps = AreShadowsInLightmaps(scene)},
+                        .lightmaps = AreShadowsInLightmaps(scene),
+                        .shownShadows = SessionShare<ViewSwitches>(session).shadowsEnabled},
             .header = scene.header,
             .shadersMethod = scene.shadersMethod,
             .glowTextures = scene.glowTextures,

@@ -14,9 +14,8 @@
 #include "engine/scene/scene_settings.h"
 
 void CycleDisplayMode(EditorProgram& program) {
-    constexpr int modeCount = 3;
     int& mode = SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled;
-    mode = (mode + 1) % modeCount;
+    mode = (mode + 1) % (mostShadows + 1);
 }
 
 void StepShadingMethod(EditorProgram& program, int step) {

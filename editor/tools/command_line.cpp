@@ -161,7 +161,7 @@ bool HandleCommandLineKey(EditorProgram& program, const KeyEvent& event) {
     }
     if (InAnyMode(program, withOwnKeys)) {
         if (!event.text.empty() && !InAnyMode(program, Mode::Locked | Mode::CodeEditor)) {
-            ShowStatusText(program, "Lines can be typed when this tool is off. F8 closes them.");
+            ShowStatusText(program, "The command line waits until this tool is off. F8 closes it.");
         }
         return false;
     }

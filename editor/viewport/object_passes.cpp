@@ -23,6 +23,8 @@
 #include "engine/render/object_buffers.h"
 #include "engine/runtime/physics/environments.h"
 #include "engine/scene/drawing/pass_helpers.h"
+#include "engine/scene/drawing/shading_methods.h"
+#include "engine/scene/drawing/surface_effects.h"
 #include "engine/scene/scene_record.h"
 #include "engine/scene/view_culling.h"
 
@@ -107,17 +109,6 @@ void DrawWorldObject(EditorProgram& program, int index) {
     } else if (!IsDrawnAsWire(program, {false, index})) {
         DrawViewBuffer(program, buffer);
     }
-}
-
-// What reflects its surroundings mirrors a plain light here.
-void DrawAddedSurface(EditorProgram& program, int index) {
-    RenderDevice& device = program.device;
-    const ScopedValue keepAmbient(device.ambientColor, Vec3());
-    if (CurrentScene(program).addedObjects[index]->envMapped) {
-        SetRenderCallback(device, 0, [](const RangeTextures&) { return int{discTexture}; });
-    }
-    DrawViewBuffer(program, ViewBufferOf(program, {true, index}));
-    SetRenderCallback(device, 0, nullptr);
 }
 
 void DrawInstanceSource(EditorProgram& program, ObjectRef instance, int source) {
@@ -345,6 +336,25 @@ void DrawLinkAnchors(EditorProgram& program, const PhysicsWorld& world) {
 }
 
 } // namespace
+
+void DrawAddedSurface(EditorProgram& program, int index) {
+    constexpr Vec3 ambient = {0.4f, 0.4f, 0.4f}, sunColour = {0.6f, 0.6f, 0.6f};
+    VertexBuffer* buffer = ViewBufferOf(program, {true, index});
+    if (buffer == nullptr || (buffer->flags & bufferNormal) == 0) {
+        DrawViewBuffer(program, buffer);
+        return;
+    }
+    // It reflects its surroundings, as in games.
+    ScenePass pass(*CurrentSession(program).drawing, CurrentScene(program));
+    PassLight sun = DaylightOfScene(pass);
+    sun.color = sunColour;
+    pass.purpose = DrawPurpose::Ambient;
+    pass.daylightInAmbient = true;
+    pass.light = &sun;
+    EnsureEffects(pass);
+    VertexBuffer* effect = EffectOfSurface(pass, SurfaceKind::Reflecting, nullptr);
+    DrawSurface(pass, *buffer, effect, {.world = program.device.worldMatrix, .ambient = ambient});
+}
 
 void DrawObjectPasses(EditorProgram& program) {
     constexpr int allBlendGroups = 0x41;

@@ -6,5 +6,7 @@
 struct EditorProgram;
 
 void DrawObjectPasses(EditorProgram& program);
+// One added object, in the plain light of this view and at the device's world matrix.
+void DrawAddedSurface(EditorProgram& program, int index);
 // Over the baked light.
 void DrawWorldObjectEdges(EditorProgram& program);

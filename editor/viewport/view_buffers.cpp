@@ -27,8 +27,7 @@ constexpr int commonFlags =
     bufferPosition | bufferMap | bufferVertexMaps | bufferStatic | bufferSharedVertices;
 constexpr int shadedFlags = commonFlags | bufferColor;
 constexpr int instanceFlags = commonFlags | bufferNormal;
-constexpr int reflectingFlags =
-    commonFlags | bufferNormal | bufferEnvironmentMap | bufferSecondTexture;
+constexpr int reflectingFlags = instanceFlags | bufferSecondTexture;
 
 // Edges of more faces are too close to be told apart, and the GPU draws them without a buffer.
 constexpr int mostFacesWithSmoothEdges = 150000;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "editor/viewport/object_passes.h"
 #include "editor/viewport/selection_glow.h"
 #include "editor/viewport/view_buffers.h"
 #include "editor/viewport/view_space.h"
@@ -81,7 +82,8 @@ void DrawSkinnedClone(EditorProgram& program, const Clone& clone, const Mat4& wo
         const ObjectVertex& vertex = mesh.vertices[i];
         const Mat4 matrix = palette.empty() ? world : BlendedBoneMatrix(vertex, palette);
         const Vec3 position = Transformed(Position(vertex), matrix);
-        const Vec3 normal = Transformed(vertex.normal, matrix) - TranslationOf(matrix);
+        Vec3 normal = Transformed(vertex.normal, matrix) - TranslationOf(matrix);
+        Vec3Normalize(normal);
         return ShadedPoint{position, std::clamp(Vec3Dot(normal, scene.lightDirection), 0.2f, 1.0f)};
     });
 }
@@ -105,7 +107,7 @@ void DrawViewClones(EditorProgram& program) {
         } else if (CurrentEditor(program).viewOptions.wireframeMode) {
             DrawObjectWireframe(program, source, wireStyle);
         } else {
-            DrawViewBuffer(program, ViewBufferOf(program, source));
+            DrawAddedSurface(program, source.index);
         }
     }
     ResetViewStates(program.device);

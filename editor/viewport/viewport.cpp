@@ -180,7 +180,7 @@ void DrawViewport(EditorProgram& program, bool fullPass) {
         ResetViewStates(program.device);
     }
     DrawMetaballPreview(program);
-    if (!scene.superRender) {
+    if (!scene.superRender && !IsGameShown(program)) {
         DrawLinkDisplays(program);
     }
     if (isMainView && !ViewOf(program).isCapturing) {

@@ -11,6 +11,8 @@
 struct SceneRecord;
 struct Session;
 
+constexpr int mostShadows = 2; // of shadowsEnabled
+
 // A session share: what the user and scripts switch. It outlasts a game.
 struct ViewSwitches {
     int shadowsEnabled = 0; // 0 none; 1; 2: objects throw the shadows of all their lights

@@ -3,10 +3,17 @@
 #include "editor/dialogs/object_dialogs.h"
 #include "editor/state/settings_file.h"
 #include "engine/game/game_device.h"
+#include "engine/scene/shown_shapes.h"
 #include "engine/scene/updating/scene_update.h"
 #include "platform/ui/dialog.h"
 
-using ViewingCommands = CommandTest;
+class ViewingCommands : public CommandTest {
+protected:
+    void SetUp() override {
+        CommandTest::SetUp();
+        ResetProjectionDistance(program.device, program.layout.viewportWidth); // as frames do
+    }
+};
 using HelpCommands = CommandTest;
 
 TEST_F(ViewingCommands, MeasureTheObjectWhereItStands) {
@@ -49,6 +56,17 @@ TEST_F(ViewingCommands, ShowObjectsFarFromTheirOrigin) {
         RunCommand(fit);
         EXPECT_NEAR(camera.cameraFocusOffset.x, 101, 0.01);
         EXPECT_NEAR(Scene().orbitAngles.distance, 1.732, 0.01);
+    }
+}
+
+TEST_F(ViewingCommands, FitTheObjectIntoAFlatView) {
+    program.layout.viewportHeight = program.layout.viewTop + 100;
+    MakeCurrent(Scene(), Sample::ball);
+    for (const int fit : {587, 615}) {
+        RunCommand(fit);
+        const float radius = BallAroundShown(Scene(), Sample::ball).radius;
+        const float slope = 50 / program.device.projectionDistance; // of the view's upper edge
+        EXPECT_GE(Scene().orbitAngles.distance * std::sin(std::atan(slope)), 0.999f * radius);
     }
 }
 

@@ -18,6 +18,8 @@
 #include "engine/animation/keyframe_track.h"
 #include "engine/edit/core/targets.h"
 #include "engine/edit/objects/click_placing.h"
+#include "engine/game/run_shares.h"
+#include "engine/game/scene_render.h"
 #include "engine/mesh/face_tags.h"
 #include "engine/scene/projects/project_reader.h"
 #include "engine/scene/projects/project_writer.h"
@@ -231,6 +233,8 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     Scene().orbitAngles = {100, -200, 30};
     Scene().pointCloudSize = 400;
     SetCurrentLightColour(Scene(), {0, 0.5f, 1});
+    int& shadows = SessionShare<ViewSwitches>(CurrentSession(program)).shadowsEnabled;
+    shadows = 2;
 
     const std::string path = JoinPath(cache.Path(), "saved.ovq");
     std::string error;
@@ -240,12 +244,14 @@ TEST_F(ProjectOpeningTest, SavedProjectsOpenAgain) {
     EXPECT_EQ(ProjectName(CurrentSession(program).project), "saved.ovq");
 
     ASSERT_TRUE(Show(MakeProject({})));
+    EXPECT_EQ(shadows, 0);
     Scene().pointCloudSize = 100;
     SetCurrentLightColour(Scene(), {1, 1, 1});
     ASSERT_TRUE(OpenProjectNow(program, path, error)) << error;
     EXPECT_EQ(messages, "");
     EXPECT_EQ(CurrentLightColour(Scene()), (Vec3{0, 0.5f, 1}));
     EXPECT_EQ(CurrentEditor(program).viewOptions.pointCloudRadius, 400);
+    EXPECT_EQ(shadows, 2);
     ASSERT_EQ(AddedObjectCount(Scene()), 2);
     EXPECT_EQ(Scene().addedObjects[1]->name, "chair");
     EXPECT_EQ(Scene().scripts[0], script);

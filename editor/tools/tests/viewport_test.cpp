@@ -239,6 +239,67 @@ TEST_F(ViewportTest, ClonesShowTheirPosesAndLeaveTheirSources) {
     CurrentSession(program).game->gameRunActive = false;
 }
 
+TEST_F(ViewportTest, ScaledFiguresAreAsBrightAsOthers) {
+    for (const bool added : {false, true}) {
+        for (const ObjectRef object : AllObjects(Scene(), added)) {
+            StateOf(Scene(), object).visible = false;
+        }
+    }
+    SetAllFaceTextures(Mesh(Sample::figure), whiteTexture);
+    Mesh(Sample::figure).changed = true;
+    Scene().orbitAngles = {0, 0, 9};
+    CurrentSession(program).game->gameRunActive = true;
+    Frame();
+    const std::vector<uint8_t> without = picture.pixels;
+    const auto brightness = [&](float scale) {
+        Scene().clones = {{.source = Sample::figure.index,
+                           .kind = CloneKind::SkinnedWorldObject,
+                           .position = {0, 0, 5},
+                           .scale = {scale, scale, scale}}};
+        Frame();
+        int sum = 0, count = 0;
+        for (size_t i = 0; i < without.size(); i += 4) {
+            const bool isClone = picture.pixels[i] != without[i];
+            sum += isClone ? picture.pixels[i] : 0;
+            count += isClone;
+        }
+        EXPECT_GT(count, 0);
+        return sum / std::max(count, 1);
+    };
+    const int usual = brightness(1);
+    EXPECT_NEAR(brightness(0.5f), usual, 12);
+    EXPECT_NEAR(brightness(2), usual, 12);
+    CurrentSession(program).game->gameRunActive = false;
+}
+
+TEST_F(ViewportTest, ReflectingObjectsAreShaded) {
+    StartWithBoxes();
+    Mesh(right).x = 50;
+    Mesh(crate).envMapped = true;
+    Mesh(crate).changed = true;
+    const auto seen = [&](const Vec3& light) {
+        Scene().lightDirection = light;
+        Frame();
+        return ColourAt(StandingPosition(Mesh(crate)))[0];
+    };
+    const int lit = seen({0, 0, -1}), turnedAway = seen({0, 0, 1});
+    EXPECT_GT(lit, turnedAway + 40);
+    EXPECT_GT(turnedAway, 20);
+}
+
+TEST_F(ViewportTest, GamesHideTheLinksOfObjects) {
+    StartWithSample();
+    CurrentSession(program).game->gameRunActive = true;
+    Frame();
+    const std::vector<uint8_t> without = picture.pixels;
+    Scene().addedLinks.push_back({.parent = 0, .child = 1, .offset = {0, -1, 0}});
+    Frame();
+    EXPECT_TRUE(picture.pixels == without);
+    CurrentSession(program).game->gameRunActive = false;
+    Frame();
+    EXPECT_FALSE(picture.pixels == without);
+}
+
 // A game's hero is one, and the game moves him. Physics gives the bones their places in the world.
 TEST_F(ViewportTest, GamesShowFiguresAlsoWithoutBakedLight) {
     Mesh(Sample::room).status = dynamicStatus; // never drawn

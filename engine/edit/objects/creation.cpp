@@ -32,6 +32,7 @@ struct PrimitiveRow {
     std::string_view tip;
     int status;
     bool hasBevel = true;
+    int facesOfSquare = 0; // for each 1 of the whole number's square; 0: it has few
 };
 
 constexpr int mostNewFaces = 1 << 21; // a sphere with the most segments that the dialog takes
@@ -43,15 +44,15 @@ constexpr PrimitiveRow primitiveRows[] = {
     {"TUNNEL", "sssnn", "CREATE TUNNEL", roomStatus, false},
     {"STAIRS1", "sssfnff", "CREATE STAIRS", roomStatus},
     {"STAIRS2", "sssfnff", "CREATE TURNING STAIRS", roomStatus},
-    {"SPHERE", "sn", "CREATE SPHERE", solidStatus},
-    {"GRID", "ssn", "CREATE GRID", exteriorStatus},
+    {"SPHERE", "sn", "CREATE SPHERE", solidStatus, true, 2},
+    {"GRID", "ssn", "CREATE GRID", exteriorStatus, true, 2},
     {"PRISM", "ss", "CREATE PRISM", roomStatus},
     {"ARC", "ssn", "CREATE ARC", solidStatus},
-    {"SPHERETRI", "sn", "CREATE SPHERE TRIANGLE", solidStatus},
+    {"SPHERETRI", "sn", "CREATE SPHERE TRIANGLE", solidStatus, true, 2},
     {"ENVIRO", "sn", "CREATE ENVIRO", solidStatus, false},
     {"HALFPIPE", "sn", "CREATE HALF PIPE", solidStatus},
     {"CONE", "ssn", "CREATE CONE", solidStatus},
-    {"TORUS", "ssn", "CREATE TORE", solidStatus},
+    {"TORUS", "ssn", "CREATE TORE", solidStatus, true, 3},
     {"OBJ1", "", "CREATE FROM BANK 1", exteriorStatus},
     {"OBJ2", "", "CREATE FROM BANK 2", exteriorStatus},
     {"OBJ3", "", "CREATE FROM BANK 3", exteriorStatus},
@@ -83,6 +84,17 @@ bool HasSoundSizes(const PrimitiveOptions& options) {
         }
     }
     return true;
+}
+
+// Of shapes that could have very many; else 0.
+int64_t EstimatedFaces(const PrimitiveOptions& options) {
+    const PrimitiveRow& row = RowOf(options.kind);
+    if (row.facesOfSquare == 0) {
+        return 0;
+    }
+    const float number = options.numbers[row.numbers.find('n')];
+    const auto segments = static_cast<int64_t>(std::max(number, 0.0f));
+    return row.facesOfSquare * segments * segments;
 }
 
 Mesh Turned(Mesh mesh) {
@@ -330,13 +342,13 @@ Outcome CreatePrimitive(Edit& edit, const PrimitiveOptions& options) {
     if (!HasSoundSizes(options)) {
         return Refused(badParametersMessage);
     }
+    if (const int64_t faces = EstimatedFaces(options); faces > mostNewFaces) {
+        return Refused(
+            Joined("This makes ", faces, " faces. A new object can have ", mostNewFaces, "."));
+    }
     Mesh mesh = isCopy ? CopyStoredObject(*edit.bench.banks, options) : BuildShape(options);
     if (mesh == nullptr) {
         return NothingToDo();
-    }
-    if (!isCopy && FaceCount(*mesh) > mostNewFaces) {
-        return Refused(Joined("This makes ", FaceCount(*mesh), " faces. A new object can have ",
-                              mostNewFaces, "."));
     }
 
     const bool keepsName = options.kind == Primitive::Replicate || (isCopy && !options.fromMenu);

@@ -107,8 +107,8 @@ std::string FindLosses(SceneRecord& scene, const std::vector<ObjectRef>& objects
         return IsAnimated(scene.keyframeTrack, object.added, object.index);
     };
     const auto hasBones = [&](ObjectRef object) { return IsFigure(scene, object); };
-    const auto hasText = [&](ObjectRef object) {
-        return !ObjectOf(scene, object).objectText.empty();
+    const auto hasText = [&](ObjectRef object) { // that of an instance names its source
+        return !IsInstance(scene, object) && !ObjectOf(scene, object).objectText.empty();
     };
     std::string losses;
     const auto add = [&](std::string_view name, const auto& has) {

@@ -10,6 +10,9 @@
 
 namespace {
 
+constexpr std::string_view plainMirrorMessage =
+    "The mirror stays dark while its object is \"Plain\". Set its type to \"Empty\".";
+
 // Null: world objects aren't edited, or there is none.
 Object3D* CurrentWorldMesh(SceneRecord& scene) {
     const std::optional<ObjectRef> current = CurrentObject(scene);
@@ -107,7 +110,7 @@ Outcome SetReflection(Edit& edit, const ReflectionOptions& options) {
     }
     mesh->planeCount++;
     mesh->changed = true;
-    return Done();
+    return mesh->status == solidStatus ? DoneWithMessage(plainMirrorMessage) : Done();
 }
 
 Outcome SetPlaneReflections(Edit& edit, const PlaneReflections& options) {

@@ -65,6 +65,7 @@ constexpr HeaderField fields[] = {
     {&H::shadersMethod, 354, 2, anyValue, "shading method"},
     {&H::packedFilesVersion, 356, 2, 2, "packed files"},
     {&H::viewerOptions, 358, 1, anyValue, "viewer options"},
+    {&H::shownShadows, 359, 1, anyValue, "shown shadows"},
 };
 
 // Fields of two and four bytes have a sign.

@@ -391,6 +391,7 @@ ProjectHeader MakeProjectHeader(const SceneRecord& scene, const ProjectSaveOptio
     if (ReadProjectHeader(old, scene.header, ignored)) {
         header.reserved = old.reserved;
     }
+    header.shownShadows = options.shownShadows.value_or(old.shownShadows);
     return header;
 }
 

@@ -8,6 +8,7 @@
 // apart from those that the options ask for.
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -29,6 +30,7 @@ struct ProjectSaveOptions {
     bool lightmaps = true;    // with the baked light; without them, loading computes them
     bool keyframes = true;
     bool smoothing = true;
+    std::optional<int> shownShadows; // in the editor; none: as the scene's file had it
 
     // Forms.
     bool smaller = false;          // packs more slowly

@@ -264,7 +264,7 @@ TracedColour TraceRay(const TracedScene& traced, const TracedRay& ray) {
     if (ray.isReflected || !surface.face.reflects || !surface.body.reflects) {
         return colour;
     }
-    constexpr float reach = 10;
+    const float reach = Vec3Length(ray.to - ray.from);
     const Vec3 mirrored = Reflected(direction, surface.normal);
     const Vec3 start = hit->point + mirrored * surfaceOffset;
     const TracedColour seen = TraceRay(traced, {start, start + mirrored * reach, ray.view, true});

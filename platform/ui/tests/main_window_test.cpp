@@ -212,6 +212,19 @@ TEST_F(MainWindowTest, TheToolBarOpensWhatANarrowWindowHides) {
     EXPECT_TRUE(choice.parentWidget()->rect().contains(choice.geometry()));
 }
 
+TEST_F(MainWindowTest, AChoiceThatIsLeftGivesTheKeysBack) {
+    MainWindow window({});
+    window.SetToolBar(std::vector<ToolItem>{{ToolKind::Choice, 40}});
+    window.SetToolChoices(40, {"a", "b"});
+    window.Show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&Inside()));
+    QTest::mouseClick(Inside().findChild<QComboBox*>(), Qt::LeftButton);
+    ASSERT_TRUE(QTest::qWaitFor([] { return QApplication::activePopupWidget() != nullptr; }));
+    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Escape);
+    EXPECT_TRUE(QTest::qWaitFor([] { return QApplication::activePopupWidget() == nullptr; }));
+    EXPECT_EQ(QApplication::focusWidget(), &Viewport());
+}
+
 TEST_F(MainWindowTest, RequestsBecomeOneFrame) {
     int frames = 0;
     std::vector<int> widths;
@@ -338,6 +351,8 @@ TEST_F(MainWindowTest, TheStatusTipLeavesThePointerItsClicks) {
         ASSERT_NE(tip, widgets.end());
         EXPECT_FALSE((*tip)->geometry().contains(corner));
         EXPECT_TRUE(screen.contains((*tip)->geometry()));
+        window.HideTip();
+        HandleWaitingEvents(); // the pointer's, which speak of this window
     }
 }
 

@@ -85,6 +85,7 @@ TEST(ProjectHeader, ReadsWhatItWroteAndRefusesOthers) {
     header.banner = "File";
     header.shadersMethod = 3;
     header.worldObjectsVersion = 3;
+    header.shownShadows = 2;
     header.reserved = {7, 8, 9};
     auto bytes = WriteProjectHeader(header);
     ProjectHeader read;
@@ -92,6 +93,9 @@ TEST(ProjectHeader, ReadsWhatItWroteAndRefusesOthers) {
     ASSERT_TRUE(ReadProjectHeader(read, bytes, error)) << error;
     EXPECT_EQ(WriteProjectHeader(read), bytes);
     EXPECT_EQ(read.reserved[2], 9);
+    SceneRecord scene;
+    scene.header = bytes;
+    EXPECT_EQ(MakeProjectHeader(scene, {}).shownShadows, 2) << "saved outside the editor";
 
     EXPECT_FALSE(ReadProjectHeader(read, std::span(bytes).first(359), error));
     bytes[337] = 9; // keyframes of a later version

@@ -88,6 +88,22 @@ TEST_F(TracingTest, LampsLightAndThrowShadows) {
     EXPECT_FALSE(FindClosestHit(Trace(), {0, 0, -8}, {0, 0, 5})) << "hidden objects";
 }
 
+TEST_F(TracingTest, MirrorsShowTheFarEndOfTheRoom) {
+    constexpr int clear = 3;
+    ImageBuffer picture;
+    ASSERT_TRUE(CreateImage(picture, 4, 4));
+    scene.textureSlots[clear].used = true;
+    scene.textureSlots[clear].picture = picture;
+    Object3D& mirror = *scene.worldObjects[cube];
+    SetAllFaceTextures(mirror, clear);
+    mirror.planeCount = 1;
+    for (ObjectFace& face : mirror.faces) {
+        face.ref = 1;
+    }
+    mirror.z = 8;
+    EXPECT_GE(Red(Trace(), {3, 0, -5}, {0, 0, 7}), 25);
+}
+
 TEST_F(TracingTest, PicturesAreTheSameEachTime) {
     const TracedScene traced = Trace();
     const TraceCamera camera = {{5, -5, -9}, {4, -6, -8}, {2, 0, 0}, {0, 2, 0}};
