@@ -107,7 +107,8 @@ std::string ErrorReport(Session& session, const ScriptError& error) {
             secondary->program.get() == error.program) {
             const std::string name =
                 secondary->path.empty() ? "Secondary unknown." : FileNameOfPath(secondary->path);
-            return error.message + " (" + error.function + ") SECONDARY FILE [" + name + "]";
+            const std::string line = error.line > 0 ? " line " + std::to_string(error.line) : "";
+            return error.message + " (" + error.function + ") SECONDARY FILE [" + name + "]" + line;
         }
     }
     return error.function.empty()

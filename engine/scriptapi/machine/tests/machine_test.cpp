@@ -78,7 +78,7 @@ TEST(SecondaryScripts, CallTheMainGameAndAreNamedInErrors) {
     game.Frames();
     EXPECT_THAT(game.logged, ElementsAre("5 0", "3 2.5 4", "4 2.5 0",
                                          "error: Number of -Additionnals- is overpassed. "
-                                         "(gotoLabel) SECONDARY FILE [level.ovq]"));
+                                         "(gotoLabel) SECONDARY FILE [level.ovq] line 2"));
     EXPECT_EQ(FindSecondaryScene(*session.scenes, 0), nullptr);
 }
 

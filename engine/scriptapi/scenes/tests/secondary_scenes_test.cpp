@@ -308,9 +308,9 @@ TEST(SecondaryScenes, MorphsThatTheirLoopSetsWinOverKeys) {
 
 TEST(SecondaryScenes, ErrorsNameTheFile) {
     TestGame game;
-    SaveLevel(game, "void OPEN() { getAddX(99); } void LOOP() {} void CLOSE() {}");
+    SaveLevel(game, "void LOOP() {}\nvoid OPEN() {\ngetAddX(99); }\nvoid CLOSE() {}");
     EXPECT_THAT(game.Run(R"(secondarySceneLoadAsClass(1, "level.ovq");)"),
-                ElementsAre(HasSubstr("SECONDARY FILE [level.ovq]")));
+                ElementsAre(HasSubstr("SECONDARY FILE [level.ovq] line 3")));
     EXPECT_THAT(game.Run(R"(secondarySceneLoad(1, "none.ovq");)"),
                 ElementsAre(HasSubstr("/none.ovq not found.")));
     game.scene.addedObjects[0]->faces[0].nt = 200;
