@@ -29,6 +29,7 @@
 #include "engine/image/png.h"
 #include "engine/scene/baking/shadowed_copies.h"
 #include "engine/scene/drawing/scene_view.h"
+#include "engine/scene/packed_files.h"
 #include "engine/scene/projects/project_writer.h"
 #include "engine/scene/projects/referenced_files.h"
 #include "platform/files/files.h"
@@ -113,12 +114,18 @@ ReferencedFiles FilesOfGame(EditorProgram& program, const SaveChoices& choices) 
 
 // No step of the user's: undoing the one before leaves the files in the project.
 bool PackFilesOfGame(EditorProgram& program, const SaveChoices& choices) {
-    std::vector<std::string> unreadable;
+    std::vector<std::string> written, unreadable;
     CurrentSession(program).project.hasChanges = true; // until it is saved
     const bool isPacked = RunInMemory([&] {
-        unreadable = PackQuotedFiles(CurrentScene(program), FilesOfGame(program, choices),
-                                     choices.renewsFiles);
+        const ReferencedFiles files = FilesOfGame(program, choices);
+        written = UnpackWrittenFiles(CurrentScene(program), files);
+        unreadable = PackQuotedFiles(CurrentScene(program), files, choices.renewsFiles);
     });
+    if (!written.empty()) {
+        ShowMessageText(program, WithShortList("The game writes these files itself, so they are no "
+                                               "longer packed. Add those again that others need:",
+                                               written));
+    }
     if (!isPacked) {
         ShowMessageText(program, "There is not enough memory for the files.");
     } else if (!unreadable.empty()) {
@@ -204,7 +211,7 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
     constexpr const char* title = "Attention";
     const ReferencedFiles files =
         choices.withFiles ? FilesOfGame(program, choices) : ReferencedFiles();
-    const std::vector<std::string> renewed = RenewPackedFiles(CurrentSession(program));
+    std::vector<std::string> renewed = RenewPackedFiles(CurrentSession(program));
     bool saved =
         co_await AskQuestion(title, ProblemsQuestion(program, choices), "Save") &&
         co_await AskQuestion(title, MissingFilesQuestion(files.missing), "Save") &&
@@ -218,6 +225,9 @@ DialogFlow Save(EditorProgram& program, SaveChoices choices, SavingEnded ended) 
         saved = co_await AskQuestion(title, ReplacingQuestion(program, choices), "Replace") &&
                 SaveWithProgress(program, choices);
     }
+    std::erase_if(renewed, [&](const std::string& name) { // those that the game writes
+        return FindPackedPath(CurrentScene(program), name) == nullptr;
+    });
     if (saved && !renewed.empty()) {
         const std::string news =
             WithShortList("These files had changed, and are packed as they are now:", renewed);

@@ -61,6 +61,11 @@ void DropEarlierSound3DRequests(std::vector<Sound3DRequest>& requests, int sound
     });
 }
 
+void DropSound3DRequests(std::vector<Sound3DRequest>& requests, int sound) {
+    std::erase_if(requests,
+                  [sound](const Sound3DRequest& request) { return request.sound == sound; });
+}
+
 void AgeSound3DRequests(std::vector<Sound3DRequest>& requests, float time) {
     for (Sound3DRequest& request : requests) {
         request.age += std::min(time, longestPause / 2); // a frame that hangs is still one frame

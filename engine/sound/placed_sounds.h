@@ -22,6 +22,8 @@ struct Sound3DRequest {
 void AddSound3DRequest(std::vector<Sound3DRequest>& requests, const Sound3DRequest& request);
 // A shot that starts over is heard where the new one falls.
 void DropEarlierSound3DRequests(std::vector<Sound3DRequest>& requests, int sound);
+// A sound that was stopped or replaced has no place any more.
+void DropSound3DRequests(std::vector<Sound3DRequest>& requests, int sound);
 
 // At the start of each frame, which comes so many 60ths of a second after the last.
 void AgeSound3DRequests(std::vector<Sound3DRequest>& requests, float time);

@@ -150,15 +150,18 @@ std::optional<DecodedSound> DecodeOggSound(const SharedBytes& data, std::string&
 }
 
 std::vector<int16_t> ResampleTo44100(std::span<const int16_t> samples, int rate) {
+    if (rate == SOUND_RATE) {
+        return {samples.begin(), samples.end()};
+    }
     const float stretch = static_cast<float>(SOUND_RATE) / static_cast<float>(rate);
     std::vector<int16_t> result(static_cast<size_t>(
         TruncateToRange(stretch * static_cast<float>(samples.size()), 0, maxSoundSamples)));
-    const double span = std::max(static_cast<double>(samples.size()) - 2, 0.0);
+    const double step = static_cast<double>(rate) / SOUND_RATE;
     for (size_t i = 0; i < result.size(); i++) {
-        const double position = static_cast<double>(i) * span / static_cast<double>(result.size());
+        const double position = static_cast<double>(i) * step;
         const auto index = static_cast<size_t>(position);
-        const int first = samples[index];
-        const int second = samples[std::min(index + 1, samples.size() - 1)];
+        const int first = samples[index % samples.size()];
+        const int second = samples[(index + 1) % samples.size()];
         const double share = position - static_cast<double>(index);
         result[i] = static_cast<int16_t>((second - first) * share + first);
     }

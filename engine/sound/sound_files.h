@@ -23,7 +23,7 @@ struct DecodedSound {
 std::optional<DecodedSound> DecodeWavSound(const SharedBytes& data, std::string& reason);
 std::optional<DecodedSound> DecodeOggSound(const SharedBytes& data, std::string& reason);
 
-// Interpolates between neighbours. The last two samples only serve as such, at any rate.
+// Interpolates between neighbours. The first sample follows the last one, so that loops don't tick.
 std::vector<int16_t> ResampleTo44100(std::span<const int16_t> samples, int rate);
 
 // Null: the file is refused, or there is no slot for it.

@@ -201,3 +201,17 @@ TEST_F(PackedGames, KeepWhatTheyWriteIfItWasAdded) {
         EXPECT_EQ(packed->data.size(), text.size());
     }
 }
+
+TEST_F(PackedGames, LoseScoresOfEarlierVersions) {
+    Scene().scripts[0] =
+        "void OPEN() { fileOpen(\"best.dat\", WRITE); }\nvoid LOOP() {}\nvoid CLOSE() {}\n";
+    ASSERT_TRUE(SaveTextFile(Path("best.dat"), "22"));
+    MarkAsWrittenByGame(Path("best.dat"));
+    Scene().packedFiles = {{.path = "best.dat", .data = {1}, .fromAnyFolder = true}};
+    TakeMessages();
+    SaveWithFiles();
+    EXPECT_TRUE(Scene().packedFiles.empty());
+    EXPECT_EQ(TakeMessages(),
+              "The game writes these files itself, so they are no longer packed. "
+              "Add those again that others need:\n\nbest.dat");
+}

@@ -11,7 +11,8 @@
 namespace {
 
 constexpr std::string_view plainMirrorMessage =
-    "The mirror stays dark while its object is \"Plain\". Set its type to \"Empty\".";
+    "\"Plain\" objects show no reflection. Set the type to \"Empty\", and then the reflection "
+    "again.";
 
 // Null: world objects aren't edited, or there is none.
 Object3D* CurrentWorldMesh(SceneRecord& scene) {

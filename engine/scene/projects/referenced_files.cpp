@@ -188,16 +188,25 @@ std::vector<std::string> PathsOf(const ReferencedFiles& referenced) {
     return paths;
 }
 
+std::vector<std::string> UnpackWrittenFiles(SceneProject& scene,
+                                            const ReferencedFiles& referenced) {
+    std::vector<std::string> names;
+    for (const ReferencedFile& file : referenced.files) {
+        const PackedFile* packed = file.isWritten ? FindPackedPath(scene, file.name) : nullptr;
+        if (packed != nullptr && packed->fromAnyFolder) {
+            scene.packedFiles.erase(scene.packedFiles.begin() +
+                                    (packed - scene.packedFiles.data()));
+            names.push_back(file.name);
+        }
+    }
+    return names;
+}
+
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,
                                          bool renewsPacked) {
     std::vector<std::string> unreadable;
     for (const ReferencedFile& file : referenced.files) {
         const PackedFile* packed = FindPackedPath(scene, file.name);
-        if (file.isWritten && packed != nullptr && packed->fromAnyFolder) {
-            // Earlier versions packed best scores, too, and all files without their folders.
-            scene.packedFiles.erase(scene.packedFiles.begin() +
-                                    (packed - scene.packedFiles.data()));
-        }
         if (file.isWritten || (packed != nullptr && !renewsPacked)) {
             continue;
         }

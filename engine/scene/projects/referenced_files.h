@@ -35,6 +35,9 @@ std::string AllScripts(const SceneProject& scene);
 ReferencedFiles FindReferencedFiles(std::string_view script, const ReferencedFileSearch& search);
 std::vector<std::string> PathsOf(const ReferencedFiles& referenced);
 
+// Earlier versions packed best scores, too, and all files without their folders: takes out those
+// that the game writes, and returns their names.
+std::vector<std::string> UnpackWrittenFiles(SceneProject& scene, const ReferencedFiles& referenced);
 // Packs them, save for those that the game writes. What is packed already stays as it is, unless it
 // is to be renewed. Returns the names of those that can't be read.
 std::vector<std::string> PackQuotedFiles(SceneProject& scene, const ReferencedFiles& referenced,

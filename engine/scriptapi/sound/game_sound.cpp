@@ -53,16 +53,18 @@ void CloseGameSound(GameSound& game) {
     }
 }
 
-void ReplaceScriptSound(GameSound& game, SoundSlot*& place, SoundSlot* sound) {
+void ReplaceScriptSound(GameSound& game, int number, SoundSlot* sound) {
+    SoundSlot*& place = game.scriptSounds[number];
     if (place != nullptr) {
         FreeSound(game.mixer->slots, *place);
+        DropSound3DRequests(game.sound3DList, number);
     }
     place = sound;
 }
 
 void FreeScriptSounds(GameSound& game) {
-    for (SoundSlot*& sound : game.scriptSounds) {
-        ReplaceScriptSound(game, sound, nullptr);
+    for (int i = 0; i < maxScriptSounds; i++) {
+        ReplaceScriptSound(game, i, nullptr);
     }
 }
 

@@ -42,8 +42,8 @@ void OpenGameSound(GameSound& game);
 // Ends the game's sounds, song and stream, and closes the output unless another game uses it.
 void CloseGameSound(GameSound& game);
 
-// Frees the sound that the place had.
-void ReplaceScriptSound(GameSound& game, SoundSlot*& place, SoundSlot* sound);
+// Frees the sound that had the number.
+void ReplaceScriptSound(GameSound& game, int number, SoundSlot* sound);
 void FreeScriptSounds(GameSound& game);
 void StopScriptOgg(GameSound& game);
 void KillScriptMusic(GameSound& game);

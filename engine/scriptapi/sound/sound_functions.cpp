@@ -35,12 +35,11 @@ int32_t KeepSound(ScriptCall& call, GameSound& game, SoundSlot* sound) {
     if (sound == nullptr) {
         return -1;
     }
-    SoundSlot** place = ElementAt(call, 0, game.scriptSounds);
-    if (place == nullptr) {
+    if (ElementAt(call, 0, game.scriptSounds) == nullptr) {
         FreeSound(game.mixer->slots, *sound);
         return call.Fail(notInitialized);
     }
-    ReplaceScriptSound(game, *place, sound);
+    ReplaceScriptSound(game, call.Int(0), sound);
     return 0;
 }
 
@@ -188,8 +187,9 @@ int32_t Play(ScriptCall& call, SoundSlot& sound) {
     return 0;
 }
 
-int32_t Stop(ScriptCall&, SoundSlot& sound) {
+int32_t Stop(ScriptCall& call, SoundSlot& sound) {
     StopSound(sound);
+    DropSound3DRequests(SoundOf(call).sound3DList, call.Int(0));
     return 0;
 }
 
@@ -213,8 +213,7 @@ int32_t Set3D(ScriptCall& call, SoundSlot&) {
 }
 
 int32_t Free(ScriptCall& call, SoundSlot&) {
-    GameSound& game = SoundOf(call);
-    ReplaceScriptSound(game, game.scriptSounds[call.Int(0)], nullptr);
+    ReplaceScriptSound(SoundOf(call), call.Int(0), nullptr);
     return 0;
 }
 

@@ -19,8 +19,9 @@ TEST(SoundFiles, WavIsBroughtToTheMixersRate) {
     const SoundSlot* slot = LoadSoundFromMemory(slots, MakeWav(ramp, 22050), reason);
     ASSERT_NE(slot, nullptr) << reason;
     ASSERT_EQ(slot->samples.size(), 2000u);
-    EXPECT_EQ(slot->samples[1000], 4990);
-    EXPECT_EQ(slot->samples.back(), 9975);
+    EXPECT_EQ(slot->samples[1000], 5000);
+    EXPECT_EQ(slot->samples.back(), 4995); // half-way back to the start
+    EXPECT_EQ(ResampleTo44100(ramp, 44100), ramp);
 }
 
 TEST(SoundFiles, KindsOfWavSamples) {

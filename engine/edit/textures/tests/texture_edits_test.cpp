@@ -558,6 +558,18 @@ TEST_F(TextureEdits, ScriptsPaintSurfaces) {
     EXPECT_NE(FaultOfTextureScript("int Color() { return 1; }"), "");
 }
 
+TEST_F(TextureEdits, MirrorsThatShowNothingSayWhy) {
+    scene.multiSelectMode = scene.editTargetAdded = false;
+    scene.selectedObjectIndex[0] = 0;
+    for (const int status : {roomStatus, solidStatus}) {
+        scene.worldObjects[0]->status = status;
+        scene.worldObjects[0]->faces[0].mark = 1;
+        const Outcome outcome = SetReflection(edit, {.texture = 5, .opacity = 20});
+        EXPECT_TRUE(IsDone(outcome));
+        EXPECT_EQ(outcome.message.empty(), status == roomStatus);
+    }
+}
+
 // All that stands in the water has its plane, but only what lies in it shows a reflection.
 TEST_F(TextureEdits, WaterIsWhatLiesInItsPlane) {
     const int first = WorldObjectCount(scene);

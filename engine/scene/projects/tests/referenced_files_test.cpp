@@ -112,7 +112,10 @@ TEST_F(GivenGame, LacksWhatTheGameWrites) {
 // given away before have all that they write.
 TEST_F(GivenGame, KeepsPackedFilesThatItWritesUnlessTheyAreFromEarlierVersions) {
     scene.packedFiles = {{"own.dat", {1}}, {"best.dat", {2}, {}, true}};
-    PackQuotedFiles(scene, Find("fileOpen(\"own.dat\", WRITE); fileOpen(\"best.dat\", WRITE);"));
+    const ReferencedFiles files =
+        Find("fileOpen(\"own.dat\", WRITE); fileOpen(\"best.dat\", WRITE);");
+    EXPECT_THAT(UnpackWrittenFiles(scene, files), ElementsAre("best.dat"));
+    PackQuotedFiles(scene, files);
     ASSERT_EQ(scene.packedFiles.size(), 1u);
     EXPECT_EQ(scene.packedFiles[0].path, "own.dat");
 }

@@ -168,6 +168,17 @@ TEST(SoundFunctions, LaterSourcesJoinTheFirstUnlessItStartsOver) {
     }
 }
 
+TEST(SoundFunctions, SoundsThatStartAnewHaveNoPlace) {
+    for (const char* end : {"stopSound(0);", "freeSound(0); loadSound(0, \"flat.wav\");",
+                            "loadSound(0, \"flat.wav\");"}) {
+        SoundGame game;
+        game.Run(std::string("vector p; initSound(); loadSound(0, \"flat.wav\"); playSound(0, 1);"
+                             "set3DSound(0, p, 1);") +
+                 end + "playSound(0, 1);");
+        EXPECT_THAT(RunShare<GameSound>(game.session).sound3DList, testing::IsEmpty()) << end;
+    }
+}
+
 TEST(SoundFunctions, PlacesThatAreNoNumbersAreLeftOut) {
     SoundGame game;
     game.Compile(
@@ -218,7 +229,8 @@ TEST(SoundFunctions, RecordingsAreCutAndPutTogether) {
                 ElementsAre("6900 3", "0 0", "-1 -1", "-1: Parameters Invalid.", "1", "-1",
                             "-1: There is 0..128 possible sound decomposition."));
     const std::vector<int16_t>& sentence = game.Samples(0);
-    EXPECT_NEAR(static_cast<double>(sentence.size()), 400 + 10000 + 400, 2);
+    // No three loud samples begin at the last two of a word: they count as silence.
+    EXPECT_EQ(sentence.size(), 398u + 10000 + 398);
     EXPECT_THAT((std::array{sentence[150], sentence[350], sentence[10550]}),
                 ElementsAre(2000, 0, 1000));
     EXPECT_EQ(game.Samples(1)[150], INT16_MAX);
