@@ -102,6 +102,11 @@ void PlayFrame(EditorProgram& program, Session& session) {
 
 // Frames have ended, so it is the only way to hear the user.
 bool KeepAlive(EditorProgram& program, std::string_view awaited) {
+    // What the script has drawn is seen meanwhile, without what lies over it.
+    if (std::exchange(program.host->drawsOverScriptFrames, false) &&
+        CurrentSession(program).game->scriptFramePresented) {
+        PresentFrame(program.device);
+    }
     if (program.window == nullptr) {
         return !awaited.empty(); // nobody can be asked
     }

@@ -215,8 +215,9 @@ bool DrawAndPlayGame(EditorProgram& program) {
     if (drawsFirst) {
         DrawEditedScene(program);
     }
-    const bool drawsOver = program.host->drawsOverScriptFrames = IsInterfaceOverGame(program);
+    program.host->drawsOverScriptFrames = IsInterfaceOverGame(program);
     PlayGames(program);
+    const bool drawsOver = std::exchange(program.host->drawsOverScriptFrames, false);
     RequestFrame(program);
     if (!drawsFirst && !session.game->scriptFramePresented && session.game->gameRunActive) {
         DrawEditedScene(program);

@@ -589,6 +589,20 @@ TEST_F(Shell, GamesDrawInTheWindow) {
         EXPECT_NE(pixelAt(125, 125), green);
     }
 
+    // Under the script editor, too, each frame of a LOOP is shown.
+    Scene().scripts[0] =
+        "void OPEN() {} void CLOSE() {} void LOOP() { renderBEGIN(); renderEND(); "
+        "renderBEGIN(); renderEND(); }";
+    ASSERT_TRUE(CompileProjectScript(CurrentSession(program), compileShownScript));
+    Type({f3});
+    Type({Key::F1 + 5});
+    Frame();
+    const auto framesBefore = program.device.frameNumber;
+    Frame();
+    EXPECT_EQ(program.device.frameNumber, framesBefore + 2);
+    Type({Key::F1 + 5});
+    StopAllGames(program);
+
     // While another tab plays, it goes on unseen.
     Scene().scripts[0] =
         "void OPEN() {} void CLOSE() {} void LOOP() { renderBEGIN(); clearRenderRGBA(0, 1, 0, 1); "
